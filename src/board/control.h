@@ -1,0 +1,13 @@
+#pragma once
+
+// board.sock: the world outside the box. One command a line; each module of board/ registers its own.
+
+#include <functional>
+#include <string>
+#include <vector>
+
+// words[0] is the command itself. The answer is one line or more; "error: ..." when it could not be done.
+using control_command = std::function<std::string(const std::vector<std::string>& words)>;
+
+void control_add(const char* name, const char* usage, control_command command);
+bool control_start(std::string& problem); // listens on board.sock in the data folder

@@ -1,0 +1,27 @@
+#pragma once
+
+// What the command line says about the machine. main() fills it before anything else runs.
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+struct image_option {
+    std::string file;
+    int64_t size = 0; // makes a missing image of this size; 0: it must exist
+};
+
+struct board_options {
+    std::string product = "hxr2";
+    std::string data; // absolute
+    int port_offset = 8000;
+    std::string bind = "127.0.0.1";
+    std::map<int, std::string> cameras; // from 1: "test", "test:WxH", a file, device or address, "none"
+    std::map<int, image_option> disks;  // from 0
+    image_option card;                  // an empty file name: none
+    std::string plugged;
+    bool supervisor = true;
+    bool new_folder = false; // the data folder was missing or empty and is to be prepared
+};
+
+extern board_options options;

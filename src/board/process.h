@@ -1,0 +1,22 @@
+#pragma once
+
+// The program as a small parent and the firmware as its child: how the firmware ends, and what the parent
+// does then.
+
+#include <functional>
+#include <string>
+
+// Exit codes of the child
+enum process_end : int { END_STOP = 0, END_ERROR = 2, END_RESTART = 75, END_HALT = 76, END_POWER_CUT = 77 };
+
+// Runs the firmware under the parent until it stops for good and returns the program's exit code.
+int supervise(const std::function<int()>& firmware);
+
+void heartbeat();                               // the parent restarts a child whose heartbeat stops
+[[noreturn]] void board_reset(const char* why); // a restart; the parent prints the cause
+[[noreturn]] void board_halt();
+[[noreturn]] void board_stop();                            // the controlled end after SIGTERM
+[[noreturn]] void board_fail(const std::string& sentence); // one sentence to the user, no restart
+
+// Called once, on a thread of its own, when the user or the host asks the unit to stop.
+void on_stop_request(std::function<void()> function);

@@ -1,0 +1,40 @@
+#pragma once
+
+// The operational logs, callable before the modules that keep them have started: early lines are handed over.
+
+#include <cstdint>
+
+// System event log: one line with the local time and the UTC offset behind it; the plain form without them.
+int errlog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
+int errlog_printf_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// User activity log. Without a user, the one who is logged in at the unit itself.
+enum class user_log_category : int {
+    startup,
+    system,
+    telemetry,
+    ftp_access,
+    live_mode,
+    replay_mode,
+    archive_mode,
+    config_change,
+    telnet_access,
+    event_unknown,
+};
+int user_log(user_log_category category, const char* user, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));
+
+int seclog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// Who keeps a log takes its lines here, the early ones first.
+using log_sink = void (*)(const char* line);
+void errlog_set_sink(log_sink sink);
+void user_log_set_sink(log_sink sink);
+void seclog_set_sink(log_sink sink);
+
+// Restarts the unit: the code is kept in the battery-backed store and reported at the next start. A
+// controlled restart also clears the count of rapid restarts. system_restart ends as a thread that never
+// comes back.
+inline constexpr int32_t RESTART_BY_USER = 100;
+[[noreturn]] void system_restart(int32_t code);
+[[noreturn]] void fatal_exit(int code); // a start that can't go on: logged, then a restart

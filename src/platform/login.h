@@ -1,0 +1,28 @@
+#pragma once
+
+// Who may come in. The accounts module answers; before it has started, nobody has an account yet. The kind
+// travels with a connection, from the service that accepted it.
+
+#include <cstdint>
+
+enum class login_kind { web, telnet, ftp, ssh, serial };
+
+enum class login_state {
+    open,       // the realm has no users
+    asks,       // it has some: a name and a password are needed
+    unreadable, // its accounts could not be read: nobody comes in
+};
+
+struct login_provider {
+    login_state (*state)(login_kind kind);
+    bool (*known)(login_kind kind, const char* user);
+    bool (*check)(login_kind kind, const char* user, const char* password);
+    void (*record)(login_kind kind, const char* user, const char* peer, bool success); // the access log
+};
+
+void login_set_provider(const login_provider& provider);
+
+login_state login_required(login_kind kind);
+bool login_known(login_kind kind, const char* user);
+bool login_check(login_kind kind, const char* user, const char* password);
+void login_record(login_kind kind, const char* user, const char* peer, bool success);

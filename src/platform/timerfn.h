@@ -1,0 +1,46 @@
+#pragma once
+
+// Millisecond time, hooks for every millisecond and every second, and software timers of 1 ms.
+
+#include <cstdint>
+
+uint32_t timerfn_now();
+uint64_t timerfn_now64();
+uint32_t timerfn_deadline(int ms);
+bool timerfn_expired(uint32_t deadline);
+uint32_t timerfn_elapsed(uint32_t since);
+
+using timerfn_tick_hook = void (*)();
+using timerfn_second_hook = void (*)(int32_t seconds, uintptr_t argument);
+
+// 0, or 1 when the list is full or the hook absent. A removed hook is not running any more on return.
+int timerfn_add_tick_hook(timerfn_tick_hook hook);
+int timerfn_remove_tick_hook(timerfn_tick_hook hook);
+int timerfn_add_second_hook_isr(timerfn_second_hook hook, uintptr_t argument);
+int timerfn_add_second_hook(timerfn_second_hook hook, uintptr_t argument); // called on the thread SEC_TICK
+int timerfn_remove_second_hook(timerfn_second_hook hook, uintptr_t argument);
+
+struct timerfn_timer {
+    int counter = 0; // fires at the (counter + 1)th millisecond
+    void (*callback)(uintptr_t) = nullptr;
+    uintptr_t argument = 0;
+    bool in_interrupt = false;
+    int reload = 0; // 0: once
+};
+
+// The address of the caller's record identifies the running timer.
+int timerfn_start(const timerfn_timer* timer);
+int timerfn_one_shot(int ms, void (*callback)(uintptr_t), uintptr_t argument);
+int timerfn_cancel(const timerfn_timer* timer);
+int timerfn_cancel_callback(void (*callback)(uintptr_t), uintptr_t argument);
+int timerfn_suspend(const timerfn_timer* timer);
+int timerfn_resume(const timerfn_timer* timer);
+void timerfn_sleep(int ms);
+int timerfn_defer_call(void (*function)(uintptr_t), uintptr_t argument);
+
+void timerfn_init();
+void timerfn_tick(); // called by the 1 ms timer interrupt
+
+// The unit's clock in seconds since 1970 UTC; 0 until it has been set. Second hooks run when it changes.
+int32_t timerfn_seconds();
+void timerfn_set_seconds(int32_t seconds);
