@@ -19,6 +19,8 @@ enum open_flag : uint32_t {
     open_create = 8,
     open_exclusive = 0x10,
     open_truncate = 0x40,
+    open_timeout = 0x200,              // of a device: the mode word holds milliseconds
+    open_exclusive_share = 0x40000000, // nobody else may open it
     open_append = 0x80000000,
 };
 
@@ -40,6 +42,7 @@ struct directory;
 struct directory_entry {
     char name[256];
     bool is_directory;
+    file_status status;
 };
 
 int open(const char* path, uint32_t flags, uint32_t mode = 0);
