@@ -1,0 +1,11 @@
+#pragma once
+
+// The clock chip with its 512 bytes of battery-backed memory, on the I2C bus at 0xD0 and 0xA0. Its state is
+// the file "clock" in the data folder: the memory first, then the offset to the host's clock.
+
+#include <string>
+
+inline constexpr int CLOCK_CHIP = 0xD0;
+inline constexpr int CLOCK_MEMORY = 0xA0;
+
+bool clock_chip_open(std::string& problem);

@@ -1,0 +1,62 @@
+#pragma once
+
+// Host files behind the machine's memories, flash and disks. Calls report success; the calling thread's last
+// failure is told by host_problem() as a sentence's end, such as "card.img: No space left on device".
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+enum class host_open {
+    existing,
+    read_only,
+    create,    // made with mode 0600 when missing
+    create_new // fails when it exists
+};
+
+class host_file {
+  public:
+    host_file() = default;
+    host_file(host_file&& other) noexcept;
+    host_file& operator=(host_file&& other) noexcept;
+    ~host_file();
+
+    bool open(const std::string& path, host_open how = host_open::existing);
+    void close();
+    bool is_open() const { return descriptor >= 0; }
+
+    bool read(uint64_t offset, std::span<uint8_t> data); // all of it or false
+    bool write(uint64_t offset, std::span<const uint8_t> data);
+    bool sync();          // what was written is durable on return
+    int64_t size() const; // of a block device too; -1 on failure
+    bool resize(int64_t size);
+    bool discard(uint64_t offset, uint64_t size); // reads as zeros afterwards and takes no room
+    bool lock(int wait_ms = 0);                   // against other processes, until closed
+
+    // The file's first bytes as memory. What is stored there survives the death of the process.
+    uint8_t* map(size_t size);
+
+  private:
+    int descriptor = -1;
+    std::string name;
+    uint8_t* memory = nullptr;
+    size_t memory_size = 0;
+};
+
+std::string host_problem();
+
+bool host_exists(const std::string& path);
+bool host_make_folder(const std::string& path); // mode 0700; true when it is there already
+bool host_remove(const std::string& path);
+bool host_rename(const std::string& from, const std::string& to); // durable
+std::vector<std::string> host_list(const std::string& folder);    // names, sorted
+bool host_read(const std::string& path, std::string& text);
+bool host_replace(const std::string& path, std::string_view text); // the old or the new file, never a part
+
+// Keeps a damaged file as "NAME.damaged" and returns that name.
+std::string host_set_aside(const std::string& path);
+
+// One sentence to the person who started the unit.
+void host_say(const std::string& sentence);
