@@ -41,6 +41,10 @@ constexpr error_row error_texts[] = {
     {eexist, "Exists already"},
     {enotty, "Not a terminal"},
     {etimedout, "Timed out"},
+    {econnreset, "Connection closed by the other side"},
+    {econnrefused, "Connection refused"},
+    {ehostunreach, "Host not reachable"},
+    {eaddrinuse, "Address in use"},
 };
 
 } // namespace

@@ -33,6 +33,10 @@ enum error_number : int {
     eexist = 302,
     enotty = 303,
     etimedout = 360,
+    econnreset = 361,
+    econnrefused = 362,
+    ehostunreach = 363,
+    eaddrinuse = 364,
 };
 
 int error(); // the calling thread's last error

@@ -1,0 +1,286 @@
+#include "board/sockets.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
+namespace {
+
+sockaddr_in to_host(ip_endpoint point) {
+    sockaddr_in name{};
+    name.sin_family = AF_INET;
+    name.sin_addr.s_addr = htonl(point.address);
+    name.sin_port = htons(point.port);
+    return name;
+}
+
+ip_endpoint from_host(const sockaddr_in& name) {
+    return {ntohl(name.sin_addr.s_addr), ntohs(name.sin_port)};
+}
+
+int bound_socket(int type, ip_endpoint at) {
+    const int socket = ::socket(AF_INET, type | SOCK_CLOEXEC, 0);
+    if (socket < 0) {
+        return -1;
+    }
+    const int on = 1;
+    setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    const sockaddr_in name = to_host(at);
+    if (bind(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0) {
+        return socket;
+    }
+    const int cause = errno;
+    close(socket);
+    errno = cause;
+    return -1;
+}
+
+int set_option(int socket, int level, int option, int value) {
+    return setsockopt(socket, level, option, &value, sizeof value);
+}
+
+bool named(int (*call)(int, sockaddr*, socklen_t*), int socket, ip_endpoint& point) {
+    sockaddr_in name{};
+    socklen_t size = sizeof name;
+    if (call(socket, reinterpret_cast<sockaddr*>(&name), &size) != 0 || name.sin_family != AF_INET) {
+        return false;
+    }
+    point = from_host(name);
+    return true;
+}
+
+} // namespace
+
+socket_cause host_socket_cause() {
+    switch (errno) {
+    case 0:
+        return socket_cause::none;
+    case EAGAIN:
+    case EINTR:
+    case EINPROGRESS:
+        return socket_cause::again;
+    case ETIMEDOUT:
+        return socket_cause::timed_out;
+    case ECONNREFUSED:
+        return socket_cause::refused;
+    case ENETUNREACH:
+    case EHOSTUNREACH:
+        return socket_cause::unreachable;
+    case EPIPE:
+    case ECONNRESET:
+    case ECONNABORTED:
+    case ENOTCONN:
+        return socket_cause::closed;
+    case EADDRINUSE:
+        return socket_cause::in_use;
+    case EBADF:
+    case ENOTSOCK:
+    case EINVAL:
+    case EACCES:
+        return socket_cause::invalid;
+    case EMFILE:
+    case ENFILE:
+    case ENOBUFS:
+    case ENOMEM:
+        return socket_cause::no_room;
+    default:
+        return socket_cause::other;
+    }
+}
+
+int host_socket_listen(ip_endpoint at, int backlog) {
+    const int socket = bound_socket(SOCK_STREAM | SOCK_NONBLOCK, at);
+    if (socket >= 0 && listen(socket, backlog) != 0) {
+        const int cause = errno;
+        close(socket);
+        errno = cause;
+        return -1;
+    }
+    return socket;
+}
+
+int host_socket_accept(int listener, ip_endpoint& peer) {
+    sockaddr_in name{};
+    socklen_t size = sizeof name;
+    const int socket = accept4(listener, reinterpret_cast<sockaddr*>(&name), &size, SOCK_CLOEXEC);
+    if (socket >= 0) {
+        peer = from_host(name);
+    }
+    return socket;
+}
+
+int host_socket_connect(ip_endpoint to, int timeout_ms) {
+    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (socket < 0) {
+        return -1;
+    }
+    const timeval limit = {timeout_ms / 1000, timeout_ms % 1000 * 1000};
+    const timeval none = {};
+    setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit); // connect() obeys it
+    const sockaddr_in name = to_host(to);
+    if (connect(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name) != 0) {
+        const int cause = errno == EINPROGRESS ? ETIMEDOUT : errno;
+        close(socket);
+        errno = cause;
+        return -1;
+    }
+    setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &none, sizeof none);
+    return socket;
+}
+
+int host_socket_udp(ip_endpoint at) {
+    return bound_socket(SOCK_DGRAM, at);
+}
+
+int host_socket_close(int socket) {
+    return close(socket);
+}
+
+int host_socket_shutdown(int socket, bool both_ways) {
+    return shutdown(socket, both_ways ? SHUT_RDWR : SHUT_WR);
+}
+
+ssize_t host_socket_receive(int socket, void* buffer, size_t size, bool wait) {
+    return recv(socket, buffer, size, wait ? 0 : MSG_DONTWAIT);
+}
+
+ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces, bool wait) {
+    std::array<iovec, 16> vectors;
+    const size_t count = std::min(pieces.size(), vectors.size());
+    for (size_t i = 0; i < count; ++i) {
+        vectors[i] = {const_cast<char*>(pieces[i].data()), pieces[i].size()};
+    }
+    msghdr message{};
+    message.msg_iov = vectors.data();
+    message.msg_iovlen = count;
+    return sendmsg(socket, &message, MSG_NOSIGNAL | (wait ? 0 : MSG_DONTWAIT));
+}
+
+ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from) {
+    sockaddr_in name{};
+    socklen_t name_size = sizeof name;
+    const ssize_t received =
+        recvfrom(socket, buffer, size, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&name), &name_size);
+    from = from_host(name);
+    return received;
+}
+
+ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to) {
+    const sockaddr_in name = to_host(to);
+    return sendto(socket, data, size, MSG_NOSIGNAL, reinterpret_cast<const sockaddr*>(&name), sizeof name);
+}
+
+int host_socket_wait(int socket, uint32_t events, int timeout_ms) {
+    pollfd entry{socket, 0, 0};
+    entry.events = short((events & SOCKET_READ ? POLLIN : 0) | (events & SOCKET_WRITE ? POLLOUT : 0) |
+                         (events & SOCKET_GONE ? POLLRDHUP : 0));
+    const int found = poll(&entry, 1, timeout_ms);
+    if (found < 0 && errno != EINTR) {
+        return -1;
+    }
+    if (found <= 0) {
+        return 0;
+    }
+    if (entry.revents & POLLNVAL) {
+        errno = EBADF;
+        return -1;
+    }
+    const bool gone = entry.revents & (POLLRDHUP | POLLHUP | POLLERR);
+    return int((entry.revents & POLLIN ? SOCKET_READ : 0) | (entry.revents & POLLOUT ? SOCKET_WRITE : 0) |
+               (gone ? SOCKET_GONE : 0));
+}
+
+bool host_socket_peer(int socket, ip_endpoint& peer) {
+    return named(getpeername, socket, peer);
+}
+
+bool host_socket_local(int socket, ip_endpoint& local) {
+    return named(getsockname, socket, local);
+}
+
+int host_socket_no_delay(int socket, bool on) {
+    return set_option(socket, IPPROTO_TCP, TCP_NODELAY, on);
+}
+
+int host_socket_send_timeout(int socket, int seconds) {
+    const timeval limit = {seconds, 0};
+    return setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+}
+
+int host_socket_join(int socket, uint32_t group, bool member) {
+    ip_mreq request{};
+    request.imr_multiaddr.s_addr = htonl(group);
+    return setsockopt(socket, IPPROTO_IP, member ? IP_ADD_MEMBERSHIP : IP_DROP_MEMBERSHIP, &request,
+                      sizeof request);
+}
+
+int host_socket_broadcast(int socket, bool on) {
+    return set_option(socket, SOL_SOCKET, SO_BROADCAST, on);
+}
+
+resolve_result host_resolve(const char* name, uint32_t& address) {
+    addrinfo wanted{};
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_STREAM;
+    addrinfo* found = nullptr;
+    const int result = getaddrinfo(name, nullptr, &wanted, &found);
+    if (result != 0) {
+        return result == EAI_NONAME || result == EAI_NODATA ? resolve_result::unknown
+                                                            : resolve_result::failed;
+    }
+    address = from_host(*reinterpret_cast<const sockaddr_in*>(found->ai_addr)).address;
+    freeaddrinfo(found);
+    return resolve_result::found;
+}
+
+socket_poller::socket_poller()
+    : poll_file(epoll_create1(EPOLL_CLOEXEC)), wake_file(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+    epoll_event event{};
+    event.events = EPOLLIN | EPOLLET;
+    epoll_ctl(poll_file, EPOLL_CTL_ADD, wake_file, &event);
+}
+
+socket_poller::~socket_poller() {
+    close(wake_file);
+    close(poll_file);
+}
+
+bool socket_poller::watch(int socket, uint32_t events, void* tag) {
+    epoll_event event{};
+    event.events = EPOLLONESHOT | (events & SOCKET_READ ? uint32_t(EPOLLIN) : 0) |
+                   (events & SOCKET_WRITE ? uint32_t(EPOLLOUT) : 0) |
+                   (events & SOCKET_GONE ? uint32_t(EPOLLRDHUP) : 0);
+    event.data.ptr = tag;
+    return epoll_ctl(poll_file, EPOLL_CTL_MOD, socket, &event) == 0 ||
+           (errno == ENOENT && epoll_ctl(poll_file, EPOLL_CTL_ADD, socket, &event) == 0);
+}
+
+void socket_poller::forget(int socket) {
+    epoll_ctl(poll_file, EPOLL_CTL_DEL, socket, nullptr);
+}
+
+int socket_poller::wait(std::span<event> found, int timeout_ms) {
+    std::array<epoll_event, 64> events;
+    const int limit = int(std::min(found.size(), events.size()));
+    const int count = epoll_wait(poll_file, events.data(), limit, timeout_ms);
+    for (int i = 0; i < count; ++i) {
+        const uint32_t seen = events[i].events;
+        found[i] = {events[i].data.ptr, (seen & EPOLLIN ? SOCKET_READ : 0) |
+                                            (seen & EPOLLOUT ? SOCKET_WRITE : 0) |
+                                            (seen & (EPOLLRDHUP | EPOLLHUP | EPOLLERR) ? SOCKET_GONE : 0)};
+    }
+    return std::max(count, 0);
+}
+
+void socket_poller::wake() {
+    eventfd_write(wake_file, 1);
+}

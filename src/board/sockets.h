@@ -1,0 +1,85 @@
+#pragma once
+
+// The host's IPv4 sockets, for net/ alone: everybody else uses net/socket.h, which knows the nominal ports.
+// Addresses and ports are in host byte order. A call that fails returns -1 and leaves the cause in
+// host_socket_cause().
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <sys/types.h>
+
+struct ip_endpoint {
+    uint32_t address = 0;
+    uint16_t port = 0;
+};
+
+enum class socket_cause {
+    none,
+    again,
+    timed_out,
+    refused,
+    unreachable,
+    closed,
+    in_use,
+    invalid,
+    no_room,
+    other
+};
+
+socket_cause host_socket_cause();
+
+int host_socket_listen(ip_endpoint at, int backlog);
+int host_socket_accept(int listener, ip_endpoint& peer); // the new socket waits, the listener may not
+int host_socket_connect(ip_endpoint to, int timeout_ms);
+int host_socket_udp(ip_endpoint at);
+int host_socket_close(int socket);
+int host_socket_shutdown(int socket, bool both_ways); // else only what this side sends
+
+// With wait false they return at once and fail with "again".
+ssize_t host_socket_receive(int socket, void* buffer, size_t size, bool wait);
+ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces, bool wait);
+ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from);
+ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);
+
+inline constexpr uint32_t SOCKET_READ = 1;
+inline constexpr uint32_t SOCKET_WRITE = 2;
+inline constexpr uint32_t SOCKET_GONE = 4; // the peer has closed its end, or the connection broke
+
+// Waits until one of the events is there and returns those that are; 0 after the time, -1 for a bad socket.
+int host_socket_wait(int socket, uint32_t events, int timeout_ms);
+
+bool host_socket_peer(int socket, ip_endpoint& peer);
+bool host_socket_local(int socket, ip_endpoint& local);
+int host_socket_no_delay(int socket, bool on);
+int host_socket_send_timeout(int socket, int seconds);
+int host_socket_join(int socket, uint32_t group, bool member);
+int host_socket_broadcast(int socket, bool on);
+
+enum class resolve_result { found, unknown, failed };
+resolve_result host_resolve(const char* name, uint32_t& address);
+
+// A set of sockets that several threads may wait on at once: each event goes to one of them.
+class socket_poller {
+  public:
+    struct event {
+        void* tag; // null: wake() was called
+        uint32_t events;
+    };
+
+    socket_poller();
+    ~socket_poller();
+    socket_poller(const socket_poller&) = delete;
+    socket_poller& operator=(const socket_poller&) = delete;
+
+    // An event that was reported is not reported again before the next watch().
+    bool watch(int socket, uint32_t events, void* tag);
+    void forget(int socket);
+    int wait(std::span<event> found, int timeout_ms);
+    void wake(); // one waiting thread
+
+  private:
+    int poll_file;
+    int wake_file;
+};

@@ -1,0 +1,266 @@
+#include "net/socket.h"
+
+#include "board/options.h"
+#include "platform/errors.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+
+namespace {
+
+using steady = std::chrono::steady_clock;
+
+std::atomic<firewall_check> firewall = nullptr;
+std::atomic<host_lookup> host_table = nullptr;
+
+constexpr int error_numbers[] = {
+    0,              // none
+    sys::eagain,    // again
+    sys::etimedout, // timed_out
+    sys::econnrefused,
+    sys::ehostunreach,
+    sys::econnreset, // closed
+    sys::eaddrinuse,
+    sys::einval,
+    sys::enomem,
+    sys::eio,
+};
+
+template <class T> T checked(T result) {
+    if (result < 0) {
+        sys::set_error(error_numbers[int(host_socket_cause())]);
+    }
+    return result;
+}
+
+int fail(int error) {
+    sys::set_error(error);
+    return -1;
+}
+
+uint32_t bind_address() {
+    uint32_t address = 0;
+    address_parse(options.bind.c_str(), address);
+    return address;
+}
+
+bool loopback(uint32_t address) {
+    return address >> 24 == 127;
+}
+
+// 0 stays "any port"
+bool host_port(uint16_t nominal, uint16_t& port) {
+    const int sum = nominal == 0 ? 0 : nominal + options.port_offset;
+    port = uint16_t(sum);
+    return sum <= 0xFFFF;
+}
+
+uint16_t nominal_port(uint16_t port) {
+    return port >= options.port_offset ? uint16_t(port - options.port_offset) : port;
+}
+
+bool permitted(ip_endpoint peer, uint16_t port, bool udp) {
+    const firewall_check check = firewall;
+    return !check || check(peer, port, udp);
+}
+
+int remaining(steady::time_point deadline) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - steady::now()).count();
+    return int(std::max<int64_t>(left, 0));
+}
+
+ssize_t stream_read(void* cookie, char* buffer, size_t size) {
+    const ssize_t received = socket_receive(int(reinterpret_cast<intptr_t>(cookie)), buffer, size);
+    return received < 0 ? -1 : received;
+}
+
+ssize_t stream_write(void* cookie, const char* data, size_t size) {
+    return socket_send(int(reinterpret_cast<intptr_t>(cookie)), data, size) < 0 ? 0 : ssize_t(size);
+}
+
+} // namespace
+
+int socket_listen(uint16_t port, int backlog) {
+    uint16_t bound;
+    if (!host_port(port, bound)) {
+        return fail(sys::einval);
+    }
+    return checked(host_socket_listen({bind_address(), bound}, backlog));
+}
+
+int socket_accept(int listener, ip_endpoint& peer) {
+    while (true) {
+        const int socket = host_socket_accept(listener, peer);
+        if (socket < 0) {
+            if (host_socket_cause() != socket_cause::again) {
+                return checked(socket);
+            }
+            if (host_socket_wait(listener, SOCKET_READ, -1) < 0) {
+                return checked(-1);
+            }
+            continue;
+        }
+        ip_endpoint local;
+        if (socket_local(socket, local) && permitted(peer, local.port, false)) {
+            return socket;
+        }
+        socket_close(socket);
+    }
+}
+
+int socket_connect(ip_endpoint to, int timeout_ms) {
+    if (loopback(to.address) && !host_port(to.port, to.port)) {
+        return fail(sys::einval);
+    }
+    return checked(host_socket_connect(to, timeout_ms));
+}
+
+int socket_udp(uint16_t port) {
+    uint16_t bound;
+    if (!host_port(port, bound)) {
+        return fail(sys::einval);
+    }
+    // A socket that only asks must reach hosts beyond the address that the servers are bound to.
+    return checked(host_socket_udp({port == 0 ? 0 : bind_address(), bound}));
+}
+
+void socket_close(int socket) {
+    if (socket >= 0) {
+        host_socket_close(socket);
+    }
+}
+
+ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms) {
+    std::string_view rest(static_cast<const char*>(data), size);
+    while (!rest.empty()) {
+        const ssize_t sent = host_socket_send(socket, {&rest, 1}, false);
+        if (sent >= 0) {
+            rest.remove_prefix(size_t(sent));
+            continue;
+        }
+        if (host_socket_cause() != socket_cause::again) {
+            return checked(sent);
+        }
+        const int events = host_socket_wait(socket, SOCKET_WRITE, timeout_ms);
+        if (events <= 0) {
+            return events < 0 ? checked(-1) : fail(sys::etimedout);
+        }
+    }
+    return ssize_t(size);
+}
+
+ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms) {
+    if (timeout_ms != 0) {
+        const int events = host_socket_wait(socket, SOCKET_READ, timeout_ms);
+        if (events <= 0) {
+            return events < 0 ? checked(-1) : fail(sys::eagain);
+        }
+    }
+    return checked(host_socket_receive(socket, buffer, size, false));
+}
+
+ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to) {
+    if (loopback(to.address) && !host_port(to.port, to.port)) {
+        return fail(sys::einval);
+    }
+    return checked(host_socket_send_to(socket, data, size, to));
+}
+
+ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from, int timeout_ms) {
+    ip_endpoint local;
+    socket_local(socket, local);
+    const auto deadline = steady::now() + std::chrono::milliseconds(timeout_ms);
+    while (true) {
+        const int events = host_socket_wait(socket, SOCKET_READ, timeout_ms < 0 ? -1 : remaining(deadline));
+        if (events <= 0) {
+            return events < 0 ? checked(-1) : fail(sys::eagain);
+        }
+        const ssize_t received = host_socket_receive_from(socket, buffer, size, from);
+        if (received < 0) {
+            if (host_socket_cause() != socket_cause::again) {
+                return checked(received);
+            }
+        } else if (permitted(from, local.port, true)) {
+            return received;
+        }
+    }
+}
+
+int OS_SOCK_IS_CONNECTED(int socket) {
+    return socket >= 0 && host_socket_wait(socket, SOCKET_GONE, 0) == 0;
+}
+
+bool socket_readable(int socket, int timeout_ms) {
+    return host_socket_wait(socket, SOCKET_READ, timeout_ms) > 0;
+}
+
+bool socket_peer(int socket, ip_endpoint& peer) {
+    return host_socket_peer(socket, peer);
+}
+
+bool socket_local(int socket, ip_endpoint& local) {
+    if (!host_socket_local(socket, local)) {
+        return false;
+    }
+    local.port = nominal_port(local.port);
+    return true;
+}
+
+uint16_t socket_host_port(int socket) {
+    ip_endpoint local;
+    return host_socket_local(socket, local) ? local.port : 0;
+}
+
+FILE* socket_stream(int socket, const char* mode) {
+    const cookie_io_functions_t calls = {stream_read, stream_write, nullptr, nullptr};
+    FILE* stream = fopencookie(reinterpret_cast<void*>(intptr_t(socket)), mode, calls);
+    if (stream && *mode == 'r') {
+        std::setvbuf(stream, nullptr, _IONBF, 0); // so that socket_readable() tells of every waiting byte
+    }
+    return stream;
+}
+
+resolve_status net_resolve(const char* name, uint32_t& address) {
+    if (address_parse(name, address)) {
+        return resolve_status::found;
+    }
+    const host_lookup lookup = host_table;
+    if (lookup && lookup(name, address)) {
+        return resolve_status::found;
+    }
+    switch (host_resolve(name, address)) {
+    case resolve_result::found:
+        return resolve_status::found;
+    case resolve_result::unknown:
+        return resolve_status::unknown_name;
+    default:
+        return resolve_status::failed;
+    }
+}
+
+std::string address_text(uint32_t address) {
+    char text[16];
+    std::snprintf(text, sizeof text, "%u.%u.%u.%u", address >> 24, address >> 16 & 255, address >> 8 & 255,
+                  address & 255);
+    return text;
+}
+
+bool address_parse(const char* text, uint32_t& address) {
+    unsigned parts[4];
+    int length = 0;
+    if (std::sscanf(text, "%3u.%3u.%3u.%3u%n", &parts[0], &parts[1], &parts[2], &parts[3], &length) != 4 ||
+        text[length] != 0 || std::ranges::any_of(parts, [](unsigned part) { return part > 255; })) {
+        return false;
+    }
+    address = parts[0] << 24 | parts[1] << 16 | parts[2] << 8 | parts[3];
+    return true;
+}
+
+void socket_set_firewall(firewall_check check) {
+    firewall = check;
+}
+
+void socket_set_host_table(host_lookup lookup) {
+    host_table = lookup;
+}

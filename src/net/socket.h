@@ -1,0 +1,53 @@
+#pragma once
+
+// TCP and UDP for the whole firmware. Ports are the nominal ones: the unit's port offset is added to what
+// listens and to connections to loopback addresses, and taken away again from what is reported. Who opened a
+// socket closes it, once. Failures return -1 (or what is said here) and set sys::error().
+
+#include "board/sockets.h"
+
+#include <cstdio>
+#include <string>
+
+int socket_listen(uint16_t port, int backlog); // at the address that the unit was told to serve
+
+// Waits for a connection that the firewall lets in.
+int socket_accept(int listener, ip_endpoint& peer);
+
+int socket_connect(ip_endpoint to, int timeout_ms = 30000);
+int socket_udp(uint16_t port); // 0: any port
+void socket_close(int socket);
+
+// Sends everything; fails when the peer takes nothing for the time.
+ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms = 30000);
+
+// What has come, at least one byte; 0 when the peer has closed. Time 0 only looks; below 0 waits for ever.
+ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms = -1);
+
+ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);
+ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from, int timeout_ms);
+
+// 1 until the other side has closed its end, even with unread bytes waiting.
+int OS_SOCK_IS_CONNECTED(int socket);
+bool socket_readable(int socket, int timeout_ms); // data, or the peer's end, is there
+
+bool socket_peer(int socket, ip_endpoint& peer);
+bool socket_local(int socket, ip_endpoint& local);
+uint16_t socket_host_port(int socket); // for a port that is told to clients, which know no offset
+
+// The connection as a stream for one direction ("r" or "w"); closing it leaves the socket open. Reading waits
+// for data or the peer's end, writing until the peer has taken the data, at most 30 seconds.
+FILE* socket_stream(int socket, const char* mode);
+
+// A name or dotted address: the unit's own host table is asked before the network.
+enum class resolve_status { found = 0, unknown_name = 8, failed = 1 };
+resolve_status net_resolve(const char* name, uint32_t& address);
+
+std::string address_text(uint32_t address);
+bool address_parse(const char* text, uint32_t& address);
+
+// The modules that know the rules; until they have started, everybody may connect and no name is known.
+using firewall_check = bool (*)(ip_endpoint peer, uint16_t port, bool udp);
+using host_lookup = bool (*)(const char* name, uint32_t& address);
+void socket_set_firewall(firewall_check check);
+void socket_set_host_table(host_lookup lookup);
