@@ -1,0 +1,86 @@
+#pragma once
+
+// The daemon table: every TCP service of the unit, its port and what serves its connections. Tasks are shared
+// and reused; a connection whose client has to speak first takes none before it does.
+
+#include "board/sockets.h"
+#include "platform/login.h"
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct daemon_row;
+
+struct daemon_connection {
+    int socket = -1; // closed when the entry returns, never by the entry
+    ip_endpoint peer;
+    const daemon_row* row = nullptr;
+    std::chrono::steady_clock::time_point accepted;
+};
+
+using daemon_entry = void (*)(daemon_connection& connection);
+
+struct daemon_field { // of the records that a path server receives
+    int32_t size = 0;
+    std::string name;
+    std::string format;
+};
+
+struct daemon_row {
+    std::string name;
+    int port = 0;
+    daemon_entry entry = nullptr;
+    int backlog = 10;
+    bool client_first = false; // the client speaks first
+    login_kind login = login_kind::web;
+
+    // Settings of the services that "daemons.ini" adds
+    std::string path1 = "srvpath";
+    std::string path2;
+    std::string reply_path = "default_path";
+    std::string input_format = "binary";
+    std::string output_format = "binary";
+    std::string filter_text;
+    std::string cscript;
+    std::vector<daemon_field> fields;
+    int32_t total_field_size = 0;
+    int32_t channel = -1;
+    int32_t delim = 0;
+    bool little_endian = false;
+    bool timestamp = false;
+    bool picevent = false;
+    bool persistent = false;
+    bool blocking = false;
+};
+
+// What serves "debug", "telnet", "sshd", "www", "https", "notify_srv" or "rtsp". Without it the service isn't
+// started.
+void daemon_serve(const char* name, daemon_entry entry);
+
+int daemon_start(const char* ini_path); // returns the number of rows
+
+// While a task is inside, its client has sent no complete request yet: when all tasks are taken, the one that
+// has waited longest is cut off for a new connection.
+class daemon_awaiting_request {
+  public:
+    explicit daemon_awaiting_request(int socket);
+    ~daemon_awaiting_request();
+    daemon_awaiting_request(const daemon_awaiting_request&) = delete;
+    daemon_awaiting_request& operator=(const daemon_awaiting_request&) = delete;
+
+  private:
+    int socket;
+};
+
+// While a task is inside, it only waits for a connection's end and doesn't count as busy.
+class daemon_only_waits {
+  public:
+    daemon_only_waits();
+    ~daemon_only_waits();
+    daemon_only_waits(const daemon_only_waits&) = delete;
+    daemon_only_waits& operator=(const daemon_only_waits&) = delete;
+};
+
+void daemon_refuse_new(bool refuse); // while memory is critically low
