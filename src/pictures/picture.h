@@ -1,0 +1,111 @@
+#pragma once
+
+// A compressed picture on its way through the unit: one usage-counted structure that all consumers share.
+// Each releases it once for every queue entry that it read; the last release frees it.
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+
+inline constexpr uint32_t PIC_VERSION = 0xDECADE11;
+inline constexpr uint32_t PIC_VERSION_BARE = 0xDECADE10; // older: JPEG data always without its headers
+
+enum vid_format : uint32_t {
+    PIC_MODE_JPEG_422 = 0,
+    PIC_MODE_JPEG_411 = 1, // luminance sampled 2x2
+    PIC_MODE_MP4_P = 2,
+    PIC_MODE_MP4_I = 3,
+    PIC_MODE_GOV_P = 4,
+    PIC_MODE_GOV_I = 5,
+    PIC_MODE_RAW_422I = 6,
+    PIC_MODE_H264_I = 7,
+    PIC_MODE_H264_P = 8,
+    PIC_MODE_XML = 9,
+    PIC_MODE_CAMERA_INFO = 10, // of all cameras
+};
+
+enum pic_flag : uint32_t {
+    PIC_FAIL_REASON = 0x7, // of a picture without data
+    PIC_TRAILING_TEXT = 0x10,
+    PIC_RECORD_MODE = 0xE0, // 0 normal, 1 alarm, 2 pre-trigger, 3 asynchronous
+    PIC_NO_DEWARP = 0x2000,
+    PIC_CIPHER = 0xFF000000,
+};
+
+// A size below 3 is the status of a picture without data.
+enum pic_size_status : int32_t { PIC_CAMERA_FAILED = -1, PIC_OVERSIZE = -2, PIC_COMPRESSION_FAILED = -3 };
+
+// In front of every stored picture (little-endian) and of every sent one (big-endian).
+struct pic_struct {
+    uint32_t version;
+    uint32_t mode; // bit 0: JPEG scan data without headers
+    int32_t cam;   // from 1
+    uint32_t vid_format;
+    uint32_t start_offset; // bytes of header text between this header and the data
+    int32_t size;          // bytes of data, or a pic_size_status
+    uint32_t max_size;
+    int32_t interval_ms;
+    int32_t factor; // scale of the JPEG quantisation tables, 1 to 255
+    uint32_t detectors;
+    uint32_t flags;
+    int32_t session_time; // seconds since 1970 UTC
+    uint32_t ms;
+    char res_name[4];
+    char title[31];
+    char alarm_text[31];
+    uint16_t frame_width; // of the whole video frame
+    uint16_t frame_height;
+    uint16_t width; // of this picture
+    uint16_t height;
+    uint16_t first_line;
+    uint16_t top_offset;
+    char locale[30];
+    int32_t utc_offset; // minutes
+    uint32_t alarms;
+};
+static_assert(sizeof(pic_struct) == 168 && offsetof(pic_struct, frame_width) == 118 &&
+              offsetof(pic_struct, utc_offset) == 160);
+
+inline constexpr uint32_t IMG_STRUCT_MAGIC = 0x25102007;
+
+struct IMG_STRUCT {
+    std::atomic<uint32_t> magic;
+    std::atomic<int> usage; // queue entries not yet released
+    uint32_t frame_tag;     // frame counter below, stream number above
+    pic_struct* pic;        // followed by the header text
+    uint8_t* image_data;
+    size_t capacity;  // of the block that holds header, text and data
+    void* alt_data;   // audio or another record in place of a picture
+    uint64_t arrived; // millisecond tick
+
+    // What consumers work out once for all of them
+    std::mutex lock;
+    std::unique_ptr<std::string> net_copy;  // header and text in network order
+    std::unique_ptr<std::string> push_head; // what precedes the data in a pushed part
+
+    size_t total() const { return sizeof(pic_struct) + pic->start_offset + (pic->size > 0 ? pic->size : 0); }
+};
+
+bool img_heap_create(); // IMG_HEAP, in which all pictures live
+
+// Room for header, text and data in one piece, zeroed up to the end of the header. Null when the heap is
+// full.
+IMG_STRUCT* create_sized_image_structure(size_t size);
+int imgrequest_release_image_structure(IMG_STRUCT* img); // 1 when this call freed it
+void destroy_image_structure(IMG_STRUCT* img);           // one that nobody was given
+int imgrequest_return_image_structures(int queue);       // releases all that is left in a buffer queue
+
+const std::string& pic_make_network_copy(IMG_STRUCT* img);
+void pic_header_ntoh(pic_struct* header);
+void pic_header_hton(pic_struct* header);
+void pic_header_fill_now(pic_struct* header, int32_t size); // time, zone, alarms and detectors of this moment
+
+int vid_format_to_comp_type(uint32_t format); // 0 JPEG, 1 MPEG-4, 3 MPEG-4 with headers, 4 H.264, or -1
+const char* vid_format_name(uint32_t format);
+bool vid_format_is_key(uint32_t format); // a decoder can begin with it
+
+int get_max_pic_size();
+void set_max_pic_size(int size);
