@@ -1,9 +1,10 @@
 #pragma once
 
-// The registry of console commands. A handler finds its whole line in the session and writes to the calling
-// thread's output stream.
+// The registry of console commands. The longest name that the line begins with is the one that runs; its
+// handler finds the whole line in the session and writes to the calling thread's output stream.
 
 #include <cstdint>
+#include <vector>
 
 enum class tn_service { internal, telnet, serial, ssh };
 
@@ -14,6 +15,7 @@ struct tn_session {
     int length = 0;
     int state = 0;
     char user[32] = "";
+    char peer[48] = "";     // the other side's address; empty at a terminal
     void* editor = nullptr; // what the console keeps for its own session
 };
 
@@ -22,8 +24,22 @@ using tn_handler = void (*)(tn_session& session);
 // 1, or 0 when the table is full. The texts are not copied.
 int tn_cmd_add(const char* name, tn_handler handler, const char* help);
 
+// A command that is the whole line ("TCP PORTS"). These are looked up before the others.
+void tn_cmd_add_exact(const char* name, tn_handler handler);
+
 int tn_cmd_execute(const char* line, tn_session& session); // 0 when a row matched, else 1
 int tn_cmd_run_line(const char* line);                     // for modules, without a session
+
+struct tn_command {
+    const char* name;
+    tn_handler handler;
+    const char* help; // may be empty
+    bool exact;
+};
+std::vector<tn_command> tn_commands();
+
+// Into the user log, under the session's name, without passwords and the values of hidden variables.
+void tn_log_line(const tn_session& session, const char* mark, const char* line);
 
 // Writes to the calling thread's output stream.
 int console_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));

@@ -12,6 +12,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <utility>
 
 enum sv_type : uint32_t {
     SV_INT = 1,
@@ -80,6 +81,8 @@ class sv_text_store {
   public:
     std::string get(int index = 0) const;
     void set(std::string_view text, int index = 0); // cut to what fits, at a whole UTF-8 character
+    std::string bytes(int index = 0) const;         // all of them, whatever they are
+    void set_bytes(std::string_view bytes, int index = 0);
     size_t size() const { return element_size; }
     int count() const { return elements; }
 
@@ -110,30 +113,39 @@ template <class T, size_t COUNT> using sv_array = std::array<std::atomic<T>, COU
 struct sysvar;
 
 // Called after a value was set as text, with the element's index (0 for a scalar, -1 when a SV_INDEXED_WHOLE
-// variable was set). It may read and set variables, but must not wait for another thread that does.
+// variable was set). Settings as text are made one after the other, so it may read and set variables, but
+// must not wait for another thread that sets one.
 using sv_changed = std::function<void(int index)>;
 
-// Register a variable that lives as long as the program. Null when there is no memory.
-sysvar* create_sysvar(const char* name, std::atomic<int32_t>& value, uint32_t flags, int group,
-                      sv_changed changed = {});
-sysvar* create_sysvar(const char* name, std::atomic<uint32_t>& value, uint32_t flags, int group,
-                      sv_changed changed = {});
-sysvar* create_sysvar(const char* name, std::atomic<int16_t>& value, uint32_t flags, int group,
-                      sv_changed changed = {});
-sysvar* create_sysvar(const char* name, std::atomic<uint16_t>& value, uint32_t flags, int group,
-                      sv_changed changed = {});
-sysvar* create_sysvar(const char* name, std::atomic<int8_t>& value, uint32_t flags, int group,
-                      sv_changed changed = {});
-sysvar* create_sysvar(const char* name, std::atomic<uint8_t>& value, uint32_t flags, int group,
-                      sv_changed changed = {});
+template <class T> inline constexpr sv_type sv_type_of = sv_type(0);
+template <> inline constexpr sv_type sv_type_of<int32_t> = SV_INT;
+template <> inline constexpr sv_type sv_type_of<uint32_t> = SV_UINT;
+template <> inline constexpr sv_type sv_type_of<int16_t> = SV_SHORT;
+template <> inline constexpr sv_type sv_type_of<uint16_t> = SV_USHORT;
+template <> inline constexpr sv_type sv_type_of<int8_t> = SV_INT8;
+template <> inline constexpr sv_type sv_type_of<uint8_t> = SV_UINT8;
+
+// Register a variable that lives as long as the program. The first one of a name is the one that is found.
+sysvar* create_sysvar_numbers(const char* name, sv_type type, void* first, int count, uint32_t flags,
+                              int group, sv_changed changed);
 sysvar* create_sysvar(const char* name, sv_text_store& text, uint32_t flags, int group,
                       sv_changed changed = {});
 
+template <class T>
+sysvar* create_sysvar(const char* name, std::atomic<T>& value, uint32_t flags, int group,
+                      sv_changed changed = {}) {
+    static_assert(sv_type_of<T> != 0, "a variable is a number of 8, 16 or 32 bits or a text");
+    return create_sysvar_numbers(name, sv_type_of<T>, &value, 1, flags, group, std::move(changed));
+}
+
 // Arrays: count elements from the first on. They are SV_INDEXED unless the flags say SV_INDEXED_WHOLE.
-sysvar* create_sysvar_array(const char* name, std::atomic<int32_t>* first, int count, uint32_t flags,
-                            int group, sv_changed changed = {});
-sysvar* create_sysvar_array(const char* name, std::atomic<uint32_t>* first, int count, uint32_t flags,
-                            int group, sv_changed changed = {});
+template <class T>
+sysvar* create_sysvar_array(const char* name, std::atomic<T>* first, int count, uint32_t flags, int group,
+                            sv_changed changed = {}) {
+    static_assert(sv_type_of<T> != 0, "a variable is a number of 8, 16 or 32 bits or a text");
+    const uint32_t indexed = flags & SV_INDEXED_WHOLE ? flags : flags | SV_INDEXED;
+    return create_sysvar_numbers(name, sv_type_of<T>, first, count, indexed, group, std::move(changed));
+}
 template <class T, size_t COUNT>
 sysvar* create_sysvar(const char* name, sv_array<T, COUNT>& values, uint32_t flags, int group,
                       sv_changed changed = {}) {
@@ -144,19 +156,29 @@ sysvar* create_sysvar(const char* name, sv_array<T, COUNT>& values, uint32_t fla
 sysvar* create_sysvar_ip(const char* name, std::atomic<uint32_t>& address, sv_type form, uint32_t flags,
                          int group, sv_changed changed = {});
 
-// Values without storage of their own.
+// Bytes shown as two hexadecimal digits each: all of the store's size, at most 32.
+sysvar* create_sysvar_hex(const char* name, sv_text_store& bytes, uint32_t flags, int group,
+                          sv_changed changed = {});
+
+// Values without storage of their own. Without a setter they can't be set.
 sysvar* create_sysvar_getter(const char* name, std::function<uint32_t()> get,
                              std::function<void(uint32_t)> set, uint32_t flags, int group);
+sysvar* create_sysvar_array_getter(const char* name, std::function<uint32_t(int)> get,
+                                   std::function<void(int, uint32_t)> set, int count, uint32_t flags,
+                                   int group);
 sysvar* create_sysvar_text_getter(const char* name, std::function<std::string()> get, uint32_t flags,
                                   int group);
 sysvar* create_sysvar_action(const char* name, std::function<void(std::string_view)> action, uint32_t flags,
                              int group);
 
-// Any variable by name ("name" or "name[3]"), as text. 0 or -1.
+// Any variable by name ("name" or "name[3]"), as text. 0 or -1, with the old value kept.
 int set_sysvar(const char* name, const char* text);
-int find_sysvar_value(const char* name, std::string& value);
+int find_sysvar_value(const char* name, std::string& value); // "undefined" and -1 for an unknown name
 
-// A module that changed its own value tells the listeners and the form files.
+// What a page may show: asterisks for a value that is never shown, all elements for an array without index.
+int echo_ssi_var(const char* name, std::string& value);
+
+// A module that changed its own value tells the listeners and the form files. Callable from anywhere.
 void sysvar_changed(sysvar* variable);
 void sysvar_changed(const char* name);
 
