@@ -12,6 +12,7 @@ enum error_number : int {
     eagain = 11,
     enomem = 12,
     enotblk = 15,
+    einuse = 16,
     exdev = 18,
     enodev = 19,
     enotdir = 20,
@@ -27,7 +28,9 @@ enum error_number : int {
     enosupp = 201,
     ebadformat = 203,
     enomedium = 204,
-    ebusy = 205,
+    ebusy = 205, // open in a way that excludes the caller
+    emediachanged = 206,
+    emediarequest = 207,
     enxio = 300, // device not configured
     eacces = 301,
     eexist = 302,
