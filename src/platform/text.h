@@ -1,0 +1,45 @@
+#pragma once
+
+// Texts: case, trimming, comparing and numbers. Only the letters a-z and A-Z have a case here.
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// For the fixed fields of records: copies up to n characters and always terminates, so the destination holds
+// n + 1 bytes.
+char* str_ncopy(char* destination, const char* source, size_t n);
+
+std::string str_copy_lower(std::string_view text);
+std::string str_copy_upper(std::string_view text);
+
+// These change the text and return its new length. White space is blank, tab, CR, LF, VT and FF.
+size_t str_trim(std::string& text);
+size_t str_trim_left(std::string& text);
+size_t str_trim_right(std::string& text);
+size_t str_strip_set(std::string& text, std::string_view set);
+size_t str_strip_left_set(std::string& text, std::string_view set);
+size_t str_strip_right_set(std::string& text, std::string_view set);
+
+size_t str_pad_right(std::string& text, char character, size_t width); // returns the length before
+size_t str_span_right(std::string_view text, std::string_view set);    // trailing characters of the set
+
+bool str_is_digits(std::string_view text); // also when empty
+bool str_is_hex(std::string_view text);
+
+// Without regard to case: the difference of the first characters that differ, 0 when equal.
+int str_icmp(std::string_view a, std::string_view b);
+int str_nicmp(std::string_view a, std::string_view b, size_t n);
+const char* str_istr(const char* text, const char* key); // null when not found
+
+const void* mem_find(const void* data, size_t length, const void* pattern, size_t pattern_length);
+
+// A positive width fills up with zeros behind the sign, a negative one with blanks on the right.
+std::string int_format(int32_t value, int width);
+std::string hex_format(uint32_t value, int width);
+std::string u64_format_grouped(uint64_t value, char group); // groups of three digits; 0: none
+std::string hex_word(uint32_t value);                       // 4 digits, or 8 from 0x10000 on
+std::string hex_byte(uint8_t value);
+
+int scale_ppm(double factor, int n); // n x factor / 1000000

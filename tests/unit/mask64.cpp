@@ -1,0 +1,65 @@
+#include "platform/mask64.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace {
+
+TEST(mask64, list) {
+    const struct {
+        const char* typed;
+        const char* shown;
+    } cases[] = {
+        {"1-4,6", "1-4,6"},
+        {"32,33", "32-33"},
+        {"5-3", ""},
+        {"7-", "7"},
+        {"0", "64"},
+        {"1,,2", "1-2,64"},
+        {"3,-5", "3-5"},
+        {"1-100", "1-64"},
+        {"", ""},
+        {"  ", ""},
+        {"1 - 4", "1-4"},
+        {"1, 2", "1-2"},
+        {"65", "64"},
+        {"-5", ""},
+        {"1-2000000000", "1-64"},
+        {"x", "64"},
+        {"1-3-5", "1-3"},
+        {"70-80", "64"},
+        {"4-99999999999999999999", "4-64"},
+    };
+    for (const auto& row : cases) {
+        EXPECT_EQ(mask64_to_list(mask64_from_list(row.typed)), row.shown) << '"' << row.typed << '"';
+    }
+}
+
+TEST(mask64, longest_list_reads_back) {
+    mask64 pairs(0xDB6DB6DB, 0xB6DB6DB6);
+    EXPECT_EQ(mask64_from_list(mask64_to_list(pairs).c_str()), pairs);
+}
+
+TEST(mask64, hex) {
+    EXPECT_EQ(mask64_from_hex("1F"), mask64(0x1F, 0));
+    EXPECT_EQ(mask64_from_hex("100000000"), mask64(0, 1));
+    EXPECT_EQ(mask64_from_hex("FFFFFFFFFFFFFFFF"), mask64_not(mask64_zero()));
+    EXPECT_EQ(mask64_from_hex("0123456789abcdef9999"), mask64(0x89abcdef, 0x01234567));
+    EXPECT_EQ(mask64_from_hex(""), mask64_zero());
+}
+
+TEST(mask64, bits) {
+    mask64 mask;
+    mask64_set(mask, 31);
+    mask64_set(mask, 32);
+    mask64_set(mask, 64);
+    EXPECT_EQ(mask, mask64(0x80000000, 1));
+    EXPECT_FALSE(mask64_test(mask, 64));
+    mask64_clear(mask, 31);
+    EXPECT_EQ(mask64_first(mask), 32);
+    EXPECT_EQ(mask64_first(mask64_zero()), -1);
+    EXPECT_EQ(mask64_count(mask64_not(mask)), 63);
+}
+
+} // namespace
