@@ -33,7 +33,7 @@ TEST(text, comparing_without_case) {
     EXPECT_LT(str_icmp("abc", "ABD"), 0);
     EXPECT_EQ(str_icmp("Abc", "aBC"), 0);
     EXPECT_GT(str_icmp("abcd", "ABC"), 0);
-    EXPECT_LT(str_icmp("[", "a"), 0x5B);
+    EXPECT_GT(str_icmp("[", "a"), 0); // letters compare as capitals
     EXPECT_EQ(str_nicmp("abcX", "ABCy", 3), 0);
     const char* const line = "User-AGENT: x";
     EXPECT_EQ(str_istr(line, "agent"), line + 5);
