@@ -153,6 +153,10 @@ ssize_t host_socket_receive(int socket, void* buffer, size_t size, bool wait) {
     return recv(socket, buffer, size, wait ? 0 : MSG_DONTWAIT);
 }
 
+ssize_t host_socket_peek(int socket, void* buffer, size_t size) {
+    return recv(socket, buffer, size, MSG_DONTWAIT | MSG_PEEK);
+}
+
 ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces, bool wait) {
     std::array<iovec, 16> vectors;
     const size_t count = std::min(pieces.size(), vectors.size());

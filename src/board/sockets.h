@@ -39,6 +39,7 @@ int host_socket_shutdown(int socket, bool both_ways); // else only what this sid
 
 // With wait false they return at once and fail with "again".
 ssize_t host_socket_receive(int socket, void* buffer, size_t size, bool wait);
+ssize_t host_socket_peek(int socket, void* buffer, size_t size);
 ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces, bool wait);
 ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from);
 ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);

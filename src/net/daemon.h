@@ -1,7 +1,6 @@
 #pragma once
 
-// The daemon table: every TCP service of the unit, its port and what serves its connections. Tasks are shared
-// and reused; a connection whose client has to speak first takes none before it does.
+// The daemon table: every TCP service of the unit, its port and what serves its connections.
 
 #include "board/sockets.h"
 #include "platform/login.h"
@@ -60,27 +59,3 @@ struct daemon_row {
 void daemon_serve(const char* name, daemon_entry entry);
 
 int daemon_start(const char* ini_path); // returns the number of rows
-
-// While a task is inside, its client has sent no complete request yet: when all tasks are taken, the one that
-// has waited longest is cut off for a new connection.
-class daemon_awaiting_request {
-  public:
-    explicit daemon_awaiting_request(int socket);
-    ~daemon_awaiting_request();
-    daemon_awaiting_request(const daemon_awaiting_request&) = delete;
-    daemon_awaiting_request& operator=(const daemon_awaiting_request&) = delete;
-
-  private:
-    int socket;
-};
-
-// While a task is inside, it only waits for a connection's end and doesn't count as busy.
-class daemon_only_waits {
-  public:
-    daemon_only_waits();
-    ~daemon_only_waits();
-    daemon_only_waits(const daemon_only_waits&) = delete;
-    daemon_only_waits& operator=(const daemon_only_waits&) = delete;
-};
-
-void daemon_refuse_new(bool refuse); // while memory is critically low

@@ -70,6 +70,14 @@ int remaining(steady::time_point deadline) {
     return int(std::max<int64_t>(left, 0));
 }
 
+bool wait_for_data(int socket, int timeout_ms) {
+    const int events = timeout_ms == 0 ? 1 : host_socket_wait(socket, SOCKET_READ, timeout_ms);
+    if (events <= 0) {
+        events < 0 ? checked(-1) : fail(sys::eagain);
+    }
+    return events > 0;
+}
+
 ssize_t stream_read(void* cookie, char* buffer, size_t size) {
     const ssize_t received = socket_receive(int(reinterpret_cast<intptr_t>(cookie)), buffer, size);
     return received < 0 ? -1 : received;
@@ -151,13 +159,11 @@ ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms) {
 }
 
 ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms) {
-    if (timeout_ms != 0) {
-        const int events = host_socket_wait(socket, SOCKET_READ, timeout_ms);
-        if (events <= 0) {
-            return events < 0 ? checked(-1) : fail(sys::eagain);
-        }
-    }
-    return checked(host_socket_receive(socket, buffer, size, false));
+    return wait_for_data(socket, timeout_ms) ? checked(host_socket_receive(socket, buffer, size, false)) : -1;
+}
+
+ssize_t socket_peek(int socket, void* buffer, size_t size, int timeout_ms) {
+    return wait_for_data(socket, timeout_ms) ? checked(host_socket_peek(socket, buffer, size)) : -1;
 }
 
 ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to) {

@@ -23,6 +23,7 @@ ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms = 
 
 // What has come, at least one byte; 0 when the peer has closed. Time 0 only looks; below 0 waits for ever.
 ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms = -1);
+ssize_t socket_peek(int socket, void* buffer, size_t size, int timeout_ms); // the same, but leaves it there
 
 ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);
 ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from, int timeout_ms);

@@ -1,0 +1,257 @@
+#include "net/daemon.h"
+
+#include "net/hostrd.h"
+#include "net/listener.h"
+#include "net/socket.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/sysvar.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <memory>
+
+namespace {
+
+constexpr size_t MAX_ROWS = 50;
+constexpr int MAX_BLOCKED = 25;
+constexpr int FTP_PORT = 21;
+
+std::atomic<uint32_t> max_server_threads = 256;
+std::atomic<uint32_t> min_free_heap = 3145728;
+std::atomic<uint32_t> secondary_web_port = 0;
+sv_text<126> blocked_services;
+
+daemon_row built_in(const char* name, int port, login_kind login, bool client_first) {
+    daemon_row row;
+    row.name = name;
+    row.port = port;
+    row.backlog = 1024; // a burst of browsers must not wait for a second try
+    row.login = login;
+    row.client_first = client_first;
+    return row;
+}
+
+std::vector<daemon_row> rows = {
+    built_in("debug", 5201, login_kind::telnet, false),
+    built_in("telnet", 23, login_kind::telnet, false),
+    built_in("sshd", 22, login_kind::ssh, false),
+    built_in("www", 80, login_kind::web, true),
+    built_in("https", 443, login_kind::web, true),
+    built_in("notify_srv", 5202, login_kind::telnet, false),
+    built_in("rtsp", 554, login_kind::web, true),
+};
+
+daemon_entry ini_entries[3] = {}; // of the services "path", "xml" and "script"
+
+enum ini_service { INI_PATH, INI_XML, INI_SCRIPT };
+
+int number(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+    int value = 0;
+    std::from_chars(text.data(), text.data() + text.size(), value);
+    return value;
+}
+
+struct ini_reader {
+    std::vector<daemon_row> added;
+    int declared_fields = 0;
+};
+
+void set_port(daemon_row& row, std::string_view value) {
+    row.port = number(value);
+    if (row.port != 0 && uint32_t(row.port) == secondary_web_port) {
+        log_printf(LOG_DEBUG, "DAEMON: secondary web port %d disabled\n", row.port);
+        secondary_web_port = 0;
+    }
+}
+
+bool add_field(ini_reader& reader, std::string_view value) {
+    daemon_row& row = reader.added.back();
+    if (int(row.fields.size()) >= reader.declared_fields) {
+        log_printf(LOG_ERROR, "IDBASE: mismatch between specified and actual number of fields\n");
+        return false;
+    }
+    char name[32] = "";
+    char format[8] = "";
+    int size = 0;
+    std::sscanf(std::string(value).c_str(), "%31s %d %7s", name, &size, format);
+    row.fields.push_back({std::max(size, 0), name, format});
+    return true;
+}
+
+// A row's settings in the order in which their names are looked for, since a key need only contain them.
+struct ini_key {
+    const char* name;
+    void (*set)(daemon_row& row, std::string_view value);
+};
+
+constexpr ini_key ini_keys[] = {
+    {"reply_path", [](daemon_row& row, std::string_view value) { row.reply_path = value.substr(0, 63); }},
+    {"path1", [](daemon_row& row, std::string_view value) { row.path1 = value.substr(0, 63); }},
+    {"path2", [](daemon_row& row, std::string_view value) { row.path2 = value.substr(0, 63); }},
+    {"path", [](daemon_row& row, std::string_view value) { row.path1 = value.substr(0, 63); }},
+    {"filter_text", [](daemon_row& row, std::string_view value) { row.filter_text = value.substr(0, 127); }},
+    {"port", set_port},
+    {"n_fields", nullptr},
+    {"total_field_size",
+     [](daemon_row& row, std::string_view value) { row.total_field_size = std::max(number(value), 0); }},
+    {"little_endian", [](daemon_row& row, std::string_view value) { row.little_endian = number(value); }},
+    {"timestamp", [](daemon_row& row, std::string_view value) { row.timestamp = number(value); }},
+    {"channel", [](daemon_row& row, std::string_view value) { row.channel = number(value); }},
+    {"persistent", [](daemon_row& row, std::string_view value) { row.persistent = number(value); }},
+    {"delim", [](daemon_row& row, std::string_view value) { row.delim = number(value); }},
+    {"blocking", [](daemon_row& row, std::string_view value) { row.blocking = number(value); }},
+    {"picevent", [](daemon_row& row, std::string_view value) { row.picevent = number(value); }},
+    {"output_format",
+     [](daemon_row& row, std::string_view value) { row.output_format = value.substr(0, 31); }},
+    {"input_format",
+     [](daemon_row& row, std::string_view value) {
+         row.input_format = value.substr(0, 31);
+         if (value == "xml") {
+             row.entry = ini_entries[INI_XML];
+         }
+     }},
+    {"cscript",
+     [](daemon_row& row, std::string_view value) {
+         row.cscript = value.substr(0, 63);
+         row.entry = ini_entries[INI_SCRIPT];
+     }},
+    {"field", nullptr},
+};
+
+bool read_key(ini_reader& reader, std::string_view key, std::string_view value) {
+    const auto found = std::ranges::find_if(
+        ini_keys, [&](const ini_key& row) { return key.find(row.name) != std::string_view::npos; });
+    if (found == std::end(ini_keys)) {
+        return true;
+    }
+    if (found->set) {
+        found->set(reader.added.back(), value);
+        return true;
+    }
+    if (std::strcmp(found->name, "n_fields") == 0) {
+        reader.declared_fields = number(value);
+        return true;
+    }
+    return add_field(reader, value);
+}
+
+// False ends the reading; the rows read so far stay.
+bool read_ini_line(ini_reader& reader, std::string_view line) {
+    const size_t open = line.find('[');
+    const size_t close = line.find(']', open);
+    if (line.starts_with('#')) {
+        return true;
+    }
+    if (open != std::string_view::npos) {
+        if (close != std::string_view::npos) {
+            daemon_row& row = reader.added.emplace_back();
+            row.name = line.substr(open + 1, std::min<size_t>(close - open - 1, 31));
+            row.entry = ini_entries[INI_PATH];
+            reader.declared_fields = 0;
+        }
+        return true;
+    }
+    const size_t equals = line.find('=');
+    if (reader.added.empty() || equals == std::string_view::npos) {
+        return true;
+    }
+    return read_key(reader, line.substr(0, equals), line.substr(equals + 1));
+}
+
+void read_ini(const char* path) {
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(sys::fopen(path, "r"), std::fclose);
+    if (!file) {
+        log_printf(LOG_DEBUG, "DAEMON: No config file %s, use built-in daemons\n", path);
+        return;
+    }
+    ini_reader reader;
+    char line[128];
+    while (hostrd_read_line(file.get(), line, sizeof line) > 0) {
+        if (rows.size() + reader.added.size() >= MAX_ROWS) {
+            log_printf(LOG_ERROR, "DAEMON: --WARNING-- exceeded allowable daemons\n");
+            break;
+        }
+        if (!read_ini_line(reader, {line, std::strcspn(line, "\r\n")})) {
+            break;
+        }
+    }
+    std::ranges::move(reader.added, std::back_inserter(rows));
+}
+
+const daemon_row* find_row(std::string_view name) {
+    const auto row = std::ranges::find(rows, name, &daemon_row::name);
+    return row == rows.end() ? nullptr : &*row;
+}
+
+void add_secondary_web_server() {
+    const int port = int(secondary_web_port.load());
+    const daemon_row* www = find_row("www");
+    if (port > 0 && port != FTP_PORT && port != 5050 && rows.size() < MAX_ROWS && www) {
+        daemon_row row = *www;
+        row.name = "ww2";
+        row.port = port;
+        rows.push_back(std::move(row));
+    }
+}
+
+std::vector<int> read_blocked_ports() {
+    read_sysvar_from_disk("blocked_net_services");
+    const std::string text = blocked_services.get();
+    log_printf(LOG_DEBUG, "DAEMON: blocked services %s\n", text.c_str());
+    std::vector<int> ports;
+    size_t start = 0;
+    for (int item = 0; item < MAX_BLOCKED && start <= text.size(); ++item) {
+        const size_t end = std::min(text.find(',', start), text.size());
+        if (const int port = number(std::string_view(text).substr(start, end - start)); port > 0) {
+            log_printf(LOG_DEBUG, "DAEMON: blocked service %d\n", port);
+            ports.push_back(port);
+        }
+        start = end + 1;
+    }
+    log_printf(LOG_DEBUG, "DAEMON %d network ports blocked\n", int(ports.size()));
+    return ports;
+}
+
+void register_variables() {
+    create_sysvar("daemon_max_server_threads", max_server_threads, 0, SV_NETWORK,
+                  [](int) { listener_set_limit(int(max_server_threads)); });
+    create_sysvar("daemon_min_free_heap", min_free_heap, 0, SV_NETWORK);
+    create_sysvar("secondary_web_srv", secondary_web_port, 0, SV_NETWORK);
+    create_sysvar("blocked_net_services", blocked_services, 0, SV_NETWORK);
+}
+
+} // namespace
+
+void daemon_serve(const char* name, daemon_entry entry) {
+    const auto row = std::ranges::find(rows, name, &daemon_row::name);
+    if (row != rows.end()) {
+        row->entry = entry;
+    }
+}
+
+int daemon_start(const char* ini_path) {
+    register_variables();
+    read_sysvar_from_disk("daemon_max_server_threads");
+    read_sysvar_from_disk("secondary_web_srv");
+    log_printf(LOG_DEBUG, "DAEMON: read secondary web server on port %d\n", int(secondary_web_port));
+    if (std::ranges::find(rows, int(secondary_web_port), &daemon_row::port) != rows.end()) {
+        log_printf(LOG_DEBUG, "DAEMON: secondary web port %d disabled\n", int(secondary_web_port));
+        secondary_web_port = 0;
+    }
+    read_ini(ini_path);
+    add_secondary_web_server();
+    const std::vector<int> blocked = read_blocked_ports();
+    log_printf(LOG_DEBUG, "DAEMON : Found %d daemons\n", int(rows.size()));
+    for (const daemon_row& row : rows) {
+        if (std::ranges::find(blocked, row.port) != blocked.end()) {
+            log_printf(LOG_DEBUG, "DAEMON: service on port %d has been disabled\n", row.port);
+        } else if (row.entry) {
+            log_printf(LOG_DEBUG, "DAEMON : start %s daemon\n", row.name.c_str());
+            listener_start(row);
+        }
+    }
+    return int(rows.size());
+}

@@ -1,0 +1,258 @@
+#include "net/listener.h"
+
+#include "net/socket.h"
+#include "platform/errors.h"
+#include "platform/log.h"
+#include "platform/os.h"
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <list>
+#include <memory>
+#include <mutex>
+
+namespace {
+
+using steady = std::chrono::steady_clock;
+
+constexpr int MOST_IDLE_TASKS = 64;
+constexpr size_t STACK_SIZE = 512 * 1024;
+constexpr int PRIORITY = 10;
+
+// What the poller reports: a port with a new connection, or a silent connection whose client has spoken.
+struct watched {
+    daemon_connection connection; // for a port only its row and socket are set
+    bool is_port = false;
+    std::list<watched>::iterator place{};
+};
+
+struct server_task {
+    OS_THREAD thread;
+};
+
+struct state {
+    socket_poller poller;
+    std::atomic<int> idle_tasks = 0;
+    std::atomic<int> busy_tasks = 0;
+    std::atomic<int> most_tasks = 256;
+    std::atomic<bool> refusing = false;
+
+    std::mutex lock;
+    std::condition_variable work; // for the task "DAEMON"
+    bool keeper_sleeps = false;
+    OS_THREAD keeper;
+    std::list<daemon_row> rows;
+    std::deque<watched> ports;
+    std::vector<watched*> closed_ports;
+    std::list<watched> silent;                         // the oldest first
+    std::list<const daemon_connection*> half_requests; // the oldest first
+    std::vector<std::unique_ptr<server_task>> ended;
+};
+
+// Never destroyed: its tasks run until the process ends.
+state& all() {
+    static state& instance = *new state;
+    return instance;
+}
+
+void wake_keeper(state& s) {
+    if (s.keeper_sleeps) {
+        s.keeper_sleeps = false;
+        s.work.notify_one();
+    }
+}
+
+void server(uintptr_t task, uintptr_t);
+
+void add_task() {
+    auto task = std::make_unique<server_task>();
+    if (OS_THREAD_CREATE(&task->thread, "srv", server, uintptr_t(task.get()), 0, STACK_SIZE, PRIORITY) ==
+        OS_SUCCESS) {
+        task.release(); // it hands itself to the task "DAEMON" at its end
+    } else {
+        log_printf(LOG_DEBUG, "DAEMON: Unable to create server task\n");
+    }
+}
+
+// A shut-down socket ends the read that its task waits in, or reports an event to the poller: whoever holds
+// the connection closes it.
+bool cut_longest_waiting(state& s) {
+    std::lock_guard guard(s.lock);
+    if (s.half_requests.empty()) {
+        return false;
+    }
+    host_socket_shutdown(s.half_requests.front()->socket, true);
+    s.half_requests.pop_front();
+    return true;
+}
+
+void cut_oldest_silent(state& s) {
+    std::lock_guard guard(s.lock);
+    if (!s.silent.empty()) {
+        host_socket_shutdown(s.silent.front().connection.socket, true);
+        s.silent.splice(s.silent.end(), s.silent, s.silent.begin());
+    }
+}
+
+void run(state& s, daemon_connection& connection) {
+    if (s.refusing) {
+        log_printf(LOG_DEBUG, "DAEMON: New connections temporarily disabled due to low resources\n");
+    } else if (s.busy_tasks >= s.most_tasks && !cut_longest_waiting(s)) {
+        log_printf(LOG_DEBUG, "DAEMON: Too many server threads in progress, reject cleanly\n");
+    } else {
+        ++s.busy_tasks;
+        connection.row->entry(connection);
+        --s.busy_tasks;
+    }
+    socket_close(connection.socket);
+}
+
+void wait_for_client(state& s, const daemon_connection& connection) {
+    std::lock_guard guard(s.lock);
+    watched& entry = s.silent.emplace_back(watched{connection});
+    entry.place = std::prev(s.silent.end());
+    s.poller.watch(connection.socket, SOCKET_READ, &entry);
+    wake_keeper(s);
+}
+
+void take_connection(state& s, watched& port) {
+    daemon_connection connection = port.connection;
+    connection.socket = socket_accept(port.connection.socket, connection.peer);
+    if (connection.socket < 0 && sys::error() != sys::eagain) {
+        log_printf(LOG_DEBUG, "DAEMON: Returned from accept! (errno=%d/%s) Trying again\n", sys::error(),
+                   sys::error_text(sys::error()));
+        cut_oldest_silent(s);
+        OS_THREAD_SLEEP(1);
+    }
+    s.poller.watch(port.connection.socket, SOCKET_READ, &port);
+    if (connection.socket < 0) {
+        return;
+    }
+    connection.accepted = steady::now();
+    if (connection.row->client_first && !socket_readable(connection.socket, 0)) {
+        wait_for_client(s, connection);
+    } else {
+        run(s, connection);
+    }
+}
+
+void server(uintptr_t task, uintptr_t) {
+    state& s = all();
+    while (s.idle_tasks < MOST_IDLE_TASKS) {
+        socket_poller::event event{};
+        ++s.idle_tasks;
+        const int found = s.poller.wait({&event, 1}, -1);
+        if (--s.idle_tasks == 0) {
+            add_task(); // somebody always waits for the next event
+        }
+        if (found == 0 || !event.tag) {
+            continue;
+        }
+        watched& entry = *static_cast<watched*>(event.tag);
+        if (entry.is_port) {
+            take_connection(s, entry);
+            continue;
+        }
+        daemon_connection connection = entry.connection;
+        {
+            std::lock_guard guard(s.lock);
+            s.silent.erase(entry.place);
+        }
+        run(s, connection);
+    }
+    {
+        std::lock_guard guard(s.lock);
+        s.ended.emplace_back(reinterpret_cast<server_task*>(task));
+        wake_keeper(s);
+    }
+    OS_THREAD_AWAIT_DELETION();
+}
+
+bool open_port(state& s, watched& port) {
+    const daemon_row& row = *port.connection.row;
+    log_printf(LOG_DEBUG, "DAEMON: Creating server daemon socket on port %d\n", row.port);
+    port.connection.socket = socket_listen(uint16_t(row.port), row.backlog);
+    if (port.connection.socket < 0) {
+        log_printf(LOG_ERROR, "DAEMON: Failed to bind server socket for port %d\n", row.port);
+        return false;
+    }
+    return s.poller.watch(port.connection.socket, SOCKET_READ, &port);
+}
+
+// Opens ports that were in use, ends connections that stay silent, and clears away ended tasks.
+void keeper(uintptr_t, uintptr_t) {
+    state& s = all();
+    std::unique_lock guard(s.lock);
+    for (int round = 0;; ++round) {
+        if (s.closed_ports.empty() && s.silent.empty() && s.ended.empty()) {
+            s.keeper_sleeps = true;
+            s.work.wait(guard, [&] { return !s.keeper_sleeps; });
+        }
+        const auto oldest = steady::now() - REQUEST_TIME;
+        for (const watched& entry : s.silent) {
+            if (entry.connection.accepted > oldest) {
+                break;
+            }
+            host_socket_shutdown(entry.connection.socket, true);
+        }
+        if (round % 2 == 1) {
+            std::erase_if(s.closed_ports, [&](watched* port) { return open_port(s, *port); });
+        }
+        const auto ended = std::move(s.ended);
+        s.ended.clear();
+        guard.unlock();
+        for (const auto& task : ended) {
+            OS_THREAD_DELETE_WAIT(&task->thread);
+        }
+        OS_THREAD_SLEEP(OS_TICKS_PER_SECOND());
+        guard.lock();
+    }
+}
+
+} // namespace
+
+void listener_start(const daemon_row& row) {
+    state& s = all();
+    std::lock_guard guard(s.lock);
+    if (s.rows.empty()) {
+        OS_THREAD_CREATE(&s.keeper, "DAEMON", keeper, 0, 0, STACK_SIZE, PRIORITY);
+        add_task();
+    }
+    watched& port = s.ports.emplace_back();
+    port.connection.row = &s.rows.emplace_back(row);
+    port.is_port = true;
+    if (!open_port(s, port)) {
+        s.closed_ports.push_back(&port);
+        wake_keeper(s);
+    }
+}
+
+void listener_refuse_new(bool refuse) {
+    all().refusing = refuse;
+}
+
+void listener_set_limit(int tasks) {
+    all().most_tasks = std::max(tasks, 1);
+}
+
+awaiting_request::awaiting_request(const daemon_connection& connection) : client(connection) {
+    state& s = all();
+    std::lock_guard guard(s.lock);
+    s.half_requests.push_back(&connection);
+}
+
+awaiting_request::~awaiting_request() {
+    state& s = all();
+    std::lock_guard guard(s.lock);
+    s.half_requests.remove(&client);
+}
+
+only_waiting::only_waiting() {
+    --all().busy_tasks;
+}
+
+only_waiting::~only_waiting() {
+    ++all().busy_tasks;
+}
