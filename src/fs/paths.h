@@ -1,0 +1,47 @@
+#pragma once
+
+// Paths: their one canonical form, logical names, patterns, and comparison without regard to case.
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+inline constexpr size_t MAX_PATH = 254;
+
+// The absolute path that a path stands for in the calling thread: backslashes, drive letters ("C:"), the
+// current folder, logical names, "." and ".." resolved. Check access and open files with this same path.
+int fs_canonical_path(const char* path, std::string& canonical);
+
+// The path whose data a canonical path reaches: the same, without "/SAFE_UPD" in front.
+std::string_view fs_data_path(std::string_view canonical);
+
+// Folder and last name of a path, without current folder and logical names.
+int fs_split_path(const char* path, std::string& folder, std::string& name);
+
+// A logical name stands for the beginning of a path: "/appdrive" for "/mdd0". Without a target it goes.
+int fs_set_logname(const char* name, const char* target);
+std::vector<std::pair<std::string, std::string>> fs_list_lognames();
+
+// "*" any run of characters, "?" any one but "."; a version behind ";" in the name doesn't count.
+bool fs_wildcard_match(std::string_view pattern, std::string_view name);
+
+// Only a to z are folded.
+constexpr char upper_case(char c) {
+    return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c;
+}
+std::string upper_case(std::string_view text);
+bool equal_without_case(std::string_view a, std::string_view b);
+struct less_without_case {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const;
+};
+
+// The longest leading part of an absolute path, ending at a whole name, that is a key of the table.
+template <class TABLE> auto find_longest_prefix(TABLE& table, std::string_view path) {
+    for (size_t length = path.size(); length > 0; length = path.rfind('/', length - 1)) {
+        if (auto found = table.find(path.substr(0, length)); found != table.end())
+            return found;
+    }
+    return table.end();
+}
