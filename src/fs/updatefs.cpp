@@ -153,6 +153,13 @@ int apply_shadow(const std::string& main, const std::string& shadow, const trail
     return 0;
 }
 
+// However a file is named, there is one lock and one shadow for it.
+std::string main_path(std::string_view path) {
+    std::string canonical(path);
+    fs_canonical_path(std::string(path).c_str(), canonical);
+    return canonical;
+}
+
 // Finishes a change that was committed before an interruption.
 void recover(const std::string& main, const std::string& shadow) {
     trailer end;
@@ -164,7 +171,7 @@ void recover(const std::string& main, const std::string& shadow) {
 class update_file : public open_file {
   public:
     explicit update_file(std::string_view path)
-        : main(path), shadow(main + std::string(SHADOW_END)), lock(path_lock(main)) {}
+        : main(main_path(path)), shadow(main + std::string(SHADOW_END)), lock(path_lock(main)) {}
 
     int open(uint32_t flags) {
         std::lock_guard guard(*lock);
@@ -275,7 +282,7 @@ class update_file : public open_file {
 };
 
 int stat_through(std::string_view path, sys::file_status& status) {
-    std::string main(path);
+    std::string main = main_path(path);
     if (sys::stat(main.c_str(), &status) != 0)
         return last_error();
     if (status.mode & sys::mode_directory)
@@ -346,18 +353,19 @@ class update_volume : public file_system {
         return 0;
     }
     int unlink(std::string_view path) override {
-        std::string main(path);
+        std::string main = main_path(path);
         auto lock = path_lock(main);
         std::lock_guard guard(*lock);
         sys::unlink((main + std::string(SHADOW_END)).c_str());
         return result_of(sys::unlink(main.c_str()));
     }
     int rename(std::string_view from, std::string_view to) override {
-        std::string source(from), target(to), end(SHADOW_END);
+        std::string source = main_path(from), target = main_path(to), end(SHADOW_END);
         auto lock = path_lock(source);
         std::lock_guard guard(*lock);
         recover(source, source + end);
         sys::unlink((source + end).c_str());
+        sys::unlink((target + end).c_str());
         return result_of(sys::rename(source.c_str(), target.c_str()));
     }
     int mkdir(std::string_view path, uint32_t mode) override {
