@@ -4,12 +4,14 @@
 // queues, timers and deferred handlers. Time-outs are in ticks of 10 ms (OS_TIMER_* counts milliseconds).
 // Unless stated otherwise a call returns OS_SUCCESS or one of the codes below.
 
+#include "board/kernel.h"
+#include "platform/timerfn.h"
+
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
 #include <mutex>
-#include <thread>
 
 enum : int {
     OS_SUCCESS = 0,
@@ -76,9 +78,7 @@ int OS_SEM_PEEK(OS_SEM* sem, int* count);
 // Recursive mutexes
 
 struct OS_MUTEX {
-    std::recursive_mutex lock;
-    std::thread::id owner;
-    int depth = 0;
+    kernel::recursive_lock lock;
     char name[OS_NAME_SIZE] = "";
 };
 
@@ -138,9 +138,11 @@ int OS_MAILBOX_RECV_TIMEDWAIT(OS_MAILBOX* mailbox, uintptr_t message[4], int tic
 
 using os_thread_entry = void (*)(uintptr_t argument1, uintptr_t argument2);
 
+enum class os_deletion { none, awaited, deleter_came, too_late };
+
 struct OS_THREAD {
     uint32_t magic = 0;
-    std::thread::native_handle_type handle = {};
+    pthread_t handle = {};
     os_thread_entry entry = nullptr;
     uintptr_t argument1 = 0;
     uintptr_t argument2 = 0;
@@ -153,8 +155,7 @@ struct OS_THREAD {
     OS_SEM suspend;
     std::mutex deletion_lock;
     std::condition_variable deletion_changed;
-    bool awaits_deletion = false;
-    bool deleter_came = false;
+    os_deletion deletion = os_deletion::none;
     uintptr_t script_context = 0;
     uintptr_t file_caller = 0;
 };
@@ -192,11 +193,13 @@ struct OS_PIPE {
     size_t stored = 0;
     int senders_waiting = 0;
     int receivers_waiting = 0;
+    bool closed = false;
     char name[OS_NAME_SIZE] = "";
 };
 
 int OS_PIPE_CREATE(OS_PIPE* pipe, const char* name, void* buffer, size_t size);
-int OS_PIPE_DELETE(OS_PIPE* pipe);
+int OS_PIPE_DELETE(OS_PIPE* pipe); // fails while somebody waits
+int OS_PIPE_CLOSE(OS_PIPE* pipe);  // ends all waits with OS_FAILURE and returns when everybody has left
 int OS_PIPE_RECV_WAIT(OS_PIPE* pipe, void* buffer, size_t max, int ticks);
 int OS_PIPE_RECV_WAIT_FOREVER(OS_PIPE* pipe, void* buffer, size_t max);
 int OS_PIPE_RECV_TRYWAIT(OS_PIPE* pipe, void* buffer, size_t max);
@@ -230,9 +233,7 @@ int OS_QUEUE_RECV_TIMEDWAIT(OS_QUEUE* queue, void* buffer, size_t size,
 using os_handler = void (*)(uintptr_t data);
 
 struct OS_INTERRUPT {
-    os_handler handler = nullptr;
-    uintptr_t data = 0;
-    bool posted = false;
+    kernel::deferred_handler handler;
     char name[OS_NAME_SIZE] = "";
 };
 
@@ -246,12 +247,7 @@ enum os_timer_mode : int { OS_TIMER_IN_INTERRUPT = 1, OS_TIMER_DEFERRED = 2 };
 
 struct OS_TIMER {
     uint32_t magic = 0;
-    void (*function)(uintptr_t) = nullptr;
-    uintptr_t argument = 0;
-    int initial = 0;
-    int reload = 0;
-    int mode = OS_TIMER_DEFERRED;
-    bool running = false;
+    timerfn_timer timer;
     char name[OS_NAME_SIZE] = "";
 };
 

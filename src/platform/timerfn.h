@@ -30,6 +30,7 @@ struct timerfn_timer {
 
 // The address of the caller's record identifies the running timer.
 int timerfn_start(const timerfn_timer* timer);
+int timerfn_start_once(const timerfn_timer* timer); // unless it is running
 int timerfn_one_shot(int ms, void (*callback)(uintptr_t), uintptr_t argument);
 int timerfn_cancel(const timerfn_timer* timer);
 int timerfn_cancel_callback(void (*callback)(uintptr_t), uintptr_t argument);
@@ -39,7 +40,7 @@ void timerfn_sleep(int ms);
 int timerfn_defer_call(void (*function)(uintptr_t), uintptr_t argument);
 
 void timerfn_init();
-void timerfn_tick(); // called by the 1 ms timer interrupt
+void timerfn_tick(uint64_t milliseconds); // called by the 1 ms timer interrupt
 
 // The unit's clock in seconds since 1970 UTC; 0 until it has been set. Second hooks run when it changes.
 int32_t timerfn_seconds();

@@ -1,0 +1,212 @@
+#include "board/kernel.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <csignal>
+#include <cstdio>
+#include <deque>
+#include <dirent.h>
+#include <memory>
+#include <thread>
+#include <unistd.h>
+
+namespace kernel {
+
+recursive_lock interrupts;
+recursive_lock scheduler;
+
+namespace {
+
+using clock = std::chrono::steady_clock;
+
+constexpr size_t SMALLEST_STACK = 256 * 1024;
+constexpr size_t SPECIAL_STACK = 512 * 1024;
+constexpr std::chrono::milliseconds TICK(1);
+constexpr int LONGEST_BURST = 1000; // a longer gap, such as a suspended host, counts as one tick
+
+thread_local context this_context = context::thread;
+thread_local char this_thread_mark; // its address tells threads apart
+
+const clock::time_point start_time = clock::now();
+
+struct start_record {
+    void* (*entry)(void*);
+    void* argument;
+    std::string name;
+};
+
+void* thread_main(void* data) {
+    std::unique_ptr<start_record> start(static_cast<start_record*>(data));
+    pthread_setname_np(pthread_self(), start->name.substr(0, 15).c_str());
+    const auto [entry, argument] = std::pair(start->entry, start->argument);
+    start.reset();
+    return entry(argument);
+}
+
+// Signals that the thread itself causes stay open, all others belong to the process.
+sigset_t signals_of_others() {
+    sigset_t set;
+    sigfillset(&set);
+    for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP}) {
+        sigdelset(&set, signal);
+    }
+    return set;
+}
+
+void* tick_main(void* tick) {
+    this_context = context::interrupt;
+    auto due = clock::now() + TICK;
+    for (;;) {
+        std::this_thread::sleep_until(due);
+        const int64_t behind = (clock::now() - due) / TICK;
+        const int64_t elapsed = behind > LONGEST_BURST ? behind : 1;
+        reinterpret_cast<void (*)(uint64_t)>(tick)(elapsed);
+        due += elapsed * TICK;
+    }
+}
+
+struct handler_queue {
+    std::mutex lock;
+    std::condition_variable posted;
+    std::condition_variable finished;
+    std::deque<deferred_handler*> waiting;
+    deferred_handler* running = nullptr;
+    bool started = false;
+};
+
+handler_queue& handlers() {
+    static handler_queue* queue = new handler_queue; // its thread outlives static objects
+    return *queue;
+}
+
+void* handlers_main(void*) {
+    this_context = context::handlers;
+    handler_queue& queue = handlers();
+    std::unique_lock guard(queue.lock);
+    for (;;) {
+        queue.posted.wait(guard, [&] { return !queue.waiting.empty(); });
+        queue.running = queue.waiting.front();
+        queue.waiting.pop_front();
+        queue.running->posted = false;
+        const deferred_handler handler = *queue.running;
+        guard.unlock();
+        handler.function(handler.data);
+        guard.lock();
+        queue.running = nullptr;
+        queue.finished.notify_all();
+    }
+}
+
+} // namespace
+
+void recursive_lock::lock() {
+    if (!held()) {
+        mutex.lock();
+        owner.store(&this_thread_mark, std::memory_order_relaxed);
+    }
+    ++depth;
+}
+
+bool recursive_lock::unlock() {
+    if (!held()) {
+        return false;
+    }
+    if (--depth == 0) {
+        owner.store(nullptr, std::memory_order_relaxed);
+        mutex.unlock();
+    }
+    return true;
+}
+
+bool recursive_lock::held() const {
+    return owner.load(std::memory_order_relaxed) == &this_thread_mark;
+}
+
+bool thread_start(pthread_t& handle, void* (*entry)(void*), void* argument, const char* name,
+                  size_t stack_hint) {
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, (std::max(stack_hint, SMALLEST_STACK) + 4095) / 4096 * 4096);
+    const sigset_t blocked = signals_of_others();
+    pthread_attr_setsigmask_np(&attributes, &blocked);
+    auto start = std::make_unique<start_record>(start_record{entry, argument, name});
+    const int result = pthread_create(&handle, &attributes, thread_main, start.get());
+    pthread_attr_destroy(&attributes);
+    if (result != 0) {
+        return false;
+    }
+    start.release(); // the thread's now
+    return true;
+}
+
+int thread_id() {
+    thread_local const int id = gettid();
+    return id;
+}
+
+std::vector<thread_usage> threads() {
+    std::vector<thread_usage> found;
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir("/proc/self/task"), closedir);
+    while (const dirent* entry = folder ? readdir(folder.get()) : nullptr) {
+        const std::string path = std::string("/proc/self/task/") + entry->d_name;
+        const std::unique_ptr<FILE, int (*)(FILE*)> status(fopen((path + "/stat").c_str(), "r"), [](FILE* file) {
+            return file ? fclose(file) : 0;
+        });
+        thread_usage thread = {};
+        char name[64] = "";
+        if (!status || fscanf(status.get(), "%d (%63[^)]) %c", &thread.id, name, &thread.state) != 3) {
+            continue;
+        }
+        const std::unique_ptr<FILE, int (*)(FILE*)> times(fopen((path + "/schedstat").c_str(), "r"),
+                                                          [](FILE* file) { return file ? fclose(file) : 0; });
+        unsigned long long nanoseconds = 0;
+        if (times && fscanf(times.get(), "%llu", &nanoseconds) == 1) {
+            thread.cpu_us = nanoseconds / 1000;
+        }
+        thread.name = name;
+        found.push_back(thread);
+    }
+    return found;
+}
+
+context current_context() {
+    return this_context;
+}
+
+void tick_start(void (*tick)(uint64_t milliseconds)) {
+    pthread_t handle;
+    thread_start(handle, tick_main, reinterpret_cast<void*>(tick), "tick", SPECIAL_STACK);
+}
+
+uint64_t microseconds() {
+    return std::chrono::duration_cast<std::chrono::microseconds>(clock::now() - start_time).count();
+}
+
+void handler_post(deferred_handler& handler) {
+    handler_queue& queue = handlers();
+    std::lock_guard guard(queue.lock);
+    if (!queue.started) {
+        pthread_t handle;
+        queue.started = thread_start(handle, handlers_main, nullptr, "handlers", SPECIAL_STACK);
+    }
+    if (!handler.posted) {
+        handler.posted = true;
+        queue.waiting.push_back(&handler);
+        queue.posted.notify_one();
+    }
+}
+
+void handler_cancel(deferred_handler& handler) {
+    handler_queue& queue = handlers();
+    std::unique_lock guard(queue.lock);
+    if (handler.posted) {
+        std::erase(queue.waiting, &handler);
+        handler.posted = false;
+    }
+    if (!in_special_thread()) {
+        queue.finished.wait(guard, [&] { return queue.running != &handler; });
+    }
+}
+
+} // namespace kernel

@@ -1,0 +1,67 @@
+#pragma once
+
+// What the operating-system layer stands on: the host's threads, the thread that plays the 1 ms timer
+// interrupt, the thread that runs deferred handlers, and the two process-wide locks.
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <pthread.h>
+#include <string>
+#include <vector>
+
+namespace kernel {
+
+// A recursive lock that knows its owner.
+class recursive_lock {
+  public:
+    void lock();
+    bool unlock(); // false, and nothing changes, when the caller does not hold it
+    bool held() const;
+
+  private:
+    std::mutex mutex;
+    std::atomic<const void*> owner = nullptr;
+    int depth = 0;
+};
+
+extern recursive_lock interrupts; // held: "interrupts disabled"
+extern recursive_lock scheduler;  // held: "scheduler locked"
+
+// Threads
+
+bool thread_start(pthread_t& handle, void* (*entry)(void*), void* argument, const char* name,
+                  size_t stack_hint);
+int thread_id(); // the host's number of the calling thread
+
+struct thread_usage {
+    int id;
+    std::string name;
+    char state; // as the host names it: R running, S sleeping, D waiting for a disk, T stopped, Z ended
+    uint64_t cpu_us;
+};
+std::vector<thread_usage> threads(); // every thread of this process
+
+// The two threads that nobody may keep waiting
+
+enum class context { system_init, interrupt, handlers, thread };
+context current_context();
+inline bool in_special_thread() {
+    return current_context() != context::thread;
+}
+
+// Calls it every millisecond. Missed ones follow in a burst; after a longer gap one call counts for all.
+void tick_start(void (*tick)(uint64_t milliseconds));
+uint64_t microseconds();         // since the start
+
+// One posted again before it ran runs once.
+struct deferred_handler {
+    void (*function)(uintptr_t) = nullptr;
+    uintptr_t data = 0;
+    bool posted = false;
+};
+void handler_post(deferred_handler& handler);
+void handler_cancel(deferred_handler& handler); // it does not run any more on return
+
+} // namespace kernel
