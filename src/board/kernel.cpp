@@ -150,9 +150,8 @@ std::vector<thread_usage> threads() {
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir("/proc/self/task"), closedir);
     while (const dirent* entry = folder ? readdir(folder.get()) : nullptr) {
         const std::string path = std::string("/proc/self/task/") + entry->d_name;
-        const std::unique_ptr<FILE, int (*)(FILE*)> status(fopen((path + "/stat").c_str(), "r"), [](FILE* file) {
-            return file ? fclose(file) : 0;
-        });
+        const std::unique_ptr<FILE, int (*)(FILE*)> status(
+            fopen((path + "/stat").c_str(), "r"), [](FILE* file) { return file ? fclose(file) : 0; });
         thread_usage thread = {};
         char name[64] = "";
         if (!status || fscanf(status.get(), "%d (%63[^)]) %c", &thread.id, name, &thread.state) != 3) {

@@ -12,11 +12,21 @@ enum process_end : int { END_STOP = 0, END_ERROR = 2, END_RESTART = 75, END_HALT
 // Runs the firmware under the parent until it stops for good and returns the program's exit code.
 int supervise(const std::function<int()>& firmware);
 
-void heartbeat();                               // the parent restarts a child whose heartbeat stops
+void heartbeat();              // the parent restarts a child whose heartbeat stops
+void heartbeat_watch(bool on); // from the first heartbeat on, unless switched off
+
 [[noreturn]] void board_reset(const char* why); // a restart; the parent prints the cause
 [[noreturn]] void board_halt();
 [[noreturn]] void board_stop();                            // the controlled end after SIGTERM
 [[noreturn]] void board_fail(const std::string& sentence); // one sentence to the user, no restart
+[[noreturn]] void board_power_cut();                       // as if the plug had been pulled
 
-// Called once, on a thread of its own, when the user or the host asks the unit to stop.
+// Called once, on a thread of its own, when the user or the host asks the unit to stop. The process ends when
+// it returns, or after 5 seconds.
 void on_stop_request(std::function<void()> function);
+
+// Called by board_power_cut(): forget what a real device would lose, and return at once.
+void on_power_cut(std::function<void()> function);
+
+// A processor fault prints one line with the name that the function gives, then ends the process.
+void on_fault(const char* (*thread_name)());

@@ -61,7 +61,8 @@ int receive(OS_PIPE* pipe, void* buffer, size_t max, int ticks) {
         return result(0, 0);
     }
     std::unique_lock guard(pipe->lock);
-    if (!wait(pipe, guard, pipe->not_empty, pipe->receivers_waiting, ticks, [&] { return pipe->stored > 0; })) {
+    if (!wait(pipe, guard, pipe->not_empty, pipe->receivers_waiting, ticks,
+              [&] { return pipe->stored > 0; })) {
         return result(OS_TIMED_OUT, ticks == 0 ? sys::eagain : sys::etimedout);
     }
     if (pipe->closed) {
@@ -208,7 +209,8 @@ static int queue_receive(OS_QUEUE* queue, void* buffer, size_t size, int ticks) 
     if (!queue->created) {
         return OS_NOT_CREATED;
     }
-    return size >= queue->message_size ? receive(&queue->pipe, buffer, queue->message_size, ticks) : OS_FAILURE;
+    return size >= queue->message_size ? receive(&queue->pipe, buffer, queue->message_size, ticks)
+                                       : OS_FAILURE;
 }
 
 int OS_QUEUE_SEND_TRYWAIT(OS_QUEUE* queue, const void* message, size_t size) {

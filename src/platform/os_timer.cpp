@@ -40,8 +40,7 @@ int OS_TIMER_CREATE(OS_TIMER* timer, const char* name, void (*function)(uintptr_
 int OS_TIMER_RESET(OS_TIMER* timer, void (*function)(uintptr_t), uintptr_t argument, int initial_ms,
                    int reload_ms, bool start, int mode) {
     if (OS_TIMER_DISABLE(timer) != OS_SUCCESS) {
-        log_printf(LOG_ERROR,
-                   "OS_TIMER_CREATE: Attempting to reset timer that was not previously created\n");
+        log_printf(LOG_ERROR, "OS_TIMER_CREATE: Attempting to reset timer that was not previously created\n");
     }
     const std::string name = timer->magic == TIMER_MAGIC ? timer->name : "Unknown";
     return OS_TIMER_CREATE(timer, name.c_str(), function, argument, initial_ms, reload_ms, start, mode);

@@ -89,9 +89,8 @@ template <class Match> bool cancel_calls(std::unique_lock<std::mutex>& guard, Ma
         return dropped;
     }
     for (call_queue* queue : {&interrupt_calls, &deferred_calls, &second_calls}) {
-        call_ended.wait(guard, [&] {
-            return queue->runner == std::this_thread::get_id() || !match(queue->running);
-        });
+        call_ended.wait(
+            guard, [&] { return queue->runner == std::this_thread::get_id() || !match(queue->running); });
     }
     return dropped;
 }
@@ -126,8 +125,8 @@ int start(const timerfn_timer& timer, const timerfn_timer* identifier) {
 template <class Match> bool cancel(Match match) {
     std::unique_lock guard(lock);
     const bool removed = std::erase_if(timers, [&](const running_timer& timer) {
-                             return match(due_call{timer.identifier, timer.settings.callback, nullptr, nullptr,
-                                                   timer.settings.argument});
+                             return match(due_call{timer.identifier, timer.settings.callback, nullptr,
+                                                   nullptr, timer.settings.argument});
                          }) > 0;
     return cancel_calls(guard, match) || removed;
 }
@@ -232,9 +231,8 @@ int timerfn_start(const timerfn_timer* timer) {
 
 int timerfn_start_once(const timerfn_timer* timer) {
     std::lock_guard guard(lock);
-    const bool running = std::any_of(timers.begin(), timers.end(), [&](const running_timer& other) {
-        return other.identifier == timer;
-    });
+    const bool running = std::any_of(timers.begin(), timers.end(),
+                                     [&](const running_timer& other) { return other.identifier == timer; });
     return running ? 0 : start(*timer, timer);
 }
 
@@ -248,9 +246,8 @@ int timerfn_cancel(const timerfn_timer* timer) {
 }
 
 int timerfn_cancel_callback(void (*callback)(uintptr_t), uintptr_t argument) {
-    return cancel([=](const due_call& call) {
-               return call.callback == callback && call.argument == argument;
-           })
+    return cancel(
+               [=](const due_call& call) { return call.callback == callback && call.argument == argument; })
                ? 0
                : 1;
 }

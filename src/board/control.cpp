@@ -1,0 +1,137 @@
+#include "board/control.h"
+
+#include "board/kernel.h"
+#include "board/options.h"
+#include "board/process.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <map>
+#include <mutex>
+#include <sstream>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr size_t LONGEST_LINE = 4096;
+
+struct command_row {
+    std::string usage;
+    control_command run;
+};
+
+std::mutex& table_lock = *new std::mutex;
+std::map<std::string, command_row>& table = *new std::map<std::string, command_row>;
+
+std::string help() {
+    std::string text;
+    std::lock_guard guard(table_lock);
+    for (const auto& [name, row] : table) {
+        text += name + " " + row.usage + "\n";
+    }
+    return text;
+}
+
+std::string execute(const std::string& line) {
+    std::istringstream stream(line);
+    std::vector<std::string> words;
+    for (std::string word; stream >> word;) {
+        words.push_back(word);
+    }
+    if (words.empty()) {
+        return "";
+    }
+    if (words[0] == "help") {
+        return help();
+    }
+    control_command run;
+    {
+        std::lock_guard guard(table_lock);
+        const auto found = table.find(words[0]);
+        if (found == table.end()) {
+            return "error: no such command, try \"help\"";
+        }
+        run = found->second.run;
+    }
+    return run(words);
+}
+
+bool answer(int connection, std::string text) {
+    if (text.empty() || text.back() != '\n') {
+        text += '\n';
+    }
+    return send(connection, text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size());
+}
+
+void* serve(void* argument) {
+    const int connection = int(reinterpret_cast<intptr_t>(argument));
+    std::string input;
+    char buffer[512];
+    for (ssize_t got;
+         (got = recv(connection, buffer, sizeof buffer, 0)) > 0 && input.size() < LONGEST_LINE;) {
+        input.append(buffer, got);
+        for (size_t end; (end = input.find('\n')) != std::string::npos; input.erase(0, end + 1)) {
+            answer(connection, execute(input.substr(0, end)));
+        }
+    }
+    close(connection);
+    return nullptr;
+}
+
+void* accept_connections(void* argument) {
+    const int listener = int(reinterpret_cast<intptr_t>(argument));
+    for (;;) {
+        const int connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+        if (connection < 0) {
+            usleep(100000); // out of descriptors: some will be closed
+            continue;
+        }
+        pthread_t handle;
+        void* data = reinterpret_cast<void*>(intptr_t(connection));
+        if (kernel::thread_start(handle, serve, data, "control", 0)) {
+            pthread_detach(handle);
+        } else {
+            close(connection);
+        }
+    }
+}
+
+// The address reaches the folder through its descriptor, since a socket's path holds only 107 characters.
+int bind_in_folder(int listener, const std::string& folder) {
+    const int descriptor = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0) {
+        return -1;
+    }
+    unlinkat(descriptor, "board.sock", 0); // left by a unit that was killed
+    sockaddr_un address = {};
+    address.sun_family = AF_UNIX;
+    snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/board.sock", descriptor);
+    fchmod(listener, 0600); // the file is made with this mode
+    const int result = bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address);
+    close(descriptor);
+    return result;
+}
+
+} // namespace
+
+void control_add(const char* name, const char* usage, control_command command) {
+    std::lock_guard guard(table_lock);
+    table[name] = {usage, std::move(command)};
+}
+
+bool control_start(std::string& problem) {
+    control_add("power-cut", "", [](const std::vector<std::string>&) -> std::string { board_power_cut(); });
+    const int listener = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (listener < 0 || bind_in_folder(listener, options.data) != 0 || listen(listener, 16) != 0) {
+        problem = "Can't listen on " + options.data + "/board.sock: " + strerror(errno) + ".";
+        close(listener);
+        return false;
+    }
+    pthread_t handle;
+    return kernel::thread_start(handle, accept_connections, reinterpret_cast<void*>(intptr_t(listener)),
+                                "control", 0);
+}
