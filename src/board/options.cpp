@@ -1,0 +1,3 @@
+#include "board/options.h"
+
+board_options options;
