@@ -20,7 +20,7 @@ struct login_provider {
     void (*record)(login_kind kind, const char* user, const char* peer, bool success); // the access log
 };
 
-void login_set_provider(const login_provider& provider);
+void login_set_provider(const login_provider& provider); // not copied
 
 login_state login_required(login_kind kind);
 bool login_known(login_kind kind, const char* user);
