@@ -1,0 +1,24 @@
+#pragma once
+
+// Console sessions: log-in, edited command line, commands, and the pass to files and messages.
+
+#include "platform/command.h"
+
+#include <cstdio>
+
+// Runs a session on the calling task's input and output streams until the operator quits or has left, or has
+// typed nothing for 15 minutes. The caller sets handle, service and peer; user and state when somebody is
+// known already.
+void process_telnet_requests(tn_session& session);
+
+enum tn_state : int { TN_USER_NAME = 0, TN_PASSWORD = 1, TN_LOGGED_IN = 2, TN_SILENT = 3 };
+
+// Waits for the operator's next character; -1 at the end of the connection.
+int tn_cmd_getc();
+bool console_ask(const char* question); // "y" or "n"
+
+// A line that begins with ESC goes here; the reply to the output stream.
+using console_message_handler = void (*)(const char* message, FILE* reply);
+void console_set_messages(console_message_handler handler);
+
+void console_init(); // registers the built-in commands and serves telnet

@@ -1,0 +1,109 @@
+#include "sysvars/formfile.h"
+
+#include "platform/files.h"
+#include "platform/log.h"
+
+#include <algorithm>
+#include <charconv>
+#include <strings.h>
+
+namespace {
+
+constexpr size_t LARGEST_FILE = 16 << 20;
+
+bool ends_sfm(std::string_view path) {
+    return path.size() > 4 && strncasecmp(path.data() + path.size() - 4, ".sfm", 4) == 0;
+}
+
+} // namespace
+
+int read_form_file(const char* path, std::string& text) {
+    text.clear();
+    if (!ends_sfm(path)) {
+        log_printf(LOG_DEBUG, "WEB_GETF: expected .sfm file <%s>\n", path);
+        return -2;
+    }
+    const int file = sys::open(path, sys::open_read);
+    if (file < 0) {
+        log_printf(LOG_DEBUG, "WEB_GETF: frm file %s could not be opened\n", path);
+        return -3;
+    }
+    std::string buffer(65536, '\0');
+    ssize_t got = 0;
+    while (text.size() < LARGEST_FILE && (got = sys::read(file, buffer.data(), buffer.size())) > 0) {
+        text.append(buffer, 0, size_t(got));
+    }
+    sys::close(file);
+    text.resize(std::min(text.find('\0'), text.size())); // the rest of the file is filled with zeros
+    return got < 0 ? -5 : 0;
+}
+
+void each_form_line(std::string_view text, const std::function<bool(const form_line&)>& function) {
+    while (!text.empty()) {
+        const size_t end = std::min(text.find_first_of("\r\n"), text.size());
+        const std::string_view line = text.substr(0, end);
+        text.remove_prefix(std::min(end + 1, text.size()));
+        const size_t equals = line.find('=');
+        if (line.starts_with('#') || equals == std::string_view::npos || equals == 0) {
+            continue;
+        }
+        if (line.size() > MAX_FORM_LINE) {
+            log_printf(LOG_DEBUG, "WEB_GETF: a form line of %zu characters is left out\n", line.size());
+        } else if (!function({line.substr(0, equals), line.substr(equals + 1)})) {
+            return;
+        }
+    }
+}
+
+bool form_name_is(std::string_view name, std::string_view wanted) {
+    name = name.substr(0, name.find('['));
+    return name.size() == wanted.size() && strncasecmp(name.data(), wanted.data(), name.size()) == 0;
+}
+
+std::string url_decoded(std::string_view text) {
+    std::string decoded;
+    decoded.reserve(text.size());
+    for (size_t at = 0; at < text.size(); ++at) {
+        uint8_t byte = 0;
+        if (text[at] == '%' && at + 2 < text.size() &&
+            std::from_chars(text.data() + at + 1, text.data() + at + 3, byte, 16).ptr ==
+                text.data() + at + 3) {
+            decoded += char(byte);
+            at += 2;
+        } else {
+            decoded += text[at] == '+' ? ' ' : text[at];
+        }
+    }
+    return decoded;
+}
+
+bool set_form_variable(std::string_view text, std::string_view name) {
+    bool found = false;
+    each_form_line(text, [&](const form_line& line) {
+        if (form_name_is(line.name, name)) {
+            found = set_sysvar(std::string(line.name).c_str(), url_decoded(line.value).c_str()) == 0 || found;
+        }
+        return true;
+    });
+    return found;
+}
+
+void append_form_lines(const sysvar& variable, sv_style style, std::string& out) {
+    size_t line = out.size();
+    out += variable.name;
+    out += variable.indexed() ? "[0]=" : "=";
+    std::string element;
+    for (int index = 0; index < variable.count; ++index) {
+        element.clear();
+        sysvar_append_element(variable, index, style, element);
+        if (index > 0 && out.size() - line + element.size() >= MAX_FORM_LINE) {
+            out += "\r\n";
+            line = out.size();
+            out += std::string(variable.name) + "[" + std::to_string(index) + "]=";
+        } else if (index > 0) {
+            out += ',';
+        }
+        out += element;
+    }
+    out += "\r\n";
+}

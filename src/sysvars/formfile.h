@@ -1,0 +1,29 @@
+#pragma once
+
+// The text of form files: "name=value" lines, "#" before a comment, values as in a web form's query.
+
+#include "platform/sysvarlist.h"
+
+#include <functional>
+
+inline constexpr size_t MAX_FORM_LINE = 32767;
+
+struct form_line {
+    std::string_view name; // "name" or "name[0]"
+    std::string_view value;
+};
+
+// 0, or -2: the name does not end ".sfm", -3: can't be opened, -5: can't be read.
+int read_form_file(const char* path, std::string& text);
+
+// Calls for each setting until the function returns false.
+void each_form_line(std::string_view text, const std::function<bool(const form_line&)>& function);
+
+bool form_name_is(std::string_view name, std::string_view wanted); // without regard to letter case and index
+std::string url_decoded(std::string_view text);
+
+// Sets this one from the text; false when it isn't there.
+bool set_form_variable(std::string_view text, std::string_view name);
+
+// A long array goes on in a further line.
+void append_form_lines(const sysvar& variable, sv_style style, std::string& out);

@@ -1,0 +1,333 @@
+#include "sysvars/forms.h"
+
+#include "platform/config.h"
+#include "platform/eventlog.h"
+#include "platform/files.h"
+#include "platform/hooks.h"
+#include "platform/log.h"
+#include "platform/os.h"
+#include "platform/timerfn.h"
+#include "sysvars/formfile.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <strings.h>
+
+namespace {
+
+#define FORMS "/appdrive/frm_data"
+constexpr const char* SAFE_FORM = "/SAFE_UPD" FORMS "/safevars.sfm";
+constexpr const char* MASTER_FORM = FORMS "/master.sfm";
+constexpr const char* DEFAULT_FORM = FORMS "/default.sfm";
+constexpr const char* VERSION_FORMS[] = {FORMS "/zq_boot_ver.sfm", FORMS "/web_ver.sfm",
+                                         FORMS "/pc_app_ver.sfm"};
+
+constexpr size_t FORM_SIZE = 262144; // at least: the rest of the file is zeros
+constexpr uint32_t ONE_DAY = 86400;
+constexpr const char* TIME_NAME = "frm_write_time";
+
+using clock = std::chrono::steady_clock;
+constexpr auto WRITE_DELAY = std::chrono::milliseconds(500);
+constexpr auto LATEST_WRITE = std::chrono::seconds(5); // for a variable that changes all the time
+constexpr auto LONGEST_PAUSE = std::chrono::minutes(5);
+
+std::atomic<bool> time_zone_locked = false;
+
+std::mutex files_lock; // the master files are written by one at a time
+std::string written_text;
+
+std::mutex request_lock;
+std::condition_variable request_changed;
+bool wanted = false;
+bool writing_enabled = false;
+clock::time_point first_request;
+clock::time_point last_request;
+
+// Reading
+
+bool is_skipped(std::string_view name) {
+    struct skipped_name {
+        const char* name;
+        const char* shown;
+        bool only_when_locked;
+    };
+    static constexpr skipped_name names[] = {
+        {"utc_offset", "utc_offset", true},    {"locale", "locale", true},
+        {"current_julian", "time_set", false}, {"EEPROM_SAVE", "EEPROM save", false},
+        {"dbase_reset", "dbase_reset", false}, {"message", "message", false},
+    };
+    for (const skipped_name& row : names) {
+        if (form_name_is(name, row.name) && (!row.only_when_locked || time_zone_locked)) {
+            log_printf(LOG_DEBUG, "WEB_GETF: skipping <%s> from form\n", row.shown);
+            return true;
+        }
+    }
+    return form_name_is(name, TIME_NAME);
+}
+
+void set_line(const form_line& line) {
+    if (!is_skipped(line.name)) {
+        set_sysvar(std::string(line.name).c_str(), url_decoded(line.value).c_str());
+    }
+}
+
+uint32_t write_time(const std::string& text) {
+    uint32_t seconds = 0;
+    each_form_line(text, [&](const form_line& line) {
+        if (form_name_is(line.name, TIME_NAME)) {
+            seconds = uint32_t(std::strtoul(std::string(line.value).c_str(), nullptr, 10));
+            return false;
+        }
+        return true;
+    });
+    return seconds;
+}
+
+// A file without a single setting was never written whole.
+bool read_form(const char* path, std::string& text) {
+    const int error = read_form_file(path, text);
+    if (error == -3) {
+        return false;
+    }
+    bool any = false;
+    each_form_line(text, [&any](const form_line&) {
+        any = true;
+        return false;
+    });
+    if (error == 0 && any) {
+        return true;
+    }
+    log_printf(LOG_ERROR, "SYS_VARS: Problem with SFM file %s\n", path);
+    errlog_printf("System-Error : settings file %s is damaged", path);
+    sys::rename(path, (std::string(path) + ".bad").c_str());
+    return false;
+}
+
+// The form in force: the saved one, unless an older program has written its own more than a day later.
+std::string form_in_force() {
+    std::string saved;
+    std::string master;
+    if (config.master_form_file) {
+        const bool has_saved = read_form(SAFE_FORM, saved);
+        const bool has_master = read_form(MASTER_FORM, master);
+        const uint32_t saved_time = write_time(saved);
+        const uint32_t master_time = write_time(master);
+        log_printf(LOG_DEBUG, "SYS_VARS: Safevars update time %u vs master.sfm %u\n", saved_time,
+                   master_time);
+        const bool master_newer = saved_time && master_time && int64_t(master_time) - saved_time > ONE_DAY;
+        if (has_master && (!has_saved || master_newer)) {
+            log_printf(LOG_DEBUG, "SYS_VARS: upgrading from old-style %s\n", MASTER_FORM);
+            return master;
+        }
+        if (has_saved) {
+            return saved;
+        }
+    }
+    log_printf(LOG_DEBUG, "SYS_VARS: Reading default form file %s\n", DEFAULT_FORM);
+    std::string defaults;
+    read_form(DEFAULT_FORM, defaults);
+    return defaults;
+}
+
+// Writing
+
+bool write_whole(const char* path, const std::string& text) {
+    const int file = sys::open(path, sys::open_write | sys::open_create | sys::open_truncate);
+    if (file < 0) {
+        log_printf(LOG_ERROR, "SYS_VARS: failed to open %s for update\n", path);
+        return false;
+    }
+    const ssize_t written = sys::write(file, text.data(), text.size());
+    const bool closed = sys::close(file) == 0;
+    if (written != ssize_t(text.size()) || !closed) {
+        log_printf(LOG_ERROR, "SYS_VARS: failed write of %s (%zu) retval = %zd\n", path, text.size(),
+                   written);
+        return false;
+    }
+    return true;
+}
+
+std::vector<sysvar*> saved_variables() { // a peripheral unit's have files of their own
+    std::vector<sysvar*> variables = sysvar_list();
+    std::erase_if(variables, [](const sysvar* variable) { return variable->flags & SV_PERIPHERAL; });
+    return variables;
+}
+
+bool write_master_forms() {
+    std::lock_guard guard(files_lock);
+    std::string settings = form_text(saved_variables());
+    if (settings == written_text) {
+        return true;
+    }
+    std::string text =
+        std::string(TIME_NAME) + "=" + std::to_string(uint32_t(timerfn_seconds())) + "\r\n" + settings;
+    text.resize(std::max(text.size(), FORM_SIZE));
+    const uint32_t start = timerfn_now();
+    sys::mkdir(FORMS);
+    if (!write_whole(SAFE_FORM, text)) {
+        return false;
+    }
+    const uint32_t middle = timerfn_now();
+    write_whole(MASTER_FORM, text); // a spare copy, also read by older programs
+    log_printf(LOG_DEBUG, "SYS_VARS: update_svars(%u %u)\n", middle - start, timerfn_elapsed(middle));
+    written_text = std::move(settings);
+    return true;
+}
+
+clock::time_point due_time() {
+    return std::min(last_request + WRITE_DELAY, first_request + LATEST_WRITE);
+}
+
+void wait_for_request() {
+    std::unique_lock guard(request_lock);
+    for (;;) {
+        request_changed.wait(guard, [] { return wanted && writing_enabled; });
+        const clock::time_point due = due_time();
+        if (clock::now() >= due) {
+            wanted = false;
+            return;
+        }
+        request_changed.wait_until(guard, due);
+    }
+}
+
+void write_task(uintptr_t, uintptr_t) {
+    clock::duration pause = std::chrono::seconds(1);
+    for (;;) {
+        wait_for_request();
+        if (write_master_forms()) {
+            pause = std::chrono::seconds(1);
+            continue;
+        }
+        OS_THREAD_SLEEP(
+            int(std::chrono::duration_cast<std::chrono::milliseconds>(pause).count() / OS_MS_PER_TICK()));
+        pause = std::min<clock::duration>(pause * 2, LONGEST_PAUSE);
+        schedule_update_svars();
+    }
+}
+
+void write_at_stop() {
+    {
+        std::lock_guard guard(request_lock);
+        if (!writing_enabled) {
+            return;
+        }
+        wanted = false;
+    }
+    write_master_forms();
+}
+
+} // namespace
+
+int dfile(const char* path) {
+    std::string text;
+    log_printf(LOG_DEBUG, "WEB_GETF: dfile(): reading sfm file %s\n", path);
+    if (const int error = read_form_file(path, text); error != 0) {
+        return error;
+    }
+    each_form_line(text, [](const form_line& line) {
+        set_line(line);
+        return true;
+    });
+    return 0;
+}
+
+int dfile_specific(const char* path, const char* name) {
+    std::string text;
+    log_printf(LOG_DEBUG, "WEB_GETF: dfile_specific, reading sfm file %s, var=%s\n", path, name);
+    if (const int error = read_form_file(path, text); error != 0) {
+        return error;
+    }
+    set_form_variable(text, name);
+    return 0;
+}
+
+int read_sysvar_from_disk(const char* name) {
+    return set_form_variable(form_in_force(), name) ? 0 : -1;
+}
+
+int read_sysvars_from_disk() {
+    sys::file_status status;
+    if (sys::stat("/appdrive", &status) != 0) {
+        // Written now, the defaults would replace the settings on a drive that only comes later.
+        log_printf(LOG_ERROR, "SYS_VARS: no application drive: settings are neither read nor kept\n");
+        return -1;
+    }
+    const std::string text = form_in_force();
+    each_form_line(text, [](const form_line& line) {
+        set_line(line);
+        return true;
+    });
+    for (const char* path : VERSION_FORMS) {
+        dfile(path);
+    }
+    for (sysvar* variable : sysvar_list()) {
+        if (variable->flags & SV_NO_STORE) {
+            sysvar_changed(variable);
+        }
+    }
+    enable_disable_master_formfile_writing(config.master_form_file);
+    schedule_update_svars();
+    return text.empty() ? -1 : 0;
+}
+
+std::string form_text(const std::vector<sysvar*>& variables, sv_style style) {
+    std::string values;
+    std::string actions; // these stand last
+    for (const sysvar* variable : variables) {
+        if (variable->stored()) {
+            append_form_lines(*variable, style, variable->type == SV_ACTION ? actions : values);
+        }
+    }
+    return values + actions;
+}
+
+int write_form_file(const char* path) {
+    return write_whole(path, form_text(saved_variables())) ? 0 : -1;
+}
+
+void schedule_update_svars() {
+    std::lock_guard guard(request_lock);
+    last_request = clock::now();
+    if (!wanted) {
+        wanted = true;
+        first_request = last_request;
+        request_changed.notify_one();
+    }
+}
+
+int enable_disable_master_formfile_writing(int enable) {
+    std::lock_guard guard(request_lock);
+    const int previous = writing_enabled;
+    log_printf(LOG_DEBUG, "SYS_VARS: enable_disable_master_formfile_writing(%d), previously %d\n", enable,
+               previous);
+    writing_enabled = enable != 0;
+    request_changed.notify_one();
+    return previous;
+}
+
+void delete_form_files() {
+    if (!config.master_form_file) {
+        return;
+    }
+    log_printf(LOG_DEBUG, "SYS_VARS: Deleting form files\n");
+    enable_disable_master_formfile_writing(0);
+    std::lock_guard guard(files_lock);
+    for (const char* path : {SAFE_FORM, MASTER_FORM, FORMS "/master.old", FORMS "/master.new"}) {
+        sys::unlink(path);
+    }
+}
+
+void forms_lock_time_zone(bool locked) {
+    time_zone_locked = locked;
+}
+
+void forms_init() {
+    static OS_THREAD thread;
+    OS_THREAD_CREATE(&thread, "UPD_MF", write_task, 0, 0, 16384, 10);
+    stop_hook_add("settings", write_at_stop);
+    factory_hook_add(delete_form_files);
+}

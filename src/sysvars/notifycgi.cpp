@@ -1,0 +1,89 @@
+// notify.cgi: a web page's listener for chosen variables.
+
+#include "platform/cgi.h"
+#include "platform/log.h"
+#include "platform/os.h"
+#include "sysvars/notify.h"
+
+#include <algorithm>
+#include <set>
+#include <strings.h>
+
+namespace {
+
+std::vector<std::string> split(std::string_view text) {
+    std::vector<std::string> parts;
+    while (!text.empty()) {
+        const size_t comma = std::min(text.find(','), text.size());
+        parts.emplace_back(text.substr(0, comma));
+        text.remove_prefix(std::min(comma + 1, text.size()));
+    }
+    return parts;
+}
+
+std::string upper(std::string text) {
+    std::transform(text.begin(), text.end(), text.begin(),
+                   [](unsigned char c) { return char(std::toupper(c)); });
+    return text;
+}
+
+std::vector<sysvar*> chosen_variables(const char* groups, const char* names) {
+    std::set<int> wanted;
+    for (const std::string& name : split(groups)) {
+        const int group = find_sysvar_group(upper(name));
+        if (group < 0) {
+            log_printf(LOG_DEBUG, "SYS_VARS: notify_cgi: group %s not found\n", name.c_str());
+        } else {
+            wanted.insert(group);
+        }
+    }
+    std::vector<sysvar*> variables = sysvar_list();
+    std::erase_if(variables, [&wanted](const sysvar* each) { return !wanted.contains(each->group); });
+    for (const std::string& name : split(names)) {
+        if (sysvar* variable = find_sysvar(name)) {
+            variables.push_back(variable);
+        } else {
+            log_printf(LOG_DEBUG, "SYS_VARS: notify_cgi: couldn't find system variable %s\n", name.c_str());
+        }
+    }
+    return variables;
+}
+
+int format_named(const char* name) {
+    struct format_name {
+        const char* name;
+        int format;
+    };
+    static constexpr format_name formats[] = {
+        {"quotestrings", NOTIFY_QUOTED}, {"jsdeclare", NOTIFY_DECLARE}, {"jsupdate", NOTIFY_JAVASCRIPT}};
+    for (const format_name& row : formats) {
+        if (strcasecmp(name, row.name) == 0) {
+            return row.format;
+        }
+    }
+    return NOTIFY_PLAIN;
+}
+
+void notify_cgi(int socket, int, const char* const* argv) {
+    const int format = format_named(argv[2]);
+    web_send_header(socket, 200, format & NOTIFY_JAVASCRIPT ? "text/javascript" : "text/plain", -1);
+    const int handle = attach_notify_stream(
+        "notify.cgi",
+        [socket](std::string_view text) { return zq_write(socket, text) == ssize_t(text.size()); },
+        chosen_variables(argv[0], argv[1]), format);
+    if (handle < 0) {
+        return;
+    }
+    while (zq_is_connected(socket) && !notify_stream_ended(handle)) {
+        OS_THREAD_SLEEP(OS_TICKS_PER_SECOND() / 20);
+    }
+    detach_notify_stream(handle);
+}
+
+} // namespace
+
+void notify_cgi_init() {
+    static constexpr const char* names[] = {"groups", "svars", "format", nullptr};
+    static constexpr const char* defaults[] = {"SV_NONE", "zq_copyright", "none", nullptr};
+    web_cgi_register("notify.cgi", notify_cgi, names, defaults);
+}
