@@ -1,0 +1,165 @@
+#include "net/zqsock.h"
+
+#include "net/socket.h"
+#include "platform/errors.h"
+
+#include <atomic>
+#include <cstdarg>
+#include <shared_mutex>
+#include <unordered_map>
+
+namespace {
+
+constexpr int WRITE_TIME_MS = 30000;
+constexpr size_t LARGE_PIECE = 16384;
+
+std::shared_mutex sessions_lock;
+std::unordered_map<int, std::shared_ptr<tls_session>> sessions;
+std::atomic<size_t> session_count = 0;
+
+thread_local zq_collect* collecting = nullptr;
+thread_local uint64_t written = 0;
+
+bool wait_until(int socket, uint32_t wanted, int timeout_ms) {
+    const int events = wanted ? host_socket_wait(socket, wanted, timeout_ms) : -1;
+    if (events <= 0) {
+        sys::set_error(events < 0 ? sys::econnreset : sys::eagain);
+    }
+    return events > 0;
+}
+
+ssize_t write_now(int socket, std::string_view data) {
+    const std::shared_ptr<tls_session> session = sock_ssl(socket);
+    if (!session) {
+        return socket_send(socket, data.data(), data.size(), WRITE_TIME_MS);
+    }
+    const size_t size = data.size();
+    while (!data.empty()) {
+        uint32_t wanted = 0;
+        const ssize_t sent = session->send(data, wanted);
+        if (sent > 0) {
+            data.remove_prefix(size_t(sent));
+        } else if (!wait_until(socket, wanted, WRITE_TIME_MS)) {
+            return -1;
+        }
+    }
+    return ssize_t(size);
+}
+
+} // namespace
+
+void sock_assign_ssl(int socket, std::shared_ptr<tls_session> session) {
+    std::lock_guard guard(sessions_lock);
+    sessions[socket] = std::move(session);
+    session_count = sessions.size();
+}
+
+void sock_remove_ssl(int socket) {
+    std::lock_guard guard(sessions_lock);
+    sessions.erase(socket);
+    session_count = sessions.size();
+}
+
+std::shared_ptr<tls_session> sock_ssl(int socket) {
+    if (session_count == 0) {
+        return nullptr;
+    }
+    std::shared_lock guard(sessions_lock);
+    const auto found = sessions.find(socket);
+    return found == sessions.end() ? nullptr : found->second;
+}
+
+ssize_t zq_write(int socket, std::string_view text) {
+    written += text.size();
+    if (collecting && collecting->target() == socket) {
+        return collecting->add(text) ? ssize_t(text.size()) : -1;
+    }
+    return write_now(socket, text);
+}
+
+ssize_t zq_write(int socket, const void* data, size_t size) {
+    return zq_write(socket, std::string_view(static_cast<const char*>(data), size));
+}
+
+int zq_printf(int socket, const char* format, ...) {
+    char text[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    va_list again;
+    va_copy(again, arguments);
+    const int length = std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    std::string long_text;
+    if (length >= int(sizeof text)) {
+        long_text.resize(size_t(length));
+        std::vsnprintf(long_text.data(), long_text.size() + 1, format, again);
+    }
+    va_end(again);
+    const std::string_view whole = long_text.empty() ? std::string_view(text, size_t(length)) : long_text;
+    return int(zq_write(socket, whole));
+}
+
+ssize_t zq_receive(int socket, void* buffer, size_t size, int timeout_ms) {
+    if (collecting && collecting->target() == socket) {
+        collecting->flush();
+    }
+    const std::shared_ptr<tls_session> session = sock_ssl(socket);
+    if (!session) {
+        return socket_receive(socket, buffer, size, timeout_ms);
+    }
+    while (true) {
+        uint32_t wanted = 0;
+        const ssize_t received = session->receive(buffer, size, wanted);
+        if (received >= 0 || !wait_until(socket, wanted, timeout_ms)) {
+            return received;
+        }
+    }
+}
+
+ssize_t zq_read(int socket, void* buffer, size_t size) {
+    return zq_receive(socket, buffer, size, -1);
+}
+
+bool zq_is_connected(int socket) {
+    if (collecting && collecting->target() == socket) {
+        collecting->flush();
+    }
+    return OS_SOCK_IS_CONNECTED(socket);
+}
+
+uint64_t zq_bytes_written() {
+    return written;
+}
+
+zq_collect::zq_collect(int connected) : socket(connected), outer(collecting) {
+    collecting = this;
+}
+
+zq_collect::~zq_collect() {
+    flush();
+    collecting = outer;
+}
+
+bool zq_collect::add(std::string_view text) {
+    if (waiting.size() + text.size() < LARGE_PIECE) {
+        waiting += text;
+        return !broken;
+    }
+    if (!flush()) {
+        return false;
+    }
+    if (text.size() < LARGE_PIECE) {
+        waiting = text;
+        return true;
+    }
+    broken = write_now(socket, text) < 0;
+    return !broken;
+}
+
+bool zq_collect::flush() {
+    if (!waiting.empty() && !broken) {
+        broken = write_now(socket, waiting) < 0;
+    }
+    waiting.clear();
+    return !broken;
+}

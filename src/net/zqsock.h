@@ -1,0 +1,38 @@
+#pragma once
+
+// What stands behind the zq_ calls (platform/cgi.h): for each connection the TLS session that it goes
+// through, if it has one, and small writes that are collected into one.
+
+#include "net/tls.h"
+#include "platform/cgi.h"
+
+#include <memory>
+#include <string>
+
+void sock_assign_ssl(int socket, std::shared_ptr<tls_session> session);
+void sock_remove_ssl(int socket);
+std::shared_ptr<tls_session> sock_ssl(int socket); // null: a plain connection
+
+// What has come, at least one byte; 0 when the peer has closed; -1 after the time.
+ssize_t zq_receive(int socket, void* buffer, size_t size, int timeout_ms);
+
+// While it lives, what this thread writes to the socket leaves in large pieces. Nothing else may write to it.
+class zq_collect {
+  public:
+    explicit zq_collect(int socket);
+    ~zq_collect();
+    zq_collect(const zq_collect&) = delete;
+    zq_collect& operator=(const zq_collect&) = delete;
+
+    bool flush(); // false when the peer has left
+    bool add(std::string_view text);
+    int target() const { return socket; }
+
+  private:
+    int socket;
+    std::string waiting;
+    zq_collect* outer;
+    bool broken = false;
+};
+
+uint64_t zq_bytes_written(); // by this thread, so far
