@@ -1,0 +1,63 @@
+#pragma once
+
+// Disks: image files or block devices of the host, in the bays of the unit. A person puts them in and takes
+// them out: hard disks and the card with the command "disk" of board.sock, USB drives by moving image files
+// into and out of a folder.
+
+#include "board/undolog.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <shared_mutex>
+#include <string>
+#include <vector>
+
+class disk_image {
+  public:
+    // The file is locked against other units. Null when it can't be used; the problem is told as the end of a
+    // sentence.
+    static std::shared_ptr<disk_image> open(const std::string& file, std::string& problem);
+    static bool create(const std::string& file, int64_t size, std::string& problem); // sparse
+    ~disk_image();
+
+    int64_t size() const { return bytes; }
+    const std::string& file() const { return name; }
+
+    // Bytes moved, fewer at the end of the disk; -1 when it fails or was taken out. From several threads at
+    // once.
+    int64_t read(int64_t position, void* buffer, size_t length);
+    int64_t write(int64_t position, const void* data, size_t length);
+    bool sync(); // what was written before is durable
+
+    bool is_present() const { return present; }
+    void take_out(); // the file is free for others
+    void fail_writes(int count) { writes_to_fail = count; }
+    void shorten_writes(int count) { writes_to_shorten = count; }
+    void cut_power(); // forgets a part of what is not yet durable; nothing works afterwards
+
+  private:
+    disk_image(const std::string& file, int host_descriptor, int64_t size);
+
+    std::string name;
+    int descriptor;
+    int64_t bytes;
+    std::atomic<bool> present = true;
+    std::atomic<int> writes_to_fail = 0;
+    std::atomic<int> writes_to_shorten = 0;
+    std::shared_mutex power; // taken alone when it goes
+    undo_log unsynced;
+};
+
+enum class disk_bay { hard_disk, card, usb };
+
+struct disk_event {
+    disk_bay bay;
+    int number; // of a hard disk
+    std::shared_ptr<disk_image> disk;
+    bool present;
+};
+
+// Opens what the options name, and tells what is in the bays.
+bool disks_start(std::vector<disk_event>& present, std::string& problem);
+disk_event disk_next_event(); // waits until a disk is put in or taken out

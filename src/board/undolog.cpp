@@ -1,0 +1,88 @@
+#include "board/undolog.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <random>
+#include <sys/uio.h>
+#include <unistd.h>
+#include <unordered_set>
+
+namespace {
+
+constexpr size_t CACHE_SIZE = 64 << 20; // older writes count as durable
+constexpr size_t SMALL_WRITE = 128 << 10;
+constexpr int64_t BLOCK = 4096; // is lost or kept as a whole
+
+bool is_hole(int descriptor, int64_t position, size_t size) {
+    off_t data = lseek(descriptor, position, SEEK_DATA);
+    return data < 0 ? errno == ENXIO : data >= position + int64_t(size);
+}
+
+// Only what the host has in memory: remembering must not cost a disk access.
+bool read_from_memory(int descriptor, int64_t position, std::vector<uint8_t>& data) {
+    iovec piece = {data.data(), data.size()};
+    ssize_t count = preadv2(descriptor, &piece, 1, position, RWF_NOWAIT);
+    if (count < 0 && errno == EOPNOTSUPP)
+        count = pread(descriptor, data.data(), data.size(), position);
+    return count == ssize_t(data.size());
+}
+
+} // namespace
+
+void undo_log::remember(int64_t position, size_t size) {
+    record written = {position, size, {}};
+    if (!is_hole(descriptor, position, size)) {
+        if (size > SMALL_WRITE)
+            return;
+        written.old.resize(size);
+        if (!read_from_memory(descriptor, position, written.old))
+            return;
+    }
+    std::lock_guard guard(lock);
+    records.push_back(std::move(written));
+    total += size;
+    while (total > CACHE_SIZE) {
+        total -= records.front().size;
+        records.pop_front();
+        ++first;
+    }
+}
+
+uint64_t undo_log::mark() {
+    std::lock_guard guard(lock);
+    return first + records.size();
+}
+
+void undo_log::drop(uint64_t up_to) {
+    std::lock_guard guard(lock);
+    for (; first < up_to && !records.empty(); ++first) {
+        total -= records.front().size;
+        records.pop_front();
+    }
+}
+
+// From the newest write backwards; once a block keeps one, it keeps all that came before.
+void undo_log::forget_writes() {
+    std::lock_guard guard(lock);
+    std::mt19937 random(std::random_device{}());
+    std::bernoulli_distribution is_lost(std::uniform_real_distribution<>(0, 1)(random));
+    std::unordered_set<int64_t> kept;
+    for (auto written = records.rbegin(); written != records.rend(); ++written)
+        for (size_t offset = 0; offset < written->size;) {
+            int64_t position = written->position + int64_t(offset);
+            size_t size = std::min(size_t(BLOCK - position % BLOCK), written->size - offset);
+            if (!kept.contains(position / BLOCK)) {
+                if (is_lost(random))
+                    take_back(*written, offset, size);
+                else
+                    kept.insert(position / BLOCK);
+            }
+            offset += size;
+        }
+}
+
+void undo_log::take_back(const record& written, size_t offset, size_t size) {
+    static constexpr uint8_t nothing[BLOCK] = {};
+    const uint8_t* old = written.old.empty() ? nothing : written.old.data() + offset;
+    [[maybe_unused]] ssize_t count = pwrite(descriptor, old, size, written.position + int64_t(offset));
+}
