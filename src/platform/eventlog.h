@@ -8,7 +8,7 @@
 int errlog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 int errlog_printf_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// User activity log. Without a user, the one who is logged in at the unit itself.
+// User activity log. Its lines travel through the debug logger, at the level LOG_USER.
 enum class user_log_category : int {
     startup,
     system,
@@ -26,10 +26,9 @@ int user_log(user_log_category category, const char* user, const char* format, .
 
 int seclog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// Who keeps a log takes its lines here, the early ones first.
+// Who keeps a log takes its lines here, the early ones first. The sink must not log to the same log.
 using log_sink = void (*)(const char* line);
 void errlog_set_sink(log_sink sink);
-void user_log_set_sink(log_sink sink);
 void seclog_set_sink(log_sink sink);
 
 // Restarts the unit: the code is kept in the battery-backed store and reported at the next start. A

@@ -1,13 +1,14 @@
 #pragma once
 
 // Devices under "/tool": whoever owns one registers its prefix ("pipe/", "com", "nil"), and every open of a
-// path that begins with it asks for a new object. The longest prefix wins.
+// path that begins with it asks for a new object. The longest prefix wins; letter case does not matter.
 
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <sys/types.h>
 
+// Calls that fail return -1 with sys::set_error(). One thread may read while another writes.
 class tool_device {
   public:
     virtual ~tool_device() = default; // the last close
@@ -19,5 +20,5 @@ class tool_device {
 // name is the path behind "/tool/". Null, with sys::set_error(), when it can't be opened.
 using tool_open = std::unique_ptr<tool_device> (*)(const char* name, uint32_t flags);
 
-int tool_register(const char* prefix, tool_open open);
+int tool_register(const char* prefix, tool_open open); // the prefix is not copied
 std::unique_ptr<tool_device> tool_open_device(const char* name, uint32_t flags);
