@@ -15,11 +15,6 @@ struct autotest_function {
     bool failed = false;
 };
 
-std::mutex tests_lock; // held during a run
-std::deque<autotest_unit> units;
-autotest_unit* current_unit = nullptr;
-autotest_function* current_function = nullptr;
-
 } // namespace
 
 struct autotest_unit {
@@ -31,6 +26,11 @@ struct autotest_unit {
 };
 
 namespace {
+
+std::mutex tests_lock; // held during a run
+std::deque<autotest_unit> units;
+autotest_unit* current_unit = nullptr;
+autotest_function* current_function = nullptr;
 
 void run_unit(autotest_unit& unit) {
     console_printf("AUTOTEST: Running tests for unit %s\n", unit.name.c_str());
@@ -71,7 +71,8 @@ void report_unit(const autotest_unit& unit) {
 } // namespace
 
 void autotest_init() {
-    tn_cmd_add("AUTOTEST", [](tn_session&) { autotest_run(); }, "Run autotests\r\n");
+    tn_cmd_add(
+        "AUTOTEST", [](tn_session&) { autotest_run(); }, "Run autotests\r\n");
 }
 
 autotest_unit* autotest_add_unit(const char* name, int (*set_up)(), int (*tear_down)()) {

@@ -1,6 +1,7 @@
 #pragma once
 
-// Self-tests that modules register and the console command AUTOTEST runs. A test reports through autotest_fail.
+// Self-tests that modules register and the console command AUTOTEST runs. A test reports through
+// autotest_fail.
 
 struct autotest_unit;
 

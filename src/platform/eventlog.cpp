@@ -41,7 +41,7 @@ class early_lines {
         }
         lines.clear();
         if (dropped) {
-            sink(strprintf("%d lines are missing here\r\n", dropped).c_str());
+            sink(strprintf("System-Error : %d lines are missing\r\n", dropped).c_str());
             dropped = 0;
         }
     }
@@ -59,7 +59,7 @@ early_lines events;
 early_lines security;
 
 const char* const category_names[] = {
-    "startup",   "system",       "telemetry",     "ftp access",    "live mode",
+    "startup",     "system",       "telemetry",     "ftp access",    "live mode",
     "replay mode", "archive mode", "config change", "telnet access", "event unknown",
 };
 
@@ -114,7 +114,7 @@ int user_log(user_log_category category, const char* user, const char* format, .
     va_end(arguments);
     const unsigned last = unsigned(user_log_category::event_unknown);
     log_printf(LOG_USER, "USER_LOG: %s, %s, %s\n", category_names[std::min(unsigned(category), last)],
-               user ? user : "not authenticated", text.c_str());
+               user && *user ? user : "not authenticated", text.c_str());
     return 0;
 }
 
@@ -123,7 +123,8 @@ int seclog_printf(const char* format, ...) {
     va_start(arguments, format);
     std::string text = format_cut(SECURITY_SIZE, format, arguments);
     va_end(arguments);
-    std::replace_if(text.begin(), text.end(), [](char byte) { return byte == '\r' || byte == '\n'; }, ' ');
+    std::replace_if(
+        text.begin(), text.end(), [](char byte) { return byte == '\r' || byte == '\n'; }, ' ');
     log_printf(LOG_DEBUG, "SECLOG: %s\r\n", text.c_str());
     security.put(text);
     return int(text.size());

@@ -3,10 +3,12 @@
 // The operational logs, callable before the modules that keep them have started: early lines are handed over.
 
 #include <cstdint>
+#include <string>
 
 // System event log: one line with the local time and the UTC offset behind it; the plain form without them.
 int errlog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 int errlog_printf_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string errlog_time_string(int32_t utc); // " at 14:03:09 on 05-03-2012", local time
 
 // User activity log. Its lines travel through the debug logger, at the level LOG_USER.
 enum class user_log_category : int {
@@ -30,10 +32,3 @@ int seclog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)))
 using log_sink = void (*)(const char* line);
 void errlog_set_sink(log_sink sink);
 void seclog_set_sink(log_sink sink);
-
-// Restarts the unit: the code is kept in the battery-backed store and reported at the next start. A
-// controlled restart also clears the count of rapid restarts. system_restart ends as a thread that never
-// comes back.
-inline constexpr int32_t RESTART_BY_USER = 100;
-[[noreturn]] void system_restart(int32_t code);
-[[noreturn]] void fatal_exit(int code); // a start that can't go on: logged, then a restart

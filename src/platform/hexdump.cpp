@@ -44,7 +44,8 @@ void each_line(const void* data, size_t length, uint32_t address, int kind, WRIT
     const std::span bytes(static_cast<const uint8_t*>(data), length);
     const column form = columns[kind >= 0 && kind < int(std::size(columns)) ? kind : 0];
     for (size_t start = 0; start < length; start += LINE_BYTES) {
-        write(hex_line(bytes.subspan(start, std::min(LINE_BYTES, length - start)), address + uint32_t(start), form));
+        write(hex_line(bytes.subspan(start, std::min(LINE_BYTES, length - start)), address + uint32_t(start),
+                       form));
     }
 }
 
@@ -56,5 +57,6 @@ void hex_dump(int log_level, const void* data, size_t length, uint32_t address, 
 }
 
 void hex_dump_stream(FILE* stream, const void* data, size_t length, uint32_t address, int kind) {
-    each_line(data, length, address, kind, [stream](const std::string& line) { std::fputs(line.c_str(), stream); });
+    each_line(data, length, address, kind,
+              [stream](const std::string& line) { std::fputs(line.c_str(), stream); });
 }

@@ -1,5 +1,6 @@
 // All lines stand in one ring. Writers append under a lock that is held only while a line is copied; each
-// reader keeps its own place, so a slow one loses lines and delays nobody. The output device is one more reader.
+// reader keeps its own place, so a slow one loses lines and delays nobody. The output device is one more
+// reader.
 
 #include "platform/log.h"
 
@@ -149,12 +150,12 @@ void add_to_line(char character, void* line) {
 void add_prefix(log_line& line) {
     const uint32_t now = timerfn_now();
     if (OS_CURRENT_CONTEXT() != OS_CONTEXT_THREAD) {
-        line.length = size_t(xsnprintf(line.text, sizeof line.text, "%07.7u: ", now));
+        line.length = size_t(xsnprintf(line.text, sizeof line.text, "%07u: ", now));
         return;
     }
     const char* name = OS_THREAD_NAME(OS_THREAD_CURRENT_POINTER());
     line.length =
-        size_t(xsnprintf(line.text, sizeof line.text, "%07.7u: '%.31s' ", now, name ? name : "None"));
+        size_t(xsnprintf(line.text, sizeof line.text, "%07u: '%.31s' ", now, name ? name : "None"));
 }
 
 void store(int level, std::string_view line) {
@@ -274,8 +275,8 @@ int logger_init(const char* output_path) {
     static OS_THREAD handler;
     logger_set_output(output_path);
     running = true;
-    return OS_THREAD_CREATE(&handler, "LoggerHandler", output_task, uintptr_t(logger_attach(ALL_LEVELS)), 0, 16384,
-                            8);
+    return OS_THREAD_CREATE(&handler, "LoggerHandler", output_task, uintptr_t(logger_attach(ALL_LEVELS)), 0,
+                            16384, 8);
 }
 
 int logger_enable_output(bool enable) {

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <map>
 #include <mutex>
 #include <string>
@@ -32,7 +33,8 @@ struct named_pipe {
 };
 
 std::mutex table_lock;
-std::map<std::string, std::weak_ptr<named_pipe>, std::less<>> table; // a pipe lives as long as somebody has it open
+std::map<std::string, std::weak_ptr<named_pipe>, std::less<>>
+    table; // a pipe lives as long as somebody has it open
 
 class pipe_device : public tool_device {
   public:
@@ -102,9 +104,10 @@ void list_pipes(tn_session&) {
     std::lock_guard guard(table_lock);
     for (const auto& [name, link] : table) {
         if (const auto pipe = link.lock()) {
-            console_printf("Pipe %s, senders waiting %d, receivers waiting %d, links %ld, bytes stored %zu\r\n",
-                           name.c_str(), pipe->pipe.senders_waiting, pipe->pipe.receivers_waiting,
-                           pipe.use_count() - 1, pipe->pipe.stored);
+            console_printf(
+                "Pipe %s, senders waiting %d, receivers waiting %d, links %ld, bytes stored %zu\r\n",
+                name.c_str(), pipe->pipe.senders_waiting, pipe->pipe.receivers_waiting, pipe.use_count() - 1,
+                pipe->pipe.stored);
         }
     }
 }

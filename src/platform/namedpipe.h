@@ -2,8 +2,8 @@
 
 // Byte streams between tasks by name, used with the ordinary file calls: "/tool/pipe/NAME" and
 // "/tool/spipe/NAME" are the same pipe. Reading waits for data on "spipe", and on "pipe" only after
-// PIPE_READ_WAITS was switched on. What is written in one call is stored whole or not at all; a write that finds
-// no room stores nothing and returns 0, or waits after PIPE_WRITE_WAITS was switched on.
+// PIPE_READ_WAITS was switched on. What is written in one call is stored whole or not at all; a write that
+// finds no room stores nothing and returns 0, or waits after PIPE_WRITE_WAITS was switched on.
 
 #include <cstddef>
 #include <cstdint>

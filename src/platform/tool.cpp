@@ -23,7 +23,8 @@ struct tool_row {
 
 std::mutex rows_lock;
 std::vector<tool_row> rows = {
-    {"nil", [](const char*, uint32_t) -> std::unique_ptr<tool_device> { return std::make_unique<nil_device>(); }},
+    {"nil",
+     [](const char*, uint32_t) -> std::unique_ptr<tool_device> { return std::make_unique<nil_device>(); }},
 };
 
 tool_open find_device(std::string_view name) {

@@ -1,0 +1,43 @@
+#pragma once
+
+// How the unit restarts itself, and how it says why. The code is kept in the battery-backed store and
+// reported at the next start.
+
+#include <cstdint>
+
+enum restart_code : int32_t {
+    RESTART_NONE = 0, // what a power cut leaves
+    RESTART_BY_USER = 100,
+    RESTART_BY_SCRIPT = 101,
+    RESTART_CBUS = 122,
+    RESTART_DISK = 123,
+    RESTART_SCSI_DISK = 124,
+    RESTART_NOT_RECORDING = 121,
+    RESTART_ASSERT = 126,
+    RESTART_MAINTENANCE = 127,
+    RESTART_HARDWARE = 128,
+    RESTART_CODEC = 130,
+    RESTART_CAMERA_NOT_RECORDING = 131,
+    RESTART_I2C = 132,
+    RESTART_WATCHDOG = 203,
+    RESTART_SAFE_MODE_TIMER = 205,
+    RESTART_INTERRUPT = 303,
+    RESTART_NO_MEMORY = 304,
+    RESTART_NO_TASK = 305,
+    RESTART_UNKNOWN = 309,
+    RESTART_POINTER = 313,
+    RESTART_HEAP = 400,
+};
+
+struct restart_reason {
+    int32_t code;
+    const char* text;
+    const char* verdict; // "GOOD" or "BAD"
+};
+const restart_reason& restart_reason_of(int32_t code);
+
+// A controlled restart: settings are written, disks flushed, and the count of rapid restarts is cleared.
+[[noreturn]] void system_restart(int32_t code);
+
+// A start that can't go on: logged, then a restart that counts.
+[[noreturn]] void fatal_exit(int code);
