@@ -1,0 +1,329 @@
+#include "websrv/userstore.h"
+
+#include "net/encode.h"
+#include "net/hostrd.h"
+#include "platform/files.h"
+#include "platform/format.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "websrv/ftprealm.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <random>
+
+std::mutex user_sem;
+std::vector<user_realm> user_realms;
+
+namespace {
+
+constexpr const char* USERS_FILE = "/appdrive/ETC/USER.DB";
+constexpr const char* NEW_USERS_FILE = "/appdrive/ETC/USERDB.NEW";
+constexpr const char* REALMS_FILE = "/appdrive/ETC/USERS.INI";
+constexpr const char* OLD_USERS_FILE = "/appdrive/ETC/USERS";
+constexpr const char* END_OF_USERS = "<-- END OF SYS USERS -->";
+constexpr size_t FILE_STEP = 16384;
+constexpr size_t MAX_FILE = 16 << 20;
+
+size_t file_size = FILE_STEP;
+bool no_users_file = false; // so the default users of the realms' settings are taken
+bool unreadable = false;
+
+using stream = std::unique_ptr<FILE, int (*)(FILE*)>;
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+    std::vector<std::string_view> fields;
+    for (size_t end; (end = text.find(separator)) != std::string_view::npos; text.remove_prefix(end + 1)) {
+        fields.push_back(text.substr(0, end));
+    }
+    fields.push_back(text);
+    return fields;
+}
+
+// "high|low" in hexadecimal
+bool read_mask(std::string_view text, uint64_t& mask) {
+    unsigned high = 0;
+    unsigned low = 0;
+    if (std::sscanf(std::string(text).c_str(), "%x|%x", &high, &low) != 2) {
+        return false;
+    }
+    mask = uint64_t(high) << 32 | low;
+    return true;
+}
+
+void read_user_line(std::string_view line) {
+    const std::vector<std::string_view> fields = split(line, '\t');
+    if (fields.size() < 3 || fields[0].empty()) {
+        log_printf(LOG_ERROR, "USERACC: Invalid line in user file %s\n", USERS_FILE);
+        return;
+    }
+    user_account user;
+    user.name = fields[1].substr(0, MAX_USER_NAME);
+    user.password = fields[2].substr(0, HASH_LENGTH);
+    if (fields.size() > 3 && fields[3].size() >= HASH_LENGTH) {
+        user.salt = fields[3].substr(0, HASH_LENGTH);
+    }
+    if (fields.size() > 5 &&
+        (!read_mask(fields[4], user.live_cams) || !read_mask(fields[5], user.replay_cams))) {
+        log_printf(LOG_ERROR, "USERACC: Invalid line in user file %s\n", USERS_FILE);
+    }
+    get_user_realm(fields[0]).users.push_back(std::move(user));
+}
+
+bool read_whole(const char* path, std::string& text) {
+    const int file = sys::open(path, sys::open_read);
+    if (file < 0) {
+        return false;
+    }
+    char piece[4096];
+    ssize_t received;
+    while ((received = sys::read(file, piece, sizeof piece)) > 0 && text.size() < MAX_FILE) {
+        text.append(piece, size_t(received));
+    }
+    sys::close(file);
+    return received == 0;
+}
+
+void read_users_file() {
+    sys::file_status status;
+    const bool replaced_halfway = sys::stat(USERS_FILE, &status) != 0;
+    const char* path = replaced_halfway ? NEW_USERS_FILE : USERS_FILE;
+    if (replaced_halfway && sys::stat(path, &status) != 0) {
+        log_printf(LOG_DEBUG, "USERACC: users file %s not found, use defaults\n", USERS_FILE);
+        no_users_file = true;
+        return;
+    }
+    std::string text;
+    if (!read_whole(path, text)) {
+        log_printf(LOG_ERROR, "USERACC: %s can't be read, nobody can log in\n", path);
+        unreadable = true;
+        return;
+    }
+    file_size = std::max(text.size(), FILE_STEP);
+    for (std::string_view line : split(std::string_view(text).substr(0, text.find('\0')), '\n')) {
+        line = line.substr(0, line.find('\r'));
+        if (line.empty() || line.starts_with(END_OF_USERS)) {
+            break;
+        }
+        read_user_line(line);
+    }
+}
+
+// Of "name = value" or "name;value" the value, when the name is in the text before it
+bool take_setting(std::string_view line, std::string_view name, std::string_view& value) {
+    const size_t mark = line.find_first_of("=;");
+    if (mark == std::string_view::npos || line.substr(0, mark).find(name) == std::string_view::npos) {
+        return false;
+    }
+    value = line.substr(mark + 1);
+    return true;
+}
+
+void read_realm_line(user_realm& realm, std::string_view line) {
+    static constexpr struct {
+        const char* name;
+        int user_realm::*setting;
+    } settings[] = {{"auth_type", &user_realm::auth_type},
+                    {"connection_type", &user_realm::connection_type},
+                    {"camera_protection", &user_realm::camera_protection}};
+    std::string_view value;
+    for (const auto& row : settings) {
+        if (take_setting(line, row.name, value)) {
+            realm.*row.setting = std::atoi(std::string(value).c_str());
+            return;
+        }
+    }
+    if (take_setting(line, "def_user", value)) {
+        if (no_users_file) {
+            add_upw(realm, value);
+        }
+    } else if (!parse_ftp_realm_access(realm.name, line)) {
+        add_upw(realm, line);
+    }
+}
+
+void each_line(FILE* file, const std::function<void(std::string_view)>& function) {
+    char buffer[133];
+    while (hostrd_read_line(file, buffer, sizeof buffer) > 0) {
+        std::string line(buffer);
+        str_trim(line);
+        if (!line.empty() && line[0] != '#') {
+            function(line);
+        }
+    }
+}
+
+bool read_realms_file() {
+    const stream file(sys::fopen(REALMS_FILE, "r"), std::fclose);
+    if (!file) {
+        log_printf(LOG_DEBUG, "USERACC: Realms ini file %s not found, use default operation\n", REALMS_FILE);
+        return false;
+    }
+    std::string realm;
+    each_line(file.get(), [&](std::string_view line) {
+        if (line.starts_with('[')) {
+            realm = line.substr(1, line.find(']') - 1);
+            str_trim(realm);
+            get_user_realm(realm);
+        } else if (!realm.empty()) {
+            read_realm_line(get_user_realm(realm), line);
+        }
+    });
+    return true;
+}
+
+void read_old_users_file() {
+    const stream file(sys::fopen(OLD_USERS_FILE, "r"), std::fclose);
+    if (!file) {
+        return;
+    }
+    log_printf(LOG_DEBUG, "USERACC: detected old style password file\n");
+    int count = 0;
+    each_line(file.get(), [&](std::string_view line) {
+        char name[33];
+        char password[33];
+        if (++count <= 10 && std::sscanf(std::string(line).c_str(), "%32s %32s", name, password) == 2) {
+            for (const char* realm : {"FTP", "Telnet", "Serial"}) {
+                add_upw(get_user_realm(realm), strprintf("%s=%s", name, password));
+            }
+        }
+    });
+}
+
+std::string users_text() {
+    std::string text;
+    for (const user_realm& realm : user_realms) {
+        for (const user_account& user : realm.users) {
+            text += strprintf("%s\t%s\t%s\t%s\t%x|%x\t%x|%x\r\n", realm.name.c_str(), user.name.c_str(),
+                              user.password.c_str(), user.salt.empty() ? "none" : user.salt.c_str(),
+                              uint32_t(user.live_cams >> 32), uint32_t(user.live_cams),
+                              uint32_t(user.replay_cams >> 32), uint32_t(user.replay_cams));
+        }
+    }
+    return text;
+}
+
+bool write_whole(const char* path, const std::string& text) {
+    const int file = sys::open(path, sys::open_write | sys::open_create | sys::open_truncate);
+    if (file < 0) {
+        return false;
+    }
+    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
+    const bool durable = written && sys::fsync(file) == 0;
+    return sys::close(file) == 0 && durable;
+}
+
+std::string new_salt() {
+    static std::random_device source;
+    std::string salt(HASH_LENGTH, ' ');
+    std::ranges::generate(salt, [] { return char(';' + source() % 64); });
+    return salt;
+}
+
+std::string_view visible(std::string_view text) {
+    const auto hidden = [](char c) { return c < '!' || c > '~'; };
+    while (!text.empty() && hidden(text.front())) {
+        text.remove_prefix(1);
+    }
+    while (!text.empty() && hidden(text.back())) {
+        text.remove_suffix(1);
+    }
+    return text;
+}
+
+} // namespace
+
+user_account* user_realm::find(std::string_view user) {
+    const auto found = std::ranges::find(users, user, &user_account::name);
+    return found == users.end() ? nullptr : &*found;
+}
+
+user_realm* find_user_realm(std::string_view name) {
+    const auto found = std::ranges::find_if(
+        user_realms, [&](const user_realm& realm) { return str_icmp(realm.name, name) == 0; });
+    return found == user_realms.end() ? nullptr : &*found;
+}
+
+user_realm& get_user_realm(std::string_view name) {
+    if (user_realm* realm = find_user_realm(name)) {
+        return *realm;
+    }
+    user_realm& realm = user_realms.emplace_back();
+    realm.name = name.substr(0, 128);
+    return realm;
+}
+
+bool user_store_readable() {
+    return !unreadable;
+}
+
+std::string password_hash(const user_realm& realm, const user_account& user, std::string_view password) {
+    return md5_hex(realm.salted() ? user.salt + std::string(password)
+                                  : user.name + ":" + realm.name + ":" + std::string(password));
+}
+
+void set_password(const user_realm& realm, user_account& user, std::string_view password) {
+    if (realm.salted() && user.salt.empty()) {
+        user.salt = new_salt();
+    }
+    user.password =
+        password.size() == HASH_LENGTH ? std::string(password) : password_hash(realm, user, password);
+}
+
+bool add_upw(user_realm& realm, std::string_view text) {
+    const size_t mark = text.find_first_of("=;");
+    if (mark == std::string_view::npos) {
+        return false;
+    }
+    const std::string_view name = visible(text.substr(0, mark)).substr(0, MAX_USER_NAME);
+    const std::string_view password = visible(text.substr(mark + 1)).substr(0, HASH_LENGTH);
+    if (name.empty() || password.empty()) {
+        return false;
+    }
+    if (!realm.find(name)) { // a password that was changed since stays
+        user_account user{std::string(name), "", "", ALL_CAMERAS, ALL_CAMERAS};
+        set_password(realm, user, password);
+        realm.users.push_back(std::move(user));
+    }
+    return true;
+}
+
+bool write_users() {
+    if (unreadable) {
+        return false;
+    }
+    std::string text = users_text();
+    while (text.size() >= file_size) {
+        file_size += FILE_STEP;
+    }
+    text.resize(file_size, '\0');
+    if (!write_whole(NEW_USERS_FILE, text)) {
+        log_printf(LOG_ERROR, "USERACC: failed to write %s\n", NEW_USERS_FILE);
+        sys::unlink(NEW_USERS_FILE);
+        return false;
+    }
+    // The start takes the new file when it finds no other.
+    sys::unlink(USERS_FILE);
+    if (sys::rename(NEW_USERS_FILE, USERS_FILE) != 0) {
+        log_printf(LOG_ERROR, "USERACC: failed to replace %s\n", USERS_FILE);
+        return false;
+    }
+    log_printf(LOG_DEBUG, "USERACC: successfully updated user file\n");
+    return true;
+}
+
+void read_user_store() {
+    std::lock_guard guard(user_sem);
+    read_users_file();
+    const std::string before = users_text();
+    if (!read_realms_file()) {
+        read_old_users_file();
+    }
+    sys::file_status status;
+    if (users_text() != before || sys::stat(USERS_FILE, &status) != 0) {
+        write_users();
+    }
+}

@@ -1,0 +1,256 @@
+#include "websrv/webrealm.h"
+
+#include "net/hostrd.h"
+#include "platform/files.h"
+#include "platform/format.h"
+#include "platform/log.h"
+#include "platform/mask64.h"
+#include "platform/text.h"
+
+#include <algorithm>
+#include <charconv>
+#include <deque>
+#include <memory>
+
+namespace {
+
+std::deque<web_realm> realms; // filled at the start, only read afterwards
+
+web_realm& get_realm(std::string_view name) {
+    const auto found = std::ranges::find(realms, name, &web_realm::name);
+    if (found != realms.end()) {
+        return *found;
+    }
+    web_realm& realm = realms.emplace_back();
+    realm.name = name.substr(0, 128);
+    return realm;
+}
+
+// "1-3,8": camera numbers from 1 and ranges
+uint64_t read_cameras(std::string_view text) {
+    uint64_t mask = 0;
+    unsigned from = 0;
+    while (!text.empty()) {
+        if (text[0] < '0' || text[0] > '9') {
+            from = text[0] == '-' ? from : 0;
+            text.remove_prefix(1);
+            continue;
+        }
+        unsigned number = 0;
+        const char* end = std::from_chars(text.data(), text.data() + text.size(), number).ptr;
+        text.remove_prefix(size_t(end - text.data()));
+        for (unsigned camera = from ? from : number; camera >= 1 && camera <= std::min(number, 64u);
+             ++camera) {
+            mask |= uint64_t(1) << (camera - 1);
+        }
+        from = number;
+    }
+    return mask;
+}
+
+void read_object(web_realm& realm, std::string_view value) {
+    value = value.substr(0, value.find_first_of(" \t\r\n"));
+    if (value == "cgi") {
+        realm.cgi = true;
+    } else if (value == "root") {
+        realm.root = true;
+    } else if (!value.empty()) {
+        realm.objects.push_back(
+            str_copy_lower(value.starts_with('/') || value.starts_with('\\') ? value.substr(1) : value));
+    }
+}
+
+void read_line(std::string& realm, std::string_view line) {
+    if (line.starts_with('[')) {
+        realm = line.substr(1, line.find(']') - 1);
+        str_trim(realm);
+        return;
+    }
+    const size_t mark = line.find('=');
+    if (realm.empty() || mark == std::string_view::npos) {
+        return;
+    }
+    const std::string_view key = line.substr(0, mark);
+    const std::string_view value = line.substr(mark + 1);
+    if (key.find("object") != std::string_view::npos) {
+        read_object(get_realm(realm), value);
+    } else if (key.find("live_cams") != std::string_view::npos) {
+        get_realm(realm).live_cams = read_cameras(value);
+    } else if (key.find("replay_cams") != std::string_view::npos) {
+        get_realm(realm).replay_cams = read_cameras(value);
+    }
+}
+
+bool same_piece(std::string_view pattern, std::string_view text, size_t& literal) {
+    literal = 0;
+    size_t at = 0;
+    for (size_t i = 0; i < pattern.size(); ++i, ++at) {
+        if (at >= text.size()) {
+            return false;
+        }
+        if (pattern[i] == '?') {
+            continue;
+        }
+        i += pattern[i] == '\\' && i + 1 < pattern.size() && pattern[i + 1] == '?';
+        if (pattern[i] != text[at]) {
+            return false;
+        }
+        ++literal;
+    }
+    return true;
+}
+
+size_t piece_length(std::string_view pattern) {
+    size_t length = pattern.size();
+    for (size_t i = 0; i + 1 < pattern.size(); ++i) {
+        length -= pattern[i] == '\\' && pattern[i + 1] == '?';
+    }
+    return length;
+}
+
+// A pattern also covers what lies below the object that it names.
+size_t pattern_score(const std::string& pattern, std::string_view text) {
+    size_t count = 0;
+    if (web_pattern_match(pattern, text, count)) {
+        return count;
+    }
+    for (const char* behind : {"\\\\*", "/*", "\\?*", "&*", "[*"}) {
+        if (web_pattern_match(pattern + behind, text, count)) {
+            return count;
+        }
+    }
+    return 0;
+}
+
+size_t realm_score(const web_realm& realm, const web_object& object, std::string_view whole) {
+    if (realm.cgi && object.is_function) {
+        return object.path.size();
+    }
+    if (realm.root) {
+        return std::max<size_t>(object.path.size(), 1);
+    }
+    size_t best = 0;
+    for (const std::string& pattern : realm.objects) {
+        best = std::max(best, pattern_score(pattern, whole));
+    }
+    return best;
+}
+
+std::string_view next_argument(std::string_view& query) {
+    const std::string_view argument = query.substr(0, query.find('&'));
+    query.remove_prefix(std::min(argument.size() + 1, query.size()));
+    return argument;
+}
+
+} // namespace
+
+void web_realm_read(const std::string& path) {
+    FILE* file = sys::fopen((path + ".ini").c_str(), "r");
+    file = file ? file : sys::fopen(path.c_str(), "r");
+    if (!file) {
+        log_printf(LOG_ERROR, "REALM: Couldn't open realm database file %s\n", path.c_str());
+        return;
+    }
+    char line[4096];
+    std::string realm;
+    while (hostrd_read_line(file, line, sizeof line) > 0) {
+        if (line[0] != '#') {
+            read_line(realm, line);
+        }
+    }
+    std::fclose(file);
+}
+
+bool web_pattern_match(std::string_view pattern, std::string_view text, size_t& count) {
+    if (pattern.find_first_of("*?") == std::string_view::npos) {
+        count = pattern.size();
+        return text.find(pattern) != std::string_view::npos;
+    }
+    count = 0;
+    bool anchored = true; // the piece must stand exactly where the last one ended
+    while (true) {
+        const size_t star = pattern.find('*');
+        const std::string_view piece = pattern.substr(0, star);
+        const size_t length = piece_length(piece);
+        size_t literal = 0;
+        size_t at = 0;
+        if (star == std::string_view::npos && !anchored) {
+            at = text.size() >= length ? text.size() - length : text.size() + 1;
+        }
+        while (at <= text.size() && !same_piece(piece, text.substr(at), literal)) {
+            at = anchored || star == std::string_view::npos ? text.size() + 1 : at + 1;
+        }
+        if (at > text.size()) {
+            return false;
+        }
+        count += literal;
+        text.remove_prefix(at + length);
+        if (star == std::string_view::npos) {
+            return text.empty();
+        }
+        pattern.remove_prefix(star + 1);
+        anchored = false;
+    }
+}
+
+realm_answer web_realm_best(const web_object& object, const auth_request& request) {
+    const std::string whole = str_copy_lower(object.whole);
+    realm_answer best;
+    size_t best_score = 0;
+    bool only_local = false;
+    for (const web_realm& realm : realms) {
+        const size_t score = realm_score(realm, object, whole);
+        if (score == 0 || score <= best_score) {
+            continue;
+        }
+        auth_answer answer = check_auth(realm.name, request);
+        if (answer.wrong_place) {
+            only_local |= request.peer != 0x7F000001;
+            continue;
+        }
+        best = {&realm, std::move(answer)};
+        best_score = score;
+    }
+    if (!best.realm && only_local) {
+        best.auth.result = auth_result::forbidden;
+    }
+    return best;
+}
+
+camera_use camera_use_of(std::string_view function) {
+    const auto contains = [&](const char* name) { return function.find(name) != std::string_view::npos; };
+    return contains("display_pic") || contains("vmd_pic") ? camera_use::live
+           : contains("replay_pic")                       ? camera_use::replay
+                                                          : camera_use::none;
+}
+
+bool web_realm_limit_cams(std::string& query, camera_use use, uint64_t allowed) {
+    if (use == camera_use::none || allowed == ALL_CAMERAS) {
+        return true;
+    }
+    uint64_t wanted = 0;
+    bool named = false;
+    std::string others;
+    for (std::string_view rest = query; !rest.empty();) {
+        const std::string_view argument = next_argument(rest);
+        if (str_nicmp(argument, "CAM=", 4) == 0) {
+            const int camera = std::atoi(std::string(argument.substr(4)).c_str());
+            wanted |= camera >= 1 && camera <= 64 ? uint64_t(1) << (camera - 1) : 0;
+            named |= camera != 0;
+        } else if (str_nicmp(argument, "SEQ=", 4) == 0) {
+            const std::string digits(argument.substr(4, 16));
+            const uint64_t mask = std::strtoull(digits.c_str(), nullptr, 16);
+            wanted |= mask;
+            named |= mask != 0;
+        } else {
+            others += (others.empty() ? "" : "&") + std::string(argument);
+        }
+    }
+    if (!named) {
+        wanted = use == camera_use::live ? 1 : ALL_CAMERAS;
+    }
+    const uint64_t left = wanted & allowed;
+    query = others + strprintf("%sseq=%08x%08x&cam=0", others.empty() ? "" : "&", uint32_t(left >> 32),
+                               uint32_t(left));
+    return left != 0;
+}
