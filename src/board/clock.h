@@ -9,3 +9,6 @@ inline constexpr int CLOCK_CHIP = 0xD0;
 inline constexpr int CLOCK_MEMORY = 0xA0;
 
 bool clock_chip_open(std::string& problem);
+bool clock_chip_fresh();    // its memory belongs to a new unit or replaces a damaged one, and is still blank
+void clock_chip_prepared(); // not any more
+int clock_chip_ms();        // since its second began

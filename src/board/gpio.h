@@ -8,8 +8,7 @@
 void gpio_start(); // the command "gpio N [0|1]" on board.sock
 
 int gpio_level(int pin);
-void gpio_drive(int pin, int level); // by the firmware
-void gpio_input(int pin, int level); // by the world outside
+void gpio_set(int pin, int level); // by the firmware or by the world outside
 void gpio_make_output(int pin, bool output);
 bool gpio_is_output(int pin);
 bool gpio_exists(int pin);

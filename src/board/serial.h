@@ -19,6 +19,6 @@ struct serial_user {
     size_t (*received)(int line, std::span<const uint8_t> data);
 };
 void serial_lines_start(const serial_user& user);
-void serial_wake(int line); // there is something to send, or room again for what was received
+void serial_wake(); // there is something to send, or room again for what was received
 
 bool serial_attached(int line); // somebody has the other end open

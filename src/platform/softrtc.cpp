@@ -1,0 +1,62 @@
+// The clock of a board without a clock chip: a count of seconds in memory.
+
+#include "platform/rtc.h"
+#include "platform/timerfn.h"
+
+#include <algorithm>
+#include <atomic>
+#include <ctime>
+
+namespace {
+
+constexpr uint32_t SOFT_ID = 0x30000;
+constexpr int32_t FIRST_SECOND = 1230768000; // 1 January 2009
+
+class soft_driver : public rtc_drv_ops {
+  public:
+    uint32_t id() const override { return SOFT_ID; }
+
+    int init() override {
+        began = timerfn_now64();
+        base = FIRST_SECOND;
+        return 0;
+    }
+
+    int get(rtc_time& time) override {
+        const time_t now = seconds();
+        tm parts;
+        gmtime_r(&now, &parts);
+        time = {parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday,
+                parts.tm_hour,        parts.tm_min,     parts.tm_sec};
+        return 0;
+    }
+
+    int set(const rtc_time& time) override {
+        rtc_time now;
+        get(now);
+        const auto pick = [](int wanted, int kept) { return wanted < 0 ? kept : wanted; };
+        tm parts = {};
+        parts.tm_year = std::clamp(pick(time.year, now.year), 1970, 2037) - 1900;
+        parts.tm_mon = pick(time.month, now.month) - 1;
+        parts.tm_mday = pick(time.day, now.day);
+        parts.tm_hour = pick(time.hour, now.hour);
+        parts.tm_min = pick(time.minute, now.minute);
+        parts.tm_sec = pick(time.second, now.second);
+        base = base + timegm(&parts) - seconds();
+        return 0;
+    }
+
+  private:
+    int64_t seconds() const { return base + int64_t(timerfn_now64() - began) / 1000; }
+
+    std::atomic<int64_t> base = FIRST_SECOND;
+    std::atomic<uint64_t> began = 0;
+};
+
+soft_driver soft_clock;
+
+} // namespace
+
+int soft_rtc_install() {
+    return rtc_drv_install(&soft_clock);
+}
