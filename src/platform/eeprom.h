@@ -5,6 +5,18 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+// A text field, which may fill its whole array; set_field cuts and fills with zeros.
+template <size_t N> std::string field_text(const char (&field)[N]) {
+    return std::string(field, strnlen(field, N));
+}
+template <size_t N> void set_field(char (&field)[N], std::string_view text) {
+    const size_t length = text.copy(field, N - 1);
+    memset(field + length, 0, N - length);
+}
 
 using ip4_bytes = uint8_t[4]; // the first dotted number first
 
@@ -111,10 +123,9 @@ struct decoder_cal_entry {
 };
 static_assert(sizeof(decoder_cal_entry) == 12);
 
-void eeprom_init();
 void eeprom_get_cal_data(cal_data* out);
 int eeprom_get_boot_data(boot_data* out); // -1: there was none and these are the defaults
-bool eeprom_rebuilt();                    // a record was made from defaults and is not saved yet
+bool eeprom_modified();                   // a record was made from defaults or a save failed
 
 // 0 saved, -1 failed, 1 nothing to do
 int eeprom_save_cal_data(const cal_data* in);
@@ -122,12 +133,13 @@ int eeprom_save_boot_data(const boot_data* in);
 
 int eeprom_load_cal_block(); // the copy in use, 0 or 1; -1 without a valid one
 int eeprom_save_cal_block();
+int eeprom_reset_device(); // neither copy is valid any more
 
 int eeprom_put_decoder_cal(int decoder, int standard, decoder_cal_entry* entry);
 int eeprom_get_decoder_cal(int decoder, int standard, decoder_cal_entry* entry);
 
 void board_default_boot_data(boot_data* out);
 void eeprom_default_cal_data(cal_data* out);
-void eeprom_print_production_data();
-int eeprom_reset_device(); // both records back to nothing
-void prceeprm_set_video_standard(unsigned standard);
+
+std::string eeprom_report(); // what was read and why
+void eeprom_command_init();  // the console command EEREPORT

@@ -5,10 +5,8 @@
 
 #include "platform/eeprom.h"
 
-#include <cstring>
 #include <functional>
 #include <string>
-#include <string_view>
 
 void records_load(); // at the start, from flash or defaults
 
@@ -23,15 +21,10 @@ void cal_data_edit(const std::function<void(cal_data&)>& change);
 int mci_save_init(); // the task that saves
 bool mci_save_wanted();
 void mci_wake_save_task();
-int mci_save_now(); // saves what is pending before it returns; 0, or -1 when flash refused it
-void records_factory_default();
+int mci_save_now();            // saves what is pending before it returns; 0, or -1 when flash refused it
+int records_factory_default(); // 0, or -1 when flash refused it
 
-// A text field, which may fill its whole array; set_field cuts and fills with zeros.
-template <size_t N> std::string field_text(const char (&field)[N]) {
-    return std::string(field, strnlen(field, N));
-}
-template <size_t N> void set_field(char (&field)[N], std::string_view text) {
-    const size_t length = text.copy(field, N - 1);
-    memset(field + length, 0, N - length);
-}
+void eeprom_print_production_data();
+void prceeprm_set_video_standard(unsigned standard);
+
 std::string ip4_text(const ip4_bytes& address);

@@ -6,6 +6,7 @@
 #include "platform/log.h"
 
 #include <algorithm>
+#include <ctime>
 
 namespace {
 
@@ -49,6 +50,27 @@ int rtc_drv_set_date_time(const rtc_time& time) {
 
 int rtc_drv_get_date_time(rtc_time& time) {
     return driver ? driver->get(time) : int(sys::einval);
+}
+
+int32_t rtc_seconds() {
+    rtc_time time;
+    rtc_drv_get_date_time(time);
+    tm parts = {};
+    parts.tm_year = time.year - 1900;
+    parts.tm_mon = time.month - 1;
+    parts.tm_mday = time.day;
+    parts.tm_hour = time.hour;
+    parts.tm_min = time.minute;
+    parts.tm_sec = time.second;
+    return int32_t(timegm(&parts));
+}
+
+int rtc_set_seconds(int32_t seconds) {
+    const time_t time = seconds;
+    tm parts;
+    gmtime_r(&time, &parts);
+    return rtc_drv_set_date_time(
+        {parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday, parts.tm_hour, parts.tm_min, parts.tm_sec});
 }
 
 int rtc_drv_sysvar_read(unsigned slot, uint32_t* value) {

@@ -23,7 +23,8 @@ enum rtc_slot : unsigned {
     RTC_WRITE_ONCE_FLAGS = 29,
     RTC_WRITE_ONCE_RANGE = 30,
     RTC_COUNTERS = 31, // byte 0 starts, byte 1 drive failures
-    RTC_CAM_FAIL = 32, // two words
+    RTC_CAM_FAIL = 32,
+    RTC_CAM_FAIL_HIGH = 33,
     RTC_VIBRATION_LO = 34,
     RTC_VIBRATION_HI = 35,
     RTC_ASSERT_FILE = 36, // four words
@@ -43,7 +44,7 @@ void rtcvar_set(rtc_slot slot, uint32_t value);
 
 // Once at the start: 0 for a normal one, else a safe_mode_reason.
 int rtc_boot_check();
-void rtcvar_prepare(); // a new unit's memory: its first start is a normal one
+void rtcvar_prepare(); // makes a new unit's memory such that its first start is a normal one
 
 void rtcvar_clear_reboot_count(); // before every controlled restart or stop
 uint32_t rtcvar_get_reboot_count();
