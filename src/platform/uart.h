@@ -40,6 +40,13 @@ enum uart_command : uint32_t {
     UART_STATUS = 0x80104065,   // uart_status
 };
 
+enum uart_format : uint32_t {
+    UART_SEVEN_BITS = 0x1,
+    UART_PARITY = 0x10,
+    UART_EVEN = 0x20,
+    UART_TWO_STOP_BITS = 0x100,
+};
+
 struct uart_status {
     uint32_t input_size;
     uint32_t input_count;
@@ -63,6 +70,5 @@ int cw_uart_set_format(int port, uint32_t flags);
 int cw_uart_set_baud(int port, uint32_t baud);
 int cw_uart_open_index(int index);
 
-// The diagnostic console, from the first instruction on.
+// Text for the diagnostic console, from the first instruction on.
 void cw_uart_poll_putc(int port, int character);
-int cw_uart_poll_getc(int port);
