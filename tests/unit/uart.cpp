@@ -1,0 +1,156 @@
+#include "platform/uart.h"
+
+#include "../data_folder.h"
+#include "board/serial.h"
+#include "platform/errors.h"
+#include "platform/timerfn.h"
+
+#include <chrono>
+#include <fcntl.h>
+#include <poll.h>
+#include <thread>
+
+namespace {
+
+// The lines are one set for each process.
+class SerialPorts : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        std::string name = testing::TempDir() + "unit.XXXXXX";
+        options.data = mkdtemp(name.data());
+        std::string problem;
+        ASSERT_TRUE(serial_lines_open(problem)) << problem;
+        timerfn_init();
+        cw_uart_init();
+    }
+    static void TearDownTestSuite() { std::filesystem::remove_all(options.data); }
+
+    static int attach(const char* link) {
+        const int terminal = open((options.data + "/serial/" + link).c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK);
+        EXPECT_GE(terminal, 0);
+        const int number = link[3] - '1';
+        while (!serial_attached(number)) {
+            std::this_thread::yield();
+        }
+        return terminal;
+    }
+
+    static std::string read_terminal(int terminal, size_t wanted) {
+        std::string text;
+        pollfd waiting = {terminal, POLLIN, 0};
+        while (text.size() < wanted && poll(&waiting, 1, 2000) > 0) {
+            char buffer[4096];
+            const ssize_t count = read(terminal, buffer, sizeof buffer);
+            text.append(buffer, size_t(std::max<ssize_t>(count, 0)));
+        }
+        return text;
+    }
+};
+
+TEST_F(SerialPorts, OpenByName) {
+    EXPECT_EQ(cw_uart_open("/com2"), 1);
+    EXPECT_EQ(cw_uart_open("Com2"), 1);
+    EXPECT_EQ(cw_uart_close(1), 0);
+    EXPECT_EQ(cw_uart_rx_count(1), 0);
+    EXPECT_EQ(cw_uart_close(1), 0);
+    EXPECT_EQ(cw_uart_close(1), -1);
+    EXPECT_EQ(sys::error(), sys::ebadf);
+    EXPECT_EQ(cw_uart_open("lpt1"), -1);
+    EXPECT_EQ(sys::error(), sys::enodev);
+}
+
+TEST_F(SerialPorts, TalkToATerminal) {
+    const int port = cw_uart_open("com1");
+    const int terminal = attach("com1");
+    uint8_t on = 1;
+    cw_uart_ioctl(port, UART_CR_LF, &on);
+    EXPECT_EQ(cw_uart_dev_write(port, "a\n\xFF", 3), 3);
+    EXPECT_EQ(read_terminal(terminal, 4), "a\r\n\xFF");
+
+    ASSERT_EQ(write(terminal, "\x03\r", 2), 2);
+    EXPECT_EQ(cw_uart_getc_timeout(port, 100), 3);
+    EXPECT_EQ(cw_uart_getc_timeout(port, 100), '\r');
+    EXPECT_EQ(cw_uart_getc_timeout(port, 1), -2);
+    close(terminal);
+    cw_uart_close(port);
+}
+
+TEST_F(SerialPorts, LoseNothingWhileBothEndsRead) {
+    const int port = cw_uart_open("com3");
+    const int terminal = attach("com3");
+    std::string sent(300000, ' ');
+    for (size_t i = 0; i < sent.size(); ++i) {
+        sent[i] = char('a' + i % 23);
+    }
+    std::thread writer([&] {
+        for (size_t done = 0; done < sent.size();) {
+            done += size_t(cw_uart_write(port, sent.size() - done, sent.data() + done));
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+    });
+    EXPECT_TRUE(read_terminal(terminal, sent.size()) == sent);
+    writer.join();
+
+    std::thread typist([&] {
+        fcntl(terminal, F_SETFL, 0);
+        EXPECT_EQ(write(terminal, sent.data(), sent.size()), ssize_t(sent.size()));
+    });
+    std::string received;
+    while (received.size() < sent.size()) {
+        const int byte = cw_uart_getc_timeout(port, 200);
+        ASSERT_GE(byte, 0) << "after " << received.size();
+        received += char(byte);
+    }
+    EXPECT_TRUE(received == sent);
+    typist.join();
+    close(terminal);
+    cw_uart_close(port);
+}
+
+TEST_F(SerialPorts, NobodyReadingDelaysNobody) {
+    const int port = cw_uart_open("com4");
+    const std::string line(1000, 'x');
+    const auto write_much = [&] {
+        const auto began = std::chrono::steady_clock::now();
+        for (int i = 0; i < 1000; ++i) {
+            cw_uart_dev_write(port, line.data(), line.size());
+        }
+        return std::chrono::steady_clock::now() - began;
+    };
+    EXPECT_LT(write_much(), std::chrono::seconds(1));
+    const int sleeper = attach("com4");
+    EXPECT_LT(write_much(), std::chrono::seconds(1));
+    close(sleeper);
+    while (serial_attached(3)) {
+        std::this_thread::yield();
+    }
+
+    const int terminal = attach("com4"); // what was sent before is not shown to the next one
+    cw_uart_ioctl(port, UART_DRAIN, nullptr);
+    cw_uart_dev_write(port, "new", 3);
+    EXPECT_EQ(read_terminal(terminal, 3), "new");
+    close(terminal);
+    cw_uart_close(port);
+}
+
+TEST_F(SerialPorts, RepeatABlock) {
+    const int port = cw_uart_open("com5");
+    const int terminal = attach("com5");
+    uint32_t request[] = {8, 3, 20};
+    cw_uart_ioctl(port, UART_REPEAT, request);
+    EXPECT_EQ(cw_uart_dev_write(port, "sixsix", 6), -1);
+    cw_uart_ioctl(port, UART_REPEAT, request);
+    EXPECT_EQ(cw_uart_dev_write(port, "12345678", 8), 8);
+    EXPECT_EQ(read_terminal(terminal, 24), "123456781234567812345678");
+    cw_uart_write_repeat(port, 1, "x", 0xFFFFFFFF, 5);
+    EXPECT_EQ(read_terminal(terminal, 10), "xxxxxxxxxx");
+    cw_uart_write_repeat(port, 1, "y", 1, 5);
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    const std::string rest = read_terminal(terminal, 1);
+    EXPECT_EQ(rest.back(), 'y');
+    EXPECT_EQ(std::count(rest.begin(), rest.end(), 'y'), 1);
+    close(terminal);
+    cw_uart_close(port);
+}
+
+} // namespace
