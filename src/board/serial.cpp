@@ -63,8 +63,9 @@ bool open_line(serial_line& line, const std::string& link) {
 // What the last reader left must not greet the next one.
 void drop_unread(const serial_line& line) {
     const int terminal = open(line.device.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
+    tcflush(line.master, TCOFLUSH); // on its way
     if (terminal >= 0) {
-        tcflush(terminal, TCIFLUSH);
+        tcflush(terminal, TCIFLUSH); // and arrived
         close(terminal);
     }
 }
@@ -73,9 +74,11 @@ void update_attached(serial_line& line) {
     pollfd state = {line.master, 0, 0};
     poll(&state, 1, 0);
     const bool attached = !(state.revents & POLLHUP);
-    if (line.attached.exchange(attached) && !attached) {
+    if (line.attached && !attached) {
+        line.sending.clear();
         drop_unread(line);
     }
+    line.attached = attached;
 }
 
 void receive(serial_line& line, int number) {
@@ -120,8 +123,8 @@ void send(serial_line& line, int number) {
         if (count > 0) {
             line.sending.erase(line.sending.begin(), line.sending.begin() + count);
             line.sent = steady::now();
-        } else if (!line.attached || steady::now() - line.sent >= PATIENCE) {
-            line.ignored = line.attached;
+        } else if (steady::now() - line.sent >= PATIENCE) {
+            line.ignored = true;
             line.sending.clear();
         } else {
             return;
