@@ -2,13 +2,10 @@
 
 #include "platform/format.h"
 #include "platform/log.h"
-#include "platform/sysvar.h"
-#include "platform/timerfn.h"
+#include "platform/unitclock.h"
 
 #include <algorithm>
 #include <cstdarg>
-#include <cstdlib>
-#include <ctime>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -70,11 +67,6 @@ std::string format_cut(size_t size, const char* format, va_list arguments) {
     return text;
 }
 
-int utc_offset() {
-    std::string seconds;
-    return find_sysvar_value("utc_offset", seconds) == 0 ? std::atoi(seconds.c_str()) : 0;
-}
-
 int write_event(const std::string& line) {
     events.put(line);
     return int(line.size());
@@ -87,8 +79,8 @@ int errlog_printf(const char* format, ...) {
     va_start(arguments, format);
     const std::string text = format_cut(EVENT_SIZE, format, arguments);
     va_end(arguments);
-    const int32_t now = timerfn_seconds();
-    return write_event(text + errlog_time_string(now) + strprintf(" %+05d\r\n", utc_offset() / 36));
+    const int32_t now = time_current_secs();
+    return write_event(text + errlog_time_string(now) + " " + utc_offset_text() + "\r\n");
 }
 
 int errlog_printf_plain(const char* format, ...) {
@@ -100,11 +92,7 @@ int errlog_printf_plain(const char* format, ...) {
 }
 
 std::string errlog_time_string(int32_t utc) {
-    const time_t local = time_t(utc) + utc_offset();
-    tm fields;
-    char text[64];
-    std::strftime(text, sizeof text, " at %H:%M:%S on %d-%m-%Y", gmtime_r(&local, &fields));
-    return text;
+    return local_time_text(utc, " at %H:%M:%S on %d-%m-%Y");
 }
 
 int user_log(user_log_category category, const char* user, const char* format, ...) {

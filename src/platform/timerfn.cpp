@@ -15,7 +15,7 @@ constexpr size_t MAX_TIMERS = 200;
 constexpr size_t MAX_HOOKS = 30;
 
 std::atomic<uint64_t> now = 1;
-std::atomic<int32_t> unit_seconds = 0;
+std::atomic<int64_t> clock_ahead = 0; // of the unit's clock before the tick, in ms; 0: not set yet
 
 // A call of a hook or a timer that is due. Exactly one of the three functions is set.
 struct due_call {
@@ -29,7 +29,7 @@ struct due_call {
         if (tick_hook) {
             tick_hook();
         } else if (second_hook) {
-            second_hook(unit_seconds, argument);
+            second_hook(timerfn_seconds(), argument);
         } else {
             callback(argument);
         }
@@ -157,14 +157,6 @@ void count_down_timers() {
     });
 }
 
-void count_seconds(uint64_t before, uint64_t after) {
-    const int32_t whole_seconds = int32_t(after / 1000 - before / 1000);
-    int32_t seconds = unit_seconds;
-    while (seconds != 0 && whole_seconds > 0 &&
-           !unit_seconds.compare_exchange_weak(seconds, seconds + whole_seconds)) {
-    }
-}
-
 void append(call_queue& queue, const std::vector<due_call>& hooks) {
     queue.waiting.insert(queue.waiting.end(), hooks.begin(), hooks.end());
 }
@@ -284,13 +276,12 @@ void timerfn_init() {
 }
 
 void timerfn_tick(uint64_t milliseconds) {
-    const uint64_t before = now.fetch_add(milliseconds);
-    count_seconds(before, before + milliseconds);
+    now += milliseconds;
     bool deferred = false;
     {
         std::lock_guard guard(lock);
         append(interrupt_calls, tick_hooks);
-        if (const int32_t seconds = unit_seconds; seconds != last_second && seconds != 0) {
+        if (const int32_t seconds = timerfn_seconds(); seconds != last_second && seconds != 0) {
             last_second = seconds;
             append(interrupt_calls, interrupt_second_hooks);
             if (!thread_second_hooks.empty()) {
@@ -307,9 +298,14 @@ void timerfn_tick(uint64_t milliseconds) {
 }
 
 int32_t timerfn_seconds() {
-    return unit_seconds;
+    return int32_t(timerfn_clock() / 1000);
 }
 
-void timerfn_set_seconds(int32_t seconds) {
-    unit_seconds = seconds;
+int64_t timerfn_clock() {
+    const int64_t ahead = clock_ahead;
+    return ahead ? ahead + int64_t(now) : 0;
+}
+
+void timerfn_set_clock(int64_t milliseconds) {
+    clock_ahead = milliseconds - int64_t(now);
 }

@@ -42,6 +42,8 @@ int timerfn_defer_call(void (*function)(uintptr_t), uintptr_t argument);
 void timerfn_init();
 void timerfn_tick(uint64_t milliseconds); // called by the 1 ms timer interrupt
 
-// The unit's clock in seconds since 1970 UTC; 0 until it has been set. Second hooks run when it changes.
+// The unit's clock in seconds, or milliseconds, since 1970 UTC; 0 until it has been set. Second hooks run
+// when it changes.
 int32_t timerfn_seconds();
-void timerfn_set_seconds(int32_t seconds);
+int64_t timerfn_clock();
+void timerfn_set_clock(int64_t milliseconds);

@@ -52,7 +52,7 @@ TEST(Seconds, HooksRunOnceTheClockIsSet) {
         timerfn_tick(1);
     }
     EXPECT_EQ(seen, 0);
-    timerfn_set_seconds(1000);
+    timerfn_set_clock(1000000);
     for (int n = 0; n < 1001; ++n) {
         timerfn_tick(1);
     }
