@@ -1,34 +1,71 @@
 #include "fs/fat.h"
 
+#include "fs/fat_format.h"
+#include "fs/fat_volume.h"
+#include "fs/mounts.h"
+#include "fs/paths.h"
 #include "platform/errors.h"
+#include "platform/log.h"
+#include "platform/os.h"
+
+#include <algorithm>
+
+namespace {
+
+void say(const std::string& line) {
+    if (FILE* console = OS_THREAD_STDOUT_GET())
+        std::fputs(line.c_str(), console);
+}
+
+// The device itself, or a partition of it
+bool is_mounted(const std::string& device) {
+    auto mounts = fs_get_mounts("*", "*", "FAT");
+    return std::any_of(mounts.begin(), mounts.end(), [&](const fs_mount_info& mount) {
+        std::string disk;
+        return equal_without_case(mount.device, device) ||
+               (fs_get_phys_devname(mount.device.c_str(), disk) == 0 && equal_without_case(disk, device));
+    });
+}
+
+int rtfs_format(const std::string& device) {
+    say("RTFS_FS: Formatting drive " + device + "\r\n");
+    int error = is_mounted(device) ? int(sys::einuse) : fat::format(device);
+    say(error ? "RTFS_FS: Formatting completed with error status " + std::to_string(error) + ", " +
+                    sys::error_text(error) + "\r\n"
+              : "RTFS_FS: Formatting completed with no errors\r\n");
+    return error;
+}
+
+struct status_row {
+    int status;
+    int error;
+};
+constexpr status_row disk_statuses[] = {
+    {0, 0},
+    {-1, sys::enxio},
+    {-2, sys::eagain},
+    {-6, sys::einval},
+    {-9, sys::eacces},
+    {-11, sys::eagain},
+    {-12, sys::enomedium},
+    {-13, sys::emediachanged},
+    {-14, sys::enomedium},
+    {-15, sys::enomedium},
+    {-17, sys::ebadformat},
+    {-20, sys::emediarequest},
+    {-21, sys::eagain},
+    {-23, sys::eagain},
+    {-24, sys::eacces},
+};
+
+} // namespace
+
+int rtfs_fs_register() {
+    return fs_filesys_register({"FAT", 1, fat::volume::mount, rtfs_format});
+}
 
 int map_device_error(int status) {
-    switch (status) {
-    case 0:
-        return 0;
-    case -1:
-        return sys::enxio;
-    case -9:
-    case -24:
-        return sys::eacces;
-    case -2:
-    case -11:
-    case -21:
-    case -23:
-        return sys::eagain;
-    case -6:
-        return sys::einval;
-    case -12:
-    case -14:
-    case -15:
-        return sys::enomedium;
-    case -13:
-        return sys::emediachanged;
-    case -17:
-        return sys::ebadformat;
-    case -20:
-        return sys::emediarequest;
-    default:
-        return sys::eio;
-    }
+    auto row = std::find_if(std::begin(disk_statuses), std::end(disk_statuses),
+                            [&](const status_row& known) { return known.status == status; });
+    return row == std::end(disk_statuses) ? int(sys::eio) : row->error;
 }

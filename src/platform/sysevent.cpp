@@ -1,7 +1,7 @@
 #include "platform/sysevent.h"
 
 #include "platform/os.h"
-#include "platform/unitclock.h"
+#include "platform/timerfn.h"
 
 namespace {
 
@@ -21,9 +21,7 @@ int sysevent_post(uint32_t code, uint32_t argument1, uint32_t argument2, uint32_
 }
 
 int sysevent_post(sysevent event) {
-    int32_t milliseconds = 0;
-    time_secs_ms(&event.seconds, &milliseconds);
-    event.milliseconds = uint32_t(milliseconds);
+    event.seconds = timerfn_seconds();
     return OS_QUEUE_SEND_TRYWAIT(&queue, &event, sizeof event) == OS_SUCCESS ? 0 : -1;
 }
 

@@ -1,0 +1,206 @@
+// Mends a volume after a power cut or an unplugged drive: every cluster belongs to one file, every size fits
+// its chain, and what belongs to nobody is free.
+
+#include "fs/bytes.h"
+#include "fs/fat_volume.h"
+#include "platform/errors.h"
+#include "platform/log.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace fat {
+
+namespace {
+
+class checker {
+  public:
+    explicit checker(disk& damaged) : raw(damaged), owned(damaged.volume.last_cluster + 1) {}
+    int run();
+
+  private:
+    struct found_folder {
+        uint32_t cluster;
+        uint32_t parent;
+    };
+
+    uint32_t most_in_folder() const {
+        return std::max(1u, MAX_FOLDER_ENTRIES * ENTRY / raw.volume.cluster_size());
+    }
+    int claim(uint32_t first, uint32_t most, uint32_t& count);
+    int check_folder(found_folder at);
+    int check_entry(folder& parent, int slot);
+    void check_dots(folder& checked, uint32_t parent);
+    void drop_stray_pieces(folder& checked);
+    int free_unowned();
+    void drop(folder& parent, int slot);
+
+    disk& raw;
+    std::vector<bool> owned;
+    std::vector<found_folder> waiting;
+    uint32_t mended = 0;
+    uint32_t freed = 0;
+};
+
+// Takes the clusters of a chain for one owner and ends it where it stops making sense.
+int checker::claim(uint32_t first, uint32_t most, uint32_t& count) {
+    count = 0;
+    uint32_t last = 0;
+    uint32_t cluster = first;
+    while (count < most && raw.volume.is_cluster(cluster) && !owned[cluster]) {
+        uint32_t next;
+        if (int error = raw.entries.get(cluster, next))
+            return error;
+        if (next == FREE || next == BAD)
+            break;
+        owned[cluster] = true;
+        last = cluster;
+        cluster = next;
+        ++count;
+    }
+    if (last == 0 || cluster == LAST)
+        return 0;
+    ++mended;
+    return raw.entries.set(last, LAST);
+}
+
+void checker::drop(folder& parent, int slot) {
+    parent.erase(slot);
+    ++mended;
+}
+
+void checker::check_dots(folder& checked, uint32_t parent) {
+    constexpr char dots[2][12] = {".          ", "..         "};
+    uint32_t clusters[2] = {checked.cluster, parent};
+    for (int slot : {0, 1}) {
+        uint8_t* entry = checked.entry(slot);
+        bool is_dots = std::equal(dots[slot], dots[slot] + 11, entry);
+        if (is_dots && entry_cluster(entry) == clusters[slot])
+            continue;
+        if (!is_dots && entry[0] != ENTRY_END && entry[0] != ENTRY_DELETED)
+            continue;
+        std::fill_n(entry, ENTRY, uint8_t(0));
+        std::copy_n(dots[slot], 11, entry);
+        entry[ENTRY_ATTRIBUTES] = FILE_DIRECTORY;
+        store(entry + ENTRY_DATE, make_stamp(0).date);
+        set_entry_cluster(entry, clusters[slot]);
+        checked.touch(slot);
+        ++mended;
+    }
+}
+
+void checker::drop_stray_pieces(folder& checked) {
+    int handled = 0;
+    for (int slot = checked.next(0); handled < checked.slots_in_use(); slot = checked.next(slot + 1)) {
+        int end = slot < 0 ? checked.slots_in_use() : checked.first_slot(slot);
+        for (; handled < end; ++handled) {
+            uint8_t* entry = checked.entry(handled);
+            if (entry[0] != ENTRY_DELETED && entry[ENTRY_ATTRIBUTES] == ATTRIBUTES_PIECE) {
+                entry[0] = ENTRY_DELETED;
+                checked.touch(handled);
+                ++mended;
+            }
+        }
+        handled = slot + 1;
+        if (slot < 0)
+            return;
+    }
+}
+
+int checker::check_entry(folder& parent, int slot) {
+    uint8_t* entry = parent.entry(slot);
+    uint32_t cluster = entry_cluster(entry);
+    uint32_t size = load<uint32_t>(entry + ENTRY_SIZE);
+    uint32_t count = 0;
+    if (entry[ENTRY_ATTRIBUTES] & FILE_DIRECTORY) {
+        if (int error = claim(cluster, most_in_folder(), count))
+            return error;
+        if (count == 0)
+            drop(parent, slot);
+        else
+            waiting.push_back({cluster, parent.cluster});
+        return 0;
+    }
+    uint32_t cluster_size = raw.volume.cluster_size();
+    uint32_t needed = uint32_t((uint64_t(size) + cluster_size - 1) / cluster_size);
+    if (int error = claim(cluster, needed, count))
+        return error;
+    if (count == needed && (size > 0 || cluster == 0))
+        return 0;
+    if (count == 0 && size > 0) { // never finished, or on its way out
+        drop(parent, slot);
+        return 0;
+    }
+    store(entry + ENTRY_SIZE, uint32_t(std::min<uint64_t>(size, uint64_t(count) * cluster_size)));
+    if (count == 0)
+        set_entry_cluster(entry, 0);
+    parent.touch(slot);
+    ++mended;
+    return 0;
+}
+
+int checker::check_folder(found_folder at) {
+    folder checked;
+    if (int error = raw.read_folder(at.cluster, checked))
+        return error;
+    if (at.cluster != at.parent) // not the root
+        check_dots(checked, at.parent == raw.volume.root_cluster ? 0 : at.parent);
+    drop_stray_pieces(checked);
+    for (int slot = checked.next(0); slot >= 0; slot = checked.next(slot + 1))
+        if (int error = check_entry(checked, slot))
+            return error;
+    return raw.write_folder(checked);
+}
+
+int checker::free_unowned() {
+    int result = 0;
+    int error = raw.entries.scan([&](cluster_run run) {
+        for (uint32_t cluster = run.first; cluster < run.end() && !result; ++cluster) {
+            uint32_t value = FREE;
+            if (!owned[cluster])
+                result = raw.entries.get(cluster, value);
+            if (value != FREE && value != BAD) {
+                result = raw.entries.set(cluster, FREE);
+                ++freed;
+            }
+        }
+    });
+    return error ? error : result;
+}
+
+int checker::run() {
+    uint32_t root = raw.volume.root_cluster;
+    uint32_t count = 0;
+    if (int error = root == 0 ? 0 : claim(root, most_in_folder(), count))
+        return error;
+    waiting.push_back({root, root});
+    while (!waiting.empty()) {
+        found_folder next = waiting.back();
+        waiting.pop_back();
+        if (int error = check_folder(next))
+            return error;
+    }
+    if (int error = raw.entries.flush())
+        return error;
+    if (int error = free_unowned())
+        return error;
+    if (int error = raw.entries.set_media(raw.volume.media))
+        return error;
+    if (int error = raw.entries.set_not_in_use())
+        return error;
+    if (int error = raw.entries.flush())
+        return error;
+    if (int error = raw.entries.repair_copies())
+        return error;
+    log_printf(LOG_DEBUG, "FATCHECK: %s was in use, %u entries mended, %u clusters freed\n",
+               raw.device.name(), mended, freed);
+    return raw.sync();
+}
+
+} // namespace
+
+int check_volume(disk& damaged) {
+    return checker(damaged).run();
+}
+
+} // namespace fat

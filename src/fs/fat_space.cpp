@@ -1,0 +1,124 @@
+#include "fs/fat_space.h"
+
+#include "platform/errors.h"
+
+#include <algorithm>
+
+namespace fat {
+
+namespace {
+
+constexpr uint32_t CLEARED_BYTES = 1 << 20;
+constexpr uint32_t LEAST_CLEARED = 32;
+
+} // namespace
+
+int space::load(disk& of) {
+    owner = &of;
+    uint32_t taken_count = 0;
+    map.reset(of.volume.last_cluster);
+    int error = of.entries.scan([&](cluster_run run) {
+        map.take(run);
+        taken_count += run.count;
+    });
+    free_count = of.volume.last_cluster - 1 - taken_count;
+    return error;
+}
+
+cluster_run space::hold(uint32_t wanted, uint32_t near) {
+    cluster_run run = map.find(wanted, near);
+    if (run.count == 0 && cleared.count != 0) {
+        run = {cleared.first, std::min(cleared.count, wanted)};
+        map.release(cleared);
+        cleared = {};
+    }
+    map.take(run);
+    return run;
+}
+
+cluster_run space::hold_whole(uint32_t count, uint32_t first, bool only_there) {
+    cluster_run run{first, count};
+    if (!only_there)
+        do
+            run = map.next_free_run(run.first, count);
+        while (run.count != 0 && run.count < count && (run.first = run.end()));
+    if (run.count < count || !map.is_free(run))
+        return {};
+    map.take(run);
+    return run;
+}
+
+std::vector<cluster_run> space::free_runs(uint32_t minimum, size_t limit) const {
+    std::vector<cluster_run> runs;
+    for (uint32_t from = 2; runs.size() < limit;) {
+        cluster_run run = map.next_free_run(from);
+        if (run.count == 0)
+            break;
+        if (run.count >= minimum)
+            runs.push_back(run);
+        from = run.end();
+    }
+    return runs;
+}
+
+int space::free_chain(uint32_t first) {
+    for (uint32_t next = first; owner->volume.is_cluster(next);) {
+        cluster_run run{next, 0};
+        if (int error = owner->entries.get_run(run.first, UINT32_MAX, run.count, next))
+            return error;
+        if (next == FREE) // the chain is broken: its last cluster is free itself
+            --run.count;
+        if (run.count == 0)
+            break;
+        if (int error = owner->entries.set_free(run))
+            return error;
+        free_count += run.count;
+        resting += run.count;
+        if (!freed.empty() && freed.back().end() == run.first)
+            freed.back().count += run.count;
+        else
+            freed.push_back(run);
+    }
+    return 0;
+}
+
+bool space::take_cleared(uint32_t& cluster) {
+    if (cleared.count == 0)
+        return false;
+    cluster = cleared.first++;
+    --cleared.count;
+    --free_count;
+    return true;
+}
+
+space::pass space::begin_pass() {
+    pass work;
+    work.freed.swap(freed);
+    uint32_t wanted = std::max(LEAST_CLEARED, CLEARED_BYTES / owner->volume.cluster_size());
+    wanted = std::min(wanted, free_count / 16 + 1);
+    if (cleared.count <= wanted / 2 && !clearing) {
+        work.cleared = map.find(wanted);
+        map.take(work.cleared);
+        clearing = work.cleared.count != 0;
+    }
+    return work;
+}
+
+void space::end_pass(const pass& done, bool durable) {
+    for (const cluster_run& run : done.freed) {
+        if (durable) {
+            map.release(run);
+            resting -= run.count;
+        } else {
+            freed.push_back(run);
+        }
+    }
+    if (done.cleared.count == 0)
+        return;
+    clearing = false;
+    map.release(durable ? cleared : done.cleared);
+    if (durable)
+        cleared = done.cleared;
+}
+
+} // namespace fat

@@ -1,0 +1,193 @@
+#include "fs/fat.h"
+
+#include "fs/fat_format.h"
+#include "fs/fat_volume.h"
+#include "fs/filesys.h"
+#include "memory_disk.h"
+#include "platform/errors.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <filesystem>
+#include <thread>
+
+namespace {
+
+constexpr int64_t MIB = 1 << 20;
+
+std::string run(const std::string& command) {
+    std::string output;
+    FILE* pipe = popen((command + " 2>&1").c_str(), "r");
+    char buffer[4096];
+    while (size_t count = fread(buffer, 1, sizeof buffer, pipe))
+        output.append(buffer, count);
+    int status = pclose(pipe);
+    return output + (status == 0 ? "" : "status " + std::to_string(WEXITSTATUS(status)));
+}
+
+class fat_test : public testing::Test {
+  protected:
+    void SetUp() override {
+        image = std::filesystem::temp_directory_path() / ("fat." + std::to_string(getpid()));
+    }
+    void TearDown() override {
+        pull();
+        std::filesystem::remove(image);
+    }
+
+    void insert(std::shared_ptr<memory_disk> inserted) {
+        pull();
+        disk = inserted;
+        ASSERT_EQ(fs_device_install("DT0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0, disk), 0);
+    }
+    void format(int64_t size) {
+        insert(std::make_shared<memory_disk>(size));
+        ASSERT_EQ(fat::format("DT0"), 0);
+    }
+    void mount() { ASSERT_EQ(fat::volume::mount("DT0", volume), 0); }
+    void unmount() {
+        ASSERT_EQ(volume->unmount(), 0);
+        volume = nullptr;
+    }
+    void pull() {
+        volume = nullptr;
+        if (disk)
+            fs_device_remove("DT0");
+        disk = nullptr;
+    }
+
+    int write_file(const std::string& path, const std::string& text, uint32_t flags = sys::open_truncate) {
+        std::unique_ptr<open_file> file;
+        if (int error = volume->open(path, sys::open_write | sys::open_create | flags, 0x1FF0000, file))
+            return error;
+        int64_t written = file->write(0, text.data(), text.size());
+        int error = file->close();
+        return written == int64_t(text.size()) ? error : written < 0 ? int(-written) : int(sys::enospc);
+    }
+    std::string read_file(const std::string& path) {
+        std::unique_ptr<open_file> file;
+        if (int error = volume->open(path, sys::open_read, 0, file))
+            return "error " + std::to_string(error);
+        std::string text(100 * MIB, 0);
+        int64_t size = file->read(0, text.data(), text.size());
+        text.resize(size_t(std::max<int64_t>(size, 0)));
+        return size < 0 ? "error " + std::to_string(-size) : text;
+    }
+    std::vector<std::string> list(const std::string& path) {
+        std::unique_ptr<open_folder> folder;
+        std::vector<std::string> names;
+        folder_entry entry;
+        if (volume->opendir(path, folder) == 0)
+            while (folder->next(entry) == 0)
+                names.push_back(entry.name);
+        return names;
+    }
+    // What the checker says about the disk as it is, without its first line and the summary.
+    std::string check() {
+        disk->save(image);
+        std::string text = run("fsck.fat -n " + image);
+        size_t first = text.find('\n') + 1;
+        size_t last = text.rfind(image);
+        return text.substr(first, last - first) + (text.ends_with("clusters\n") ? "" : text);
+    }
+
+    std::shared_ptr<memory_disk> disk;
+    std::shared_ptr<file_system> volume;
+    std::string image;
+};
+
+std::string pattern(size_t size, int seed) {
+    std::string text(size, 0);
+    uint32_t state = uint32_t(seed) * 2654435761u + 1;
+    for (char& c : text)
+        c = char((state = state * 1664525 + 1013904223) >> 24);
+    return text;
+}
+
+TEST_F(fat_test, formats_what_other_systems_read) {
+    struct {
+        uint32_t sectors, tables;
+        int bits;
+        uint32_t cluster_sectors, table_sectors, root_entries, clusters;
+    } const cases[] = {
+        {2880, 2, 12, 1, 9, 224, 2847},     {4141, 2, 12, 1, 13, 512, 4082},
+        {4142, 2, 12, 1, 17, 512, 4075},    {4151, 2, 12, 1, 17, 512, 4084},
+        {4152, 2, 16, 1, 17, 512, 4085},    {4134, 1, 12, 1, 17, 512, 4084},
+        {4135, 1, 16, 1, 17, 512, 4085},    {61440, 2, 16, 1, 240, 512, 60927},
+        {65536, 2, 16, 1, 256, 512, 64991}, {66073, 2, 16, 1, 258, 512, 65524},
+        {65814, 1, 16, 1, 257, 512, 65524}, {66074, 2, 16, 2, 129, 512, 32891},
+        {66596, 2, 16, 2, 131, 512, 33150}, {66597, 2, 32, 1, 520, 0, 65525},
+        {66077, 1, 32, 1, 520, 0, 65525},   {131072, 2, 32, 1, 1016, 0, 129008},
+    };
+    for (const auto& expected : cases) {
+        SCOPED_TRACE(expected.sectors);
+        fat::format_plan plan = fat::plan_format(expected.sectors, expected.tables);
+        EXPECT_EQ(plan.bits, expected.bits);
+        EXPECT_EQ(plan.cluster_sectors, expected.cluster_sectors);
+        EXPECT_EQ(plan.table_sectors, expected.table_sectors);
+        EXPECT_EQ(plan.root_entries, expected.root_entries);
+        EXPECT_EQ(plan.clusters, expected.clusters);
+        if (expected.tables == 2) {
+            format(int64_t(expected.sectors) * 512);
+            EXPECT_EQ(check(), "");
+        }
+    }
+}
+
+TEST_F(fat_test, gives_other_systems_its_files) {
+    for (int64_t size : {1440 * 1024, int(16 * MIB), int(64 * MIB)}) {
+        SCOPED_TRACE(size);
+        format(size);
+        mount();
+        for (int i = 1; i <= 10; ++i)
+            ASSERT_EQ(write_file(
+                          "/report file " + std::string(i < 10 ? "0" : "") + std::to_string(i) + ".txt", "x"),
+                      0);
+        std::string big = pattern(300'000, 1);
+        ASSERT_EQ(volume->mkdir("/folder", 0x1FF0000), 0);
+        ASSERT_EQ(volume->mkdir("/folder/with a long name", 0x1FF0000), 0);
+        ASSERT_EQ(write_file("/folder/with a long name/big.bin", big), 0);
+        unmount();
+        EXPECT_EQ(check(), "");
+        std::string listing = run("mdir -i " + image + " ::");
+        for (const char* line : {"REPORT~1 TXT", "REPORT~9 TXT", "REPOR~10 TXT"})
+            EXPECT_NE(listing.find(line), listing.npos) << listing;
+        EXPECT_NE(listing.find("report file 10.txt"), listing.npos);
+        run("mcopy -n -i " + image + " '::folder/with a long name/big.bin' " + image + ".out");
+        std::ifstream copied(image + ".out", std::ios::binary);
+        EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(copied), {}) == big);
+        std::filesystem::remove(image + ".out");
+    }
+}
+
+TEST_F(fat_test, reads_what_other_systems_wrote) {
+    for (const char* kind : {"-F 12 -C IMAGE 2880", "-F 16 -C IMAGE 20000", "-F 32 -C IMAGE 70000"}) {
+        SCOPED_TRACE(kind);
+        std::string big = pattern(200'000, 2);
+        std::ofstream(image + ".in", std::ios::binary) << big;
+        std::string arguments = kind;
+        arguments.replace(arguments.find("IMAGE"), 5, image);
+        run("rm -f " + image);
+        ASSERT_EQ(run("mkfs.fat " + arguments).find("status"), std::string::npos);
+        run("mmd -i " + image + " '::a folder' && mcopy -i " + image + " " + image +
+            ".in '::a folder/Long Name.bin' && " + "mcopy -i " + image + " " + image +
+            ".in '::SHORT.BIN' && mcopy -i " + image + " " + image + ".in '::Übergröße.txt'");
+        insert(std::make_shared<memory_disk>(int64_t(std::filesystem::file_size(image))));
+        disk->load(image);
+        mount();
+        EXPECT_TRUE(read_file("/A FOLDER/long name.BIN") == big);
+        EXPECT_TRUE(read_file("/short.bin") == big);
+        auto names = list("/");
+        ASSERT_EQ(names.size(), 3u);
+        EXPECT_TRUE(read_file("/" + names[2]) == big) << names[2];
+        EXPECT_EQ(volume->unlink("/" + names[2]), 0);
+        EXPECT_EQ(volume->unlink("/a folder/Long Name.bin"), 0);
+        EXPECT_EQ(volume->rmdir("/a folder"), 0);
+        unmount();
+        EXPECT_EQ(check(), "");
+        std::filesystem::remove(image + ".in");
+    }
+}
+
+} // namespace

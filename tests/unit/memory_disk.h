@@ -1,0 +1,100 @@
+#pragma once
+
+// A disk in memory that remembers what a power cut may forget: each sector written since the last sync is
+// afterwards any of the versions it had, independent of the others.
+
+#include "fs/device.h"
+#include "platform/errors.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <map>
+#include <mutex>
+#include <random>
+#include <string>
+#include <vector>
+
+class memory_disk : public device_driver {
+  public:
+    explicit memory_disk(int64_t size) : bytes(size_t(size)) {}
+
+    int64_t read(int64_t position, void* buffer, size_t size, int) override {
+        if (broken)
+            return -sys::eio;
+        std::lock_guard guard(lock);
+        size = std::min(size, bytes.size() - std::min(bytes.size(), size_t(position)));
+        std::memcpy(buffer, &bytes[size_t(position)], size);
+        return int64_t(size);
+    }
+
+    int64_t write(int64_t position, const void* data, size_t size, int) override {
+        if (broken || (writes_left >= 0 && writes_left-- == 0))
+            return -sys::eio;
+        std::lock_guard guard(lock);
+        size = std::min(size, bytes.size() - std::min(bytes.size(), size_t(position)));
+        if (remembers)
+            for (size_t at = size_t(position); at < size_t(position) + size; at += 512)
+                versions[at].emplace_back(&bytes[at], &bytes[at] + 512);
+        std::memcpy(&bytes[size_t(position)], data, size);
+        ++writes;
+        return int64_t(size);
+    }
+
+    int64_t ioctl(uint32_t command, void* argument) override {
+        switch (command) {
+        case IOC_CHECK_ALIVE:
+            return broken ? -sys::enxio : 0;
+        case IOC_SYNC_CACHE: {
+            std::lock_guard guard(lock);
+            versions.clear();
+            ++syncs;
+            return broken ? -sys::eio : 0;
+        }
+        case IOC_GET_MEDIAINFO:
+            *static_cast<media_information*>(argument) = {
+                int64_t(bytes.size()),
+                512,
+                MEDIA_LOADED | MEDIA_BLOCK_READABLE | MEDIA_BLOCK_WRITABLE,
+                1,
+                1,
+                0};
+            return 0;
+        default:
+            return -sys::enotsup;
+        }
+    }
+
+    // What is on the disk after the power went at this moment.
+    std::vector<uint8_t> after_power_cut(std::mt19937& random) {
+        std::lock_guard guard(lock);
+        std::vector<uint8_t> left = bytes;
+        for (auto& [at, older] : versions)
+            if (size_t version = random() % (older.size() + 1); version < older.size())
+                std::copy(older[version].begin(), older[version].end(), left.begin() + int64_t(at));
+        return left;
+    }
+
+    void save(const std::string& path) {
+        std::lock_guard guard(lock);
+        std::ofstream(path, std::ios::binary)
+            .write(reinterpret_cast<char*>(bytes.data()), int64_t(bytes.size()));
+    }
+    void load(const std::string& path) {
+        std::ifstream(path, std::ios::binary)
+            .read(reinterpret_cast<char*>(bytes.data()), int64_t(bytes.size()));
+    }
+
+    std::vector<uint8_t> bytes;
+    std::atomic<bool> broken = false;
+    std::atomic<int> writes_left = -1; // then one fails
+    std::atomic<int> writes = 0;
+    std::atomic<int> syncs = 0;
+    bool remembers = false;
+
+  private:
+    std::mutex lock;
+    std::map<size_t, std::vector<std::vector<uint8_t>>> versions;
+};
