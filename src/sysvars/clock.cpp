@@ -1,0 +1,139 @@
+#include "sysvars/clock.h"
+
+#include "platform/files.h"
+#include "platform/format.h"
+#include "platform/log.h"
+#include "platform/rtc.h"
+#include "platform/timerfn.h"
+#include "platform/unitclock.h"
+#include "sysvars/timezone.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+constexpr int32_t DAY = 86400;
+constexpr int32_t TOLERANCE = 2; // seconds between the unit's clock and the chip
+constexpr size_t REASON_SIZE = 32;
+
+std::atomic<int32_t> date_format;
+std::atomic<int32_t> time_format;
+std::atomic<int32_t> jump;
+std::atomic<int32_t> offset_change;
+std::atomic<int32_t> known_offset;
+
+void tell_event_database(int32_t now, int32_t previous, const char* reason) {
+    const int file = sys::open("/tool/spipe/dbase", sys::open_write);
+    if (file < 0) {
+        log_printf(LOG_DEBUG, "CLOCK: failed to open database pipe\n");
+        return;
+    }
+    std::string event = strprintf("RTC reset (%s)", reason);
+    if (event.size() > REASON_SIZE) {
+        event.resize(REASON_SIZE - 1);
+        event += ')';
+    }
+    const std::string line = strprintf("%d,%d,0,\"%s\",\"%s\"\r\n", now, utc_offset.load(), event.c_str(),
+                                       local_time_text(previous - utc_offset, "(%H:%M:%S %d/%b/%Y)").c_str());
+    sys::write(file, line.data(), line.size());
+    sys::close(file);
+}
+
+// Scripts set date and time in two steps through the clock chip.
+void set_parts(const rtc_time& parts) {
+    const int32_t before = rtc_seconds();
+    rtc_drv_set_date_time(parts);
+    const int32_t now = rtc_seconds();
+    jump += now - before;
+    log_printf(LOG_DEBUG, "CLOCK: (set_rtc_date_and_time) initialising soft_secs to %d\n", now);
+    timerfn_set_clock(int64_t(now) * 1000);
+    clock_check_dst(true);
+}
+
+void offset_moved() {
+    const int32_t offset = utc_offset;
+    offset_change += offset - known_offset.exchange(offset);
+}
+
+void every_second(int32_t seconds, uintptr_t) {
+    clock_check_dst(false);
+    if (seconds % 60 == 30) {
+        clock_sync_soft_clock();
+    }
+}
+
+} // namespace
+
+void init_clock_sysvars() {
+    create_sysvar_getter(
+        "current_julian", [] { return uint32_t(time_current_secs()); },
+        [](uint32_t seconds) { clock_set_rtc_logged(int32_t(seconds), "Webpage"); }, SV_NO_STORE, SV_SYSTEM);
+    create_sysvar("date_format", date_format, 0, SV_SYSTEM);
+    create_sysvar("locale", locale_name, SV_NO_STORE, SV_SYSTEM);
+    create_sysvar("time_format", time_format, 0, SV_SYSTEM);
+    known_offset = utc_offset.load();
+    create_sysvar("utc_offset", utc_offset, 0, SV_SYSTEM, [](int) { offset_moved(); });
+    timerfn_add_second_hook(every_second, 0);
+}
+
+void clock_set_rtc_logged(int32_t seconds, const char* reason) {
+    const int32_t previous = time_current_secs();
+    rtc_set_seconds(seconds);
+    timerfn_set_clock(int64_t(seconds) * 1000);
+    jump += seconds - previous;
+    tell_event_database(seconds, previous, reason);
+    clock_check_dst(true);
+}
+
+void adjust_time_and_set(int64_t milliseconds) {
+    const int64_t before = timerfn_clock();
+    const int64_t now = before + milliseconds;
+    if (now / 1000 != before / 1000) {
+        clock_set_rtc_logged(int32_t(now / 1000), "adjust_time_and_set");
+    }
+    timerfn_set_clock(now);
+}
+
+void set_rtc_date(int day, int month, int year) {
+    set_parts({year, month, day, -1, -1, -1});
+}
+
+void set_rtc_time(int hour, int minute, int second) {
+    set_parts({-1, -1, -1, hour, minute, second});
+}
+
+void clock_sync_soft_clock() {
+    const int32_t chip = rtc_seconds();
+    const int32_t soft = time_current_secs();
+    if (std::abs(chip - soft) > TOLERANCE) {
+        log_printf(LOG_DEBUG, "CLOCK: clock diff %d seconds (soft clock %d, RTC %d)\n", chip - soft, soft,
+                   chip);
+        timerfn_set_clock(int64_t(chip) * 1000);
+        jump += chip - soft;
+    }
+}
+
+void time_set_utc_offset_and_locale(int32_t offset, const char* zone) {
+    if (std::abs(offset) < DAY) {
+        utc_offset = offset;
+        offset_moved();
+        sysvar_changed("utc_offset");
+    }
+    locale_name.set(std::string_view(zone).substr(0, 29));
+    sysvar_changed("locale");
+}
+
+int32_t clock_take_jump() {
+    return jump.exchange(0);
+}
+
+int32_t clock_take_offset_change() {
+    return offset_change.exchange(0);
+}
+
+void clock_set_base_utc_offset(int32_t seconds) {
+    known_offset = seconds;
+    offset_change = 0;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+// Setting the unit's clock: by hand, by a time server, and back to the clock chip when they have parted.
+
+#include <cstdint>
+
+void init_clock_sysvars(); // and the checks of every second
+
+void clock_set_rtc_logged(int32_t seconds, const char* reason); // UTC; the event database hears of it
+void adjust_time_and_set(int64_t milliseconds);                 // the correction
+void set_rtc_date(int day, int month, int year);
+void set_rtc_time(int hour, int minute, int second);
+void clock_sync_soft_clock();
+
+void time_set_utc_offset_and_locale(int32_t offset, const char* zone);
+
+// Read and cleared, for those who must follow: seconds that the clock jumped, and that local time moved.
+int32_t clock_take_jump();
+int32_t clock_take_offset_change();
+void clock_set_base_utc_offset(int32_t seconds); // local time has been like this since the start

@@ -1,0 +1,330 @@
+#include "sysvars/timezone.h"
+
+#include "platform/command.h"
+#include "platform/files.h"
+#include "platform/format.h"
+#include "platform/log.h"
+#include "platform/records.h"
+#include "platform/unitclock.h"
+#include "sysvars/clock.h"
+#include "sysvars/forms.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr int32_t DAY = 86400;
+constexpr size_t MOST_FILES = 255;
+constexpr size_t FILE_NAME_SIZE = 8;
+constexpr size_t LINE_SIZE = 256;
+
+struct zone_change {
+    int32_t date; // local midnight, in seconds
+    bool summer;
+};
+
+struct time_zone {
+    int32_t offset = 0;
+    int32_t extra = 3600;           // in summer
+    int32_t standard_begins = 7200; // time of day
+    int32_t summer_begins = 3600;
+    std::string standard_name = "GMT";
+    std::string summer_name = "BST";
+    std::string description;
+    std::vector<zone_change> changes; // by date
+    bool found = false;
+
+    // In UTC: the time of day counts in the local time before the change.
+    int32_t moment(const zone_change& change) const {
+        return change.summer ? change.date + summer_begins - offset
+                             : change.date + standard_begins - offset - extra;
+    }
+};
+
+std::recursive_mutex zone_lock;
+time_zone zone;
+bool summer_now;
+int32_t said_expired; // the zone's last change, once the log has been told that no more follow
+
+std::atomic<int32_t> current_dst;
+std::atomic<uint32_t> zone_count;
+sv_text<FILE_NAME_SIZE + 2, MOST_FILES + 1> zone_names;
+sv_text<136, MOST_FILES + 1> zone_descriptions;
+sv_text<FILE_NAME_SIZE + 1> chosen_zone;
+
+std::string trimmed(std::string_view text) {
+    const size_t first = text.find_first_not_of(" \t\r\n");
+    return first == std::string_view::npos
+               ? std::string()
+               : std::string(text.substr(first, text.find_last_not_of(" \t\r\n") + 1 - first));
+}
+
+void read_time_of_day(const std::string& text, int32_t& seconds) {
+    int hours = 0;
+    int minutes = 0;
+    if (sscanf(text.c_str(), "%d:%d", &hours, &minutes) == 2 && hours >= 0 && hours < 24 && minutes >= 0 &&
+        minutes < 60) {
+        seconds = hours * 3600 + minutes * 60;
+    }
+}
+
+void add_change(const std::string& text, bool summer, std::vector<zone_change>& changes) {
+    tm date = {};
+    if (sscanf(text.c_str(), "%d-%d-%d", &date.tm_mon, &date.tm_mday, &date.tm_year) != 3) {
+        return;
+    }
+    date.tm_mon -= 1;
+    date.tm_year += date.tm_year < 70 ? 100 : 0;
+    date.tm_year -= date.tm_year > 1900 ? 1900 : 0;
+    const zone_change change = {int32_t(timegm(&date)), summer};
+    const auto place =
+        std::lower_bound(changes.begin(), changes.end(), change,
+                         [](const zone_change& a, const zone_change& b) { return a.date < b.date; });
+    if (place == changes.end() || place->date != change.date) {
+        changes.insert(place, change);
+    }
+}
+
+void read_setting(const std::string& section, const std::string& key, const std::string& value,
+                  time_zone& read) {
+    const bool summer = key == "summer";
+    if (section == "dates") {
+        add_change(value, summer, read.changes);
+    } else if (section == "locale") {
+        if (key == "offset") {
+            read.offset = atoi(value.c_str()) * 60;
+        } else {
+            (summer ? read.summer_name : read.standard_name) = value.substr(0, FILE_NAME_SIZE);
+        }
+    } else if (section == "time") {
+        if (key == "offset") {
+            read.extra = atoi(value.c_str()) * 60;
+        } else {
+            read_time_of_day(value, summer ? read.summer_begins : read.standard_begins);
+        }
+    }
+}
+
+std::optional<time_zone> read_zone(const std::string& path) {
+    FILE* file = sys::fopen(path.c_str(), "r");
+    if (!file) {
+        return {};
+    }
+    time_zone read;
+    read.found = true;
+    std::string section;
+    for (char buffer[LINE_SIZE]; fgets(buffer, sizeof buffer, file);) {
+        const std::string line = trimmed(buffer);
+        const size_t equals = line.find('=');
+        if (line.empty() || line[0] == '#') {
+            continue;
+        }
+        if (line[0] == '[') {
+            section = line.substr(1, line.find(']') - 1);
+        } else if (section == "desc" && read.description.empty()) {
+            read.description = line;
+        } else if (equals != std::string::npos) {
+            read_setting(section, trimmed(line.substr(0, equals)), trimmed(line.substr(equals + 1)), read);
+        }
+    }
+    fclose(file);
+    return read;
+}
+
+std::string zone_folder() {
+    return "/" + field_text(boot_data_in_force().app_drive) + "/etc";
+}
+
+struct catalogue_entry {
+    int32_t offset;
+    std::string name;
+    std::string description;
+    auto operator<=>(const catalogue_entry&) const = default;
+};
+
+std::vector<std::string> zone_files(const std::string& folder) {
+    std::vector<std::string> names;
+    sys::directory* open = sys::opendir(folder.c_str());
+    for (sys::directory_entry entry; open && sys::readdir(open, &entry);) {
+        const std::string name = entry.name;
+        if (name.size() > 4 && strcasecmp(name.c_str() + name.size() - 4, ".ini") == 0) {
+            names.push_back(name);
+        }
+    }
+    if (open) {
+        sys::closedir(open);
+    }
+    log_printf(LOG_DEBUG, "CLOCK: found %zu timezone ini files\n", names.size());
+    if (names.size() > MOST_FILES) {
+        log_printf(LOG_DEBUG, "SYSTEM: exceeded max files count (%zu)\n", MOST_FILES);
+        names.resize(MOST_FILES);
+    }
+    return names;
+}
+
+void list_zones() {
+    const std::string folder = zone_folder() + "/tz";
+    std::vector<catalogue_entry> catalogue;
+    for (const std::string& file : zone_files(folder)) {
+        const std::string name = file.substr(0, file.size() - 4);
+        if (const auto read = read_zone(folder + "/" + file)) {
+            const std::string description =
+                read->description.empty()
+                    ? strprintf("%s timezone description (%d)", name.c_str(), read->offset / 3600)
+                    : read->description;
+            catalogue.push_back({read->offset, name, description});
+        }
+    }
+    std::sort(catalogue.begin(), catalogue.end());
+    zone_names.set("nodst", 0);
+    zone_descriptions.set("No Daylight Savings", 0);
+    for (size_t i = 0; i < catalogue.size(); ++i) {
+        zone_names.set(catalogue[i].name, int(i + 1));
+        zone_descriptions.set(catalogue[i].description, int(i + 1));
+    }
+    zone_count = uint32_t(catalogue.size() + 1);
+}
+
+// The name comes from a page or a command: it is a file's name and nothing more.
+bool is_file_name(const std::string& name) {
+    return std::all_of(name.begin(), name.end(),
+                       [](char c) { return isalnum(uint8_t(c)) || c == '_' || c == '-' || c == '+'; });
+}
+
+time_zone find_chosen_zone() {
+    const std::string name = chosen_zone.get();
+    if (name.empty() || !is_file_name(name)) {
+        log_printf(LOG_DEBUG, "CLOCK: timezone file not specified\n");
+        return {};
+    }
+    for (const char* folder : {"/tz", ""}) {
+        if (const auto read = read_zone(zone_folder() + folder + "/" + name + ".ini")) {
+            return *read;
+        }
+        log_printf(LOG_DEBUG, "CLOCK: %s timezone file not found in /etc%s\n", name.c_str(), folder);
+    }
+    return {};
+}
+
+void switch_to(bool summer, bool was_summer) {
+    const char* line =
+        summer ? "CLOCK: switching to Daylight Saving\n" : "CLOCK: switching out of Daylight Saving\n";
+    if (summer == was_summer) {
+        line = summer ? "CLOCK: already in Daylight Saving time\n" : "CLOCK: already in Standard time\n";
+    }
+    log_printf(LOG_DEBUG, "%s", line);
+    current_dst = summer ? zone.extra : 0;
+    sysvar_changed("current_dst");
+    time_set_utc_offset_and_locale(zone.offset + current_dst,
+                                   (summer ? zone.summer_name : zone.standard_name).c_str());
+}
+
+bool summer_at(int32_t now) {
+    const auto next = std::find_if(zone.changes.begin(), zone.changes.end(),
+                                   [&](const zone_change& change) { return zone.moment(change) > now; });
+    if (next != zone.changes.end()) {
+        return !next->summer;
+    }
+    if (!zone.changes.empty() && said_expired != zone.changes.back().date) {
+        said_expired = zone.changes.back().date;
+        log_printf(LOG_DEBUG, "CLOCK: DST list expired\n");
+    }
+    return false;
+}
+
+// Without a zone file the offset is what somebody set by hand; only the summer of an earlier zone ends.
+void leave_zone() {
+    if (current_dst != 0) {
+        time_set_utc_offset_and_locale(utc_offset - current_dst.exchange(0), safe_get_locale().c_str());
+        sysvar_changed("current_dst");
+    }
+    summer_now = false;
+}
+
+int load_chosen_zone() {
+    std::lock_guard guard(zone_lock);
+    zone = find_chosen_zone();
+    forms_lock_time_zone(zone.found);
+    if (!zone.found) {
+        leave_zone();
+        return 0;
+    }
+    log_printf(LOG_DEBUG, "CLOCK: offset from UTC %d\n", zone.offset);
+    clock_check_dst(true);
+    return !zone.changes.empty();
+}
+
+void zone_chosen(int) {
+    const std::string name = chosen_zone.get();
+    boot_data_edit([&](boot_data& boot) { strncpy(boot.timezone, name.c_str(), sizeof boot.timezone); });
+    load_chosen_zone();
+}
+
+time_zone copy_of_zone() {
+    std::lock_guard guard(zone_lock);
+    return zone;
+}
+
+void print_zone(tn_session&) {
+    const time_zone shown = copy_of_zone();
+    console_printf("Timezone information\r\n====================\r\n");
+    console_printf("Standard timezone:         %s\r\n", shown.standard_name.c_str());
+    console_printf("Daylight Savings timezone: %s\r\n", shown.summer_name.c_str());
+    console_printf("Offset from GMT (minutes): %d\r\n\n", shown.offset / 60);
+    console_printf("Change to standard time at %02d:%02d\r\n", shown.standard_begins / 3600,
+                   shown.standard_begins / 60 % 60);
+    console_printf("Change to DST at %02d:%02d\r\n", shown.summer_begins / 3600,
+                   shown.summer_begins / 60 % 60);
+    console_printf("Daylight savings offset (minutes): %d\r\n\n", shown.extra / 60);
+    const int32_t today = time_current_secs() / DAY * DAY;
+    for (const zone_change& change : shown.changes) {
+        if (change.date >= today) {
+            console_printf("%s time on %s\r\n%s", change.summer ? "Daylight saving" : "Standard",
+                           local_time_text(change.date - utc_offset, "%x").c_str(),
+                           change.summer ? "" : "\r\n");
+        }
+    }
+    if (!shown.found) {
+        console_printf("Timezone file not found\r\n");
+    }
+    console_printf("Current locale:           %s\r\n", safe_get_locale().c_str());
+    console_printf("Current offset (minutes): %d\r\n", utc_offset / 60);
+}
+
+void register_zone() {
+    tn_cmd_add("TIMEZONE", print_zone, "Show timezone data\r\n");
+    create_sysvar("current_dst", current_dst, SV_READ_ONLY, SV_SYSTEM);
+    create_sysvar("timezone_name", zone_names, SV_READ_ONLY, SV_CONFIG);
+    create_sysvar("timezone_desc", zone_descriptions, SV_READ_ONLY, SV_CONFIG);
+    create_sysvar("timezones", zone_count, SV_READ_ONLY, SV_CONFIG);
+    chosen_zone.set(field_text(boot_data_in_force().timezone));
+    create_sysvar("timezone_data", chosen_zone, SV_NO_STORE, SV_CONFIG, zone_chosen);
+}
+
+} // namespace
+
+int clock_init_timezones() {
+    static std::once_flag once;
+    std::call_once(once, register_zone);
+    list_zones();
+    return load_chosen_zone();
+}
+
+void clock_check_dst(bool force) {
+    std::lock_guard guard(zone_lock);
+    if (!zone.found) {
+        return;
+    }
+    const bool summer = summer_at(time_current_secs());
+    if (force) {
+        log_printf(LOG_DEBUG, "CLOCK: force DST check\n");
+    }
+    if (force || summer != summer_now) {
+        switch_to(summer, std::exchange(summer_now, summer));
+    }
+}
