@@ -1,7 +1,9 @@
 #include "platform/text.h"
 #include "platform/bits.h"
+#include "platform/gpiopins.h"
 #include "platform/path.h"
 #include "platform/random.h"
+#include "platform/sdslot.h"
 #include "platform/utf8.h"
 
 #include <gtest/gtest.h>
@@ -125,6 +127,16 @@ TEST(utf8, codepoints) {
     EXPECT_EQ(utf16_to_codepoint(pair, &codepoint), 2);
     EXPECT_EQ(codepoint, 0x1F600u);
     EXPECT_EQ(utf8_fit_length("\xC3\xA9\xC3\xA9\xC3\xA9", 5), 4u);
+}
+
+TEST(sdslot, one_line_for_both_slots) {
+    EXPECT_EQ(sdmmc_slot_enable(1, 0, 1), -1);
+    EXPECT_EQ(sdmmc_slot_enable(0, 0, 1), 0);
+    EXPECT_EQ(sdmmc_slot_enable(16, 0, 1), 0);
+    EXPECT_EQ(sdmmc_slot_enable(0, 0, 0), 0);
+    EXPECT_EQ(gpio_read_pin(80), 0);
+    EXPECT_EQ(sdmmc_slot_enable(16, 0, 0), 0);
+    EXPECT_EQ(gpio_read_pin(80), 1);
 }
 
 } // namespace
