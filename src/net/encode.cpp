@@ -136,3 +136,17 @@ std::string html_encode(std::string_view text) {
     }
     return encoded;
 }
+
+std::string script_encode(std::string_view text) {
+    std::string encoded;
+    for (const char c : text) {
+        if (uint8_t(c) < 0x20 || c == '"' || c == '\'' || c == '\\' || c == '<') {
+            char code[5];
+            std::snprintf(code, sizeof code, "\\x%02X", uint8_t(c));
+            encoded += code;
+        } else {
+            encoded += c;
+        }
+    }
+    return encoded;
+}

@@ -18,3 +18,4 @@ std::string http_url_encode(std::string_view text);
 
 std::string link_encode(std::string_view path); // whatever may not stand in a link becomes %XX
 std::string html_encode(std::string_view text);
+std::string script_encode(std::string_view text); // for a text in quotes in a page's script

@@ -4,6 +4,7 @@
 #include "platform/errors.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 
@@ -78,6 +79,19 @@ bool wait_for_data(int socket, int timeout_ms) {
     return events > 0;
 }
 
+void take_off(std::span<std::string_view> pieces, size_t sent) {
+    for (std::string_view& piece : pieces) {
+        const size_t size = std::min(sent, piece.size());
+        piece.remove_prefix(size);
+        sent -= size;
+    }
+}
+
+size_t pieces_done(std::span<const std::string_view> pieces) {
+    const auto next = std::ranges::find_if(pieces, [](std::string_view piece) { return !piece.empty(); });
+    return size_t(next - pieces.begin());
+}
+
 ssize_t stream_read(void* cookie, char* buffer, size_t size) {
     const ssize_t received = socket_receive(int(reinterpret_cast<intptr_t>(cookie)), buffer, size);
     return received < 0 ? -1 : received;
@@ -140,11 +154,20 @@ void socket_close(int socket) {
 }
 
 ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms) {
-    std::string_view rest(static_cast<const char*>(data), size);
-    while (!rest.empty()) {
-        const ssize_t sent = host_socket_send(socket, {&rest, 1}, false);
+    const std::string_view piece(static_cast<const char*>(data), size);
+    return socket_send_pieces(socket, {&piece, 1}, timeout_ms);
+}
+
+ssize_t socket_send_pieces(int socket, std::span<const std::string_view> pieces, int timeout_ms) {
+    std::array<std::string_view, 16> copies;
+    std::span rest = std::span(copies).first(std::min(pieces.size(), copies.size()));
+    std::ranges::copy(pieces.first(rest.size()), rest.begin());
+    size_t total = 0;
+    while (!(rest = rest.subspan(pieces_done(rest))).empty()) {
+        const ssize_t sent = host_socket_send(socket, rest, false);
         if (sent >= 0) {
-            rest.remove_prefix(size_t(sent));
+            total += size_t(sent);
+            take_off(rest, size_t(sent));
             continue;
         }
         if (host_socket_cause() != socket_cause::again) {
@@ -155,7 +178,7 @@ ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms) {
             return events < 0 ? checked(-1) : fail(sys::etimedout);
         }
     }
-    return ssize_t(size);
+    return ssize_t(total);
 }
 
 ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms) {

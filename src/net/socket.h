@@ -21,6 +21,9 @@ void socket_close(int socket);
 // Sends everything; fails when the peer takes nothing for the time.
 ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms = 30000);
 
+// The same for up to 16 pieces, one after the other.
+ssize_t socket_send_pieces(int socket, std::span<const std::string_view> pieces, int timeout_ms = 30000);
+
 // What has come, at least one byte; 0 when the peer has closed. Time 0 only looks; below 0 waits for ever.
 ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms = -1);
 ssize_t socket_peek(int socket, void* buffer, size_t size, int timeout_ms); // the same, but leaves it there

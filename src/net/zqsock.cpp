@@ -3,6 +3,7 @@
 #include "net/socket.h"
 #include "platform/errors.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdarg>
 #include <shared_mutex>
@@ -75,6 +76,23 @@ ssize_t zq_write(int socket, std::string_view text) {
         return collecting->add(text) ? ssize_t(text.size()) : -1;
     }
     return write_now(socket, text);
+}
+
+ssize_t zq_write_pieces(int socket, std::span<const std::string_view> pieces) {
+    if (!collecting && !sock_ssl(socket)) {
+        const ssize_t sent = socket_send_pieces(socket, pieces, WRITE_TIME_MS);
+        written += uint64_t(std::max<ssize_t>(sent, 0));
+        return sent;
+    }
+    const zq_collect together(socket);
+    ssize_t total = 0;
+    for (const std::string_view piece : pieces) {
+        if (zq_write(socket, piece) < 0) {
+            return -1;
+        }
+        total += ssize_t(piece.size());
+    }
+    return total;
 }
 
 ssize_t zq_write(int socket, const void* data, size_t size) {

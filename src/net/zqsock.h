@@ -7,11 +7,14 @@
 #include "platform/cgi.h"
 
 #include <memory>
+#include <span>
 #include <string>
 
 void sock_assign_ssl(int socket, std::shared_ptr<tls_session> session);
 void sock_remove_ssl(int socket);
 std::shared_ptr<tls_session> sock_ssl(int socket); // null: a plain connection
+
+ssize_t zq_write_pieces(int socket, std::span<const std::string_view> pieces); // in one go where possible
 
 // What has come, at least one byte; 0 when the peer has closed; -1 after the time.
 ssize_t zq_receive(int socket, void* buffer, size_t size, int timeout_ms);

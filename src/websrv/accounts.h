@@ -17,7 +17,7 @@ struct auth_request {
     std::string_view method; // "GET"
     std::string_view target; // as sent, with its query
     auth_scheme scheme = auth_scheme::none;
-    std::string_view credentials; // what follows "Basic " or "Digest "
+    std::string_view credentials{}; // what follows "Basic " or "Digest "
 };
 
 enum class auth_result { accepted, unknown_realm, unauthorised, forbidden };

@@ -1,0 +1,11 @@
+#pragma once
+
+// The contents of small files that are often asked for, kept in a bounded amount of memory.
+
+#include "platform/files.h"
+
+#include <memory>
+#include <string>
+
+// The file's contents as its status tells them; null when it is too large to be kept or can't be read.
+std::shared_ptr<const std::string> file_contents(const std::string& path, const sys::file_status& status);

@@ -1,0 +1,289 @@
+#include "websrv/request.h"
+
+#include "net/encode.h"
+#include "net/socket.h"
+#include "net/zqsock.h"
+#include "platform/eventlog.h"
+#include "platform/format.h"
+#include "platform/log.h"
+#include "platform/path.h"
+#include "platform/sysvar.h"
+#include "platform/text.h"
+#include "websrv/accounts.h"
+#include "websrv/cgicall.h"
+#include "websrv/httprequest.h"
+#include "websrv/nonce.h"
+#include "websrv/response.h"
+#include "websrv/webfile.h"
+#include "websrv/webrealm.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr size_t LARGEST_FORM = 1 << 20;
+constexpr size_t LOG_PIECE = 100;
+constexpr uint32_t LOOPBACK = 0x7F000001;
+
+thread_local web_request_facts current;
+
+sv_array<uint32_t, 2> local_live_cams;
+sv_array<uint32_t, 2> local_replay_cams;
+
+// A request on its way: the target split once, its path decoded, its query as it came.
+struct web_call {
+    const daemon_connection& connection;
+    const http_request& request;
+    std::string path{}; // without the leading slash
+    std::string query{};
+    bool has_query = false;
+    std::string extension{};
+    const cgi_row* function = nullptr;
+    std::string user{};
+
+    int socket() const { return connection.socket; }
+    bool is_form() const { return (extension == "frm" || extension == "var") && has_query; }
+    bool is_function() const { return extension == "cgi" || (extension == "asf" && function); }
+};
+
+void log_request(const http_request& request) {
+    const size_t mark = std::min(request.target.find('?'), request.target.size());
+    std::string line = request.method + " " + request.target.substr(0, mark);
+    if (mark < request.target.size()) {
+        line += "?" + without_secrets(std::string_view(request.target).substr(mark + 1));
+    }
+    for (size_t start = 0; start < line.size(); start += LOG_PIECE) {
+        log_printf(LOG_DEBUG, "W_SERVER: %.100s\n", line.c_str() + start);
+    }
+}
+
+void security_entry(const web_call& call, const char* text) {
+    seclog_printf("%s %.60s from %s", text, call.path.c_str(),
+                  address_text(call.connection.peer.address).c_str());
+}
+
+bool forbidden_path(std::string path) {
+    std::ranges::replace(path, '\\', '/');
+    path = "/" + str_copy_upper(path) + " ";
+    return path.find("/ETC/") != std::string::npos || path.find("/ETC ") != std::string::npos;
+}
+
+// A new unit is open to its own machine: pages of other sites that a browser there shows must change nothing.
+bool from_another_site(const http_request& request) {
+    const size_t host = request.origin.find("://");
+    const bool other_origin =
+        !request.origin.empty() &&
+        (host == std::string::npos ||
+         str_icmp(std::string_view(request.origin).substr(host + 3), request.host) != 0);
+    return other_origin || str_icmp(request.fetch_site, "cross-site") == 0;
+}
+
+auth_request credentials_of(const web_call& call) {
+    auth_request auth{call.connection.peer.address, call.request.method, call.request.target};
+    const std::string_view field = call.request.authorization;
+    if (str_nicmp(field, "Basic ", 6) == 0) {
+        auth.scheme = auth_scheme::basic;
+        auth.credentials = field.substr(6);
+    } else if (str_nicmp(field, "Digest ", 7) == 0) {
+        auth.scheme = auth_scheme::digest;
+        auth.credentials = field.substr(7);
+    } else if (!field.empty()) {
+        log_printf(LOG_DEBUG, "WEBPROC: Unsupported authorisation method\n");
+    }
+    return auth;
+}
+
+void send_challenge(const web_call& call, const realm_answer& realm) {
+    constexpr const char* page = "<HTML><TITLE>Error</TITLE><BODY><H1>\r\n\r\n"
+                                 "Your username and/or password are invalid.\r\n\r\n</H1></BODY></HTML>\r\n";
+    std::string challenge = strprintf("Basic realm=\"%s\"", realm.realm->name.c_str());
+    if (realm.auth.type == AUTH_DIGEST) {
+        challenge =
+            strprintf("Digest realm=\"%s\", nonce=\"%s\", algorithm=MD5, domain=\"%s\", qop=\"auth\"%s",
+                      realm.realm->name.c_str(), nonce_issue(call.connection.peer.address).c_str(),
+                      link_encode("/" + call.path).c_str(), realm.auth.stale ? ", stale=true" : "");
+    }
+    zq_write(call.socket(),
+             strprintf("HTTP/1.0 401  Unauthorized access\r\nWWW-Authenticate: %s\r\n"
+                       "Server: KWV-Web\r\nContent-Type: text/html\r\nContent-Length: %d\r\n\r\n%s",
+                       challenge.c_str(), int(std::char_traits<char>::length(page)), page));
+}
+
+void show_local_cameras(const web_call& call, camera_use use, uint64_t cameras) {
+    if (call.connection.peer.address != LOOPBACK || use == camera_use::none) {
+        return;
+    }
+    auto& words = use == camera_use::live ? local_live_cams : local_replay_cams;
+    words[0] = uint32_t(cameras);
+    words[1] = uint32_t(cameras >> 32);
+    sysvar_changed(use == camera_use::live ? "loc_live_cams" : "loc_replay_cams");
+}
+
+// Whoever comes back from here may have what he asks for, cut down to his cameras.
+bool authorise(web_call& call) {
+    const std::string name = path_file_part(call.path);
+    const std::string bare(call.function ? std::string_view(call.function->name) : name);
+    const bool function = call.is_function();
+    const std::string object = function ? (bare.starts_with("zq_") ? bare.substr(3) : bare) : call.path;
+    const std::string whole = object + (call.has_query ? "?" + http_url_decode(call.query) : "");
+    const realm_answer realm = web_realm_best({object, whole, function}, credentials_of(call));
+    if (realm.auth.result == auth_result::unauthorised) {
+        if (!call.request.authorization.empty()) {
+            security_entry(call, "GET Authentication fail");
+        }
+        send_challenge(call, realm);
+        return false;
+    }
+    const camera_use use = function ? camera_use_of(object) : camera_use::none;
+    if (realm.auth.result != auth_result::forbidden) {
+        current.user = call.user.assign(realm.auth.user).c_str();
+        current.live_cameras = realm.auth.live_cams & (realm.realm ? realm.realm->live_cams : ALL_CAMERAS);
+        current.replay_cameras =
+            realm.auth.replay_cams & (realm.realm ? realm.realm->replay_cams : ALL_CAMERAS);
+        const uint64_t cameras = use == camera_use::replay ? current.replay_cameras : current.live_cameras;
+        show_local_cameras(call, use, cameras);
+        if (web_realm_limit_cams(call.query, use, cameras)) {
+            return true;
+        }
+    }
+    security_entry(call, "GET Authentication forbidden");
+    http_send_response_code(call.socket(), HTTP_FORBIDDEN);
+    return false;
+}
+
+bool wants_pages(const http_request& request) {
+    return request.accept.find("text/html") != std::string::npos;
+}
+
+http_code answer(const web_call& call) {
+    if (call.is_function()) {
+        if (!call.function) {
+            log_printf(LOG_DEBUG, "WEBPROC: CGI function <%s> not found\n", call.path.c_str());
+            security_entry(call, "CGI does not exist");
+            http_send_response_code(call.socket(), HTTP_NOT_FOUND);
+            return HTTP_NOT_FOUND;
+        }
+        cgi_call(call.socket(), *call.function, call.query);
+        return HTTP_OK;
+    }
+    if (call.is_form()) {
+        cgi_dispatch(call.socket(), call.path, call.query);
+        return HTTP_OK;
+    }
+    const http_code code = execute_get_command(call.socket(), call.path, call.request.if_modified_since);
+    if (code == HTTP_NOT_FOUND) {
+        web_send_missing(call.socket(), wants_pages(call.request));
+    }
+    return code;
+}
+
+http_code refuse(const web_call& call, http_code code, const char* entry) {
+    security_entry(call, entry);
+    http_send_response_code(call.socket(), code);
+    return code;
+}
+
+http_code process_get_command(const daemon_connection& connection, const http_request& request,
+                              const std::string& target) {
+    web_call call{connection, request};
+    if (!target.starts_with('/')) {
+        return refuse(call, HTTP_MALFORMED, "GET malformed request");
+    }
+    const size_t mark = std::min(target.find('?'), target.size());
+    call.has_query = mark < target.size();
+    call.query = target.substr(std::min(mark + 1, target.size()));
+    call.path = http_url_decode(std::string_view(target).substr(1, mark - 1));
+    call.path.erase(0, call.path.find_first_not_of('/'));
+    if (call.path.find('\0') != std::string::npos) {
+        return refuse(call, HTTP_MALFORMED, "GET malformed request");
+    }
+    if (call.path.empty()) {
+        call.path = "index.html";
+    }
+    if (forbidden_path(call.path)) {
+        return refuse(call, HTTP_FORBIDDEN, "GET forbidden access");
+    }
+    call.extension = str_copy_lower(path_extension(call.path));
+    call.function = web_cgi_find(path_file_part(call.path));
+    const bool changes = call.is_form() || (call.is_function() && call.function &&
+                                            call.function->effect == cgi_effect::changes);
+    if (changes && from_another_site(request)) {
+        return refuse(call, HTTP_FORBIDDEN, "GET from another site");
+    }
+    return authorise(call) ? answer(call) : HTTP_UNAUTHORISED;
+}
+
+// A form's body is the rest of its request: "/name.frm?" and "a=1&b=2".
+std::string with_body(const std::string& target, std::string_view body) {
+    const bool query_begun = target.find('?') != std::string::npos;
+    if (body.starts_with('?')) {
+        body.remove_prefix(1);
+    }
+    const char* between = !query_begun ? "?" : target.ends_with('?') || target.ends_with('&') ? "" : "&";
+    return target + between + std::string(body);
+}
+
+void execute_post_function(const daemon_connection& connection, http_request& request) {
+    log_printf(LOG_DEBUG, "W_SERVER: process POST command\n");
+    if (!http_read_body(connection, request, LARGEST_FORM)) {
+        log_printf(LOG_DEBUG, "Webproc: EPF - Expected %d bytes, received %d\n", int(request.content_length),
+                   int(request.body.size()));
+        http_send_response_code(connection.socket, HTTP_MALFORMED);
+        return;
+    }
+    const uint64_t before = zq_bytes_written();
+    process_get_command(connection, request, with_body(request.target, request.body));
+    if (zq_bytes_written() == before) {
+        web_send_header(connection.socket, 200, "text/plain", 4);
+        zq_write(connection.socket, "OK\r\n");
+    }
+}
+
+void serve(const daemon_connection& connection, http_request& request) {
+    log_request(request);
+    if (request.method == "GET") {
+        process_get_command(connection, request, request.target);
+    } else if (request.method == "POST") {
+        execute_post_function(connection, request);
+    } else if (request.method == "PUT") {
+        log_printf(LOG_DEBUG, "W_SERVER: process PUT command: not authorised\n");
+    } else {
+        log_printf(LOG_DEBUG, "W_SERVER: illegal command\n");
+        log_printf(LOG_DEBUG, "W_SERVER: Foreign IP %s\n", address_text(connection.peer.address).c_str());
+        http_send_response_code(connection.socket, HTTP_NOT_IMPLEMENTED);
+    }
+}
+
+} // namespace
+
+const web_request_facts& web_current_request() {
+    return current;
+}
+
+void web_connection(daemon_connection& connection) {
+    http_request request;
+    switch (http_read_request(connection, request)) {
+    case read_result::nothing:
+        return;
+    case read_result::malformed:
+        http_send_response_code(connection.socket, HTTP_MALFORMED);
+        request.content_length = INT64_MAX;
+        break;
+    case read_result::complete:
+        current = {};
+        current.expects_header = request.has_version;
+        serve(connection, request);
+        current = {};
+    }
+    http_end_input(connection, request);
+}
+
+void webserver_init() {
+    create_sysvar("loc_live_cams", local_live_cams, SV_NO_STORE | SV_READ_ONLY, SV_NETWORK);
+    create_sysvar("loc_replay_cams", local_replay_cams, SV_NO_STORE | SV_READ_ONLY, SV_NETWORK);
+    webfile_init();
+    accounts_init();
+    web_realm_read("/webdrive/etc/secwebuser");
+    usercgi_init();
+    daemon_serve("www", web_connection);
+}

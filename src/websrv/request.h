@@ -1,0 +1,8 @@
+#pragma once
+
+// One web request: read, logged, checked against the realms, and answered by a function, a form or a file.
+
+#include "net/listener.h"
+
+void web_connection(daemon_connection& connection); // serves "www", and "https" behind its handshake
+void webserver_init();                              // after the accounts and the web drive

@@ -1,0 +1,274 @@
+// The web functions that show and change accounts. No answer ever holds a password.
+
+#include "net/encode.h"
+#include "net/zqsock.h"
+#include "platform/eventlog.h"
+#include "platform/format.h"
+#include "platform/mask64.h"
+#include "platform/text.h"
+#include "websrv/accounts.h"
+#include "websrv/response.h"
+
+#include <algorithm>
+
+namespace {
+
+bool plain_name(std::string_view text, size_t longest) {
+    const auto control = [](char c) { return uint8_t(c) < 0x20 || c == 0x7F; };
+    return !text.empty() && text.size() <= longest && std::ranges::none_of(text, control);
+}
+
+uint64_t read_cameras(const char* text) {
+    return std::strtoull(std::string(text).substr(0, 16).c_str(), nullptr, 16);
+}
+
+void send(int socket, const char* type, const std::string& text) {
+    const std::string header =
+        http_header_text({HTTP_OK, "", http_text_type(type), "", int64_t(text.size())});
+    zq_write(socket, header + text);
+}
+
+void send_outcome(int socket, const char* format, const char* title, const char* text, bool done) {
+    if (str_icmp(format, "csv") == 0) {
+        send(socket, "text/plain", done ? "OK" : "FAIL");
+        return;
+    }
+    send(socket, "text/html",
+         strprintf(
+             "<!DOCTYPE html>\n<html><head><title>%s</title><link rel=\"stylesheet\" href=\"/style.css\">"
+             "</head>\n<body><main><h1>%s</h1><p>%s</p><p><a href=\"/users.html\">Back</a></p></main>"
+             "</body></html>\n",
+             title, title, text));
+}
+
+// Every change lasts or doesn't happen.
+bool save(const std::vector<user_realm>& before) {
+    if (write_users()) {
+        return true;
+    }
+    user_realms = before;
+    return false;
+}
+
+size_t limit(const char* list_length, size_t count) {
+    const int length = std::atoi(list_length);
+    return length > 0 ? std::min(size_t(length), count) : count;
+}
+
+void user_details(int socket, int, const char* const* argv) {
+    std::lock_guard guard(user_sem);
+    const user_realm* realm = find_user_realm(argv[0]);
+    if (!realm) {
+        send(socket, "text/plain", "Invalid realm.");
+        return;
+    }
+    const bool csv = str_icmp(argv[2], "csv") == 0;
+    std::vector<user_account> users = realm->users;
+    users.resize(limit(argv[1], users.size()));
+    int number = users.empty() ? 0 : 1;
+    if (users.empty()) {
+        users.push_back({"-", "", "", 0, 0});
+    }
+    std::string text;
+    for (const user_account& user : users) {
+        const std::string cameras =
+            strprintf("%08x%08x,%08x%08x", uint32_t(user.live_cams >> 32), uint32_t(user.live_cams),
+                      uint32_t(user.replay_cams >> 32), uint32_t(user.replay_cams));
+        if (csv) {
+            text += strprintf("%d,%.32s,%s\n", number, user.name.c_str(), cameras.c_str());
+        } else {
+            text += strprintf("\tthis[%d] = new user_entry(%d,\"%s\",\"%s\",\"%s\")\n", number, number,
+                              script_encode(user.name).c_str(), cameras.substr(0, 16).c_str(),
+                              cameras.substr(17).c_str());
+        }
+        ++number;
+    }
+    if (!csv) {
+        text = "users = new user_array()\n\nfunction user_array()\n{\n" + text +
+               strprintf("\tthis.length = %d\n\treturn this\n}\n", int(users.size()));
+    }
+    send(socket, "text/plain", text);
+}
+
+void realm_details(int socket, int, const char* const* argv) {
+    std::lock_guard guard(user_sem);
+    const bool csv = str_icmp(argv[1], "csv") == 0;
+    const size_t most = limit(argv[0], user_realms.size());
+    std::string text;
+    int number = 0;
+    for (const user_realm& realm : user_realms) {
+        if (realm.auth_type == AUTH_OPEN || realm.auth_type == AUTH_FORBIDDEN || size_t(number) == most) {
+            continue;
+        }
+        ++number;
+        if (csv) {
+            text += strprintf("%d,%.32s,%d,%d,%d\n", number, realm.name.c_str(), realm.auth_type,
+                              realm.connection_type, realm.camera_protection);
+        } else {
+            text += strprintf("\tthis[%d] = new realm_entry(%d,\"%s\",%d,%d,%d)\n", number, number,
+                              script_encode(realm.name).c_str(), realm.auth_type, realm.connection_type,
+                              realm.camera_protection);
+        }
+    }
+    if (!csv) {
+        text = "realms = new realm_array()\n\nfunction realm_array()\n{\n" + text +
+               strprintf("\tthis.length = %d\n\treturn this\n}\n", number);
+    }
+    send(socket, "text/plain", text);
+}
+
+const char* change_password(const char* const* argv, bool& done) {
+    const std::string_view name = argv[1];
+    const std::string_view old_password = argv[2];
+    const std::string_view new_password = argv[3];
+    user_realm* realm = find_user_realm(argv[0]);
+    if (!realm) {
+        return "Invalid submission.";
+    }
+    if (name.empty()) {
+        return "A user name must be supplied.";
+    }
+    user_account* user = realm->find(name);
+    const std::string given =
+        user && realm->salted() ? password_hash(*realm, *user, old_password) : std::string(old_password);
+    if (!user || str_icmp(given, user->password) != 0) {
+        return "The supplied username/password combination was invalid.";
+    }
+    if (realm->salted() ? new_password.empty()
+                        : new_password.size() != HASH_LENGTH || !str_is_hex(new_password)) {
+        return "The new password is invalid.";
+    }
+    const std::string hash =
+        realm->salted() ? password_hash(*realm, *user, new_password) : str_copy_lower(new_password);
+    if (hash == user->password) {
+        done = true;
+        return "Account details unchanged.";
+    }
+    const std::vector<user_realm> before = user_realms;
+    user->password = hash;
+    done = save(before);
+    return done ? "The password has been changed." : "Request submission failed.";
+}
+
+void pwd_change(int socket, int, const char* const* argv) {
+    std::lock_guard guard(user_sem);
+    bool done = false;
+    const char* text = change_password(argv, done);
+    send_outcome(socket, argv[4], "Password Change", text, done);
+}
+
+struct admin_request {
+    std::string_view realm, user, new_name, password;
+    const char* live_cams;
+    const char* replay_cams;
+    bool remove;
+};
+
+const char* add_user(user_realm& realm, const admin_request& request, bool& done) {
+    if (!plain_name(request.new_name, MAX_USER_NAME)) {
+        return "The new username is invalid.";
+    }
+    if (realm.find(request.new_name)) {
+        return "Username already in use.";
+    }
+    if (!plain_name(request.password, SIZE_MAX)) {
+        return "A password must be supplied when adding a user or changing a username.";
+    }
+    const std::vector<user_realm> before = user_realms;
+    user_account user{std::string(request.new_name), "", "", read_cameras(request.live_cams),
+                      read_cameras(request.replay_cams)};
+    set_password(realm, user, request.password);
+    realm.users.push_back(std::move(user));
+    done = save(before);
+    return done ? "The account has been added." : "Request submission failed.";
+}
+
+const char* change_user(user_realm& realm, user_account& user, const admin_request& request, bool& done) {
+    user_account changed = user;
+    const bool renamed = !request.new_name.empty() && request.new_name != user.name;
+    if (renamed) {
+        if (!plain_name(request.new_name, MAX_USER_NAME)) {
+            return "The new username is invalid.";
+        }
+        if (realm.find(request.new_name)) {
+            return "Username already in use.";
+        }
+        if (request.password.empty()) {
+            return "A password must be supplied when adding a user or changing a username.";
+        }
+        changed.name = request.new_name;
+    }
+    if (!request.password.empty()) {
+        if (!plain_name(request.password, SIZE_MAX)) {
+            return "A valid password must be supplied.";
+        }
+        set_password(realm, changed, request.password);
+    }
+    changed.live_cams = *request.live_cams ? read_cameras(request.live_cams) : user.live_cams;
+    changed.replay_cams = *request.replay_cams ? read_cameras(request.replay_cams) : user.replay_cams;
+    const bool details =
+        renamed || changed.live_cams != user.live_cams || changed.replay_cams != user.replay_cams;
+    if (!details && changed.password == user.password) {
+        done = true;
+        return "Account details unchanged.";
+    }
+    const std::vector<user_realm> before = user_realms;
+    user = std::move(changed);
+    done = save(before);
+    return !done     ? "Request submission failed."
+           : details ? "The account details have been changed."
+                     : "The password has been changed.";
+}
+
+const char* administrate(const admin_request& request, bool& done) {
+    // The realms of the other services are there as soon as somebody gets an account in them.
+    static constexpr std::string_view services[] = {"Telnet", "FTP", "Serial"};
+    const bool service = std::ranges::find(services, request.realm) != std::end(services);
+    if (!find_user_realm(request.realm) && !(service && request.user.empty())) {
+        return "Invalid submission.";
+    }
+    user_realm& realm = get_user_realm(request.realm);
+    if (request.user.empty()) {
+        return add_user(realm, request, done);
+    }
+    user_account* user = realm.find(request.user);
+    if (!user) {
+        return "User not found.";
+    }
+    if (!request.remove) {
+        return change_user(realm, *user, request, done);
+    }
+    const std::vector<user_realm> before = user_realms;
+    realm.users.erase(realm.users.begin() + (user - realm.users.data()));
+    done = save(before);
+    return done ? "The account has been deleted." : "Request submission failed.";
+}
+
+void user_admin(int socket, int, const char* const* argv) {
+    std::lock_guard guard(user_sem);
+    bool done = false;
+    const char* text =
+        administrate({argv[0], argv[1], argv[2], argv[3], argv[5], argv[6], std::atoi(argv[7]) != 0}, done);
+    user_log(user_log_category::config_change, web_current_request().user, "User admin %s/%s%s: %s", argv[0],
+             argv[1], argv[2], text);
+    send_outcome(socket, argv[4], "User Admin", text, done);
+}
+
+} // namespace
+
+void usercgi_init() {
+    static constexpr const char* admin_names[] = {"realm",    "user",       "username", "password", "format",
+                                                  "livecams", "replaycams", "delete",   nullptr};
+    static constexpr const char* admin_defaults[] = {"", "", "", "", "html", "", "", "0", nullptr};
+    static constexpr const char* change_names[] = {"realm",       "user",   "oldpassword",
+                                                   "newpassword", "format", nullptr};
+    static constexpr const char* change_defaults[] = {"", "", "", "", "html", nullptr};
+    static constexpr const char* realm_names[] = {"listlength", "format", nullptr};
+    static constexpr const char* realm_defaults[] = {"0", "csv", nullptr};
+    static constexpr const char* user_names[] = {"realm", "listlength", "format", nullptr};
+    static constexpr const char* user_defaults[] = {"", "0", "csv", nullptr};
+    web_cgi_register("useradmin.cgi", user_admin, admin_names, admin_defaults);
+    web_cgi_register("pwdchange.cgi", pwd_change, change_names, change_defaults);
+    web_cgi_register("realmdetails.cgi", realm_details, realm_names, realm_defaults, cgi_effect::reads);
+    web_cgi_register("userdetails.cgi", user_details, user_names, user_defaults, cgi_effect::reads);
+}

@@ -1,0 +1,266 @@
+#include "websrv/webfile.h"
+
+#include "fs/fileapi.h"
+#include "fs/paths.h"
+#include "net/encode.h"
+#include "net/zqsock.h"
+#include "platform/eventlog.h"
+#include "platform/files.h"
+#include "platform/format.h"
+#include "platform/log.h"
+#include "platform/path.h"
+#include "platform/sysvar.h"
+#include "platform/text.h"
+#include "websrv/filecache.h"
+#include "websrv/ssi.h"
+#include "websrv/webdate.h"
+
+#include <algorithm>
+#include <array>
+#include <ctime>
+#include <vector>
+
+namespace {
+
+constexpr size_t READ_SIZE = 256 * 1024;
+
+std::atomic<uint32_t> enable_dir_listings = 0;
+
+struct content_row {
+    const char* extension;
+    const char* type;
+};
+
+constexpr content_row content_types[] = {
+    {"css", "text/css"},
+    {"png", "image/png"},
+    {"svg", "image/svg+xml"},
+    {"asf", "video/x-ms-asf"},
+    {"wmv", "video/x-ms-asf"},
+    {"wma", "video/x-ms-asf"},
+    {"au", "audio/basic"},
+    {"bas", "text/plain"},
+    {"frm", "text/plain"},
+    {"txt", "text/plain"},
+    {"bmp", "image/bmp"},
+    {"bin", "application/octet-stream"},
+    {"out", "application/octet-stream"},
+    {"doc", "application/msword"},
+    {"exe", "application/x-msdownload"},
+    {"gif", "image/gif"},
+    {"ico", "image/x-icon"},
+    {"jar", "application/java-archive"},
+    {"jpg", "image/jpeg"},
+    {"js", "application/x-javascript"},
+    {"mpg", "video/mpeg"},
+    {"pdf", "application/pdf"},
+    {"wav", "audio/x-wav"},
+    {"zip", "application/zip"},
+};
+
+constexpr const char* listed_folders[] = {"gui/", "qnc/", "logs/", "maps/", "media/", "messages/", "files/"};
+
+constexpr std::string_view drive_prefixes[] = {"c/", "hdd", "edd", "mdd", "udd", "rdd", "nvd", "cdd"};
+
+// Where a web path leads, and what it must stay within.
+struct web_place {
+    std::string path; // canonical
+    std::string root;
+    bool allowed = false;
+};
+
+bool has_folder(const std::string& path, const char* name) {
+    const std::string lower = str_copy_lower(path) + "/";
+    return lower.find(std::string("/") + name + "/") != std::string::npos;
+}
+
+// Settings, accounts and keys stay in the unit, whichever way their path is written.
+bool kept_inside(const std::string& path) {
+    const std::string data_path(fs_data_path(path));
+    return has_folder(data_path, "etc") || has_folder(data_path, "frm_data");
+}
+
+web_place locate(std::string path) {
+    std::ranges::replace(path, '\\', '/');
+    path.erase(0, path.find_first_not_of('/'));
+    if (path.size() > 1 && path[1] == ':') {
+        log_printf(LOG_DEBUG, "WEBFILE: WARNING: App has passed me a DOS-style directory (%s)\n",
+                   path.c_str());
+        path = path.substr(0, 1) + "/" + path.substr(std::min(path.find_first_not_of('/', 2), path.size()));
+    }
+    const bool names_drive = std::ranges::any_of(
+        drive_prefixes, [&](std::string_view prefix) { return str_nicmp(path, prefix, prefix.size()) == 0; });
+    const std::string start = names_drive ? "/" + path.substr(0, path.find('/')) : "/webdrive";
+    const std::string rest = names_drive ? path.substr(std::min(path.find('/'), path.size())) : "/" + path;
+    web_place place;
+    if (fs_canonical_path(start.c_str(), place.root) == 0 &&
+        fs_canonical_path((start + rest).c_str(), place.path) == 0) {
+        const bool inside = str_nicmp(place.path, place.root, place.root.size()) == 0 &&
+                            (place.path.size() == place.root.size() || place.path[place.root.size()] == '/');
+        place.allowed = inside && !kept_inside(place.path);
+    }
+    return place;
+}
+
+bool includes_others(const std::string& path) {
+    return str_nicmp(path_extension(path), "sht", 3) == 0;
+}
+
+std::string content_type(const std::string& path) {
+    const std::string extension = path_extension(path);
+    if (str_nicmp(extension, "htm", 3) == 0 || str_nicmp(extension, "sht", 3) == 0) {
+        return "text/html";
+    }
+    const auto row = std::ranges::find_if(
+        content_types, [&](const content_row& entry) { return str_icmp(entry.extension, extension) == 0; });
+    return row == std::end(content_types) ? "*/*" : row->type;
+}
+
+http_code refuse(int socket, const std::string& path) {
+    log_printf(LOG_DEBUG, "WEBPROC: execute_get_command - forbidden access to directory = %.100s\n",
+               path.c_str());
+    seclog_printf("GET forbidden access %.80s", path.c_str());
+    http_send_response_code(socket, HTTP_FORBIDDEN);
+    return HTTP_FORBIDDEN;
+}
+
+std::string list_line(const FS_DSTAT& entry, const std::string& folder) {
+    const time_t modified = time_t(entry.status.modified);
+    tm when{};
+    gmtime_r(&modified, &when);
+    static constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                             "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    const std::string name = html_encode(entry.name);
+    const std::string blanks(entry.name.size() < 32 ? 32 - entry.name.size() : 0, ' ');
+    return strprintf("<A HREF=\"%s%s\">%s</A>%s %7lld %9s %02d-%s-%d  %02d:%02d \r\n",
+                     link_encode(folder).c_str(), link_encode(entry.name).c_str(), name.c_str(),
+                     blanks.c_str(), static_cast<long long>(entry.status.size),
+                     entry.status.mode & sys::mode_directory ? "Directory" : "", when.tm_mday,
+                     months[when.tm_mon], when.tm_year + 1900, when.tm_hour, when.tm_min);
+}
+
+http_code http_list_dir(int socket, const std::string& path) {
+    log_printf(LOG_DEBUG, "WEBFILE: http_list_dir %.100s\n", path.c_str());
+    const std::string folder = path.ends_with('/') ? path : path + "/";
+    std::string page =
+        strprintf("<HTML><BODY><H2>File list of %s directory</H2>\r\n\r\n<PRE><B>%-32s %-18s Date</B>\r\n"
+                  "<hr>\r\n\r\n",
+                  html_encode(path).c_str(), "Name", "Size");
+    FS_DSTAT entry;
+    for (int found = fs_findfirst(entry, (folder + "*").c_str()); found == 0; found = fs_findnext(entry)) {
+        if (entry.name != "." && entry.name != "..") {
+            page += list_line(entry, folder);
+        }
+    }
+    fs_findclose(entry);
+    page += "</PRE><P><I>Powered by Zarno Connected</A></I></BODY></HTML>";
+    zq_write(socket,
+             http_header_text({HTTP_OK, "", http_text_type("text/html"), "", int64_t(page.size())}) + page);
+    return HTTP_OK;
+}
+
+http_code get_folder(int socket, const web_place& place, const std::string& path) {
+    const std::string shown = place.path.substr(std::min(place.root.size() + 1, place.path.size())) + "/";
+    const bool listed = enable_dir_listings || std::ranges::any_of(listed_folders, [&](const char* prefix) {
+                            return str_nicmp(shown, prefix, std::char_traits<char>::length(prefix)) == 0;
+                        });
+    return listed ? http_list_dir(socket, place.path) : refuse(socket, path);
+}
+
+// What is too large to be kept in memory
+http_code send_large_file(int socket, const std::string& path, const std::string& header) {
+    const int file = sys::open(path.c_str(), sys::open_read);
+    if (file < 0) {
+        http_send_response_code(socket, HTTP_NOT_FOUND);
+        return HTTP_NOT_FOUND;
+    }
+    bool sent = zq_write(socket, header) >= 0;
+    std::vector<char> piece(READ_SIZE);
+    ssize_t size;
+    while (sent && (size = sys::read(file, piece.data(), piece.size())) > 0) {
+        sent = zq_write(socket, piece.data(), size_t(size)) >= 0;
+    }
+    sys::close(file);
+    return HTTP_OK;
+}
+
+} // namespace
+
+http_code execute_get_command(int socket, const std::string& path, const std::string& if_modified_since) {
+    const web_place place = locate(path);
+    if (!place.allowed) {
+        return refuse(socket, path);
+    }
+    sys::file_status status;
+    if (sys::stat(place.path.c_str(), &status) != 0) {
+        log_printf(LOG_DEBUG, "WEBPROC: execute_get_command - could not open file = %.100s\n", path.c_str());
+        seclog_printf("GET file does not exist %.80s", path.c_str());
+        return HTTP_NOT_FOUND;
+    }
+    if (status.mode & sys::mode_directory) {
+        return get_folder(socket, place, path);
+    }
+    http_header header;
+    header.content_type = content_type(place.path);
+    if (includes_others(place.path)) { // what it shows changes without the file: no date
+        const std::shared_ptr<const std::string> page = file_contents(place.path, status);
+        header.content_type = http_text_type("text/html");
+        const zq_collect together(socket);
+        zq_write(socket, http_header_text(header));
+        ssi_send_page(socket, page ? *page : std::string());
+        return HTTP_OK;
+    }
+    int64_t known = 0;
+    if (!if_modified_since.empty() && parse_web_date(if_modified_since, known) && status.modified <= known) {
+        http_send_response_code(socket, HTTP_NOT_MODIFIED);
+        return HTTP_NOT_MODIFIED;
+    }
+    header.last_modified = web_date(status.modified);
+    header.content_length = status.size;
+    const std::shared_ptr<const std::string> contents = file_contents(place.path, status);
+    if (!contents) {
+        return send_large_file(socket, place.path, http_header_text(header));
+    }
+    header.content_length = int64_t(contents->size());
+    const std::string text = http_header_text(header);
+    const std::array<std::string_view, 2> pieces = {text, *contents};
+    zq_write_pieces(socket, pieces);
+    return HTTP_OK;
+}
+
+http_code execute_respond_command(int socket, const std::string& path) {
+    const web_place place = locate(path);
+    sys::file_status status;
+    if (!place.allowed || sys::stat(place.path.c_str(), &status) != 0) {
+        log_printf(LOG_DEBUG, "WEBPROC: execute_respond_command - could not open file = %s\n", path.c_str());
+        return HTTP_NOT_FOUND;
+    }
+    const std::shared_ptr<const std::string> contents = file_contents(place.path, status);
+    if (!contents) {
+        return send_large_file(socket, place.path, "");
+    }
+    if (includes_others(place.path)) {
+        ssi_send_page(socket, *contents);
+    } else {
+        zq_write(socket, *contents);
+    }
+    return HTTP_OK;
+}
+
+void web_send_missing(int socket, bool browser) {
+    sys::file_status status;
+    const std::string path = locate("missing.html").path;
+    const std::shared_ptr<const std::string> page =
+        browser && sys::stat(path.c_str(), &status) == 0 ? file_contents(path, status) : nullptr;
+    if (!page) {
+        http_send_response_code(socket, HTTP_NOT_FOUND);
+        return;
+    }
+    const std::string header =
+        http_header_text({HTTP_NOT_FOUND, "", http_text_type("text/html"), "", int64_t(page->size())});
+    zq_write_pieces(socket, std::array<std::string_view, 2>{header, *page});
+}
+
+void webfile_init() {
+    create_sysvar("web_enable_dir_listings", enable_dir_listings, 0, SV_NETWORK);
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+// Files and folders of the web drive.
+
+#include "websrv/response.h"
+
+#include <string>
+
+// Serves a decoded path: the file, or the folder's list. Returns the code of the answer.
+http_code execute_get_command(int socket, const std::string& path, const std::string& if_modified_since);
+
+// Only the file's contents, with its directives resolved, for an including page.
+http_code execute_respond_command(int socket, const std::string& path);
+
+// The answer to a browser for what isn't there: the page "missing.html", or the plain text.
+void web_send_missing(int socket, bool browser);
+
+void webfile_init();
