@@ -47,7 +47,8 @@ void web_send_status(int socket, int status);
 // What a handler may ask about the request that its thread serves.
 struct web_request_facts {
     const char* user = "";      // who has logged in for it; empty without a login
-    bool expects_header = true; // false for a request that names no HTTP version
+    bool expects_header = true; // false when the answer goes into a page that has begun
+    bool has_version = true;    // the request names its HTTP version
     uint64_t live_cameras = ~0ull;
     uint64_t replay_cameras = ~0ull;
 };

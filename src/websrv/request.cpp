@@ -11,6 +11,7 @@
 #include "platform/text.h"
 #include "websrv/accounts.h"
 #include "websrv/cgicall.h"
+#include "websrv/formdata.h"
 #include "websrv/httprequest.h"
 #include "websrv/nonce.h"
 #include "websrv/response.h"
@@ -183,6 +184,14 @@ http_code refuse(const web_call& call, http_code code, const char* entry) {
     return code;
 }
 
+// A function that has nothing to say has done what it was asked for.
+void answer_in_any_case(int socket, uint64_t written_before) {
+    if (zq_bytes_written() == written_before) {
+        web_send_header(socket, 200, "text/plain", 4);
+        zq_write(socket, "OK\r\n");
+    }
+}
+
 http_code process_get_command(const daemon_connection& connection, const http_request& request,
                               const std::string& target) {
     web_call call{connection, request};
@@ -210,7 +219,13 @@ http_code process_get_command(const daemon_connection& connection, const http_re
     if (changes && from_another_site(request)) {
         return refuse(call, HTTP_FORBIDDEN, "GET from another site");
     }
-    return authorise(call) ? answer(call) : HTTP_UNAUTHORISED;
+    if (!authorise(call)) {
+        return HTTP_UNAUTHORISED;
+    }
+    const uint64_t written = zq_bytes_written();
+    const http_code code = answer(call);
+    answer_in_any_case(call.socket(), written);
+    return code;
 }
 
 // A form's body is the rest of its request: "/name.frm?" and "a=1&b=2".
@@ -231,12 +246,7 @@ void execute_post_function(const daemon_connection& connection, http_request& re
         http_send_response_code(connection.socket, HTTP_MALFORMED);
         return;
     }
-    const uint64_t before = zq_bytes_written();
     process_get_command(connection, request, with_body(request.target, request.body));
-    if (zq_bytes_written() == before) {
-        web_send_header(connection.socket, 200, "text/plain", 4);
-        zq_write(connection.socket, "OK\r\n");
-    }
 }
 
 void serve(const daemon_connection& connection, http_request& request) {
@@ -260,6 +270,14 @@ const web_request_facts& web_current_request() {
     return current;
 }
 
+page_in_progress::page_in_progress() : before(current.expects_header) {
+    current.expects_header = false;
+}
+
+page_in_progress::~page_in_progress() {
+    current.expects_header = before;
+}
+
 void web_connection(daemon_connection& connection) {
     http_request request;
     switch (http_read_request(connection, request)) {
@@ -271,7 +289,7 @@ void web_connection(daemon_connection& connection) {
         break;
     case read_result::complete:
         current = {};
-        current.expects_header = request.has_version;
+        current.has_version = request.has_version;
         serve(connection, request);
         current = {};
     }
@@ -285,5 +303,6 @@ void webserver_init() {
     accounts_init();
     web_realm_read("/webdrive/etc/secwebuser");
     usercgi_init();
+    formcgi_init();
     daemon_serve("www", web_connection);
 }

@@ -6,6 +6,7 @@
 #include "platform/log.h"
 #include "platform/sysvarlist.h"
 #include "websrv/cgicall.h"
+#include "websrv/request.h"
 #include "websrv/webfile.h"
 
 #include <algorithm>
@@ -102,6 +103,7 @@ int ssi_line(int socket, std::string_view line) {
 }
 
 void ssi_send_page(int socket, std::string_view page) {
+    const page_in_progress inside;
     while (!page.empty()) {
         const std::string_view line = page.substr(0, std::min(page.find('\n'), page.size() - 1) + 1);
         if (ssi_line(socket, line) == 0) {

@@ -2,9 +2,7 @@
 
 #include "net/encode.h"
 #include "net/zqsock.h"
-#include "platform/eventlog.h"
 #include "platform/format.h"
-#include "platform/mask64.h"
 #include "platform/text.h"
 #include "websrv/accounts.h"
 #include "websrv/response.h"
@@ -55,12 +53,12 @@ size_t limit(const char* list_length, size_t count) {
     return length > 0 ? std::min(size_t(length), count) : count;
 }
 
-void user_details(int socket, int, const char* const* argv) {
+// Nobody waits for a slow client: the accounts are locked while the text is made, not while it is sent.
+std::string user_details(const char* const* argv) {
     std::lock_guard guard(user_sem);
     const user_realm* realm = find_user_realm(argv[0]);
     if (!realm) {
-        send(socket, "text/plain", "Invalid realm.");
-        return;
+        return "Invalid realm.";
     }
     const bool csv = str_icmp(argv[2], "csv") == 0;
     std::vector<user_account> users = realm->users;
@@ -87,10 +85,10 @@ void user_details(int socket, int, const char* const* argv) {
         text = "users = new user_array()\n\nfunction user_array()\n{\n" + text +
                strprintf("\tthis.length = %d\n\treturn this\n}\n", int(users.size()));
     }
-    send(socket, "text/plain", text);
+    return text;
 }
 
-void realm_details(int socket, int, const char* const* argv) {
+std::string realm_details(const char* const* argv) {
     std::lock_guard guard(user_sem);
     const bool csv = str_icmp(argv[1], "csv") == 0;
     const size_t most = limit(argv[0], user_realms.size());
@@ -114,10 +112,16 @@ void realm_details(int socket, int, const char* const* argv) {
         text = "realms = new realm_array()\n\nfunction realm_array()\n{\n" + text +
                strprintf("\tthis.length = %d\n\treturn this\n}\n", number);
     }
-    send(socket, "text/plain", text);
+    return text;
+}
+
+template <std::string (*LIST)(const char* const* argv)>
+void list_cgi(int socket, int, const char* const* argv) {
+    send(socket, "text/plain", LIST(argv));
 }
 
 const char* change_password(const char* const* argv, bool& done) {
+    std::lock_guard guard(user_sem);
     const std::string_view name = argv[1];
     const std::string_view old_password = argv[2];
     const std::string_view new_password = argv[3];
@@ -151,7 +155,6 @@ const char* change_password(const char* const* argv, bool& done) {
 }
 
 void pwd_change(int socket, int, const char* const* argv) {
-    std::lock_guard guard(user_sem);
     bool done = false;
     const char* text = change_password(argv, done);
     send_outcome(socket, argv[4], "Password Change", text, done);
@@ -221,6 +224,7 @@ const char* change_user(user_realm& realm, user_account& user, const admin_reque
 }
 
 const char* administrate(const admin_request& request, bool& done) {
+    std::lock_guard guard(user_sem);
     // The realms of the other services are there as soon as somebody gets an account in them.
     static constexpr std::string_view services[] = {"Telnet", "FTP", "Serial"};
     const bool service = std::ranges::find(services, request.realm) != std::end(services);
@@ -245,12 +249,9 @@ const char* administrate(const admin_request& request, bool& done) {
 }
 
 void user_admin(int socket, int, const char* const* argv) {
-    std::lock_guard guard(user_sem);
     bool done = false;
     const char* text =
         administrate({argv[0], argv[1], argv[2], argv[3], argv[5], argv[6], std::atoi(argv[7]) != 0}, done);
-    user_log(user_log_category::config_change, web_current_request().user, "User admin %s/%s%s: %s", argv[0],
-             argv[1], argv[2], text);
     send_outcome(socket, argv[4], "User Admin", text, done);
 }
 
@@ -269,6 +270,7 @@ void usercgi_init() {
     static constexpr const char* user_defaults[] = {"", "0", "csv", nullptr};
     web_cgi_register("useradmin.cgi", user_admin, admin_names, admin_defaults);
     web_cgi_register("pwdchange.cgi", pwd_change, change_names, change_defaults);
-    web_cgi_register("realmdetails.cgi", realm_details, realm_names, realm_defaults, cgi_effect::reads);
-    web_cgi_register("userdetails.cgi", user_details, user_names, user_defaults, cgi_effect::reads);
+    web_cgi_register("realmdetails.cgi", list_cgi<realm_details>, realm_names, realm_defaults,
+                     cgi_effect::reads);
+    web_cgi_register("userdetails.cgi", list_cgi<user_details>, user_names, user_defaults, cgi_effect::reads);
 }
