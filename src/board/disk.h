@@ -34,6 +34,11 @@ class disk_image {
     void take_out(); // the file is free for others
     void fail_writes(int count) { writes_to_fail = count; }
     void shorten_writes(int count) { writes_to_shorten = count; }
+
+    // What a drive tells of its health. A person changes it with the command "disk".
+    std::atomic<int> temperature = 35;
+    std::atomic<bool> failing = false;
+
     void cut_power(); // forgets a part of what is not yet durable; nothing works afterwards
 
   private:

@@ -22,8 +22,9 @@ bool is_hole(int descriptor, int64_t position, size_t size) {
 bool read_from_memory(int descriptor, int64_t position, std::vector<uint8_t>& data) {
     iovec piece = {data.data(), data.size()};
     ssize_t count = preadv2(descriptor, &piece, 1, position, RWF_NOWAIT);
-    if (count < 0 && errno == EOPNOTSUPP)
+    if (count < 0 && errno == EOPNOTSUPP) {
         count = pread(descriptor, data.data(), data.size(), position);
+    }
     return count == ssize_t(data.size());
 }
 
@@ -32,11 +33,13 @@ bool read_from_memory(int descriptor, int64_t position, std::vector<uint8_t>& da
 void undo_log::remember(int64_t position, size_t size) {
     record written = {position, size, {}};
     if (!is_hole(descriptor, position, size)) {
-        if (size > SMALL_WRITE)
+        if (size > SMALL_WRITE) {
             return;
+        }
         written.old.resize(size);
-        if (!read_from_memory(descriptor, position, written.old))
+        if (!read_from_memory(descriptor, position, written.old)) {
             return;
+        }
     }
     std::lock_guard guard(lock);
     records.push_back(std::move(written));
@@ -67,18 +70,20 @@ void undo_log::forget_writes() {
     std::mt19937 random(std::random_device{}());
     std::bernoulli_distribution is_lost(std::uniform_real_distribution<>(0, 1)(random));
     std::unordered_set<int64_t> kept;
-    for (auto written = records.rbegin(); written != records.rend(); ++written)
+    for (auto written = records.rbegin(); written != records.rend(); ++written) {
         for (size_t offset = 0; offset < written->size;) {
             int64_t position = written->position + int64_t(offset);
             size_t size = std::min(size_t(BLOCK - position % BLOCK), written->size - offset);
             if (!kept.contains(position / BLOCK)) {
-                if (is_lost(random))
+                if (is_lost(random)) {
                     take_back(*written, offset, size);
-                else
+                } else {
                     kept.insert(position / BLOCK);
+                }
             }
             offset += size;
         }
+    }
 }
 
 void undo_log::take_back(const record& written, size_t offset, size_t size) {

@@ -62,17 +62,21 @@ std::shared_ptr<device_entry> find_device(std::string_view name) {
 }
 
 bool type_matches(uint32_t type, uint32_t mask) {
-    for (uint32_t field : {0xF0000000u, 0x0FF00000u, 0x000F0000u, 0x0000FF00u, 0x000000FFu})
-        if ((mask & field) != 0 && (mask & field) != (type & field))
+    for (uint32_t field : {0xF0000000u, 0x0FF00000u, 0x000F0000u, 0x0000FF00u, 0x000000FFu}) {
+        if ((mask & field) != 0 && (mask & field) != (type & field)) {
             return false;
+        }
+    }
     return true;
 }
 
 void tell_monitors(const fs_device_info& device, bool present) {
     std::lock_guard guard(monitors_lock);
-    for (size_t i = monitors.size(); i-- > 0;)
-        if (type_matches(device.type, monitors[i].type_mask))
+    for (size_t i = monitors.size(); i-- > 0;) {
+        if (type_matches(device.type, monitors[i].type_mask)) {
             monitors[i].callback(device, present);
+        }
+    }
 }
 
 int add_entry(std::shared_ptr<device_entry> entry) {
@@ -82,39 +86,46 @@ int add_entry(std::shared_ptr<device_entry> entry) {
             log_printf(LOG_DEBUG, "FS_FSDEV: fs_device_install, alloc dte fail, %s\n", entry->name.c_str());
             return sys::enfile;
         }
-        if (!table.emplace(entry->name, entry).second)
+        if (!table.emplace(entry->name, entry).second) {
             return sys::eexist;
+        }
     }
     tell_monitors(entry->info(), true);
     return 0;
 }
 
 int open_entry(device_entry& entry) {
-    if (entry.removed)
+    if (entry.removed) {
         return sys::enodev;
+    }
     std::lock_guard guard(entry.opening);
-    if (entry.open_count == 0)
-        if (int error = entry.parent ? open_entry(*entry.parent) : entry.driver->open())
+    if (entry.open_count == 0) {
+        if (int error = entry.parent ? open_entry(*entry.parent) : entry.driver->open()) {
             return error;
+        }
+    }
     ++entry.open_count;
     return 0;
 }
 
 int close_entry(device_entry& entry) {
     std::lock_guard guard(entry.opening);
-    if (--entry.open_count > 0)
+    if (--entry.open_count > 0) {
         return 0;
+    }
     return entry.parent ? close_entry(*entry.parent) : entry.driver->close();
 }
 
 // Cuts a transfer to the window and turns its position into the disk's. False when nothing is left.
 bool place_transfer(device_entry& entry, int64_t& position, size_t& size) {
-    if (!device_is_disk(entry.type))
+    if (!device_is_disk(entry.type)) {
         return true;
+    }
     device_window window = entry.current_window();
     if (window.size >= 0) {
-        if (position >= window.size)
+        if (position >= window.size) {
             return false;
+        }
         size = size_t(std::min<uint64_t>(size, uint64_t(window.size - position)));
     }
     position += window.start;
@@ -124,29 +135,34 @@ bool place_transfer(device_entry& entry, int64_t& position, size_t& size) {
 int64_t media_information_of(device_entry& entry, media_information& media) {
     int64_t result = entry.driver->ioctl(IOC_GET_MEDIAINFO, &media);
     device_window window = entry.current_window();
-    if (result >= 0 && window.size >= 0)
+    if (result >= 0 && window.size >= 0) {
         media.capacity = std::min(window.size, std::max<int64_t>(0, media.capacity - window.start));
+    }
     return result;
 }
 
 int64_t get_window(device_entry& entry, device_window& window) {
     media_information media;
-    if (int64_t result = media_information_of(entry, media); result < 0)
+    if (int64_t result = media_information_of(entry, media); result < 0) {
         return result;
+    }
     window = {entry.current_window().start, media.capacity};
     return 0;
 }
 
 int64_t set_window(device_entry& entry, device_window window) {
-    if (!entry.parent)
+    if (!entry.parent) {
         return -sys::eacces;
+    }
     if (window.start != 0 || window.size > 0) {
         media_information media;
-        if (int64_t result = entry.driver->ioctl(IOC_GET_MEDIAINFO, &media); result < 0)
+        if (int64_t result = entry.driver->ioctl(IOC_GET_MEDIAINFO, &media); result < 0) {
             return result;
+        }
         if (window.start < 0 || window.start >= media.capacity || window.size <= 0 ||
-            window.size > media.capacity - window.start)
+            window.size > media.capacity - window.start) {
             return -sys::einval;
+        }
     }
     std::lock_guard guard(entry.window_lock);
     entry.window = window;
@@ -164,8 +180,9 @@ void derive_geometry(uint64_t blocks, disk_geometry& geometry) {
         {2'064'384, 63, 32}, {4'128'768, 63, 64}, {8'257'536, 63, 128}, {UINT64_MAX, 63, 255},
     };
     const row* match = rows;
-    while (blocks >= match->below)
+    while (blocks >= match->below) {
         ++match;
+    }
     geometry.sectors = int64_t(blocks);
     geometry.heads = match->heads;
     geometry.sectors_per_track = match->sectors_per_track;
@@ -180,8 +197,9 @@ int64_t device_driver::ioctl(uint32_t, void*) {
 }
 
 int fs_device_install(const char* name, uint32_t type, uint16_t unit, std::shared_ptr<device_driver> driver) {
-    if (!name || !*name || std::string_view(name).size() > MAX_NAME || !driver)
+    if (!name || !*name || std::string_view(name).size() > MAX_NAME || !driver) {
         return sys::einval;
+    }
     auto entry = std::make_shared<device_entry>();
     entry->name = name;
     entry->type = type;
@@ -196,8 +214,9 @@ int fs_device_duplicate(const char* new_name, const char* existing) {
         return sys::einval;
     }
     auto parent = find_device(existing);
-    if (!parent)
+    if (!parent) {
         return sys::enodev;
+    }
     auto entry = std::make_shared<device_entry>();
     entry->name = new_name;
     entry->type = parent->type;
@@ -213,20 +232,25 @@ int fs_device_remove(const char* name) {
     {
         std::lock_guard guard(table_lock);
         auto found = table.find(std::string_view(name ? name : ""));
-        if (found == table.end())
+        if (found == table.end()) {
             return sys::enodev;
+        }
         gone.push_back(found->second);
-        for (size_t i = 0; i < gone.size(); ++i)
-            for (auto& [_, entry] : table)
-                if (entry->parent == gone[i])
+        for (size_t i = 0; i < gone.size(); ++i) {
+            for (auto& [_, entry] : table) {
+                if (entry->parent == gone[i]) {
                     gone.push_back(entry);
+                }
+            }
+        }
         for (auto& entry : gone) {
             entry->removed = true;
             table.erase(entry->name);
         }
     }
-    for (size_t i = gone.size(); i-- > 0;) // partitions before their disk
+    for (size_t i = gone.size(); i-- > 0;) { // partitions before their disk
         tell_monitors(gone[i]->info(), false);
+    }
     return 0;
 }
 
@@ -241,17 +265,20 @@ open_device& open_device::operator=(open_device&& other) noexcept {
 int open_device::open(std::string_view name) {
     close();
     auto found = find_device(name);
-    if (!found)
+    if (!found) {
         return sys::enodev;
-    if (int error = open_entry(*found))
+    }
+    if (int error = open_entry(*found)) {
         return error;
+    }
     entry = std::move(found);
     return 0;
 }
 
 int open_device::close() {
-    if (!entry)
+    if (!entry) {
         return 0;
+    }
     auto closing = std::move(entry);
     entry = nullptr;
     return close_entry(*closing);
@@ -266,37 +293,47 @@ uint32_t open_device::type() const {
 }
 
 int64_t open_device::read(int64_t position, void* buffer, size_t size, int timeout_ms) const {
-    if (!entry)
+    if (!entry) {
         return -sys::enxio;
-    if (entry->removed)
+    }
+    if (entry->removed) {
         return -sys::eacces;
-    if (position < 0)
+    }
+    if (position < 0) {
         return -sys::einval;
+    }
     return place_transfer(*entry, position, size) ? entry->driver->read(position, buffer, size, timeout_ms)
                                                   : 0;
 }
 
 int64_t open_device::write(int64_t position, const void* data, size_t size, int timeout_ms) const {
-    if (!entry)
+    if (!entry) {
         return -sys::enxio;
-    if (entry->removed)
+    }
+    if (entry->removed) {
         return -sys::eacces;
-    if (position < 0)
+    }
+    if (position < 0) {
         return -sys::einval;
+    }
     return place_transfer(*entry, position, size) ? entry->driver->write(position, data, size, timeout_ms)
                                                   : 0;
 }
 
 int64_t open_device::ioctl(uint32_t command, void* argument) const {
-    if (!entry)
+    if (!entry) {
         return -sys::enxio;
-    if (entry->removed)
+    }
+    if (entry->removed) {
         return -sys::eacces;
+    }
     bool takes_argument = (command & 0x20000000) == 0;
-    if (takes_argument && !argument)
+    if (takes_argument && !argument) {
         return -sys::einval;
-    if (!device_is_disk(entry->type))
+    }
+    if (!device_is_disk(entry->type)) {
         return entry->driver->ioctl(command, argument);
+    }
     switch (command) {
     case IOC_GET_MEDIAINFO:
         return media_information_of(*entry, *static_cast<media_information*>(argument));
@@ -305,21 +342,25 @@ int64_t open_device::ioctl(uint32_t command, void* argument) const {
     case IOC_SET_WINDOW:
         return set_window(*entry, *static_cast<device_window*>(argument));
     case IOC_SET_RAM_PAGES:
-        if (entry->parent)
+        if (entry->parent) {
             return -sys::eacces;
+        }
         break;
     }
     return entry->driver->ioctl(command, argument);
 }
 
 int fs_disk_geometry(const open_device& device, disk_geometry& geometry) {
-    if (!device_is_disk(device.type()))
+    if (!device_is_disk(device.type())) {
         return sys::enotblk;
-    if (device.ioctl(IOC_GET_GEOMETRY, &geometry) >= 0 && geometry.sectors > 0)
+    }
+    if (device.ioctl(IOC_GET_GEOMETRY, &geometry) >= 0 && geometry.sectors > 0) {
         return 0;
+    }
     media_information media;
-    if (int64_t result = device.ioctl(IOC_GET_MEDIAINFO, &media); result < 0)
+    if (int64_t result = device.ioctl(IOC_GET_MEDIAINFO, &media); result < 0) {
         return int(-result);
+    }
     derive_geometry(uint64_t(media.capacity) / std::max(media.block_size, 1u), geometry);
     geometry.media = media.flags & MEDIA_REMOVABLE ? 0xF0 : 0xF8;
     return 0;
@@ -335,8 +376,9 @@ int fs_get_phys_devname(const char* name, std::string& physical) {
         log_printf(LOG_DEBUG, "FS_FSDEV: fs_get_phys_devname, ENODEV\n");
         return sys::enodev;
     }
-    while (entry->parent)
+    while (entry->parent) {
         entry = entry->parent;
+    }
     physical = entry->name;
     return 0;
 }
@@ -345,13 +387,16 @@ std::vector<fs_device_info> fs_device_list(uint32_t type_mask, bool physical_onl
     std::vector<std::shared_ptr<device_entry>> matches;
     {
         std::lock_guard guard(table_lock);
-        for (auto& [_, entry] : table)
-            if (type_matches(entry->type, type_mask) && !(physical_only && entry->parent))
+        for (auto& [_, entry] : table) {
+            if (type_matches(entry->type, type_mask) && !(physical_only && entry->parent)) {
                 matches.push_back(entry);
+            }
+        }
     }
     std::vector<fs_device_info> list;
-    for (auto& entry : matches)
+    for (auto& entry : matches) {
         list.push_back(entry->info());
+    }
     return list;
 }
 
@@ -359,14 +404,16 @@ int fs_device_monitor(fs_device_callback callback, uint32_t type_mask, bool add)
     std::lock_guard guard(monitors_lock);
     if (add) {
         monitors.push_back({callback, type_mask});
-        for (auto& device : fs_device_list(type_mask, false))
+        for (auto& device : fs_device_list(type_mask, false)) {
             callback(device, true);
+        }
         return 0;
     }
     auto same = [&](const monitor& m) { return m.callback == callback && m.type_mask == type_mask; };
     auto found = std::find_if(monitors.rbegin(), monitors.rend(), same);
-    if (found == monitors.rend())
+    if (found == monitors.rend()) {
         return sys::enoent;
+    }
     monitors.erase(std::next(found).base());
     return 0;
 }
@@ -380,14 +427,16 @@ int fs_device_unit_alloc(int unit_class) {
     std::lock_guard guard(units_lock);
     uint64_t& taken = units_taken.at(size_t(unit_class) & 7);
     int unit = std::countr_one(taken);
-    if (unit >= 64)
+    if (unit >= 64) {
         return -1;
+    }
     taken |= 1ull << unit;
     return unit;
 }
 
 void fs_device_unit_free(int unit, int unit_class) {
     std::lock_guard guard(units_lock);
-    if (unit >= 0 && unit < 64)
+    if (unit >= 0 && unit < 64) {
         units_taken.at(size_t(unit_class) & 7) &= ~(1ull << unit);
+    }
 }

@@ -5,6 +5,7 @@
 // Calls that return a count or a value return an error number with its sign changed when they fail; calls
 // that return int return 0 or an error number.
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -26,6 +27,7 @@ enum device_type : uint32_t {
     DEVICE_BUS_IDE2 = 0x00070000,
     DEVICE_BUS_RAM = 0x00080000,
     DEVICE_BUS_CARD = 0x00090000,
+    DEVICE_BUS_FLASH = 0x000F0000,
     DEVICE_CLASS_DISK = 0x00000100,
     DEVICE_CLASS_DISC = 0x00000400, // CD and DVD
     DEVICE_CLASS_INPUT = 0x00000600,
@@ -96,6 +98,22 @@ struct drive_information {
     char product[26] = "";
     char revision[10] = "";
     char serial[22] = "";
+};
+
+// As a drive tells it: 30 attributes of 12 bytes from byte 2 on.
+struct smart_data {
+    uint32_t request[2] = {};
+    std::array<uint8_t, 512> data{};
+};
+
+struct disk_statistics {
+    int64_t read_bytes = 0;
+    int64_t written_bytes = 0;
+    uint32_t age_ms = 0;
+    uint32_t reads = 0;
+    uint32_t writes = 0;
+    uint32_t read_busy_us = 0;
+    uint32_t write_busy_us = 0;
 };
 
 struct ram_pages {

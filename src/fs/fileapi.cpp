@@ -15,8 +15,9 @@ int fail(int error) {
 
 std::string join(std::string_view folder, std::string_view name) {
     std::string path(folder);
-    if (!path.ends_with('/'))
+    if (!path.ends_with('/')) {
         path += '/';
+    }
     return path.append(name);
 }
 
@@ -24,30 +25,37 @@ std::string join(std::string_view folder, std::string_view name) {
 
 int fs_mktree(const char* path) {
     std::string canonical;
-    if (int error = fs_canonical_path(path, canonical))
+    if (int error = fs_canonical_path(path, canonical)) {
         return fail(error);
+    }
     for (size_t end = canonical.find('/', 1); end != std::string::npos; end = canonical.find('/', end + 1)) {
         std::string folder = canonical.substr(0, end);
         sys::file_status status;
-        if (sys::stat(folder.c_str(), &status) == 0)
+        if (sys::stat(folder.c_str(), &status) == 0) {
             continue;
-        if (sys::mkdir(folder.c_str(), sys::mode_all_permissions) != 0 && sys::error() != sys::eexist)
+        }
+        if (sys::mkdir(folder.c_str(), sys::mode_all_permissions) != 0 && sys::error() != sys::eexist) {
             return -1;
+        }
     }
     return 0;
 }
 
 int fs_deltree(const char* path) {
     std::string canonical;
-    if (int error = fs_canonical_path(path, canonical))
+    if (int error = fs_canonical_path(path, canonical)) {
         return fail(error);
+    }
     sys::directory* folder = sys::opendir(canonical.c_str());
-    if (!folder)
+    if (!folder) {
         return -1;
+    }
     std::vector<sys::directory_entry> entries;
-    for (sys::directory_entry entry; sys::readdir(folder, &entry);)
-        if (std::string_view name = entry.name; name != "." && name != "..")
+    for (sys::directory_entry entry; sys::readdir(folder, &entry);) {
+        if (std::string_view name = entry.name; name != "." && name != "..") {
             entries.push_back(entry);
+        }
+    }
     sys::closedir(folder);
     for (auto& entry : entries) {
         std::string child = join(canonical, entry.name);
@@ -61,30 +69,35 @@ int fs_deltree(const char* path) {
 int fs_findfirst(FS_DSTAT& search, const char* pattern) {
     search = {};
     std::string folder;
-    if (int error = fs_split_path(pattern, folder, search.pattern))
+    if (int error = fs_split_path(pattern, folder, search.pattern)) {
         return fail(error);
-    if (search.pattern.empty() || search.pattern == "*.*")
+    }
+    if (search.pattern.empty() || search.pattern == "*.*") {
         search.pattern = "*";
+    }
     bool relative = folder.empty() && pattern[0] != '/' && pattern[0] != '\\';
     search.folder.reset(sys::opendir(relative ? "." : folder.empty() ? "/" : folder.c_str()));
     return search.folder ? fs_findnext(search) : -1;
 }
 
 int fs_findnext(FS_DSTAT& search) {
-    if (!search.folder)
+    if (!search.folder) {
         return fail(sys::ebadf);
-    for (sys::directory_entry entry; sys::readdir(search.folder.get(), &entry);)
+    }
+    for (sys::directory_entry entry; sys::readdir(search.folder.get(), &entry);) {
         if (fs_wildcard_match(search.pattern, entry.name)) {
             search.name = entry.name;
             search.status = entry.status;
             return 0;
         }
+    }
     return fail(sys::enoent);
 }
 
 int fs_findclose(FS_DSTAT& search) {
-    if (!search.folder)
+    if (!search.folder) {
         return fail(sys::ebadf);
+    }
     search.folder.reset();
     return 0;
 }
@@ -129,16 +142,18 @@ int fs_get_device_name(const char* path, std::string& device) {
 int get_free_list(const char* path, std::vector<byte_run>& runs, int64_t minimum) {
     free_run_request request;
     request.minimum = minimum;
-    if (sys::path_ioctl(path, FS_GET_FREE_RUNS, &request) < 0)
+    if (sys::path_ioctl(path, FS_GET_FREE_RUNS, &request) < 0) {
         return -1;
+    }
     runs = std::move(request.runs);
     return int(runs.size());
 }
 
 int64_t create_contiguous(const char* path, int64_t size, int64_t position) {
     contiguous_request request = {size, position, 0};
-    if (fs_mktree(path) == 0 && sys::path_ioctl(path, FS_CREATE_CONTIGUOUS, &request) >= 0)
+    if (fs_mktree(path) == 0 && sys::path_ioctl(path, FS_CREATE_CONTIGUOUS, &request) >= 0) {
         return request.result;
+    }
     log_printf(LOG_DEBUG, "FSIMAGEP: create_contiguous failed due to fsctl (%s)\n",
                sys::error_text(sys::error()));
     return 0;
@@ -147,10 +162,12 @@ int64_t create_contiguous(const char* path, int64_t size, int64_t position) {
 int file_extent(int file, file_address& address) {
     std::vector<byte_run> runs;
     int count = sys::fcntl(file, FILE_GET_EXTENTS, reinterpret_cast<uintptr_t>(&runs));
-    if (count < 0)
+    if (count < 0) {
         return -1;
-    if (count != 1)
+    }
+    if (count != 1) {
         return fail(sys::enosupp);
+    }
     return sys::fcntl(file, FILE_GET_ADDRESS, reinterpret_cast<uintptr_t>(&address)) < 0 ? -1 : 0;
 }
 

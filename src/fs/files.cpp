@@ -53,8 +53,9 @@ std::shared_ptr<file_entry> find_file(int file) {
     size_t index = size_t(file) - FIRST_DESCRIPTOR;
     std::shared_ptr<file_entry> entry =
         file >= FIRST_DESCRIPTOR && index < MAX_FILES ? table[index] : nullptr;
-    if (!entry)
+    if (!entry) {
         sys::set_error(sys::ebadf);
+    }
     return entry;
 }
 
@@ -81,16 +82,18 @@ struct place {
     std::shared_ptr<file_system> volume;
 
     explicit place(const char* name) {
-        if (!may_wait())
+        if (!may_wait()) {
             error = sys::enodev;
-        else
+        } else {
             error = fs_canonical_path(name, path);
+        }
         if (!error) {
             volume = fs_find_mount(path, rest);
             error = volume ? 0 : sys::enodev;
         }
-        if (error)
+        if (error) {
             sys::set_error(error);
+        }
     }
     place(const place&) = delete;
     explicit operator bool() const { return volume != nullptr; }
@@ -129,8 +132,9 @@ bool is_tool_path(std::string_view canonical) {
 
 int open_tool(const std::string& path, uint32_t flags) {
     auto device = tool_open_device(path.c_str() + TOOL.size(), flags);
-    if (!device)
+    if (!device) {
         return -1;
+    }
     auto entry = std::make_shared<file_entry>();
     entry->file = std::make_unique<tool_file>(std::move(device));
     entry->flags = flags;
@@ -141,28 +145,33 @@ int open_on_volume(const std::string& path, uint32_t flags, uint32_t mode) {
     auto entry = std::make_shared<file_entry>();
     std::string_view rest;
     entry->volume = fs_find_mount(path, rest);
-    if (!entry->volume)
+    if (!entry->volume) {
         return fail(sys::enodev);
+    }
     if ((flags & sys::open_timeout) == 0) {
         mode &= sys::mode_all_permissions;
         mode = mode ? mode : uint32_t(sys::mode_all_permissions);
     }
     int error = entry->volume->open(rest, flags, mode, entry->file);
-    if (error == sys::enoent && (flags & sys::open_create) && fs_mktree(path.c_str()) == 0)
+    if (error == sys::enoent && (flags & sys::open_create) && fs_mktree(path.c_str()) == 0) {
         error = entry->volume->open(rest, flags, mode, entry->file);
-    if (error)
+    }
+    if (error) {
         return fail(error);
+    }
     entry->flags = flags;
     int file = add_file(entry, path.c_str());
-    if (file < 0)
+    if (file < 0) {
         entry->file->close();
+    }
     return file;
 }
 
 // Runs an operation on the file with its lock held, unless it is a stream.
 template <class OPERATION> int64_t with_file(file_entry& entry, OPERATION operation) {
-    if (entry.file->is_stream())
+    if (entry.file->is_stream()) {
         return result_or_fail(operation());
+    }
     std::lock_guard guard(entry.lock);
     return result_or_fail(entry.closed ? -int64_t(sys::ebadf) : operation());
 }
@@ -213,26 +222,31 @@ void serve_connections(const connection_calls& calls) {
 }
 
 int open(const char* path, uint32_t flags, uint32_t mode) {
-    if (!path || (flags & (open_read | open_write)) == 0)
+    if (!path || (flags & (open_read | open_write)) == 0) {
         return fail(einval);
+    }
     std::string canonical;
-    if (int error = may_wait() ? fs_canonical_path(path, canonical) : int(enodev))
+    if (int error = may_wait() ? fs_canonical_path(path, canonical) : int(enodev)) {
         return fail(error);
+    }
     return is_tool_path(canonical) ? open_tool(canonical, flags) : open_on_volume(canonical, flags, mode);
 }
 
 int close(int file) {
-    if (file >= 0 && file < FIRST_DESCRIPTOR && connections.close)
+    if (file >= 0 && file < FIRST_DESCRIPTOR && connections.close) {
         return connections.close(file);
+    }
     std::shared_ptr<file_entry> entry;
     {
         std::lock_guard guard(table_lock);
         size_t index = size_t(file) - FIRST_DESCRIPTOR;
-        if (file >= FIRST_DESCRIPTOR && index < MAX_FILES)
+        if (file >= FIRST_DESCRIPTOR && index < MAX_FILES) {
             entry = std::move(table[index]);
+        }
     }
-    if (!entry)
+    if (!entry) {
         return fail(ebadf);
+    }
     return int(with_file(*entry, [&] {
         entry->closed = true;
         return -int64_t(entry->file->close());
@@ -240,13 +254,16 @@ int close(int file) {
 }
 
 ssize_t read(int file, void* buffer, size_t size) {
-    if (file >= 0 && file < FIRST_DESCRIPTOR && connections.read)
+    if (file >= 0 && file < FIRST_DESCRIPTOR && connections.read) {
         return connections.read(file, buffer, size);
+    }
     auto entry = find_file(file);
-    if (!entry)
+    if (!entry) {
         return -1;
-    if ((entry->flags & open_read) == 0)
+    }
+    if ((entry->flags & open_read) == 0) {
         return fail(eacces);
+    }
     return with_file(*entry, [&] {
         int64_t done = entry->file->read(entry->position, buffer, size);
         entry->position += std::max<int64_t>(done, 0);
@@ -255,18 +272,22 @@ ssize_t read(int file, void* buffer, size_t size) {
 }
 
 ssize_t write(int file, const void* data, size_t size) {
-    if (file >= 0 && file < FIRST_DESCRIPTOR && connections.write)
+    if (file >= 0 && file < FIRST_DESCRIPTOR && connections.write) {
         return connections.write(file, data, size);
+    }
     auto entry = find_file(file);
-    if (!entry)
+    if (!entry) {
         return -1;
-    if ((entry->flags & open_write) == 0)
+    }
+    if ((entry->flags & open_write) == 0) {
         return fail(eacces);
+    }
     return with_file(*entry, [&]() -> int64_t {
         if (entry->flags & open_append) {
             int64_t end = file_size(*entry->file);
-            if (end < 0)
+            if (end < 0) {
                 return end;
+            }
             entry->position = end;
         }
         int64_t done = entry->file->write(entry->position, data, size);
@@ -277,21 +298,25 @@ ssize_t write(int file, const void* data, size_t size) {
 
 int64_t lseek(int file, int64_t offset, int whence) {
     auto entry = find_file(file);
-    if (!entry)
+    if (!entry) {
         return -1;
+    }
     return with_file(*entry, [&]() -> int64_t {
         int64_t base = 0;
-        if (whence == SEEK_CUR)
+        if (whence == SEEK_CUR) {
             base = entry->position;
-        else if (whence == SEEK_END)
+        } else if (whence == SEEK_END) {
             base = file_size(*entry->file);
-        else if (whence != SEEK_SET)
+        } else if (whence != SEEK_SET) {
             return -einval;
+        }
         int64_t position;
-        if (base < 0)
+        if (base < 0) {
             return base;
-        if (__builtin_add_overflow(base, offset, &position) || position < 0)
+        }
+        if (__builtin_add_overflow(base, offset, &position) || position < 0) {
             return -einval;
+        }
         return entry->position = position;
     });
 }
@@ -304,10 +329,12 @@ int ioctl(int file, uint32_t command, void* argument) {
 int fcntl(int file, uint32_t command, uintptr_t argument) {
     constexpr uint32_t KEPT_FLAGS = 0x7B;
     auto entry = find_file(file);
-    if (!entry)
+    if (!entry) {
         return -1;
-    if (command == FILE_GET_FLAGS)
+    }
+    if (command == FILE_GET_FLAGS) {
         return int(entry->flags);
+    }
     if (command == FILE_SET_FLAGS) {
         entry->flags = (entry->flags & KEPT_FLAGS) | (uint32_t(argument) & ~KEPT_FLAGS);
         return 0;
@@ -333,13 +360,16 @@ int ftruncate(int file, int64_t length) {
 
 int stat(const char* path, file_status* status) {
     place at(path);
-    if (at)
+    if (at) {
         return zero_or_fail(at.volume->stat(at.rest, *status));
-    if (!is_tool_path(at.path))
+    }
+    if (!is_tool_path(at.path)) {
         return -1;
+    }
     int file = open(path, open_read);
-    if (file < 0)
+    if (file < 0) {
         return -1;
+    }
     int result = fstat(file, status);
     close(file);
     return result;
@@ -348,8 +378,9 @@ int stat(const char* path, file_status* status) {
 int access(const char* path, uint32_t flags) {
     constexpr uint32_t write_permissions = 0x920000;
     file_status status;
-    if (stat(path, &status) != 0)
+    if (stat(path, &status) != 0) {
         return (flags & open_write) && error() == enoent ? fail(eacces) : -1;
+    }
     return (flags & open_write) && (status.mode & write_permissions) == 0 ? fail(eacces) : 0;
 }
 
@@ -370,11 +401,13 @@ int rmdir(const char* path) {
 
 int rename(const char* from, const char* to) {
     place source(from);
-    if (!source)
+    if (!source) {
         return -1;
+    }
     place target(to);
-    if (!target)
+    if (!target) {
         return -1;
+    }
     return source.volume == target.volume ? zero_or_fail(source.volume->rename(source.rest, target.rest))
                                           : fail(exdev);
 }
@@ -385,8 +418,9 @@ int path_ioctl(const char* path, uint32_t command, void* argument) {
 }
 
 void sync() {
-    for (auto& volume : fs_mounted_volumes())
+    for (auto& volume : fs_mounted_volumes()) {
         volume->control("", FS_SYNC, nullptr);
+    }
 }
 
 struct directory {
@@ -396,8 +430,9 @@ struct directory {
 
 directory* opendir(const char* path) {
     place at(path);
-    if (!at)
+    if (!at) {
         return nullptr;
+    }
     auto opened = std::make_unique<directory>();
     if (int error = at.volume->opendir(at.rest, opened->folder)) {
         fail(error);

@@ -41,14 +41,17 @@ bool matches(const fs_mount_info& mount, std::string_view path, std::string_view
 
 void tell_monitors(const fs_mount_info& mount, bool mounted) {
     std::lock_guard guard(monitors_lock);
-    for (size_t i = monitors.size(); i-- > 0;)
-        if (matches(mount, monitors[i].path, monitors[i].device, monitors[i].type))
+    for (size_t i = monitors.size(); i-- > 0;) {
+        if (matches(mount, monitors[i].path, monitors[i].device, monitors[i].type)) {
             monitors[i].callback(mount, mounted);
+        }
+    }
 }
 
 int check_mount_path(std::string_view path) {
-    if (!path.starts_with('/') || path.ends_with('/') || path.size() > MAX_PATH)
+    if (!path.starts_with('/') || path.ends_with('/') || path.size() > MAX_PATH) {
         return sys::einval;
+    }
     bool plain = std::all_of(path.begin(), path.end(),
                              [](char c) { return c >= 0x20 && c <= 0x7E && c != '\\' && c != ':'; });
     return plain ? 0 : sys::einval;
@@ -57,8 +60,9 @@ int check_mount_path(std::string_view path) {
 int find_type(std::string_view name, file_system_type& type) {
     std::lock_guard guard(types_lock);
     auto found = types.find(name);
-    if (found == types.end())
+    if (found == types.end()) {
         return sys::enoent;
+    }
     type = found->second;
     return 0;
 }
@@ -79,18 +83,23 @@ void withdraw_mount(const std::string& path) {
 }
 
 int mount_volume(const char* device, const char* path, const char* type_name) {
-    if (!device || !path || !type_name || !*path || !*type_name)
+    if (!device || !path || !type_name || !*path || !*type_name) {
         return sys::einval;
-    if (int error = check_mount_path(path))
+    }
+    if (int error = check_mount_path(path)) {
         return error;
-    if (int error = fs_init())
+    }
+    if (int error = fs_init()) {
         return error;
+    }
     file_system_type type;
-    if (int error = find_type(type_name, type))
+    if (int error = find_type(type_name, type)) {
         return error;
+    }
     fs_mount_info info = {upper_case(path), device, type.name};
-    if (int error = reserve_mount(info))
+    if (int error = reserve_mount(info)) {
         return error;
+    }
     std::shared_ptr<file_system> volume;
     if (int error = type.mount(info.device, volume)) {
         withdraw_mount(info.path);
@@ -105,10 +114,12 @@ int mount_volume(const char* device, const char* path, const char* type_name) {
 }
 
 int unmount_volume(const char* path) {
-    if (!path)
+    if (!path) {
         return sys::einval;
-    if (int error = check_mount_path(path))
+    }
+    if (int error = check_mount_path(path)) {
         return error;
+    }
     auto find = [&] {
         auto found = mounts.find(std::string_view(path));
         return found != mounts.end() && found->second.volume ? found : mounts.end();
@@ -117,8 +128,9 @@ int unmount_volume(const char* path) {
     {
         std::lock_guard guard(mounts_lock);
         auto found = find();
-        if (found == mounts.end())
+        if (found == mounts.end()) {
             return sys::enoent;
+        }
         info = found->second.info;
     }
     tell_monitors(info, false);
@@ -126,8 +138,9 @@ int unmount_volume(const char* path) {
     {
         std::lock_guard guard(mounts_lock);
         auto found = find();
-        if (found == mounts.end())
+        if (found == mounts.end()) {
             return sys::enoent;
+        }
         volume = std::move(found->second.volume);
         mounts.erase(found);
     }
@@ -149,27 +162,31 @@ int fs_filesys_register(const file_system_type& type) {
     int error = 0;
     {
         std::lock_guard guard(types_lock);
-        if (type.name.empty() || type.name.size() > MAX_TYPE_NAME || !type.mount)
+        if (type.name.empty() || type.name.size() > MAX_TYPE_NAME || !type.mount) {
             error = sys::einval;
-        else if (types.size() >= MAX_TYPES)
+        } else if (types.size() >= MAX_TYPES) {
             error = sys::enfile;
-        else if (!types.emplace(type.name, type).second)
+        } else if (!types.emplace(type.name, type).second) {
             error = sys::eexist;
+        }
     }
-    if (error)
+    if (error) {
         log_printf(LOG_DEBUG, "FS_FSDEV: fs_filesys_register, name = %s, %s\n", type.name.c_str(),
                    error == sys::einval   ? "EINVAL"
                    : error == sys::enfile ? "ENFILE"
                                           : "EEXIST");
+    }
     return error;
 }
 
 int fs_format(const char* device, const char* type_name) {
-    if (!device || !*device || !type_name || !*type_name)
+    if (!device || !*device || !type_name || !*type_name) {
         return sys::einval;
+    }
     file_system_type type;
-    if (int error = find_type(type_name, type))
+    if (int error = find_type(type_name, type)) {
         return error;
+    }
     return type.format ? type.format(device) : sys::einval;
 }
 
@@ -177,9 +194,11 @@ std::vector<fs_mount_info> fs_get_mounts(std::string_view path, std::string_view
                                          std::string_view type) {
     std::lock_guard guard(mounts_lock);
     std::vector<fs_mount_info> list;
-    for (auto& [_, mount] : mounts)
-        if (mount.volume && matches(mount.info, path, device, type))
+    for (auto& [_, mount] : mounts) {
+        if (mount.volume && matches(mount.info, path, device, type)) {
             list.push_back(mount.info);
+        }
+    }
     return list;
 }
 
@@ -189,16 +208,18 @@ int fs_mount_monitor(fs_mount_callback callback, std::string_view path, std::str
     std::lock_guard guard(monitors_lock);
     if (add) {
         monitors.push_back(wanted);
-        for (auto& mount : fs_get_mounts(wanted.path, wanted.device, wanted.type))
+        for (auto& mount : fs_get_mounts(wanted.path, wanted.device, wanted.type)) {
             callback(mount, true);
+        }
         return 0;
     }
     auto found = std::find_if(monitors.rbegin(), monitors.rend(), [&](const monitor& m) {
         return m.callback == callback && m.path == wanted.path && m.device == wanted.device &&
                m.type == wanted.type;
     });
-    if (found == monitors.rend())
+    if (found == monitors.rend()) {
         return sys::enoent;
+    }
     monitors.erase(std::next(found).base());
     return 0;
 }
@@ -206,8 +227,9 @@ int fs_mount_monitor(fs_mount_callback callback, std::string_view path, std::str
 std::shared_ptr<file_system> fs_find_mount(std::string_view canonical, std::string_view& remainder) {
     std::lock_guard guard(mounts_lock);
     auto found = find_longest_prefix(mounts, canonical);
-    if (found == mounts.end())
+    if (found == mounts.end()) {
         return nullptr;
+    }
     remainder = canonical.substr(found->first.size());
     return found->second.volume;
 }
@@ -215,9 +237,11 @@ std::shared_ptr<file_system> fs_find_mount(std::string_view canonical, std::stri
 std::vector<std::shared_ptr<file_system>> fs_mounted_volumes() {
     std::lock_guard guard(mounts_lock);
     std::vector<std::shared_ptr<file_system>> volumes;
-    for (auto& [_, mount] : mounts)
-        if (mount.volume)
+    for (auto& [_, mount] : mounts) {
+        if (mount.volume) {
             volumes.push_back(mount.volume);
+        }
+    }
     return volumes;
 }
 
@@ -225,15 +249,17 @@ namespace sys {
 
 int mount(const char* device, const char* path, const char* type) {
     int error = mount_volume(device, path, type);
-    if (error)
+    if (error) {
         set_error(error);
+    }
     return error ? -1 : 0;
 }
 
 int umount(const char* path) {
     int error = unmount_volume(path);
-    if (error)
+    if (error) {
         set_error(error);
+    }
     return error ? -1 : 0;
 }
 

@@ -22,35 +22,43 @@ thread_local std::string current_folder = "/";
 int resolve_drive_letter(std::string& path) {
     size_t first = path.starts_with('/') ? 1 : 0;
     size_t colon = path.find(':');
-    if (colon == std::string::npos || colon > path.find('/', first))
+    if (colon == std::string::npos || colon > path.find('/', first)) {
         return 0;
-    if (colon == first)
+    }
+    if (colon == first) {
         return sys::einval;
+    }
     if (first == 1) {
         bool ends_component = colon + 1 == path.size() || path[colon + 1] == '/';
-        if (ends_component)
+        if (ends_component) {
             path.erase(colon, 1);
+        }
         return 0;
     }
     path.erase(colon, 1);
-    if (colon == path.size() || path[colon] != '/')
+    if (colon == path.size() || path[colon] != '/') {
         path.insert(colon, 1, '/');
+    }
     path.insert(0, 1, '/');
     return path.size() > MAX_PATH ? sys::enametoolong : 0;
 }
 
 int normalise(const char* path, std::string& result) {
-    if (!path)
+    if (!path) {
         return sys::einval;
-    if (std::string_view(path).size() > MAX_PATH)
+    }
+    if (std::string_view(path).size() > MAX_PATH) {
         return sys::enametoolong;
+    }
     result.clear();
     for (; *path; ++path) {
         char c = *path == '\\' ? '/' : *path;
-        if (c < 0x20 || c > 0x7E)
+        if (c < 0x20 || c > 0x7E) {
             return sys::einval;
-        if (c != '/' || !result.ends_with('/'))
+        }
+        if (c != '/' || !result.ends_with('/')) {
             result += c;
+        }
     }
     return resolve_drive_letter(result);
 }
@@ -58,8 +66,9 @@ int normalise(const char* path, std::string& result) {
 int resolve_logical_name(std::string& path) {
     std::lock_guard guard(names_lock);
     auto found = find_longest_prefix(logical_names, path);
-    if (found == logical_names.end())
+    if (found == logical_names.end()) {
         return 0;
+    }
     path.replace(0, found->first.size(), found->second);
     return path.size() > MAX_PATH ? sys::enametoolong : 0;
 }
@@ -70,16 +79,19 @@ std::string resolve_dots(std::string_view path) {
         size_t end = std::min(path.find('/'), path.size());
         std::string_view name = path.substr(0, end);
         path.remove_prefix(std::min(end + 1, path.size()));
-        if (name.empty() || name == ".")
+        if (name.empty() || name == ".") {
             continue;
-        if (name == ".." && !names.empty() && names.back() != "..")
+        }
+        if (name == ".." && !names.empty() && names.back() != "..") {
             names.pop_back();
-        else
+        } else {
             names.push_back(name);
+        }
     }
     std::string result;
-    for (std::string_view name : names)
+    for (std::string_view name : names) {
         result.append("/").append(name);
+    }
     return result.empty() ? "/" : result;
 }
 
@@ -87,30 +99,36 @@ std::string resolve_dots(std::string_view path) {
 
 int fs_canonical_path(const char* path, std::string& canonical) {
     std::string result;
-    if (int error = normalise(path, result))
+    if (int error = normalise(path, result)) {
         return error;
+    }
     if (!result.starts_with('/')) {
         result.insert(0, current_folder.ends_with('/') ? current_folder : current_folder + "/");
-        if (result.size() > MAX_PATH)
+        if (result.size() > MAX_PATH) {
             return sys::enametoolong;
+        }
     }
-    if (int error = resolve_logical_name(result))
+    if (int error = resolve_logical_name(result)) {
         return error;
+    }
     canonical = resolve_dots(result);
     return 0;
 }
 
 std::string_view fs_data_path(std::string_view canonical) {
     constexpr std::string_view update = "/SAFE_UPD/";
-    while (canonical.size() > update.size() && equal_without_case(canonical.substr(0, update.size()), update))
+    while (canonical.size() > update.size() &&
+           equal_without_case(canonical.substr(0, update.size()), update)) {
         canonical.remove_prefix(update.size() - 1);
+    }
     return canonical;
 }
 
 int fs_split_path(const char* path, std::string& folder, std::string& name) {
     std::string whole;
-    if (int error = normalise(path, whole))
+    if (int error = normalise(path, whole)) {
         return error;
+    }
     size_t slash = whole.rfind('/');
     folder = slash == std::string::npos ? "" : whole.substr(0, slash);
     name = slash == std::string::npos ? whole : whole.substr(slash + 1);
@@ -118,13 +136,15 @@ int fs_split_path(const char* path, std::string& folder, std::string& name) {
 }
 
 int fs_set_logname(const char* name, const char* target) {
-    if (!name || name[0] != '/' || (target && target[0] != '/'))
+    if (!name || name[0] != '/' || (target && target[0] != '/')) {
         return sys::einval;
+    }
     std::lock_guard guard(names_lock);
     auto found = logical_names.find(std::string_view(name));
     if (!target) {
-        if (found == logical_names.end())
+        if (found == logical_names.end()) {
             return sys::enoent;
+        }
         logical_names.erase(found);
         return 0;
     }
@@ -150,8 +170,9 @@ bool fs_wildcard_match(std::string_view pattern, std::string_view name) {
             star_name = n;
             continue;
         }
-        if (p == pattern.size() && (n == name.size() || name[n] == ';'))
+        if (p == pattern.size() && (n == name.size() || name[n] == ';')) {
             return true;
+        }
         bool same = p < pattern.size() && n < name.size() &&
                     (pattern[p] == '?' ? name[n] != '.' : upper_case(pattern[p]) == upper_case(name[n]));
         if (same) {
@@ -159,8 +180,9 @@ bool fs_wildcard_match(std::string_view pattern, std::string_view name) {
             ++n;
             continue;
         }
-        if (star == std::string_view::npos || star_name >= name.size())
+        if (star == std::string_view::npos || star_name >= name.size()) {
             return false;
+        }
         p = star;
         n = ++star_name;
     }
@@ -168,8 +190,9 @@ bool fs_wildcard_match(std::string_view pattern, std::string_view name) {
 
 std::string upper_case(std::string_view text) {
     std::string result(text);
-    for (char& c : result)
+    for (char& c : result) {
         c = upper_case(c);
+    }
     return result;
 }
 
@@ -191,8 +214,9 @@ int chdir(const char* path) {
     int error = fs_canonical_path(path, canonical);
     if (!error && canonical != "/") {
         file_status status;
-        if (sys::stat(canonical.c_str(), &status) != 0)
+        if (sys::stat(canonical.c_str(), &status) != 0) {
             return -1;
+        }
         error = status.mode & mode_directory ? 0 : enotdir;
     }
     if (error) {

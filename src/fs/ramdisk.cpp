@@ -33,10 +33,11 @@ class ram_disk : public device_driver {
     int64_t write(int64_t position, const void* data, size_t size, int) override {
         std::shared_lock guard(lock);
         auto [first, length] = blocks_at(position, size);
-        if (data)
+        if (data) {
             memcpy(memory.data() + first, data, length);
-        else
+        } else {
             memset(memory.data() + first, 0, length);
+        }
         return int64_t(length);
     }
 
@@ -108,19 +109,21 @@ class ram_disk : public device_driver {
 
 int install(int disk_number) {
     static std::shared_ptr<ram_disk> installed;
-    if (disk_number != 0)
+    if (disk_number != 0) {
         return sys::einval;
+    }
     if (installed) {
         installed->blank();
         return 0;
     }
     auto disk = std::make_shared<ram_disk>();
     int error = fs_device_install("DR0", TYPE, 0, disk);
-    if (error)
+    if (error) {
         log_printf(LOG_DEBUG, "RAM_DISK: ram_disk_install, disk_num %d - fs_device_install fail\r\n",
                    disk_number);
-    else
+    } else {
         installed = disk;
+    }
     return error;
 }
 

@@ -12,8 +12,9 @@ class mount_list : public open_folder {
   public:
     mount_list() { rewind(); }
     int next(folder_entry& entry) override {
-        if (index >= mounts.size())
+        if (index >= mounts.size()) {
             return sys::eeof;
+        }
         entry.name = mounts[index++].path.substr(1);
         entry.status = {};
         entry.status.mode = sys::mode_directory | sys::mode_all_permissions;
@@ -34,15 +35,17 @@ class mount_list : public open_folder {
 class root_volume : public file_system {
   public:
     int stat(std::string_view path, sys::file_status& status) override {
-        if (!path.empty())
+        if (!path.empty()) {
             return sys::enoent;
+        }
         status = {};
         status.mode = sys::mode_directory | sys::mode_all_permissions;
         return 0;
     }
     int opendir(std::string_view path, std::unique_ptr<open_folder>& folder) override {
-        if (!path.empty())
+        if (!path.empty()) {
             return sys::enoent;
+        }
         folder = std::make_unique<mount_list>();
         return 0;
     }
@@ -78,11 +81,13 @@ class device_volume : public file_system {
         std::string name(path.substr(path.empty() ? 0 : 1));
         log_printf(LOG_DEBUG, "DEVICE_FS: dev_open, name %s, oflag 0x%X, omode 0x%X\n", name.c_str(), flags,
                    mode);
-        if (name.empty())
+        if (name.empty()) {
             return sys::einval;
+        }
         open_device device;
-        if (int error = device.open(name))
+        if (int error = device.open(name)) {
             return error;
+        }
         file = std::make_unique<device_file>(std::move(device), flags & sys::open_timeout ? int(mode) : -1);
         return 0;
     }

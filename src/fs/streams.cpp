@@ -30,8 +30,9 @@ ssize_t write_stream(void* cookie, const char* data, size_t size) {
     size_t done = 0;
     while (done < size) {
         ssize_t count = sys::write(file_of(cookie), data + done, size - done);
-        if (count <= 0)
+        if (count <= 0) {
             return 0; // the C library's sign of a failure
+        }
         done += size_t(count);
     }
     return ssize_t(done);
@@ -39,8 +40,9 @@ ssize_t write_stream(void* cookie, const char* data, size_t size) {
 
 int seek_stream(void* cookie, off64_t* offset, int whence) {
     int64_t position = sys::lseek(file_of(cookie), *offset, whence);
-    if (position < 0)
+    if (position < 0) {
         return -1;
+    }
     *offset = position;
     return 0;
 }
@@ -50,9 +52,11 @@ int close_stream(void* cookie) {
     {
         std::lock_guard guard(streams_lock);
         std::erase(streams, closing.get());
-        for (stream* other : streams)
-            if (other->file == closing->file)
+        for (stream* other : streams) {
+            if (other->file == closing->file) {
                 return 0;
+            }
+        }
     }
     return sys::close(closing->file);
 }
@@ -99,17 +103,20 @@ FILE* fopen(const char* path, const char* mode) {
         return nullptr;
     }
     int file = open(path, flags);
-    if (file < 0)
+    if (file < 0) {
         return nullptr;
+    }
     FILE* handle = fdopen(file, mode);
-    if (!handle)
+    if (!handle) {
         close(file);
+    }
     return handle;
 }
 
 int fsync(FILE* handle) {
-    if (fflush(handle) != 0)
+    if (fflush(handle) != 0) {
         return -1;
+    }
     int file = -1;
     {
         std::lock_guard guard(streams_lock);

@@ -32,12 +32,15 @@ constexpr uint32_t APPLIED = 0xAA8FBBFF; // in a shadow whose content is in the 
 // The 16-bit ones' complement sum of RFC 1071, without the final inversion. Pieces but the last are even.
 uint16_t add_to_sum(uint16_t sum, std::span<const uint8_t> data) {
     uint64_t total = sum;
-    for (size_t i = 0; i + 1 < data.size(); i += 2)
+    for (size_t i = 0; i + 1 < data.size(); i += 2) {
         total += uint64_t(data[i]) | uint64_t(data[i + 1]) << 8;
-    if (data.size() % 2)
+    }
+    if (data.size() % 2) {
         total += data.back();
-    while (total >> 16)
+    }
+    while (total >> 16) {
         total = (total & 0xFFFF) + (total >> 16);
+    }
     return uint16_t(total);
 }
 
@@ -53,8 +56,9 @@ std::shared_ptr<std::mutex> path_lock(const std::string& path) {
     std::erase_if(locks, [](const auto& item) { return item.second.expired(); });
     auto& known = locks[path];
     auto result = known.lock();
-    if (!result)
+    if (!result) {
         known = result = std::make_shared<std::mutex>();
+    }
     return result;
 }
 
@@ -82,9 +86,11 @@ class descriptor {
     }
     bool fill(int64_t position, int64_t end) const {
         static constexpr uint8_t zeros[4096] = {};
-        for (; position < end; position += sizeof zeros)
-            if (!write(position, zeros, size_t(std::min<int64_t>(sizeof zeros, end - position))))
+        for (; position < end; position += sizeof zeros) {
+            if (!write(position, zeros, size_t(std::min<int64_t>(sizeof zeros, end - position)))) {
                 return false;
+            }
+        }
         return true;
     }
     bool truncate(int64_t length) const { return sys::ftruncate(file, length) == 0; }
@@ -101,10 +107,12 @@ template <class USE> bool for_each_piece(const descriptor& file, int64_t length,
     std::vector<uint8_t> piece(size_t(std::min<int64_t>(PIECE, length)));
     for (int64_t position = 0; position < length;) {
         size_t wanted = size_t(std::min<int64_t>(PIECE, length - position));
-        if (file.read(position, piece.data(), wanted) != int64_t(wanted))
+        if (file.read(position, piece.data(), wanted) != int64_t(wanted)) {
             return false;
-        if (!use(position, std::span<const uint8_t>(piece.data(), wanted)))
+        }
+        if (!use(position, std::span<const uint8_t>(piece.data(), wanted))) {
             return false;
+        }
         position += int64_t(wanted);
     }
     return true;
@@ -139,8 +147,9 @@ int last_error() {
 int apply_shadow(const std::string& main, const std::string& shadow, const trailer& end) {
     descriptor source(shadow, sys::open_read | sys::open_write);
     descriptor target(main, sys::open_read | sys::open_write | sys::open_create);
-    if (!source || !target)
+    if (!source || !target) {
         return last_error();
+    }
     auto copy = [&](int64_t position, std::span<const uint8_t> piece) {
         return target.write(position, piece.data(), piece.size());
     };
@@ -148,8 +157,9 @@ int apply_shadow(const std::string& main, const std::string& shadow, const trail
     applied.magic = APPLIED;
     if (!for_each_piece(source, end.length, copy) || !target.write(end.length, &end, sizeof end) ||
         !target.truncate(int64_t(end.length) + int64_t(sizeof end)) || !target.sync() || !target.close() ||
-        !source.write(source.size() - int64_t(sizeof end), &applied, sizeof applied) || !source.close())
+        !source.write(source.size() - int64_t(sizeof end), &applied, sizeof applied) || !source.close()) {
         return last_error();
+    }
     return 0;
 }
 
@@ -163,8 +173,9 @@ std::string main_path(std::string_view path) {
 // Finishes a change that was committed before an interruption.
 void recover(const std::string& main, const std::string& shadow) {
     trailer end;
-    if (descriptor file(shadow, sys::open_read); !file || !read_valid_trailer(file, end))
+    if (descriptor file(shadow, sys::open_read); !file || !read_valid_trailer(file, end)) {
         return;
+    }
     apply_shadow(main, shadow, end);
 }
 
@@ -178,20 +189,24 @@ class update_file : public open_file {
         recover(main, shadow);
         descriptor source(main, sys::open_read);
         if (!source &&
-            (sys::error() != sys::enoent || !(flags & sys::open_create) || !(flags & sys::open_write)))
+            (sys::error() != sys::enoent || !(flags & sys::open_create) || !(flags & sys::open_write))) {
             return last_error();
-        if (source && (flags & sys::open_create) && (flags & sys::open_exclusive))
+        }
+        if (source && (flags & sys::open_create) && (flags & sys::open_exclusive)) {
             return sys::eexist;
+        }
         length = source ? valid_length(source) : 0;
-        if (flags & sys::open_write)
+        if (flags & sys::open_write) {
             return open_shadow(source, flags);
+        }
         working = std::move(source);
         return take_snapshot();
     }
 
     int64_t read(int64_t position, void* buffer, size_t size) override {
-        if (position >= length)
+        if (position >= length) {
             return 0;
+        }
         size = size_t(std::min<int64_t>(int64_t(size), length - position));
         if (!snapshot.empty()) {
             std::copy_n(snapshot.begin() + position, size, static_cast<uint8_t*>(buffer));
@@ -202,41 +217,49 @@ class update_file : public open_file {
     }
 
     int64_t write(int64_t position, const void* data, size_t size) override {
-        if (position + int64_t(size) > int64_t(UINT32_MAX))
+        if (position + int64_t(size) > int64_t(UINT32_MAX)) {
             return -sys::enospc;
+        }
         changed = true;
-        if (!working.fill(length, position) || !working.write(position, data, size))
+        if (!working.fill(length, position) || !working.write(position, data, size)) {
             return -last_error();
+        }
         length = std::max(length, position + int64_t(size));
         return int64_t(size);
     }
 
     int status(sys::file_status& status) override {
-        if (sys::stat(changed ? shadow.c_str() : main.c_str(), &status) != 0)
+        if (sys::stat(changed ? shadow.c_str() : main.c_str(), &status) != 0) {
             return last_error();
+        }
         status.size = length;
         return 0;
     }
 
     int64_t control(uint32_t command, void* argument) override {
-        if (command == FILE_FLUSH)
+        if (command == FILE_FLUSH) {
             return working.sync() ? 0 : -last_error();
-        if (command == FILE_TRUNCATE)
+        }
+        if (command == FILE_TRUNCATE) {
             return truncate(*static_cast<int64_t*>(argument));
+        }
         int64_t result = working.control(command, argument);
         return result < 0 ? -last_error() : result;
     }
 
     int close() override {
-        if (!changed)
+        if (!changed) {
             return working.close() ? 0 : last_error();
+        }
         std::lock_guard guard(*lock);
         trailer end = {.length = uint32_t(length), .magic = COMMITTED};
-        if (!working.truncate(length) || !sum_data(working, length, end.data_sum))
+        if (!working.truncate(length) || !sum_data(working, length, end.data_sum)) {
             return last_error();
+        }
         end.check = uint16_t(~sum_of(end));
-        if (!working.write(length, &end, sizeof end) || !working.sync() || !working.close())
+        if (!working.write(length, &end, sizeof end) || !working.sync() || !working.close()) {
             return last_error();
+        }
         return apply_shadow(main, shadow, end);
     }
 
@@ -244,8 +267,9 @@ class update_file : public open_file {
     int open_shadow(const descriptor& source, uint32_t flags) {
         working =
             descriptor(shadow, sys::open_read | sys::open_write | sys::open_create | sys::open_truncate);
-        if (!working)
+        if (!working) {
             return last_error();
+        }
         changed = !source || (flags & sys::open_truncate);
         if (changed) {
             length = 0;
@@ -259,16 +283,18 @@ class update_file : public open_file {
 
     // A reader keeps what it opened while somebody else saves the file.
     int take_snapshot() {
-        if (length > SNAPSHOT_LIMIT)
+        if (length > SNAPSHOT_LIMIT) {
             return 0;
+        }
         snapshot.resize(size_t(length));
         return working.read(0, snapshot.data(), snapshot.size()) == length ? 0 : last_error();
     }
 
     int64_t truncate(int64_t wanted) {
         changed = true;
-        if (!working.fill(length, wanted))
+        if (!working.fill(length, wanted)) {
             return -last_error();
+        }
         length = wanted;
         return 0;
     }
@@ -283,13 +309,16 @@ class update_file : public open_file {
 
 int stat_through(std::string_view path, sys::file_status& status) {
     std::string main = main_path(path);
-    if (sys::stat(main.c_str(), &status) != 0)
+    if (sys::stat(main.c_str(), &status) != 0) {
         return last_error();
-    if (status.mode & sys::mode_directory)
+    }
+    if (status.mode & sys::mode_directory) {
         return 0;
+    }
     update_file file(path);
-    if (int error = file.open(sys::open_read))
+    if (int error = file.open(sys::open_read)) {
         return error;
+    }
     return file.status(status);
 }
 
@@ -305,12 +334,14 @@ class update_folder : public open_folder {
     int next(folder_entry& entry) override {
         sys::directory_entry found;
         do {
-            if (!sys::readdir(folder.get(), &found))
+            if (!sys::readdir(folder.get(), &found)) {
                 return sys::eeof;
+            }
         } while (is_shadow(found.name));
         entry = {found.name, found.status};
-        if (!found.is_directory)
+        if (!found.is_directory) {
             stat_through(name + "/" + entry.name, entry.status);
+        }
         return 0;
     }
     int rewind() override {
@@ -330,24 +361,28 @@ int result_of(int call) {
 class update_volume : public file_system {
   public:
     int open(std::string_view path, uint32_t flags, uint32_t, std::unique_ptr<open_file>& file) override {
-        if (path.empty())
+        if (path.empty()) {
             return sys::einval;
+        }
         auto opened = std::make_unique<update_file>(path);
         int error = opened->open(flags);
-        if (!error)
+        if (!error) {
             file = std::move(opened);
+        }
         return error;
     }
     int opendir(std::string_view path, std::unique_ptr<open_folder>& folder) override {
         auto opened = std::make_unique<update_folder>(path.empty() ? "/" : path);
-        if (!opened->is_open())
+        if (!opened->is_open()) {
             return last_error();
+        }
         folder = std::move(opened);
         return 0;
     }
     int stat(std::string_view path, sys::file_status& status) override {
-        if (!path.empty())
+        if (!path.empty()) {
             return stat_through(path, status);
+        }
         status = {};
         status.mode = sys::mode_directory | sys::mode_all_permissions;
         return 0;
