@@ -1,6 +1,7 @@
 #include "board/disk.h"
 
 #include "board/control.h"
+#include "board/hostfile.h"
 #include "board/options.h"
 #include "board/process.h"
 
@@ -102,18 +103,6 @@ std::shared_ptr<disk_image> disk_image::open(const std::string& file, std::strin
     return nullptr;
 }
 
-bool disk_image::create(const std::string& file, int64_t size, std::string& problem) {
-    int descriptor = ::open(file.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    bool made = descriptor >= 0 && ftruncate(descriptor, size) == 0;
-    if (!made) {
-        problem = host_error(file);
-    }
-    if (descriptor >= 0) {
-        ::close(descriptor);
-    }
-    return made;
-}
-
 int64_t disk_image::read(int64_t position, void* buffer, size_t length) {
     if (!present) {
         return -1;
@@ -171,6 +160,25 @@ void disk_image::cut_power() {
         unsynced.forget_writes();
     }
     present = false;
+}
+
+bool disk_make(const std::string& file, int64_t size, std::string& problem,
+               const std::function<bool(std::shared_ptr<disk_image>)>& prepare) {
+    std::string temporary = file + ".new";
+    int descriptor = ::open(temporary.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    bool made = descriptor >= 0 && ftruncate(descriptor, size) == 0;
+    if (!made) {
+        problem = host_error(temporary);
+    }
+    if (descriptor >= 0) {
+        ::close(descriptor);
+    }
+    if (auto disk = made ? disk_image::open(temporary, problem) : nullptr) {
+        made = prepare(disk) && disk->sync();
+        disk->take_out();
+        problem = made ? "" : file + " could not be formatted";
+    }
+    return made && host_rename(temporary, file);
 }
 
 // The bays

@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <shared_mutex>
 #include <string>
@@ -18,7 +19,6 @@ class disk_image {
     // The file is locked against other units. Null when it can't be used; the problem is told as the end of a
     // sentence.
     static std::shared_ptr<disk_image> open(const std::string& file, std::string& problem);
-    static bool create(const std::string& file, int64_t size, std::string& problem); // sparse
     ~disk_image();
 
     int64_t size() const { return bytes; }
@@ -54,7 +54,11 @@ class disk_image {
     undo_log unsynced;
 };
 
-enum class disk_bay { hard_disk, card, usb };
+// Makes a sparse image file of this size. It gets its name once prepare() has written what belongs on it.
+bool disk_make(const std::string& file, int64_t size, std::string& problem,
+               const std::function<bool(std::shared_ptr<disk_image>)>& prepare);
+
+enum class disk_bay { hard_disk, card, usb, flash };
 
 struct disk_event {
     disk_bay bay;

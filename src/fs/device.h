@@ -116,6 +116,12 @@ struct disk_statistics {
     uint32_t write_busy_us = 0;
 };
 
+struct quirk_report {
+    uint32_t type = 0;
+    uint32_t quirks = 0;
+    uint32_t reserved = 0;
+};
+
 struct ram_pages {
     int32_t count = 0;
     int32_t size = 0; // bytes

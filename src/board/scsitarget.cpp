@@ -1,0 +1,108 @@
+#include "board/scsitarget.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr size_t BLOCK = 512;
+
+enum command_code : uint8_t {
+    TEST_UNIT_READY = 0x00,
+    REQUEST_SENSE = 0x03,
+    INQUIRY = 0x12,
+    MODE_SENSE = 0x1A,
+    START_STOP = 0x1B,
+    READ_CAPACITY = 0x25,
+    READ = 0x28,
+    WRITE = 0x2A,
+    SYNCHRONIZE_CACHE = 0x35,
+};
+
+uint32_t read_be32(const uint8_t* bytes) {
+    return uint32_t(bytes[0]) << 24 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 8 | bytes[3];
+}
+
+void write_be32(uint8_t* bytes, uint32_t value) {
+    for (int i = 0; i < 4; ++i) {
+        bytes[i] = uint8_t(value >> (24 - 8 * i));
+    }
+}
+
+scsi_target::result answer(std::span<const uint8_t> reply, std::span<uint8_t> data, size_t& moved) {
+    moved = std::min(reply.size(), data.size());
+    memcpy(data.data(), reply.data(), moved);
+    return scsi_target::good;
+}
+
+} // namespace
+
+scsi_target::result scsi_target::fail(uint8_t key, uint8_t code, uint8_t qualifier) {
+    memset(sense, 0, sizeof sense);
+    sense[0] = 0x70;
+    sense[2] = key;
+    sense[7] = 10;
+    sense[12] = code;
+    sense[13] = qualifier;
+    return check_condition;
+}
+
+scsi_target::result scsi_target::transfer(std::span<const uint8_t> block, std::span<uint8_t> data,
+                                          size_t& moved) {
+    const int64_t position = int64_t(read_be32(&block[2])) * int64_t(BLOCK);
+    const size_t size = size_t(block[7] << 8 | block[8]) * BLOCK;
+    if (position + int64_t(size) > disk->size()) {
+        return fail(5, 0x21);
+    }
+    const size_t wanted = std::min(size, data.size());
+    const int64_t done = block[0] == READ ? disk->read(position, data.data(), wanted)
+                                          : disk->write(position, data.data(), wanted);
+    if (done < 0) {
+        return disk->is_present() ? fail(3, block[0] == READ ? 0x11 : 0x0C) : gone;
+    }
+    moved = size_t(done);
+    return good;
+}
+
+scsi_target::result scsi_target::command(std::span<const uint8_t> block, std::span<uint8_t> data,
+                                         size_t& moved) {
+    moved = 0;
+    if (!disk->is_present()) {
+        return gone;
+    }
+    if (attention && block[0] != INQUIRY && block[0] != REQUEST_SENSE) {
+        attention = false;
+        return check_condition;
+    }
+    switch (block[0]) {
+    case TEST_UNIT_READY:
+    case START_STOP:
+        return good;
+    case SYNCHRONIZE_CACHE:
+        return disk->sync() ? good : fail(3, 0x0C);
+    case REQUEST_SENSE: {
+        answer(sense, data, moved);
+        fail(0, 0);
+        return good;
+    }
+    case INQUIRY: {
+        uint8_t reply[37] = {0, 0x80, 4, 2, 31, 0, 0, 0};
+        memcpy(reply + 8, "KWV     USB DISK        1.0 ", 28);
+        return answer({reply, 36}, data, moved);
+    }
+    case MODE_SENSE: {
+        constexpr uint8_t reply[] = {3, 0, 0, 0};
+        return answer(reply, data, moved);
+    }
+    case READ_CAPACITY: {
+        uint8_t reply[8];
+        write_be32(reply, uint32_t(disk->size() / int64_t(BLOCK) - 1));
+        write_be32(reply + 4, BLOCK);
+        return answer(reply, data, moved);
+    }
+    case READ:
+    case WRITE:
+        return transfer(block, data, moved);
+    }
+    return fail(5, 0x20);
+}
