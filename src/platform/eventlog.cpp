@@ -5,55 +5,19 @@
 #include "platform/unitclock.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdarg>
-#include <mutex>
-#include <string>
-#include <vector>
+
+line_queue errlog_lines;
+line_queue seclog_lines;
+sv_text<80> disk_failure_text;
 
 namespace {
 
+constexpr size_t QUEUE_SIZE = 262144;
 constexpr size_t EVENT_SIZE = 256;
 constexpr size_t SECURITY_SIZE = 128;
 constexpr size_t USER_SIZE = 1000;
-
-// Lines that came before the log was kept wait here; what does not fit is counted.
-class early_lines {
-  public:
-    void put(const std::string& line) {
-        std::lock_guard guard(lock);
-        if (sink) {
-            sink(line.c_str());
-        } else if (lines.size() < MOST) {
-            lines.push_back(line);
-        } else {
-            dropped++;
-        }
-    }
-
-    void hand_over(log_sink taker) {
-        std::lock_guard guard(lock);
-        sink = taker;
-        for (const std::string& line : lines) {
-            sink(line.c_str());
-        }
-        lines.clear();
-        if (dropped) {
-            sink(strprintf("System-Error : %d lines are missing\r\n", dropped).c_str());
-            dropped = 0;
-        }
-    }
-
-  private:
-    static constexpr size_t MOST = 100;
-
-    std::mutex lock;
-    log_sink sink = nullptr;
-    std::vector<std::string> lines;
-    int dropped = 0;
-};
-
-early_lines events;
-early_lines security;
 
 const char* const category_names[] = {
     "startup",     "system",       "telemetry",     "ftp access",    "live mode",
@@ -67,20 +31,55 @@ std::string format_cut(size_t size, const char* format, va_list arguments) {
     return text;
 }
 
-int write_event(const std::string& line) {
-    events.put(line);
+int put_event(const std::string& line) {
+    errlog_lines.put(line);
     return int(line.size());
 }
 
 } // namespace
+
+void line_queue::put(std::string_view line) {
+    std::lock_guard guard(lock);
+    if (text.size() + line.size() > QUEUE_SIZE) {
+        missing++;
+        return;
+    }
+    text += line;
+    changed.notify_all();
+}
+
+std::string line_queue::take() {
+    std::unique_lock guard(lock);
+    started = true;
+    writing = false;
+    changed.notify_all();
+    changed.wait(guard, [this] { return !text.empty(); });
+    writing = true;
+    if (missing) {
+        text += strprintf("System-Error : %d lines are missing\r\n", missing);
+        missing = 0;
+    }
+    return std::exchange(text, {});
+}
+
+void line_queue::set_stuck() {
+    std::lock_guard guard(lock);
+    started = false;
+    changed.notify_all();
+}
+
+bool line_queue::flush(int ms) {
+    std::unique_lock guard(lock);
+    return changed.wait_for(guard, std::chrono::milliseconds(ms),
+                            [this] { return !started || (text.empty() && !writing); });
+}
 
 int errlog_printf(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
     const std::string text = format_cut(EVENT_SIZE, format, arguments);
     va_end(arguments);
-    const int32_t now = time_current_secs();
-    return write_event(text + errlog_time_string(now) + " " + utc_offset_text() + "\r\n");
+    return put_event(text + errlog_time_string(time_current_secs()) + ' ' + utc_offset_text() + "\r\n");
 }
 
 int errlog_printf_plain(const char* format, ...) {
@@ -88,7 +87,7 @@ int errlog_printf_plain(const char* format, ...) {
     va_start(arguments, format);
     const std::string text = format_cut(EVENT_SIZE, format, arguments);
     va_end(arguments);
-    return write_event(text + "\r\n");
+    return put_event(text + "\r\n");
 }
 
 std::string errlog_time_string(int32_t utc) {
@@ -114,14 +113,6 @@ int seclog_printf(const char* format, ...) {
     std::replace_if(
         text.begin(), text.end(), [](char byte) { return byte == '\r' || byte == '\n'; }, ' ');
     log_printf(LOG_DEBUG, "SECLOG: %s\r\n", text.c_str());
-    security.put(text);
+    seclog_lines.put(text + '\n');
     return int(text.size());
-}
-
-void errlog_set_sink(log_sink sink) {
-    events.hand_over(sink);
-}
-
-void seclog_set_sink(log_sink sink) {
-    security.hand_over(sink);
 }

@@ -1,14 +1,25 @@
 #pragma once
 
-// The operational logs, callable before the modules that keep them have started: early lines are handed over.
+// The operational logs, callable before the modules that keep them have started and without waiting.
 
+#include "platform/restart.h"
+#include "platform/sysvar.h"
+
+#include <condition_variable>
+#include <cstddef>
 #include <cstdint>
+#include <mutex>
 #include <string>
+#include <string_view>
 
 // System event log: one line with the local time and the UTC offset behind it; the plain form without them.
+// They return the length of the line.
 int errlog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 int errlog_printf_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string errlog_time_string(int32_t utc); // " at 14:03:09 on 05-03-2012", local time
+
+// What the drive code says about the failure that it reports with EXCEPTION_DISK.
+extern sv_text<80> disk_failure_text;
 
 // User activity log. Its lines travel through the debug logger, at the level LOG_USER.
 enum class user_log_category : int {
@@ -28,7 +39,27 @@ int user_log(user_log_category category, const char* user, const char* format, .
 
 int seclog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// Who keeps a log takes its lines here, the early ones first. The sink must not log to the same log.
-using log_sink = void (*)(const char* line);
-void errlog_set_sink(log_sink sink);
-void seclog_set_sink(log_sink sink);
+// Lines on their way to the one task that writes them to a file. What comes before that task has started, or
+// while the file can't be written, waits; lines that find no room are counted, and the text says how many.
+class line_queue {
+  public:
+    void put(std::string_view line);
+
+    // For the task: waits for text and takes all of it. What it could not write it reports as stuck.
+    std::string take();
+    void set_stuck();
+
+    // Waits until everything put before has been written, or is stuck.
+    bool flush(int ms);
+
+  private:
+    std::mutex lock;
+    std::condition_variable changed;
+    std::string text;
+    int missing = 0;
+    bool started = false;
+    bool writing = false;
+};
+
+extern line_queue errlog_lines;
+extern line_queue seclog_lines;

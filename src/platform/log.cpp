@@ -24,7 +24,6 @@ struct logger_pipe {
     uint64_t position = 0; // the next line to read
     size_t taken = 0;      // what was already read of it
     bool waiting = false;
-    std::condition_variable arrived;
 };
 
 namespace {
@@ -113,6 +112,7 @@ class log_ring {
 std::mutex ring_lock; // also guards the readers
 log_ring ring;
 std::list<logger_pipe> readers;
+std::condition_variable arrived;
 std::atomic<bool> running = false;
 
 // One line as it is kept and sent: printable, ending in CR LF.
@@ -159,14 +159,21 @@ void add_prefix(log_line& line) {
 }
 
 void store(int level, std::string_view line) {
-    std::lock_guard guard(ring_lock);
-    ring.append(level, line);
-    for (logger_pipe& reader : readers) {
-        if (!(reader.mask & level)) {
-            reader.position += reader.position + 1 == ring.next; // nothing for it here
-        } else if (reader.waiting) {
-            reader.arrived.notify_one();
+    bool awaited = false;
+    {
+        std::lock_guard guard(ring_lock);
+        ring.append(level, line);
+        for (logger_pipe& reader : readers) {
+            if (!(reader.mask & level)) {
+                reader.position += reader.position + 1 == ring.next; // nothing for it here
+            } else if (reader.waiting) {
+                reader.waiting = false; // one wake-up is enough, however many lines follow
+                awaited = true;
+            }
         }
+    }
+    if (awaited) {
+        arrived.notify_all();
     }
 }
 
@@ -309,9 +316,10 @@ logger_pipe* logger_attach(int mask) {
 
 size_t logger_read(logger_pipe* pipe, char* buffer, size_t length) {
     std::unique_lock guard(ring_lock);
-    pipe->waiting = true;
-    pipe->arrived.wait(guard, [pipe] { return ring.find_line(*pipe); });
-    pipe->waiting = false;
+    while (!ring.find_line(*pipe)) {
+        pipe->waiting = true;
+        arrived.wait(guard);
+    }
     return ring.take(*pipe, buffer, length);
 }
 

@@ -69,12 +69,16 @@ const restart_reason& restart_reason_of(int32_t code) {
 }
 
 void system_restart(int32_t code) {
+    rtcvar_clear_reboot_count();
+    system_fault_restart(code);
+}
+
+void system_fault_restart(int32_t code) {
     static std::atomic<bool> restarting = false;
     while (restarting.exchange(true)) {
         OS_THREAD_SLEEP(OS_TICKS_PER_SECOND()); // until the first caller's restart ends this thread too
     }
     rtcvar_set(RTC_RESTART_CODE, uint32_t(code));
-    rtcvar_clear_reboot_count();
     const auto reset = [](uintptr_t why) { board_reset(reinterpret_cast<const char*>(why)); };
     const char* why = restart_reason_of(code).text;
     timerfn_one_shot(STOP_LIMIT_MS, reset, uintptr_t(why)); // a hook that hangs does not keep the unit up
@@ -86,9 +90,7 @@ void fatal_exit(int code) {
     constexpr int OUT_OF_MEMORY = 102;
     constexpr int NO_TASK = 103;
     log_printf(LOG_ERROR, "MAIN: stopped with code %d\n", code);
-    const restart_code reason = code == OUT_OF_MEMORY ? RESTART_NO_MEMORY
-                                : code == NO_TASK     ? RESTART_NO_TASK
-                                                      : RESTART_UNKNOWN;
-    rtcvar_set(RTC_RESTART_CODE, uint32_t(reason));
-    board_reset(restart_reason_of(reason).text);
+    system_fault_restart(code == OUT_OF_MEMORY ? RESTART_NO_MEMORY
+                         : code == NO_TASK     ? RESTART_NO_TASK
+                                               : RESTART_UNKNOWN);
 }

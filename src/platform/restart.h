@@ -36,8 +36,9 @@ struct restart_reason {
 };
 const restart_reason& restart_reason_of(int32_t code);
 
-// A controlled restart: settings are written, disks flushed, and the count of rapid restarts is cleared.
+// Settings are written and disks flushed first. A controlled restart also clears the count of rapid restarts;
+// one after a fault counts.
 [[noreturn]] void system_restart(int32_t code);
+[[noreturn]] void system_fault_restart(int32_t code);
 
-// A start that can't go on: logged, then a restart that counts.
-[[noreturn]] void fatal_exit(int code);
+[[noreturn]] void fatal_exit(int code); // a start that can't go on: logged, then a restart that counts

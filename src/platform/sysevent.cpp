@@ -1,7 +1,7 @@
 #include "platform/sysevent.h"
 
 #include "platform/os.h"
-#include "platform/timerfn.h"
+#include "platform/unitclock.h"
 
 namespace {
 
@@ -21,7 +21,9 @@ int sysevent_post(uint32_t code, uint32_t argument1, uint32_t argument2, uint32_
 }
 
 int sysevent_post(sysevent event) {
-    event.seconds = timerfn_seconds();
+    int32_t milliseconds = 0;
+    time_secs_ms(&event.seconds, &milliseconds);
+    event.milliseconds = uint32_t(milliseconds);
     return OS_QUEUE_SEND_TRYWAIT(&queue, &event, sizeof event) == OS_SUCCESS ? 0 : -1;
 }
 

@@ -133,7 +133,6 @@ void sender_task(uintptr_t argument, uintptr_t) {
             self.texts.clear();
         }
     }
-    log_printf(LOG_DEBUG, "SYS_VARS: Notify sender for %s shutting down\n", self.name.c_str());
     OS_THREAD_AWAIT_DELETION();
 }
 

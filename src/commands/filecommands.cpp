@@ -1,0 +1,365 @@
+#include "commands/filecommands.h"
+
+#include "commands/console.h"
+#include "fs/fileapi.h"
+#include "fs/mounts.h"
+#include "fs/paths.h"
+#include "platform/cmdline.h"
+#include "platform/os.h"
+#include "platform/text.h"
+
+#include <ctime>
+#include <functional>
+
+namespace {
+
+constexpr size_t COPY_BUFFER = 256 * 1024;
+
+using words = std::vector<std::string>;
+
+int report(const std::string& path) {
+    console_printf("%s: %s\r\n", path.c_str(), sys::error_text(sys::error()));
+    return 0;
+}
+
+// Settings with their passwords, and the accounts, are for nobody's eyes.
+bool holds_secrets(std::string_view path) {
+    const std::string name = upper_case(path);
+    return name.find("/FRM_DATA") != std::string::npos || name.find("/ETC/USER") != std::string::npos ||
+           name.find("HOST_KEY") != std::string::npos;
+}
+
+bool resolve(const std::string& argument, std::string& path) {
+    if (const int error = fs_canonical_path(argument.c_str(), path)) {
+        sys::set_error(error);
+    } else if (holds_secrets(path)) {
+        sys::set_error(sys::eacces);
+    } else {
+        return true;
+    }
+    report(argument);
+    return false;
+}
+
+bool is_folder(const std::string& path) {
+    sys::file_status status;
+    return sys::stat(path.c_str(), &status) == 0 && status.mode & sys::mode_directory;
+}
+
+bool has_pattern(const std::string& path) {
+    return path.find_first_of("*?") != std::string::npos;
+}
+
+std::string folder_of(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    return slash == 0 || slash == std::string::npos ? "/" : path.substr(0, slash);
+}
+
+std::string inside(const std::string& folder, std::string_view name) {
+    return folder + (folder.ends_with('/') ? "" : "/") + std::string(name);
+}
+
+// Calls for the file itself, or for each file that matches. False when there is none.
+bool each_file(const std::string& path, const std::function<void(const std::string&)>& function) {
+    if (!has_pattern(path)) {
+        function(path);
+        return true;
+    }
+    words files;
+    FS_DSTAT search;
+    for (int found = fs_findfirst(search, path.c_str()); found == 0; found = fs_findnext(search)) {
+        const std::string file = inside(folder_of(path), search.name);
+        if (!(search.status.mode & sys::mode_directory) && !holds_secrets(file)) {
+            files.push_back(file);
+        }
+    }
+    for (const std::string& file : files) {
+        function(file);
+    }
+    return !files.empty();
+}
+
+void print_entry(const FS_DSTAT& entry) {
+    const time_t modified = time_t(entry.status.modified);
+    tm date = {};
+    gmtime_r(&modified, &date);
+    char stamp[24];
+    std::strftime(stamp, sizeof stamp, "%d/%m/%Y %H:%M", &date);
+    if (entry.status.mode & sys::mode_directory) {
+        console_printf("%s  %15s  %s\r\n", stamp, "<DIR>", entry.name.c_str());
+    } else {
+        console_printf("%s  %15s  %s\r\n", stamp,
+                       u64_format_grouped(uint64_t(entry.status.size), ',').c_str(), entry.name.c_str());
+    }
+}
+
+int command_dir(const words& line) {
+    std::string path;
+    if (!resolve(line.size() > 1 ? line[1] : ".", path)) {
+        return 0;
+    }
+    console_printf("Directory of %s\r\n\r\n", path.c_str());
+    FS_DSTAT search;
+    int files = 0;
+    int folders = 0;
+    uint64_t bytes = 0;
+    const std::string pattern = is_folder(path) ? inside(path, "*") : path;
+    for (int found = fs_findfirst(search, pattern.c_str()); found == 0; found = fs_findnext(search)) {
+        print_entry(search);
+        const bool folder = search.status.mode & sys::mode_directory;
+        folder ? ++folders : ++files;
+        bytes += folder ? 0 : uint64_t(search.status.size);
+    }
+    if (sys::error() != sys::enoent || files + folders == 0) {
+        return files + folders == 0 && is_folder(path) ? console_printf("Empty\r\n") : report(path);
+    }
+    console_printf("\r\n%d files, %s bytes, %d directories\r\n", files,
+                   u64_format_grouped(bytes, ',').c_str(), folders);
+    if (const int64_t space = fs_get_free_space(path.c_str()); space >= 0) {
+        console_printf("%s bytes free\r\n", u64_format_grouped(uint64_t(space), ',').c_str());
+    }
+    return 0;
+}
+
+int command_cd(const words& line) {
+    if (line.size() > 1 && sys::chdir(line[1].c_str()) != 0) {
+        return report(line[1]);
+    }
+    char folder[256];
+    console_printf("%s\r\n", sys::getcwd(folder, sizeof folder) ? folder : "/");
+    return 0;
+}
+
+int command_type(const words& line) {
+    std::string path;
+    if (!resolve(line[1], path)) {
+        return 0;
+    }
+    const int file = sys::open(path.c_str(), sys::open_read);
+    if (file < 0) {
+        return report(line[1]);
+    }
+    char buffer[4096];
+    ssize_t got;
+    char last = 0;
+    while ((got = sys::read(file, buffer, sizeof buffer)) > 0) {
+        for (ssize_t at = 0; at < got; ++at) { // a terminal wants CR LF
+            if (buffer[at] == '\n' && last != '\r') {
+                std::fputc('\r', OS_THREAD_STDOUT_GET());
+            }
+            last = buffer[at];
+            std::fputc(last, OS_THREAD_STDOUT_GET());
+        }
+    }
+    console_printf("\r\n");
+    if (got < 0) {
+        report(line[1]);
+    }
+    sys::close(file);
+    return 0;
+}
+
+bool copy_data(int from, int to) {
+    std::string buffer(COPY_BUFFER, '\0');
+    ssize_t got;
+    while ((got = sys::read(from, buffer.data(), buffer.size())) > 0) {
+        if (sys::write(to, buffer.data(), size_t(got)) != got) {
+            return false;
+        }
+    }
+    return got == 0;
+}
+
+void copy_file(const std::string& source, const std::string& target) {
+    if (equal_without_case(source, target)) {
+        console_printf("%s: can't be copied onto itself\r\n", source.c_str());
+        return;
+    }
+    const int from = sys::open(source.c_str(), sys::open_read);
+    if (from < 0) {
+        report(source);
+        return;
+    }
+    const int to = sys::open(target.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
+    if (to < 0) {
+        report(target);
+        sys::close(from);
+        return;
+    }
+    const bool copied = copy_data(from, to);
+    const int error = sys::error();
+    sys::close(from);
+    if (sys::close(to) == 0 && copied) {
+        console_printf("%s => %s\r\n", source.c_str(), target.c_str());
+        return;
+    }
+    sys::set_error(copied ? sys::error() : error);
+    report(target);
+    sys::unlink(target.c_str()); // half a copy would pass for a whole one
+}
+
+using pair_function = void (*)(const std::string& source, const std::string& target);
+
+int for_each_pair(const words& line, pair_function function) {
+    std::string source;
+    std::string target;
+    if (!resolve(line[1], source) || !resolve(line.size() > 2 ? line[2] : ".", target)) {
+        return 0;
+    }
+    const bool into_folder = is_folder(target);
+    if (has_pattern(source) && !into_folder) {
+        console_printf("%s: not a directory\r\n", target.c_str());
+        return 0;
+    }
+    const bool any = each_file(source, [&](const std::string& file) {
+        function(file, into_folder ? inside(target, file.substr(file.rfind('/') + 1)) : target);
+    });
+    return any ? 0 : console_printf("%s: no files\r\n", line[1].c_str());
+}
+
+int command_copy(const words& line) {
+    return for_each_pair(line, copy_file);
+}
+
+int command_rename(const words& line) {
+    return for_each_pair(line, [](const std::string& source, const std::string& target) {
+        if (sys::rename(source.c_str(), target.c_str()) != 0) {
+            report(source);
+        }
+    });
+}
+
+int command_del(const words& line) {
+    std::string path;
+    if (!resolve(line[1], path) ||
+        (has_pattern(path) && !console_ask(("Delete all files " + path + "?").c_str()))) {
+        return 0;
+    }
+    const bool any = each_file(path, [](const std::string& file) {
+        if (sys::unlink(file.c_str()) != 0) {
+            report(file);
+        }
+    });
+    return any ? 0 : console_printf("%s: no files\r\n", line[1].c_str());
+}
+
+int command_deltree(const words& line) {
+    std::string path;
+    if (resolve(line[1], path) && console_ask(("Delete " + path + " with all that is in it?").c_str()) &&
+        fs_deltree(path.c_str()) != 0) {
+        report(path);
+    }
+    return 0;
+}
+
+int command_mkdir(const words& line) {
+    std::string path;
+    return resolve(line[1], path) && sys::mkdir(path.c_str(), sys::mode_all_permissions) != 0 ? report(path)
+                                                                                              : 0;
+}
+
+int command_rmdir(const words& line) {
+    std::string path;
+    return resolve(line[1], path) && sys::rmdir(path.c_str()) != 0 ? report(path) : 0;
+}
+
+int command_mount(const words& line) {
+    if (line.size() >= 3) {
+        return sys::mount(line[1].c_str(), line[2].c_str(), line.size() > 3 ? line[3].c_str() : "FAT") != 0
+                   ? report(line[1])
+                   : 0;
+    }
+    for (const fs_mount_info& mount : fs_get_mounts()) {
+        console_printf("%-16s %-12s %s\r\n", mount.path.c_str(), mount.device.c_str(), mount.type.c_str());
+    }
+    return 0;
+}
+
+int command_umount(const words& line) {
+    return sys::umount(line[1].c_str()) != 0 ? report(line[1]) : 0;
+}
+
+int command_format(const words& line) {
+    const std::string question = "All data on " + line[1] + " will be lost. Continue?";
+    if (!console_ask(question.c_str())) {
+        return 0;
+    }
+    if (const int error = fs_format(line[1].c_str(), line.size() > 2 ? line[2].c_str() : "FAT")) {
+        sys::set_error(error);
+        return report(line[1]);
+    }
+    return console_printf("Formatted\r\n");
+}
+
+int command_free(const words& line) {
+    for (const fs_mount_info& mount : fs_get_mounts(line.size() > 1 ? line[1] : "*")) {
+        const int64_t total = fs_get_total_size(mount.path.c_str());
+        const int64_t space = fs_get_free_space(mount.path.c_str());
+        if (total > 0) {
+            console_printf("%-12s %18s bytes, %18s free\r\n", mount.path.c_str(),
+                           u64_format_grouped(uint64_t(total), ',').c_str(),
+                           u64_format_grouped(uint64_t(std::max<int64_t>(space, 0)), ',').c_str());
+        }
+    }
+    return 0;
+}
+
+int command_sync(const words&) {
+    sys::sync();
+    return 0;
+}
+
+int command_help(const words&);
+
+struct command_row {
+    const char* name;
+    int (*run)(const words& line);
+    size_t least_words;
+    const char* usage;
+};
+
+constexpr command_row commands[] = {
+    {"?", command_help, 1, "                            this list"},
+    {"CD", command_cd, 1, " [directory]                show or change the current directory"},
+    {"COPY", command_copy, 2, " file(s) [file|directory]   copy files"},
+    {"DEL", command_del, 2, " file(s)                    delete files"},
+    {"DELTREE", command_deltree, 2, " directory                  delete a directory with all that is in it"},
+    {"DIR", command_dir, 1, " [directory|file(s)]        list a directory"},
+    {"FORMAT", command_format, 2, " device [type]              format a drive"},
+    {"FREE", command_free, 1, " [drive]                    show the space on the drives"},
+    {"MKDIR", command_mkdir, 2, " directory                  make a directory"},
+    {"MOUNT", command_mount, 1, " [device path [type]]       list the drives, or mount one"},
+    {"RENAME", command_rename, 3, " file(s) file|directory     rename or move files"},
+    {"RMDIR", command_rmdir, 2, " directory                  remove an empty directory"},
+    {"SYNC", command_sync, 1, "                            write all data to the drives"},
+    {"TYPE", command_type, 2, " file                       show a file"},
+    {"UMOUNT", command_umount, 2, " path                       unmount a drive"},
+};
+
+int command_help(const words&) {
+    for (const command_row& command : commands) {
+        console_printf("   %-8s%s\r\n", command.name, command.usage);
+    }
+    return 0;
+}
+
+} // namespace
+
+int file_command_run(const tn_session& session) {
+    const words line = cmd_words(session.line);
+    if (line.empty()) {
+        return 0;
+    }
+    for (const command_row& command : commands) {
+        if (equal_without_case(line[0], command.name)) {
+            if (line.size() < command.least_words) {
+                console_printf("Usage: %s%s\r\n", command.name, command.usage);
+            } else {
+                tn_log_line(session, "", session.line);
+                command.run(line);
+            }
+            return 0;
+        }
+    }
+    return -1;
+}

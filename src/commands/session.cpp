@@ -1,0 +1,377 @@
+#include "commands/session.h"
+
+#include "commands/builtin.h"
+#include "commands/filecommands.h"
+#include "commands/upload.h"
+#include "net/socket.h"
+#include "platform/config.h"
+#include "platform/eventlog.h"
+#include "platform/log.h"
+#include "platform/login.h"
+#include "platform/os.h"
+#include "platform/text.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <strings.h>
+#include <utility>
+
+namespace {
+
+constexpr int LONGEST_LINE = 126;
+constexpr auto LONGEST_IDLE_TIME = std::chrono::minutes(15);
+constexpr int POLL_MS = 500;
+constexpr int BACKSPACE = 8;
+constexpr int DELETE = 127;
+constexpr int CONTROL_D = 4;
+constexpr int ESCAPE = 27;
+
+constexpr const char* WELCOME = " This engineering server will execute engineering and cofiguration\r\n"
+                                "  commands\r\n\n"
+                                " There are limited line editing capabilities. If the command is not\r\n"
+                                "  recognised, the server will echo what you type. The command parser\r\n"
+                                "  will also respond to MCI commands.\r\n\n"
+                                " To exit type 'quit' or control D\r\n"
+                                " Type 'help' to list the Telnet commands\r\n"
+                                " Type '?' to list the disk commands\r\n"
+                                " Type 'EscM\\help' to list the MCI commands\r\n"
+                                "\r\n"
+                                " \r\n";
+
+thread_local console_session* current_session = nullptr;
+std::atomic<console_message_handler> message_handler = nullptr;
+
+login_kind kind_of(tn_service service) {
+    return service == tn_service::telnet || service == tn_service::ssh ? login_kind::telnet
+                                                                       : login_kind::serial;
+}
+
+bool printable(int character) {
+    return character >= 32 && character < DELETE;
+}
+
+// A page in a browser on this machine may post lines to the console; it can't hide that it speaks HTTP.
+bool is_http_request(std::string_view line) {
+    return line.find(" HTTP/1.") != std::string_view::npos;
+}
+
+} // namespace
+
+console_session::console_session(tn_session& record) : session(record), outer(current_session) {
+    current_session = this;
+    telnet.socket = session.handle;
+    session.editor = this;
+}
+
+console_session::~console_session() {
+    current_session = outer;
+    session.editor = nullptr;
+}
+
+console_session* console_session::current() {
+    return current_session;
+}
+
+// Input
+
+int console_session::receive(int timeout_ms) {
+    FILE* input = OS_THREAD_STDIN_GET();
+    if (session.handle >= 0) {
+        if (!socket_readable(session.handle, timeout_ms)) {
+            return NOTHING_YET;
+        }
+        const int character = std::fgetc(input);
+        return character == EOF ? AT_END : character;
+    }
+    // A terminal line answers at once, and its end only means that nothing has been typed yet.
+    int pause = 1;
+    for (int waited = 0;; waited += pause * OS_MS_PER_TICK()) {
+        const int character = std::fgetc(input);
+        if (character != EOF) {
+            return character;
+        }
+        std::clearerr(input);
+        if (waited >= timeout_ms) {
+            return NOTHING_YET;
+        }
+        OS_THREAD_SLEEP(pause);
+        pause = std::min(pause + 1, 5);
+    }
+}
+
+int console_session::next(int timeout_ms) {
+    const int character = receive(timeout_ms);
+    if (character != TELNET_IAC || session.handle < 0) {
+        return character;
+    }
+    if (upload && !telnet.client_answers) {
+        return character; // a plain sender, who doubles nothing
+    }
+    const int command = receive(timeout_ms);
+    if (command == TELNET_SB) {
+        t_server_suboption(telnet);
+        return NOTHING_YET;
+    }
+    if (command >= TELNET_WILL && command <= TELNET_DONT) {
+        const int option = receive(timeout_ms);
+        if (option >= 0) {
+            t_server_receive_option(telnet, command, option);
+        }
+        return option == AT_END ? AT_END : NOTHING_YET;
+    }
+    return command;
+}
+
+// Editing
+
+void console_session::echo(int character) {
+    const bool ours = session.handle < 0 || telnet.options[TELNET_ECHO] == telnet_agreement::agreed;
+    if (printable(character) && ((telnet.echo_mode == 1 && ours) || telnet.echo_mode == 2)) {
+        std::fputc(telnet.echo_mode == 2 ? '*' : character, OS_THREAD_STDOUT_GET());
+    }
+}
+
+void console_session::erase_last() {
+    t_server_erase_char(telnet);
+    if (session.length > 0) {
+        session.line[--session.length] = 0;
+    }
+    switch (session.state) {
+    case TN_USER_NAME:
+        console_printf("\rUsername: %s", session.line);
+        break;
+    case TN_PASSWORD:
+        console_printf("\rPassword: %s", std::string(size_t(session.length), '*').c_str());
+        break;
+    case TN_LOGGED_IN:
+        console_printf("\r%s%s", console_prompt().c_str(), session.line);
+        break;
+    }
+    console_printf(" \b"); // wipes the erased character out on a terminal of unknown kind
+}
+
+void console_session::take(int character) {
+    echo(character);
+    switch (character) {
+    case 0:
+        break;
+    case CONTROL_D:
+        finished = true;
+        break;
+    case BACKSPACE:
+    case DELETE:
+        erase_last();
+        break;
+    case '\r':
+    case '\n':
+        if (session.length > 0) {
+            end_line();
+        }
+        break;
+    default:
+        if (session.length < LONGEST_LINE) {
+            session.line[session.length++] = char(character);
+            session.line[session.length] = 0;
+        }
+    }
+    std::fflush(OS_THREAD_STDOUT_GET());
+}
+
+// Log-in
+
+bool console_session::too_many_attempts() const {
+    return passwords > 3 || user_names > 3;
+}
+
+void console_session::take_user_name() {
+    ++user_names;
+    if (login_known(kind_of(session.service), session.line)) {
+        passwords = 0;
+    }
+    str_ncopy(session.user, session.line, sizeof session.user - 1);
+    session.state = TN_PASSWORD;
+    t_server_set_echo(telnet, 2);
+    console_printf("\r\nPassword: ");
+}
+
+void console_session::take_password() {
+    ++passwords;
+    const login_kind kind = kind_of(session.service);
+    const bool good = login_check(kind, session.user, session.line);
+    login_record(kind, session.user, session.peer, good);
+    t_server_set_echo(telnet, 1);
+    if (good) {
+        session.state = TN_LOGGED_IN;
+        console_printf("\r\n%s%s", WELCOME, console_prompt().c_str());
+        log_start();
+        return;
+    }
+    session.state = TN_USER_NAME;
+    session.user[0] = 0;
+    console_printf("\r\nUsername: ");
+}
+
+void console_session::log_start() {
+    if (session.peer[0]) {
+        user_log(user_log_category::telnet_access, session.user, "telnet session started from %s",
+                 session.peer);
+    } else {
+        user_log(user_log_category::telnet_access, session.user, "terminal session started");
+    }
+}
+
+// Commands
+
+void console_session::run_line() {
+    console_printf("\r\n");
+    if (strcasecmp(session.line, "QUIT") == 0) {
+        finished = true;
+        return;
+    }
+    const console_message_handler messages = message_handler;
+    if (tn_cmd_execute(session.line, session) == 0) {
+        // done
+    } else if (session.line[0] == ESCAPE && messages) {
+        tn_log_line(session, "<esc>", session.line + 1);
+        messages(session.line + 1, OS_THREAD_STDOUT_GET());
+    } else if (file_command_run(session) < 0) {
+        console_printf("===> %s\r\n", session.line);
+    }
+    if (!upload) {
+        console_printf("%s", console_prompt().c_str());
+    }
+}
+
+void console_session::end_line() {
+    if (std::exchange(first_line, false) && is_http_request(session.line)) {
+        log_printf(LOG_ERROR, "TN_CMD: a web request from %s is refused\n", session.peer);
+        finished = true;
+        return;
+    }
+    switch (session.state) {
+    case TN_USER_NAME:
+        take_user_name();
+        break;
+    case TN_PASSWORD:
+        take_password();
+        break;
+    default:
+        run_line();
+        last_input = clock::now(); // a command may have taken long
+    }
+    std::memset(session.line, 0, sizeof session.line);
+    session.length = 0;
+}
+
+void console_session::start_upload(const std::string& path) {
+    upload = std::make_unique<console_upload>(path);
+    console_printf("Waiting for %s (press any char to cancel) ...\r\n", path.c_str());
+}
+
+// The session
+
+void console_session::greet() {
+    if (session.handle >= 0) {
+        t_server_send_option(telnet, TELNET_TERMINAL_TYPE, TELNET_DO, false);
+    }
+    t_server_set_echo(telnet, 1);
+    if (session.state == TN_SILENT) {
+        return;
+    }
+    console_printf("Welcome to the %s command line processor\r\n", config.product_name.c_str());
+    if (session.state == TN_USER_NAME || session.state == TN_PASSWORD) {
+        switch (login_required(kind_of(session.service))) {
+        case login_state::asks:
+            session.state = TN_USER_NAME;
+            console_printf("Username: ");
+            return;
+        case login_state::unreadable:
+            console_printf("The user accounts can't be read: nobody can log in\r\n");
+            finished = true;
+            return;
+        case login_state::open:
+            session.state = TN_LOGGED_IN;
+        }
+    }
+    log_start();
+    console_printf("%s", console_prompt().c_str());
+}
+
+void console_session::run() {
+    greet();
+    std::fflush(OS_THREAD_STDOUT_GET());
+    while (!finished && !too_many_attempts()) {
+        const int character = next(POLL_MS);
+        if (upload && (character == AT_END || (character == NOTHING_YET && upload->over()))) {
+            upload->finish();
+            upload.reset();
+            console_printf("%s", console_prompt().c_str());
+            std::fflush(OS_THREAD_STDOUT_GET());
+        }
+        if (character == AT_END) {
+            break;
+        }
+        if (character >= 0) {
+            last_input = clock::now();
+            upload ? upload->take(uint8_t(character)) : take(character);
+        } else if (session.handle >= 0 && clock::now() - last_input > LONGEST_IDLE_TIME) {
+            log_printf(LOG_DEBUG, "TN_CMD: no data for 900 seconds, closing server\n");
+            break;
+        }
+    }
+    if (session.peer[0]) {
+        user_log(user_log_category::telnet_access, session.user, "telnet session finished from %s",
+                 session.peer);
+    } else {
+        user_log(user_log_category::telnet_access, session.user, "terminal session finished");
+    }
+}
+
+static void serve_telnet(int socket) {
+    tn_session session;
+    session.handle = socket;
+    session.service = tn_service::telnet;
+    if (ip_endpoint peer; socket_peer(socket, peer)) {
+        str_ncopy(session.peer, address_text(peer.address).c_str(), sizeof session.peer - 1);
+    }
+    process_telnet_requests(session);
+}
+
+void process_telnet_requests(tn_session& session) {
+    console_session(session).run();
+}
+
+int tn_cmd_getc() {
+    if (console_session* running = console_session::current()) {
+        int character;
+        while ((character = running->next(POLL_MS)) == console_session::NOTHING_YET) {
+        }
+        return character;
+    }
+    return std::fgetc(OS_THREAD_STDIN_GET());
+}
+
+bool console_ask(const char* question) {
+    console_printf("%s (y/n) ", question);
+    std::fflush(OS_THREAD_STDOUT_GET());
+    for (;;) {
+        const int character = tn_cmd_getc();
+        if (character == 'y' || character == 'Y' || character == 'n' || character == 'N' || character < 0) {
+            const bool yes = character == 'y' || character == 'Y';
+            console_printf("%s\r\n", yes ? "yes" : "no");
+            return yes;
+        }
+    }
+}
+
+void console_set_messages(console_message_handler handler) {
+    message_handler = handler;
+}
+
+void console_init() {
+    system_commands_init();
+    variable_commands_init();
+    speed_commands_init();
+    telnet_set_console(serve_telnet);
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+// One console session: what its commands reach beyond the registry.
+
+#include "commands/console.h"
+#include "net/telnet.h"
+
+#include <chrono>
+#include <memory>
+#include <string>
+
+class console_upload;
+
+class console_session {
+  public:
+    explicit console_session(tn_session& record);
+    ~console_session();
+
+    void run();
+
+    static console_session* current(); // of the calling task; null outside a session
+
+    enum : int { NOTHING_YET = -2, AT_END = -1 };
+    int next(int timeout_ms); // what the operator typed, or one of these
+
+    void start_upload(const std::string& path); // all that comes now goes into the file
+
+  private:
+    using clock = std::chrono::steady_clock;
+
+    void greet();
+    int receive(int timeout_ms); // telnet's own bytes too
+    void take(int character);
+    void echo(int character);
+    void erase_last();
+    void end_line();
+    void take_user_name();
+    void take_password();
+    void run_line();
+    void log_start();
+    bool too_many_attempts() const;
+
+    tn_session& session;
+    console_session* const outer;
+    telnet_state telnet;
+    std::unique_ptr<console_upload> upload;
+    clock::time_point last_input = clock::now();
+    int user_names = 0;
+    int passwords = 0;
+    bool first_line = true;
+    bool finished = false;
+};

@@ -1,0 +1,271 @@
+// Commands about the unit as a whole.
+
+#include "commands/builtin.h"
+#include "commands/console.h"
+#include "commands/session.h"
+#include "fs/mounts.h"
+#include "fs/paths.h"
+#include "platform/cmdline.h"
+#include "platform/config.h"
+#include "platform/files.h"
+#include "platform/hooks.h"
+#include "platform/log.h"
+#include "platform/mask64.h"
+#include "platform/os.h"
+#include "platform/records.h"
+#include "platform/restart.h"
+#include "platform/rtcvar.h"
+#include "platform/sysvar.h"
+#include "platform/text.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+namespace {
+
+constexpr uint32_t ENGINEERING_START = 240; // a reboot count that leads into the engineering mode
+constexpr size_t LONGEST_UPLOAD_NAME = 50;
+
+using words = std::vector<std::string>;
+
+void help_command(tn_session&) {
+    console_printf(" This engineering server will execute the following commands\r\n \r\n");
+    std::vector<tn_command> commands = tn_commands();
+    std::sort(commands.begin(), commands.end(),
+              [](const tn_command& a, const tn_command& b) { return str_icmp(a.name, b.name) < 0; });
+    for (const tn_command& command : commands) {
+        const bool has_line_end = std::strchr(command.help, '\n');
+        console_printf("   %-31s %s%s", str_copy_lower(command.name).c_str(), command.help,
+                       has_line_end ? "" : "\r\n");
+    }
+    console_printf(" \r\n The command parser will also respond to MCI commands. To list the\r\n"
+                   " available commands type EscM\\HELP \r\n \r\n \r\n");
+}
+
+void print_version(const char* what, const char* variable) {
+    std::string version;
+    if (find_sysvar_value(variable, version) == 0 && !version.empty()) {
+        console_printf("%s version %s\r\n", what, version.c_str());
+    }
+}
+
+void version_command(tn_session&) {
+    console_printf("%s, Application version %s\r\n", config.product_name.c_str(), config.version.c_str());
+    console_printf("Bootloader version %s\r\n", config.boot_version.c_str());
+    print_version("Codec", "codec_version");
+    print_version("Framestore", "framestore_version");
+    print_version("Webpage", "webpage_version");
+}
+
+void runtime_command(tn_session&) {
+    std::string seconds;
+    find_sysvar_value("total_secs", seconds);
+    const unsigned long total = std::strtoul(seconds.c_str(), nullptr, 10);
+    console_printf("Total elapsed runtime %lu days, %lu hours, %lu minutes\r\n", total / 86400,
+                   total % 86400 / 3600, total % 3600 / 60);
+}
+
+void threads_command(tn_session&) {
+    OS_THREAD_LIST_PRINT(OS_THREAD_STDOUT_GET());
+}
+
+void logical_names_command(tn_session&) {
+    for (const auto& [name, target] : fs_list_lognames()) {
+        console_printf("%-16s => %s\r\n", name.c_str(), target.c_str());
+    }
+}
+
+void mount_list_command(tn_session&) {
+    for (const fs_mount_info& mount : fs_get_mounts()) {
+        console_printf("%-16s %-12s %s\r\n", mount.path.c_str(), mount.device.c_str(), mount.type.c_str());
+    }
+}
+
+void mask_command(tn_session& session) {
+    const char* list = tn_cmd_arguments(session);
+    if (!*list) {
+        console_printf("USAGE: mask <string>\r\n");
+        return;
+    }
+    console_printf("Input %s, output %s\r\n", list, mask64_to_list(mask64_from_list(list)).c_str());
+}
+
+// The debug log
+
+std::string recent_log() {
+    std::string text;
+    char buffer[4096];
+    if (logger_pipe* log = logger_attach(LOG_ERROR | LOG_DEBUG)) {
+        while (const size_t length = logger_read_nowait(log, buffer, sizeof buffer)) {
+            text.append(buffer, length);
+        }
+        logger_detach(log);
+    }
+    return text;
+}
+
+void debug_command(tn_session& session) {
+    const char* argument = tn_cmd_arguments(session);
+    if (*argument) {
+        logger_enable_output(str_icmp(argument, "ON") == 0);
+    } else {
+        console_printf("%s", recent_log().c_str());
+    }
+}
+
+void logger_command(tn_session& session) {
+    log_printf(LOG_DEBUG, "%s\n", session.line);
+}
+
+void logfile_command(tn_session& session) {
+    const words line = cmd_words(session.line);
+    const std::string name = line.size() > 1 ? line[1].substr(line[1].find_last_of("/\\") + 1) : "tn_log.txt";
+    std::string folder = line.size() > 2 ? line[2] : "logdrive/logs";
+    folder.erase(0, folder.find_first_not_of('/'));
+    const std::string path = "/" + folder + "/" + name;
+    console_printf("Please wait while debug buffer is saved ...\r\n");
+    const std::string text = recent_log();
+    const int file = sys::open(path.c_str(), sys::open_write | sys::open_create | uint32_t(sys::open_append));
+    const bool written = file >= 0 && sys::write(file, text.data(), text.size()) == ssize_t(text.size());
+    if (file < 0 || sys::close(file) != 0 || !written) {
+        console_printf("%s: %s\r\n", path.c_str(), sys::error_text(sys::error()));
+        return;
+    }
+    console_printf("%d bytes saved in %s\r\n", int(text.size()), path.c_str());
+}
+
+// Restart and factory settings
+
+void reset_command(tn_session&) {
+    std::fflush(OS_THREAD_STDOUT_GET());
+    mci_save_now();
+    system_restart(RESTART_BY_USER);
+}
+
+void engmode_command(tn_session&) {
+    std::fflush(OS_THREAD_STDOUT_GET());
+    mci_save_now();
+    stop_hooks_run();
+    rtcvar_set(RTC_RESTART_CODE, RESTART_BY_USER);
+    rtcvar_set(RTC_REBOOT_COUNT, ENGINEERING_START); // a controlled restart would clear it
+    OS_SYSTEM_RESET();
+}
+
+void restart_later(uintptr_t seconds, uintptr_t) {
+    OS_THREAD_SLEEP(int(seconds) * OS_TICKS_PER_SECOND());
+    log_printf(LOG_DEBUG, "TN_CMD: sys_shutdown timer expired, restarting...\n");
+    mci_save_now();
+    system_restart(RESTART_BY_USER);
+}
+
+void shutdown_command(tn_session& session) {
+    static std::atomic<bool> pending = false;
+    static std::atomic<int> delay = 5;
+    static OS_THREAD thread;
+    if (const char* argument = tn_cmd_arguments(session); *argument) {
+        delay = std::clamp(std::atoi(argument), 5, 300);
+    }
+    if (pending.exchange(true)) {
+        return;
+    }
+    log_printf(LOG_DEBUG, "TN_CMD: sys_shutdown, timeout = %d\n", int(delay));
+    console_printf("\r\nSystem shutdown!\r\nRecording halted, system will reboot in %d seconds...\r\n",
+                   int(delay));
+    const int32_t down = 0;
+    system_up_state_update(&down);
+    OS_THREAD_CREATE(&thread, "SHUTDOWN", restart_later, uintptr_t(int(delay)), 0, 8192, 10);
+}
+
+void factory_command(tn_session&) {
+    if (console_ask("This will reset all user non-volatile to factory defaults: Continue?")) {
+        console_printf("Clear username \r\n");
+        cal_data_edit([](cal_data& data) { set_field(data.user_name, ""); });
+        records_factory_default();
+        console_printf("Save settings \r\n");
+        mci_save_now();
+    }
+}
+
+void delete_logs() {
+    console_printf("Delete logfiles \r\n");
+    if (sys::file_status status; sys::stat("/logdrive/logs", &status) != 0) {
+        console_printf("Logfiles path %s not found\r\n", "/logdrive/logs");
+        return;
+    }
+    for (const char* file : {"log.txt", "bak.txt", "arc_log.txt"}) {
+        const std::string path = std::string("/logdrive/logs/") + file;
+        if (sys::unlink(path.c_str()) != 0 && sys::error() != sys::enoent) {
+            console_printf("Failed to delete logfiles, please reset and try again\r\n\n");
+            return;
+        }
+    }
+}
+
+void default_command(tn_session&) {
+    if (console_ask("Reset network settings?")) {
+        console_printf("Reset Base IP \r\nReset Ethernet IP \r\n");
+        boot_data_edit([](boot_data& data) {
+            constexpr ip4_bytes base = {10, 0, 0, 1};
+            std::memcpy(data.ppp_ip, base, sizeof base);
+            for (ip4_bytes* address : {&data.eth0_ip, &data.eth0_gateway, &data.eth0_subnet}) {
+                std::memset(*address, 0, sizeof *address);
+            }
+        });
+    }
+    delete_logs();
+    factory_hooks_run();
+    mci_save_now();
+    console_printf("\r\nThe system is now ready for shipping\r\n\n");
+}
+
+void app_load_command(tn_session& session) {
+    const words line = cmd_words(session.line);
+    if (line.size() < 2 || !console_session::current()) {
+        console_printf("Usage: app_load <filename>\r\n");
+        return;
+    }
+    const size_t slash = line[1].find('/', line[1].starts_with('/') ? 1 : 0);
+    std::string drive = slash == std::string::npos ? "appdrive" : line[1].substr(0, slash);
+    drive.erase(0, drive.find_first_not_of('/'));
+    const std::string file = slash == std::string::npos ? line[1] : line[1].substr(slash + 1);
+    if (file.size() > LONGEST_UPLOAD_NAME) {
+        console_printf("app_load - filename too long %s\n", file.c_str());
+        return;
+    }
+    console_printf("drivename=%s, file=%s\r\n", drive.c_str(), file.c_str());
+    console_session::current()->start_upload("/" + drive + "/" + file);
+}
+
+struct command_row {
+    const char* name;
+    tn_handler handler;
+};
+
+constexpr command_row whole_lines[] = {
+    {"HELP", help_command},
+    {"VERSION", version_command},
+    {"RUNTIME", runtime_command},
+    {"THREADS", threads_command},
+    {"FACTORY", factory_command},
+    {"DEFAULT", default_command},
+    {"LOGICAL NAMES", logical_names_command},
+    {"MOUNT LIST", mount_list_command},
+};
+
+constexpr command_row with_arguments[] = {
+    {"SHUTDOWN", shutdown_command}, {"DEBUG", debug_command},       {"ENGMODE", engmode_command},
+    {"LOGFILE", logfile_command},   {"LOGGER", logger_command},     {"RESET", reset_command},
+    {"MASK", mask_command},         {"APP_LOAD", app_load_command},
+};
+
+} // namespace
+
+void system_commands_init() {
+    for (const command_row& row : whole_lines) {
+        tn_cmd_add_exact(row.name, row.handler);
+    }
+    for (const command_row& row : with_arguments) {
+        tn_cmd_add(row.name, row.handler, "");
+    }
+}

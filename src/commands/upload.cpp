@@ -1,0 +1,83 @@
+#include "commands/upload.h"
+
+#include "platform/command.h"
+#include "platform/files.h"
+
+namespace {
+
+constexpr size_t BLOCK_SIZE = 65536;
+constexpr auto LONGEST_PAUSE = std::chrono::seconds(3);
+
+int whole_seconds(std::chrono::steady_clock::duration time) {
+    return int(std::chrono::duration_cast<std::chrono::seconds>(time).count());
+}
+
+} // namespace
+
+console_upload::~console_upload() {
+    if (file >= 0) {
+        sys::close(file);
+    }
+}
+
+void console_upload::open() {
+    start = last_report = clock::now();
+    console_printf("Opening file %s\r\n", path.c_str());
+    file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
+    if (file < 0) {
+        console_printf("Error opening file!\r\n");
+    }
+}
+
+void console_upload::flush() {
+    if (file >= 0 && !buffer.empty()) {
+        const ssize_t written = sys::write(file, buffer.data(), buffer.size());
+        if (written != ssize_t(buffer.size())) {
+            console_printf("Error writing to file (%d != %d)\r\n", int(written), int(buffer.size()));
+            sys::close(file);
+            file = -1;
+        }
+    }
+    buffer.clear();
+}
+
+void console_upload::take(uint8_t byte) {
+    if (count == 0) {
+        open();
+    } else {
+        buffer += char(last); // the newest byte is held back: it may be the last one
+        sum += last;
+    }
+    last = byte;
+    ++count;
+    last_byte = clock::now();
+    if (buffer.size() >= BLOCK_SIZE) {
+        flush();
+    }
+    if (last_byte - last_report >= std::chrono::seconds(1)) {
+        last_report = last_byte;
+        console_printf("%d bytes rxd\r", int(count));
+    }
+}
+
+bool console_upload::over() const {
+    return count > 0 && clock::now() - last_byte > LONGEST_PAUSE;
+}
+
+void console_upload::finish() {
+    const int seconds = whole_seconds(last_byte - start);
+    console_printf("%d bytes rxd\r\n", int(count));
+    console_printf("app_loader upload complete, got %d chars in %d mins %d secs\r\n", int(count),
+                   seconds / 60, seconds % 60);
+    flush();
+    if (file < 0) {
+        return;
+    }
+    const bool closed = sys::close(file) == 0;
+    file = -1;
+    if (closed) {
+        console_printf("saving file %s, checksum %X\r\n", path.c_str(), sum & 0xFFFF);
+    } else {
+        console_printf("Error closing file\r\n");
+    }
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+// A file that arrives through a console connection: everything until nothing has come for three seconds. The
+// last byte only ends the transfer and is not part of the file.
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+
+class console_upload {
+  public:
+    explicit console_upload(std::string target) : path(std::move(target)) {}
+    ~console_upload();
+
+    void take(uint8_t byte);
+    bool over() const; // nothing has come for a while
+    void finish();     // reports on the console
+
+  private:
+    using clock = std::chrono::steady_clock;
+
+    void open();
+    void flush();
+
+    std::string path;
+    std::string buffer;
+    int file = -1;
+    size_t count = 0;
+    uint32_t sum = 0;
+    uint8_t last = 0;
+    clock::time_point start;
+    clock::time_point last_byte;
+    clock::time_point last_report;
+};

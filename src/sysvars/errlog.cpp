@@ -1,0 +1,281 @@
+#include "sysvars/errlog.h"
+
+#include "platform/eventlog.h"
+#include "platform/exceptions.h"
+#include "platform/files.h"
+#include "platform/format.h"
+#include "platform/hooks.h"
+#include "platform/log.h"
+#include "platform/os.h"
+#include "platform/restart.h"
+#include "platform/rtcvar.h"
+#include "platform/sysvar.h"
+#include "platform/unitclock.h"
+
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+namespace {
+
+constexpr char EVENT_FILE[] = "/logdrive/logs/log.txt";
+constexpr char PREVIOUS_FILE[] = "/logdrive/logs/bak.txt";
+constexpr char REPORT_FILE[] = "/logdrive/logs/arc_log.txt"; // of the current run
+constexpr int64_t LARGEST_SIZE = 20480;
+constexpr int STOP_WAIT_MS = 3000;
+constexpr int RESTART_WAIT_MS = 60000;
+constexpr unsigned LAST_VARIABLE = 255;
+
+std::atomic<uint32_t> restart_var;
+sv_text<128> restart_string;
+sv_text<64> last_critical_warning;
+sv_text<128> operator_name;
+sv_text<32> operator_code;
+sv_text<1024> operator_comment;
+
+void keep_within_size() {
+    sys::file_status status;
+    if (sys::stat(EVENT_FILE, &status) == 0 && status.size > LARGEST_SIZE) {
+        sys::unlink(PREVIOUS_FILE);
+        sys::rename(EVENT_FILE, PREVIOUS_FILE);
+    }
+}
+
+// Removes from the text what has been written. True when that was all.
+bool append(const char* path, std::string& text, uint32_t flags = sys::open_append) {
+    const int file = sys::open(path, sys::open_write | sys::open_create | flags);
+    if (file < 0) {
+        log_printf(LOG_DEBUG, "ERRLOG: Couldn't open %s\n", path);
+        return false;
+    }
+    const ssize_t written = sys::write(file, text.data(), text.size());
+    if (written > 0) {
+        text.erase(0, size_t(written));
+    }
+    return sys::close(file) == 0 && text.empty();
+}
+
+// How the last run ended
+
+std::string restart_report(int32_t now, int32_t code) {
+    const auto moment = [](const char* what, int32_t time) {
+        return strprintf("%s : %s %s\r\n", what, errlog_time_string(time).c_str(), utc_offset_text().c_str());
+    };
+    std::string report =
+        moment("System-Start", now) + moment("System-Halt", rtcvar_get_run_time().last_alive) +
+        strprintf("Restart code : %d\r\nRestart reason : %s\r\n", code, restart_reason_of(code).text);
+    if (code == RESTART_INTERRUPT) {
+        const uint32_t number = rtcvar_get(RTC_ERROR_DETAIL);
+        report += strprintf("System-Error : LISR %u/0x%x\r\n", number, number);
+    }
+    if (code == RESTART_ASSERT || code == RESTART_POINTER) {
+        std::string file;
+        const int line = rtcvar_get_assert_location(file);
+        report += strprintf("System-Error : %s:%d\r\n", file.c_str(), line);
+    }
+    return report + strprintf("System-Status : System Startup%s \r\n", errlog_time_string(now).c_str());
+}
+
+// Three words name ranges of variables that a fault left behind.
+std::vector<rtc_slot> error_variables() {
+    std::vector<rtc_slot> slots;
+    for (unsigned range = RTC_ERROR_RANGES; range < RTC_ERROR_RANGES + 3; range++) {
+        const uint32_t word = rtcvar_get(rtc_slot(range));
+        const unsigned first = word >> 16;
+        const unsigned end = std::min(first + (word & 0xFFFF), LAST_VARIABLE + 1);
+        for (unsigned slot = first; slot < end; slot++) {
+            slots.push_back(rtc_slot(slot));
+        }
+    }
+    return slots;
+}
+
+void clear_reported(const std::vector<rtc_slot>& variables) {
+    for (const rtc_slot slot : variables) {
+        rtcvar_set(slot, 0);
+    }
+    for (unsigned range = RTC_ERROR_RANGES; range < RTC_ERROR_RANGES + 3; range++) {
+        rtcvar_set(rtc_slot(range), 0);
+    }
+    rtcvar_set(RTC_RESTART_CODE, RESTART_NONE);
+}
+
+void report_last_run() {
+    const auto code = int32_t(rtcvar_get(RTC_RESTART_CODE));
+    restart_var = uint32_t(code);
+    restart_string.set(restart_reason_of(code).text);
+
+    std::string report = restart_report(time_current_secs(), code);
+    const std::vector<rtc_slot> variables = error_variables();
+    for (const rtc_slot slot : variables) {
+        report += strprintf("System-Error : Variable %d, value 0x%X\r\n", slot, rtcvar_get(slot));
+    }
+    std::string own_copy = report;
+    append(REPORT_FILE, own_copy, sys::open_truncate);
+    keep_within_size();
+    std::string text = "#\r\n#-------------------------------\r\n#\r\n" + report;
+    if (append(EVENT_FILE, text)) {
+        clear_reported(variables);
+    }
+}
+
+// The only writer of the log's files from here on
+
+void errlog_task(uintptr_t, uintptr_t) {
+    for (;;) {
+        std::string text = errlog_lines.take();
+        keep_within_size();
+        while (!append(EVENT_FILE, text)) {
+            errlog_lines.set_stuck(); // the drive may come back
+            OS_THREAD_SLEEP(5 * OS_TICKS_PER_SECOND());
+        }
+    }
+}
+
+void pipe_task(uintptr_t, uintptr_t) {
+    const int pipe = sys::open("/tool/spipe/errlog", sys::open_read);
+    char buffer[4096];
+    for (ssize_t length; (length = sys::read(pipe, buffer, sizeof buffer)) > 0;) {
+        errlog_lines.put({buffer, size_t(length)});
+    }
+}
+
+// System exceptions
+
+struct reaction {
+    uint32_t bit;
+    const char* event;
+    const char* warning;
+    int32_t restart; // the code, or 0: the unit goes on
+};
+
+constexpr reaction reactions[] = {
+    {EXCEPTION_HEAP_LOW, "System-Exception : Heap Warning", "Memory critically low: safe system restart",
+     RESTART_HEAP},
+    {EXCEPTION_CAMERA, "System-Exception : Camera failed", "Camera failed: safe system restart",
+     RESTART_NONE},
+    {EXCEPTION_CBUS_FULL, "System-Exception : C-Bus transmit queue full",
+     "C-Bus queue full: safe system restart", RESTART_CBUS},
+    {EXCEPTION_DISK, "System-Exception : ", "Disk failure: safe system restart", RESTART_DISK},
+    {EXCEPTION_SCSI_DISK, "System-Exception : SCSI disk fail", "SCSI Disk failure: safe system restart",
+     RESTART_SCSI_DISK},
+    {EXCEPTION_RECORDING_ALL, "Recording halted (all cameras)",
+     "Recording halted on all cameras: safe system restart", RESTART_NOT_RECORDING},
+    {EXCEPTION_RECORDING_SOME, "Recording halted (some cameras)",
+     "Recording halted on some cameras: safe system restart", RESTART_CAMERA_NOT_RECORDING},
+    {EXCEPTION_ASSERT, "Program ASSERT fail", "Assert failed: safe system restart", RESTART_ASSERT},
+    {EXCEPTION_SAFE_MODE_TIMER, "SAFE mode timer expired", "Safe mode timed out: safe system restart",
+     RESTART_SAFE_MODE_TIMER},
+    {EXCEPTION_HARDWARE, "Hardware error detected", "Hardware error detected: safe system restart",
+     RESTART_HARDWARE},
+    {EXCEPTION_CODEC, "Codec halted error detected", "Codec error detected: safe system restart",
+     RESTART_CODEC},
+    {EXCEPTION_I2C, "I2C timeout error detected", "I2C error detected: safe system restart", RESTART_I2C},
+};
+
+int32_t react(uint32_t bits) {
+    int32_t restart = RESTART_NONE;
+    for (const reaction& row : reactions) {
+        if (!(bits & row.bit)) {
+            continue;
+        }
+        bits &= ~row.bit;
+        errlog_printf("%s%s", row.event, row.bit == EXCEPTION_DISK ? disk_failure_text.get().c_str() : "");
+        set_last_critical_warning(row.warning);
+        restart = row.restart ? row.restart : restart;
+    }
+    if (bits) {
+        errlog_printf("System-Exception : Unknown System-Exception bit mask %08X", bits);
+    }
+    return restart;
+}
+
+void exception_task(uintptr_t raised, uintptr_t) {
+    int32_t restart = RESTART_NONE;
+    while (restart == RESTART_NONE) {
+        OS_SEM_WAIT(reinterpret_cast<OS_SEM*>(raised));
+        restart = react(get_system_exception());
+        log_printf(LOG_DEBUG, "ERRLOG: ex_task - reset request %d\n", restart);
+    }
+    const bool written = errlog_lines.flush(RESTART_WAIT_MS);
+    log_printf(LOG_ERROR, "ERRLOG: SYSTEM EXCEPTION %d CAUSED RESET%s\n", restart,
+               written ? "" : " (REQUEST TIMEOUT!)");
+    errlog_debug_to_file(local_time_text(time_current_secs(), "%Y-%m-%d_%H%M%S.txt"));
+    system_fault_restart(restart);
+}
+
+void start_exception_task() {
+    static OS_SEM raised;
+    static OS_INTERRUPT handler;
+    static OS_THREAD task;
+    OS_SEM_CREATE(&raised, "EXC_EV", 0);
+    OS_INTERRUPT_CREATE(
+        &handler, "ex_hisr", [](uintptr_t sem) { OS_SEM_POST(reinterpret_cast<OS_SEM*>(sem)); },
+        uintptr_t(&raised));
+    OS_THREAD_CREATE(&task, "EXCEPTION_TASK", exception_task, uintptr_t(&raised), 0, 8192, 10);
+    system_exception_attach(&handler);
+}
+
+// An operator answers a script's question through three variables; setting the comment sends the reply.
+void operator_reply(int) {
+    errlog_printf("System-Status: Reply received from operator %s, cause code %s, ",
+                  operator_name.get().c_str(), operator_code.get().c_str());
+}
+
+void register_variables() {
+    create_sysvar("restart_var", restart_var, SV_READ_ONLY, SV_SYSTEM);
+    create_sysvar("restart_string", restart_string, SV_NO_STORE, SV_SYSTEM);
+    create_sysvar("last_critical_warning", last_critical_warning, SV_READ_ONLY | SV_NO_STORE, SV_SYSTEM);
+    create_sysvar("opname$", operator_name, 0, SV_SYSTEM);
+    create_sysvar("code$", operator_code, 0, SV_SYSTEM);
+    create_sysvar("comment$", operator_comment, SV_NO_STORE, SV_SYSTEM, operator_reply);
+}
+
+} // namespace
+
+void errlog_init() {
+    static OS_THREAD writer;
+    static OS_THREAD pipe_reader;
+    static std::atomic<bool> started = false;
+    if (started.exchange(true)) {
+        return;
+    }
+    register_variables();
+    report_last_run();
+    OS_THREAD_CREATE(&writer, "ERRLOG", errlog_task, 0, 0, 8192, 10);
+    OS_THREAD_CREATE(&pipe_reader, "ERRPIPE", pipe_task, 0, 0, 8192, 10);
+    start_exception_task();
+    stop_hook_add("event log", [] { errlog_lines.flush(STOP_WAIT_MS); });
+}
+
+void set_last_critical_warning(const char* text) {
+    static std::atomic<int> number = 0;
+    last_critical_warning.set(strprintf("%d: %s", ++number, text));
+    sysvar_changed("last_critical_warning");
+}
+
+std::string errlog_debug_to_file(const std::string& name, const std::string& drive) {
+    const std::string path = '/' + drive + "/logs/" + name;
+    const int file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_append);
+    if (file < 0) {
+        log_printf(LOG_DEBUG, "ERRLOG: Couldn't open %s\n", path.c_str());
+        return "Couldn't open " + path + " for debug data";
+    }
+    log_printf(LOG_DEBUG, "ERRLOG: log debug to file %s\n", path.c_str());
+    logger_pipe* log = logger_attach(LOG_ERROR | LOG_DEBUG);
+    std::string text = "Debug log @ " + local_time_text(time_current_secs() - utc_offset, "%c") + " (GMT)\n";
+    char buffer[4096];
+    size_t total = 0;
+    while (const size_t length = log ? logger_read_nowait(log, buffer, sizeof buffer) : 0) {
+        text.append(buffer, length);
+        total += length;
+    }
+    logger_detach(log);
+    text += "\n\n";
+    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
+    if (sys::close(file) != 0 || !written) {
+        log_printf(LOG_DEBUG, "ERRLOG: Failed to write to %s\n", path.c_str());
+        return "Failed to write to " + path;
+    }
+    return strprintf("Debug (%zu kBytes) written to file %s", total / 1024, path.c_str());
+}

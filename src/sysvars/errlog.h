@@ -1,0 +1,15 @@
+#pragma once
+
+// The system event log: a diary on the log drive ("logs/log.txt") that says why the unit started, what
+// happened, and why it stopped. Lines come through errlog_printf and "/tool/pipe/errlog". The module also
+// acts on system exceptions: it writes them down and restarts the unit when they ask for it.
+
+#include <string>
+
+void errlog_init();
+
+// Shown as the variable last_critical_warning, with a running number.
+void set_last_critical_warning(const char* text);
+
+// Appends the recent debug log to a file in the folder "logs" of a drive and returns one line on the result.
+std::string errlog_debug_to_file(const std::string& name, const std::string& drive = "logdrive");

@@ -1,0 +1,152 @@
+#include "commands/console.h"
+#include "commands/vt100.h"
+#include "platform/config.h"
+#include "platform/log.h"
+#include "platform/login.h"
+#include "platform/os.h"
+#include "platform/sysvar.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace {
+
+sv_text<20> secret("hush");
+std::atomic<int32_t> level = 4;
+bool accounts = false;
+
+// What an operator at a terminal sees who types the text. The last line has to end the session.
+struct conversation {
+    std::string typed;
+    std::string seen;
+    void (*run)(conversation&);
+};
+
+void run_session(conversation&) {
+    tn_session session;
+    session.service = tn_service::serial;
+    process_telnet_requests(session);
+}
+
+void talk(uintptr_t argument, uintptr_t) {
+    auto& self = *reinterpret_cast<conversation*>(argument);
+    char* text = nullptr;
+    size_t size = 0;
+    FILE* input = fmemopen(self.typed.data(), self.typed.size(), "r");
+    FILE* output = open_memstream(&text, &size);
+    OS_THREAD_STDIN_SET(input);
+    OS_THREAD_STDOUT_SET(output);
+    self.run(self);
+    std::fclose(output);
+    std::fclose(input);
+    self.seen.assign(text, size);
+    std::free(text);
+    OS_THREAD_AWAIT_DELETION();
+}
+
+std::string talk(const std::string& typed, void (*run)(conversation&) = run_session) {
+    conversation talked{typed, "", run};
+    OS_THREAD thread;
+    OS_THREAD_CREATE(&thread, "operator", talk, uintptr_t(&talked), 0, 65536, 10);
+    OS_THREAD_DELETE_WAIT(&thread);
+    return talked.seen;
+}
+
+bool contains(const std::string& text, const std::string& part) {
+    return text.find(part) != std::string::npos;
+}
+
+std::string user_lines() {
+    char buffer[8192];
+    std::string text;
+    logger_pipe* log = logger_attach(LOG_USER);
+    while (const size_t length = logger_read_nowait(log, buffer, sizeof buffer)) {
+        text.append(buffer, length);
+    }
+    logger_detach(log);
+    return text;
+}
+
+struct console : testing::Test {
+    static void SetUpTestSuite() {
+        logger_init("/tool/nil");
+        config.product_name = "TEST";
+        create_sysvar("c_secret", secret, SV_NO_ECHO, SV_SYSTEM);
+        create_sysvar("c_level", level, 0, SV_SYSTEM);
+        static constexpr login_provider provider = {
+            [](login_kind) { return accounts ? login_state::asks : login_state::open; },
+            [](login_kind, const char* user) { return std::strcmp(user, "ann") == 0; },
+            [](login_kind, const char* user, const char* password) {
+                return std::strcmp(user, "ann") == 0 && std::strcmp(password, "pw123") == 0;
+            },
+            [](login_kind, const char*, const char*, bool) {},
+        };
+        login_set_provider(provider);
+        console_init();
+    }
+};
+
+TEST_F(console, answers_lines) {
+    struct {
+        const char* typed;
+        const char* seen;
+    } const cases[] = {
+        {"MASK 1,2,3,7", "Input 1,2,3,7, output 1-3,7\r\n"},
+        {"maskx\b 5", "Input 5, output 5\r\n"},
+        {"nonsense", "===> nonsense\r\n"},
+        {"HELP ME", "===> HELP ME\r\n"},
+        {"svars c_level", "c_level = 4\r\n"},
+        {"svars C_LEVEL 7", "C_LEVEL = 7\r\n"},
+        {"svars c_level x", "can't be set"},
+        {"svars -v c_level -n 4", "c_level = 4\r\n"},
+        {"svars c_secret", "c_secret = Non-Echo variable\r\n"},
+        {"svars -q", "svars: illegal option -- q\r\n"},
+    };
+    for (const auto& row : cases) {
+        const std::string seen = talk(std::string(row.typed) + "\r\nquit\r\n");
+        EXPECT_TRUE(contains(seen, row.seen)) << row.typed << " gave " << seen;
+    }
+}
+
+TEST_F(console, keeps_126_characters_of_a_line) {
+    const std::string seen = talk(std::string(140, 'x') + "\nquit\n");
+    EXPECT_TRUE(contains(seen, "===> " + std::string(126, 'x') + "\r\n"));
+}
+
+TEST_F(console, keeps_secrets_out_of_the_user_log) {
+    const std::string seen = talk("svars c_secret geheim\npassword geheim\nsvars -A\nquit\n");
+    EXPECT_EQ(secret.get(), "geheim");
+    EXPECT_FALSE(contains(seen.substr(seen.find("password geheim") + 20), "= geheim"));
+    EXPECT_TRUE(contains(seen, "c_secret"));
+    EXPECT_TRUE(contains(user_lines(), "svars c_secret"));
+    EXPECT_FALSE(contains(user_lines(), "geheim")) << user_lines();
+}
+
+TEST_F(console, asks_for_a_known_user) {
+    accounts = true;
+    const std::string in = talk("ann\npw123\nmask 2\nquit\n");
+    EXPECT_TRUE(contains(in, "Username: ann\r\nPassword: *****\r\n This engineering server"));
+    EXPECT_TRUE(contains(in, "output 2"));
+    const std::string out = talk("ann\nwrong\nann\nwrong\nann\nwrong\nann\nmask 2\n");
+    EXPECT_FALSE(contains(out, "output"));
+    accounts = false;
+}
+
+TEST_F(console, refuses_a_web_request) {
+    EXPECT_FALSE(contains(talk("POST / HTTP/1.1\r\nmask 2\r\n"), "output"));
+}
+
+TEST_F(console, edits_a_line_on_a_terminal) {
+    EXPECT_EQ(talk("\nab\bc\n",
+                   [](conversation&) {
+                       std::string line;
+                       vt100_printf(VT100_BOLD | VT100_REVERSE, "%d", 5);
+                       vt100_cursor(5, 2);
+                       vt100_get_line("? ", line);
+                       vt100_puts(line.c_str());
+                   }),
+              "\033[1m\033[7m5\033[0m\033[2;5H? ab\033[2K\r? ac\r\nac");
+}
+
+} // namespace
