@@ -1,0 +1,172 @@
+#include "startup/arguments.h"
+
+#include <charconv>
+#include <cstdlib>
+#include <optional>
+#include <string_view>
+
+const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
+
+  hxr2                    the recorder (the default); wmt5: the camera
+  --data DIR              folder for everything that lasts (data/hxr2)
+  --port-offset N         added to every port: 80 becomes 8080 (8000)
+  --bind ADDRESS          where its servers listen (127.0.0.1)
+  --camera N=SOURCE       test, test:WIDTHxHEIGHT, a video file, a V4L2 device,
+                          an RTSP address, or none
+  --disk N=FILE[:SIZE]    image file or block device of hard disk N, as in
+                          --disk 1=more.img:8G
+  --card FILE[:SIZE]      image file of the memory card, or none
+  --plugged DIR           folder whose image files are plugged USB drives
+  --no-supervisor         run in this process, for a debugger
+)";
+
+namespace {
+
+constexpr int MOST_CAMERAS = 32;
+constexpr int MOST_DISKS = 20;
+
+std::optional<int64_t> number(std::string_view text) {
+    int64_t value = 0;
+    const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (problem != std::errc() || end != text.data() + text.size() || text.empty()) {
+        return std::nullopt;
+    }
+    return value;
+}
+
+// Bytes, or with K, M, G or T behind the number.
+std::optional<int64_t> image_size(std::string_view text) {
+    constexpr std::string_view units = "KMGT";
+    int shift = 0;
+    if (!text.empty()) {
+        const size_t unit = units.find(text.back());
+        if (unit != units.npos) {
+            shift = 10 * (int(unit) + 1);
+            text.remove_suffix(1);
+        }
+    }
+    const std::optional<int64_t> count = number(text);
+    if (!count || *count <= 0 || *count > INT64_MAX >> shift) {
+        return std::nullopt;
+    }
+    return *count << shift;
+}
+
+std::string absolute(std::string_view path) {
+    if (path.empty() || path[0] == '/') {
+        return std::string(path);
+    }
+    char* here = realpath(".", nullptr);
+    std::string full = std::string(here ? here : ".") + "/" + std::string(path);
+    free(here);
+    return full;
+}
+
+// "FILE" or "FILE:SIZE"; a colon that no size follows belongs to the name.
+image_option image(std::string_view text) {
+    const size_t colon = text.rfind(':');
+    if (colon != text.npos) {
+        if (const std::optional<int64_t> size = image_size(text.substr(colon + 1))) {
+            return {absolute(text.substr(0, colon)), *size};
+        }
+    }
+    return {absolute(text), 0};
+}
+
+// "N=REST" with N from lowest to highest.
+bool numbered(std::string_view text, int lowest, int highest, int& index, std::string_view& rest) {
+    const size_t equals = text.find('=');
+    if (equals == text.npos || equals + 1 == text.size()) {
+        return false;
+    }
+    const std::optional<int64_t> value = number(text.substr(0, equals));
+    if (!value || *value < lowest || *value > highest) {
+        return false;
+    }
+    index = int(*value);
+    rest = text.substr(equals + 1);
+    return true;
+}
+
+std::string camera_source(std::string_view source) {
+    const bool named = source == "none" || source.starts_with("test") || source.find("://") != source.npos;
+    return named ? std::string(source) : absolute(source);
+}
+
+std::string parse_value(std::string_view option, std::string_view value, board_options& out) {
+    int index = 0;
+    std::string_view rest;
+    if (option == "--data") {
+        out.data = absolute(value);
+    } else if (option == "--port-offset") {
+        const std::optional<int64_t> offset = number(value);
+        if (!offset || *offset < 0 || *offset > 60000) {
+            return "--port-offset takes a number from 0 to 60000.";
+        }
+        out.port_offset = int(*offset);
+    } else if (option == "--bind") {
+        out.bind = value;
+    } else if (option == "--camera") {
+        if (!numbered(value, 1, MOST_CAMERAS, index, rest)) {
+            return "--camera takes a number from 1 to 32 and a source, as in --camera 1=test.";
+        }
+        out.cameras[index] = camera_source(rest);
+    } else if (option == "--disk") {
+        if (!numbered(value, 0, MOST_DISKS - 1, index, rest)) {
+            return "--disk takes a number from 0 to 19 and a file, as in --disk 1=more.img:8G.";
+        }
+        out.disks[index] = image(rest);
+    } else if (option == "--card") {
+        out.card = value == "none" ? image_option{} : image(value);
+    } else {
+        out.plugged = absolute(value);
+    }
+    return {};
+}
+
+} // namespace
+
+std::string parse_arguments(std::span<const char* const> arguments, board_options& out) {
+    constexpr std::string_view with_value[] = {"--data", "--port-offset", "--bind",   "--camera",
+                                               "--disk", "--card",        "--plugged"};
+    if (!arguments.empty() && arguments[0][0] != '-') {
+        out.product = arguments[0];
+        if (out.product != "hxr2" && out.product != "wmt5") {
+            return "There is no product \"" + out.product + "\": name hxr2 or wmt5.";
+        }
+        arguments = arguments.subspan(1);
+    }
+    out.data = absolute("data/" + out.product);
+    bool card_named = false;
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        const std::string_view option = arguments[i];
+        if (option == "--no-supervisor") {
+            out.supervisor = false;
+            continue;
+        }
+        if (std::find(std::begin(with_value), std::end(with_value), option) == std::end(with_value)) {
+            return "Unknown option \"" + std::string(option) + "\": --help lists them.";
+        }
+        if (++i == arguments.size() || arguments[i][0] == '\0') {
+            return std::string(option) + " needs a value.";
+        }
+        card_named |= option == "--card";
+        if (std::string problem = parse_value(option, arguments[i], out); !problem.empty()) {
+            return problem;
+        }
+    }
+
+    for (int camera = 1; camera <= 4; ++camera) {
+        out.cameras.try_emplace(camera, "test");
+    }
+    if (!out.disks.contains(0)) {
+        out.disks[0] = {out.data + "/disk0.img", int64_t(4) << 30};
+    }
+    if (!card_named) {
+        out.card = {out.data + "/card.img", int64_t(512) << 20};
+    }
+    if (out.plugged.empty()) {
+        out.plugged = out.data + "/plugged";
+    }
+    return {};
+}

@@ -1,0 +1,27 @@
+#include "board/folder.h"
+#include "board/memory.h"
+#include "board/process.h"
+#include "startup/arguments.h"
+#include "startup/firmware.h"
+
+#include <cstdio>
+#include <cstring>
+
+int main(int argc, char** argv) {
+    const std::span<const char* const> arguments(argv + 1, size_t(argc - 1));
+    for (const char* word : arguments) {
+        if (strcmp(word, "--help") == 0) {
+            fputs(usage_text, stdout);
+            return 0;
+        }
+    }
+    std::string problem = parse_arguments(arguments, options);
+    if (problem.empty()) {
+        problem = data_folder_take(options);
+    }
+    if (!problem.empty()) {
+        fprintf(stderr, "%s\n", problem.c_str());
+        return END_ERROR;
+    }
+    return options.supervisor ? supervise(run_firmware) : run_firmware();
+}

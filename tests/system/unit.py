@@ -1,0 +1,146 @@
+"""A unit for tests: its own process, data folder and ports."""
+
+import http.client
+import os
+import pathlib
+import random
+import shutil
+import signal
+import socket
+import subprocess
+import tempfile
+import threading
+import time
+
+RECORDER = os.environ.get(
+    "RECORDER", str(pathlib.Path(__file__).resolve().parents[2] / "build/release/recorder"))
+PORTS = (22, 23, 80, 443, 554, 5201, 5202)
+
+
+def free_offset():
+    """An offset at which all of a unit's ports are free."""
+    while True:
+        offset = random.randrange(10000, 27000)  # below the host's own range for outgoing connections
+        try:
+            for port in PORTS:
+                with socket.socket() as probe:
+                    probe.bind(("127.0.0.1", offset + port))
+            return offset
+        except OSError:
+            continue
+
+
+class Unit:
+    def __init__(self, *options, product="hxr2", data=None):
+        self.product = product
+        self.options = options
+        self.own_folder = data is None
+        self.data = data or tempfile.mkdtemp(prefix="unit-")
+        self.offset = free_offset()
+        self.lines = []
+        self.process = None
+
+    def __enter__(self):
+        return self.start()
+
+    def __exit__(self, *_):
+        self.stop()
+        if self.own_folder:
+            shutil.rmtree(self.data, ignore_errors=True)
+
+    def start(self, wait_up=True):
+        self.lines = []
+        self.process = subprocess.Popen(
+            [RECORDER, self.product, "--data", self.data, "--port-offset", str(self.offset),
+             "--disk", f"0={self.data}/disk0.img:256M", "--card", f"{self.data}/card.img:128M", *self.options],
+            stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True, errors="replace")
+        threading.Thread(target=self._collect, args=(self.process, self.lines), daemon=True).start()
+        if wait_up:
+            self.wait_line(" is up")
+        return self
+
+    @staticmethod
+    def _collect(process, lines):
+        for line in process.stdout:
+            lines.append(line.rstrip("\n"))
+
+    def output(self):
+        return "\n".join(self.lines)
+
+    def wait_line(self, text, count=1, seconds=60):
+        """Waits until the unit has printed the text so many times."""
+        end = time.monotonic() + seconds
+        while sum(text in line for line in list(self.lines)) < count:
+            if self.process.poll() is not None:
+                time.sleep(0.1)
+                if sum(text in line for line in self.lines) >= count:
+                    return
+                raise AssertionError(f"the unit ended ({self.process.returncode}):\n{self.output()}")
+            if time.monotonic() > end:
+                raise AssertionError(f"no {text!r} within {seconds} s:\n{self.output()}")
+            time.sleep(0.01)
+
+    def stop(self):
+        """A controlled stop. Fails when the unit had restarted unasked or a sanitizer spoke."""
+        if self.process and self.process.poll() is None:
+            self.process.send_signal(signal.SIGTERM)
+            try:
+                self.process.wait(20)
+            except subprocess.TimeoutExpired:
+                self.process.kill()
+                raise AssertionError(f"the unit did not stop:\n{self.output()}") from None
+        for line in self.lines:
+            assert "Sanitizer" not in line, self.output()
+            assert "restarts:" not in line or "asked" in line, self.output()
+
+    def kill(self):
+        self.process.kill()
+        self.process.wait()
+
+    def port(self, nominal):
+        return self.offset + nominal
+
+    def connect(self, nominal, seconds=10):
+        return socket.create_connection(("127.0.0.1", self.port(nominal)), seconds)
+
+    def control(self, command):
+        """Says one line to the world outside the box."""
+        with socket.socket(socket.AF_UNIX) as world:
+            world.settimeout(10)
+            world.connect(f"{self.data}/board.sock")
+            world.sendall(command.encode() + b"\n")
+            world.shutdown(socket.SHUT_WR)
+            answer = b""
+            try:
+                while piece := world.recv(4096):
+                    answer += piece
+            except ConnectionResetError:  # the power was cut
+                pass
+            return answer.decode().rstrip("\n")
+
+    def get(self, path, headers=None, seconds=20):
+        """(status, headers, body) of a GET."""
+        connection = http.client.HTTPConnection("127.0.0.1", self.port(80), timeout=seconds)
+        try:
+            connection.request("GET", path, headers=headers or {})
+            answer = connection.getresponse()
+            return answer.status, answer.headers, answer.read()
+        finally:
+            connection.close()
+
+    def console(self, *commands, seconds=10):
+        """What the console answers to the commands, telnet bytes removed."""
+        with self.connect(23) as session:
+            session.settimeout(seconds)
+            session.sendall("".join(command + "\r\n" for command in commands).encode() + b"quit\r\n")
+            answer = b""
+            while piece := session.recv(65536):
+                answer += piece
+        text, i = bytearray(), 0
+        while i < len(answer):
+            if answer[i] == 255 and i + 1 < len(answer):
+                i += 3 if answer[i + 1] >= 251 else 2
+                continue
+            text.append(answer[i])
+            i += 1
+        return text.decode(errors="replace")
