@@ -1,5 +1,6 @@
 #include "startup/arguments.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <optional>
