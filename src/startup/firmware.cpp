@@ -1,0 +1,65 @@
+#include "startup/firmware.h"
+
+#include "board/clock.h"
+#include "board/control.h"
+#include "board/flash.h"
+#include "board/memory.h"
+#include "board/options.h"
+#include "board/process.h"
+#include "platform/eventlog.h"
+#include "platform/hooks.h"
+#include "platform/log.h"
+#include "platform/os.h"
+#include "platform/rtcvar.h"
+#include "startup/products.h"
+#include "startup/steps.h"
+
+namespace {
+
+constexpr size_t MAIN_STACK = 65536;
+constexpr int MAIN_PRIORITY = 10;
+
+OS_THREAD main_thread_record;
+
+void start_machine() {
+    using machine_part = bool (*)(std::string & problem);
+    for (const machine_part start : {clock_chip_open, flash_open, control_start}) {
+        std::string problem;
+        if (!start(problem)) {
+            board_fail(problem);
+        }
+    }
+}
+
+// Ctrl-C, SIGTERM: as controlled as a restart from the console.
+void stop_unit() {
+    log_printf(LOG_DEBUG, "MAIN: stopped by the host\n");
+    rtcvar_clear_reboot_count();
+    stop_hooks_run();
+}
+
+void main_thread(uintptr_t, uintptr_t) {
+    log_printf(LOG_DEBUG, "Starting Application_Initialize\n");
+    take_steps(initialisation);
+    log_printf(LOG_DEBUG, "OS Started (DSP speed = %lu)\r\n", 0ul);
+    take_steps(main_task_steps);
+    for (;;) {
+        OS_THREAD_SLEEP(8 * OS_TICKS_PER_SECOND());
+    }
+}
+
+} // namespace
+
+int run_firmware() {
+    if (!memory_map_fixed()) {
+        board_fail("The addresses that pictures need are taken in this process: start it without a debugger's "
+                   "or tool's own memory layout.");
+    }
+    config = product_record(options.product);
+    start_machine();
+    on_stop_request(stop_unit);
+    OS_THREAD_CREATE(&main_thread_record, "MainThread", main_thread, 0, 0, MAIN_STACK, MAIN_PRIORITY);
+    for (;;) {
+        OS_NANOSLEEP(3600, 0);
+    }
+}

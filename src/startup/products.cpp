@@ -1,0 +1,39 @@
+#include "startup/products.h"
+
+#ifndef VERSION
+#define VERSION "0.0"
+#endif
+#ifndef FACTORY_PASSWORD
+#define FACTORY_PASSWORD ""
+#endif
+
+namespace {
+
+product_config recorder() {
+    product_config unit;
+    unit.product_name = "HXR2";
+    unit.application = "HXR2";
+    unit.prompt = "HXR2> ";
+    unit.recorder = true;
+    unit.ethernet_ports = 2;
+    return unit;
+}
+
+product_config camera() {
+    product_config unit;
+    unit.product_name = "WMT5";
+    unit.application = "WMT5";
+    unit.prompt = "WMT5> ";
+    unit.recorder = false;
+    unit.ram_disk = false;
+    return unit;
+}
+
+} // namespace
+
+product_config product_record(const std::string& product) {
+    product_config unit = product == "wmt5" ? camera() : recorder();
+    unit.version = VERSION;
+    unit.factory_password = FACTORY_PASSWORD;
+    return unit;
+}

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "platform/config.h"
+
+#include <string>
+
+// What the program is for a product's name: "hxr2" is the recorder, "wmt5" the camera.
+product_config product_record(const std::string& product);

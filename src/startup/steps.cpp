@@ -1,0 +1,127 @@
+#include "startup/steps.h"
+
+#include "board/clock.h"
+#include "board/folder.h"
+#include "board/gpio.h"
+#include "board/options.h"
+#include "platform/bootloader.h"
+#include "platform/config.h"
+#include "platform/eeprom.h"
+#include "platform/exceptions.h"
+#include "platform/gpiopins.h"
+#include "platform/log.h"
+#include "platform/namedpipe.h"
+#include "platform/os.h"
+#include "platform/random.h"
+#include "platform/records.h"
+#include "platform/rtc.h"
+#include "platform/rtcvar.h"
+#include "platform/serial.h"
+#include "platform/sysevent.h"
+#include "platform/timerfn.h"
+#include "platform/uart.h"
+#include "platform/unitclock.h"
+#include "startup/housekeeping.h"
+#include "startup/prompt.h"
+
+namespace {
+
+bool always() { return true; }
+bool normal() { return safe_mode() == SAFE_MODE_OFF; }
+bool in_safe_mode() { return safe_mode() != SAFE_MODE_OFF; }
+
+int debug_port = 2; // the serial port of the debug output and the serial console; 0: none
+
+void probe_clock() {
+    board_rtc_probe();
+    rtc_drv_nv_init(RTC_SLOTS);
+    if (clock_chip_fresh()) {
+        rtcvar_prepare();
+    }
+}
+
+void start_logger() {
+    logger_init("/tool/nil");
+    log_printf(LOG_DEBUG, "MAIN: Starting up\n");
+}
+
+void check_reboot_count() {
+    log_printf(LOG_DEBUG, "HDWR_DRV: checking reboot count\n");
+    if (board_rtc_state() == RTC_ABSENT) {
+        return;
+    }
+    safe_mode_set(rtc_boot_check());
+    if (in_safe_mode()) {
+        log_printf(LOG_DEBUG, "HDWR_DRV: Safe_mode = %d\n", safe_mode());
+    }
+}
+
+void choose_log_output() {
+    if (in_safe_mode()) {
+        debug_port = config.debug_port_index + 1;
+    }
+    if (debug_port == 0) {
+        log_printf(LOG_DEBUG, "MAIN: serial_debug not defined\n");
+    } else {
+        const std::string device = "/tool/com" + std::to_string(debug_port);
+        logger_set_output(device.c_str());
+        log_printf(LOG_DEBUG, "MAIN: logger started on %s\n", device.c_str());
+    }
+    logger_enable_output(true);
+}
+
+void log_banner() {
+    log_printf(LOG_DEBUG, "\n\vMAIN: ************************************************\n");
+    log_printf(LOG_DEBUG, "MAIN: *\n");
+    log_printf(LOG_DEBUG, "MAIN: * Product <%s>, Version <%s>\n", config.product_name.c_str(),
+               config.version.c_str());
+    log_printf(LOG_DEBUG, "MAIN: *\n");
+    log_printf(LOG_DEBUG, "MAIN: ************************************************\n");
+}
+
+void log_safe_mode() {
+    log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>--------RUNNING IN SAFE MODE------------<<<<<<<<<<<<<<<\n");
+}
+
+void seed_random() {
+    const uint32_t time = uint32_t(time_current_secs());
+    lfsr_seed16(uint16_t(time ^ timerfn_now()));
+    lfsr_seed32(time ^ uint32_t(OS_CURRENT_TIME() << 16) ^ timerfn_now());
+}
+
+constexpr start_step initialisation_steps[] = {
+    {0, always, probe_clock},
+    {0, always, gpio_start},
+    {0, always, named_pipes_init},
+    {0, always, start_logger},
+    {0, always, records_load},
+    {0, always, ser_set_init},
+    {0, always, timerfn_init},
+    {0, always, check_reboot_count},
+    {0, always, cw_uart_init},
+    {0, always, choose_log_output},
+    {0, always, log_banner},
+    {0, in_safe_mode, log_safe_mode},
+    {0, always, eeprom_print_production_data},
+};
+
+constexpr start_step bring_up_steps[] = {
+    {2, always, [] { mci_save_init(); }},
+};
+
+} // namespace
+
+const std::span<const start_step> initialisation = initialisation_steps;
+const std::span<const start_step> main_task_steps = bring_up_steps;
+
+void take_steps(std::span<const start_step> steps) {
+    for (const start_step& step : steps) {
+        if (!step.when()) {
+            continue;
+        }
+        if (step.state != 0) {
+            system_up_state_update(&step.state);
+        }
+        step.run();
+    }
+}
