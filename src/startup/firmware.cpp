@@ -52,8 +52,9 @@ void main_thread(uintptr_t, uintptr_t) {
 
 int run_firmware() {
     if (!memory_map_fixed()) {
-        board_fail("The addresses that pictures need are taken in this process: start it without a debugger's "
-                   "or tool's own memory layout.");
+        board_fail(
+            "The addresses that pictures need are taken in this process: start it without a debugger's "
+            "or tool's own memory layout.");
     }
     config = product_record(options.product);
     start_machine();

@@ -1,6 +1,7 @@
 #include "board/folder.h"
 #include "board/memory.h"
 #include "board/process.h"
+#include "board/serial.h"
 #include "startup/arguments.h"
 #include "startup/firmware.h"
 
@@ -18,6 +19,9 @@ int main(int argc, char** argv) {
     std::string problem = parse_arguments(arguments, options);
     if (problem.empty()) {
         problem = data_folder_take(options);
+    }
+    if (problem.empty()) {
+        serial_lines_open(problem);
     }
     if (!problem.empty()) {
         fprintf(stderr, "%s\n", problem.c_str());

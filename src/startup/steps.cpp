@@ -1,6 +1,5 @@
 #include "startup/steps.h"
 
-#include "board/clock.h"
 #include "board/folder.h"
 #include "board/gpio.h"
 #include "board/options.h"
@@ -21,23 +20,27 @@
 #include "platform/timerfn.h"
 #include "platform/uart.h"
 #include "platform/unitclock.h"
-#include "startup/housekeeping.h"
-#include "startup/prompt.h"
+#include "sysvars/unitvars.h"
 
 namespace {
 
-bool always() { return true; }
-bool normal() { return safe_mode() == SAFE_MODE_OFF; }
-bool in_safe_mode() { return safe_mode() != SAFE_MODE_OFF; }
+bool always() {
+    return true;
+}
+bool normal() {
+    return safe_mode() == SAFE_MODE_OFF;
+}
+bool in_safe_mode() {
+    return safe_mode() != SAFE_MODE_OFF;
+}
 
 int debug_port = 2; // the serial port of the debug output and the serial console; 0: none
 
 void probe_clock() {
     board_rtc_probe();
     rtc_drv_nv_init(RTC_SLOTS);
-    if (clock_chip_fresh()) {
-        rtcvar_prepare();
-    }
+    rtcvar_prepare();
+    time_start();
 }
 
 void start_logger() {
@@ -89,6 +92,14 @@ void seed_random() {
     lfsr_seed32(time ^ uint32_t(OS_CURRENT_TIME() << 16) ^ timerfn_now());
 }
 
+void announce() {
+    printf("%s %s is up\n", config.product_name.c_str(), config.version.c_str());
+    fflush(stdout);
+    if (options.new_folder) {
+        data_folder_prepared();
+    }
+}
+
 constexpr start_step initialisation_steps[] = {
     {0, always, probe_clock},
     {0, always, gpio_start},
@@ -107,6 +118,9 @@ constexpr start_step initialisation_steps[] = {
 
 constexpr start_step bring_up_steps[] = {
     {2, always, [] { mci_save_init(); }},
+    {0, always, seed_random},
+    {0, always, unitvars_init},
+    {10, always, announce},
 };
 
 } // namespace

@@ -11,7 +11,7 @@ struct start_step {
     void (*run)();
 };
 
-extern const std::span<const start_step> initialisation; // from the bare machine to the log's first lines
+extern const std::span<const start_step> initialisation;  // from the bare machine to the log's first lines
 extern const std::span<const start_step> main_task_steps; // from there until the unit is up
 
 void take_steps(std::span<const start_step> steps);
