@@ -87,13 +87,17 @@ void clock_set_rtc_logged(int32_t seconds, const char* reason) {
     clock_check_dst(true);
 }
 
-void adjust_time_and_set(int64_t milliseconds) {
+void clock_adjust(int64_t milliseconds, const char* reason) {
     const int64_t before = timerfn_clock();
     const int64_t now = before + milliseconds;
     if (now / 1000 != before / 1000) {
-        clock_set_rtc_logged(int32_t(now / 1000), "adjust_time_and_set");
+        clock_set_rtc_logged(int32_t(now / 1000), reason);
     }
     timerfn_set_clock(now);
+}
+
+void adjust_time_and_set(int64_t milliseconds) {
+    clock_adjust(milliseconds, "adjust_time_and_set");
 }
 
 void set_rtc_date(int day, int month, int year) {

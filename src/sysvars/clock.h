@@ -7,7 +7,8 @@
 void init_clock_sysvars(); // and the checks of every second
 
 void clock_set_rtc_logged(int32_t seconds, const char* reason); // UTC; the event database hears of it
-void adjust_time_and_set(int64_t milliseconds);                 // the correction
+void clock_adjust(int64_t milliseconds, const char* reason);    // moves it by so much
+void adjust_time_and_set(int64_t milliseconds);
 void set_rtc_date(int day, int month, int year);
 void set_rtc_time(int hour, int minute, int second);
 void clock_sync_soft_clock();

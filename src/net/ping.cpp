@@ -1,0 +1,180 @@
+#include "net/ping.h"
+
+#include "board/ping.h"
+#include "net/socket.h"
+#include "platform/command.h"
+#include "platform/errors.h"
+#include "platform/log.h"
+#include "platform/os.h"
+#include "platform/timerfn.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+#include <vector>
+
+namespace {
+
+constexpr uint16_t IDENTIFIER = 0x1234;
+constexpr size_t HEADER = 8;
+constexpr size_t IP_HEADER = 20;
+constexpr size_t FIRST_SIZE = 64;
+constexpr size_t GROWTH = 936; // over all requests
+constexpr size_t LARGEST = 1096;
+constexpr uint8_t ECHO_REQUEST = 8;
+constexpr uint8_t ECHO_REPLY = 0;
+
+uint16_t checksum(std::span<const uint8_t> data) {
+    uint32_t sum = 0;
+    for (size_t i = 0; i < data.size(); i += 2) {
+        sum += uint32_t(data[i]) << 8 | (i + 1 < data.size() ? data[i + 1] : 0);
+    }
+    while (sum >> 16) {
+        sum = (sum & 0xFFFF) + (sum >> 16);
+    }
+    return uint16_t(~sum);
+}
+
+std::vector<uint8_t> echo_request(int number, size_t size) {
+    std::vector<uint8_t> packet(HEADER + size);
+    packet[0] = ECHO_REQUEST;
+    packet[4] = IDENTIFIER & 0xFF;
+    packet[5] = IDENTIFIER >> 8;
+    packet[6] = uint8_t(number);
+    packet[7] = uint8_t(number >> 8);
+    const uint64_t now = timerfn_now64();
+    memcpy(packet.data() + HEADER, &now, sizeof now);
+    for (uint32_t offset = sizeof now; offset + sizeof offset <= size; offset += sizeof offset) {
+        memcpy(packet.data() + HEADER + offset, &offset, sizeof offset);
+    }
+    const uint16_t sum = checksum(packet);
+    packet[2] = uint8_t(sum >> 8);
+    packet[3] = uint8_t(sum);
+    return packet;
+}
+
+struct ping_session {
+    int socket;
+    bool raw;
+    ip_endpoint host;
+    int timeout_ms;
+    FILE* stream;
+    bool verbose;
+
+    // Raw sockets also see our own requests to ourselves and the echoes that others wait for.
+    ssize_t receive(uint8_t (&buffer)[LARGEST], ip_endpoint& from) const {
+        const uint32_t deadline = timerfn_deadline(timeout_ms);
+        for (;;) {
+            const int left = std::max(int(deadline - timerfn_now()), 0);
+            if (host_socket_wait(socket, SOCKET_READ, left) <= 0) {
+                return -1;
+            }
+            const ssize_t size = host_socket_receive_from(socket, buffer, sizeof buffer, from);
+            if (!raw || size < ssize_t(IP_HEADER + HEADER) || buffer[IP_HEADER] != ECHO_REQUEST) {
+                return size;
+            }
+        }
+    }
+
+    bool reply_is_good(std::span<const uint8_t> datagram, ip_endpoint from) const {
+        const std::string sender = address_text(from.address);
+        if (raw && (datagram.size() < IP_HEADER || datagram[0] >> 4 != 4)) {
+            fprintf(stream, "PING: %s: Short packet or not IP! - Len: %zu, Version: %d\r\n", sender.c_str(),
+                    datagram.size(), datagram.empty() ? 0 : datagram[0] >> 4);
+            return false;
+        }
+        const auto packet =
+            datagram.subspan(raw ? std::min(datagram.size(), size_t(datagram[0] & 15) * 4) : 0);
+        if (packet.size() < HEADER + sizeof(uint64_t) || packet[0] != ECHO_REPLY) {
+            fprintf(stream, "PING: %s: Invalid ICMP - type: %d\r\n", sender.c_str(),
+                    packet.empty() ? -1 : packet[0]);
+            return false;
+        }
+        const int identifier = packet[4] | packet[5] << 8;
+        if (raw && identifier != IDENTIFIER) {
+            fprintf(stream, "PING: %s: ICMP received for wrong id - sent: %x, recvd: %x\r\n", sender.c_str(),
+                    IDENTIFIER, identifier);
+        }
+        if (verbose) {
+            uint64_t sent;
+            memcpy(&sent, packet.data() + HEADER, sizeof sent);
+            fprintf(stream, "PING: %zu bytes from %s: icmp_seq=%d, time=%dms\r\n", packet.size() - HEADER,
+                    sender.c_str(), packet[6] | packet[7] << 8, int(timerfn_now64() - sent));
+        }
+        return from.address == host.address;
+    }
+};
+
+bool find_host(const char* host, FILE* stream, uint32_t& address) {
+    switch (net_resolve(host, address)) {
+    case resolve_status::found:
+        return true;
+    case resolve_status::unknown_name:
+        fprintf(stream, "PING: Name %s not known\r\n", host);
+        return false;
+    default:
+        fprintf(stream, "PING: Couldn't resolve %s\r\n", host);
+        return false;
+    }
+}
+
+void ping_command(tn_session& session) {
+    char host[sizeof session.line] = "";
+    int count = 5;
+    if (sscanf(tn_cmd_arguments(session), "%129s %d", host, &count) < 1) {
+        console_printf("PING host [count]\r\n");
+        return;
+    }
+    log_printf(LOG_DEBUG, "TN_CMD: ping_remote %s, %d\n", host, count);
+    const int second = OS_TICKS_PER_SECOND();
+    ping_remote(host, count, second, 5 * second, OS_THREAD_STDOUT_GET(), true);
+}
+
+} // namespace
+
+int ping_remote(const char* host, int count, int delay_ticks, int timeout_ticks, FILE* stream, bool verbose) {
+    ping_session session = {-1, false, {}, timeout_ticks * OS_MS_PER_TICK(), stream, verbose};
+    session.socket = host_ping_socket(session.raw);
+    if (session.socket < 0) {
+        log_printf(LOG_DEBUG, "\"PING: socket\": %s\n", sys::error_text(sys::eacces));
+        return -1;
+    }
+    int good = 0;
+    int bad = 0;
+    int sent = 0;
+    if (find_host(host, stream, session.host.address)) {
+        if (verbose) {
+            fprintf(stream, "PING: server %s\r\n", address_text(session.host.address).c_str());
+        }
+        size_t size = FIRST_SIZE;
+        for (; sent < count; ++sent) {
+            const std::vector<uint8_t> request = echo_request(sent, size);
+            size += GROWTH / size_t(count);
+            if (host_socket_send_to(session.socket, request.data(), request.size(), session.host) < 0) {
+                log_printf(LOG_DEBUG, "\"PING: sendto\": %s\n", "failed");
+                continue;
+            }
+            uint8_t buffer[LARGEST];
+            ip_endpoint from;
+            const ssize_t received = session.receive(buffer, from);
+            if (received < 0) {
+                log_printf(LOG_DEBUG, "\"PING: recvfrom\": %s\n", "no reply");
+                size = FIRST_SIZE;
+            } else {
+                ++(session.reply_is_good({buffer, size_t(received)}, from) ? good : bad);
+            }
+            if (sent + 1 < count) {
+                OS_THREAD_SLEEP(delay_ticks);
+            }
+        }
+        if (verbose) {
+            fprintf(stream, "PING: Sent %d packets, received %d OK, %d bad\r\n", sent, good, bad);
+        }
+    }
+    host_socket_close(session.socket);
+    return good;
+}
+
+void ping_command_init() {
+    tn_cmd_add("PING", ping_command, "");
+}

@@ -1,0 +1,132 @@
+#include "net/sntp.h"
+
+#include "../data_folder.h"
+#include "board/sockets.h"
+#include "net/ping.h"
+#include "net/socket.h"
+#include "platform/rtc.h"
+#include "platform/timerfn.h"
+#include "platform/unitclock.h"
+
+#include <array>
+#include <thread>
+
+namespace {
+
+using packet = std::array<uint8_t, 48>;
+constexpr ip_endpoint LOCAL = {0x7F000001, 0};
+
+class Sntp : public DataFolder {
+  protected:
+    Sntp() {
+        open_memories();
+        board_rtc_probe();
+        rtc_drv_nv_init(48);
+        timerfn_init();
+        time_start();
+        fake = host_socket_udp(LOCAL);
+        ip_endpoint own;
+        host_socket_local(fake, own);
+        options.port_offset = own.port - 123; // so the unit finds the fake server at port 123
+    }
+    ~Sntp() override { host_socket_close(fake); }
+
+    // Answers one request with a clock that is ahead, changed by the test.
+    std::thread serve(
+        int seconds_ahead, size_t size, void (*change)(packet&) = [](packet&) {}) {
+        return std::thread([=, this] {
+            packet request;
+            ip_endpoint client;
+            ASSERT_EQ(host_socket_receive_from(fake, request.data(), request.size(), client), 48);
+            EXPECT_EQ(request[0], 0x23);
+            packet reply = request;
+            reply[0] = 0x24;
+            reply[1] = 2;
+            const uint32_t now = uint32_t(time_current_secs() + seconds_ahead + 2208988800);
+            for (size_t field : {32, 40}) {
+                for (size_t i = 0; i < 4; ++i) {
+                    reply[field + i] = uint8_t(now >> (24 - 8 * i));
+                    reply[field + 4 + i] = request[28 + i];
+                }
+            }
+            change(reply);
+            host_socket_send_to(fake, reply.data(), size, client);
+        });
+    }
+
+    int fake;
+};
+
+TEST_F(Sntp, MeasuresTheDifference) {
+    sntp_answer answer;
+    std::thread server = serve(5, 48);
+    EXPECT_EQ(sntp_time("127.0.0.1", 5, answer), 0);
+    EXPECT_NEAR(double(answer.offset_ms), 5000, 200);
+    EXPECT_EQ(answer.transmit_step, 0);
+    server.join();
+    server = serve(7, 48, [](packet& reply) { std::fill(reply.begin() + 24, reply.begin() + 32, 0); });
+    EXPECT_EQ(sntp_time("127.0.0.1", 5, answer), 0);
+    EXPECT_NEAR(double(answer.offset_ms), 7000, 200);
+    EXPECT_NEAR(answer.transmit_step, 2000, 1100);
+    server.join();
+}
+
+TEST_F(Sntp, RefusesWhatIsNoTime) {
+    sntp_answer answer;
+    const std::pair<size_t, void (*)(packet&)> answers[] = {
+        {20, [](packet&) {}},
+        {48, [](packet& reply) { reply[0] = 0x23; }},  // a client
+        {48, [](packet& reply) { reply[0] |= 0xC0; }}, // a server that knows no time
+        {48, [](packet& reply) { reply[1] = 0; }},
+        {48, [](packet& reply) { reply[24] ^= 1; }}, // the answer to another request
+    };
+    for (const auto& [size, change] : answers) {
+        std::thread server = serve(5, size, change);
+        EXPECT_EQ(sntp_time("127.0.0.1", 5, answer), -1);
+        server.join();
+    }
+    EXPECT_EQ(sntp_time("127.0.0.1", 0, answer), -1);
+}
+
+TEST_F(Sntp, ServesStandardClients) {
+    sntp_server_start(124);
+    const int client = socket_udp(0);
+    packet request = {0x23};
+    request[40] = 0xE8;
+    request[47] = 0x77;
+    packet reply = {};
+    ip_endpoint from;
+    for (int attempt = 0; attempt < 100 && reply[0] == 0; ++attempt) {
+        socket_send_to(client, request.data(), 47, {LOCAL.address, 124}); // not answered
+        socket_send_to(client, request.data(), request.size(), {LOCAL.address, 124});
+        socket_receive_from(client, reply.data(), reply.size(), from, 50);
+    }
+    EXPECT_EQ(reply[0], 0x0C);
+    EXPECT_EQ(reply[1], 3);
+    EXPECT_TRUE(std::equal(reply.begin() + 24, reply.begin() + 32, request.begin() + 40));
+    const uint32_t seconds =
+        uint32_t(reply[40]) << 24 | uint32_t(reply[41]) << 16 | uint32_t(reply[42]) << 8 | reply[43];
+    EXPECT_NEAR(double(seconds - 2208988800), time_current_secs(), 1);
+    socket_close(client);
+}
+
+TEST_F(Sntp, PingsItself) {
+    char* text = nullptr;
+    size_t size = 0;
+    FILE* stream = open_memstream(&text, &size);
+    const int good = ping_remote("127.0.0.1", 4, 0, 100, stream, true);
+    fclose(stream);
+    const std::string printed(text, size);
+    free(text);
+    if (good < 0) {
+        GTEST_SKIP() << "this host lets us send no echo requests";
+    }
+    EXPECT_EQ(good, 4) << printed;
+    for (const char* line :
+         {"PING: 64 bytes from 127.0.0.1: icmp_seq=0", "PING: 766 bytes from 127.0.0.1: icmp_seq=3",
+          "PING: Sent 4 packets, received 4 OK, 0 bad\r\n"}) {
+        EXPECT_NE(printed.find(line), std::string::npos) << printed;
+    }
+}
+
+} // namespace
