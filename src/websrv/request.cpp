@@ -13,7 +13,9 @@
 #include "websrv/cgicall.h"
 #include "websrv/formdata.h"
 #include "websrv/httprequest.h"
+#include "websrv/https.h"
 #include "websrv/nonce.h"
+#include "websrv/provision.h"
 #include "websrv/response.h"
 #include "websrv/webfile.h"
 #include "websrv/webrealm.h"
@@ -299,10 +301,12 @@ void web_connection(daemon_connection& connection) {
 void webserver_init() {
     create_sysvar("loc_live_cams", local_live_cams, SV_NO_STORE | SV_READ_ONLY, SV_NETWORK);
     create_sysvar("loc_replay_cams", local_replay_cams, SV_NO_STORE | SV_READ_ONLY, SV_NETWORK);
+    web_provision();
     webfile_init();
     accounts_init();
     web_realm_read("/webdrive/etc/secwebuser");
     usercgi_init();
     formcgi_init();
     daemon_serve("www", web_connection);
+    https_init();
 }

@@ -1,0 +1,59 @@
+#include "net/logserver.h"
+
+#include "net/daemon.h"
+#include "net/socket.h"
+#include "platform/errors.h"
+#include "platform/log.h"
+#include "sysvars/notify.h"
+
+namespace {
+
+constexpr int LOG_PAUSE_MS = 100;
+constexpr int NOTIFY_PAUSE_MS = 500;
+
+// Waits, and throws away what the client sends. False when it has left.
+bool client_stays(int socket, int pause_ms) {
+    char ignored[256];
+    const ssize_t received = socket_receive(socket, ignored, sizeof ignored, pause_ms);
+    return received > 0 || (received < 0 && sys::error() == sys::eagain);
+}
+
+void debug_server(daemon_connection& connection) {
+    log_printf(LOG_DEBUG, "DAEMON: launching debug server\n");
+    logger_pipe* pipe = logger_attach(LOG_ERROR | LOG_DEBUG);
+    if (!pipe) {
+        log_printf(LOG_ERROR, "DAEMON: Error attaching to the logger\n");
+        return;
+    }
+    char text[4096];
+    bool sent = true;
+    while (sent) {
+        const size_t length = logger_read_nowait(pipe, text, sizeof text);
+        sent = length > 0 ? socket_send(connection.socket, text, length) >= 0
+                          : client_stays(connection.socket, LOG_PAUSE_MS);
+    }
+    logger_detach(pipe);
+    log_printf(LOG_DEBUG, "DAEMON: ending debug server\n");
+}
+
+void notify_server(daemon_connection& connection) {
+    log_printf(LOG_DEBUG, "DAEMON: launching notification server\n");
+    const int socket = connection.socket;
+    const std::string name = address_text(connection.peer.address) + ":5202";
+    const int handle = attach_notify_stream(name.c_str(), [socket](std::string_view text) {
+        return socket_send(socket, text.data(), text.size()) >= 0;
+    });
+    while (handle >= 0 && !notify_stream_ended(handle) && client_stays(socket, NOTIFY_PAUSE_MS)) {
+    }
+    if (handle >= 0) {
+        detach_notify_stream(handle);
+    }
+    log_printf(LOG_DEBUG, "DAEMON: ending notification server\n");
+}
+
+} // namespace
+
+void logserver_init() {
+    daemon_serve("debug", debug_server);
+    daemon_serve("notify_srv", notify_server);
+}

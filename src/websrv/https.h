@@ -1,0 +1,5 @@
+#pragma once
+
+// HTTPS: the web server behind TLS, with the certificate and key of "etc/server.pem".
+
+int https_init(); // 0, or -1: the service stays off

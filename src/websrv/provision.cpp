@@ -1,0 +1,87 @@
+#include "websrv/provision.h"
+
+#include "fs/fileapi.h"
+#include "net/encode.h"
+#include "net/tls.h"
+#include "platform/config.h"
+#include "platform/log.h"
+#include "websrv/webpages.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr const char* PAGE_LIST = "/webdrive/etc/pages.ini";
+
+void make_missing(const char* path, std::string (*contents)()) {
+    sys::file_status status;
+    if (sys::stat(path, &status) == 0) {
+        return;
+    }
+    fs_mktree(path);
+    if (!write_whole_file(path, contents())) {
+        log_printf(LOG_ERROR, "WEBFILE: %s could not be made\n", path);
+    }
+}
+
+std::string host_name() {
+    std::string name = config.product_name;
+    std::ranges::replace_if(name, [](char c) { return !std::isalnum(uint8_t(c)) && c != '-'; }, '-');
+    return name.empty() ? "recorder" : name;
+}
+
+// A page is copied when the program brings another one than last time: until then, changes on the card stay.
+void copy_pages() {
+    std::string installed;
+    read_whole_file(PAGE_LIST, installed);
+    std::string list;
+    for (const web_page& page : web_pages()) {
+        const std::string line = std::string(page.name) + "=" + md5_hex(page.contents) + "\r\n";
+        const std::string path = std::string("/webdrive/") + page.name;
+        sys::file_status status;
+        if (installed.find(line) != std::string::npos && sys::stat(path.c_str(), &status) == 0) {
+            list += line;
+        } else if (fs_mktree(path.c_str()), write_whole_file(path.c_str(), page.contents)) {
+            log_printf(LOG_DEBUG, "WEBFILE: new page %s\n", page.name);
+            list += line;
+        }
+    }
+    if (list != installed) {
+        write_whole_file(PAGE_LIST, list);
+    }
+}
+
+} // namespace
+
+bool read_whole_file(const char* path, std::string& text) {
+    const int file = sys::open(path, sys::open_read);
+    if (file < 0) {
+        return false;
+    }
+    char piece[4096];
+    ssize_t size;
+    text.clear();
+    while ((size = sys::read(file, piece, sizeof piece)) > 0) {
+        text.append(piece, size_t(size));
+    }
+    sys::close(file);
+    return size == 0;
+}
+
+bool write_whole_file(const char* path, std::string_view text) {
+    const int file = sys::open(path, sys::open_write | sys::open_create | sys::open_truncate);
+    if (file < 0) {
+        return false;
+    }
+    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
+    return sys::close(file) == 0 && written;
+}
+
+void web_provision() {
+    make_missing("/appdrive/ETC/USERS.INI",
+                 [] { return std::string("[Web]\r\nauth_type=2\r\nconnection_type=2\r\n"); });
+    make_missing("/webdrive/etc/secwebuser.ini", [] { return std::string("[Web]\r\nobject=root\r\n"); });
+    make_missing(SERVER_PEM, [] { return tls_make_certificate(host_name()); });
+    make_missing(DH_PEM, tls_standard_group);
+    copy_pages();
+}
