@@ -26,7 +26,8 @@ void make_missing(const char* path, std::string (*contents)()) {
 
 std::string host_name() {
     std::string name = config.product_name;
-    std::ranges::replace_if(name, [](char c) { return !std::isalnum(uint8_t(c)) && c != '-'; }, '-');
+    std::ranges::replace_if(
+        name, [](char c) { return !std::isalnum(uint8_t(c)) && c != '-'; }, '-');
     return name.empty() ? "recorder" : name;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
-// What the web server needs on the card and finds missing is made at the start: realms, certificate and pages.
+// What the web server needs on the card and finds missing is made at the start: realms, certificate and
+// pages.
 
 #include <string>
 
