@@ -7,8 +7,8 @@
 #include "platform/cmdline.h"
 #include "platform/os.h"
 #include "platform/text.h"
+#include "platform/unitclock.h"
 
-#include <ctime>
 #include <functional>
 
 namespace {
@@ -80,15 +80,11 @@ bool each_file(const std::string& path, const std::function<void(const std::stri
 }
 
 void print_entry(const FS_DSTAT& entry) {
-    const time_t modified = time_t(entry.status.modified);
-    tm date = {};
-    gmtime_r(&modified, &date);
-    char stamp[24];
-    std::strftime(stamp, sizeof stamp, "%d/%m/%Y %H:%M", &date);
+    const std::string stamp = local_time_text(int32_t(entry.status.modified), "%d/%m/%Y %H:%M");
     if (entry.status.mode & sys::mode_directory) {
-        console_printf("%s  %15s  %s\r\n", stamp, "<DIR>", entry.name.c_str());
+        console_printf("%s  %15s  %s\r\n", stamp.c_str(), "<DIR>", entry.name.c_str());
     } else {
-        console_printf("%s  %15s  %s\r\n", stamp,
+        console_printf("%s  %15s  %s\r\n", stamp.c_str(),
                        u64_format_grouped(uint64_t(entry.status.size), ',').c_str(), entry.name.c_str());
     }
 }

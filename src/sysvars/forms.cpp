@@ -7,6 +7,7 @@
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/timerfn.h"
+#include "platform/unitclock.h"
 #include "sysvars/formfile.h"
 
 #include <algorithm>
@@ -163,7 +164,7 @@ bool write_master_forms() {
         return true;
     }
     std::string text =
-        std::string(TIME_NAME) + "=" + std::to_string(uint32_t(timerfn_seconds())) + "\r\n" + settings;
+        std::string(TIME_NAME) + "=" + std::to_string(uint32_t(time_current_secs())) + "\r\n" + settings;
     text.resize(std::max(text.size(), FORM_SIZE));
     const uint32_t start = timerfn_now();
     sys::mkdir(FORMS);
