@@ -69,10 +69,11 @@ void run_calls(call_queue& queue) {
     std::unique_lock guard(lock);
     queue.runner = std::this_thread::get_id();
     while (!queue.waiting.empty()) {
-        queue.running = queue.waiting.front();
+        const due_call call = queue.waiting.front();
         queue.waiting.pop_front();
+        queue.running = call;
         guard.unlock();
-        queue.running.run();
+        call.run();
         guard.lock();
         queue.running = {};
         call_ended.notify_all();
