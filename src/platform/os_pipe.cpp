@@ -56,6 +56,18 @@ bool wait(OS_PIPE* pipe, std::unique_lock<std::mutex>& guard, std::condition_var
     return done;
 }
 
+// Senders are woken when half of the pipe is free: a stream then changes threads once for many messages. In
+// case the receiver stops before that, they look again at every tick.
+bool wait_for_room(OS_PIPE* pipe, std::unique_lock<std::mutex>& guard, size_t size, int ticks) {
+    const auto has_room = [&] { return pipe->size - pipe->stored >= size; };
+    while (!wait(pipe, guard, pipe->data_removed, pipe->senders_waiting, ticks == 0 ? 0 : 1, has_room)) {
+        if (ticks != OS_WAIT_FOREVER && --ticks <= 0) {
+            return false;
+        }
+    }
+    return true;
+}
+
 int receive(OS_PIPE* pipe, void* buffer, size_t max, int ticks) {
     if (max == 0) {
         return result(0, 0);
@@ -70,7 +82,7 @@ int receive(OS_PIPE* pipe, void* buffer, size_t max, int ticks) {
     }
     const size_t size = std::min(max, pipe->stored);
     take(pipe, buffer, size);
-    if (pipe->senders_waiting > 0) {
+    if (pipe->senders_waiting > 0 && pipe->stored <= pipe->size / 2) {
         pipe->data_removed.notify_all(); // they may wait for different sizes
     }
     if (pipe->stored > 0 && pipe->receivers_waiting > 0) {
@@ -88,8 +100,7 @@ int send(OS_PIPE* pipe, const void* data, size_t size, int ticks) {
     if (ticks == OS_OVERWRITE && pipe->size - pipe->stored < size) {
         drop(pipe, size - (pipe->size - pipe->stored));
     }
-    if (!wait(pipe, guard, pipe->data_removed, pipe->senders_waiting, ticks,
-              [&] { return pipe->size - pipe->stored >= size; })) {
+    if (!wait_for_room(pipe, guard, size, ticks)) {
         return result(OS_TIMED_OUT, ticks == 0 ? sys::eagain : sys::etimedout);
     }
     if (pipe->closed) {
