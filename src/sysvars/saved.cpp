@@ -1,0 +1,165 @@
+#include "sysvars/saved.h"
+
+#include "platform/config.h"
+#include "platform/records.h"
+#include "platform/rtcvar.h"
+#include "platform/sysvar.h"
+#include "platform/timerfn.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int MAX_CAMERAS = 64;
+constexpr int SOFT_OUTPUTS = 16;
+constexpr int OWN_BUFFERS = 3;
+
+using camera_levels = sv_array<int32_t, MAX_CAMERAS>;
+using camera_mask = sv_array<uint32_t, 2>;
+
+camera_levels light_level;
+camera_levels contrast_level;
+camera_levels low_light_level;
+camera_levels low_contrast_level;
+camera_mask low_light_enable;
+camera_mask low_contrast_enable;
+std::atomic<uint64_t> contrast_alarms;
+std::atomic<uint32_t> soft_outputs;
+camera_mask terminals;
+
+std::atomic<int32_t> low_size = 6000;
+std::atomic<int32_t> med_size = 12000;
+std::atomic<int32_t> high_size = 20000;
+std::atomic<int32_t> tx_rate = 1000;
+std::atomic<int32_t> tx_rate_eth1;
+std::atomic<int32_t> tx_image_buffers = 3;
+std::atomic<int32_t> tx_image_buffers_eth1 = 3;
+std::atomic<uint32_t> log_connections;
+
+std::atomic<int32_t> run_secs;
+std::atomic<int32_t> total_secs;
+std::atomic<int32_t> start_julian;
+std::atomic<int32_t> last_julian;
+
+sv_text<5> video_standard("PAL");
+sv_text<32> form_pages("frmpages");
+sv_text<32> web_pages("webpages");
+
+bool is_camera(int camera) {
+    return camera >= 0 && camera < MAX_CAMERAS;
+}
+
+mask64 cameras_of(const camera_mask& mask) {
+    const uint64_t present = config.cameras >= 64 ? ~uint64_t(0) : (uint64_t(1) << config.cameras) - 1;
+    return mask64(mask64(mask[0], mask[1]).bits() & present);
+}
+
+// A power cut leaves the last second in the battery-backed store: the next start tells how long the unit ran.
+void count_second(int32_t seconds, uintptr_t) {
+    last_julian = seconds;
+    ++total_secs;
+    rtcvar_set_run_time(uint32_t(++run_secs), seconds);
+}
+
+void keep_terminals(int) {
+    rtcvar_set(RTC_TERMINAL_LOW, terminals[0]);
+    rtcvar_set(RTC_TERMINAL_HIGH, terminals[1]);
+}
+
+void create_levels(const char* name, camera_levels& levels, uint32_t flags) {
+    create_sysvar_array(name, levels.data(), std::clamp(config.cameras, 1, MAX_CAMERAS), flags, SV_SYSTEM);
+}
+
+} // namespace
+
+void init_safe_sysvars() {
+    video_standard.set(cal_data_in_force().video_standard ? "NTSC" : "PAL");
+    terminals[0] = rtcvar_get(RTC_TERMINAL_LOW);
+    terminals[1] = rtcvar_get(RTC_TERMINAL_HIGH);
+    start_julian = last_julian = timerfn_seconds();
+
+    create_levels("contrast_level", contrast_level, SV_NO_STORE);
+    create_sysvar("formpages", form_pages, 0, SV_SYSTEM);
+    create_sysvar("high_size", high_size, 0, SV_SYSTEM);
+    create_sysvar("last_julian", last_julian, SV_READ_ONLY, SV_SYSTEM);
+    create_levels("light_level", light_level, SV_READ_ONLY);
+    create_sysvar("log_connections", log_connections, 0, SV_SYSTEM);
+    create_sysvar("low_contrast_detect_enable", low_contrast_enable, 0, SV_SYSTEM);
+    create_sysvar("low_light_detect_enable", low_light_enable, 0, SV_SYSTEM);
+    create_levels("low_contrast_level", low_contrast_level, 0);
+    create_levels("low_light_level", low_light_level, 0);
+    create_sysvar("low_size", low_size, 0, SV_SYSTEM);
+    create_sysvar("med_size", med_size, 0, SV_SYSTEM);
+    create_sysvar("run_secs", run_secs, SV_READ_ONLY, SV_SYSTEM);
+    create_sysvar("total_secs", total_secs, SV_READ_ONLY, SV_SYSTEM);
+    create_sysvar("start_julian", start_julian, SV_READ_ONLY, SV_SYSTEM);
+    create_sysvar("term_on", terminals, SV_NO_STORE, SV_SYSTEM, keep_terminals);
+    create_sysvar("tx_image_buffers", tx_image_buffers, 0, SV_SYSTEM);
+    create_sysvar("tx_image_buffers_eth1", tx_image_buffers_eth1, 0, SV_SYSTEM);
+    create_sysvar("tx_rate", tx_rate, 0, SV_SYSTEM);
+    create_sysvar("tx_rate_eth1", tx_rate_eth1, 0, SV_SYSTEM);
+    create_sysvar("vid_std", video_standard, SV_NO_STORE, SV_SYSTEM);
+    create_sysvar("webpages", web_pages, 0, SV_SYSTEM);
+    timerfn_add_second_hook(count_second, 0);
+}
+
+std::string safe_get_site_id() {
+    return field_text(boot_data_in_force().site_id);
+}
+
+int safe_get_tx_buffers(int port) {
+    return port == 0 ? OWN_BUFFERS : port == 2 ? tx_image_buffers_eth1.load() : tx_image_buffers.load();
+}
+
+int safe_get_tx_rate(int port) {
+    return port == 0 ? 0 : port == 2 ? tx_rate_eth1.load() : tx_rate.load();
+}
+
+uint32_t safe_get_log_connections() {
+    return log_connections;
+}
+
+void safe_set_light_level(int camera, int value) {
+    if (is_camera(camera)) {
+        light_level[size_t(camera)] = value;
+    }
+}
+
+void safe_set_contrast_level(int camera, int value) {
+    if (is_camera(camera)) {
+        contrast_level[size_t(camera)] = value;
+    }
+}
+
+bool safe_contrast_alarm(int camera) {
+    return is_camera(camera) && safe_get_low_contrast_mask().bits() >> camera & 1 &&
+           contrast_level[size_t(camera)] >= low_contrast_level[size_t(camera)];
+}
+
+bool safe_update_contrast_alarm(int camera) {
+    if (!is_camera(camera)) {
+        return false;
+    }
+    const uint64_t bit = uint64_t(1) << camera;
+    const bool alarm = safe_contrast_alarm(camera);
+    const uint64_t before = alarm ? contrast_alarms.fetch_or(bit) : contrast_alarms.fetch_and(~bit);
+    return alarm != bool(before & bit);
+}
+
+mask64 safe_get_low_contrast_mask() {
+    return cameras_of(low_contrast_enable);
+}
+
+mask64 safe_get_low_light_mask() {
+    return cameras_of(low_light_enable);
+}
+
+void safe_set_soft_output(int output, bool on) {
+    if (output >= 0 && output < SOFT_OUTPUTS) {
+        on ? soft_outputs |= 1u << output : soft_outputs &= ~(1u << output);
+    }
+}
+
+uint32_t safe_get_soft_outputs() {
+    return soft_outputs;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+// Settings and states that many modules share.
+
+#include "platform/mask64.h"
+
+#include <cstdint>
+#include <string>
+
+void init_safe_sysvars(); // and the count of run seconds, which survives a power cut
+
+std::string safe_get_site_id();
+
+// Ports: 0 the unit itself, 1 the first network port, 2 the second.
+int safe_get_tx_buffers(int port);
+int safe_get_tx_rate(int port);
+
+enum connection_log : uint32_t { LOG_ACCESS_FILE = 4, LOG_ACCESS_EVENT = 8 }; // bits of "log_connections"
+uint32_t safe_get_log_connections();
+
+// What the pictures of a camera (from 0) measure.
+void safe_set_light_level(int camera, int value);
+void safe_set_contrast_level(int camera, int value);
+bool safe_contrast_alarm(int camera);
+bool safe_update_contrast_alarm(int camera); // whether it has begun or ended since the last call
+mask64 safe_get_low_contrast_mask();
+mask64 safe_get_low_light_mask();
+
+void safe_set_soft_output(int output, bool on); // 0 to 15
+uint32_t safe_get_soft_outputs();
