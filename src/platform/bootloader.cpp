@@ -16,7 +16,7 @@
 namespace {
 
 constexpr const char* PARTITION = "RedBoot";
-constexpr const char* VERSION = "Boot loader version 1.0 ecos ancestry. Capabilities: 0x0\n";
+constexpr const char* VERSION = "Boot loader version 1.0 ecos ancestry. Capabilities: 0x0";
 
 void set_when_different(const std::string& key, const std::string& value, const std::string& line) {
     std::string current;

@@ -3,6 +3,8 @@
 #include "board/folder.h"
 #include "board/gpio.h"
 #include "board/options.h"
+#include "net/ping.h"
+#include "net/sntp.h"
 #include "platform/bootloader.h"
 #include "platform/config.h"
 #include "platform/eeprom.h"
@@ -20,6 +22,10 @@
 #include "platform/timerfn.h"
 #include "platform/uart.h"
 #include "platform/unitclock.h"
+#include "sysvars/clock.h"
+#include "sysvars/recordvars.h"
+#include "sysvars/saved.h"
+#include "sysvars/timezone.h"
 #include "sysvars/unitvars.h"
 
 namespace {
@@ -92,6 +98,14 @@ void seed_random() {
     lfsr_seed32(time ^ uint32_t(OS_CURRENT_TIME() << 16) ^ timerfn_now());
 }
 
+void register_commands() {
+    eeprom_command_init();
+    gpio_control_command_init();
+    redboot_command_init();
+    sntp_command_init();
+    ping_command_init();
+}
+
 void announce() {
     printf("%s %s is up\n", config.product_name.c_str(), config.version.c_str());
     fflush(stdout);
@@ -118,8 +132,18 @@ constexpr start_step initialisation_steps[] = {
 
 constexpr start_step bring_up_steps[] = {
     {2, always, [] { mci_save_init(); }},
+    {0, always, [] { redboot_read_boot_info(); }},
     {0, always, seed_random},
+    {0, always, init_safe_sysvars},
+    {0, normal, [] { sntp_server_start(123); }},
+    {0, always, [] { clock_init_timezones(); }},
+    {0, always, ser_set_assign_usages},
+    {0, always, ser_set_sysvars},
+    {0, always, init_clock_sysvars},
+    {0, always, record_vars_init},
     {0, always, unitvars_init},
+    {0, always, timesync_sysvars_register},
+    {0, always, register_commands},
     {10, always, announce},
 };
 
