@@ -1,11 +1,11 @@
 #include "fs/fat_file.h"
 
 #include "platform/errors.h"
+#include "platform/unitclock.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <ctime>
 
 namespace fat {
 
@@ -183,7 +183,7 @@ int64_t file::add(int64_t position, const uint8_t* data, size_t size) {
         return -error;
     if (position + int64_t(size) > node->size)
         node->size = uint32_t(position + int64_t(size));
-    node->modified = std::time(nullptr);
+    node->modified = time_current_secs();
     node->changed = true;
     return int64_t(size);
 }

@@ -7,11 +7,11 @@
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/random.h"
+#include "platform/unitclock.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdarg>
-#include <ctime>
 
 namespace fat {
 
@@ -228,7 +228,7 @@ int formatter::start_tables() {
             return error;
 
     sector root{}; // tells the label once more, as checkers expect
-    stamp time = make_stamp(std::time(nullptr));
+    stamp time = make_stamp(time_current_secs());
     std::copy_n(LABEL, 11, root.begin());
     root[ENTRY_ATTRIBUTES] = 8;
     store(&root[ENTRY_TIME], time.time);
@@ -290,7 +290,7 @@ int formatter::run() {
     plan = plan_format(sectors, bus == DEVICE_BUS_RAM || bus == DEVICE_BUS_MASK ? 1 : 2);
     if (plan.clusters == 0)
         return sys::einval;
-    serial = lfsr_rand32() ^ uint32_t(std::time(nullptr));
+    serial = lfsr_rand32() ^ uint32_t(time_current_secs());
     int error = plan.bits == 32 ? lay_out_wide() : lay_out_narrow();
     int64_t synced = device.ioctl(IOC_SYNC_CACHE);
     return error ? error : synced < 0 ? int(-synced) : 0;

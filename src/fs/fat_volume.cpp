@@ -5,11 +5,11 @@
 #include "fs/paths.h"
 #include "platform/errors.h"
 #include "platform/log.h"
+#include "platform/unitclock.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <ctime>
 
 namespace fat {
 
@@ -30,7 +30,7 @@ constexpr int AFTER_PASS = -1; // from an operation: a pass will make room, try 
 constexpr uint32_t open_exclusive_share = 0x40000000;
 
 int64_t now() {
-    return std::time(nullptr);
+    return time_current_secs();
 }
 
 using entry_bytes = std::array<uint8_t, ENTRY>;

@@ -5,6 +5,7 @@
 #include "fs/filesys.h"
 #include "memory_disk.h"
 #include "platform/errors.h"
+#include "platform/log.h"
 
 #include <gtest/gtest.h>
 
@@ -29,6 +30,7 @@ std::string run(const std::string& command) {
 class fat_test : public testing::Test {
   protected:
     void SetUp() override {
+        logger_enable_output(false);
         image = std::filesystem::temp_directory_path() / ("fat." + std::to_string(getpid()));
     }
     void TearDown() override {
