@@ -132,10 +132,9 @@ void errlog_task(uintptr_t, uintptr_t) {
     }
 }
 
-void pipe_task(uintptr_t, uintptr_t) {
-    const int pipe = sys::open("/tool/spipe/errlog", sys::open_read);
+void pipe_task(uintptr_t pipe, uintptr_t) {
     char buffer[4096];
-    for (ssize_t length; (length = sys::read(pipe, buffer, sizeof buffer)) > 0;) {
+    for (ssize_t length; (length = sys::read(int(pipe), buffer, sizeof buffer)) > 0;) {
         errlog_lines.put({buffer, size_t(length)});
     }
 }
@@ -243,7 +242,8 @@ void errlog_init() {
     register_variables();
     report_last_run();
     OS_THREAD_CREATE(&writer, "ERRLOG", errlog_task, 0, 0, 8192, 10);
-    OS_THREAD_CREATE(&pipe_reader, "ERRPIPE", pipe_task, 0, 0, 8192, 10);
+    const int pipe = sys::open("/tool/spipe/errlog", sys::open_read);
+    OS_THREAD_CREATE(&pipe_reader, "ERRPIPE", pipe_task, uintptr_t(pipe), 0, 8192, 10);
     start_exception_task();
     stop_hook_add("event log", [] { errlog_lines.flush(STOP_WAIT_MS); });
 }

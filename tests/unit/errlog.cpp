@@ -1,0 +1,138 @@
+#include "sysvars/errlog.h"
+
+#include "../data_folder.h"
+#include "fs/fat.h"
+#include "fs/fat_format.h"
+#include "memory_disk.h"
+#include "platform/eventlog.h"
+#include "platform/exceptions.h"
+#include "platform/files.h"
+#include "platform/namedpipe.h"
+#include "platform/os.h"
+#include "platform/rtc.h"
+#include "platform/rtcvar.h"
+#include "platform/unitclock.h"
+
+#include <regex>
+
+namespace {
+
+std::string read_file(const char* path) {
+    std::string text(200000, '\0');
+    const int file = sys::open(path, sys::open_read);
+    text.resize(file < 0 ? 0 : size_t(sys::read(file, text.data(), text.size())));
+    sys::close(file);
+    return text;
+}
+
+std::string value_of(const char* name) {
+    std::string value;
+    find_sysvar_value(name, value);
+    return value;
+}
+
+class event_log : public DataFolder {
+  protected:
+    void SetUp() override {
+        open_memories();
+        ASSERT_EQ(board_rtc_probe(), 0);
+        rtc_drv_nv_init(RTC_SLOTS);
+        time_start();
+        disk = std::make_shared<memory_disk>(8 << 20);
+        fs_device_install("DT0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0, disk);
+        ASSERT_EQ(fat::format("DT0"), 0);
+        ASSERT_EQ(rtfs_fs_register(), 0);
+        ASSERT_EQ(sys::mount("DT0", "/logdrive", "FAT"), 0);
+    }
+
+    std::shared_ptr<memory_disk> disk;
+};
+
+TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
+    named_pipes_init();
+    utc_offset = 19800;
+    rtcvar_get_run_time(); // makes the words valid
+    rtcvar_set_run_time(77, 1000000000);
+    rtcvar_set(RTC_RESTART_CODE, RESTART_ASSERT);
+    rtcvar_set_assert_location("store.cpp", 12);
+    rtcvar_set(rtc_slot(20), 0xAB);
+    rtcvar_set(RTC_ERROR_RANGES, 20 << 16 | 2);
+    errlog_printf("Early : %s", "line");
+
+    errlog_init();
+    const int pipe = sys::open("/tool/pipe/errlog", sys::open_write);
+    EXPECT_EQ(sys::write(pipe, "From a pipe\r\n", 13), 13);
+    sys::close(pipe);
+    std::string text;
+    for (int tries = 0; tries < 500 && text.find("pipe") == text.npos; tries++) {
+        OS_THREAD_SLEEP(1);
+        text = read_file("/logdrive/logs/log.txt");
+    }
+    const std::string moment = " at \\d\\d:\\d\\d:\\d\\d on \\d\\d-\\d\\d-\\d{4}";
+    EXPECT_TRUE(std::regex_match(text, std::regex("#\r\n#-{31}\r\n#\r\n"
+                                                  "System-Start : " +
+                                                  moment +
+                                                  " \\+0550\r\n"
+                                                  "System-Halt :  at 07:16:40 on 09-09-2001 \\+0550\r\n"
+                                                  "Restart code : 126\r\n"
+                                                  "Restart reason : Programmed assert failure\r\n"
+                                                  "System-Error : store.cpp:12\r\n"
+                                                  "System-Status : System Startup" +
+                                                  moment +
+                                                  " \r\n"
+                                                  "System-Error : Variable 20, value 0xAB\r\n"
+                                                  "System-Error : Variable 21, value 0x0\r\n"
+                                                  "Early : line" +
+                                                  moment +
+                                                  " \\+0550\r\n"
+                                                  "From a pipe\r\n")))
+        << text;
+    EXPECT_EQ(rtcvar_get(RTC_RESTART_CODE), 0u);
+    EXPECT_EQ(rtcvar_get(RTC_ERROR_RANGES), 0u);
+    EXPECT_EQ(value_of("restart_var"), "126");
+    EXPECT_EQ(value_of("restart_string"), "Programmed assert failure");
+    EXPECT_NE(read_file("/logdrive/logs/arc_log.txt").find("Restart code : 126"), std::string::npos);
+
+    // A fault that needs no restart
+    system_exception(EXCEPTION_CAMERA | 0x8000);
+    while (text.find("bit mask 00008000") == text.npos) {
+        OS_THREAD_SLEEP(1);
+        text = read_file("/logdrive/logs/log.txt");
+    }
+    EXPECT_NE(text.find("System-Exception : Camera failed at "), text.npos);
+    EXPECT_EQ(value_of("last_critical_warning"), "1: Camera failed: safe system restart");
+
+    // The log moves to its second file and goes on
+    errlog_printf_plain("%s", std::string(250, 'x').c_str());
+    for (int i = 0; i < 100; i++) {
+        errlog_printf_plain("%s%d", std::string(250, 'x').c_str(), i);
+    }
+    EXPECT_TRUE(errlog_lines.flush(5000));
+    errlog_printf_plain("In the new file");
+    EXPECT_TRUE(errlog_lines.flush(5000));
+    EXPECT_EQ(read_file("/logdrive/logs/log.txt"), "In the new file\r\n");
+    EXPECT_GT(read_file("/logdrive/logs/bak.txt").size(), 20480u);
+
+    // Nobody waits for a drive that fails
+    disk->broken = true;
+    errlog_printf_plain("Lost");
+    EXPECT_TRUE(errlog_lines.flush(5000));
+}
+
+TEST(restart_reason, of_unknown_codes) {
+    EXPECT_STREQ(restart_reason_of(0).text, "No recorded code, typically power down");
+    EXPECT_STREQ(restart_reason_of(4711).text, "Default error code");
+    EXPECT_STREQ(restart_reason_of(RESTART_BY_USER).verdict, "GOOD");
+}
+
+TEST(line_queue, counts_what_it_has_no_room_for) {
+    line_queue queue;
+    const std::string line(1000, 'x');
+    for (int i = 0; i < 300; i++) {
+        queue.put(line);
+    }
+    const std::string text = queue.take();
+    EXPECT_TRUE(text.ends_with("xSystem-Error : 38 lines are missing\r\n")) << text.substr(text.size() - 60);
+}
+
+} // namespace
