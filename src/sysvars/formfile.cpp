@@ -38,6 +38,22 @@ int read_form_file(const char* path, std::string& text) {
     return got < 0 ? -5 : 0;
 }
 
+bool write_form_text(const char* path, const std::string& text) {
+    const int file = sys::open(path, sys::open_write | sys::open_create | sys::open_truncate);
+    if (file < 0) {
+        log_printf(LOG_ERROR, "SYS_VARS: failed to open %s for update\n", path);
+        return false;
+    }
+    const ssize_t written = sys::write(file, text.data(), text.size());
+    const bool closed = sys::close(file) == 0;
+    if (written != ssize_t(text.size()) || !closed) {
+        log_printf(LOG_ERROR, "SYS_VARS: failed write of %s (%zu) retval = %zd\n", path, text.size(),
+                   written);
+        return false;
+    }
+    return true;
+}
+
 void each_form_line(std::string_view text, const std::function<bool(const form_line&)>& function) {
     while (!text.empty()) {
         const size_t end = std::min(text.find_first_of("\r\n"), text.size());

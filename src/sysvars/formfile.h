@@ -16,6 +16,8 @@ struct form_line {
 // 0, or -2: the name does not end ".sfm", -3: can't be opened, -5: can't be read.
 int read_form_file(const char* path, std::string& text);
 
+bool write_form_text(const char* path, const std::string& text); // all of it, or false
+
 // Calls for each setting until the function returns false.
 void each_form_line(std::string_view text, const std::function<bool(const form_line&)>& function);
 

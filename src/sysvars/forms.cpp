@@ -135,22 +135,6 @@ std::string form_in_force() {
 
 // Writing
 
-bool write_whole(const char* path, const std::string& text) {
-    const int file = sys::open(path, sys::open_write | sys::open_create | sys::open_truncate);
-    if (file < 0) {
-        log_printf(LOG_ERROR, "SYS_VARS: failed to open %s for update\n", path);
-        return false;
-    }
-    const ssize_t written = sys::write(file, text.data(), text.size());
-    const bool closed = sys::close(file) == 0;
-    if (written != ssize_t(text.size()) || !closed) {
-        log_printf(LOG_ERROR, "SYS_VARS: failed write of %s (%zu) retval = %zd\n", path, text.size(),
-                   written);
-        return false;
-    }
-    return true;
-}
-
 std::vector<sysvar*> saved_variables() { // a peripheral unit's have files of their own
     std::vector<sysvar*> variables = sysvar_list();
     std::erase_if(variables, [](const sysvar* variable) { return variable->flags & SV_PERIPHERAL; });
@@ -168,11 +152,11 @@ bool write_master_forms() {
     text.resize(std::max(text.size(), FORM_SIZE));
     const uint32_t start = timerfn_now();
     sys::mkdir(FORMS);
-    if (!write_whole(SAFE_FORM, text)) {
+    if (!write_form_text(SAFE_FORM, text)) {
         return false;
     }
     const uint32_t middle = timerfn_now();
-    write_whole(MASTER_FORM, text); // a spare copy, also read by older programs
+    write_form_text(MASTER_FORM, text); // a spare copy, also read by older programs
     log_printf(LOG_DEBUG, "SYS_VARS: update_svars(%u %u)\n", middle - start, timerfn_elapsed(middle));
     written_text = std::move(settings);
     return true;
@@ -287,7 +271,7 @@ std::string form_text(const std::vector<sysvar*>& variables, sv_style style) {
 }
 
 int write_form_file(const char* path) {
-    return write_whole(path, form_text(saved_variables())) ? 0 : -1;
+    return write_form_text(path, form_text(saved_variables())) ? 0 : -1;
 }
 
 void schedule_update_svars() {

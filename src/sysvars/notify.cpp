@@ -3,6 +3,7 @@
 #include "platform/log.h"
 #include "platform/os.h"
 #include "sysvars/forms.h"
+#include "sysvars/peripheral.h"
 
 #include <algorithm>
 #include <condition_variable>
@@ -181,6 +182,7 @@ void notify_task(uintptr_t, uintptr_t) {
         const std::vector<sysvar*> changes = sysvar_take_changes();
         if (std::any_of(changes.begin(), changes.end(), [](const sysvar* each) { return each->stored(); })) {
             schedule_update_svars();
+            peripherals_changed(changes);
         }
         run_watches(changes);
         pass_texts texts(changes);

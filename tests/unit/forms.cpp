@@ -7,6 +7,7 @@
 #include "platform/os.h"
 #include "sysvars/formfile.h"
 #include "sysvars/notify.h"
+#include "sysvars/peripheral.h"
 
 #include <gtest/gtest.h>
 
@@ -74,7 +75,7 @@ class memory_drive : public file_system {
     }
     int stat(std::string_view path, sys::file_status& status) override {
         std::lock_guard guard(files_lock);
-        const bool folder = path.empty() || path == "/frm_data";
+        const bool folder = path.empty() || path == "/frm_data" || path == "/frm_data/peripheral";
         const auto found = files.find(path);
         if (!folder && found == files.end()) {
             return sys::enoent;
@@ -217,6 +218,30 @@ TEST_F(forms, write_changes_soon_and_again_after_a_failure) {
     EXPECT_EQ(titles.get(0), "the \"old\" gate");
     EXPECT_EQ(titles.get(1), "a\r\nf_level=99");
     EXPECT_EQ(long_list[8999], 108999);
+}
+
+TEST_F(forms, keep_each_peripheral_unit_apart) {
+    static std::atomic<int32_t> speed = 3;
+    static std::atomic<int32_t> heat = 0;
+    create_sysvar("f_speed", speed, SV_PERIPHERAL, SV_DOME);
+    create_sysvar("f_heat", heat, SV_PERIPHERAL | SV_VOLATILE | SV_READ_ONLY, SV_DOME);
+    peripheral_group_add(SV_DOME, [](int unit, const char* name, std::string& reply) {
+        reply = std::string(name) + "=" + std::to_string(40 + unit);
+        return 0;
+    });
+    put("/frm_data/peripheral/SV_DOME_def.sfm", "f_speed=5\r\nf_level=77\r\n");
+    EXPECT_EQ(load_peripheral_settings(SV_DOME, 0), 0);
+    EXPECT_EQ(speed, 5);
+    EXPECT_NE(level, 77);
+    set_sysvar("f_speed", "9");
+    EXPECT_TRUE(wait_for("/frm_data/peripheral/SV_DOME_1.sfm", "f_speed=9\r\n"));
+    EXPECT_EQ(load_peripheral_settings(SV_DOME, 1), 0);
+    EXPECT_EQ(speed, 5);
+    EXPECT_EQ(load_peripheral_settings(SV_DOME, 0), 0);
+    EXPECT_EQ(speed, 9);
+    std::string value;
+    find_sysvar_value("f_heat", value);
+    EXPECT_EQ(value, "40");
 }
 
 TEST_F(forms, are_gone_after_a_return_to_factory_settings) {
