@@ -142,9 +142,9 @@ void fsread_command(tn_session& session) {
 } // namespace
 
 void speed_commands_init() {
-    tn_cmd_add("FSREAD", fsread_command, "");
-    tn_cmd_add("NETREAD", netread_command, "");
-    tn_cmd_add("PARROT", parrot_command, "");
-    tn_cmd_add("BUCKET", bucket_command, "");
-    tn_cmd_add("TAP", tap_command, "");
+    tn_cmd_add("FSREAD", fsread_command, "[file [buffer size]] Time the reading of a file");
+    tn_cmd_add("NETREAD", netread_command, "[path] Time the reading of a page from the web server");
+    tn_cmd_add("PARROT", parrot_command, "<host> Time data to a host and back");
+    tn_cmd_add("BUCKET", bucket_command, "<host> [block size] Time data to a host");
+    tn_cmd_add("TAP", tap_command, "<host> [block size] Time data from a host");
 }

@@ -17,6 +17,7 @@
 #include "platform/rtcvar.h"
 #include "platform/sysvar.h"
 #include "platform/text.h"
+#include "sysvars/errlog.h"
 
 #include <algorithm>
 #include <atomic>
@@ -120,19 +121,10 @@ void logger_command(tn_session& session) {
 
 void logfile_command(tn_session& session) {
     const words line = cmd_words(session.line);
-    const std::string name = line.size() > 1 ? line[1].substr(line[1].find_last_of("/\\") + 1) : "tn_log.txt";
-    std::string folder = line.size() > 2 ? line[2] : "logdrive/logs";
-    folder.erase(0, folder.find_first_not_of('/'));
-    const std::string path = "/" + folder + "/" + name;
     console_printf("Please wait while debug buffer is saved ...\r\n");
-    const std::string text = recent_log();
-    const int file = sys::open(path.c_str(), sys::open_write | sys::open_create | uint32_t(sys::open_append));
-    const bool written = file >= 0 && sys::write(file, text.data(), text.size()) == ssize_t(text.size());
-    if (file < 0 || sys::close(file) != 0 || !written) {
-        console_printf("%s: %s\r\n", path.c_str(), sys::error_text(sys::error()));
-        return;
-    }
-    console_printf("%d bytes saved in %s\r\n", int(text.size()), path.c_str());
+    std::string drive = line.size() > 2 ? line[2] : "logdrive";
+    drive.erase(0, drive.find_first_not_of('/'));
+    console_printf("%s\r\n", errlog_debug_to_file(line.size() > 1 ? line[1] : "tn_log.txt", drive).c_str());
 }
 
 // Restart and factory settings
@@ -240,32 +232,38 @@ void app_load_command(tn_session& session) {
 struct command_row {
     const char* name;
     tn_handler handler;
+    const char* help;
 };
 
 constexpr command_row whole_lines[] = {
-    {"HELP", help_command},
-    {"VERSION", version_command},
-    {"RUNTIME", runtime_command},
-    {"THREADS", threads_command},
-    {"FACTORY", factory_command},
-    {"DEFAULT", default_command},
-    {"LOGICAL NAMES", logical_names_command},
-    {"MOUNT LIST", mount_list_command},
+    {"HELP", help_command, "This list"},
+    {"VERSION", version_command, "Show the versions of the software"},
+    {"RUNTIME", runtime_command, "Show the total running time"},
+    {"THREADS", threads_command, "List the threads"},
+    {"FACTORY", factory_command, "Reset the boot settings to factory defaults"},
+    {"DEFAULT", default_command, "Prepare the unit for shipping"},
+    {"LOGICAL NAMES", logical_names_command, "List the logical drive names"},
+    {"MOUNT LIST", mount_list_command, "List the mounted drives"},
 };
 
 constexpr command_row with_arguments[] = {
-    {"SHUTDOWN", shutdown_command}, {"DEBUG", debug_command},       {"ENGMODE", engmode_command},
-    {"LOGFILE", logfile_command},   {"LOGGER", logger_command},     {"RESET", reset_command},
-    {"MASK", mask_command},         {"APP_LOAD", app_load_command},
+    {"SHUTDOWN", shutdown_command, "[seconds] Restart the unit after a delay"},
+    {"RESET", reset_command, "Restart the unit"},
+    {"ENGMODE", engmode_command, "Restart the unit in engineering mode"},
+    {"DEBUG", debug_command, "[on|off] Show the recent debug log, or switch its output on or off"},
+    {"LOGFILE", logfile_command, "[name [drive]] Save the recent debug log in a file"},
+    {"LOGGER", logger_command, "<text> Write a line into the debug log"},
+    {"MASK", mask_command, "<list> Show a list of numbers and ranges as the unit understands it"},
+    {"APP_LOAD", app_load_command, "[drive/]<file> Receive a file through this connection"},
 };
 
 } // namespace
 
 void system_commands_init() {
     for (const command_row& row : whole_lines) {
-        tn_cmd_add_exact(row.name, row.handler);
+        tn_cmd_add_exact(row.name, row.handler, row.help);
     }
     for (const command_row& row : with_arguments) {
-        tn_cmd_add(row.name, row.handler, "");
+        tn_cmd_add(row.name, row.handler, row.help);
     }
 }

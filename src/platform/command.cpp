@@ -74,9 +74,9 @@ int tn_cmd_add(const char* name, tn_handler handler, const char* help) {
     return 1;
 }
 
-void tn_cmd_add_exact(const char* name, tn_handler handler) {
+void tn_cmd_add_exact(const char* name, tn_handler handler, const char* help) {
     std::lock_guard guard(commands_lock);
-    commands.push_back({name, handler, "", true});
+    commands.push_back({name, handler, help, true});
 }
 
 std::vector<tn_command> tn_commands() {

@@ -3,6 +3,8 @@
 #include "board/folder.h"
 #include "board/gpio.h"
 #include "board/options.h"
+#include "commands/console.h"
+#include "commands/serialparser.h"
 #include "net/ping.h"
 #include "net/sntp.h"
 #include "platform/bootloader.h"
@@ -23,8 +25,11 @@
 #include "platform/uart.h"
 #include "platform/unitclock.h"
 #include "sysvars/clock.h"
+#include "sysvars/forms.h"
+#include "sysvars/notify.h"
 #include "sysvars/recordvars.h"
 #include "sysvars/saved.h"
+#include "sysvars/svarstream.h"
 #include "sysvars/timezone.h"
 #include "sysvars/unitvars.h"
 
@@ -136,7 +141,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, seed_random},
     {0, always, init_safe_sysvars},
     {0, normal, [] { sntp_server_start(123); }},
-    {0, always, [] { clock_init_timezones(); }},
+    {0, always, [] { forms_lock_time_zone(clock_init_timezones() == 1); }},
     {0, always, ser_set_assign_usages},
     {0, always, ser_set_sysvars},
     {0, always, init_clock_sysvars},
@@ -144,6 +149,13 @@ constexpr start_step bring_up_steps[] = {
     {0, always, unitvars_init},
     {0, always, timesync_sysvars_register},
     {0, always, register_commands},
+    {0, always, notify_init},
+    {0, always, notify_cgi_init},
+    {0, always, svar_stream_init},
+    {0, always, forms_init},
+    {0, always, console_init},
+    {0, always, [] { serial_parser_start(debug_port); }},
+    {0, normal, [] { read_sysvars_from_disk(); }},
     {10, always, announce},
 };
 
