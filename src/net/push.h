@@ -44,3 +44,5 @@ class push_connection {
   private:
     std::shared_ptr<push_record> record;
 };
+
+void push_init(); // its setting

@@ -1,6 +1,7 @@
 #include "websrv/request.h"
 
 #include "net/encode.h"
+#include "net/push.h"
 #include "net/socket.h"
 #include "net/zqsock.h"
 #include "platform/eventlog.h"
@@ -303,6 +304,7 @@ void webserver_init() {
     create_sysvar("loc_replay_cams", local_replay_cams, SV_NO_STORE | SV_READ_ONLY, SV_NETWORK);
     web_provision();
     webfile_init();
+    push_init();
     accounts_init();
     web_realm_read("/webdrive/etc/secwebuser");
     usercgi_init();

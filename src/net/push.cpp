@@ -1,0 +1,302 @@
+// Each connection belongs to one writer. A sender only appends to the connection's queue and, when the writer
+// sleeps, wakes it. Locks are taken in this order: connection, writer.
+
+#include "net/push.h"
+
+#include "board/sockets.h"
+#include "net/listener.h"
+#include "net/zqsock.h"
+#include "platform/os.h"
+#include "platform/sysvar.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <unordered_map>
+
+namespace {
+
+using steady = std::chrono::steady_clock;
+
+constexpr int WRITERS = 4;
+constexpr size_t MAX_PIECES = 16;
+
+std::atomic<uint32_t> push_timeout = 10; // seconds without progress after which a viewer has left
+
+class push_writer;
+
+} // namespace
+
+struct push_record {
+    uintptr_t id; // never used again
+    int socket;
+    std::shared_ptr<tls_session> tls;
+    push_writer* writer;
+    size_t most_waiting;
+    std::atomic<size_t> sent = 0;
+    std::atomic<unsigned> dropped = 0;
+    std::atomic<bool> ended = false;
+
+    std::mutex lock;
+    std::condition_variable changed;
+    std::deque<std::shared_ptr<const push_message>> waiting; // the first one may be half sent
+    size_t offset = 0;                                       // what is sent of it
+    bool scheduled = false; // the writer knows that there is something to send
+    bool watched = true;    // the writer hears when the viewer leaves
+    bool finishing = false;
+    steady::time_point blocked_since = steady::time_point::max();
+
+    void end() {
+        ended = true;
+        waiting.clear();
+        changed.notify_all();
+    }
+};
+
+namespace {
+
+// The bytes of a message from an offset on
+size_t remaining_pieces(const push_message& message, size_t offset,
+                        std::array<std::string_view, MAX_PIECES>& pieces) {
+    size_t count = 0;
+    const auto add = [&](std::string_view piece) {
+        const size_t skipped = std::min(offset, piece.size());
+        offset -= skipped;
+        if (skipped < piece.size() && count < MAX_PIECES) {
+            pieces[count++] = piece.substr(skipped);
+        }
+    };
+    add(message.header);
+    std::ranges::for_each(message.pieces, add);
+    return count;
+}
+
+class push_writer {
+  public:
+    void start(const char* name) {
+        OS_THREAD_CREATE(
+            &thread, name, [](uintptr_t self, uintptr_t) { reinterpret_cast<push_writer*>(self)->run(); },
+            uintptr_t(this), 0, 0, 8);
+    }
+
+    void add(const std::shared_ptr<push_record>& record) {
+        std::lock_guard guard(lock);
+        records[record->id] = record;
+        poller.watch(record->socket, SOCKET_GONE, reinterpret_cast<void*>(record->id));
+    }
+
+    void remove(const push_record& record) {
+        std::lock_guard guard(lock);
+        poller.forget(record.socket);
+        records.erase(record.id);
+    }
+
+    void schedule(const std::shared_ptr<push_record>& record) {
+        std::lock_guard guard(lock);
+        ready.push_back(record);
+        if (asleep) {
+            asleep = false;
+            poller.wake();
+        }
+    }
+
+  private:
+    void run() {
+        std::array<socket_poller::event, 64> events;
+        std::vector<std::shared_ptr<push_record>> work;
+        while (true) {
+            const int found = poller.wait(events, sleep_time());
+            work.clear();
+            {
+                std::lock_guard guard(lock);
+                asleep = false;
+                work.swap(ready);
+                for (const socket_poller::event& event : std::span(events).first(size_t(found))) {
+                    const auto found_record = records.find(reinterpret_cast<uintptr_t>(event.tag));
+                    if (found_record != records.end()) { // else it was removed meanwhile
+                        push_record& record = *found_record->second;
+                        record.watched = false;
+                        record.ended = record.ended || event.events & SOCKET_GONE;
+                        work.push_back(found_record->second);
+                    }
+                }
+            }
+            for (const auto& record : work) {
+                write(*record);
+            }
+            cut_off_stuck();
+        }
+    }
+
+    int sleep_time() {
+        std::lock_guard guard(lock);
+        asleep = ready.empty();
+        return asleep ? 1000 : 0;
+    }
+
+    void write(push_record& record) {
+        std::lock_guard guard(record.lock);
+        while (!record.ended && !record.waiting.empty()) {
+            uint32_t wanted = 0;
+            const ssize_t sent = send_some(record, *record.waiting.front(), wanted);
+            if (sent > 0) {
+                record.sent += size_t(sent);
+                record.offset += size_t(sent);
+                record.blocked_since = steady::time_point::max();
+            } else if (sent == 0) {
+                record.waiting.pop_front();
+                record.offset = 0;
+            } else if (wanted != 0) {
+                record.blocked_since = std::min(record.blocked_since, steady::now());
+                watch(record, wanted | SOCKET_GONE);
+                return;
+            } else {
+                record.ended = true;
+            }
+        }
+        record.scheduled = false;
+        if (record.ended || record.finishing) {
+            record.end();
+        } else if (!record.watched) {
+            watch(record, SOCKET_GONE);
+        }
+    }
+
+    void watch(push_record& record, uint32_t events) {
+        record.watched = true;
+        poller.watch(record.socket, events, reinterpret_cast<void*>(record.id));
+    }
+
+    // 0: nothing of the message is left.
+    static ssize_t send_some(push_record& record, const push_message& message, uint32_t& wanted) {
+        std::array<std::string_view, MAX_PIECES> pieces;
+        const size_t count = remaining_pieces(message, record.offset, pieces);
+        if (count == 0) {
+            return 0;
+        }
+        if (record.tls) {
+            return record.tls->send(pieces[0], wanted);
+        }
+        const ssize_t sent = host_socket_send(record.socket, std::span(pieces).first(count), false);
+        wanted = sent < 0 && host_socket_cause() == socket_cause::again ? SOCKET_WRITE : 0;
+        return sent;
+    }
+
+    void cut_off_stuck() {
+        const auto now = steady::now();
+        if (now - last_check < std::chrono::seconds(1)) {
+            return;
+        }
+        last_check = now;
+        std::vector<std::shared_ptr<push_record>> all;
+        {
+            std::lock_guard guard(lock);
+            for (const auto& [id, record] : records) {
+                all.push_back(record);
+            }
+        }
+        for (const auto& record : all) {
+            std::lock_guard guard(record->lock);
+            if (record->blocked_since < now - std::chrono::seconds(push_timeout)) {
+                record->end();
+            }
+        }
+    }
+
+    OS_THREAD thread;
+    socket_poller poller;
+    steady::time_point last_check;
+    std::mutex lock;
+    std::unordered_map<uintptr_t, std::shared_ptr<push_record>> records;
+    std::vector<std::shared_ptr<push_record>> ready;
+    bool asleep = false;
+};
+
+push_writer& next_writer() {
+    static std::array<push_writer, WRITERS>& writers = *[] {
+        auto* made = new std::array<push_writer, WRITERS>; // never destroyed: its threads run until the end
+        for (size_t i = 0; i < made->size(); ++i) {
+            (*made)[i].start(("push" + std::to_string(i)).c_str());
+        }
+        return made;
+    }();
+    static std::atomic<size_t> next = 0;
+    return writers[next++ % WRITERS];
+}
+
+} // namespace
+
+push_connection::push_connection(int socket, int max_waiting) : record(std::make_shared<push_record>()) {
+    zq_is_connected(socket); // sends what this task has still collected
+    host_socket_no_delay(socket, true);
+    static std::atomic<uintptr_t> last_id = 0;
+    record->id = ++last_id;
+    record->socket = socket;
+    record->tls = sock_ssl(socket);
+    record->writer = &next_writer();
+    record->most_waiting = size_t(std::max(max_waiting, 1));
+    record->writer->add(record);
+}
+
+push_connection::~push_connection() {
+    {
+        std::lock_guard guard(record->lock); // the writer may just be sending
+        record->end();
+    }
+    record->writer->remove(*record);
+}
+
+bool push_connection::send(std::shared_ptr<const push_message> message) {
+    std::lock_guard guard(record->lock);
+    if (record->ended || record->finishing) {
+        return false;
+    }
+    if (record->waiting.size() >= record->most_waiting) {
+        ++record->dropped;
+        return false;
+    }
+    record->waiting.push_back(std::move(message));
+    if (!record->scheduled) {
+        record->scheduled = true;
+        record->writer->schedule(record);
+    }
+    return true;
+}
+
+void push_connection::finish() {
+    std::lock_guard guard(record->lock);
+    record->finishing = true;
+    if (!record->scheduled) {
+        record->end();
+    }
+}
+
+bool push_connection::wait_end(int timeout_ms) {
+    const only_waiting waiting;
+    std::unique_lock guard(record->lock);
+    const auto ended = [this] { return record->ended.load(); };
+    if (timeout_ms < 0) {
+        record->changed.wait(guard, ended);
+        return true;
+    }
+    return record->changed.wait_for(guard, std::chrono::milliseconds(timeout_ms), ended);
+}
+
+bool push_connection::ended() const {
+    return record->ended;
+}
+
+size_t push_connection::sent_bytes() const {
+    return record->sent;
+}
+
+unsigned push_connection::dropped() const {
+    return record->dropped;
+}
+
+void push_init() {
+    create_sysvar("web_push_timeout", push_timeout, 0, SV_NETWORK);
+}

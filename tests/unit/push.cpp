@@ -1,0 +1,144 @@
+#include "net/push.h"
+
+#include "board/options.h"
+#include "net/socket.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+struct viewer {
+    int server = -1; // the unit's end
+    int client = -1;
+    ~viewer() {
+        socket_close(server);
+        socket_close(client);
+    }
+};
+
+viewer connect_viewer() {
+    options.port_offset = 0;
+    const int listener = host_socket_listen({0x7F000001, 0}, 1);
+    ip_endpoint at;
+    host_socket_local(listener, at);
+    viewer made;
+    made.client = host_socket_connect(at, 1000);
+    ip_endpoint peer;
+    made.server = socket_accept(listener, peer);
+    socket_close(listener);
+    return made;
+}
+
+std::shared_ptr<const push_message> picture(char content, size_t size, std::atomic<int>* alive = nullptr) {
+    auto message = std::make_shared<push_message>();
+    auto bytes = std::make_shared<std::string>(size, content);
+    message->header = "<";
+    message->pieces = {*bytes, ">"};
+    if (alive) {
+        ++*alive;
+        message->owner = std::shared_ptr<void>(nullptr, [alive, bytes](void*) { --*alive; });
+    } else {
+        message->owner = bytes;
+    }
+    return message;
+}
+
+std::string receive(int socket, size_t size) {
+    std::string text(size, 0);
+    size_t have = 0;
+    ssize_t received;
+    while (have < size && (received = socket_receive(socket, &text[have], size - have, 5000)) > 0) {
+        have += size_t(received);
+    }
+    text.resize(have);
+    return text;
+}
+
+bool within(std::chrono::milliseconds time, const std::function<bool()>& condition) {
+    const auto end = std::chrono::steady_clock::now() + time;
+    while (!condition() && std::chrono::steady_clock::now() < end) {
+        std::this_thread::sleep_for(1ms);
+    }
+    return condition();
+}
+
+TEST(Push, SendsWholeMessagesInOrder) {
+    const viewer to = connect_viewer();
+    push_connection push(to.server, 100);
+    std::string expected;
+    for (char content = 'a'; content < 'k'; ++content) {
+        ASSERT_TRUE(push.send(picture(content, 100000)));
+        expected += "<" + std::string(100000, content) + ">";
+    }
+    EXPECT_EQ(receive(to.client, expected.size()), expected);
+    push.finish();
+    EXPECT_TRUE(push.wait_end(1000));
+}
+
+TEST(Push, DropsWholePicturesOfASlowViewerAndDelaysNobody) {
+    const viewer slow = connect_viewer();
+    const viewer quick = connect_viewer();
+    push_connection to_slow(slow.server);
+    push_connection to_quick(quick.server);
+    std::atomic<int> alive = 0;
+    const size_t size = 1 << 20;
+    for (int i = 0; i < 40; ++i) {
+        const auto message = picture(char('A' + i), size, &alive);
+        to_slow.send(message);
+        ASSERT_TRUE(to_quick.send(message));
+        ASSERT_EQ(receive(quick.client, size + 2), "<" + std::string(size, char('A' + i)) + ">");
+    }
+    EXPECT_GT(to_slow.dropped(), 10u);
+    EXPECT_LE(alive, 4); // of pictures that nobody waits for, nothing is left
+    for (unsigned left = 40 - to_slow.dropped(); left > 0; --left) {
+        const std::string text = receive(slow.client, size + 2);
+        ASSERT_EQ(text, "<" + std::string(size, text[1]) + ">");
+    }
+    EXPECT_TRUE(within(5s, [&] { return alive == 0; }));
+}
+
+TEST(Push, NoticesThatTheViewerHasLeft) {
+    viewer to = connect_viewer();
+    push_connection idle(to.server);
+    EXPECT_FALSE(idle.wait_end(20));
+    socket_close(to.client);
+    to.client = -1;
+    EXPECT_TRUE(idle.wait_end(5000));
+    EXPECT_FALSE(idle.send(picture('x', 1)));
+}
+
+TEST(Push, ManyThreadsComeAndGo) {
+    std::atomic<bool> running = true;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; ++i) {
+        threads.emplace_back([&] {
+            while (running) {
+                viewer to = connect_viewer();
+                push_connection push(to.server, 4);
+                std::thread sender([&] {
+                    for (int n = 0; n < 20; ++n) {
+                        push.send(picture('x', 50000));
+                    }
+                });
+                receive(to.client, 50002);
+                socket_close(to.client);
+                to.client = -1;
+                EXPECT_TRUE(push.wait_end(5000));
+                sender.join();
+            }
+        });
+    }
+    std::this_thread::sleep_for(500ms);
+    running = false;
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+}
+
+} // namespace
