@@ -39,6 +39,7 @@ void stop_unit() {
 }
 
 void main_thread(uintptr_t, uintptr_t) {
+    logger_init("/tool/nil"); // until the output is chosen
     log_printf(LOG_DEBUG, "Starting Application_Initialize\n");
     take_steps(initialisation);
     log_printf(LOG_DEBUG, "OS Started (DSP speed = %lu)\r\n", 0ul);

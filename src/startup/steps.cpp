@@ -7,6 +7,7 @@
 #include "commands/serialparser.h"
 #include "net/ping.h"
 #include "net/sntp.h"
+#include "platform/autotest.h"
 #include "platform/bootloader.h"
 #include "platform/config.h"
 #include "platform/eeprom.h"
@@ -25,10 +26,13 @@
 #include "platform/uart.h"
 #include "platform/unitclock.h"
 #include "sysvars/clock.h"
+#include "sysvars/engmode.h"
+#include "sysvars/errlog.h"
 #include "sysvars/forms.h"
 #include "sysvars/notify.h"
 #include "sysvars/recordvars.h"
 #include "sysvars/saved.h"
+#include "sysvars/statusline.h"
 #include "sysvars/svarstream.h"
 #include "sysvars/timezone.h"
 #include "sysvars/unitvars.h"
@@ -52,11 +56,6 @@ void probe_clock() {
     rtc_drv_nv_init(RTC_SLOTS);
     rtcvar_prepare();
     time_start();
-}
-
-void start_logger() {
-    logger_init("/tool/nil");
-    log_printf(LOG_DEBUG, "MAIN: Starting up\n");
 }
 
 void check_reboot_count() {
@@ -109,6 +108,7 @@ void register_commands() {
     redboot_command_init();
     sntp_command_init();
     ping_command_init();
+    autotest_init();
 }
 
 void announce() {
@@ -123,7 +123,7 @@ constexpr start_step initialisation_steps[] = {
     {0, always, probe_clock},
     {0, always, gpio_start},
     {0, always, named_pipes_init},
-    {0, always, start_logger},
+    {0, always, [] { log_printf(LOG_DEBUG, "MAIN: Starting up\n"); }},
     {0, always, records_load},
     {0, always, ser_set_init},
     {0, always, timerfn_init},
@@ -132,7 +132,9 @@ constexpr start_step initialisation_steps[] = {
     {0, always, choose_log_output},
     {0, always, log_banner},
     {0, in_safe_mode, log_safe_mode},
+    {0, in_safe_mode, engmode_init},
     {0, always, eeprom_print_production_data},
+    {0, always, [] { sysevent_init(); }},
 };
 
 constexpr start_step bring_up_steps[] = {
@@ -140,8 +142,10 @@ constexpr start_step bring_up_steps[] = {
     {0, always, [] { redboot_read_boot_info(); }},
     {0, always, seed_random},
     {0, always, init_safe_sysvars},
+    {6, always, status_line_init},
     {0, normal, [] { sntp_server_start(123); }},
     {0, always, [] { forms_lock_time_zone(clock_init_timezones() == 1); }},
+    {0, always, errlog_init},
     {0, always, ser_set_assign_usages},
     {0, always, ser_set_sysvars},
     {0, always, init_clock_sysvars},
