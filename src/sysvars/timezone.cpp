@@ -1,5 +1,6 @@
 #include "sysvars/timezone.h"
 
+#include "fs/fileapi.h"
 #include "platform/command.h"
 #include "platform/files.h"
 #include "platform/format.h"
@@ -8,6 +9,7 @@
 #include "platform/unitclock.h"
 #include "sysvars/clock.h"
 #include "sysvars/forms.h"
+#include "sysvars/zonefiles.h"
 
 #include <algorithm>
 #include <cstring>
@@ -147,7 +149,7 @@ struct catalogue_entry {
     auto operator<=>(const catalogue_entry&) const = default;
 };
 
-std::vector<std::string> zone_files(const std::string& folder) {
+std::vector<std::string> listed_files(const std::string& folder) {
     std::vector<std::string> names;
     sys::directory* open = sys::opendir(folder.c_str());
     for (sys::directory_entry entry; open && sys::readdir(open, &entry);) {
@@ -167,10 +169,26 @@ std::vector<std::string> zone_files(const std::string& folder) {
     return names;
 }
 
+void make_zone_files(const std::string& folder) {
+    for (const zone_file& zone : zone_files()) {
+        const std::string path = folder + "/" + zone.name + ".ini";
+        const int file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
+        if (file < 0) {
+            return;
+        }
+        sys::write(file, zone.text.data(), zone.text.size());
+        sys::close(file);
+    }
+}
+
 void list_zones() {
     const std::string folder = zone_folder() + "/tz";
+    sys::file_status status;
+    if (sys::stat(folder.c_str(), &status) != 0 && fs_mktree((folder + "/zone").c_str()) == 0) {
+        make_zone_files(folder);
+    }
     std::vector<catalogue_entry> catalogue;
-    for (const std::string& file : zone_files(folder)) {
+    for (const std::string& file : listed_files(folder)) {
         const std::string name = file.substr(0, file.size() - 4);
         if (const auto read = read_zone(folder + "/" + file)) {
             const std::string description =
