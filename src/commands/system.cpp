@@ -18,6 +18,7 @@
 #include "platform/sysvar.h"
 #include "platform/text.h"
 #include "sysvars/errlog.h"
+#include "sysvars/saved.h"
 
 #include <algorithm>
 #include <atomic>
@@ -60,11 +61,16 @@ void version_command(tn_session&) {
 }
 
 void runtime_command(tn_session&) {
-    std::string seconds;
-    find_sysvar_value("total_secs", seconds);
-    const unsigned long total = std::strtoul(seconds.c_str(), nullptr, 10);
-    console_printf("Total elapsed runtime %lu days, %lu hours, %lu minutes\r\n", total / 86400,
+    const int total = safe_get_total_secs();
+    console_printf("Total elapsed runtime %d days, %d hours, %d minutes\r\n", total / 86400,
                    total % 86400 / 3600, total % 3600 / 60);
+}
+
+void clear_runtime_command(tn_session&) {
+    if (console_ask("Reset total runtime counter?")) {
+        safe_clear_total_secs();
+        console_printf("\r\nRuntime reset.\r\n\n");
+    }
 }
 
 void threads_command(tn_session&) {
@@ -206,6 +212,8 @@ void default_command(tn_session&) {
         });
     }
     delete_logs();
+    tn_session none;
+    clear_runtime_command(none);
     factory_hooks_run();
     mci_save_now();
     console_printf("\r\nThe system is now ready for shipping\r\n\n");
@@ -239,6 +247,7 @@ constexpr command_row whole_lines[] = {
     {"HELP", help_command, "This list"},
     {"VERSION", version_command, "Show the versions of the software"},
     {"RUNTIME", runtime_command, "Show the total running time"},
+    {"CLEAR RUNTIME", clear_runtime_command, "Set the total running time to nothing"},
     {"THREADS", threads_command, "List the threads"},
     {"FACTORY", factory_command, "Reset the boot settings to factory defaults"},
     {"DEFAULT", default_command, "Prepare the unit for shipping"},
