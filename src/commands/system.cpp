@@ -8,6 +8,7 @@
 #include "platform/cmdline.h"
 #include "platform/config.h"
 #include "platform/files.h"
+#include "platform/heap.h"
 #include "platform/hooks.h"
 #include "platform/log.h"
 #include "platform/mask64.h"
@@ -17,12 +18,16 @@
 #include "platform/rtcvar.h"
 #include "platform/sysvar.h"
 #include "platform/text.h"
+#include "platform/timerfn.h"
 #include "sysvars/errlog.h"
 #include "sysvars/saved.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <mutex>
+#include <optional>
+#include <utility>
 
 namespace {
 
@@ -75,6 +80,36 @@ void clear_runtime_command(tn_session&) {
 
 void threads_command(tn_session&) {
     OS_THREAD_LIST_PRINT(OS_THREAD_STDOUT_GET());
+}
+
+struct heap_reading {
+    heap_usage usage;
+    uint64_t time;
+};
+std::mutex heap_reading_lock;
+std::optional<heap_reading> last_heap_reading;
+
+void heap_command(tn_session&) {
+    const heap_reading now = {heap_statistics(), timerfn_now64()};
+    console_printf("Heap memory:\r\n");
+    for (const auto& [name, bytes] : {std::pair("Total", now.usage.total), std::pair("Free", now.usage.free),
+                                      std::pair("Max", now.usage.largest_free)}) {
+        console_printf("\t%s= %dMBytes (0x%08x)\r\n", name, int(bytes >> 20), unsigned(bytes));
+    }
+    std::optional<heap_reading> before = now;
+    {
+        std::lock_guard guard(heap_reading_lock);
+        std::swap(before, last_heap_reading);
+    }
+    const int seconds = before ? int((now.time - before->time) / 1000) : 0;
+    if (seconds > 0) {
+        const int free = int(now.usage.free - before->usage.free);
+        const int largest = int(now.usage.largest_free - before->usage.largest_free);
+        console_printf("\tHeap change in %ds: Free= %d kB, Max= %d kB\r\n", seconds, free / 1024,
+                       largest / 1024);
+        console_printf("\tHeap rate of change: Free= %d B/s, Max= %d B/s\r\n", free / seconds,
+                       largest / seconds);
+    }
 }
 
 void logical_names_command(tn_session&) {
@@ -249,6 +284,7 @@ constexpr command_row whole_lines[] = {
     {"RUNTIME", runtime_command, "Show the total running time"},
     {"CLEAR RUNTIME", clear_runtime_command, "Set the total running time to nothing"},
     {"THREADS", threads_command, "List the threads"},
+    {"HEAP", heap_command, "Show how much memory is free, and what changed since the last time"},
     {"FACTORY", factory_command, "Reset the boot settings to factory defaults"},
     {"DEFAULT", default_command, "Prepare the unit for shipping"},
     {"LOGICAL NAMES", logical_names_command, "List the logical drive names"},
