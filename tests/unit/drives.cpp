@@ -94,13 +94,21 @@ TEST_F(drives, come_and_go_with_their_images) {
     int file = sys::open("/udd0/reply.txt", sys::open_read);
 
     std::this_thread::sleep_for(std::chrono::seconds(1));
+
     host::rename(plugged, outside);
     EXPECT_TRUE(becomes_true([] { return !is_mounted("udd0"); }));
     char byte;
     EXPECT_EQ(sys::read(file, &byte, 1), -1);
     sys::close(file);
     EXPECT_EQ(system(("mtype -i " + outside.string() + " ::/reply.txt | grep -q inside").c_str()), 0);
-    EXPECT_EQ(system(("fsck.fat -n " + outside.string() + " >/dev/null").c_str()), 0);
+
+    host::rename(outside, plugged);
+    ASSERT_TRUE(becomes_true([] { return is_mounted("udd0"); }));
+    usb_mon_post_event("DU0", false);
+    EXPECT_TRUE(becomes_true([] { return !is_mounted("udd0"); }));
+    host::rename(plugged, outside);
+    EXPECT_EQ(system(("fsck.fat -n " + outside.string() + " >/dev/null").c_str()), 0)
+        << "asked to leave first";
 }
 
 TEST_F(drives, hold_a_ram_disk_of_any_size) {
