@@ -72,28 +72,31 @@ static_assert(sizeof(pic_struct) == 168 && offsetof(pic_struct, frame_width) == 
 inline constexpr uint32_t IMG_STRUCT_MAGIC = 0x25102007;
 
 struct IMG_STRUCT {
-    std::atomic<uint32_t> magic;
-    std::atomic<int> usage; // queue entries not yet released
-    uint32_t frame_tag;     // frame counter below, stream number above
-    pic_struct* pic;        // followed by the header text
-    uint8_t* image_data;
-    size_t capacity;  // of the block that holds header, text and data
-    void* alt_data;   // audio or another record in place of a picture
-    uint64_t arrived; // millisecond tick
+    std::atomic<uint32_t> magic = IMG_STRUCT_MAGIC;
+    std::atomic<int> usage = 0; // queue entries not yet released
+    uint32_t frame_tag = 0;     // frame counter below, stream number above
+    size_t capacity = 0;        // for header, text and data together
+    pic_struct* pic = nullptr;  // header, text and data, one behind the other
+    void* alt_data = nullptr;   // audio or another record in place of a picture
 
-    // What consumers work out once for all of them
+    // What the first consumer works out for all of them
     std::mutex lock;
-    std::unique_ptr<std::string> net_copy;  // header and text in network order
-    std::unique_ptr<std::string> push_head; // what precedes the data in a pushed part
+    std::string net_copy;               // header and text in network order
+    std::shared_ptr<const void> pushed; // the part that live viewers get
 
-    size_t total() const { return sizeof(pic_struct) + pic->start_offset + (pic->size > 0 ? pic->size : 0); }
+    uint8_t* data() const { return reinterpret_cast<uint8_t*>(pic + 1) + pic->start_offset; }
+    size_t size() const { return pic->size > 0 ? size_t(pic->size) : 0; }
+    size_t total() const { return sizeof(pic_struct) + pic->start_offset + size(); }
 };
+
+// In front of a picture's header there is room for the message that brought it.
+inline constexpr size_t PIC_HEADROOM = 32;
 
 bool img_heap_create(); // IMG_HEAP, in which all pictures live
 
-// Room for header, text and data in one piece, zeroed up to the end of the header. Null when the heap is
-// full.
-IMG_STRUCT* create_sized_image_structure(size_t size);
+// Room for header, text and data of this size together; the header is zero. Null when the heap is full.
+IMG_STRUCT* create_image_structure(size_t size);
+void imgrequest_hold_image_structure(IMG_STRUCT* img);
 int imgrequest_release_image_structure(IMG_STRUCT* img); // 1 when this call freed it
 void destroy_image_structure(IMG_STRUCT* img);           // one that nobody was given
 int imgrequest_return_image_structures(int queue);       // releases all that is left in a buffer queue
@@ -101,7 +104,8 @@ int imgrequest_return_image_structures(int queue);       // releases all that is
 const std::string& pic_make_network_copy(IMG_STRUCT* img);
 void pic_header_ntoh(pic_struct* header);
 void pic_header_hton(pic_struct* header);
-void pic_header_fill_now(pic_struct* header, int32_t size); // time, zone, alarms and detectors of this moment
+void pic_header_fill_now(pic_struct* header,
+                         int32_t size); // time, zone and the camera's title, as they are now
 
 int vid_format_to_comp_type(uint32_t format); // 0 JPEG, 1 MPEG-4, 3 MPEG-4 with headers, 4 H.264, or -1
 const char* vid_format_name(uint32_t format);

@@ -1,5 +1,6 @@
 #include "startup/steps.h"
 
+#include "board/camera.h"
 #include "board/folder.h"
 #include "board/gpio.h"
 #include "board/options.h"
@@ -7,6 +8,7 @@
 #include "commands/serialparser.h"
 #include "net/ping.h"
 #include "net/sntp.h"
+#include "pictures/imgrequest.h"
 #include "platform/autotest.h"
 #include "platform/bootloader.h"
 #include "platform/config.h"
@@ -21,11 +23,13 @@
 #include "platform/rtc.h"
 #include "platform/rtcvar.h"
 #include "platform/serial.h"
-#include "platform/serialconsole.h"
 #include "platform/sysevent.h"
 #include "platform/timerfn.h"
 #include "platform/uart.h"
 #include "platform/unitclock.h"
+#include "streams/imgstreams.h"
+#include "streams/localstreams.h"
+#include "streams/stream.h"
 #include "sysvars/clock.h"
 #include "sysvars/engmode.h"
 #include "sysvars/errlog.h"
@@ -37,6 +41,9 @@
 #include "sysvars/svarstream.h"
 #include "sysvars/timezone.h"
 #include "sysvars/unitvars.h"
+#include "video/dsp.h"
+#include "video/video.h"
+#include "websrv/live.h"
 
 namespace {
 
@@ -97,6 +104,12 @@ void log_safe_mode() {
     log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>--------RUNNING IN SAFE MODE------------<<<<<<<<<<<<<<<\n");
 }
 
+void start_codec_processor() {
+    if (cw5631_dsp_start() != 0) {
+        log_printf(LOG_DEBUG, "CW5631_DSP: Failed to start DSP\n");
+    }
+}
+
 void seed_random() {
     const uint32_t time = uint32_t(time_current_secs());
     lfsr_seed16(uint16_t(time ^ timerfn_now()));
@@ -110,7 +123,6 @@ void register_commands() {
     sntp_command_init();
     ping_command_init();
     autotest_init();
-    serial_commands_init();
 }
 
 void announce() {
@@ -137,6 +149,8 @@ constexpr start_step initialisation_steps[] = {
     {0, in_safe_mode, engmode_init},
     {0, always, eeprom_print_production_data},
     {0, always, [] { sysevent_init(); }},
+    {0, normal, cameras_start},
+    {0, normal, start_codec_processor},
 };
 
 constexpr start_step bring_up_steps[] = {
@@ -146,7 +160,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, init_safe_sysvars},
     {6, always, status_line_init},
     {0, normal, [] { sntp_server_start(123); }},
-    {0, always, [] { clock_init_timezones(); }},
+    {0, always, [] { forms_lock_time_zone(clock_init_timezones() == 1); }},
     {0, always, errlog_init},
     {0, always, ser_set_assign_usages},
     {0, always, ser_set_sysvars},
@@ -155,6 +169,12 @@ constexpr start_step bring_up_steps[] = {
     {0, always, unitvars_init},
     {0, always, timesync_sysvars_register},
     {0, always, register_commands},
+    {0, normal, video_init},
+    {0, normal, imgrequest_init},
+    {0, normal, streams_init},
+    {0, normal, img_streams_init},
+    {0, normal, local_streams_init},
+    {0, normal, live_pictures_init},
     {0, always, notify_init},
     {0, always, notify_cgi_init},
     {0, always, svar_stream_init},

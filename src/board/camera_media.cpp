@@ -1,0 +1,222 @@
+// Video files, V4L2 devices and network addresses, all read by FFmpeg.
+
+#include "board/camera_source.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavdevice/avdevice.h>
+#include <libavformat/avformat.h>
+#include <libswscale/swscale.h>
+}
+
+namespace {
+
+constexpr auto SILENCE = std::chrono::seconds(5); // without data a live source has gone
+
+template <class T, void (*FREE)(T**)> struct av_deleter {
+    void operator()(T* object) const { FREE(&object); }
+};
+using format_pointer = std::unique_ptr<AVFormatContext, av_deleter<AVFormatContext, avformat_close_input>>;
+using decoder_pointer = std::unique_ptr<AVCodecContext, av_deleter<AVCodecContext, avcodec_free_context>>;
+using frame_pointer = std::unique_ptr<AVFrame, av_deleter<AVFrame, av_frame_free>>;
+using packet_pointer = std::unique_ptr<AVPacket, av_deleter<AVPacket, av_packet_free>>;
+
+struct scaler_deleter {
+    void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
+};
+
+bool is_device(const std::string& address) {
+    return address.starts_with("/dev/");
+}
+
+bool is_live(const std::string& address) {
+    return is_device(address) || address.find("://") != std::string::npos;
+}
+
+class media_source : public camera_source {
+  public:
+    bool open(const std::string& address, source_host& owner) {
+        host = &owner;
+        live = is_live(address);
+        AVFormatContext* context = avformat_alloc_context();
+        context->interrupt_callback = {interrupted, this};
+        const AVInputFormat* kind = nullptr;
+        AVDictionary* options = nullptr;
+        if (is_device(address)) {
+            avdevice_register_all();
+            kind = av_find_input_format("video4linux2");
+        } else if (address.starts_with("rtsp://")) {
+            av_dict_set(&options, "rtsp_transport", "tcp", 0);
+        }
+        touch();
+        const int failed = avformat_open_input(&context, address.c_str(), kind, &options);
+        av_dict_free(&options);
+        if (failed) {
+            return false; // the context is freed
+        }
+        input.reset(context);
+        return avformat_find_stream_info(input.get(), nullptr) >= 0 && open_decoder();
+    }
+
+    bool next(source_host&, frame_view& frame) override {
+        frame = {};
+        if (!live && !host->wanted()) { // a file waits until somebody looks
+            begin = {};
+            return host->wait_until(source_clock::now() + std::chrono::milliseconds(1000 / rate));
+        }
+        if (!decode() || !keep_time()) {
+            return false;
+        }
+        if (host->wanted()) {
+            frame = convert();
+        }
+        return true;
+    }
+
+    int frame_rate() const override { return rate; }
+
+  private:
+    static int interrupted(void* self) {
+        const auto* source = static_cast<media_source*>(self);
+        return source->host->stopped() || source_clock::now() > source->last_data + SILENCE;
+    }
+
+    void touch() { last_data = source_clock::now(); }
+
+    bool open_decoder() {
+        const AVCodec* codec = nullptr;
+        stream = av_find_best_stream(input.get(), AVMEDIA_TYPE_VIDEO, -1, -1, &codec, 0);
+        if (stream < 0 || !codec) {
+            return false;
+        }
+        decoder.reset(avcodec_alloc_context3(codec));
+        avcodec_parameters_to_context(decoder.get(), input->streams[stream]->codecpar);
+        decoder->thread_count = 2;
+        const AVRational guess = av_guess_frame_rate(input.get(), input->streams[stream], nullptr);
+        rate = guess.num > 0 && guess.den > 0 ? std::clamp(int(std::lround(av_q2d(guess))), 1, 60) : 25;
+        return avcodec_open2(decoder.get(), codec, nullptr) >= 0;
+    }
+
+    // The next frame, from the beginning again after the last one of a file
+    bool decode() {
+        bool rewound = false;
+        for (;;) {
+            const int received = avcodec_receive_frame(decoder.get(), picture.get());
+            if (received == 0) {
+                return true;
+            }
+            if (received == AVERROR_EOF) {
+                if (live || rewound || av_seek_frame(input.get(), stream, 0, AVSEEK_FLAG_BACKWARD) < 0) {
+                    return false;
+                }
+                avcodec_flush_buffers(decoder.get());
+                begin = {};
+                rewound = true; // a file without a single good frame ends here the second time
+            }
+            touch();
+            const int read = av_read_frame(input.get(), packet.get());
+            if (read == AVERROR(EAGAIN)) {
+                continue;
+            }
+            if (read < 0) {
+                if (live || avcodec_send_packet(decoder.get(), nullptr) < 0) {
+                    return false;
+                }
+                continue;
+            }
+            if (packet->stream_index == stream) {
+                avcodec_send_packet(decoder.get(), packet.get()); // what is damaged gives no frame
+            }
+            av_packet_unref(packet.get());
+            if (host->stopped()) {
+                return false;
+            }
+        }
+    }
+
+    // A file is played at its own speed; anything else arrives when it happens.
+    bool keep_time() {
+        if (live) {
+            return !host->stopped();
+        }
+        const auto now = source_clock::now();
+        const auto frame_time = std::chrono::microseconds(1000000 / rate);
+        const int64_t stamp = picture->best_effort_timestamp;
+        auto due = begin == source_clock::time_point{} ? now : last_due + frame_time;
+        if (begin == source_clock::time_point{}) {
+            begin = now;
+            first_stamp = stamp;
+        } else if (stamp != AV_NOPTS_VALUE && first_stamp != AV_NOPTS_VALUE) {
+            const AVRational unit = input->streams[stream]->time_base;
+            due = begin + std::chrono::microseconds(av_rescale_q(stamp - first_stamp, unit, {1, 1000000}));
+        }
+        if (due < now - std::chrono::seconds(1) || due > now + std::chrono::seconds(2)) {
+            begin = due = now; // a gap in the file's times
+            first_stamp = stamp;
+        }
+        last_due = due;
+        return host->wait_until(due);
+    }
+
+    frame_view convert() {
+        int width = picture->width, height = picture->height;
+        if (width > FRAME_MAX_WIDTH || height > FRAME_MAX_HEIGHT) {
+            const double part = std::min(double(FRAME_MAX_WIDTH) / width, double(FRAME_MAX_HEIGHT) / height);
+            width = int(width * part);
+            height = int(height * part);
+        }
+        frame_view frame{nullptr, std::max(width & ~1, 16), std::max(height & ~1, 16)};
+        pixels.resize(frame.size());
+        frame.data = pixels.data();
+
+        auto format = AVPixelFormat(picture->format);
+        bool full_range = picture->color_range == AVCOL_RANGE_JPEG;
+        if (format == AV_PIX_FMT_YUVJ420P || format == AV_PIX_FMT_YUVJ422P || format == AV_PIX_FMT_YUVJ444P) {
+            full_range = true;
+        }
+        scaler.reset(sws_getCachedContext(scaler.release(), picture->width, picture->height, format,
+                                          frame.width, frame.height, AV_PIX_FMT_YUV420P, SWS_BILINEAR,
+                                          nullptr, nullptr, nullptr));
+        if (!scaler) {
+            return {};
+        }
+        const int* colours =
+            sws_getCoefficients(picture->colorspace == AVCOL_SPC_BT709 ? SWS_CS_ITU709 : SWS_CS_ITU601);
+        sws_setColorspaceDetails(scaler.get(), colours, full_range, sws_getCoefficients(SWS_CS_ITU601), 1, 0,
+                                 1 << 16, 1 << 16);
+        uint8_t* planes[4] = {};
+        int pitches[4] = {};
+        for (int index = 0; index < 3; ++index) {
+            planes[index] = frame.plane(index).data;
+            pitches[index] = frame.plane(index).pitch;
+        }
+        sws_scale(scaler.get(), picture->data, picture->linesize, 0, picture->height, planes, pitches);
+        frame_pad(frame);
+        return frame;
+    }
+
+    source_host* host = nullptr;
+    format_pointer input;
+    decoder_pointer decoder;
+    std::unique_ptr<SwsContext, scaler_deleter> scaler;
+    frame_pointer picture{av_frame_alloc()};
+    packet_pointer packet{av_packet_alloc()};
+    std::vector<uint8_t> pixels;
+    source_clock::time_point last_data, begin, last_due;
+    int64_t first_stamp = 0;
+    int stream = -1;
+    int rate = 25;
+    bool live = false;
+};
+
+} // namespace
+
+std::unique_ptr<camera_source> open_media_source(const std::string& address, source_host& host) {
+    av_log_set_level(AV_LOG_FATAL);
+    auto source = std::make_unique<media_source>();
+    return source->open(address, host) ? std::move(source) : nullptr;
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+// The text that a picture carries when it leaves the unit ("Version: 00.02" and more lines), and the JPEG
+// headers around it.
+
+#include "pictures/picture.h"
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+void pictext_init(); // registers img_status_msg
+
+// The text that follows a picture's header in its own buffer
+std::string_view pic_header_text(const pic_struct* pic);
+
+std::string build_text_header(const pic_struct& pic, std::string_view header_text); // the lines alone
+
+// Everything in front of JPEG scan data: start, comment with the lines, tables, frame and scan header.
+std::string build_pic_text_header(const pic_struct& pic, std::string_view header_text);
+
+// A whole JPEG file of a picture's data, which may have its headers or not.
+std::string build_jfif_image(const pic_struct& pic, std::string_view header_text,
+                             std::span<const uint8_t> data);
+
+std::string build_text_only_jpeg(const pic_struct& pic, std::string_view header_text);
+
+// Modules that know more about a camera's pictures add whole lines ("Key: value\r\n") to their header text.
+using pic_text_callback = std::string (*)(int camera);
+void add_pic_text_callback(pic_text_callback callback);
+std::string additional_picture_text(int camera);
+
+struct export_text {
+    int cam;
+    int32_t time;
+    int utc_offset; // minutes
+    std::string locale;
+    std::string name;
+    uint32_t frame_number;
+};
+// The same JPEG with these lines as its only comment; empty when it is no JPEG.
+std::string rebuild_jpeg_text_header(std::span<const uint8_t> jpeg, const export_text& text);
+
+// Reads the lines back. The site's name goes into site_id when it isn't null.
+void parse_pic_text_header(std::string_view text, pic_struct& pic, std::string* site_id);

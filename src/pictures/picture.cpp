@@ -1,0 +1,179 @@
+#include "pictures/picture.h"
+
+#include "pictures/buffqueue.h"
+#include "platform/heap.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "platform/timerfn.h"
+#include "platform/unitclock.h"
+#include "video/camstate.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <new>
+
+namespace {
+
+constexpr size_t IMG_HEAP_SIZE = 512 << 20;
+constexpr size_t ALIGNMENT = 64;
+
+constexpr int LARGEST_PIC = 524288;
+constexpr int SMALLEST_PIC = 30720;
+
+xsub_heap* img_heap = nullptr;
+std::atomic<int> max_pic_size = 65536;
+
+struct format_row {
+    const char* name;
+    int comp_type;
+    bool key;
+};
+constexpr format_row formats[] = {
+    {"JPEG:422", 0, true},
+    {"JPEG:411", 0, true},
+    {"RAW MP4:P", 1, false},
+    {"RAW MP4:I", 1, true},
+    {"GOV MP4:P", 3, false},
+    {"GOV MP4:I", 3, true},
+    {"PIC_MODE_RAW_422I", -1, true},
+    {"PIC_MODE_H264_I", 4, true},
+    {"PIC_MODE_H264_P", 4, false},
+    {"PIC_MODE_XML", -1, true},
+    {"PIC_MODE_CAMERA_INFO", -1, true},
+};
+
+void swap_words(pic_struct* header) {
+    uint8_t bytes[sizeof(pic_struct)];
+    std::memcpy(bytes, header, sizeof bytes);
+    const auto reverse = [&bytes](size_t first, size_t count, size_t width) {
+        for (size_t word = 0; word < count; ++word) {
+            std::reverse(bytes + first + word * width, bytes + first + (word + 1) * width);
+        }
+    };
+    reverse(offsetof(pic_struct, version), 13, 4);
+    reverse(offsetof(pic_struct, frame_width), 6, 2);
+    reverse(offsetof(pic_struct, utc_offset), 2, 4);
+    std::memcpy(header, bytes, sizeof bytes);
+}
+
+void destroy(IMG_STRUCT* img) {
+    img->magic = 0; // stays readable: a second release is noticed
+    img->~IMG_STRUCT();
+    xsub_free(img);
+}
+
+} // namespace
+
+bool img_heap_create() {
+    img_heap = xsub_heap_create(IMG_HEAP_SIZE, "IMG_HEAP");
+    return img_heap != nullptr;
+}
+
+IMG_STRUCT* create_image_structure(size_t size) {
+    constexpr size_t first = (sizeof(IMG_STRUCT) + PIC_HEADROOM + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
+    void* block = xsub_malloc(img_heap, first + size);
+    if (!block) {
+        log_printf(LOG_DEBUG, "IMGREQUEST: failed to allocate image structure\n");
+        return nullptr;
+    }
+    auto* img = new (block) IMG_STRUCT;
+    img->capacity = size;
+    img->pic = new (static_cast<uint8_t*>(block) + first) pic_struct{};
+    return img;
+}
+
+void imgrequest_hold_image_structure(IMG_STRUCT* img) {
+    ++img->usage;
+}
+
+int imgrequest_release_image_structure(IMG_STRUCT* img) {
+    if (img->magic != IMG_STRUCT_MAGIC) {
+        log_printf(LOG_DEBUG,
+                   "IMGREQUEST: imgrequest_release_image_structure, bad magic no 0x%08X [0x%08X]\n",
+                   img->magic.load(), IMG_STRUCT_MAGIC);
+        return 0;
+    }
+    if (img->usage.fetch_sub(1) > 1) {
+        return 0;
+    }
+    destroy(img);
+    return 1;
+}
+
+void destroy_image_structure(IMG_STRUCT* img) {
+    if (img->magic != IMG_STRUCT_MAGIC) {
+        log_printf(LOG_DEBUG, "IMGREQUEST: attempting to destroy a cleared structure\n");
+        return;
+    }
+    if (const int usage = img->usage; usage > 0) { // the last consumer frees it
+        log_printf(LOG_DEBUG, "IMGREQUEST: destroying image structure with usage count %d\n", usage);
+        return;
+    }
+    destroy(img);
+}
+
+int imgrequest_return_image_structures(int queue) {
+    int count = 0;
+    void* entry = nullptr;
+    int flags = 0;
+    while (buffqueue_entries(queue) > 0 && buffqueue_read(queue, &entry, &flags) >= 0) {
+        if (!(flags & BUFFQUEUE_MARKER)) {
+            imgrequest_release_image_structure(static_cast<IMG_STRUCT*>(entry));
+            ++count;
+        }
+    }
+    return count;
+}
+
+const std::string& pic_make_network_copy(IMG_STRUCT* img) {
+    std::lock_guard guard(img->lock);
+    if (img->net_copy.empty()) {
+        pic_struct header = *img->pic;
+        pic_header_hton(&header);
+        img->net_copy.assign(reinterpret_cast<const char*>(&header), sizeof header);
+        img->net_copy.append(reinterpret_cast<const char*>(img->pic + 1), img->pic->start_offset);
+    }
+    return img->net_copy;
+}
+
+void pic_header_ntoh(pic_struct* header) {
+    swap_words(header);
+}
+
+void pic_header_hton(pic_struct* header) {
+    swap_words(header);
+}
+
+void pic_header_fill_now(pic_struct* header, int32_t size) {
+    header->size = size;
+    header->session_time = time_current_secs();
+    header->ms = timerfn_now();
+    header->utc_offset = safe_get_utc_offset() / 60;
+    str_ncopy(header->locale, safe_get_locale().c_str(), sizeof header->locale - 1);
+    str_ncopy(header->title, safe_get_cam_title(header->cam - 1).c_str(), sizeof header->title - 1);
+}
+
+int vid_format_to_comp_type(uint32_t format) {
+    if (format < std::size(formats) && formats[format].comp_type >= 0) {
+        return formats[format].comp_type;
+    }
+    log_printf(LOG_DEBUG, "COMMON_COMPRESS: Bad vid_format %d\n", int(format));
+    return -1;
+}
+
+const char* vid_format_name(uint32_t format) {
+    return format < std::size(formats) ? formats[format].name : "?";
+}
+
+bool vid_format_is_key(uint32_t format) {
+    return format < std::size(formats) && formats[format].key;
+}
+
+int get_max_pic_size() {
+    return max_pic_size;
+}
+
+void set_max_pic_size(int size) {
+    max_pic_size = size < 32768 ? SMALLEST_PIC : std::min(size, LARGEST_PIC);
+}

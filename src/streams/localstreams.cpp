@@ -1,0 +1,189 @@
+#include "streams/localstreams.h"
+
+#include "board/camera.h"
+#include "pictures/pictext.h"
+#include "pictures/picture.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "streams/datamessage.h"
+#include "streams/stream.h"
+#include "video/encoder.h"
+#include "video/resolution.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+
+namespace {
+
+constexpr size_t STREAM_SIZE = 16 << 20; // all cameras may deliver in step
+constexpr uint16_t LEAST_FRAME_WIDTH = 640;
+constexpr uint16_t FIRST_LINE = 8;
+
+stream_record* output = nullptr;
+
+struct active_stream {
+    stream_request_record request;
+    std::shared_ptr<encoder_session> encoder;
+};
+
+std::mutex streams_lock;
+std::array<std::array<active_stream, STREAM_COUNT>, CAMERA_MAX_INPUTS>& streams =
+    *new std::array<std::array<active_stream, STREAM_COUNT>, CAMERA_MAX_INPUTS>;
+
+encoder_settings settings_of(const stream_request_record& request) {
+    encoder_settings settings;
+    settings.camera = int(request.source_camera);
+    settings.compression = request.compression == 0   ? CODEC_JPEG
+                           : request.compression == 4 ? CODEC_H264
+                                                      : CODEC_MPEG4;
+    settings.divisor = 1 << std::min(request.quality, 2u);
+    settings.interval_ms = request.interval;
+    settings.target_size = request.target;
+    settings.factor = request.factor;
+    settings.bit_rate = request.target;
+    settings.key_interval = std::max(request.key_interval, 1u);
+    settings.max_size = uint32_t(get_max_pic_size());
+    return settings;
+}
+
+uint32_t format_of(const stream_request_record& request, bool key) {
+    switch (request.compression) {
+    case 0:
+        return PIC_MODE_JPEG_411;
+    case 1:
+        return key ? PIC_MODE_MP4_I : PIC_MODE_MP4_P;
+    case 4:
+        return key ? PIC_MODE_H264_I : PIC_MODE_H264_P;
+    default:
+        return key ? PIC_MODE_GOV_I : PIC_MODE_GOV_P;
+    }
+}
+
+int32_t size_of(const encoded_picture& encoded) {
+    switch (encoded.status) {
+    case CODEC_OK:
+        return int32_t(encoded.size);
+    case CODEC_OVERSIZE:
+        return PIC_OVERSIZE;
+    case CODEC_NO_PICTURE:
+        return PIC_CAMERA_FAILED;
+    default:
+        return PIC_COMPRESSION_FAILED;
+    }
+}
+
+// Lines of "Key: value", filled up so that the data begin at a multiple of four
+std::string header_text(const pic_struct& header, uint32_t frame_number) {
+    char number[32];
+    std::snprintf(number, sizeof number, "FrameNum: %08u\r\n", frame_number);
+    std::string text = additional_picture_text(header.cam) + number;
+    text.append((4 - text.size() % 4) % 4, '\0');
+    return text;
+}
+
+pic_struct make_header(const stream_request_record& request, const encoded_picture& encoded) {
+    pic_struct header{};
+    header.version = PIC_VERSION;
+    header.cam = int32_t(request.server_camera);
+    header.max_size = uint32_t(get_max_pic_size());
+    header.interval_ms = int32_t(request.interval);
+    pic_header_fill_now(&header, size_of(encoded));
+    if (encoded.status == CODEC_NO_PICTURE) {
+        header.flags = 2; // no signal
+        return header;
+    }
+    header.mode = request.compression == 0 ? 1 : 0;
+    header.vid_format = format_of(request, encoded.key);
+    header.factor = int32_t(encoded.factor);
+    header.session_time = encoded.seconds;
+    header.ms = uint32_t(encoded.captured_ms);
+    str_ncopy(header.res_name, get_resolution_name(find_resolution(encoded.width, encoded.height)), 3);
+    header.frame_width = std::max(uint16_t(encoded.frame_width), LEAST_FRAME_WIDTH);
+    header.frame_height = uint16_t(encoded.frame_height);
+    header.width = uint16_t(encoded.width);
+    header.height = uint16_t(encoded.height);
+    header.first_line = FIRST_LINE;
+    return header;
+}
+
+std::span<const uint8_t> bytes(const void* data, size_t size) {
+    return {static_cast<const uint8_t*>(data), size};
+}
+
+void put_picture(const stream_request_record& request, const encoded_picture& encoded) {
+    pic_struct header = make_header(request, encoded);
+    const std::string text = header_text(header, encoded.count);
+    header.start_offset = uint32_t(text.size());
+    const data_message message{DATA_MESSAGE_MAGIC, 1, DATA_VIDEO, DATA_DELIVER, request.stream};
+    const int written =
+        stream_write(output, {bytes(&message, sizeof message), bytes(&header, sizeof header),
+                              bytes(text.data(), text.size()),
+                              bytes(encoded.data, header.size > 0 ? size_t(header.size) : 0)});
+    if (written < 0 && !encoded.key) { // the pictures that build on this one are of no use
+        std::lock_guard guard(streams_lock);
+        const auto& stream = streams[request.source_camera - 1][request.stream];
+        if (stream.encoder) {
+            encoder_restart(*stream.encoder);
+        }
+    }
+}
+
+void start(active_stream& stream, const stream_request_record& request) {
+    stream.request = request;
+    stream.request.state = STREAM_OPEN;
+    stream.encoder =
+        encoder_start(settings_of(request), [kept = stream.request](const encoded_picture& encoded) {
+            put_picture(kept, encoded);
+        });
+}
+
+} // namespace
+
+void local_streams_init() {
+    int error = 0;
+    output = stream_open("/local/image", STREAM_WRITE, STREAM_SIZE, &error);
+}
+
+int stream_request(const stream_request_record& request) {
+    if (request.source_camera < 1 || int(request.source_camera) > camera_inputs()) {
+        log_printf(LOG_DEBUG, "LOCAL_STREAMS: stream_request() Requested camera %d invalid\n",
+                   int(request.source_camera));
+        return 0;
+    }
+    if (!get_stream_class(int(request.stream))) {
+        log_printf(LOG_DEBUG, "LOCAL_STREAMS: stream_request() Requested stream %d invalid\n",
+                   int(request.stream));
+        return 0;
+    }
+    std::shared_ptr<encoder_session> ended;
+    {
+        std::lock_guard guard(streams_lock);
+        active_stream& stream = streams[request.source_camera - 1][request.stream];
+        const uint32_t state = request.state & ~STREAM_RESEND;
+        if (state == STREAM_CLOSE) {
+            log_printf(LOG_DEBUG, "LOCAL_STREAMS: cancelling stream (%d) for camera %d \n",
+                       int(request.stream), int(request.source_camera));
+            ended.swap(stream.encoder);
+        } else if (!stream.encoder) {
+            log_printf(
+                LOG_DEBUG,
+                "LOCAL_STREAMS: requesting stream (%d) for camera %d (comp_type %d, res %d, mS %d, Q %d, "
+                "target %d), state = %d\n",
+                int(request.stream), int(request.source_camera), int(request.compression),
+                int(request.resolution), int(request.interval), int(request.factor), int(request.target),
+                int(state));
+            start(stream, request);
+        } else if (state == STREAM_CHANGE) {
+            encoder_change(*stream.encoder, settings_of(request));
+        } else if (request.flags & STREAM_RESTART) {
+            encoder_restart(*stream.encoder);
+        }
+    }
+    if (ended) {
+        encoder_stop(ended); // waits for its last picture, which may need the lock
+    }
+    return 0;
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+// Frames from the cameras. A request takes the next frame of its camera; all requests for the same frame
+// share one buffer, which returns to its camera when the last user lets go.
+
+#include "board/codec_calls.h"
+#include "board/frame.h"
+
+#include <cstdint>
+#include <memory>
+
+struct captured_frame {
+    codec_image* image; // in memory that the codec processor reaches
+    frame_view view;
+    uint64_t captured_ms; // counts on evenly; its last three digits are those of the clock
+    int32_t seconds;      // of the unit's clock
+};
+using captured = std::shared_ptr<const captured_frame>;
+
+class capture_client {
+  public:
+    virtual ~capture_client() = default;
+    // On the camera's own thread, so it must not wait. Null: the camera has no signal.
+    virtual void frame_captured(captured frame) = 0;
+};
+
+void cgrab_init();
+int cgrab_request(int camera, std::shared_ptr<capture_client> client); // camera from 1; 0 or -1
+void cgrab_cancel(int camera, const capture_client* client);
+
+// A piece of memory that the codec processor reaches, aligned for its frames. Null when there is none.
+std::shared_ptr<uint8_t> codec_buffer(size_t size);

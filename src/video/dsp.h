@@ -1,0 +1,22 @@
+#pragma once
+
+// The codec processor as its users see it: start-up, and one function for each of its services. Pictures are
+// never copied into a call: arguments are addresses in memory that the processor reaches.
+
+#include "board/codec_calls.h"
+
+#include <cstdint>
+#include <memory>
+
+int cw5631_dsp_start(); // 0 when both cores run and speak the right version
+uint32_t dsp_get_version();
+
+uint32_t visualGetContext();
+
+// What a call's records and buffers live in is kept by the owner until the processor has answered.
+int visualEncoderOpen(uint32_t context, codec_encoder_settings* settings, std::shared_ptr<const void> owner);
+int visualEncoderEncode(uint32_t session, const codec_image* image, codec_picture* picture,
+                        std::shared_ptr<const void> owner);
+int visualEncoderClose(uint32_t session, uint32_t context);
+int scaleImage(const codec_image* to, const codec_image* from, uint32_t context, uint32_t flags,
+               std::shared_ptr<const void> owner);

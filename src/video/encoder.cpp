@@ -1,0 +1,350 @@
+#include "video/encoder.h"
+
+#include "board/camera.h"
+#include "board/codec.h"
+#include "board/memory.h"
+#include "platform/log.h"
+#include "platform/os.h"
+#include "video/capture.h"
+#include "video/dsp.h"
+
+#include <algorithm>
+#include <array>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+namespace {
+
+constexpr uint32_t REFERENCE_AREA = 704 * 576; // the sizes and rates of the settings are meant for it
+constexpr uint32_t FIRST_FACTOR = 25;
+constexpr uint32_t BEST_FACTOR = 8; // finer tables cost much and show nothing
+constexpr size_t MOST_WAITING = 4;  // frames of one session
+
+std::mutex ready_lock;
+std::condition_variable ready_changed;
+std::deque<std::shared_ptr<encoder_session>>& ready = *new std::deque<std::shared_ptr<encoder_session>>;
+
+uint32_t by_area(uint64_t value, int width, int height) {
+    return uint32_t(value * width * height / REFERENCE_AREA);
+}
+
+// What the calls of a session point to, in memory that the codec processor reaches
+struct session_memory {
+    codec_encoder_settings settings;
+    codec_image scaled;
+    codec_picture picture;
+};
+
+} // namespace
+
+class encoder_session : public capture_client, public std::enable_shared_from_this<encoder_session> {
+  public:
+    encoder_session(const encoder_settings& wanted, encoder_sink receiver)
+        : settings(wanted), sink(std::move(receiver)) {}
+
+    bool start() { return cgrab_request(settings.camera, shared_from_this()) == 0; }
+
+    void change(const encoder_settings& wanted) {
+        std::lock_guard guard(lock);
+        settings = wanted;
+    }
+
+    void restart() {
+        std::lock_guard guard(lock);
+        wants_key = true;
+    }
+
+    void stop() {
+        cgrab_cancel(settings.camera, this);
+        std::unique_lock guard(lock);
+        stopped = true;
+        waiting.clear();
+        sink_left.wait(guard, [this] { return !in_sink || sink_thread == std::this_thread::get_id(); });
+        queue_run();
+    }
+
+    void frame_captured(captured frame) override {
+        std::lock_guard guard(lock);
+        if (stopped) {
+            return;
+        }
+        if (waiting.size() >= MOST_WAITING) {
+            waiting.pop_front();
+        }
+        waiting.push_back(std::move(frame));
+        cgrab_request(settings.camera, shared_from_this());
+        queue_run();
+    }
+
+    // One frame, on a compressing thread. No other one runs this session meanwhile.
+    void run() {
+        captured frame;
+        encoder_settings now;
+        bool any = false;
+        {
+            std::lock_guard guard(lock);
+            now = settings;
+            if (!waiting.empty()) {
+                frame = std::move(waiting.front());
+                waiting.pop_front();
+                any = true;
+            }
+        }
+        if (any) {
+            serve(now, frame);
+        } else {
+            close_codec(); // it was stopped
+        }
+        std::lock_guard guard(lock);
+        queued = false;
+        if (!waiting.empty() || (stopped && any)) {
+            queue_run();
+        }
+    }
+
+  private:
+    void queue_run() {
+        if (!queued) {
+            queued = true;
+            std::lock_guard guard(ready_lock);
+            ready.push_back(shared_from_this());
+            ready_changed.notify_one();
+        }
+    }
+
+    void serve(const encoder_settings& now, const captured& frame) {
+        encoded_picture picture;
+        picture.status = CODEC_NO_PICTURE;
+        if (frame && !is_due(*frame, now.interval_ms)) {
+            return;
+        }
+        if (frame) {
+            compress(now, frame, picture);
+        }
+        deliver(picture);
+    }
+
+    bool is_due(const captured_frame& frame, uint32_t interval) {
+        if (frame.captured_ms + 5 < next_due) { // a source's frames are not exact to the millisecond
+            return false;
+        }
+        const bool behind = next_due + interval < frame.captured_ms;
+        next_due = (behind ? frame.captured_ms : next_due) + interval;
+        return true;
+    }
+
+    void deliver(const encoded_picture& picture) {
+        {
+            std::lock_guard guard(lock);
+            if (stopped) {
+                return;
+            }
+            in_sink = true;
+            sink_thread = std::this_thread::get_id();
+        }
+        sink(picture);
+        std::lock_guard guard(lock);
+        in_sink = false;
+        sink_left.notify_all();
+    }
+
+    void compress(const encoder_settings& now, const captured& frame, encoded_picture& picture) {
+        picture.frame_width = frame->view.width;
+        picture.frame_height = frame->view.height;
+        picture.captured_ms = frame->captured_ms;
+        picture.seconds = frame->seconds;
+        picture.count = ++count;
+        picture.status = CODEC_FAILED;
+        if (!last_call.expired()) {
+            return; // an answer is long overdue, and its buffers are not ours yet
+        }
+        const int unit = now.compression == CODEC_MPEG4 ? 32 : 2;
+        picture.width = std::max(frame->view.width / now.divisor & -unit, unit);
+        picture.height = std::max(frame->view.height / now.divisor & ~1, 2);
+        if (!open_codec(now, picture)) {
+            return;
+        }
+        const codec_image* image = frame->image;
+        if (picture.width != frame->view.width || picture.height != frame->view.height) {
+            image = scale(frame, picture);
+            if (!image) {
+                return;
+            }
+        }
+        memory->picture = {memory_address(output.get()), now.max_size, 0, choose_factor(now),
+                           take_key_wish()};
+        picture.status = visualEncoderEncode(handle, image, &memory->picture, call_owner(frame));
+        if (!last_call.expired()) {
+            picture.status = CODEC_FAILED;
+            return;
+        }
+        picture.data = output.get();
+        picture.size = memory->picture.size;
+        picture.key = memory->picture.key != 0;
+        picture.factor = memory->picture.factor;
+        if (now.compression == CODEC_JPEG) {
+            adapt_factor(picture, by_area(now.target_size, picture.width, picture.height));
+        }
+    }
+
+    // Everything that a call may touch lives as long as the call.
+    std::shared_ptr<const void> call_owner(const captured& frame) {
+        struct kept {
+            captured frame;
+            std::shared_ptr<session_memory> memory;
+            std::shared_ptr<uint8_t> output, scaled;
+        };
+        auto owner = std::make_shared<kept>(kept{frame, memory, output, scaled});
+        last_call = owner;
+        return owner;
+    }
+
+    bool open_codec(const encoder_settings& now, const encoded_picture& picture) {
+        const bool same = handle != 0 && opened.compression == now.compression &&
+                          opened.width == uint32_t(picture.width) &&
+                          opened.height == uint32_t(picture.height) && rate == now.bit_rate &&
+                          opened.key_interval == now.key_interval && output_size == now.max_size;
+        if (same) {
+            return true;
+        }
+        close_codec();
+        auto place = codec_buffer(sizeof(session_memory));
+        output = codec_buffer(now.max_size);
+        if (!place || !output) {
+            return false;
+        }
+        memory = std::shared_ptr<session_memory>(place, new (place.get()) session_memory{});
+        output_size = now.max_size;
+        rate = now.bit_rate;
+        uint32_t frame_rate = uint32_t(camera_get_status(now.camera - 1).frame_rate);
+        if (now.interval_ms > 0) {
+            frame_rate = std::clamp(1000 / now.interval_ms, 1u, frame_rate);
+        }
+        memory->settings = {now.compression,
+                            uint32_t(picture.width),
+                            uint32_t(picture.height),
+                            frame_rate,
+                            std::max(by_area(now.bit_rate, picture.width, picture.height), 64000u),
+                            now.key_interval,
+                            0};
+        if (visualEncoderOpen(context(), &memory->settings, memory) != CODEC_OK) {
+            return false;
+        }
+        opened = memory->settings;
+        handle = opened.session;
+        return true;
+    }
+
+    void close_codec() {
+        if (handle != 0) {
+            visualEncoderClose(handle, context());
+            handle = 0;
+        }
+    }
+
+    static uint32_t context() {
+        thread_local const uint32_t own = visualGetContext();
+        return own;
+    }
+
+    const codec_image* scale(const captured& frame, const encoded_picture& picture) {
+        const frame_view size{nullptr, picture.width, picture.height};
+        if (scaled_size != size.size()) {
+            scaled = codec_buffer(size.size());
+            scaled_size = scaled ? size.size() : 0;
+        }
+        if (!scaled) {
+            return nullptr;
+        }
+        memory->scaled = {uint32_t(size.width), uint32_t(size.height), memory_address(scaled.get())};
+        const int status = scaleImage(&memory->scaled, frame->image, context(), 0, call_owner(frame));
+        return status == CODEC_OK && last_call.expired() ? &memory->scaled : nullptr;
+    }
+
+    uint32_t choose_factor(const encoder_settings& now) const { return now.factor ? now.factor : factor; }
+
+    uint32_t take_key_wish() {
+        std::lock_guard guard(lock);
+        return std::exchange(wants_key, false) ? 1 : 0;
+    }
+
+    // The size grows roughly with the inverse of the factor. Small steps, so that nobody sees them.
+    void adapt_factor(const encoded_picture& picture, uint32_t target) {
+        if (picture.status == CODEC_OVERSIZE) {
+            factor = std::min(factor * 2, 255u);
+        } else if (picture.size > target + target / 10) {
+            factor = std::min(factor + 1 + factor * std::min<uint32_t>(picture.size / target, 4) / 16, 255u);
+        } else if (picture.size < target - target / 10 && factor > BEST_FACTOR) {
+            --factor;
+        }
+    }
+
+    std::mutex lock;
+    std::condition_variable sink_left;
+    encoder_settings settings;
+    encoder_sink sink;
+    std::deque<captured> waiting;
+    std::thread::id sink_thread;
+    bool in_sink = false;
+    bool queued = false;
+    bool stopped = false;
+    bool wants_key = true;
+
+    // Of the thread that runs the session
+    uint64_t next_due = 0;
+    uint32_t count = 0;
+    uint32_t factor = FIRST_FACTOR;
+    uint32_t handle = 0;
+    uint32_t rate = 0;
+    size_t output_size = 0;
+    size_t scaled_size = 0;
+    codec_encoder_settings opened{};
+    std::shared_ptr<session_memory> memory;
+    std::shared_ptr<uint8_t> output;
+    std::shared_ptr<uint8_t> scaled;
+    std::weak_ptr<const void> last_call;
+};
+
+namespace {
+
+void compress_thread(uintptr_t, uintptr_t) {
+    for (;;) {
+        std::shared_ptr<encoder_session> session;
+        {
+            std::unique_lock guard(ready_lock);
+            ready_changed.wait(guard, [] { return !ready.empty(); });
+            session = std::move(ready.front());
+            ready.pop_front();
+        }
+        session->run();
+    }
+}
+
+} // namespace
+
+void encoders_init() {
+    static std::deque<OS_THREAD>& threads = *new std::deque<OS_THREAD>(codec_workers());
+    for (OS_THREAD& thread : threads) {
+        OS_THREAD_CREATE(&thread, "Compress", compress_thread, 0, 0, 65536, 8);
+    }
+}
+
+std::shared_ptr<encoder_session> encoder_start(const encoder_settings& settings, encoder_sink sink) {
+    auto session = std::make_shared<encoder_session>(settings, std::move(sink));
+    return session->start() ? session : nullptr;
+}
+
+void encoder_change(encoder_session& session, const encoder_settings& settings) {
+    session.change(settings);
+}
+
+void encoder_restart(encoder_session& session) {
+    session.restart();
+}
+
+void encoder_stop(const std::shared_ptr<encoder_session>& session) {
+    session->stop();
+}

@@ -1,0 +1,41 @@
+#include "video/hostdecoder.h"
+
+#include "board/camera.h"
+#include "video/dmsd.h"
+
+namespace {
+
+constexpr int DECODER_TYPE = 8;
+
+int init(int, int) {
+    return 0;
+}
+
+int check_video_present(int, int input, int) {
+    return camera_get_status(input).signal ? 1 : 0;
+}
+
+int get_max_res(int, int input, int* width, int* height) {
+    const camera_status now = camera_get_status(input);
+    *width = now.width;
+    *height = now.height;
+    return now.width > 0 ? 0 : -1;
+}
+
+uint32_t get_chan_mask() {
+    const int inputs = camera_inputs();
+    return inputs >= 32 ? ~0u : (1u << inputs) - 1;
+}
+
+constexpr dmsd_ops ops = {
+    .init = init,
+    .check_video_present = check_video_present,
+    .get_max_res = get_max_res,
+    .get_chan_mask = get_chan_mask,
+};
+
+} // namespace
+
+void board_video_input_setup() {
+    dmsd_register_driver(0, DECODER_TYPE, &ops);
+}

@@ -1,0 +1,16 @@
+#include "video/video.h"
+
+#include "platform/log.h"
+#include "video/camstate.h"
+#include "video/capture.h"
+#include "video/dmsd.h"
+#include "video/encoder.h"
+
+void video_init() {
+    if (dmsd_init(0, 0) != 0) {
+        log_printf(LOG_DEBUG, "IMG_GRAB: dmsd_init failed\n");
+    }
+    camstate_init();
+    cgrab_init();
+    encoders_init();
+}

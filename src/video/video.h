@@ -1,0 +1,3 @@
+#pragma once
+
+void video_init(); // decoders, capture and encoder sessions; the codec processor runs already

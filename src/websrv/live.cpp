@@ -1,0 +1,318 @@
+#include "websrv/live.h"
+
+#include "net/push.h"
+#include "pictures/buffqueue.h"
+#include "pictures/imgrequest.h"
+#include "pictures/pictext.h"
+#include "pictures/picture.h"
+#include "pictures/profiles.h"
+#include "platform/cgi.h"
+#include "platform/text.h"
+#include "platform/timerfn.h"
+#include "video/camstate.h"
+#include "websrv/camfail.h"
+#include "websrv/response.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <utility>
+
+namespace {
+
+constexpr int PICTURES_WAITING = 2; // of each camera
+constexpr int SINGLE_TIMEOUT = 10000;
+constexpr int MOST_CAMERAS = 64;
+
+constexpr const char* names[] = {"cam",       "fields",     "res",        "seq",      "dwell",   "id",
+                                 "dindex",    "presel",     "channel",    "rate",     "forcedq", "duration",
+                                 "nbuffers",  "telemq",     "pkt_size",   "udp_port", "audio",   "audmask",
+                                 "format",    "audmode",    "txmode",     "pps",      "mp4rate", "repcamfail",
+                                 "mp4mode",   "query_only", "pframes",    "slaveip",  "opchan",  "xml",
+                                 "proxymode", "proxypri",   "proxyretry", nullptr};
+constexpr const char* defaults[] = {"1",       "0",   "med",     "0",         "0",  "0", "0",       "0", "-1",
+                                    "0",       "0",   "0",       "0",         "-1", "0", "0",       "0", "0",
+                                    "jfif",    "udp", "default", "default",   "0",  "8", "default", "0", "on",
+                                    "0.0.0.0", "-1",  "0",       "transient", "1",  "0", nullptr};
+static_assert(std::size(names) == std::size(defaults));
+
+std::string_view value_of(const char* const* argv, std::string_view name) {
+    const auto found = std::find_if(std::begin(names), std::end(names) - 1,
+                                    [name](const char* entry) { return name == entry; });
+    return argv[found - std::begin(names)];
+}
+
+int number_of(const char* const* argv, std::string_view name) {
+    return std::atoi(std::string(value_of(argv, name)).c_str());
+}
+
+struct wish {
+    uint64_t cameras = 0;
+    int profile = 0;
+    int pictures = 0;              // 0: until the client leaves
+    uint32_t bit_rate = 0;         // bits a second, 0: no limit
+    uint32_t interval = 0;         // ms between two pictures of a camera
+    uint32_t duration = 0;         // ms, 0: no limit
+    uint32_t fail_interval = 8000; // between two pictures that say that a camera has failed
+};
+
+bool read_wish(const char* const* argv, wish& wanted) {
+    wanted.cameras = std::strtoull(std::string(value_of(argv, "seq")).c_str(), nullptr, 16);
+    const int camera = number_of(argv, "cam");
+    if (wanted.cameras == 0 && camera >= 1 && camera <= MOST_CAMERAS) {
+        wanted.cameras = uint64_t(1) << (camera - 1);
+    }
+    wanted.cameras &= safe_get_live_cam_mask().bits() & web_current_request().live_cameras;
+    wanted.profile = get_trans_profile_number(value_of(argv, "res"), value_of(argv, "format") == "mp4");
+    wanted.pictures = std::max(number_of(argv, "fields"), 0);
+    wanted.bit_rate = uint32_t(std::clamp(number_of(argv, "rate"), 0, 4000000)) * 1000;
+    wanted.duration = uint32_t(std::clamp(number_of(argv, "duration"), 0, 2000000)) * 1000;
+    wanted.fail_interval = uint32_t(std::clamp(number_of(argv, "repcamfail"), 1, 3600)) * 1000;
+    if (const int rate = number_of(argv, "pps"); rate > 0) {
+        wanted.interval = uint32_t(1000 / std::min(rate, 1000));
+    }
+    return wanted.cameras != 0 && wanted.profile >= 0;
+}
+
+std::string_view view(const void* data, size_t size) {
+    return {static_cast<const char*>(data), size};
+}
+
+push_message make_part(const IMG_STRUCT& img) {
+    const pic_struct& header = *img.pic;
+    const std::string_view data = view(img.data(), img.size());
+    push_message part;
+    part.pieces = {data};
+    if (header.size <= 0) {
+        const std::string picture = camfail_picture(header, pic_header_text(&header));
+        part.header = http_push_part("image/jpeg", int64_t(picture.size())) + picture;
+        part.pieces.clear();
+    } else if (vid_format_to_comp_type(header.vid_format) == 0) {
+        const std::string tables = build_pic_text_header(header, pic_header_text(&header));
+        part.header = http_push_part("image/jpeg", int64_t(tables.size() + data.size())) + tables;
+    } else {
+        const std::string text = build_text_header(header, pic_header_text(&header));
+        char type[64];
+        std::snprintf(type, sizeof type, "%s; xres=%d; yres=%d",
+                      vid_format_to_comp_type(header.vid_format) == 4 ? "video/h264" : "image/zqmp4",
+                      header.width, header.height);
+        part.header = http_push_part("text/plain", int64_t(text.size())) + text +
+                      http_push_part(type, int64_t(data.size()));
+    }
+    return part;
+}
+
+// The picture as one part of a pushed answer, built once for all viewers. Takes over one usage of the
+// picture.
+std::shared_ptr<const push_message> picture_part(IMG_STRUCT* img) {
+    std::lock_guard guard(img->lock);
+    if (!img->pushed) {
+        img->pushed = std::make_shared<const push_message>(make_part(*img));
+    }
+    const auto* part = static_cast<const push_message*>(img->pushed.get());
+    return {part, [img](const push_message*) { imgrequest_release_image_structure(img); }};
+}
+
+// A client whose queue is filled by the distribution. The pictures go on from there on the same thread.
+class viewer {
+  public:
+    explicit viewer(const wish& wanted) : wanted(wanted) {}
+
+    bool start() {
+        begin = timerfn_now();
+        queue = buffqueue_create(PICTURES_WAITING * std::popcount(wanted.cameras));
+        if (queue < 0) {
+            return false;
+        }
+        live = profile_attach_live(
+            mask64(wanted.cameras), wanted.profile, queue,
+            [](uintptr_t self, int) { reinterpret_cast<viewer*>(self)->take_pictures(); },
+            reinterpret_cast<uintptr_t>(this));
+        return true;
+    }
+
+    // Afterwards nobody calls take_picture() any more.
+    void stop() {
+        if (live) {
+            profile_detach_live(std::move(live));
+        }
+        if (queue >= 0) {
+            imgrequest_return_image_structures(queue);
+            buffqueue_delete(queue);
+            queue = -1;
+        }
+    }
+
+    virtual ~viewer() = default;
+
+  protected:
+    virtual void take_picture(IMG_STRUCT* img) = 0; // takes over one usage
+
+    bool is_due(const IMG_STRUCT& img) {
+        const uint32_t now = timerfn_now();
+        const size_t camera = size_t(img.pic->cam - 1) % MOST_CAMERAS;
+        uint32_t interval = wanted.interval;
+        if (img.pic->size <= 0) {
+            interval = img.pic->size == PIC_CAMERA_FAILED ? wanted.fail_interval : UINT32_MAX;
+            if (failed[camera] && now - last[camera] < interval) {
+                return false;
+            }
+            failed[camera] = true;
+            last[camera] = now;
+            return img.pic->size == PIC_CAMERA_FAILED;
+        }
+        const bool was_failed = std::exchange(failed[camera], false);
+        if (!was_failed && interval > 0 && last[camera] != 0 && now - last[camera] + 5 < interval) {
+            return false;
+        }
+        if (wanted.bit_rate > 0 && int32_t(next - now) > 0) {
+            return false;
+        }
+        if (wanted.bit_rate > 0) {
+            next = now + uint32_t(uint64_t(img.total()) * 8000 / wanted.bit_rate);
+        }
+        last[camera] = now;
+        return true;
+    }
+
+    const wish wanted;
+    uint32_t begin = 0;
+
+  private:
+    void take_pictures() {
+        void* entry = nullptr;
+        int flags = 0;
+        while (buffqueue_entries(queue) > 0 && buffqueue_read(queue, &entry, &flags) > 0) {
+            take_picture(static_cast<IMG_STRUCT*>(entry));
+        }
+    }
+
+    int queue = -1;
+    std::unique_ptr<live_attachment> live;
+    std::array<uint32_t, MOST_CAMERAS> last = {};
+    std::array<bool, MOST_CAMERAS> failed = {};
+    uint32_t next = 0;
+};
+
+class push_viewer : public viewer {
+  public:
+    push_viewer(int socket, const wish& wanted)
+        : viewer(wanted), connection(socket, PICTURES_WAITING * std::popcount(wanted.cameras)) {}
+
+    void run() {
+        if (start()) {
+            connection.wait_end(wanted.duration > 0 ? int(wanted.duration) : -1);
+        }
+        stop();
+        if (!connection.ended()) {
+            end();
+            connection.wait_end(SINGLE_TIMEOUT);
+        }
+    }
+
+  private:
+    void end() {
+        if (!std::exchange(finished, true)) {
+            auto last_part = std::make_shared<push_message>();
+            last_part->header = http_push_close();
+            connection.send(std::move(last_part));
+            connection.finish();
+        }
+    }
+
+    void take_picture(IMG_STRUCT* img) override {
+        const size_t camera = size_t(img->pic->cam - 1) % MOST_CAMERAS;
+        const bool begins = img->pic->size <= 0 || vid_format_is_key(img->pic->vid_format);
+        if (finished || (incomplete[camera] && !begins) || !is_due(*img)) {
+            incomplete[camera] = incomplete[camera] || !begins;
+            imgrequest_release_image_structure(img);
+            return;
+        }
+        const bool sent = connection.send(picture_part(img));
+        incomplete[camera] = !sent; // what follows builds on a picture that the client doesn't have
+        if (sent && wanted.pictures > 0 && ++count >= wanted.pictures) {
+            end();
+        }
+    }
+
+    push_connection connection;
+    std::array<bool, MOST_CAMERAS> incomplete = {};
+    int count = 0;
+    bool finished = false;
+};
+
+class single_viewer : public viewer {
+  public:
+    using viewer::viewer;
+    ~single_viewer() override {
+        if (picture) {
+            imgrequest_release_image_structure(picture);
+        }
+    }
+
+    IMG_STRUCT* wait() {
+        start();
+        std::unique_lock guard(lock);
+        arrived.wait_for(guard, std::chrono::milliseconds(SINGLE_TIMEOUT),
+                         [this] { return picture != nullptr; });
+        guard.unlock();
+        stop();
+        return picture;
+    }
+
+  private:
+    void take_picture(IMG_STRUCT* img) override {
+        std::lock_guard guard(lock);
+        if (picture || (img->pic->size <= 0 && img->pic->size != PIC_CAMERA_FAILED)) {
+            imgrequest_release_image_structure(img);
+            return;
+        }
+        picture = img;
+        arrived.notify_all();
+    }
+
+    std::mutex lock;
+    std::condition_variable arrived;
+    IMG_STRUCT* picture = nullptr;
+};
+
+void send_single(int socket, const wish& wanted) {
+    single_viewer client(wanted);
+    const IMG_STRUCT* img = client.wait();
+    if (!img) {
+        web_send_status(socket, 503);
+        return;
+    }
+    const pic_struct& header = *img->pic;
+    const std::string picture =
+        header.size <= 0 ? camfail_picture(header, pic_header_text(&header))
+                         : build_jfif_image(header, pic_header_text(&header), {img->data(), img->size()});
+    web_send_header(socket, 200, "image/jpeg", int64_t(picture.size()));
+    zq_write(socket, picture);
+}
+
+void display_pic(int socket, int, const char* const* argv) {
+    wish wanted;
+    if (!read_wish(argv, wanted)) {
+        web_send_status(socket, 404);
+        return;
+    }
+    if (wanted.pictures == 1 && wanted.profile <= 2) {
+        wanted.cameras &= -wanted.cameras; // the lowest one
+        send_single(socket, wanted);
+        return;
+    }
+    if (zq_write(socket, http_push_header()) > 0) {
+        push_viewer(socket, wanted).run();
+    }
+}
+
+} // namespace
+
+void live_pictures_init() {
+    web_cgi_register("display_pic.cgi", display_pic, names, defaults, cgi_effect::reads);
+}

@@ -1,0 +1,153 @@
+#include "board/memory.h"
+#include "pictures/buffqueue.h"
+#include "pictures/imgrequest.h"
+#include "pictures/picture.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <vector>
+
+namespace {
+
+class Distribution : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        memory_map_fixed();
+        imgrequest_init();
+    }
+
+    static int control(collection_request* request, int command, uintptr_t stream) {
+        return command == COLLECTION_STREAM ? -1 : request->stream == int(stream) ? 0 : -1;
+    }
+
+    struct reader {
+        reader(int camera, int size, uint32_t flags)
+            : queue(buffqueue_create(size)),
+              requester(imgrequest_create_requester("test", control, 0, mask64(1u << (camera - 1), 0))),
+              handle(imgrequest_attach_to_requester(requester, queue, nullptr, 0, flags)) {}
+        ~reader() {
+            imgrequest_detach_from_requester(requester, handle);
+            imgrequest_destroy_requester(requester);
+            imgrequest_return_image_structures(queue);
+            buffqueue_delete(queue);
+        }
+        int queue;
+        int requester;
+        attachment* handle;
+    };
+
+    static IMG_STRUCT* send(int camera, uint32_t format = PIC_MODE_JPEG_411) {
+        IMG_STRUCT* img = create_image_structure(sizeof(pic_struct) + 100);
+        img->pic->cam = camera;
+        img->pic->vid_format = format;
+        img->pic->size = 100;
+        imgrequest_distribute_img_struct(camera, 0, img);
+        return img;
+    }
+};
+
+} // namespace
+
+TEST_F(Distribution, ReadersShareOnePictureAndTheLastOneFreesIt) {
+    reader first(2, 5, ATTACH_RESTART), second(2, 5, ATTACH_RESTART), other(3, 5, ATTACH_RESTART);
+    IMG_STRUCT* img = send(2);
+    EXPECT_EQ(2, img->usage);
+    EXPECT_EQ(0, buffqueue_entries(other.queue));
+    EXPECT_EQ(1, imgrequest_return_image_structures(first.queue));
+    EXPECT_EQ(IMG_STRUCT_MAGIC, img->magic);
+    EXPECT_EQ(1, imgrequest_return_image_structures(second.queue));
+    EXPECT_EQ(0u, img->magic);
+    EXPECT_EQ(0, imgrequest_release_image_structure(img)); // once too often
+    EXPECT_EQ(0u, send(4)->magic);                         // nobody wants this one
+}
+
+TEST_F(Distribution, AFullQueueLosesPicturesUpToTheNextKeyPicture) {
+    reader patient(1, 2, ATTACH_RESTART), strict(1, 2, 0);
+    for (const uint32_t format : {PIC_MODE_H264_I, PIC_MODE_H264_P, PIC_MODE_H264_P}) {
+        send(1, format);
+    }
+    EXPECT_EQ(2, imgrequest_return_image_structures(patient.queue));
+    EXPECT_EQ(2, imgrequest_return_image_structures(strict.queue));
+    for (const uint32_t format : {PIC_MODE_H264_P, PIC_MODE_H264_I}) {
+        send(1, format);
+    }
+    void* entry = nullptr;
+    int flags = 0;
+    ASSERT_GT(buffqueue_read(patient.queue, &entry, &flags), 0);
+    EXPECT_EQ(PIC_MODE_H264_I, static_cast<IMG_STRUCT*>(entry)->pic->vid_format);
+    imgrequest_release_image_structure(static_cast<IMG_STRUCT*>(entry));
+    EXPECT_EQ(0, buffqueue_entries(strict.queue)); // without the flag the first loss is the end
+}
+
+TEST_F(Distribution, ARequesterWithReadersStays) {
+    reader only(1, 2, 0);
+    EXPECT_EQ(-1, imgrequest_destroy_requester(only.requester));
+    EXPECT_EQ(-1, imgrequest_detach_from_requester(only.requester, nullptr));
+}
+
+TEST(BufferQueue, RefusesEverythingFromALossToTheNextRead) {
+    const int queue = buffqueue_create(2);
+    int items[4];
+    EXPECT_EQ(7, buffqueue_write(queue, &items[0], 7));
+    EXPECT_EQ(0, buffqueue_write(queue, &items[1], 0));
+    EXPECT_EQ(BUFFQUEUE_FULL, buffqueue_write(queue, &items[2], 7));
+    void* entry = nullptr;
+    int flags = 0;
+    EXPECT_EQ(7, buffqueue_read(queue, &entry, &flags));
+    EXPECT_EQ(BUFFQUEUE_OVERFLOWED, flags);
+    EXPECT_EQ(7, buffqueue_write(queue, &items[3], 7));
+    EXPECT_EQ(0, buffqueue_read(queue, &entry, &flags));
+    EXPECT_EQ(BUFFQUEUE_MARKER, flags);
+    buffqueue_delete(queue);
+    EXPECT_EQ(BUFFQUEUE_BAD_HANDLE, buffqueue_write(queue, &items[0], 7));
+}
+
+TEST(BufferQueue, CountsReservedSpaceAndHandsOutEachHandleOnce) {
+    const int queue = buffqueue_create(10);
+    int item;
+    buffqueue_reserve_space(queue, 3);
+    buffqueue_write(queue, &item, 1);
+    buffqueue_write(queue, &item, 1);
+    EXPECT_EQ(5, buffqueue_space_available(queue));
+    buffqueue_write_reserved(queue, &item, 1);
+    EXPECT_EQ(5, buffqueue_space_available(queue));
+    buffqueue_entry entries[5];
+    EXPECT_EQ(3, buffqueue_get_entries(queue, entries, 5));
+    EXPECT_EQ(3, buffqueue_entries(queue));
+    EXPECT_EQ(BUFFQUEUE_NO_MORE, buffqueue_get_entries(queue, entries, 0));
+
+    std::vector<int> others;
+    for (int count = 1; count < MAX_BUFFQUEUES; ++count) {
+        others.push_back(buffqueue_create(1));
+        ASSERT_GE(others.back(), 0);
+    }
+    EXPECT_EQ(BUFFQUEUE_NONE_FREE, buffqueue_create(1));
+    others.push_back(queue);
+    for (const int handle : others) {
+        buffqueue_delete(handle);
+    }
+}
+
+TEST(PictureHeader, IsSentBigEndianWithItsTextsAsTheyAre) {
+    pic_struct header{};
+    header.version = PIC_VERSION;
+    header.frame_width = 0x1234;
+    header.utc_offset = 60;
+    std::copy_n("Gate", 5, header.title);
+    const pic_struct before = header;
+    pic_header_hton(&header);
+    EXPECT_EQ(0x11DECADE, int32_t(header.version));
+    EXPECT_EQ(0x3412, header.frame_width);
+    EXPECT_EQ(60 << 24, header.utc_offset);
+    EXPECT_STREQ("Gate", header.title);
+    pic_header_ntoh(&header);
+    EXPECT_EQ(0, std::memcmp(&before, &header, sizeof header));
+}
+
+TEST(PictureSize, IsKeptInItsLimits) {
+    for (const auto& [wanted, kept] :
+         {std::pair{31000, 30720}, {32768, 32768}, {100000, 100000}, {600000, 524288}}) {
+        set_max_pic_size(wanted);
+        EXPECT_EQ(kept, get_max_pic_size());
+    }
+}
