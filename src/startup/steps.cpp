@@ -4,8 +4,10 @@
 #include "board/folder.h"
 #include "board/gpio.h"
 #include "board/options.h"
+#include "board/process.h"
 #include "commands/console.h"
 #include "commands/serialparser.h"
+#include "fs/drives.h"
 #include "net/ping.h"
 #include "net/sntp.h"
 #include "pictures/imgrequest.h"
@@ -116,6 +118,13 @@ void seed_random() {
     lfsr_seed32(time ^ uint32_t(OS_CURRENT_TIME() << 16) ^ timerfn_now());
 }
 
+void start_drives() {
+    std::string problem;
+    if (!init_file_systems(problem)) {
+        board_fail(problem);
+    }
+}
+
 void register_commands() {
     eeprom_command_init();
     gpio_control_command_init();
@@ -156,6 +165,7 @@ constexpr start_step initialisation_steps[] = {
 constexpr start_step bring_up_steps[] = {
     {2, always, [] { mci_save_init(); }},
     {0, always, [] { redboot_read_boot_info(); }},
+    {0, always, start_drives},
     {0, always, seed_random},
     {0, always, init_safe_sysvars},
     {6, always, status_line_init},

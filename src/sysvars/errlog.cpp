@@ -24,6 +24,7 @@ constexpr char REPORT_FILE[] = "/logdrive/logs/arc_log.txt"; // of the current r
 constexpr int64_t LARGEST_SIZE = 20480;
 constexpr int STOP_WAIT_MS = 3000;
 constexpr int RESTART_WAIT_MS = 60000;
+constexpr int LONGEST_PAUSE_TICKS = 500;
 constexpr unsigned LAST_VARIABLE = 255;
 
 std::atomic<uint32_t> restart_var;
@@ -45,7 +46,6 @@ void keep_within_size() {
 bool append(const char* path, std::string& text, uint32_t flags = sys::open_append) {
     const int file = sys::open(path, sys::open_write | sys::open_create | flags);
     if (file < 0) {
-        log_printf(LOG_DEBUG, "ERRLOG: Couldn't open %s\n", path);
         return false;
     }
     const ssize_t written = sys::write(file, text.data(), text.size());
@@ -100,35 +100,45 @@ void clear_reported(const std::vector<rtc_slot>& variables) {
     rtcvar_set(RTC_RESTART_CODE, RESTART_NONE);
 }
 
-void report_last_run() {
+// Taken at the start, before the words that it tells of are used again.
+struct last_run {
+    std::string report;
+    std::vector<rtc_slot> variables;
+} last;
+
+void read_last_run() {
     const auto code = int32_t(rtcvar_get(RTC_RESTART_CODE));
     restart_var = uint32_t(code);
     restart_string.set(restart_reason_of(code).text);
-
-    std::string report = restart_report(time_current_secs(), code);
-    const std::vector<rtc_slot> variables = error_variables();
-    for (const rtc_slot slot : variables) {
-        report += strprintf("System-Error : Variable %d, value 0x%X\r\n", slot, rtcvar_get(slot));
-    }
-    std::string own_copy = report;
-    append(REPORT_FILE, own_copy, sys::open_truncate);
-    keep_within_size();
-    std::string text = "#\r\n#-------------------------------\r\n#\r\n" + report;
-    if (append(EVENT_FILE, text)) {
-        clear_reported(variables);
+    last.report = restart_report(time_current_secs(), code);
+    last.variables = error_variables();
+    for (const rtc_slot slot : last.variables) {
+        last.report += strprintf("System-Error : Variable %d, value 0x%X\r\n", slot, rtcvar_get(slot));
     }
 }
 
-// The only writer of the log's files from here on
+// The only writer of the log's files. A drive that is not there yet, or not any more, is waited for.
+void write_text(std::string text) {
+    int pause = 1;
+    while (!append(EVENT_FILE, text)) {
+        if (pause == 1) {
+            log_printf(LOG_DEBUG, "ERRLOG: Couldn't open %s\n", EVENT_FILE);
+        }
+        errlog_lines.set_stuck();
+        OS_THREAD_SLEEP(pause);
+        pause = std::min(pause * 2, LONGEST_PAUSE_TICKS);
+    }
+}
 
 void errlog_task(uintptr_t, uintptr_t) {
+    keep_within_size();
+    write_text("#\r\n#-------------------------------\r\n#\r\n" + last.report);
+    append(REPORT_FILE, last.report, sys::open_truncate);
+    clear_reported(last.variables);
     for (;;) {
         std::string text = errlog_lines.take();
         keep_within_size();
-        while (!append(EVENT_FILE, text)) {
-            errlog_lines.set_stuck(); // the drive may come back
-            OS_THREAD_SLEEP(5 * OS_TICKS_PER_SECOND());
-        }
+        write_text(std::move(text));
     }
 }
 
@@ -240,7 +250,7 @@ void errlog_init() {
         return;
     }
     register_variables();
-    report_last_run();
+    read_last_run();
     OS_THREAD_CREATE(&writer, "ERRLOG", errlog_task, 0, 0, 8192, 10);
     const int pipe = sys::open("/tool/spipe/errlog", sys::open_read);
     OS_THREAD_CREATE(&pipe_reader, "ERRPIPE", pipe_task, uintptr_t(pipe), 0, 8192, 10);
