@@ -6,6 +6,6 @@
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     const int result = RUN_ALL_TESTS();
-    std::fflush(nullptr);
+    std::fflush(stdout);
     _exit(result); // the layer's threads still run: exit() would destroy what they wait on
 }

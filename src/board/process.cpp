@@ -57,8 +57,14 @@ sigset_t stop_signals() {
     return set;
 }
 
+// Only these two: flushing every stream would wait for a thread that reads from one.
+void flush_output() {
+    fflush(stdout);
+    fflush(stderr);
+}
+
 [[noreturn]] void end(int code) {
-    fflush(nullptr);
+    flush_output();
     _exit(code);
 }
 
@@ -94,7 +100,7 @@ int run_firmware(const std::function<int()>& firmware) {
 }
 
 pid_t start_child(const std::function<int()>& firmware) {
-    fflush(nullptr);
+    flush_output();
     const pid_t parent = getpid();
     const pid_t child = fork();
     if (child != 0) {
