@@ -1,3 +1,4 @@
+#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/os_private.h"
 
@@ -59,11 +60,27 @@ const char* state_text(char state) {
     return "????";
 }
 
+// What a thread that has no stream of its own reads and writes. The device is there once the serial ports
+// are.
+FILE* debug_stream(bool input) {
+    static std::mutex lock;
+    static FILE* streams[2] = {};
+    std::lock_guard guard(lock);
+    FILE*& stream = streams[input];
+    if (!stream && (stream = sys::fopen("/tool/dbg", input ? "r" : "w"))) {
+        std::setvbuf(stream, nullptr, _IOLBF, 0);
+    }
+    return stream;
+}
+
 FILE* stream_of_this_thread(FILE* OS_THREAD::*stream, const char* call) {
     if (!this_thread) {
         log_printf(LOG_ERROR, "%s: Couldn't get the current thread pointer\n", call);
     }
     FILE* found = this_thread ? this_thread->*stream : nullptr;
+    if (this_thread && !found) {
+        found = debug_stream(stream == &OS_THREAD::standard_input);
+    }
     if (!found) {
         log_printf(LOG_ERROR, "%s: Error: Not yet set\n", call);
     }
