@@ -7,7 +7,10 @@
 #include "board/process.h"
 #include "commands/console.h"
 #include "commands/serialparser.h"
+#include "fs/diskmonitor.h"
+#include "fs/drivemgr.h"
 #include "fs/drives.h"
+#include "fs/vidcfg.h"
 #include "net/ping.h"
 #include "net/sntp.h"
 #include "pictures/imgrequest.h"
@@ -123,6 +126,18 @@ void start_drives() {
     if (!init_file_systems(problem)) {
         board_fail(problem);
     }
+    log_printf(LOG_DEBUG, "MAIN: Wait for drives to mount\n");
+    disk_monitor_wait(config.drive_wait_ms);
+}
+
+void check_application_drive() {
+    if (check_drive_mounted(app_drive.get()) == 0) {
+        return;
+    }
+    safe_mode_set(SAFE_MODE_DISK_ERROR);
+    log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>----APPLICATION DRIVE NOT FORMATTED----<<<<<<<<<<<<<<<\n");
+    log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>--------SWITCHING TO SAFE MODE---------<<<<<<<<<<<<<<<\n");
+    engmode_init();
 }
 
 void register_commands() {
@@ -165,8 +180,10 @@ constexpr start_step initialisation_steps[] = {
 constexpr start_step bring_up_steps[] = {
     {2, always, [] { mci_save_init(); }},
     {0, always, [] { redboot_read_boot_info(); }},
-    {0, always, start_drives},
     {0, always, seed_random},
+    {0, always, start_drives},
+    {0, always, default_log_drives},
+    {0, normal, check_application_drive},
     {0, always, init_safe_sysvars},
     {6, always, status_line_init},
     {0, normal, [] { sntp_server_start(123); }},
@@ -176,6 +193,9 @@ constexpr start_step bring_up_steps[] = {
     {0, always, ser_set_sysvars},
     {0, always, init_clock_sysvars},
     {0, always, record_vars_init},
+    {0, always, drives_sysvars_init},
+    {0, always, drive_mgr_sysvars_init},
+    {0, always, vidcfg_sysvars_init},
     {0, always, unitvars_init},
     {0, always, timesync_sysvars_register},
     {0, always, register_commands},
@@ -192,6 +212,8 @@ constexpr start_step bring_up_steps[] = {
     {0, always, console_init},
     {0, always, [] { serial_parser_start(debug_port); }},
     {0, normal, [] { read_sysvars_from_disk(); }},
+    {0, [] { return config.ram_disk; }, ram_disks_configure},
+    {0, normal, vidcfg_load},
     {10, always, announce},
 };
 
