@@ -265,8 +265,9 @@ int command_mount(const words& line) {
                    ? report(line[1])
                    : 0;
     }
+    console_printf("Name            Filesystem      Device          \r\n===========================\r\n");
     for (const fs_mount_info& mount : fs_get_mounts()) {
-        console_printf("%-16s %-12s %s\r\n", mount.path.c_str(), mount.device.c_str(), mount.type.c_str());
+        console_printf("%-16s%-16s%-16s\r\n", mount.path.c_str(), mount.type.c_str(), mount.device.c_str());
     }
     return 0;
 }

@@ -373,5 +373,6 @@ void console_init() {
     system_commands_init();
     variable_commands_init();
     speed_commands_init();
+    port_commands_init();
     telnet_set_console(serve_telnet);
 }

@@ -8,6 +8,7 @@
 #include "platform/cmdline.h"
 #include "platform/config.h"
 #include "platform/files.h"
+#include "platform/heap.h"
 #include "platform/hooks.h"
 #include "platform/log.h"
 #include "platform/mask64.h"
@@ -17,11 +18,16 @@
 #include "platform/rtcvar.h"
 #include "platform/sysvar.h"
 #include "platform/text.h"
+#include "platform/timerfn.h"
 #include "sysvars/errlog.h"
+#include "sysvars/saved.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <mutex>
+#include <optional>
+#include <utility>
 
 namespace {
 
@@ -60,15 +66,50 @@ void version_command(tn_session&) {
 }
 
 void runtime_command(tn_session&) {
-    std::string seconds;
-    find_sysvar_value("total_secs", seconds);
-    const unsigned long total = std::strtoul(seconds.c_str(), nullptr, 10);
-    console_printf("Total elapsed runtime %lu days, %lu hours, %lu minutes\r\n", total / 86400,
+    const int total = safe_get_total_secs();
+    console_printf("Total elapsed runtime %d days, %d hours, %d minutes\r\n", total / 86400,
                    total % 86400 / 3600, total % 3600 / 60);
+}
+
+void clear_runtime_command(tn_session&) {
+    if (console_ask("Reset total runtime counter?")) {
+        safe_clear_total_secs();
+        console_printf("\r\nRuntime reset.\r\n\n");
+    }
 }
 
 void threads_command(tn_session&) {
     OS_THREAD_LIST_PRINT(OS_THREAD_STDOUT_GET());
+}
+
+struct heap_reading {
+    heap_usage usage;
+    uint64_t time;
+};
+std::mutex heap_reading_lock;
+std::optional<heap_reading> last_heap_reading;
+
+void heap_command(tn_session&) {
+    const heap_reading now = {heap_statistics(), timerfn_now64()};
+    console_printf("Heap memory:\r\n");
+    for (const auto& [name, bytes] : {std::pair("Total", now.usage.total), std::pair("Free", now.usage.free),
+                                      std::pair("Max", now.usage.largest_free)}) {
+        console_printf("\t%s= %dMBytes (0x%08x)\r\n", name, int(bytes >> 20), unsigned(bytes));
+    }
+    std::optional<heap_reading> before = now;
+    {
+        std::lock_guard guard(heap_reading_lock);
+        std::swap(before, last_heap_reading);
+    }
+    const int seconds = before ? int((now.time - before->time) / 1000) : 0;
+    if (seconds > 0) {
+        const int free = int(now.usage.free - before->usage.free);
+        const int largest = int(now.usage.largest_free - before->usage.largest_free);
+        console_printf("\tHeap change in %ds: Free= %d kB, Max= %d kB\r\n", seconds, free / 1024,
+                       largest / 1024);
+        console_printf("\tHeap rate of change: Free= %d B/s, Max= %d B/s\r\n", free / seconds,
+                       largest / seconds);
+    }
 }
 
 void logical_names_command(tn_session&) {
@@ -206,6 +247,8 @@ void default_command(tn_session&) {
         });
     }
     delete_logs();
+    tn_session none;
+    clear_runtime_command(none);
     factory_hooks_run();
     mci_save_now();
     console_printf("\r\nThe system is now ready for shipping\r\n\n");
@@ -239,7 +282,9 @@ constexpr command_row whole_lines[] = {
     {"HELP", help_command, "This list"},
     {"VERSION", version_command, "Show the versions of the software"},
     {"RUNTIME", runtime_command, "Show the total running time"},
+    {"CLEAR RUNTIME", clear_runtime_command, "Set the total running time to nothing"},
     {"THREADS", threads_command, "List the threads"},
+    {"HEAP", heap_command, "Show how much memory is free, and what changed since the last time"},
     {"FACTORY", factory_command, "Reset the boot settings to factory defaults"},
     {"DEFAULT", default_command, "Prepare the unit for shipping"},
     {"LOGICAL NAMES", logical_names_command, "List the logical drive names"},

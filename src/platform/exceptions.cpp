@@ -3,6 +3,7 @@
 #include "board/process.h"
 #include "platform/log.h"
 #include "platform/os.h"
+#include "platform/rtcvar.h"
 
 #include <atomic>
 
@@ -41,6 +42,9 @@ void system_exception_attach(OS_INTERRUPT* handler) {
 
 void assert_fail(const char* file, int line) {
     log_printf(LOG_ERROR, "NUKESTUB: assert fail, log file = %s & line = %d to RTC memory\n", file, line);
+    if (OS_CURRENT_CONTEXT() == OS_CONTEXT_THREAD) {
+        rtcvar_set_assert_location(file, line);
+    }
     system_exception(EXCEPTION_ASSERT);
 }
 

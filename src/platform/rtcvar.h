@@ -16,6 +16,7 @@ enum rtc_slot : unsigned {
     RTC_TERMINAL_HIGH = 17,
     RTC_TERMINAL_LOW = 18,
     RTC_SKIP_COUNT = 23, // bit 0: this start does not count as a restart
+    RTC_TOTAL_SECONDS = 24, // of all runs
     RTC_OVERRIDE_END = 25,
     RTC_SET_END = 26,
     RTC_UNSET_END = 27,

@@ -28,6 +28,7 @@
 #include "platform/rtc.h"
 #include "platform/rtcvar.h"
 #include "platform/serial.h"
+#include "platform/serialconsole.h"
 #include "platform/sysevent.h"
 #include "platform/timerfn.h"
 #include "platform/uart.h"
@@ -147,6 +148,7 @@ void register_commands() {
     sntp_command_init();
     ping_command_init();
     autotest_init();
+    serial_commands_init();
 }
 
 void announce() {
@@ -187,7 +189,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, init_safe_sysvars},
     {6, always, status_line_init},
     {0, normal, [] { sntp_server_start(123); }},
-    {0, always, [] { forms_lock_time_zone(clock_init_timezones() == 1); }},
+    {0, always, [] { clock_init_timezones(); }},
     {0, always, errlog_init},
     {0, always, ser_set_assign_usages},
     {0, always, ser_set_sysvars},

@@ -40,7 +40,6 @@ void record_vars_init() {
     edit_text<&boot_data::site_id>("site_id");
     edit_text<&boot_data::application>("application");
     edit_text<&boot_data::product_code>("prodcode");
-    edit_text<&boot_data::temp_drive>("temp_drive");
     create_sysvar_getter(
         "advanced_alarms", [] { return uint32_t(boot_data_pending().advanced_alarms); },
         [](uint32_t on) { boot_data_edit([on](boot_data& boot) { boot.advanced_alarms = on != 0; }); },

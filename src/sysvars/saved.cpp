@@ -57,7 +57,7 @@ mask64 cameras_of(const camera_mask& mask) {
 // A power cut leaves the last second in the battery-backed store: the next start tells how long the unit ran.
 void count_second(int32_t seconds, uintptr_t) {
     last_julian = seconds;
-    ++total_secs;
+    rtcvar_set(RTC_TOTAL_SECONDS, uint32_t(++total_secs));
     rtcvar_set_run_time(uint32_t(++run_secs), seconds);
 }
 
@@ -77,6 +77,7 @@ void init_safe_sysvars() {
     terminals[0] = rtcvar_get(RTC_TERMINAL_LOW);
     terminals[1] = rtcvar_get(RTC_TERMINAL_HIGH);
     start_julian = last_julian = timerfn_seconds();
+    total_secs = int32_t(rtcvar_get(RTC_TOTAL_SECONDS));
 
     create_levels("contrast_level", contrast_level, SV_NO_STORE);
     create_sysvar("formpages", form_pages, 0, SV_SYSTEM);
@@ -101,6 +102,14 @@ void init_safe_sysvars() {
     create_sysvar("vid_std", video_standard, SV_NO_STORE, SV_SYSTEM);
     create_sysvar("webpages", web_pages, 0, SV_SYSTEM);
     timerfn_add_second_hook(count_second, 0);
+}
+
+int32_t safe_get_total_secs() {
+    return total_secs;
+}
+
+void safe_clear_total_secs() {
+    total_secs = 0;
 }
 
 std::string safe_get_site_id() {

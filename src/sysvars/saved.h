@@ -9,6 +9,9 @@
 
 void init_safe_sysvars(); // and the count of run seconds, which survives a power cut
 
+int32_t safe_get_total_secs(); // of all runs of the unit
+void safe_clear_total_secs();
+
 std::string safe_get_site_id();
 
 // Ports: 0 the unit itself, 1 the first network port, 2 the second.

@@ -1,5 +1,6 @@
 #include "sysvars/timezone.h"
 
+#include "fs/fileapi.h"
 #include "platform/command.h"
 #include "platform/files.h"
 #include "platform/format.h"
@@ -8,6 +9,7 @@
 #include "platform/unitclock.h"
 #include "sysvars/clock.h"
 #include "sysvars/forms.h"
+#include "sysvars/zonefiles.h"
 
 #include <algorithm>
 #include <cstring>
@@ -19,6 +21,8 @@
 namespace {
 
 constexpr int32_t DAY = 86400;
+constexpr const char* ZONE_FOLDER = "/appdrive/etc/tz";
+constexpr int32_t LONGEST_SUMMER = 250 * DAY;
 constexpr size_t MOST_FILES = 255;
 constexpr size_t FILE_NAME_SIZE = 8;
 constexpr size_t LINE_SIZE = 256;
@@ -136,10 +140,6 @@ std::optional<time_zone> read_zone(const std::string& path) {
     return read;
 }
 
-std::string zone_folder() {
-    return "/" + field_text(boot_data_in_force().app_drive) + "/etc";
-}
-
 struct catalogue_entry {
     int32_t offset;
     std::string name;
@@ -147,7 +147,7 @@ struct catalogue_entry {
     auto operator<=>(const catalogue_entry&) const = default;
 };
 
-std::vector<std::string> zone_files(const std::string& folder) {
+std::vector<std::string> listed_files(const std::string& folder) {
     std::vector<std::string> names;
     sys::directory* open = sys::opendir(folder.c_str());
     for (sys::directory_entry entry; open && sys::readdir(open, &entry);) {
@@ -167,10 +167,26 @@ std::vector<std::string> zone_files(const std::string& folder) {
     return names;
 }
 
+void make_zone_files(const std::string& folder) {
+    for (const zone_file& zone : zone_files()) {
+        const std::string path = folder + "/" + zone.name + ".ini";
+        const int file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
+        if (file < 0) {
+            return;
+        }
+        sys::write(file, zone.text.data(), zone.text.size());
+        sys::close(file);
+    }
+}
+
 void list_zones() {
-    const std::string folder = zone_folder() + "/tz";
+    const std::string folder = ZONE_FOLDER;
+    sys::file_status status;
+    if (sys::stat(folder.c_str(), &status) != 0 && fs_mktree((folder + "/zone").c_str()) == 0) {
+        make_zone_files(folder);
+    }
     std::vector<catalogue_entry> catalogue;
-    for (const std::string& file : zone_files(folder)) {
+    for (const std::string& file : listed_files(folder)) {
         const std::string name = file.substr(0, file.size() - 4);
         if (const auto read = read_zone(folder + "/" + file)) {
             const std::string description =
@@ -202,11 +218,11 @@ time_zone find_chosen_zone() {
         log_printf(LOG_DEBUG, "CLOCK: timezone file not specified\n");
         return {};
     }
-    for (const char* folder : {"/tz", ""}) {
-        if (const auto read = read_zone(zone_folder() + folder + "/" + name + ".ini")) {
+    for (const char* folder : {"/etc/tz", "/etc"}) {
+        if (const auto read = read_zone(std::string("/appdrive") + folder + "/" + name + ".ini")) {
             return *read;
         }
-        log_printf(LOG_DEBUG, "CLOCK: %s timezone file not found in /etc%s\n", name.c_str(), folder);
+        log_printf(LOG_DEBUG, "CLOCK: %s timezone file not found in %s\n", name.c_str(), folder);
     }
     return {};
 }
@@ -224,17 +240,21 @@ void switch_to(bool summer, bool was_summer) {
                                    (summer ? zone.summer_name : zone.standard_name).c_str());
 }
 
+// The last change holds until the next one, but a summer that no change ends is over at some time.
 bool summer_at(int32_t now) {
     const auto next = std::find_if(zone.changes.begin(), zone.changes.end(),
                                    [&](const zone_change& change) { return zone.moment(change) > now; });
     if (next != zone.changes.end()) {
         return !next->summer;
     }
-    if (!zone.changes.empty() && said_expired != zone.changes.back().date) {
-        said_expired = zone.changes.back().date;
+    if (zone.changes.empty()) {
+        return false;
+    }
+    const zone_change& last = zone.changes.back();
+    if (std::exchange(said_expired, last.date) != last.date) {
         log_printf(LOG_DEBUG, "CLOCK: DST list expired\n");
     }
-    return false;
+    return last.summer && now - zone.moment(last) < LONGEST_SUMMER;
 }
 
 // Without a zone file the offset is what somebody set by hand; only the summer of an earlier zone ends.

@@ -1,0 +1,123 @@
+#include "fs/drives.h"
+
+#include "board/disk.h"
+#include "board/options.h"
+#include "fs/device.h"
+#include "fs/diskmonitor.h"
+#include "fs/fileapi.h"
+#include "fs/formatdrive.h"
+#include "fs/mounts.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+namespace host = std::filesystem;
+
+std::string read_file(const std::string& path) {
+    int file = sys::open(path.c_str(), sys::open_read);
+    std::string text(1000, 0);
+    const ssize_t size = sys::read(file, text.data(), text.size());
+    sys::close(file);
+    text.resize(size_t(std::max<ssize_t>(size, 0)));
+    return text;
+}
+
+bool write_file(const std::string& path, std::string_view text) {
+    int file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
+    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
+    return sys::close(file) == 0 && written;
+}
+
+bool becomes_true(auto condition) {
+    for (int i = 0; i < 500 && !condition(); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return condition();
+}
+
+bool is_mounted(const char* drive) {
+    return check_drive_mounted(drive) == 0;
+}
+
+// One unit with new disks, for all tests.
+class drives : public testing::Test {
+  public:
+    static void SetUpTestSuite() {
+        folder = host::temp_directory_path() / ("drives." + std::to_string(getpid()));
+        host::create_directories(folder / "flash");
+        options.data = folder;
+        options.new_folder = true;
+        options.disks[0] = {folder / "disk0.img", 64 << 20};
+        options.card = {folder / "card.img", 40 << 20};
+        options.plugged = folder / "plugged";
+        std::string problem;
+        ASSERT_TRUE(init_file_systems(problem)) << problem;
+        ASSERT_TRUE(disk_monitor_wait(5000));
+    }
+    static void TearDownTestSuite() { host::remove_all(folder); }
+
+    static inline host::path folder;
+};
+
+TEST_F(drives, are_made_and_mounted_at_the_first_start) {
+    for (const char* drive : {"hdd0", "mdd0", "nvd0"}) {
+        EXPECT_TRUE(is_mounted(drive)) << drive;
+        const std::string path = std::string("/") + drive + "/a/b/c.txt";
+        EXPECT_TRUE(write_file(path, drive));
+        EXPECT_EQ(read_file(path), drive);
+    }
+    EXPECT_FALSE(host::exists(folder / "disk0.img.new"));
+    EXPECT_EQ(read_file("/C/a/b/c.txt"), "hdd0");
+    EXPECT_EQ(sys::rename("/hdd0/a/b/c.txt", "/mdd0/x"), -1);
+    EXPECT_EQ(sys::error(), sys::exdev);
+    EXPECT_EQ(fs_deltree("/hdd0/a"), 0);
+    EXPECT_EQ(sys::access("/hdd0/a", 0), -1);
+}
+
+TEST_F(drives, come_and_go_with_their_images) {
+    const host::path outside = folder / "stick.img", plugged = folder / "plugged/stick.img";
+    std::ofstream(outside).close();
+    host::resize_file(outside, 16 << 20);
+    ASSERT_EQ(system(("mkfs.fat -F 16 -n STICK " + outside.string() + " >/dev/null && echo from outside >" +
+                      (folder / "note").string() + " && mcopy -i " + outside.string() + " " +
+                      (folder / "note").string() + " ::/Note.txt")
+                         .c_str()),
+              0);
+    host::rename(outside, plugged);
+    ASSERT_TRUE(becomes_true([] { return is_mounted("udd0"); }));
+    EXPECT_EQ(read_file("/udd0/note.TXT"), "from outside\n");
+    EXPECT_TRUE(write_file("/udd0/reply.txt", "from inside"));
+    int file = sys::open("/udd0/reply.txt", sys::open_read);
+
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+
+    host::rename(plugged, outside);
+    EXPECT_TRUE(becomes_true([] { return !is_mounted("udd0"); }));
+    char byte;
+    EXPECT_EQ(sys::read(file, &byte, 1), -1);
+    sys::close(file);
+    EXPECT_EQ(system(("mtype -i " + outside.string() + " ::/reply.txt | grep -q inside").c_str()), 0);
+
+    host::rename(outside, plugged);
+    ASSERT_TRUE(becomes_true([] { return is_mounted("udd0"); }));
+    usb_mon_post_event("DU0", false);
+    EXPECT_TRUE(becomes_true([] { return !is_mounted("udd0"); }));
+    host::rename(plugged, outside);
+    EXPECT_EQ(system(("fsck.fat -n " + outside.string() + " >/dev/null").c_str()), 0)
+        << "asked to leave first";
+}
+
+TEST_F(drives, hold_a_ram_disk_of_any_size) {
+    ASSERT_EQ(config_ramdisk(0, 256, 8), 1);
+    EXPECT_TRUE(write_file("/rdd0/x", "1"));
+    EXPECT_GT(fs_get_total_size("/rdd0/"), 900'000);
+    ASSERT_EQ(config_ramdisk(0, 512, 8), 1);
+    EXPECT_EQ(read_file("/rdd0/x"), "");
+    EXPECT_GT(fs_get_total_size("/rdd0/"), 1'900'000);
+}
+
+} // namespace

@@ -1,0 +1,186 @@
+// Kills and power cuts while files are written: what was closed a second before is there after the next
+// start, whole, and the disk is sound.
+
+#include "board/options.h"
+#include "board/process.h"
+#include "fs/diskmonitor.h"
+#include "fs/drives.h"
+#include "fs/fileapi.h"
+#include "platform/hooks.h"
+
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+namespace host = std::filesystem;
+using steady = std::chrono::steady_clock;
+
+// A file's content follows from its number and version, so that a note of a few bytes tells all of it.
+struct note {
+    int file;
+    uint32_t version; // 0: deleted
+    int64_t closed;   // steady clock, ms
+};
+
+int64_t now_ms() {
+    return steady::now().time_since_epoch() / std::chrono::milliseconds(1);
+}
+
+std::string path_of(int file) {
+    return "/hdd0/folder " + std::to_string(file % 3) + "/report file " + std::to_string(file) + ".txt";
+}
+
+std::vector<uint32_t> content_of(int file, uint32_t version) {
+    std::minstd_rand random(version * 1000 + uint32_t(file));
+    std::vector<uint32_t> words(random() % (version % 10 == 0 ? 200000 : 5000) + 1);
+    for (uint32_t& word : words) {
+        word = uint32_t(random());
+    }
+    return words;
+}
+
+void start_unit(const host::path& folder) {
+    options.data = folder;
+    options.disks[0] = {folder / "disk0.img", 48 << 20};
+    std::string problem;
+    if (!init_file_systems(problem) || !disk_monitor_wait(10000) || check_drive_mounted("hdd0") != 0) {
+        fprintf(stderr, "the unit doesn't start: %s\n", problem.c_str());
+        _exit(3);
+    }
+}
+
+// Writes, replaces and deletes files until it dies, and notes each on the pipe.
+[[noreturn]] void write_until_death(const host::path& folder, int notes, bool cut_power, int life_ms) {
+    start_unit(folder);
+    std::mt19937 random(std::random_device{}());
+    uint32_t version = uint32_t(now_ms() % 1'000'000) * 1000;
+    std::thread([=] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(life_ms));
+        cut_power ? board_power_cut() : void(raise(SIGKILL));
+    }).detach();
+    for (;;) {
+        const int number = int(random() % 40);
+        note done = {number, random() % 8 ? ++version : 0, 0};
+        const note begun = {number, UINT32_MAX, now_ms()};
+        [[maybe_unused]] ssize_t size = write(notes, &begun, sizeof begun);
+        if (done.version) {
+            const auto words = content_of(number, done.version);
+            const int file =
+                sys::open(path_of(number).c_str(), sys::open_write | sys::open_create | sys::open_truncate);
+            if (sys::write(file, words.data(), words.size() * 4) != ssize_t(words.size() * 4) ||
+                sys::close(file)) {
+                _exit(4);
+            }
+        } else {
+            sys::unlink(path_of(number).c_str());
+        }
+        done.closed = now_ms();
+        size = write(notes, &done, sizeof done);
+        std::this_thread::sleep_for(std::chrono::milliseconds(random() % 10));
+    }
+}
+
+bool has_content(int file, uint32_t version) {
+    const int descriptor = sys::open(path_of(file).c_str(), sys::open_read);
+    if (version == 0 || descriptor < 0) {
+        sys::close(descriptor);
+        return version == 0 && descriptor < 0;
+    }
+    const auto expected = content_of(file, version);
+    std::vector<uint32_t> words(expected.size() + 1);
+    const ssize_t size = sys::read(descriptor, words.data(), words.size() * 4);
+    words.pop_back();
+    sys::close(descriptor);
+    return size == ssize_t(expected.size() * 4) && words == expected;
+}
+
+// Files that nobody touched in the last second must be as they were closed.
+[[noreturn]] void check_files(const host::path& folder, const std::map<int, note>& files) {
+    start_unit(folder);
+    int wrong = 0;
+    for (auto& [file, last] : files) {
+        if (!has_content(file, last.version)) {
+            fprintf(stderr, "%s is not as it was closed (version %u)\n", path_of(file).c_str(), last.version);
+            ++wrong;
+        }
+    }
+    stop_hooks_run();
+    _exit(wrong ? 5 : 0);
+}
+
+int run(const std::function<void()>& child, pid_t* process = nullptr) {
+    const pid_t id = fork();
+    if (id == 0) {
+        child();
+    }
+    if (process) {
+        *process = id;
+        return 0;
+    }
+    int status = 0;
+    waitpid(id, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+void live_and_die(const host::path& folder, bool cut_power, std::map<int, note>& files) {
+    int pipes[2];
+    ASSERT_EQ(pipe(pipes), 0);
+    pid_t writer;
+    run([&] { write_until_death(folder, pipes[1], cut_power, 1300 + rand() % 700); }, &writer);
+    close(pipes[1]);
+    std::vector<note> notes;
+    for (note next; read(pipes[0], &next, sizeof next) == sizeof next;) {
+        notes.push_back(next);
+    }
+    close(pipes[0]);
+    const int64_t death = now_ms();
+    int status = 0;
+    waitpid(writer, &status, 0);
+    ASSERT_EQ(cut_power ? WEXITSTATUS(status) : WTERMSIG(status), cut_power ? int(END_POWER_CUT) : SIGKILL);
+    ASSERT_GT(notes.size(), 20u);
+    for (const note& n : notes) {
+        files[n.file] = n;
+    }
+    std::erase_if(files, [&](const auto& item) { return item.second.closed > death - 1000; });
+}
+
+void survive(const char* name, bool cut_power) {
+    const char* wanted = getenv("POWER_CUT_ROUNDS");
+    const int rounds = wanted ? atoi(wanted) : 20;
+    const host::path folder = host::temp_directory_path() / (std::string(name) + std::to_string(getpid()));
+    host::create_directories(folder);
+    for (int round = 0; round < rounds && !testing::Test::HasFailure(); ++round) {
+        std::map<int, note> files;
+        live_and_die(folder, cut_power, files);
+        EXPECT_EQ(run([&] { check_files(folder, files); }), 0) << "round " << round;
+        EXPECT_EQ(system(("dd if=" + folder.string() + "/disk0.img of=" + folder.string() +
+                          "/volume.img bs=512 skip=63 conv=sparse status=none && fsck.fat -n " +
+                          folder.string() + "/volume.img > " + folder.string() + "/fsck.txt || { cat " +
+                          folder.string() + "/fsck.txt; false; }")
+                             .c_str()),
+                  0)
+            << "round " << round;
+    }
+    if (!testing::Test::HasFailure()) {
+        host::remove_all(folder);
+    }
+}
+
+TEST(files, survive_kills) {
+    survive("kills.", false);
+}
+
+TEST(files, survive_power_cuts) {
+    survive("power_cuts.", true);
+}
+
+} // namespace

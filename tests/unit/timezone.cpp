@@ -1,0 +1,118 @@
+#include "sysvars/timezone.h"
+
+#include "../data_folder.h"
+#include "fs/drives.h"
+#include "platform/files.h"
+#include "platform/records.h"
+#include "platform/rtc.h"
+#include "platform/timerfn.h"
+#include "platform/unitclock.h"
+#include "sysvars/clock.h"
+
+#include <chrono>
+
+namespace {
+
+// One unit for all tests: its variables and drives live as long as the process.
+class TimeZones : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        std::string name = testing::TempDir() + "unit.XXXXXX";
+        options.data = mkdtemp(name.data());
+        options.new_folder = true;
+        options.card = {options.data + "/card.img", 64 << 20};
+        std::string problem;
+        ASSERT_TRUE(clock_chip_open(problem) && flash_open(problem)) << problem;
+        board_rtc_probe();
+        rtc_drv_nv_init(48);
+        records_load();
+        timerfn_init();
+        ASSERT_TRUE(init_file_systems(problem)) << problem;
+        while (check_drive_mounted("mdd0") != 0) {
+            timerfn_sleep(1);
+        }
+        clock_init_timezones();
+        init_clock_sysvars();
+    }
+    static void TearDownTestSuite() { std::filesystem::remove_all(options.data); }
+
+    static std::string value(const char* name) {
+        std::string text;
+        find_sysvar_value(name, text);
+        return text;
+    }
+
+    static void set_clock(const char* utc) {
+        tm parts = {};
+        strptime(utc, "%Y-%m-%d %H:%M:%S", &parts);
+        clock_set_rtc_logged(int32_t(timegm(&parts)), "test");
+    }
+};
+
+TEST_F(TimeZones, NewCardOffersThem) {
+    EXPECT_GT(atoi(value("timezones").c_str()), 200);
+    EXPECT_EQ(value("timezone_name[0]"), "nodst");
+    set_clock("2026-07-01 12:00:00");
+    EXPECT_EQ(set_sysvar("timezone_data", "newyork"), 0);
+    EXPECT_EQ(value("utc_offset"), "-14400");
+    EXPECT_EQ(value("locale"), "EDT");
+    EXPECT_EQ(local_time_text(time_current_secs(), "%H"), "08");
+    EXPECT_EQ(utc_offset_text(), "-0400");
+}
+
+TEST_F(TimeZones, ChangeOnTheirDays) {
+    const struct {
+        const char* zone;
+        const char* utc;
+        const char* offset;
+        const char* locale;
+    } cases[] = {
+        {"london", "2026-03-29 00:59:59", "0", "GMT"},
+        {"london", "2026-03-29 01:00:00", "3600", "BST"},
+        {"london", "2026-10-25 00:59:59", "3600", "BST"},
+        {"london", "2026-10-25 01:00:00", "0", "GMT"},
+        {"atlantis", "2026-07-01 00:00:00", "0", "GMT"}, // no such zone: the standard time of the last one
+        {"sydney", "2026-01-01 00:00:00", "39600", "AEDT"},
+        {"auckland", "2030-01-01 00:00:00", "46800", "NZDT"},
+        {"auckland", "2030-07-01 00:00:00", "43200", "NZST"},
+        {"kolkata", "2030-07-01 00:00:00", "19800", "IST"},
+        {"../tz/london", "2030-07-01 00:00:00", "19800", "IST"},
+    };
+    for (const auto& row : cases) {
+        set_sysvar("timezone_data", row.zone);
+        set_clock(row.utc);
+        EXPECT_EQ(value("utc_offset"), row.offset) << row.zone << " " << row.utc;
+        EXPECT_EQ(value("locale"), row.locale) << row.zone << " " << row.utc;
+    }
+}
+
+TEST_F(TimeZones, RunningUnitSwitches) {
+    FILE* file = sys::fopen("/mdd0/etc/tz/own.ini", "w");
+    ASSERT_TRUE(file);
+    fputs(
+        "# "
+        "ours\r\n[locale]\r\nstandard=GMT\r\nsummer=BST\r\noffset=0\r\n[time]\r\nsummer=1:00\r\noffset=60\r\n"
+        "[dates]\r\nsummer=3-27-11\r\n",
+        file);
+    fclose(file);
+    set_sysvar("timezone_data", "own");
+    set_clock("2011-03-27 00:59:59");
+    EXPECT_EQ(value("utc_offset"), "0");
+    clock_take_offset_change();
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+    while (value("utc_offset") != "3600" && std::chrono::steady_clock::now() < end) {
+        timerfn_sleep(10);
+    }
+    EXPECT_EQ(value("locale"), "BST");
+    EXPECT_EQ(value("current_dst"), "3600");
+    EXPECT_EQ(clock_take_offset_change(), 3600);
+}
+
+TEST_F(TimeZones, OffsetByHandStays) {
+    set_sysvar("timezone_data", "nodst");
+    set_sysvar("utc_offset", "-7200");
+    set_clock("2026-07-01 12:00:00");
+    EXPECT_EQ(value("utc_offset"), "-7200");
+}
+
+} // namespace
