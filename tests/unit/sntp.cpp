@@ -1,6 +1,6 @@
 #include "net/sntp.h"
 
-#include "../data_folder.h"
+#include "board/options.h"
 #include "board/sockets.h"
 #include "net/ping.h"
 #include "net/socket.h"
@@ -9,6 +9,7 @@
 #include "platform/unitclock.h"
 
 #include <array>
+#include <gtest/gtest.h>
 #include <thread>
 
 namespace {
@@ -16,12 +17,12 @@ namespace {
 using packet = std::array<uint8_t, 48>;
 constexpr ip_endpoint LOCAL = {0x7F000001, 0};
 
-class Sntp : public DataFolder {
+// One unit for all tests: its servers live as long as the process.
+class Sntp : public testing::Test {
   protected:
-    Sntp() {
-        open_memories();
-        board_rtc_probe();
-        rtc_drv_nv_init(48);
+    static void SetUpTestSuite() {
+        soft_rtc_install();
+        rtc_drv_nv_init(0);
         timerfn_init();
         time_start();
         fake = host_socket_udp(LOCAL);
@@ -29,7 +30,6 @@ class Sntp : public DataFolder {
         host_socket_local(fake, own);
         options.port_offset = own.port - 123; // so the unit finds the fake server at port 123
     }
-    ~Sntp() override { host_socket_close(fake); }
 
     // Answers one request with a clock that is ahead, changed by the test.
     std::thread serve(
@@ -37,6 +37,7 @@ class Sntp : public DataFolder {
         return std::thread([=, this] {
             packet request;
             ip_endpoint client;
+            host_socket_wait(fake, SOCKET_READ, 5000);
             ASSERT_EQ(host_socket_receive_from(fake, request.data(), request.size(), client), 48);
             EXPECT_EQ(request[0], 0x23);
             packet reply = request;
@@ -54,7 +55,7 @@ class Sntp : public DataFolder {
         });
     }
 
-    int fake;
+    static inline int fake = -1;
 };
 
 TEST_F(Sntp, MeasuresTheDifference) {
