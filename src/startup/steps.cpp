@@ -28,7 +28,6 @@
 #include "platform/rtc.h"
 #include "platform/rtcvar.h"
 #include "platform/serial.h"
-#include "platform/serialconsole.h"
 #include "platform/sysevent.h"
 #include "platform/timerfn.h"
 #include "platform/uart.h"
@@ -148,7 +147,6 @@ void register_commands() {
     sntp_command_init();
     ping_command_init();
     autotest_init();
-    serial_commands_init();
 }
 
 void announce() {
