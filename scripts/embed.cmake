@@ -1,5 +1,5 @@
 # Writes the files of a folder into a C++ source: cmake -DFOLDER=web -DOUTPUT=webpages.cpp -P embed.cmake
-file(GLOB files RELATIVE ${FOLDER} ${FOLDER}/*)
+file(GLOB_RECURSE files RELATIVE ${FOLDER} ${FOLDER}/*)
 set(arrays "")
 set(rows "")
 set(number 0)

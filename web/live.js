@@ -72,6 +72,12 @@ function readText(jpeg) {
     };
 }
 
+// All tiles have the shape of the tallest picture, so that the rows stay even.
+function shapeTiles() {
+    const shapes = [...tiles.values()].map(({ canvas }) => canvas.width / canvas.height);
+    page.style.setProperty("--shape", Math.min(...shapes));
+}
+
 class Tile {
     constructor(camera) {
         const box = document.createElement(only ? "div" : "a");
@@ -116,6 +122,7 @@ class Tile {
         if (this.canvas.width !== picture.width || this.canvas.height !== picture.height) {
             this.canvas.width = picture.width;
             this.canvas.height = picture.height;
+            shapeTiles();
         }
         this.canvas.getContext("2d", { alpha: false }).drawImage(picture, 0, 0);
         picture.close();
@@ -150,7 +157,7 @@ async function findCameras() {
 async function watch(cameras, signal) {
     const mask = cameras.reduce((bits, camera) => bits | (1n << BigInt(camera - 1)), 0n).toString(16);
     const size = cameras.length <= MOST_LARGE ? "hi" : "med";
-    const answer = await fetch(`/display_pic.cgi?seq=${mask}&fields=0&res=${size}`, { signal });
+    const answer = await fetch(`/display_pic.cgi?seq=${mask}&fields=0&res=${size}&repcamfail=1`, { signal });
     if (!answer.ok) {
         throw new Error(`the unit answered ${answer.status}`);
     }

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -73,6 +74,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         }
         if (waiting.size() >= MOST_WAITING) {
             waiting.pop_front();
+            ++lost;
         }
         waiting.push_back(std::move(frame));
         cgrab_request(settings.camera, shared_from_this());
@@ -156,7 +158,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         picture.frame_height = frame->view.height;
         picture.captured_ms = frame->captured_ms;
         picture.seconds = frame->seconds;
-        picture.count = ++count;
+        picture.count = count += 1 + lost.exchange(0);
         picture.status = CODEC_FAILED;
         if (!last_call.expired()) {
             return; // an answer is long overdue, and its buffers are not ours yet
@@ -292,6 +294,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     bool queued = false;
     bool stopped = false;
     bool wants_key = true;
+    std::atomic<uint32_t> lost = 0; // frames since the last picture
 
     // Of the thread that runs the session
     uint64_t next_due = 0;

@@ -31,7 +31,7 @@ struct encoded_picture {
     int frame_height = 0;
     int width = 0;
     int height = 0;
-    uint32_t count = 0;
+    uint32_t count = 0; // of frames: those that were lost leave a gap
     uint64_t captured_ms = 0;
     int32_t seconds = 0;
 };
