@@ -1,4 +1,4 @@
-// SERIAL joins the session to one of the unit's serial ports.
+// SERIAL joins the session to one of the unit's serial ports, MDM_LIGHTS shows the lines at its other end.
 
 #include "commands/builtin.h"
 #include "commands/session.h"
@@ -7,6 +7,8 @@
 #include "platform/serial.h"
 #include "platform/text.h"
 #include "platform/uart.h"
+
+#include <bit>
 
 namespace {
 
@@ -65,8 +67,48 @@ void serial_command(tn_session& record) {
     }
 }
 
+// The other end's lines, until a key is pressed.
+void show_lines(console_session& session, int uart) {
+    constexpr uart_command lines[] = {UART_LINE1, UART_LINE2, UART_LINE3, UART_LINE4};
+    int typed;
+    do {
+        char signs[std::size(lines)];
+        for (size_t i = 0; i < std::size(lines); ++i) {
+            uint32_t level = 0;
+            cw_uart_ioctl(uart, lines[i], &level);
+            signs[i] = level ? '+' : '-';
+        }
+        console_printf("CTS%c DSR%c DCD%c RI%c\r\n", signs[0], signs[1], signs[2], signs[3]);
+        typed = session.next(OS_MS_PER_TICK());
+    } while (typed < 0 && typed != console_session::AT_END);
+}
+
+void lights_command(tn_session& record) {
+    const std::vector<std::string> words = cmd_words(record.line);
+    console_session* session = console_session::current();
+    if (words.size() < 2 || !session) {
+        console_printf("Usage: mdm_lights COMn\r\n");
+        return;
+    }
+    const int available = std::popcount(ser_set_ports());
+    const int port = str_nicmp(words[1], "COM", 3) == 0 ? std::atoi(words[1].c_str() + 3) : 0;
+    if (port < 1 || port > available) {
+        console_printf("Invalid port number - 1 - %d available\r\n", available);
+        return;
+    }
+    const int uart = cw_uart_open(words[1].c_str());
+    if (uart < 0) {
+        console_printf("Failed to open %s\r\n", words[1].c_str());
+        return;
+    }
+    show_lines(*session, uart);
+    cw_uart_close(uart);
+    console_printf("Exit mdm_lights test\r\n");
+}
+
 } // namespace
 
 void port_commands_init() {
+    tn_cmd_add("MDM_LIGHTS", lights_command, "Display staus of modem control lines\r\n");
     tn_cmd_add("SERIAL", serial_command, "COM<n> Talk to a device on a serial port");
 }

@@ -101,6 +101,9 @@ int console_session::receive(int timeout_ms) {
 }
 
 int console_session::next(int timeout_ms) {
+    if (put_back != NOTHING_YET) {
+        return std::exchange(put_back, NOTHING_YET);
+    }
     const int character = receive(timeout_ms);
     if (character != TELNET_IAC || session.handle < 0) {
         return character;
@@ -164,6 +167,8 @@ void console_session::take(int character) {
         erase_last();
         break;
     case '\r':
+        drop_line_feed();
+        [[fallthrough]];
     case '\n':
         if (session.length > 0) {
             end_line();
@@ -176,6 +181,14 @@ void console_session::take(int character) {
         }
     }
     std::fflush(OS_THREAD_STDOUT_GET());
+}
+
+// CR LF and CR NUL are one key: a command that reads on, such as an upload, must not find the second byte.
+void console_session::drop_line_feed() {
+    const int following = next(0);
+    if (following != '\n' && following != 0) {
+        put_back = following;
+    }
 }
 
 // Log-in
@@ -336,6 +349,8 @@ static void serve_telnet(int socket) {
         str_ncopy(session.peer, address_text(peer.address).c_str(), sizeof session.peer - 1);
     }
     process_telnet_requests(session);
+    std::fflush(OS_THREAD_STDOUT_GET());
+    socket_finish(socket);
 }
 
 void process_telnet_requests(tn_session& session) {

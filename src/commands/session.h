@@ -31,6 +31,7 @@ class console_session {
     void greet();
     int receive(int timeout_ms); // telnet's own bytes too
     void take(int character);
+    void drop_line_feed();
     void echo(int character);
     void erase_last();
     void end_line();
@@ -45,6 +46,7 @@ class console_session {
     telnet_state telnet;
     std::unique_ptr<console_upload> upload;
     clock::time_point last_input = clock::now();
+    int put_back = NOTHING_YET;
     int user_names = 0;
     int passwords = 0;
     bool first_line = true;

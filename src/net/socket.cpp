@@ -2,6 +2,7 @@
 
 #include "board/options.h"
 #include "platform/errors.h"
+#include "platform/timerfn.h"
 
 #include <algorithm>
 #include <array>
@@ -150,6 +151,18 @@ int socket_udp(uint16_t port) {
 void socket_close(int socket) {
     if (socket >= 0) {
         host_socket_close(socket);
+    }
+}
+
+void socket_finish(int socket) {
+    constexpr int patience_ms = 1000;
+    host_socket_shutdown(socket, false);
+    const uint32_t start = timerfn_now();
+    char unread[4096];
+    for (int left = patience_ms; left > 0; left = patience_ms - int(timerfn_elapsed(start))) {
+        if (socket_receive(socket, unread, sizeof unread, left) <= 0) {
+            return;
+        }
     }
 }
 

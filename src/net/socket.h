@@ -18,6 +18,10 @@ int socket_connect(ip_endpoint to, int timeout_ms = 30000);
 int socket_udp(uint16_t port); // 0: any port
 void socket_close(int socket);
 
+// Nothing follows: waits up to a second for the peer to close. Closing a socket with unread data would make
+// the peer lose the last answer.
+void socket_finish(int socket);
+
 // Sends everything; fails when the peer takes nothing for the time.
 ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms = 30000);
 

@@ -164,12 +164,12 @@ void store(int level, std::string_view line) {
         std::lock_guard guard(ring_lock);
         ring.append(level, line);
         for (logger_pipe& reader : readers) {
-            if (!(reader.mask & level)) {
-                reader.position += reader.position + 1 == ring.next; // nothing for it here
-            } else if (reader.waiting) {
-                reader.waiting = false; // one wake-up is enough, however many lines follow
-                awaited = true;
+            const bool wanted = reader.mask & level;
+            if (!wanted && reader.position + 1 == ring.next) {
+                reader.position = ring.next; // or it would have to search later
             }
+            awaited |= wanted && reader.waiting;
+            reader.waiting &= !wanted; // one wake-up is enough, however many lines follow
         }
     }
     if (awaited) {

@@ -11,8 +11,11 @@
 #include "fs/drivemgr.h"
 #include "fs/drives.h"
 #include "fs/vidcfg.h"
+#include "net/daemon.h"
+#include "net/logserver.h"
 #include "net/ping.h"
 #include "net/sntp.h"
+#include "net/telnet.h"
 #include "pictures/imgrequest.h"
 #include "platform/autotest.h"
 #include "platform/bootloader.h"
@@ -28,7 +31,6 @@
 #include "platform/rtc.h"
 #include "platform/rtcvar.h"
 #include "platform/serial.h"
-#include "platform/serialconsole.h"
 #include "platform/sysevent.h"
 #include "platform/timerfn.h"
 #include "platform/uart.h"
@@ -50,6 +52,7 @@
 #include "video/dsp.h"
 #include "video/video.h"
 #include "websrv/live.h"
+#include "websrv/request.h"
 
 namespace {
 
@@ -148,7 +151,6 @@ void register_commands() {
     sntp_command_init();
     ping_command_init();
     autotest_init();
-    serial_commands_init();
 }
 
 void announce() {
@@ -216,6 +218,10 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, [] { read_sysvars_from_disk(); }},
     {0, [] { return config.ram_disk; }, ram_disks_configure},
     {0, normal, vidcfg_load},
+    {0, always, tn_drv_init},
+    {0, always, logserver_init},
+    {0, always, webserver_init},
+    {8, always, [] { daemon_start(safe_mode() ? "" : "/appdrive/etc/daemons.ini"); }},
     {10, always, announce},
 };
 

@@ -1,0 +1,56 @@
+"""What the unit keeps in its clock chip and its flash, and what becomes of it when that is lost."""
+
+import os
+import pathlib
+import unittest
+
+import unit
+
+
+class BatteryBackedMemory(unittest.TestCase):
+    def test_lost_memory_means_safe_mode_once(self):
+        with unit.Unit() as recorder:
+            self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
+            recorder.stop()
+            clock = pathlib.Path(recorder.data, "clock")
+            clock.unlink()
+            recorder.start()
+            answer = recorder.console("svars safemode")
+            self.assertIn(" (SAFE MODE Init) > ", answer)
+            self.assertIn("safemode = Init\r\n", answer)
+            self.assertEqual(clock.read_bytes()[180:184], b"\x78\x56\x34\x12")
+            recorder.stop()
+            recorder.start()
+            self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
+
+    def test_killed_again_and_again(self):
+        with unit.Unit() as recorder:
+            for _ in range(15):
+                self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
+                recorder.kill()
+                recorder.start()
+            for _ in range(2):
+                if "SAFE MODE" in recorder.console("svars safemode"):
+                    break
+                recorder.kill()
+                recorder.start()
+            self.assertIn("(SAFE MODE Reboot count)", recorder.console("svars safemode"))
+            self.assertEqual(pathlib.Path(recorder.data, "clock").read_bytes()[184:188], bytes(4))
+
+
+class Flash(unittest.TestCase):
+    def test_damaged_files_are_kept(self):
+        with unit.Unit() as recorder:
+            recorder.console("svars site_id=Harbour")
+            recorder.stop()
+            flash = pathlib.Path(recorder.data, "flash")
+            for name in ("clock", "flash/calibration2"):
+                os.truncate(pathlib.Path(recorder.data, name), 100)
+            recorder.start()
+            self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
+            self.assertIn("clock.damaged", recorder.output())
+            self.assertTrue((flash / "calibration2.damaged").exists())
+
+
+if __name__ == "__main__":
+    unittest.main()
