@@ -180,6 +180,7 @@ FILE* OS_THREAD_STDERR_GET();
 int OS_THREAD_STDIN_SET(FILE* stream);
 int OS_THREAD_STDOUT_SET(FILE* stream);
 void OS_THREAD_LIST_PRINT(FILE* stream);
+void thread_profile_register(); // the command PROFILE
 
 // Byte pipes. The receive and send forms set the calling thread's sys::error().
 

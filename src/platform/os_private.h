@@ -13,6 +13,18 @@ void os_set_name(char (&field)[OS_NAME_SIZE], const char* name, const char* what
 // Waiting calls belong to threads: in the timer interrupt and in handlers they are a fault that is reported.
 void os_expect_thread(const char* call);
 
+// Takes the calling thread off the list. Afterwards its record may be freed.
+void os_thread_leave();
+
+// What a listing shows of a thread: its record's values, or the host's name for those without one.
+struct os_thread_row {
+    std::string name;
+    int priority = 0;
+    size_t stack_size = 0;
+    const void* stack = nullptr;
+};
+os_thread_row os_thread_details(const kernel::thread_usage& thread);
+
 inline std::chrono::milliseconds os_duration(int ticks) {
     return std::chrono::milliseconds(int64_t(ticks) * 10);
 }

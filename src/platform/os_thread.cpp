@@ -27,18 +27,11 @@ void track(OS_THREAD* thread, const void* stack) {
     table[kernel::thread_id()] = {thread, stack};
 }
 
-// Afterwards the record may be gone.
-void untrack() {
-    std::lock_guard guard(table_lock);
-    table.erase(kernel::thread_id());
-    this_thread = nullptr;
-}
-
 void* thread_shell(void* data) {
     this_thread = static_cast<OS_THREAD*>(data);
     track(this_thread, &data);
     this_thread->entry(this_thread->argument1, this_thread->argument2);
-    untrack();
+    os_thread_leave();
     pthread_detach(pthread_self());
     return nullptr;
 }
@@ -76,15 +69,10 @@ FILE* debug_stream(bool input) {
 FILE* stream_of_this_thread(FILE* OS_THREAD::*stream, const char* call) {
     if (!this_thread) {
         log_printf(LOG_ERROR, "%s: Couldn't get the current thread pointer\n", call);
+        return nullptr;
     }
-    FILE* found = this_thread ? this_thread->*stream : nullptr;
-    if (this_thread && !found) {
-        found = debug_stream(stream == &OS_THREAD::standard_input);
-    }
-    if (!found) {
-        log_printf(LOG_ERROR, "%s: Error: Not yet set\n", call);
-    }
-    return found;
+    FILE* own = this_thread->*stream;
+    return own ? own : debug_stream(stream == &OS_THREAD::standard_input);
 }
 
 int set_stream_of_this_thread(FILE* OS_THREAD::*stream, FILE* value, const char* call) {
@@ -98,6 +86,12 @@ int set_stream_of_this_thread(FILE* OS_THREAD::*stream, FILE* value, const char*
 
 } // namespace
 
+void os_thread_leave() {
+    std::lock_guard guard(table_lock);
+    table.erase(kernel::thread_id());
+    this_thread = nullptr;
+}
+
 int OS_THREAD_CREATE(OS_THREAD* thread, const char* name, os_thread_entry entry, uintptr_t argument1,
                      uintptr_t argument2, size_t stack_size, int priority) {
     os_set_name(thread->name, name, "OS_THREAD_CREATE: Threadname");
@@ -108,6 +102,7 @@ int OS_THREAD_CREATE(OS_THREAD* thread, const char* name, os_thread_entry entry,
     thread->priority = priority;
     thread->stack_size = stack_size;
     thread->deletion = os_deletion::none;
+    thread->standard_input = thread->standard_output = thread->standard_error = nullptr;
     thread->script_context = 0;
     thread->file_caller = 0;
     OS_SEM_CREATE(&thread->suspend, "", 0);
@@ -119,14 +114,14 @@ int OS_THREAD_CREATE(OS_THREAD* thread, const char* name, os_thread_entry entry,
 }
 
 void OS_THREAD_CLEANEXIT(int exit_value) {
-    untrack();
+    os_thread_leave();
     pthread_detach(pthread_self());
     pthread_exit(reinterpret_cast<void*>(intptr_t(exit_value)));
 }
 
 void OS_THREAD_AWAIT_DELETION() {
     OS_THREAD* thread = this_thread;
-    untrack();
+    os_thread_leave();
     std::unique_lock guard(thread->deletion_lock);
     thread->deletion = os_deletion::awaited;
     thread->deletion_changed.notify_all();
@@ -145,10 +140,11 @@ void OS_THREAD_DELETE_WAIT(OS_THREAD* thread) {
     std::unique_lock guard(thread->deletion_lock);
     thread->deletion_changed.wait(guard, [&] { return thread->deletion != os_deletion::none; });
     if (thread->deletion == os_deletion::awaited) {
+        const pthread_t handle = thread->handle; // the record may go with the thread
         thread->deletion = os_deletion::deleter_came;
         thread->deletion_changed.notify_all();
         guard.unlock();
-        pthread_join(thread->handle, nullptr);
+        pthread_join(handle, nullptr);
     }
 }
 
@@ -219,29 +215,26 @@ int OS_THREAD_STDOUT_SET(FILE* stream) {
     return set_stream_of_this_thread(&OS_THREAD::standard_output, stream, __func__);
 }
 
+os_thread_row os_thread_details(const kernel::thread_usage& thread) {
+    std::lock_guard guard(table_lock);
+    const auto found = table.find(thread.id);
+    if (found == table.end()) {
+        return {thread.name};
+    }
+    const OS_THREAD& record = *found->second.record;
+    return {record.name, record.priority, record.stack_size, found->second.stack};
+}
+
 void OS_THREAD_LIST_PRINT(FILE* stream) {
     uint64_t total_us = 0;
     for (const kernel::thread_usage& thread : kernel::threads()) {
         total_us += thread.cpu_us;
-        std::string name = thread.name;
-        int priority = 0;
-        size_t stack_size = 0;
-        const void* stack = nullptr;
-        {
-            std::lock_guard guard(table_lock);
-            if (const auto found = table.find(thread.id); found != table.end()) {
-                const OS_THREAD& record = *found->second.record;
-                name = record.name;
-                priority = record.priority;
-                stack_size = record.stack_size;
-                stack = found->second.stack;
-            }
-        }
+        const os_thread_row row = os_thread_details(thread);
         fprintf(stream,
                 "<Thread: %s (%04x) / ExecMS: %lu / State: %s / Pri: %d / CurPri: %d / StackBase: %08lx / "
                 "StackSize: %d>\r\n",
-                name.c_str(), thread.id, thread.cpu_us / 1000, state_text(thread.state), priority, priority,
-                reinterpret_cast<uintptr_t>(stack), int(stack_size));
+                row.name.c_str(), thread.id, thread.cpu_us / 1000, state_text(thread.state), row.priority,
+                row.priority, reinterpret_cast<uintptr_t>(row.stack), int(row.stack_size));
     }
     fprintf(stream, "Total Time (All threads) :%lu mS\n", total_us / 1000);
 }

@@ -1,0 +1,84 @@
+#include "platform/watchdog.h"
+
+#include "board/process.h"
+#include "platform/log.h"
+#include "platform/os.h"
+#include "platform/restart.h"
+#include "platform/timerfn.h"
+
+#include <atomic>
+
+namespace {
+
+constexpr int START_MS = 300000;
+constexpr int RENEWED_MS = 15000;
+constexpr int LONG_MS = 900000;
+
+std::atomic<int> countdown = START_MS;
+std::atomic<int> expiry_reason = 0;
+std::atomic<bool> enabled = false;
+
+OS_SEM expired;
+OS_THREAD thread;
+
+int restart_code() {
+    switch (const int reason = expiry_reason) {
+    case 0:
+        return RESTART_WATCHDOG;
+    case 1:
+        return RESTART_BY_SCRIPT;
+    default:
+        return 102 + reason;
+    }
+}
+
+void count_down() {
+    if (enabled) {
+        heartbeat();
+    }
+    if (countdown > 0 && --countdown == 0) {
+        OS_SEM_POST(&expired);
+    }
+}
+
+void wait_for_expiry(uintptr_t, uintptr_t) {
+    OS_SEM_WAIT(&expired);
+    log_printf(LOG_ERROR, "WDOG: watchdog error handler\n");
+    system_fault_restart(restart_code());
+}
+
+} // namespace
+
+void wdog_init() {
+    static std::atomic<bool> started = false;
+    if (started.exchange(true)) {
+        return;
+    }
+    OS_SEM_CREATE(&expired, "wdog", 0);
+    OS_THREAD_CREATE(&thread, "wdog", wait_for_expiry, 0, 0, 16384, 2);
+    timerfn_add_tick_hook(count_down);
+    wdog_enable();
+}
+
+void wdog_renew() {
+    countdown = RENEWED_MS;
+}
+
+void wdog_renew_long() {
+    countdown = LONG_MS;
+}
+
+void wdog_expire(int reason) {
+    expiry_reason = reason;
+    countdown = 1; // the next millisecond
+}
+
+int wdog_enable() {
+    heartbeat_watch(true);
+    return enabled.exchange(true);
+}
+
+int wdog_disable() {
+    heartbeat_watch(false);
+    return enabled.exchange(false);
+}
