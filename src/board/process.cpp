@@ -179,7 +179,7 @@ bool pause_before_restart(int short_lives, const sigset_t& signals) {
     return false;
 }
 
-void report_fault(int, siginfo_t* information, void* data) {
+void report_fault(int signal, siginfo_t* information, void* data) {
     const greg_t* registers = static_cast<ucontext_t*>(data)->uc_mcontext.gregs;
     char line[160];
     const int length = snprintf(line, sizeof line, "Except: %llX,%llX,%llX,%lX (%s)\n", registers[REG_RIP],
@@ -188,7 +188,7 @@ void report_fault(int, siginfo_t* information, void* data) {
     if (write(STDERR_FILENO, line, std::min<size_t>(length, sizeof line - 1)) < 0) {
         _exit(END_RESTART);
     }
-    // The handler is gone: the same instruction now ends the process, and the parent sees by what signal.
+    raise(signal); // the handler is gone: this ends the process, and the parent sees by what
 }
 
 } // namespace
@@ -219,7 +219,7 @@ int supervise(const std::function<int()>& firmware) {
             return END_STOP;
         }
         short_lives = std::chrono::steady_clock::now() - started < SHORT_LIFE ? short_lives + 1 : 0;
-        fprintf(stderr, "Restart: %s\n", cause_of_end(status).c_str());
+        fprintf(stderr, "The unit restarts: %s\n", cause_of_end(status).c_str());
         if (pause_before_restart(short_lives, signals)) {
             return END_STOP;
         }
@@ -236,7 +236,7 @@ void heartbeat_watch(bool on) {
 
 void board_reset(const char* why) {
     if (shared == &alone) {
-        fprintf(stderr, "Restart: %s\n", why);
+        fprintf(stderr, "The unit restarts: %s\n", why);
     }
     snprintf(shared->cause, sizeof shared->cause, "%s", why);
     end(END_RESTART);

@@ -27,5 +27,5 @@ int main(int argc, char** argv) {
         fprintf(stderr, "%s\n", problem.c_str());
         return END_ERROR;
     }
-    return options.supervisor ? supervise(run_firmware) : run_firmware();
+    return supervise(run_firmware);
 }

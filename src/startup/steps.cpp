@@ -35,6 +35,8 @@
 #include "platform/timerfn.h"
 #include "platform/uart.h"
 #include "platform/unitclock.h"
+#include "platform/watchdog.h"
+#include "startup/wdogservice.h"
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"
@@ -145,6 +147,7 @@ void check_application_drive() {
 }
 
 void register_commands() {
+    thread_profile_register();
     eeprom_command_init();
     gpio_control_command_init();
     redboot_command_init();
@@ -162,6 +165,7 @@ void announce() {
 }
 
 constexpr start_step initialisation_steps[] = {
+    {0, always, exception_report_init},
     {0, always, probe_clock},
     {0, always, gpio_start},
     {0, always, named_pipes_init},
@@ -189,6 +193,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, default_log_drives},
     {0, normal, check_application_drive},
     {0, always, init_safe_sysvars},
+    {3, always, wdog_init},
     {6, always, status_line_init},
     {0, normal, [] { sntp_server_start(123); }},
     {0, always, [] { clock_init_timezones(); }},
@@ -222,6 +227,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, logserver_init},
     {0, always, webserver_init},
     {8, always, [] { daemon_start(safe_mode() ? "" : "/appdrive/etc/daemons.ini"); }},
+    {0, always, wdog_service_start},
     {10, always, announce},
 };
 

@@ -91,7 +91,7 @@ class Unit:
                 raise AssertionError(f"the unit did not stop:\n{self.output()}") from None
         for line in self.lines:
             assert "Sanitizer" not in line, self.output()
-            assert "restarts:" not in line or "asked" in line, self.output()
+            assert "restarts:" not in line or "user RESET" in line, self.output()
 
     def kill(self):
         self.process.kill()
