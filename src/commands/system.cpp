@@ -5,6 +5,7 @@
 #include "commands/session.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
+#include "net/socket.h"
 #include "platform/cmdline.h"
 #include "platform/config.h"
 #include "platform/files.h"
@@ -170,15 +171,21 @@ void logfile_command(tn_session& session) {
 
 // Restart and factory settings
 
-void reset_command(tn_session&) {
+void before_restart(const tn_session& session) {
     std::fflush(OS_THREAD_STDOUT_GET());
+    if (session.handle >= 0) {
+        socket_finish(session.handle);
+    }
     mci_save_now();
+}
+
+void reset_command(tn_session& session) {
+    before_restart(session);
     system_restart(RESTART_BY_USER);
 }
 
-void engmode_command(tn_session&) {
-    std::fflush(OS_THREAD_STDOUT_GET());
-    mci_save_now();
+void engmode_command(tn_session& session) {
+    before_restart(session);
     stop_hooks_run();
     rtcvar_set(RTC_RESTART_CODE, RESTART_BY_USER);
     rtcvar_set(RTC_REBOOT_COUNT, ENGINEERING_START); // a controlled restart would clear it
