@@ -187,17 +187,6 @@ std::unique_ptr<tool_device> open_telnet(const char* name, uint32_t) {
     return open_link(socket, false);
 }
 
-// Closing a socket that holds unread bytes, such as the line feed behind the last command, would make the
-// client lose the end of the answer.
-void take_leave(int socket) {
-    constexpr int PATIENCE_MS = 1000;
-    char unread[256];
-    host_socket_shutdown(socket, false);
-    for (int reads = 0; reads < 100 && socket_receive(socket, unread, sizeof unread, PATIENCE_MS) > 0;
-         reads++) {
-    }
-}
-
 void telnet_server(daemon_connection& connection) {
     const telnet_console run = console;
     FILE* input = socket_stream(connection.socket, "r");
@@ -217,7 +206,7 @@ void telnet_server(daemon_connection& connection) {
             std::fclose(stream);
         }
     }
-    take_leave(connection.socket);
+    socket_finish(connection.socket);
 }
 
 } // namespace
