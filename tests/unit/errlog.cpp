@@ -1,6 +1,7 @@
 #include "sysvars/errlog.h"
 
 #include "../data_folder.h"
+#include "board/process.h"
 #include "fs/fat.h"
 #include "fs/fat_format.h"
 #include "memory_disk.h"
@@ -33,7 +34,7 @@ std::string value_of(const char* name) {
 
 class event_log : public DataFolder {
   protected:
-    void SetUp() override {
+    void start_machine() {
         open_memories();
         ASSERT_EQ(board_rtc_probe(), 0);
         rtc_drv_nv_init(RTC_SLOTS);
@@ -49,6 +50,7 @@ class event_log : public DataFolder {
 };
 
 TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
+    start_machine();
     named_pipes_init();
     utc_offset = 19800;
     rtcvar_get_run_time(); // makes the words valid
@@ -117,6 +119,18 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
     disk->broken = true;
     errlog_printf_plain("Lost");
     EXPECT_TRUE(errlog_lines.flush(5000));
+}
+
+TEST_F(event_log, restarts_the_unit_after_a_fault) {
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    EXPECT_EXIT(
+        {
+            start_machine();
+            errlog_init();
+            assert_fail("store.cpp", 12);
+            OS_THREAD_SLEEP(10 * OS_TICKS_PER_SECOND());
+        },
+        testing::ExitedWithCode(END_RESTART), "Programmed assert failure");
 }
 
 TEST(restart_reason, of_unknown_codes) {
