@@ -349,8 +349,6 @@ static void serve_telnet(int socket) {
         str_ncopy(session.peer, address_text(peer.address).c_str(), sizeof session.peer - 1);
     }
     process_telnet_requests(session);
-    std::fflush(OS_THREAD_STDOUT_GET());
-    socket_finish(socket);
 }
 
 void process_telnet_requests(tn_session& session) {

@@ -279,6 +279,19 @@ void app_load_command(tn_session& session) {
     console_session::current()->start_upload("/" + drive + "/" + file);
 }
 
+// These looked at hardware that no unit has any more.
+
+void no_records_command(tn_session&) {
+    console_printf("Please wait, extracting data from video partitions....\r\nNo records found\r\n");
+}
+
+void pcmcia_command(tn_session&) {
+    console_printf("Select a PCMCIA slot (A - J) ");
+    std::fflush(OS_THREAD_STDOUT_GET());
+    const int slot = tn_cmd_getc() & ~0x20;
+    console_printf(slot < 'A' || slot > 'J' ? "\r\nIllegal socket - select A to J\r\n" : "\r\n");
+}
+
 struct command_row {
     const char* name;
     tn_handler handler;
@@ -294,6 +307,9 @@ constexpr command_row whole_lines[] = {
     {"HEAP", heap_command, "Show how much memory is free, and what changed since the last time"},
     {"FACTORY", factory_command, "Reset the boot settings to factory defaults"},
     {"DEFAULT", default_command, "Prepare the unit for shipping"},
+    {"GPS TRACK", no_records_command, "List recorded positions"},
+    {"DATALOG", no_records_command, "List recorded data"},
+    {"PCMCIA", pcmcia_command, "Select a card slot"},
     {"LOGICAL NAMES", logical_names_command, "List the logical drive names"},
     {"MOUNT LIST", mount_list_command, "List the mounted drives"},
 };
