@@ -1,8 +1,10 @@
 #include "sysvars/engmode.h"
 
 #include "platform/config.h"
+#include "platform/exceptions.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/timerfn.h"
 
 #include <algorithm>
 #include <atomic>
@@ -23,6 +25,21 @@ std::string take_value(std::string_view& text) {
     return std::string(text.substr(0, text.find_first_of("\r\n")));
 }
 
+void every_second(int32_t seconds, uintptr_t) {
+    if (seconds % 60 != 0 || safe_mode() == SAFE_MODE_USER_UPGRADE) {
+        return;
+    }
+    if (paused) {
+        log_printf(LOG_DEBUG, "MAIN: --SAFE MODE-- %d minutes before restart - PAUSED\n",
+                   minutes_left.load());
+    } else if (minutes_left < 1) {
+        system_exception(EXCEPTION_SAFE_MODE_TIMER);
+    } else {
+        log_printf(LOG_DEBUG, "MAIN: --SAFE MODE-- %d minutes before restart\n", minutes_left.load());
+        engmode_count_down();
+    }
+}
+
 } // namespace
 
 void engmode_init() {
@@ -33,6 +50,7 @@ void engmode_init() {
     log_printf(LOG_DEBUG, "ENGMODE: initialise engineering mode functions & start timer\n");
     minutes_left = RESTART_MINUTES;
     paused = false;
+    timerfn_add_second_hook(every_second, 0);
 }
 
 int engmode_restart_minutes(const int* minutes) {
