@@ -2,7 +2,6 @@
 
 // The operational logs, callable before the modules that keep them have started and without waiting.
 
-#include "platform/restart.h"
 #include "platform/sysvar.h"
 
 #include <condition_variable>

@@ -10,6 +10,7 @@
 #include "platform/files.h"
 #include "platform/namedpipe.h"
 #include "platform/os.h"
+#include "platform/restart.h"
 #include "platform/rtc.h"
 #include "platform/rtcvar.h"
 #include "platform/unitclock.h"
