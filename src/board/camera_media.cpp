@@ -154,8 +154,8 @@ class media_source : public camera_source {
             const AVRational unit = input->streams[stream]->time_base;
             due = begin + std::chrono::microseconds(av_rescale_q(stamp - first_stamp, unit, {1, 1000000}));
         }
-        if (due < now - std::chrono::seconds(1) || due > now + std::chrono::seconds(2)) {
-            begin = due = now; // a gap in the file's times
+        if (due < now - LATEST || due > now + std::chrono::seconds(2)) {
+            begin = due = now; // a gap in the file's times, or nobody had time for it
             first_stamp = stamp;
         }
         last_due = due;

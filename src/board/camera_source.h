@@ -10,6 +10,9 @@
 
 using source_clock = std::chrono::steady_clock;
 
+// A source that is later than this goes on from now: no camera delivers frames in a burst.
+inline constexpr auto LATEST = std::chrono::milliseconds(100);
+
 class source_host {
   public:
     virtual ~source_host() = default;

@@ -331,8 +331,8 @@ class test_source : public camera_source {
 
     bool next(source_host& host, frame_view& out) override {
         due += std::chrono::microseconds(1000000 / TEST_RATE);
-        if (source_clock::now() > due + std::chrono::seconds(1)) {
-            due = source_clock::now(); // the machine slept
+        if (source_clock::now() > due + LATEST) {
+            due = source_clock::now();
         }
         if (!host.wait_until(due)) {
             return false;

@@ -16,7 +16,7 @@ namespace {
 
 constexpr size_t HEAP_SIZE = 384 << 20;
 constexpr size_t ALIGNMENT = 64;
-constexpr int MOST_BUFFERS = 8; // of one camera, in use or free
+constexpr int MOST_BUFFERS = 12; // of one camera, in use or free
 
 xsub_heap* heap = nullptr;
 

@@ -22,7 +22,7 @@ namespace {
 constexpr uint32_t REFERENCE_AREA = 704 * 576; // the sizes and rates of the settings are meant for it
 constexpr uint32_t FIRST_FACTOR = 25;
 constexpr uint32_t BEST_FACTOR = 8; // finer tables cost much and show nothing
-constexpr size_t MOST_WAITING = 4;  // frames of one session
+constexpr size_t MOST_WAITING = 8;  // frames of one session
 
 std::mutex ready_lock;
 std::condition_variable ready_changed;

@@ -1,0 +1,160 @@
+"""Live pictures as browsers and other clients get them."""
+
+import http.client
+import re
+import socket
+import subprocess
+import tempfile
+import time
+import unittest
+
+from unit import Unit
+
+BOUNDARY = b"0plm(Zarno-Connected:Server-Push:Boundary-String)1qaz"
+
+
+def text_of(jpeg):
+    return dict(re.findall(rb"([A-Za-z-]+): ([^\r\n]*)\r\n", jpeg[:1200]))
+
+
+class Push:
+    """The parts of a pushed answer, one after the other."""
+
+    def __init__(self, unit, query, receive_buffer=0):
+        self.socket = socket.socket()
+        if receive_buffer:
+            self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, receive_buffer)
+        self.socket.settimeout(20)
+        self.socket.connect(("127.0.0.1", unit.port(80)))
+        self.socket.sendall(f"GET /display_pic.cgi?{query} HTTP/1.0\r\n\r\n".encode())
+        self.file = self.socket.makefile("rb")
+        self.header = self._lines()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.file.close()
+        self.socket.close()
+
+    def _lines(self):
+        lines = []
+        while (line := self.file.readline()) not in (b"\r\n", b""):
+            lines.append(line)
+        return b"".join(lines)
+
+    def __iter__(self):
+        return self
+
+    def __next__(self):
+        header = self._lines()
+        length = re.search(rb"Content-length: (\d{6})\r\n", header)
+        if not length:
+            raise StopIteration
+        assert header.startswith(b"\n--" + BOUNDARY + b"\nHTTP/1.0 200 Document follows\r\n"), header
+        self.type = re.search(rb"Content-type: ([^\r]*)", header)[1]
+        return self.file.read(int(length[1]))
+
+
+def probe(data):
+    with tempfile.NamedTemporaryFile(suffix=".jpg") as file:
+        file.write(data)
+        file.flush()
+        return subprocess.run(
+            ["ffprobe", "-v", "error", "-show_entries", "stream=codec_name,pix_fmt,width,height", "-of",
+             "csv=p=0", file.name], capture_output=True, text=True, check=True).stdout.strip()
+
+
+class Live(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.unit = Unit("--camera", "3=test:640x360").start()
+
+    @classmethod
+    def tearDownClass(cls):
+        cls.unit.stop()
+
+    def tearDown(self):
+        self.unit.control("camera 2 test")
+        self.unit.control("camera 3 test:640x360")
+
+    def test_a_single_picture_is_a_file_with_its_text(self):
+        status, headers, jpeg = self.unit.get("/display_pic.cgi?cam=1&fields=1&res=hi")
+        self.assertEqual((200, "image/jpeg", len(jpeg)),
+                         (status, headers["Content-type"], int(headers["Content-length"])))
+        self.assertEqual("mjpeg,704,576,yuvj420p", probe(jpeg))
+        text = text_of(jpeg)
+        self.assertEqual((b"00.02", b"1", b"Camera 1"), (text[b"Version"], text[b"Number"], text[b"Name"]))
+        for size, width in ("med", "352"), ("lo", "176"):
+            self.assertIn(width, probe(self.unit.get(f"/display_pic.cgi?cam=1&fields=1&res={size}")[2]))
+
+    def test_cameras_move_over_one_connection(self):
+        with Push(self.unit, "seq=7&fields=60&res=med") as push:
+            self.assertIn(b"multipart/x-mixed-replace;boundary=" + BOUNDARY, push.header)
+            begin = time.monotonic()
+            pictures = list(push)
+            seconds = time.monotonic() - begin
+        self.assertEqual(60, len(pictures))
+        self.assertLess(seconds, 5)
+        for camera in b"1", b"2", b"3":
+            own = [jpeg for jpeg in pictures if text_of(jpeg)[b"Number"] == camera]
+            frames = [int(text_of(jpeg)[b"FrameNum"]) for jpeg in own]
+            self.assertGreater(len(own), 10)
+            self.assertEqual(list(range(frames[0], frames[0] + len(own))), frames)
+            self.assertEqual(len(own), len(set(own)))
+
+    def test_video_for_a_decoder(self):
+        with Push(self.unit, "cam=1&fields=30&res=hi&format=mp4") as push:
+            video = b"".join(part for part in push if push.type.startswith(b"image/zqmp4; xres=704; yres=576"))
+        decoded = subprocess.run(
+            ["ffprobe", "-v", "error", "-f", "m4v", "-count_frames", "-show_entries",
+             "stream=width,height,nb_read_frames", "-of", "csv=p=0", "-"],
+            input=video, capture_output=True, check=True)
+        self.assertEqual((b"704,576,30", b""), (decoded.stdout.strip(), decoded.stderr))
+
+    def test_a_lost_signal_is_told_and_the_other_cameras_go_on(self):
+        with Push(self.unit, "seq=3&res=lo&repcamfail=1") as push:
+            next(push)
+            self.assertEqual("ok", self.unit.control("camera 2 none"))
+            last_sizes = {}
+            for jpeg in push:
+                last_sizes[text_of(jpeg)[b"Number"]] = probe(jpeg)
+                if last_sizes.get(b"2") == "mjpeg,704,576,yuvj420p":  # the picture that says so
+                    break
+            after = [text_of(next(push))[b"Number"] for _ in range(10)]
+            self.assertGreaterEqual(after.count(b"1"), 8)
+            self.unit.control("camera 2 test:320x240")
+            while probe(next(push)) != "mjpeg,80,60,yuvj420p":
+                pass
+
+    def test_a_source_of_rubbish_gives_no_signal(self):
+        with tempfile.NamedTemporaryFile(suffix=".mp4") as file:
+            file.write(bytes(range(256)) * 4000)
+            file.flush()
+            self.unit.control(f"camera 3 {file.name}")
+            time.sleep(3)
+            self.assertEqual("mjpeg,704,576,yuvj420p", probe(self.unit.get("/display_pic.cgi?cam=3&fields=1")[2]))
+
+    def test_a_viewer_who_hardly_reads_disturbs_nobody(self):
+        with Push(self.unit, "cam=1&res=hi", receive_buffer=4096) as slow, Push(self.unit, "cam=1&res=hi") as fast:
+            frames = [int(text_of(next(fast))[b"FrameNum"]) for _ in range(100)]
+            slow.socket.recv(1)
+            self.assertEqual(list(range(frames[0], frames[0] + 100)), frames)
+
+    def test_what_is_not_there(self):
+        for query in "cam=77", "cam=0", "cam=1&res=huge", "seq=0000000000000000&cam=-5":
+            self.assertEqual(404, self.unit.get(f"/display_pic.cgi?{query}&fields=1")[0], query)
+
+    def test_the_last_viewer_ends_the_encoding(self):
+        with Push(self.unit, "cam=1&res=lo") as first, Push(self.unit, "cam=1&res=lo") as second:
+            next(first), next(second)
+            self.assertIn("Camera 1 (1, 2)", self.unit.console("IMG_STREAMS"))
+            first.__exit__()
+            next(second)
+        end = time.monotonic() + 5
+        while "No image streams activated" not in self.unit.console("IMG_STREAMS"):
+            self.assertLess(time.monotonic(), end)
+
+
+if __name__ == "__main__":
+    unittest.main()
