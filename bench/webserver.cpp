@@ -25,8 +25,9 @@
 int main(int argc, char** argv) {
     options.port_offset = argc > 1 ? std::atoi(argv[1]) : 8000;
     config.product_name = "HXR2";
+    std::signal(SIGPIPE, SIG_IGN);
     timerfn_init();
-    timerfn_set_clock(time(nullptr));
+    timerfn_set_clock(int64_t(time(nullptr)) * 1000);
     fs_init();
     rtfs_fs_register();
     fs_device_install("DT0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0,

@@ -169,6 +169,10 @@ ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces, b
     return sendmsg(socket, &message, MSG_NOSIGNAL | (wait ? 0 : MSG_DONTWAIT));
 }
 
+ssize_t host_socket_send_more(int socket, std::string_view start) {
+    return send(socket, start.data(), start.size(), MSG_NOSIGNAL | MSG_MORE);
+}
+
 ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from) {
     sockaddr_in name{};
     socklen_t name_size = sizeof name;

@@ -41,6 +41,7 @@ int host_socket_shutdown(int socket, bool both_ways); // else only what this sid
 ssize_t host_socket_receive(int socket, void* buffer, size_t size, bool wait);
 ssize_t host_socket_peek(int socket, void* buffer, size_t size);
 ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces, bool wait);
+ssize_t host_socket_send_more(int socket, std::string_view start); // of what follows at once
 ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from);
 ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);
 

@@ -4,6 +4,7 @@
 #include "platform/errors.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdarg>
 #include <shared_mutex>
@@ -13,6 +14,7 @@ namespace {
 
 constexpr int WRITE_TIME_MS = 30000;
 constexpr size_t LARGE_PIECE = 16384;
+constexpr size_t LARGE_FILE = 65536;
 
 std::shared_mutex sessions_lock;
 std::unordered_map<int, std::shared_ptr<tls_session>> sessions;
@@ -93,6 +95,27 @@ ssize_t zq_write_pieces(int socket, std::span<const std::string_view> pieces) {
         total += ssize_t(piece.size());
     }
     return total;
+}
+
+ssize_t zq_write_file(int socket, std::string_view header, const memory_file& contents) {
+    const std::string_view bytes = contents.view();
+    if (bytes.size() < LARGE_FILE || collecting || sock_ssl(socket)) {
+        const std::array<std::string_view, 2> pieces = {header, bytes};
+        return zq_write_pieces(socket, pieces);
+    }
+    host_socket_send_timeout(socket, WRITE_TIME_MS / 1000);
+    if (host_socket_send_more(socket, header) != ssize_t(header.size())) {
+        return -1;
+    }
+    written += header.size() + bytes.size();
+    for (size_t offset = 0; offset < bytes.size();) {
+        const ssize_t sent = contents.send(socket, offset);
+        if (sent <= 0) {
+            return -1;
+        }
+        offset += size_t(sent);
+    }
+    return ssize_t(header.size() + bytes.size());
 }
 
 ssize_t zq_write(int socket, const void* data, size_t size) {

@@ -3,6 +3,7 @@
 // What stands behind the zq_ calls (platform/cgi.h): for each connection the TLS session that it goes
 // through, if it has one, and small writes that are collected into one.
 
+#include "board/memoryfile.h"
 #include "net/tls.h"
 #include "platform/cgi.h"
 
@@ -15,6 +16,9 @@ void sock_remove_ssl(int socket);
 std::shared_ptr<tls_session> sock_ssl(int socket); // null: a plain connection
 
 ssize_t zq_write_pieces(int socket, std::span<const std::string_view> pieces); // in one go where possible
+
+// A header and contents that are sent without being copied, where the connection allows it.
+ssize_t zq_write_file(int socket, std::string_view header, const memory_file& contents);
 
 // What has come, at least one byte; 0 when the peer has closed; -1 after the time.
 ssize_t zq_receive(int socket, void* buffer, size_t size, int timeout_ms);

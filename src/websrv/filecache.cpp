@@ -2,6 +2,7 @@
 
 #include "platform/timerfn.h"
 
+#include <algorithm>
 #include <list>
 #include <mutex>
 #include <unordered_map>
@@ -17,7 +18,7 @@ constexpr int64_t SETTLED_AFTER = 3;
 struct cached_file {
     std::string path;
     sys::file_status status;
-    std::shared_ptr<const std::string> contents;
+    std::shared_ptr<const memory_file> contents;
 };
 
 std::mutex lock;
@@ -26,12 +27,12 @@ std::unordered_map<std::string_view, std::list<cached_file>::iterator> by_path;
 size_t total = 0;
 
 void drop(std::list<cached_file>::iterator file) {
-    total -= file->contents->size();
+    total -= file->contents->view().size();
     by_path.erase(file->path);
     files.erase(file);
 }
 
-std::shared_ptr<const std::string> find(const std::string& path, const sys::file_status& status) {
+std::shared_ptr<const memory_file> find(const std::string& path, const sys::file_status& status) {
     std::lock_guard guard(lock);
     const auto found = by_path.find(path);
     if (found == by_path.end()) {
@@ -48,12 +49,12 @@ std::shared_ptr<const std::string> find(const std::string& path, const sys::file
 }
 
 void keep(const std::string& path, const sys::file_status& status,
-          std::shared_ptr<const std::string> contents) {
+          std::shared_ptr<const memory_file> contents) {
     std::lock_guard guard(lock);
     if (const auto found = by_path.find(path); found != by_path.end()) {
         drop(found->second);
     }
-    total += contents->size();
+    total += contents->view().size();
     files.push_front({path, status, std::move(contents)});
     by_path[files.front().path] = files.begin();
     while (total > LARGEST_CACHE) {
@@ -61,26 +62,25 @@ void keep(const std::string& path, const sys::file_status& status,
     }
 }
 
-std::shared_ptr<const std::string> read(const std::string& path, int64_t size) {
+std::shared_ptr<const memory_file> read(const std::string& path, int64_t size) {
     const int file = sys::open(path.c_str(), sys::open_read);
     if (file < 0) {
         return nullptr;
     }
-    auto contents = std::make_shared<std::string>(size_t(size), '\0');
+    std::shared_ptr<memory_file> contents = memory_file::create(size_t(size));
     size_t have = 0;
-    ssize_t received = 0;
-    while (have < contents->size() &&
-           (received = sys::read(file, contents->data() + have, contents->size() - have)) > 0) {
-        have += size_t(received);
+    ssize_t received = 1;
+    while (contents && have < size_t(size) && received > 0) {
+        received = sys::read(file, contents->data() + have, size_t(size) - have);
+        have += size_t(std::max<ssize_t>(received, 0));
     }
     sys::close(file);
-    contents->resize(have);
-    return received < 0 ? nullptr : contents;
+    return have == size_t(size) ? contents : nullptr; // else it was changed meanwhile
 }
 
 } // namespace
 
-std::shared_ptr<const std::string> file_contents(const std::string& path, const sys::file_status& status) {
+std::shared_ptr<const memory_file> file_contents(const std::string& path, const sys::file_status& status) {
     if (status.size > LARGEST_FILE) {
         return nullptr;
     }

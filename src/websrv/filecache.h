@@ -2,10 +2,11 @@
 
 // The contents of small files that are often asked for, kept in a bounded amount of memory.
 
+#include "board/memoryfile.h"
 #include "platform/files.h"
 
 #include <memory>
 #include <string>
 
 // The file's contents as its status tells them; null when it is too large to be kept or can't be read.
-std::shared_ptr<const std::string> file_contents(const std::string& path, const sys::file_status& status);
+std::shared_ptr<const memory_file> file_contents(const std::string& path, const sys::file_status& status);

@@ -16,7 +16,6 @@
 #include "websrv/webdate.h"
 
 #include <algorithm>
-#include <array>
 #include <ctime>
 #include <vector>
 
@@ -203,11 +202,11 @@ http_code execute_get_command(int socket, const std::string& path, const std::st
     http_header header;
     header.content_type = content_type(place.path);
     if (includes_others(place.path)) { // what it shows changes without the file: no date
-        const std::shared_ptr<const std::string> page = file_contents(place.path, status);
+        const std::shared_ptr<const memory_file> page = file_contents(place.path, status);
         header.content_type = http_text_type("text/html");
         const zq_collect together(socket);
         zq_write(socket, http_header_text(header));
-        ssi_send_page(socket, page ? *page : std::string());
+        ssi_send_page(socket, page ? page->view() : "");
         return HTTP_OK;
     }
     int64_t known = 0;
@@ -217,14 +216,11 @@ http_code execute_get_command(int socket, const std::string& path, const std::st
     }
     header.last_modified = web_date(status.modified);
     header.content_length = status.size;
-    const std::shared_ptr<const std::string> contents = file_contents(place.path, status);
+    const std::shared_ptr<const memory_file> contents = file_contents(place.path, status);
     if (!contents) {
         return send_large_file(socket, place.path, http_header_text(header));
     }
-    header.content_length = int64_t(contents->size());
-    const std::string text = http_header_text(header);
-    const std::array<std::string_view, 2> pieces = {text, *contents};
-    zq_write_pieces(socket, pieces);
+    zq_write_file(socket, http_header_text(header), *contents);
     return HTTP_OK;
 }
 
@@ -235,14 +231,14 @@ http_code execute_respond_command(int socket, const std::string& path) {
         log_printf(LOG_DEBUG, "WEBPROC: execute_respond_command - could not open file = %s\n", path.c_str());
         return HTTP_NOT_FOUND;
     }
-    const std::shared_ptr<const std::string> contents = file_contents(place.path, status);
+    const std::shared_ptr<const memory_file> contents = file_contents(place.path, status);
     if (!contents) {
         return send_large_file(socket, place.path, "");
     }
     if (includes_others(place.path)) {
-        ssi_send_page(socket, *contents);
+        ssi_send_page(socket, contents->view());
     } else {
-        zq_write(socket, *contents);
+        zq_write(socket, contents->view());
     }
     return HTTP_OK;
 }
@@ -250,15 +246,15 @@ http_code execute_respond_command(int socket, const std::string& path) {
 void web_send_missing(int socket, bool browser) {
     sys::file_status status;
     const std::string path = locate("missing.html").path;
-    const std::shared_ptr<const std::string> page =
+    const std::shared_ptr<const memory_file> page =
         browser && sys::stat(path.c_str(), &status) == 0 ? file_contents(path, status) : nullptr;
     if (!page) {
         http_send_response_code(socket, HTTP_NOT_FOUND);
         return;
     }
     const std::string header =
-        http_header_text({HTTP_NOT_FOUND, "", http_text_type("text/html"), "", int64_t(page->size())});
-    zq_write_pieces(socket, std::array<std::string_view, 2>{header, *page});
+        http_header_text({HTTP_NOT_FOUND, "", http_text_type("text/html"), "", int64_t(page->view().size())});
+    zq_write_file(socket, header, *page);
 }
 
 void webfile_init() {

@@ -1,6 +1,5 @@
 #include "net/push.h"
 
-#include "board/options.h"
 #include "net/socket.h"
 
 #include <gtest/gtest.h>
@@ -23,7 +22,6 @@ struct viewer {
 };
 
 viewer connect_viewer() {
-    options.port_offset = 0;
     const int listener = host_socket_listen({0x7F000001, 0}, 1);
     ip_endpoint at;
     host_socket_local(listener, at);
