@@ -67,14 +67,14 @@ std::string listing_line(sysvar& variable) {
     std::string flags;
     for (const flag_name& row : flag_names) {
         if (variable.flags & row.flags) {
-            flags += std::string(flags.empty() ? "" : ", ") + row.name;
+            flags += std::string(", ") + row.name;
         }
     }
     if (variable.indexed()) {
         name += "[" + std::to_string(variable.count) + "]";
     }
     char columns[160];
-    std::snprintf(columns, sizeof columns, "%-34s %-14s %s%s (%s) ", name.c_str(),
+    std::snprintf(columns, sizeof columns, "%-34s %-14s %s%s%s: ", name.c_str(),
                   sysvar_group_name(variable.group).c_str(), variable.indexed() ? "Array of " : "",
                   name_of(variable.type), flags.c_str());
     return columns + shown_value(variable, -1) + "\r\n";

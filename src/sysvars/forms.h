@@ -9,9 +9,10 @@
 int dfile(const char* path);
 int dfile_specific(const char* path, const char* name); // only this variable
 
-int read_sysvars_from_disk(); // at the start, once every module has registered: 0 or -1 when there was no
-                              // form
-void schedule_update_svars(); // a rewrite, soon
+// At the start, once every module has registered. 0, or -1 when there was no form.
+int read_sysvars_from_disk();
+
+void schedule_update_svars();          // a rewrite, soon
 int write_form_file(const char* path); // 0 or -1
 
 // While off, requests are kept. Returns the previous setting.

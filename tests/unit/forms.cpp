@@ -151,6 +151,7 @@ struct forms : testing::Test {
         create_sysvar("f_long", long_list, 0, SV_SYSTEM);
         create_sysvar("f_site", site, 0, SV_SYSTEM);
         create_sysvar("f_titles", titles, 0, SV_SYSTEM);
+        put("/frm_data/default.sfm", "f_level=8\r\n");
         forms_init();
         notify_init();
     }
@@ -181,7 +182,6 @@ TEST_F(forms, take_the_newer_form) {
         {"frm_write_time=5\r\nf_level=4\r\n", "", 4},
         {"", "", 8}, // the default form
     };
-    put("/frm_data/default.sfm", "f_level=8\r\n");
     for (const auto& row : cases) {
         put(SAVED, row.saved);
         put(MASTER, row.master);

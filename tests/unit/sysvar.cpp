@@ -114,7 +114,7 @@ TEST_F(variables, hide_what_is_never_shown) {
 TEST_F(variables, lose_no_change_while_changes_are_taken) {
     constexpr int32_t last = 100000;
     static std::atomic<int32_t> counter = 0;
-    sysvar* variable = create_sysvar("t_counter", counter, 0, SV_SYSTEM);
+    sysvar* variable = create_sysvar("z_counter", counter, 0, SV_SYSTEM);
     std::thread setter([&] {
         for (int32_t value = 1; value <= last; ++value) {
             counter = value;
@@ -140,7 +140,7 @@ TEST_F(variables, stand_in_name_order_once) {
         names.push_back(variable->name);
     }
     EXPECT_EQ(std::vector<std::string>(names.begin(), names.begin() + 5),
-              (std::vector<std::string>{"t_address", "t_cams", "t_counter", "t_fixed", "t_gateway"}));
+              (std::vector<std::string>{"t_address", "t_cams", "t_fixed", "t_gateway", "t_key"}));
     EXPECT_NE(find_sysvar("t_mask")->storage, &again);
 }
 
