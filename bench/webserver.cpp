@@ -42,6 +42,7 @@ int main(int argc, char** argv) {
     }
     notify_init();
     notify_cgi_init();
+    webserver_sysvars_init();
     webserver_init();
     logserver_init();
     if (argc > 2) {

@@ -17,11 +17,10 @@ function readSettings(text) {
     const found = [];
     for (const [, name, array, value] of text.matchAll(/^var (\S+) = (new Array\()?(.*?)\)?;\r?$/gm)) {
         try {
-            const values = JSON.parse("[" + value.replaceAll("\\x", "\\u00") + "]");
-            values.forEach((each, index) =>
-                found.push({ name: array ? `${name}[${index}]` : name, value: String(each) }));
+            const values = JSON.parse("[" + value.replaceAll("\\x", "\\u00") + "]").map(String);
+            found.push({ name, values, isArray: Boolean(array) });
         } catch {
-            found.push({ name, value });
+            found.push({ name, values: [value], isArray: false });
         }
     }
     return found;
@@ -44,33 +43,54 @@ async function set(name, value) {
     return answer.ok;
 }
 
-function row(setting) {
+function valueRow(setting, index) {
     const line = document.createElement("tr");
-    const name = line.insertCell();
-    name.textContent = setting.name;
+    const name = setting.isArray ? `${setting.name}[${index}]` : setting.name;
+    line.insertCell().textContent = name;
     const input = document.createElement("input");
-    input.value = setting.value;
-    input.setAttribute("aria-label", setting.name);
+    input.value = setting.values[index];
+    input.setAttribute("aria-label", name);
     line.insertCell().append(input);
     const state = line.insertCell();
     state.setAttribute("role", "status");
     input.addEventListener("change", async () => {
-        const done = await set(setting.name, input.value).catch(() => false);
+        const done = await set(name, input.value).catch(() => false);
         state.textContent = done ? "Saved" : "Not changed";
         state.className = done ? "good" : "bad";
         if (done) {
-            setting.value = input.value;
+            setting.values[index] = input.value;
         } else {
-            input.value = setting.value;
+            input.value = setting.values[index];
         }
     });
+    return line;
+}
+
+// The elements of an array unfold below its own row.
+function arrayRow(setting) {
+    const line = document.createElement("tr");
+    line.insertCell().textContent = setting.name;
+    const summary = line.insertCell();
+    summary.className = "quiet summary";
+    summary.textContent = setting.values.filter(value => value !== "").join(", ") || "empty";
+    const toggle = document.createElement("button");
+    toggle.className = "plain";
+    toggle.textContent = `${setting.values.length} values`;
+    let rows = [];
+    toggle.addEventListener("click", () => {
+        rows.forEach(row => row.remove());
+        rows = rows.length ? [] : setting.values.map((_, index) => valueRow(setting, index));
+        line.after(...rows);
+    });
+    line.insertCell().append(toggle);
     return line;
 }
 
 function show() {
     const wanted = search.value.trim().toLowerCase();
     const found = settings.filter(setting => setting.name.toLowerCase().includes(wanted));
-    list.replaceChildren(...found.slice(0, MOST_ROWS).map(row));
+    list.replaceChildren(...found.slice(0, MOST_ROWS).map(
+        setting => setting.isArray ? arrayRow(setting) : valueRow(setting, 0)));
     count.textContent = found.length > MOST_ROWS
         ? `The first ${MOST_ROWS} of ${found.length} settings. Type a part of the name to find one.`
         : `${found.length} settings`;

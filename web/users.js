@@ -113,8 +113,8 @@ async function show() {
     const open = realms.filter((_, i) => users[i].length === 0);
     const warning = document.getElementById("open");
     warning.hidden = open.length === 0;
-    warning.textContent = `Open to everybody who can reach the unit, since nobody has an account there: ${
-        open.map(realm => `${SERVICES[realm]} (realm "${realm}")`).join(", ")}.`;
+    warning.textContent = "Open to everybody who can reach the unit, because these realms have no user yet: " +
+        open.map(realm => `"${realm}" (${SERVICES[realm]})`).join(", ") + ".";
     services.replaceChildren(...realms.flatMap((realm, i) => users[i].length ? [card(realm, users[i])] : []));
 }
 
@@ -122,7 +122,7 @@ function choice(name, value, text, checked) {
     const label = document.createElement("label");
     const box = document.createElement("input");
     label.className = "choice";
-    Object.assign(box, { type: "checkbox", name, value, checked });
+    Object.assign(box, { type: "checkbox", name, value, defaultChecked: checked });
     label.append(box, text);
     return label;
 }
@@ -163,10 +163,15 @@ async function addUser(event) {
     }
     outcome.className = failed.length ? "bad" : "good";
     outcome.textContent = failed.length ? `Not added: ${failed.join(", ")}` : `${name} has been added`;
-    if (!failed.length) {
-        add.reset();
+    if (failed.length) {
+        return;
     }
-    show();
+    add.reset();
+    if (realms.includes("Web")) {
+        location.reload(); // the first user closes the pages: the browser asks for the name now
+    } else {
+        show();
+    }
 }
 
 async function start() {

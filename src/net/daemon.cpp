@@ -198,7 +198,6 @@ void add_secondary_web_server() {
 }
 
 std::vector<int> read_blocked_ports() {
-    read_sysvar_from_disk("blocked_net_services");
     const std::string text = blocked_services.get();
     log_printf(LOG_DEBUG, "DAEMON: blocked services %s\n", text.c_str());
     std::vector<int> ports;
@@ -215,14 +214,6 @@ std::vector<int> read_blocked_ports() {
     return ports;
 }
 
-void register_variables() {
-    create_sysvar("daemon_max_server_threads", max_server_threads, 0, SV_NETWORK,
-                  [](int) { listener_set_limit(int(max_server_threads)); });
-    create_sysvar("daemon_min_free_heap", min_free_heap, 0, SV_NETWORK);
-    create_sysvar("secondary_web_srv", secondary_web_port, 0, SV_NETWORK);
-    create_sysvar("blocked_net_services", blocked_services, 0, SV_NETWORK);
-}
-
 } // namespace
 
 void daemon_serve(const char* name, daemon_entry entry) {
@@ -232,10 +223,15 @@ void daemon_serve(const char* name, daemon_entry entry) {
     }
 }
 
+void daemon_sysvars_init() {
+    create_sysvar("daemon_max_server_threads", max_server_threads, 0, SV_NETWORK,
+                  [](int) { listener_set_limit(int(max_server_threads)); });
+    create_sysvar("daemon_min_free_heap", min_free_heap, 0, SV_NETWORK);
+    create_sysvar("secondary_web_srv", secondary_web_port, 0, SV_NETWORK);
+    create_sysvar("blocked_net_services", blocked_services, 0, SV_NETWORK);
+}
+
 int daemon_start(const char* ini_path) {
-    register_variables();
-    read_sysvar_from_disk("daemon_max_server_threads");
-    read_sysvar_from_disk("secondary_web_srv");
     log_printf(LOG_DEBUG, "DAEMON: read secondary web server on port %d\n", int(secondary_web_port));
     if (std::ranges::find(rows, int(secondary_web_port), &daemon_row::port) != rows.end()) {
         log_printf(LOG_DEBUG, "DAEMON: secondary web port %d disabled\n", int(secondary_web_port));

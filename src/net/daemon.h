@@ -58,4 +58,5 @@ struct daemon_row {
 // started.
 void daemon_serve(const char* name, daemon_entry entry);
 
+void daemon_sysvars_init();             // before the settings are read
 int daemon_start(const char* ini_path); // returns the number of rows

@@ -297,6 +297,6 @@ unsigned push_connection::dropped() const {
     return record->dropped;
 }
 
-void push_init() {
+void push_sysvars_init() {
     create_sysvar("web_push_timeout", push_timeout, 0, SV_NETWORK);
 }

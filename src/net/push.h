@@ -45,4 +45,4 @@ class push_connection {
     std::shared_ptr<push_record> record;
 };
 
-void push_init(); // its setting
+void push_sysvars_init();

@@ -12,8 +12,8 @@
 // argv holds the raw "name=value" pieces.
 using cgi_handler = void (*)(int socket, int argc, const char* const* argv);
 
-// One that changes nothing may also be called from other sites' pages, such as a picture that they show.
-enum class cgi_effect { changes, reads };
+// A page of another site may show a picture, but it may neither change settings nor read them as a script.
+enum class cgi_effect { changes, reads }; // reads: other sites' pages may call it
 
 struct cgi_row {
     const char* name;

@@ -220,6 +220,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, forms_init},
     {0, always, console_init},
     {0, always, [] { serial_parser_start(debug_port); }},
+    {0, always, webserver_sysvars_init},
     {0, normal, [] { read_sysvars_from_disk(); }},
     {0, [] { return config.ram_disk; }, ram_disks_configure},
     {0, normal, vidcfg_load},

@@ -66,7 +66,9 @@ int format_named(const char* name) {
 
 void notify_cgi(int socket, int, const char* const* argv) {
     const int format = format_named(argv[2]);
-    web_send_header(socket, 200, format & NOTIFY_JAVASCRIPT ? "text/javascript" : "text/plain", -1);
+    if (web_current_request().has_version) {
+        web_send_header(socket, 200, format & NOTIFY_JAVASCRIPT ? "text/javascript" : "text/plain", -1);
+    }
     const int handle = attach_notify_stream(
         "notify.cgi",
         [socket](std::string_view text) { return zq_write(socket, text) == ssize_t(text.size()); },

@@ -295,10 +295,10 @@ void formcgi_init() {
     static constexpr const char* http_defaults[] = {"basver$+sysver$", "http", "", "0.0.0.0", "80", nullptr};
     static constexpr const char* shutdown_names[] = {"restart", "restore", "sfmfile", nullptr};
     static constexpr const char* shutdown_defaults[] = {"false", "false", "default.sfm", nullptr};
-    web_cgi_register("display_time.fn", display_time, none, none, cgi_effect::reads);
-    web_cgi_register("get_ip.fn", get_put_ip, none, none, cgi_effect::reads);
-    web_cgi_register("get_client_ip.fn", get_client_ip, none, none, cgi_effect::reads);
-    web_cgi_register("sys_var.cgi", system_var, variable_names, include_defaults, cgi_effect::reads);
-    web_cgi_register("variable.cgi", variable_cgi, variable_names, http_defaults, cgi_effect::reads);
+    web_cgi_register("display_time.fn", display_time, none, none);
+    web_cgi_register("get_ip.fn", get_put_ip, none, none);
+    web_cgi_register("get_client_ip.fn", get_client_ip, none, none);
+    web_cgi_register("sys_var.cgi", system_var, variable_names, include_defaults);
+    web_cgi_register("variable.cgi", variable_cgi, variable_names, http_defaults);
     web_cgi_register("shutdown.cgi", web_shutdown, shutdown_names, shutdown_defaults);
 }

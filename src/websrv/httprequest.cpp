@@ -14,7 +14,6 @@ namespace {
 constexpr size_t LARGEST_HEAD = 65536;
 constexpr size_t LARGEST_LINE = 32768;
 constexpr size_t READ_SIZE = 8192;
-constexpr std::chrono::milliseconds LINGER_TIME{2000};
 
 int time_left(const daemon_connection& connection, std::chrono::seconds time) {
     const auto left = connection.accepted + time - std::chrono::steady_clock::now();
@@ -157,11 +156,6 @@ void http_end_input(const daemon_connection& connection, const http_request& req
     if (const std::shared_ptr<tls_session> session = sock_ssl(connection.socket)) {
         session->close();
     }
-    host_socket_shutdown(connection.socket, false);
     const awaiting_request waiting(connection);
-    const auto end = std::chrono::steady_clock::now() + LINGER_TIME;
-    char piece[16384];
-    while (std::chrono::steady_clock::now() < end &&
-           socket_receive(connection.socket, piece, sizeof piece, LINGER_TIME.count()) > 0) {
-    }
+    socket_finish(connection.socket);
 }

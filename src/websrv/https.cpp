@@ -32,9 +32,11 @@ void https_connection(daemon_connection& connection) {
 
 } // namespace
 
-int https_init() {
+void https_sysvars_init() {
     create_sysvar("https_pass_phrase", pass_phrase, SV_NO_ECHO, SV_NETWORK);
-    read_sysvar_from_disk("https_pass_phrase");
+}
+
+int https_init() {
     std::string certificate;
     std::string parameters;
     std::string problem = "PEM";

@@ -299,12 +299,17 @@ void web_connection(daemon_connection& connection) {
     http_end_input(connection, request);
 }
 
-void webserver_init() {
+void webserver_sysvars_init() {
     create_sysvar("loc_live_cams", local_live_cams, SV_NO_STORE | SV_READ_ONLY, SV_NETWORK);
     create_sysvar("loc_replay_cams", local_replay_cams, SV_NO_STORE | SV_READ_ONLY, SV_NETWORK);
+    daemon_sysvars_init();
+    push_sysvars_init();
+    webfile_sysvars_init();
+    https_sysvars_init();
+}
+
+void webserver_init() {
     web_provision();
-    webfile_init();
-    push_init();
     accounts_init();
     web_realm_read("/webdrive/etc/secwebuser");
     usercgi_init();

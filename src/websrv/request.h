@@ -5,7 +5,8 @@
 #include "net/listener.h"
 
 void web_connection(daemon_connection& connection); // serves "www", and "https" behind its handshake
-void webserver_init();                              // after the accounts and the web drive
+void webserver_sysvars_init();                      // before the settings are read
+void webserver_init();                              // afterwards
 
 // While it lives, functions are called from within a page and begin no answer of their own.
 class page_in_progress {

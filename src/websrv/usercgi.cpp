@@ -270,7 +270,6 @@ void usercgi_init() {
     static constexpr const char* user_defaults[] = {"", "0", "csv", nullptr};
     web_cgi_register("useradmin.cgi", user_admin, admin_names, admin_defaults);
     web_cgi_register("pwdchange.cgi", pwd_change, change_names, change_defaults);
-    web_cgi_register("realmdetails.cgi", list_cgi<realm_details>, realm_names, realm_defaults,
-                     cgi_effect::reads);
-    web_cgi_register("userdetails.cgi", list_cgi<user_details>, user_names, user_defaults, cgi_effect::reads);
+    web_cgi_register("realmdetails.cgi", list_cgi<realm_details>, realm_names, realm_defaults);
+    web_cgi_register("userdetails.cgi", list_cgi<user_details>, user_names, user_defaults);
 }

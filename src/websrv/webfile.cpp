@@ -257,6 +257,6 @@ void web_send_missing(int socket, bool browser) {
     zq_write_file(socket, header, *page);
 }
 
-void webfile_init() {
+void webfile_sysvars_init() {
     create_sysvar("web_enable_dir_listings", enable_dir_listings, 0, SV_NETWORK);
 }

@@ -15,4 +15,4 @@ http_code execute_respond_command(int socket, const std::string& path);
 // The answer to a browser for what isn't there: the page "missing.html", or the plain text.
 void web_send_missing(int socket, bool browser);
 
-void webfile_init();
+void webfile_sysvars_init();
