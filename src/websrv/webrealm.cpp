@@ -1,10 +1,10 @@
 #include "websrv/webrealm.h"
 
+#include "net/encode.h"
 #include "net/hostrd.h"
 #include "platform/files.h"
 #include "platform/format.h"
 #include "platform/log.h"
-#include "platform/mask64.h"
 #include "platform/text.h"
 
 #include <algorithm>
@@ -232,18 +232,18 @@ bool web_realm_limit_cams(std::string& query, camera_use use, uint64_t allowed) 
     bool named = false;
     std::string others;
     for (std::string_view rest = query; !rest.empty();) {
-        const std::string_view argument = next_argument(rest);
+        const std::string_view sent = next_argument(rest);
+        const std::string argument = http_url_decode(sent);
         if (str_nicmp(argument, "CAM=", 4) == 0) {
-            const int camera = std::atoi(std::string(argument.substr(4)).c_str());
+            const int camera = std::atoi(argument.c_str() + 4);
             wanted |= camera >= 1 && camera <= 64 ? uint64_t(1) << (camera - 1) : 0;
             named |= camera != 0;
         } else if (str_nicmp(argument, "SEQ=", 4) == 0) {
-            const std::string digits(argument.substr(4, 16));
-            const uint64_t mask = std::strtoull(digits.c_str(), nullptr, 16);
+            const uint64_t mask = std::strtoull(argument.substr(4, 16).c_str(), nullptr, 16);
             wanted |= mask;
             named |= mask != 0;
         } else {
-            others += (others.empty() ? "" : "&") + std::string(argument);
+            others += (others.empty() ? "" : "&") + std::string(sent);
         }
     }
     if (!named) {

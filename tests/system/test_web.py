@@ -1,0 +1,181 @@
+"""The web server as browsers, scripts and strangers meet it."""
+
+import hashlib
+import os
+import pathlib
+import socket
+import subprocess
+import time
+import unittest
+
+from unit import Unit
+
+CARD_VOLUME = 64 * 512
+
+PAGE = """<p>at <!--#exec cgi="/get_client_ip.fn"--> since</p>
+<b><!--#echo var="alarm_title[0]"--></b> <!--#echo var="https_pass_phrase"-->
+<!--#include file="part.txt"-->
+"""
+
+
+def put(unit, files):
+    """Writes files onto the card of a unit that is not running."""
+    for name, contents in files.items():
+        source = pathlib.Path(unit.data, "put")
+        source.write_bytes(contents)
+        subprocess.run(["mcopy", "-o", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", source, f"::/{name}"],
+                       check=True)
+
+
+def raw(unit, request, port=80):
+    """All that comes back for these bytes."""
+    with unit.connect(port) as connection:
+        connection.sendall(request)
+        answer = b""
+        while piece := connection.recv(65536):
+            answer += piece
+        return answer
+
+
+def curl(unit, path, *options, scheme="http"):
+    """(status, body)"""
+    port = unit.port(443 if scheme == "https" else 80)
+    output = subprocess.run(
+        ["curl", "-sk", "--path-as-is", "-m", "30", "-w", "\n%{http_code}", *options,
+         f"{scheme}://127.0.0.1:{port}{path}"], capture_output=True, check=False).stdout
+    body, status = output.rsplit(b"\n", 1)
+    return int(status), body
+
+
+class Pages(unittest.TestCase):
+    """One unit whose card got files of its own; it has no users."""
+
+    @classmethod
+    def setUpClass(cls):
+        cls.large = os.urandom(20 << 20)
+        cls.unit = Unit().start()
+        cls.unit.stop()
+        put(cls.unit, {"large.bin": cls.large, "page.shtml": PAGE.encode(), "part.txt": b"the part",
+                       "etc/daemons.ini": b"[second]\r\nfilter_text=port\r\nport=0\r\n"})
+        cls.unit.start()
+        cls.addClassCleanup(cls.unit.__exit__)
+
+    def test_answers_to_the_byte(self):
+        self.assertEqual(
+            raw(self.unit, b"DELETE /x HTTP/1.0\r\n\r\n"),
+            b"HTTP/1.0 501 Command not implemented\n\n\n\n\r\nContent-Type: text/html\r\nServer: KWV-Web\r\n"
+            b"Content-Length: 0\r\n\r\n")
+        self.assertEqual(raw(self.unit, b"PUT /x HTTP/1.0\r\n\r\n"), b"")
+        head, page = raw(self.unit, b"GET /\r\n\r\n").split(b"\r\n\r\n", 1)
+        lines = head.decode().split("\r\n")
+        self.assertEqual(lines[:3], ["HTTP/1.0 200 Document follows", "Server: KWV-Web", "Content-type: text/html"])
+        self.assertEqual(lines[4], f"Content-length: {len(page):06}")
+        date = lines[3].removeprefix("Last-modified: ")
+        self.assertEqual(curl(self.unit, "/", "-H", f"If-Modified-Since: {date}")[0], 304)
+
+    def test_refuses_what_stays_inside(self):
+        for path, expected in {
+            "/etc/USERS.INI": 403, "/%45TC/x": 403, "/mdd0/etc/server.pem": 403, "/x/../ETC/": 403,
+            "/..%5cetc%5cserver.pem": 403, "/mdd0/frm_data/safevars.sfm": 403, "/hdd0/../mdd0/index.html": 403,
+            "/frm_data/..%2fetc/server.pem": 403, "/mdd0/": 403, "/nothing.cgi?x=1": 404, "/none": 404,
+        }.items():
+            self.assertEqual(curl(self.unit, path)[0], expected, path)
+
+    def test_large_files_arrive_whole(self):
+        digest = hashlib.sha256(self.large).digest()
+        headers = [option for n in range(10) for option in ("-H", f"X-Header-{n}: {'x' * 500}")]
+        for scheme in ("http", "https"):
+            status, body = curl(self.unit, "/large.bin", *headers, scheme=scheme)
+            self.assertEqual((status, hashlib.sha256(body).digest()), (200, digest), scheme)
+        # A refused body is read away, else the answer would be lost.
+        upload = pathlib.Path(self.unit.data, "upload")
+        upload.write_bytes(self.large)
+        self.assertEqual(curl(self.unit, "/set.frm?", "--data-binary", f"@{upload}", "-H", "Expect:")[0], 400)
+
+    def test_page_includes_others(self):
+        self.assertEqual(curl(self.unit, "/settings.frm?", "-d", "alarm_title[0]=<i>%26&NOCACHE=1")[0], 200)
+        status, page = curl(self.unit, "/page.shtml")
+        self.assertEqual(status, 200)
+        self.assertEqual(page.decode(),
+                         "<p>at 127.0.0.1 since</p>\n<b>&lt;i&gt;&amp;</b> ********\nthe part\n")
+
+    def test_forms_change_only_what_they_may(self):
+        def value():
+            return curl(self.unit, "/variable.cgi?variable=web_push_timeout")[1]
+
+        self.assertEqual(curl(self.unit, "/set.frm?", "-d", "web_push_timeout=11&Submit=OK"), (200, b"OK\r\n"))
+        self.assertEqual(value(), b"11")
+        for options in (["-H", "Origin: http://elsewhere.example"], ["-H", "Sec-Fetch-Site: cross-site"]):
+            self.assertEqual(curl(self.unit, "/set.frm?web_push_timeout=12", *options)[0], 403, options)
+        self.assertEqual(curl(self.unit, "/safevars.frm?web_push_timeout=12")[0], 403)
+        self.assertEqual(curl(self.unit, "/set.frm?loc_live_cams=12")[0], 400)
+        self.assertEqual(value(), b"11")
+
+    def test_silent_and_endless_clients_disturb_nobody(self):
+        silent = [self.unit.connect(80) for _ in range(400)]
+        half = [self.unit.connect(80) for _ in range(300)]
+        for connection in half:
+            connection.sendall(b"GET / HTTP/1.0\r\nX: ")
+        begin = time.monotonic()
+        self.assertEqual(curl(self.unit, "/")[0], 200)
+        self.assertLess(time.monotonic() - begin, 5)
+        self.assertIn(b" 400 ", raw(self.unit, b"GET / HTTP/1.0\r\n" + b"X: y\r\n" * 20000))
+        silent[-1].settimeout(15)
+        self.assertEqual(silent[-1].recv(1), b"")  # closed after ten seconds
+        for connection in silent + half:
+            connection.close()
+
+    def test_debug_log_hides_passwords(self):
+        with self.unit.connect(5201) as log:
+            curl(self.unit, "/useradmin.cgi?realm=None&username=x&password=geheim12&format=csv")
+            log.settimeout(5)
+            text = b""
+            while b"username=x" not in text:
+                text += log.recv(65536)
+            time.sleep(0.2)
+            text += log.recv(65536)
+        self.assertNotIn(b"geheim12", text)
+
+
+class Accounts(unittest.TestCase):
+    def status(self, *options, path="/"):
+        return curl(self.unit, path, *options)[0]
+
+    def administrate(self, *options, **values):
+        pairs = "&".join(f"{name}={value}" for name, value in values.items())
+        return curl(self.unit, "/useradmin.cgi", "-d", pairs + "&realm=Web&format=csv", *options)[1]
+
+    def test_first_user_closes_the_unit(self):
+        with Unit() as self.unit:
+            login = ["--digest", "-u", "admin:secret99"]
+            self.assertEqual(self.status(), 200)
+            self.assertEqual(self.administrate(username="ad%09min", password="x"), b"FAIL")
+            self.assertEqual(self.administrate(username="admin", password="secret99", livecams="f" * 16), b"OK")
+            for options, expected in (
+                    ([], 401), (["-d", "x=1"], 401), (login, 200), (login + ["-d", "x=1"], 200),
+                    (["--digest", "-u", "admin:wrong"], 401), (["--basic", "-u", "admin:secret99"], 401)):
+                self.assertEqual(self.status(*options, path="/set.frm?" if "-d" in options else "/"), expected, options)
+            self.assertEqual(self.administrate(*login, user="admin", password="other"), b"OK")
+            self.unit.stop()
+            stored = subprocess.run(
+                ["mtype", "-i", f"{self.unit.data}/card.img@@{CARD_VOLUME}", "::/ETC/USER.DB"],
+                capture_output=True, check=True).stdout
+            ha1 = hashlib.md5(b"admin:Web:other").hexdigest()
+            self.assertEqual(stored[:16384].rstrip(b"\0").decode(),
+                             f"Web\tadmin\t{ha1}\tnone\tffffffff|ffffffff\t0|0\r\n")
+            self.assertEqual(len(stored), 16384)
+            self.unit.start()
+            self.assertEqual(self.status(*login), 401)
+            self.assertEqual(self.status("--digest", "-u", "admin:other"), 200)
+
+    def test_camera_rights(self):
+        with Unit() as self.unit:
+            self.administrate(username="two", password="pass", livecams=f"{2:016x}")
+            login = ["--digest", "-u", "two:pass"]
+            for query, expected in (("cam=2&fields=1", 200), ("cam=1&fields=1", 403), ("fields=1", 403),
+                                    ("c%61m=3&fields=1", 403), ("seq=1&fields=1", 403)):
+                self.assertEqual(self.status(*login, path=f"/display_pic.cgi?{query}"), expected, query)
+
+
+if __name__ == "__main__":
+    unittest.main()
