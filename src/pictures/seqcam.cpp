@@ -1,0 +1,108 @@
+#include "pictures/seqcam.h"
+
+#include "pictures/buffqueue.h"
+#include "pictures/profiles.h"
+#include "platform/log.h"
+#include "platform/os.h"
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+struct seqcam {
+    int queue = -1;
+    int profile = 0;
+    OS_EVENT_FLAG events;
+    std::mutex lock;
+    std::map<int, std::unique_ptr<live_attachment>> cameras; // from 0
+};
+
+namespace {
+
+void picture_arrived(uintptr_t stream, int) {
+    OS_EVENT_FLAG_SET(&reinterpret_cast<seqcam*>(stream)->events, SEQCAM_PICTURE, OS_FLAG_OR);
+}
+
+} // namespace
+
+seqcam* seqcam_init(const seqcam_settings& settings) {
+    const int queue = settings.buffqueue_size > 0 ? buffqueue_create(settings.buffqueue_size) : -1;
+    if (queue < 0) {
+        log_printf(LOG_DEBUG, "SEQCAM: Couldn't create buffqueue\n");
+        return nullptr;
+    }
+    auto* stream = new seqcam;
+    stream->queue = queue;
+    stream->profile = settings.profile;
+    OS_EVENT_FLAG_CREATE(&stream->events, "SEQCAM");
+    seqcam_set_cameras(stream, settings.cameras);
+    return stream;
+}
+
+void seqcam_destroy(seqcam* stream) {
+    seqcam_set_cameras(stream, {});
+    imgrequest_return_image_structures(stream->queue);
+    buffqueue_delete(stream->queue);
+    OS_EVENT_FLAG_DELETE(&stream->events);
+    delete stream;
+}
+
+void seqcam_set_cameras(seqcam* stream, mask64 cameras) {
+    std::lock_guard guard(stream->lock);
+    for (int camera = 0; camera < 64; ++camera) {
+        const mask64 only(uint64_t(1) << camera);
+        const bool wanted = cameras.bits() & only.bits();
+        const auto known = stream->cameras.find(camera);
+        if (wanted && known == stream->cameras.end()) {
+            stream->cameras[camera] = profile_attach_live(
+                only, stream->profile, stream->queue, picture_arrived, reinterpret_cast<uintptr_t>(stream));
+        } else if (!wanted && known != stream->cameras.end()) {
+            profile_detach_live(std::move(known->second));
+            stream->cameras.erase(known);
+        }
+    }
+}
+
+int seqcam_queue(const seqcam* stream) {
+    return stream->queue;
+}
+
+int seqcam_read(seqcam* stream, IMG_STRUCT** picture, bool* overrun) {
+    void* entry = nullptr;
+    int flags = 0;
+    if (buffqueue_entries(stream->queue) <= 0 || buffqueue_read(stream->queue, &entry, &flags) < 0) {
+        return -1;
+    }
+    *picture = static_cast<IMG_STRUCT*>(entry);
+    if (overrun) {
+        *overrun = flags & BUFFQUEUE_OVERFLOWED;
+    }
+    return 0;
+}
+
+int seqcam_wait_event(seqcam* stream, uint32_t bits, uint32_t* found, int ticks) {
+    return OS_EVENT_FLAG_TIMEDWAIT(&stream->events, bits, OS_FLAG_ANY | OS_FLAG_CLEAR, found, ticks);
+}
+
+void seqcam_set_event(seqcam* stream, uint32_t bits) {
+    OS_EVENT_FLAG_SET(&stream->events, bits, OS_FLAG_OR);
+}
+
+void seqcam_restart(seqcam* stream) {
+    std::lock_guard guard(stream->lock);
+    for (const auto& [camera, live] : stream->cameras) {
+        profile_restart_live(*live);
+    }
+}
+
+void seqcam_flush_camera(seqcam* stream, int camera) {
+    std::vector<buffqueue_entry> entries(size_t(buffqueue_size(stream->queue)));
+    const int count = buffqueue_get_entries(stream->queue, entries.data(), int(entries.size()));
+    for (int index = 0; index < count; ++index) {
+        auto* img = static_cast<IMG_STRUCT*>(entries[size_t(index)].pointer);
+        if (img->pic->cam == camera && buffqueue_remove(stream->queue, img) >= 0) {
+            imgrequest_release_image_structure(img);
+        }
+    }
+}

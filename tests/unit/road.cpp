@@ -1,0 +1,122 @@
+// The whole road of a picture: cameras, codec processor, stream, distribution and a consumer's queue.
+
+#include "board/camera.h"
+#include "board/memory.h"
+#include "board/options.h"
+#include "pictures/imgrequest.h"
+#include "pictures/seqcam.h"
+#include "platform/os.h"
+#include "platform/timerfn.h"
+#include "streams/imgstreams.h"
+#include "streams/localstreams.h"
+#include "streams/stream.h"
+#include "video/dsp.h"
+#include "video/video.h"
+
+#include <array>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+class Road : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        memory_map_fixed();
+        timerfn_init();
+        timerfn_set_clock(1798718400000); // the seconds count from here
+        options.cameras = {{3, "test:320x240"}, {4, "none"}};
+        cameras_start();
+        ASSERT_EQ(0, cw5631_dsp_start());
+        video_init();
+        imgrequest_init();
+        img_streams_init();
+        local_streams_init();
+    }
+
+    struct tally {
+        int pictures = 0;
+        int keys = 0;
+        int failed = 0;
+        int gaps = 0;
+        uint32_t last = 0;
+    };
+
+    static std::array<tally, 5> collect(seqcam* stream, int count) {
+        std::array<tally, 5> all;
+        while (count > 0) {
+            uint32_t found = 0;
+            if (seqcam_wait_event(stream, SEQCAM_PICTURE, &found, 1000) != OS_SUCCESS) {
+                ADD_FAILURE() << "no pictures";
+                break;
+            }
+            IMG_STRUCT* img = nullptr;
+            for (; seqcam_read(stream, &img) == 0; --count) {
+                tally& camera = all[size_t(img->pic->cam)];
+                uint32_t number = 0;
+                std::sscanf(reinterpret_cast<const char*>(img->pic + 1), "FrameNum: %u", &number);
+                ++camera.pictures;
+                camera.keys += vid_format_is_key(img->pic->vid_format);
+                camera.failed += img->pic->size == PIC_CAMERA_FAILED;
+                camera.gaps += camera.last != 0 && number != camera.last + 1;
+                camera.last = number;
+                imgrequest_release_image_structure(img);
+            }
+        }
+        return all;
+    }
+};
+
+} // namespace
+
+TEST_F(Road, EveryPictureOfSeveralCamerasArrives) {
+    seqcam* stream = seqcam_init({.cameras = mask64(0xF, 0), .profile = 0, .buffqueue_size = 100});
+    const auto cameras = collect(stream, 150);
+    for (const int camera : {1, 2, 3}) {
+        EXPECT_GT(cameras[camera].pictures, 20);
+        EXPECT_EQ(0, cameras[camera].gaps);
+        EXPECT_EQ(0, cameras[camera].failed);
+    }
+    EXPECT_GT(cameras[4].failed, 0);
+    EXPECT_EQ(cameras[4].failed, cameras[4].pictures);
+    seqcam_set_cameras(stream, mask64(1, 0));
+    seqcam_flush_camera(stream, 2);
+    seqcam_flush_camera(stream, 3);
+    seqcam_flush_camera(stream, 4);
+    EXPECT_EQ(20, collect(stream, 20)[1].pictures);
+    seqcam_destroy(stream);
+}
+
+TEST_F(Road, ANewcomerBeginsWithAKeyPicture) {
+    seqcam* first = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
+    EXPECT_LT(collect(first, 30)[1].keys, 5);
+    seqcam* second = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
+    IMG_STRUCT* img = nullptr;
+    uint32_t found = 0;
+    seqcam_wait_event(second, SEQCAM_PICTURE, &found, 1000);
+    ASSERT_EQ(0, seqcam_read(second, &img));
+    EXPECT_TRUE(vid_format_is_key(img->pic->vid_format));
+    imgrequest_release_image_structure(img);
+    seqcam_destroy(first);
+    seqcam_destroy(second);
+}
+
+TEST_F(Road, ConsumersComeAndGoAtTheSameTime) {
+    std::vector<std::thread> consumers;
+    for (int number = 0; number < 6; ++number) {
+        consumers.emplace_back([number] {
+            for (int round = 0; round < 8; ++round) {
+                seqcam* stream =
+                    seqcam_init({.cameras = mask64(7, 0), .profile = number % 3, .buffqueue_size = 4});
+                OS_THREAD_SLEEP(number + round);
+                seqcam_destroy(stream);
+            }
+        });
+    }
+    for (std::thread& consumer : consumers) {
+        consumer.join();
+    }
+    seqcam* stream = seqcam_init({.cameras = mask64(1, 0), .profile = 0, .buffqueue_size = 10});
+    EXPECT_EQ(5, collect(stream, 5)[1].pictures);
+    seqcam_destroy(stream);
+}
