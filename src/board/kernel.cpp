@@ -173,6 +173,10 @@ context current_context() {
     return this_context;
 }
 
+void enter_context(context entered) {
+    this_context = entered;
+}
+
 void tick_start(void (*tick)(uint64_t milliseconds)) {
     pthread_t handle;
     thread_start(handle, tick_main, reinterpret_cast<void*>(tick), "tick", SPECIAL_STACK);

@@ -47,6 +47,7 @@ std::vector<thread_usage> threads(); // every thread of this process
 
 enum class context { system_init, interrupt, handlers, thread };
 context current_context();
+void enter_context(context entered); // by a thread that plays one of the others for good
 inline bool in_special_thread() {
     return current_context() != context::thread;
 }

@@ -3,6 +3,7 @@
 #include "board/process.h"
 #include "platform/log.h"
 #include "platform/os.h"
+#include "platform/restart.h"
 #include "platform/rtcvar.h"
 
 #include <atomic>
@@ -48,10 +49,15 @@ void assert_fail(const char* file, int line) {
     system_exception(EXCEPTION_ASSERT);
 }
 
+void errors_raise(int severity, uint32_t code, int detail) {
+    log_printf(LOG_ERROR, "ERRORS: severity %d, module %u, error %u, detail %d\n", severity, code >> 16,
+               code & 0xFFFF, detail);
+}
+
 void exception_report_init() {
     on_fault(thread_name);
 }
 
 void system_reboot() {
-    board_reset("reboot request");
+    system_restart(RESTART_BY_USER);
 }

@@ -27,5 +27,8 @@ void system_exception_attach(OS_INTERRUPT* handler);
 
 void assert_fail(const char* file, int line);
 
+// Part of the start failed: logged, and the caller carries on. The code is module << 16 plus a number.
+void errors_raise(int severity, uint32_t code, int detail);
+
 void exception_report_init();      // a processor fault prints one line and restarts the unit
 [[noreturn]] void system_reboot(); // asked for by a user
