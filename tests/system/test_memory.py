@@ -41,15 +41,17 @@ class BatteryBackedMemory(unittest.TestCase):
 class Flash(unittest.TestCase):
     def test_damaged_files_are_kept(self):
         with unit.Unit() as recorder:
-            recorder.console("svars site_id=Harbour")
+            recorder.console("svars site_id Harbour")
             recorder.stop()
             flash = pathlib.Path(recorder.data, "flash")
-            for name in ("clock", "flash/calibration2"):
+            for name in ("clock", "flash/calibration"):
                 os.truncate(pathlib.Path(recorder.data, name), 100)
             recorder.start()
-            self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
+            answer = recorder.console("svars site_id")
+            self.assertNotIn("SAFE MODE", answer)
+            self.assertIn("site_id = Harbour", answer)  # from the other copy
             self.assertIn("clock.damaged", recorder.output())
-            self.assertTrue((flash / "calibration2.damaged").exists())
+            self.assertTrue((flash / "calibration.damaged").exists())
 
 
 if __name__ == "__main__":
