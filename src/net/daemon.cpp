@@ -2,10 +2,13 @@
 
 #include "net/hostrd.h"
 #include "net/listener.h"
+#include "net/pathserver.h"
 #include "net/socket.h"
 #include "platform/files.h"
+#include "platform/heap.h"
 #include "platform/log.h"
 #include "platform/sysvar.h"
+#include "platform/timerfn.h"
 
 #include <algorithm>
 #include <charconv>
@@ -42,10 +45,6 @@ std::vector<daemon_row> rows = {
     built_in("notify_srv", 5202, login_kind::telnet, false),
     built_in("rtsp", 554, login_kind::web, true),
 };
-
-daemon_entry ini_entries[3] = {}; // of the services "path", "xml" and "script"
-
-enum ini_service { INI_PATH, INI_XML, INI_SCRIPT };
 
 int number(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
@@ -102,22 +101,16 @@ constexpr ini_key ini_keys[] = {
     {"channel", [](daemon_row& row, std::string_view value) { row.channel = number(value); }},
     {"persistent", [](daemon_row& row, std::string_view value) { row.persistent = number(value); }},
     {"delim", [](daemon_row& row, std::string_view value) { row.delim = number(value); }},
-    {"blocking", [](daemon_row& row, std::string_view value) { row.blocking = number(value); }},
-    {"picevent", [](daemon_row& row, std::string_view value) { row.picevent = number(value); }},
     {"output_format",
      [](daemon_row& row, std::string_view value) { row.output_format = value.substr(0, 31); }},
     {"input_format",
      [](daemon_row& row, std::string_view value) {
          row.input_format = value.substr(0, 31);
          if (value == "xml") {
-             row.entry = ini_entries[INI_XML];
+             row.entry = xml_server;
          }
      }},
-    {"cscript",
-     [](daemon_row& row, std::string_view value) {
-         row.cscript = value.substr(0, 63);
-         row.entry = ini_entries[INI_SCRIPT];
-     }},
+    {"cscript", [](daemon_row& row, std::string_view) { row.entry = nullptr; }}, // needs the script engine
     {"field", nullptr},
 };
 
@@ -149,7 +142,7 @@ bool read_ini_line(ini_reader& reader, std::string_view line) {
         if (close != std::string_view::npos) {
             daemon_row& row = reader.added.emplace_back();
             row.name = line.substr(open + 1, std::min<size_t>(close - open - 1, 31));
-            row.entry = ini_entries[INI_PATH];
+            row.entry = path_server;
             reader.declared_fields = 0;
         }
         return true;
@@ -214,6 +207,24 @@ std::vector<int> read_blocked_ports() {
     return ports;
 }
 
+// A unit that runs out of memory for pictures serves those who are there before it lets in others.
+void watch_memory(int32_t seconds, uintptr_t) {
+    static bool refusing = false;
+    if (seconds % 10 != 0) {
+        return;
+    }
+    const size_t free = heap_statistics().free;
+    if ((free < min_free_heap) == refusing) {
+        return;
+    }
+    refusing = !refusing;
+    listener_refuse_new(refusing);
+    log_printf(LOG_DEBUG,
+               refusing ? "MAIN: Disabling new connections at critically low memory (%dKB)\n"
+                        : "MAIN: Reenabling new connections due to improved memory (%dKB)\n",
+               int(free / 1024));
+}
+
 } // namespace
 
 void daemon_serve(const char* name, daemon_entry entry) {
@@ -249,5 +260,6 @@ int daemon_start(const char* ini_path) {
             listener_start(row);
         }
     }
+    timerfn_add_second_hook(watch_memory, 0);
     return int(rows.size());
 }

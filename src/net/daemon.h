@@ -42,16 +42,13 @@ struct daemon_row {
     std::string input_format = "binary";
     std::string output_format = "binary";
     std::string filter_text;
-    std::string cscript;
     std::vector<daemon_field> fields;
     int32_t total_field_size = 0;
     int32_t channel = -1;
     int32_t delim = 0;
     bool little_endian = false;
     bool timestamp = false;
-    bool picevent = false;
     bool persistent = false;
-    bool blocking = false;
 };
 
 // What serves "debug", "telnet", "sshd", "www", "https", "notify_srv" or "rtsp". Without it the service isn't

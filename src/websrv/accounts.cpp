@@ -2,9 +2,12 @@
 
 #include "net/encode.h"
 #include "platform/eventlog.h"
+#include "platform/format.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "sysvars/saved.h"
 #include "websrv/nonce.h"
+#include "websrv/provision.h"
 
 #include <algorithm>
 #include <array>
@@ -15,6 +18,7 @@
 namespace {
 
 constexpr size_t MAX_BASIC = 128;
+constexpr uint32_t LOG_TO_PIPE = 8; // of "log_connections"
 constexpr uint32_t LOOPBACK = 0x7F000001;
 
 constexpr const char* ftp_realms[] = {"Admin FTP", "Video FTP", "FTP"};
@@ -140,10 +144,14 @@ login_state state_of(login_kind kind) {
 void record(login_kind kind, const char* user, const char* peer, bool success) {
     static constexpr const char* names[] = {"Web", "Telnet", "FTP", "SSH", "Serial"};
     const char* connection = names[size_t(kind)];
-    if (success) {
-        log_printf(LOG_DEBUG, "USERACC: %s User [%s] logged in from %s\n", connection, user, peer);
-    } else {
-        seclog_printf("%s FAILED LOGIN User: [%s] Foreign IP %s", connection, user, peer);
+    const std::string address = *peer ? strprintf("Foreign IP %s\r\n", peer) : "";
+    const std::string line = strprintf(
+        success ? "%s User [%s] logged in\r\n" : "%s FAILED LOGIN User: [%s]\r\n", connection, user);
+    if (!success) {
+        seclog_printf("%s FAILED LOGIN User: [%s] %s", connection, user, peer);
+    }
+    if (safe_get_log_connections() & LOG_TO_PIPE) {
+        write_whole_file("/tool/pipe/connect", line + address);
     }
 }
 

@@ -17,6 +17,7 @@
 #include "websrv/https.h"
 #include "websrv/nonce.h"
 #include "websrv/provision.h"
+#include "websrv/remotedebug.h"
 #include "websrv/response.h"
 #include "websrv/webfile.h"
 #include "websrv/webrealm.h"
@@ -314,6 +315,7 @@ void webserver_init() {
     web_realm_read("/webdrive/etc/secwebuser");
     usercgi_init();
     formcgi_init();
+    remote_debug_init();
     daemon_serve("www", web_connection);
     https_init();
 }

@@ -17,6 +17,28 @@ PAGE = """<p>at <!--#exec cgi="/get_client_ip.fn"--> since</p>
 <!--#include file="part.txt"-->
 """
 
+SERVICES = b"""# two ways to bring records in
+[lines]
+filter_text=report
+port=5300
+input_format=text
+delim=10
+persistent=1
+total_field_size=100
+path1=/mdd0/lines.txt
+
+[numbers]
+port=5301
+n_fields=2
+total_field_size=8
+output_format=text
+path1=/mdd0/numbers.txt
+field=number 4 %d
+field=name 4 %s
+field=one_too_many 4 %d
+path1=/mdd0/unused.txt
+"""
+
 
 def put(unit, files):
     """Writes files onto the card of a unit that is not running."""
@@ -56,7 +78,7 @@ class Pages(unittest.TestCase):
         cls.unit = Unit().start()
         cls.unit.stop()
         put(cls.unit, {"large.bin": cls.large, "page.shtml": PAGE.encode(), "part.txt": b"the part",
-                       "etc/daemons.ini": b"[second]\r\nfilter_text=port\r\nport=0\r\n"})
+                       "etc/daemons.ini": SERVICES})
         cls.unit.start()
         cls.addClassCleanup(cls.unit.__exit__)
 
@@ -124,6 +146,16 @@ class Pages(unittest.TestCase):
         self.assertEqual(silent[-1].recv(1), b"")  # closed after ten seconds
         for connection in silent + half:
             connection.close()
+
+    def test_services_of_the_card(self):
+        for port, sent, path, expected in (
+                (5300, b"a report\nnothing\nreport=2\n", "/lines.txt", b"a report\nreport=2\n"),
+                (5301, b"\x05\x01\x00\x00ab\x00\x00", "/numbers.txt", b'261,"ab"\n')):
+            with self.unit.connect(port) as client:
+                client.sendall(sent)
+                client.shutdown(socket.SHUT_WR)
+                self.assertEqual(client.recv(1), b"")
+            self.assertEqual(curl(self.unit, path), (200, expected))
 
     def test_debug_log_hides_passwords(self):
         with self.unit.connect(5201) as log:

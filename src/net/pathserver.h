@@ -1,0 +1,8 @@
+#pragma once
+
+// Services that "daemons.ini" adds: what clients send goes to a file, pipe or device, record by record.
+
+#include "net/daemon.h"
+
+void path_server(daemon_connection& connection); // checks, converts and passes on records
+void xml_server(daemon_connection& connection);  // passes on what it gets, and sends back what answers it

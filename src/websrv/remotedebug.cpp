@@ -1,0 +1,66 @@
+#include "websrv/remotedebug.h"
+
+#include "commands/console.h"
+#include "net/socket.h"
+#include "platform/command.h"
+#include "platform/os.h"
+
+#include <string>
+
+namespace {
+
+constexpr uint16_t DEBUG_PORT = 5201;
+constexpr int CTRL_D = 4;
+
+struct remote_log {
+    std::string host;
+    int socket;
+    FILE* output;
+    OS_THREAD thread;
+};
+
+void show_lines(uintptr_t argument, uintptr_t) {
+    const remote_log& log = *reinterpret_cast<remote_log*>(argument);
+    std::string text;
+    char piece[1024];
+    ssize_t size;
+    while ((size = socket_receive(log.socket, piece, sizeof piece)) > 0) {
+        text.append(piece, size_t(size));
+        for (size_t end; (end = text.find('\n')) != std::string::npos; text.erase(0, end + 1)) {
+            std::fprintf(log.output, "%s: %.*s\n", log.host.c_str(), int(end), text.c_str());
+        }
+        std::fflush(log.output);
+    }
+    OS_THREAD_AWAIT_DELETION();
+}
+
+void remote_debug(tn_session& session) {
+    remote_log log{tn_cmd_arguments(session), -1, OS_THREAD_STDOUT_GET(), {}};
+    log.host.resize(std::min(log.host.find(' '), log.host.size()));
+    if (log.host.empty() || log.host[0] == '-') {
+        console_printf("Usage: \r\n    remote_debug <IP or name>\r\n<Ctrl>d to exit\r\n");
+        return;
+    }
+    console_printf("Report debug from %s\r\n", log.host.c_str());
+    ip_endpoint unit{0, DEBUG_PORT};
+    if (net_resolve(log.host.c_str(), unit.address) == resolve_status::found) {
+        log.socket = socket_connect(unit, 10000);
+    }
+    if (log.socket < 0) {
+        console_printf("Failed to open connection to %s\r\n", log.host.c_str());
+        return;
+    }
+    OS_THREAD_CREATE(&log.thread, "remotedbg", show_lines, uintptr_t(&log), 0, 0, 10);
+    for (int key = 0; key >= 0 && key != CTRL_D;) {
+        key = tn_cmd_getc();
+    }
+    host_socket_shutdown(log.socket, true);
+    OS_THREAD_DELETE_WAIT(&log.thread);
+    socket_close(log.socket);
+}
+
+} // namespace
+
+void remote_debug_init() {
+    tn_cmd_add("REMOTE_DBG", remote_debug, "Display debug from remote server\r\n");
+}
