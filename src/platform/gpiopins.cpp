@@ -52,7 +52,7 @@ void control_command(tn_session& session) {
         return;
     }
     const int pin = range->first + port * range->width + number;
-    console_printf("Setting GPIO pin %c[%d] (%d) to state %d\r\n", port_letter, number, pin, state);
+    console_printf("Setting GPIO pin %c[%d] (%d) to state %d\r\n", toupper(port_letter), number, pin, state);
     gpio_write_pin(pin, state);
     gpio_set_direction(pin, 1);
 }

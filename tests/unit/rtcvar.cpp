@@ -1,6 +1,7 @@
 #include "platform/rtcvar.h"
 
 #include "../data_folder.h"
+#include "board/i2c.h"
 #include "platform/config.h"
 #include "platform/rtc.h"
 
@@ -75,6 +76,19 @@ TEST_F(BatteryWords, TextsAndMasksComeBackOnce) {
     rtcvar_add_cam_fail_mask(mask64(0x20, 0x80000000));
     EXPECT_EQ(rtcvar_take_cam_fail_string(), "1-3,6,64");
     EXPECT_EQ(rtcvar_take_cam_fail_string(), "");
+}
+
+TEST_F(BatteryWords, ClockIsSetInOneTransfer) {
+    start();
+    i2c_take_trace();
+    rtc_set_seconds(1267401599); // Sunday, 28 February 2010, 23:59:59
+    const std::vector<uint8_t> fields = {0x59, 0x59, 0x23, 1, 0x28, 2, 0x10};
+    int found = 0;
+    for (const i2c_transfer& transfer : i2c_take_trace()) {
+        found += transfer.device == CLOCK_CHIP && transfer.sub_address == std::vector<uint8_t>{2} &&
+                 transfer.data == fields;
+    }
+    EXPECT_EQ(found, 1);
 }
 
 TEST_F(BatteryWords, ClockKeepsWhatIsSet) {
