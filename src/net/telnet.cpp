@@ -83,14 +83,21 @@ void receive_known_option(telnet_state& session, int command, int option) {
 }
 
 // The socket of an open "/tool/telnet/..." path. A connection that was made here ends with the last of them.
-struct telnet_link {
-    int socket;
-    bool made_here;
+class telnet_link {
+  public:
+    telnet_link(int connected, bool own) : socket(connected), made_here(own) {}
     ~telnet_link() {
         if (made_here) {
             socket_close(socket);
         }
     }
+    telnet_link(const telnet_link&) = delete;
+    telnet_link& operator=(const telnet_link&) = delete;
+
+    const int socket;
+
+  private:
+    const bool made_here;
 };
 
 class telnet_device : public tool_device {
@@ -118,7 +125,7 @@ std::unique_ptr<tool_device> open_link(int socket, bool made_here) {
     std::erase_if(links, [](const auto& entry) { return entry.second.expired(); });
     std::shared_ptr<telnet_link> link = links[socket].lock();
     if (!link) {
-        link = std::make_shared<telnet_link>(telnet_link{socket, made_here});
+        link = std::make_shared<telnet_link>(socket, made_here);
         links[socket] = link;
     }
     return std::make_unique<telnet_device>(std::move(link));
