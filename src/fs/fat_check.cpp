@@ -31,6 +31,7 @@ class checker {
     int check_folder(found_folder at);
     int check_entry(folder& parent, int slot);
     void check_dots(folder& checked, uint32_t parent);
+    void drop_twins(folder& checked);
     void drop_stray_pieces(folder& checked);
     int free_unowned();
     void drop(folder& parent, int slot);
@@ -107,6 +108,21 @@ void checker::drop_stray_pieces(folder& checked) {
     }
 }
 
+// A file that was replaced may be there twice: the later one counts.
+void checker::drop_twins(folder& checked) {
+    auto time = [&](int slot) {
+        const uint8_t* entry = checked.entry(slot);
+        return uint32_t(load<uint16_t>(entry + ENTRY_DATE)) << 16 | load<uint16_t>(entry + ENTRY_TIME);
+    };
+    for (int slot = checked.next(0); slot >= 0; slot = checked.next(slot + 1)) {
+        int dropped = -1;
+        for (int twin; dropped != slot && (twin = checked.find_twin(slot)) > slot;) {
+            dropped = time(twin) > time(slot) ? slot : twin;
+            drop(checked, dropped);
+        }
+    }
+}
+
 int checker::check_entry(folder& parent, int slot) {
     uint8_t* entry = parent.entry(slot);
     uint32_t cluster = entry_cluster(entry);
@@ -146,6 +162,7 @@ int checker::check_folder(found_folder at) {
     if (at.cluster != at.parent) // not the root
         check_dots(checked, at.parent == raw.volume.root_cluster ? 0 : at.parent);
     drop_stray_pieces(checked);
+    drop_twins(checked);
     for (int slot = checked.next(0); slot >= 0; slot = checked.next(slot + 1))
         if (int error = check_entry(checked, slot))
             return error;

@@ -152,6 +152,22 @@ int folder::find(std::string_view wanted) const {
     return -1;
 }
 
+int folder::find_twin(int slot) const {
+    std::string wanted = name(slot);
+    short_name alias;
+    std::memcpy(alias.data(), entry(slot), alias.size());
+    for (uint32_t hash : {hash_name(trim_name(wanted)), hash_alias(alias)}) {
+        auto [from, to] = index.equal_range(hash);
+        for (auto match = from; match != to; ++match) {
+            int other = match->second;
+            if (other != slot && (std::memcmp(entry(other), alias.data(), alias.size()) == 0 ||
+                                  equal_without_case(name(other), wanted)))
+                return other;
+        }
+    }
+    return -1;
+}
+
 bool folder::has_alias(const short_name& alias) const {
     auto [from, to] = index.equal_range(hash_alias(alias));
     return std::any_of(from, to, [&](auto& match) {

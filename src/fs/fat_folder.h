@@ -28,6 +28,7 @@ class folder {
     // Slots are entries of 32 bytes. A file is known by the slot of its short entry.
     void build_index();
     int find(std::string_view name) const; // -1: there is none
+    int find_twin(int slot) const;         // another file of the same name; -1: there is none
     int next(int slot) const;              // the file at or behind a slot; -1 at the end
     int slots_in_use() const { return end; }
     std::string name(int slot) const;

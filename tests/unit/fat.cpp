@@ -5,7 +5,6 @@
 #include "fs/filesys.h"
 #include "memory_disk.h"
 #include "platform/errors.h"
-#include "platform/log.h"
 
 #include <gtest/gtest.h>
 
@@ -30,7 +29,6 @@ std::string run(const std::string& command) {
 class fat_test : public testing::Test {
   protected:
     void SetUp() override {
-        logger_enable_output(false);
         image = std::filesystem::temp_directory_path() / ("fat." + std::to_string(getpid()));
     }
     void TearDown() override {
@@ -71,7 +69,10 @@ class fat_test : public testing::Test {
         std::unique_ptr<open_file> file;
         if (int error = volume->open(path, sys::open_read, 0, file))
             return "error " + std::to_string(error);
-        std::string text(100 * MIB, 0);
+        sys::file_status status;
+        if (int error = file->status(status))
+            return "error " + std::to_string(error);
+        std::string text(size_t(status.size), 0);
         int64_t size = file->read(0, text.data(), text.size());
         text.resize(size_t(std::max<int64_t>(size, 0)));
         return size < 0 ? "error " + std::to_string(-size) : text;
@@ -191,5 +192,99 @@ TEST_F(fat_test, reads_what_other_systems_wrote) {
         std::filesystem::remove(image + ".in");
     }
 }
+
+// Random work, a sync, more random work, and the power goes. What was there at the sync and was left alone
+// since must be there, and what moved must be at one of its two places.
+class power_cut_test : public fat_test, public testing::WithParamInterface<int> {
+  protected:
+    std::string some_path() {
+        return "/folder " + std::to_string(random() % 4) + "/some file " + std::to_string(random() % 40) +
+               ".bin";
+    }
+
+    void work(int operations) {
+        for (int i = 0; i < operations; ++i) {
+            std::string path = some_path();
+            switch (random() % 8) {
+            case 0:
+                volume->unlink(path);
+                files.erase(path);
+                durable.erase(path);
+                break;
+            case 1: {
+                std::string target = some_path();
+                if (volume->rename(path, target) == 0) {
+                    files[target] = files.extract(path).mapped();
+                    if (auto moved = durable.extract(path))
+                        moved_since.push_back({path, target, moved.mapped()});
+                }
+                break;
+            }
+            case 2: {
+                std::string name =
+                    "/folder " + std::to_string(random() % 4) + "/sub " + std::to_string(random() % 30);
+                if (volume->mkdir(name, 0) != 0)
+                    volume->rmdir(name);
+                break;
+            }
+            default: {
+                std::string content =
+                    pattern(random() % 3 ? random() % 3000 : random() % 60000, int(random()));
+                durable.erase(path);
+                ASSERT_EQ(write_file(path, content), 0);
+                files[path] = content;
+            }
+            }
+            std::erase_if(moved_since, [&](auto& move) { return move.from == path || move.to == path; });
+        }
+    }
+
+    struct move {
+        std::string from, to, content;
+    };
+    std::mt19937 random;
+    std::map<std::string, std::string> files, durable;
+    std::vector<move> moved_since;
+};
+
+TEST_P(power_cut_test, loses_nothing_that_was_durable) {
+    random.seed(unsigned(GetParam()));
+    bool wide = GetParam() % 2;
+    format((wide ? 35 : 12) * MIB);
+    disk->remembers = true;
+    mount();
+    for (int i = 0; i < 4; ++i)
+        ASSERT_EQ(volume->mkdir("/folder " + std::to_string(i), 0), 0);
+    for (int cut = 0; cut < 4; ++cut) {
+        work(int(random() % 200));
+        ASSERT_EQ(volume->control("", FS_SYNC, nullptr), 0);
+        durable = files;
+        moved_since.clear();
+        work(int(random() % 100));
+
+        auto left = std::make_shared<memory_disk>(int64_t(disk->bytes.size()));
+        left->bytes = disk->after_power_cut(random);
+        left->remembers = true;
+        insert(left);
+        mount();
+        for (auto& [path, content] : durable)
+            EXPECT_TRUE(read_file(path) == content) << path << " after cut " << cut;
+        for (auto& move : moved_since)
+            EXPECT_TRUE(read_file(move.from) == move.content || read_file(move.to) == move.content)
+                << move.to;
+        unmount();
+        ASSERT_EQ(check(), "") << "after cut " << cut;
+        mount();
+        files.clear();
+        for (int folder = 0; folder < 4; ++folder)
+            for (auto& name : list("/folder " + std::to_string(folder)))
+                if (name.starts_with("some")) {
+                    std::string path = "/folder " + std::to_string(folder) + "/" + name;
+                    files[path] = read_file(path);
+                }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(seeds, power_cut_test, testing::Range(0, getenv("ROUNDS") ? atoi(getenv("ROUNDS")) : 20));
 
 } // namespace

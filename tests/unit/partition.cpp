@@ -1,7 +1,6 @@
 #include "fs/partition.h"
 
 #include "memory_disk.h"
-#include "platform/log.h"
 #include "platform/timerfn.h"
 
 #include <gtest/gtest.h>
@@ -25,7 +24,6 @@ std::string run(const std::string& command) {
 class partition_test : public testing::Test {
   protected:
     void SetUp() override {
-        logger_enable_output(false);
         image = std::filesystem::temp_directory_path() / ("partition." + std::to_string(getpid()));
     }
     void TearDown() override {
