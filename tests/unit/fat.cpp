@@ -231,8 +231,13 @@ class power_cut_test : public fat_test, public testing::WithParamInterface<int> 
                 std::string content =
                     pattern(random() % 3 ? random() % 3000 : random() % 60000, int(random()));
                 durable.erase(path);
-                ASSERT_EQ(write_file(path, content), 0);
+                int error = write_file(path, content);
+                ASSERT_TRUE(error == 0 || error == sys::enospc) << error;
                 files[path] = content;
+                if (error != 0) {
+                    volume->unlink(path);
+                    files.erase(path);
+                }
             }
             }
             std::erase_if(moved_since, [&](auto& move) { return move.from == path || move.to == path; });
@@ -249,8 +254,8 @@ class power_cut_test : public fat_test, public testing::WithParamInterface<int> 
 
 TEST_P(power_cut_test, loses_nothing_that_was_durable) {
     random.seed(unsigned(GetParam()));
-    bool wide = GetParam() % 2;
-    format((wide ? 35 : 12) * MIB);
+    constexpr int64_t sizes[] = {1, 12, 35}; // the first one is full most of the time
+    format(sizes[GetParam() % 3] * MIB);
     disk->remembers = true;
     mount();
     for (int i = 0; i < 4; ++i)
@@ -285,6 +290,7 @@ TEST_P(power_cut_test, loses_nothing_that_was_durable) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(seeds, power_cut_test, testing::Range(0, getenv("ROUNDS") ? atoi(getenv("ROUNDS")) : 20));
+INSTANTIATE_TEST_SUITE_P(seeds, power_cut_test,
+                         testing::Range(0, getenv("ROUNDS") ? atoi(getenv("ROUNDS")) : 20));
 
 } // namespace
