@@ -136,6 +136,9 @@ TEST_F(logger, no_line_is_lost_or_torn_between_threads) {
 }
 
 TEST_F(logger, output_begins_with_what_was_logged_before_it) {
+    for (int i = 0; i < 1000; i++) {
+        log_printf(LOG_DEBUG, "early %d\n", i);
+    }
     logger_set_output("/tool/slow");
     logger_enable_output(true);
     log_printf(LOG_DEBUG, "last line\n");
@@ -145,8 +148,9 @@ TEST_F(logger, output_begins_with_what_was_logged_before_it) {
         std::lock_guard guard(line_lock);
         text = line_text;
     }
+    EXPECT_NE(text.find("first line\r\n"), std::string::npos);
+    EXPECT_NE(text.find("early 999\r\n"), std::string::npos);
     EXPECT_NE(text.find("last line\r\n"), std::string::npos);
-    EXPECT_GT(text.size(), 1000000u);
 }
 
 } // namespace
