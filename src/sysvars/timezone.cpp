@@ -281,7 +281,10 @@ int load_chosen_zone() {
 
 void zone_chosen(int) {
     const std::string name = chosen_zone.get();
-    boot_data_edit([&](boot_data& boot) { strncpy(boot.timezone, name.c_str(), sizeof boot.timezone); });
+    boot_data_edit([&](boot_data& boot) { // all 8 characters may be letters
+        memset(boot.timezone, 0, sizeof boot.timezone);
+        name.copy(boot.timezone, sizeof boot.timezone);
+    });
     load_chosen_zone();
 }
 
