@@ -248,6 +248,11 @@ void ram_disks_configure() {
     }
 }
 
+void web_drive_borrow(const std::string& drive) {
+    web_drive.set(drive);
+    set_logical_name("/webdrive", "/" + drive);
+}
+
 int check_drive_mounted(const std::string& drive) {
     volume_information information;
     return sys::path_ioctl(("/" + drive).c_str(), FS_GET_INFORMATION, &information) < 0 ? -1 : 0;

@@ -18,4 +18,5 @@ extern drive_name app_drive, data_drive, pc_app_drive, log_drive, dbase_drive, f
 void drives_sysvars_init();
 void default_log_drives();                         // an empty log or database drive is the data drive
 void ram_disks_configure();                        // by the variable ramdisk_size
+void web_drive_borrow(const std::string& drive);   // until the next start
 int check_drive_mounted(const std::string& drive); // 0 when it is

@@ -242,6 +242,10 @@ void daemon_sysvars_init() {
     create_sysvar("blocked_net_services", blocked_services, 0, SV_NETWORK);
 }
 
+uint32_t daemon_least_free_heap() {
+    return min_free_heap;
+}
+
 int daemon_start(const char* ini_path) {
     log_printf(LOG_DEBUG, "DAEMON: read secondary web server on port %d\n", int(secondary_web_port));
     if (std::ranges::find(rows, int(secondary_web_port), &daemon_row::port) != rows.end()) {

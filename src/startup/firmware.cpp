@@ -6,6 +6,7 @@
 #include "board/memory.h"
 #include "board/options.h"
 #include "board/process.h"
+#include "net/socket.h"
 #include "platform/eventlog.h"
 #include "platform/hooks.h"
 #include "platform/log.h"
@@ -28,6 +29,18 @@ void start_machine() {
         if (!start(problem)) {
             board_fail(problem);
         }
+    }
+}
+
+// A service that waits for its port would look like a unit that is broken.
+void check_ports() {
+    for (const uint16_t port : {80, 23, 443, 5201, 5202}) {
+        const int listener = socket_listen(port, 1);
+        if (listener < 0) {
+            board_fail("Port " + std::to_string(port + options.port_offset) + " can't be opened at " +
+                       options.bind + ": stop what uses it, or choose others with --port-offset or --bind.");
+        }
+        socket_close(listener);
     }
 }
 
@@ -59,6 +72,7 @@ int run_firmware() {
     }
     config = product_record(options.product);
     start_machine();
+    check_ports();
     on_stop_request(stop_unit);
     OS_THREAD_CREATE(&main_thread_record, "MainThread", main_thread, 0, 0, MAIN_STACK, MAIN_PRIORITY);
     for (;;) {

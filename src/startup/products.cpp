@@ -1,11 +1,6 @@
 #include "startup/products.h"
 
-#ifndef VERSION
-#define VERSION "0.0"
-#endif
-#ifndef FACTORY_PASSWORD
-#define FACTORY_PASSWORD ""
-#endif
+// VERSION and FACTORY_PASSWORD come from the build.
 
 namespace {
 

@@ -1,8 +1,12 @@
 #include "startup/steps.h"
 
+#include "startup/housekeeping.h"
+#include "startup/upgrade.h"
+
 #include "board/camera.h"
 #include "board/folder.h"
 #include "board/gpio.h"
+#include "board/hostfile.h"
 #include "board/options.h"
 #include "board/process.h"
 #include "commands/console.h"
@@ -143,7 +147,16 @@ void check_application_drive() {
     safe_mode_set(SAFE_MODE_DISK_ERROR);
     log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>----APPLICATION DRIVE NOT FORMATTED----<<<<<<<<<<<<<<<\n");
     log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>--------SWITCHING TO SAFE MODE---------<<<<<<<<<<<<<<<\n");
-    engmode_init();
+}
+
+void report_clock() {
+    log_printf(LOG_DEBUG, "MAIN: RTC => %s\n",
+               local_time_text(time_current_secs(), "%I:%M:%S %p, %A %d %B %Y").c_str());
+}
+
+// What a client adds to the address; nothing when it is the port that clients expect.
+std::string port_text(uint16_t port, const char* before) {
+    return options.port_offset == 0 ? "" : before + std::to_string(port + options.port_offset);
 }
 
 void register_commands() {
@@ -157,8 +170,13 @@ void register_commands() {
 }
 
 void announce() {
-    printf("%s %s is up\n", config.product_name.c_str(), config.version.c_str());
-    fflush(stdout);
+    std::string mode;
+    if (in_safe_mode()) {
+        mode = std::string(" in safe mode (") + safe_mode_text(safe_mode()) + ")";
+    }
+    const std::string& host = options.bind == "0.0.0.0" ? "127.0.0.1" : options.bind;
+    host_say(config.product_name + " " + config.version + " is up" + mode + ": http://" + host +
+             port_text(80, ":") + "/, console: telnet " + host + port_text(23, " "));
     if (options.new_folder) {
         data_folder_prepared();
     }
@@ -178,7 +196,6 @@ constexpr start_step initialisation_steps[] = {
     {0, always, choose_log_output},
     {0, always, log_banner},
     {0, in_safe_mode, log_safe_mode},
-    {0, in_safe_mode, engmode_init},
     {0, always, eeprom_print_production_data},
     {0, always, [] { sysevent_init(); }},
     {0, normal, cameras_start},
@@ -186,18 +203,27 @@ constexpr start_step initialisation_steps[] = {
 };
 
 constexpr start_step bring_up_steps[] = {
+    // What everything else stands on
     {2, always, [] { mci_save_init(); }},
     {0, always, [] { redboot_read_boot_info(); }},
     {0, always, seed_random},
+    {3, always, wdog_init},
     {0, always, start_drives},
     {0, always, default_log_drives},
+
+    // What kind of start this is
+    {0, normal, upgrade_detect},
     {0, normal, check_application_drive},
-    {0, always, init_safe_sysvars},
-    {3, always, wdog_init},
-    {6, always, status_line_init},
-    {0, normal, [] { sntp_server_start(123); }},
+    {0, in_safe_mode, engmode_init},
+
+    // The clock, and the log that tells why the unit started
+    {4, always, report_clock},
     {0, always, [] { clock_init_timezones(); }},
     {0, always, errlog_init},
+    {0, always, status_line_init},
+
+    // Every module's settings and commands
+    {5, always, init_safe_sysvars},
     {0, always, ser_set_assign_usages},
     {0, always, ser_set_sysvars},
     {0, always, init_clock_sysvars},
@@ -207,29 +233,37 @@ constexpr start_step bring_up_steps[] = {
     {0, always, vidcfg_sysvars_init},
     {0, always, unitvars_init},
     {0, always, timesync_sysvars_register},
+    {0, always, webserver_sysvars_init},
     {0, always, register_commands},
-    {0, normal, video_init},
+
+    // The road of a picture
+    {6, normal, video_init},
     {0, normal, imgrequest_init},
     {0, normal, streams_init},
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},
     {0, normal, live_pictures_init},
-    {0, always, notify_init},
+
+    // The saved settings come back, and from here on changes are kept and told
+    {7, always, notify_init},
     {0, always, notify_cgi_init},
     {0, always, svar_stream_init},
     {0, always, forms_init},
-    {0, always, console_init},
-    {0, always, [] { serial_parser_start(debug_port); }},
-    {0, always, webserver_sysvars_init},
     {0, normal, [] { read_sysvars_from_disk(); }},
     {0, [] { return config.ram_disk; }, ram_disks_configure},
     {0, normal, vidcfg_load},
+
+    // The services, once they have something true to say
+    {8, always, console_init},
+    {0, always, [] { serial_parser_start(debug_port); }},
+    {0, normal, [] { sntp_server_start(123); }},
     {0, always, tn_drv_init},
     {0, always, logserver_init},
     {0, always, webserver_init},
-    {8, always, [] { daemon_start(safe_mode() ? "" : "/appdrive/etc/daemons.ini"); }},
+    {0, always, [] { daemon_start(safe_mode() ? "" : "/appdrive/etc/daemons.ini"); }},
     {0, always, wdog_service_start},
     {10, always, announce},
+    {0, always, housekeeping_start},
 };
 
 } // namespace

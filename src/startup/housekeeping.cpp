@@ -1,0 +1,152 @@
+#include "startup/housekeeping.h"
+
+#include "fs/drives.h"
+#include "net/daemon.h"
+#include "net/listener.h"
+#include "platform/config.h"
+#include "platform/eventlog.h"
+#include "platform/exceptions.h"
+#include "platform/files.h"
+#include "platform/heap.h"
+#include "platform/log.h"
+#include "platform/timerfn.h"
+#include "platform/unitclock.h"
+#include "sysvars/unitvars.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+constexpr size_t KIB = 1024;
+constexpr size_t MIB = 1024 * KIB;
+constexpr size_t LEAST_FREE_HEAP = 3 * MIB; // below it a restart may be the only cure
+constexpr size_t LEAST_BLOCK = MIB;
+constexpr size_t MOST_EXCEPTION_LOGS = 10;
+
+struct log_file {
+    std::string name;
+    int64_t size;
+    int64_t modified;
+};
+
+void watch_memory() {
+    static bool refusing = false;
+    static bool reported = false;
+    const heap_usage heap = heap_statistics();
+    const bool low = heap.free < daemon_least_free_heap();
+    if (low != refusing) {
+        refusing = low;
+        listener_refuse_new(low);
+        log_printf(LOG_DEBUG,
+                   low ? "MAIN: Disabling new connections at critically low memory (%zuKB)\n"
+                       : "MAIN: Reenabling new connections due to improved memory (%zuKB)\n",
+                   heap.free / KIB);
+        if (heap.free < LEAST_FREE_HEAP) {
+            errlog_printf("Free memory critically low, may restart to recover");
+        }
+    }
+    if (heap.largest_free < LEAST_BLOCK && !reported) {
+        reported = true;
+        system_exception(EXCEPTION_HEAP_LOW);
+    }
+}
+
+void report_memory() {
+    static heap_usage least = {0, 0, SIZE_MAX, 0, SIZE_MAX};
+    const heap_usage heap = heap_statistics();
+    least.free = std::min(least.free, heap.free);
+    least.largest_free = std::min(least.largest_free, heap.largest_free);
+    log_printf(LOG_DEBUG,
+               "MAIN: memory total %zuM, current (free %zuM, max %zuM), minimum (free %zuM, max %zuM)\n",
+               heap.total / MIB, heap.free / MIB, heap.largest_free / MIB, least.free / MIB,
+               least.largest_free / MIB);
+    heap_mgr_report("IMG_HEAP");
+    if (const uint32_t dropped = unit.dropped_img_requests) {
+        log_printf(LOG_DEBUG, "MAIN: dropped %u image requests due to slow client\n", dropped);
+    }
+}
+
+std::vector<log_file> files_in(const std::string& folder) {
+    std::vector<log_file> files;
+    sys::directory* logs = sys::opendir(folder.c_str());
+    if (!logs) {
+        return files;
+    }
+    sys::directory_entry entry;
+    while (sys::readdir(logs, &entry)) {
+        sys::file_status status;
+        if (!entry.is_directory && sys::stat((folder + "/" + entry.name).c_str(), &status) == 0) {
+            files.push_back({entry.name, status.size, status.modified});
+        }
+    }
+    sys::closedir(logs);
+    std::sort(files.begin(), files.end(),
+              [](const log_file& a, const log_file& b) { return a.modified < b.modified; });
+    return files;
+}
+
+bool is_digit(char character) {
+    return character >= '0' && character <= '9';
+}
+
+// Dated files carry their day in the name; the others are kept small by those who write them.
+bool is_dated(const log_file& file) {
+    return std::count_if(file.name.begin(), file.name.end(), is_digit) >= 6;
+}
+
+// What was logged before a restart: the name is the date alone.
+bool is_exception_log(const log_file& file) {
+    return is_digit(file.name[0]);
+}
+
+void tidy_log_drive() {
+    const std::string drive = log_drive.get();
+    const std::string folder = "/" + drive + "/logs";
+    std::vector<log_file> files = files_in(folder);
+    int64_t total = 0;
+    for (const log_file& file : files) {
+        total += file.size;
+    }
+    if (total < int64_t(unit.log_dir_limit)) {
+        return;
+    }
+    std::erase_if(files, [](const log_file& file) { return !is_dated(file); });
+    std::vector<log_file> exceptions;
+    std::copy_if(files.begin(), files.end(), std::back_inserter(exceptions), is_exception_log);
+    if (exceptions.size() > MOST_EXCEPTION_LOGS) {
+        log_printf(LOG_DEBUG, "MAIN: log directory '%s/%s' %dMiB, deleting some old exception logs\n",
+                   drive.c_str(), "logs", int(total / int64_t(MIB)));
+        exceptions.resize(exceptions.size() - MOST_EXCEPTION_LOGS);
+        for (const log_file& file : exceptions) {
+            sys::unlink((folder + "/" + file.name).c_str());
+        }
+    } else if (!files.empty()) {
+        const bool gone = sys::unlink((folder + "/" + files[0].name).c_str()) == 0;
+        log_printf(LOG_DEBUG,
+                   gone ? "MAIN: log directory '%s/%s' %dMiB, deleting oldest file '%s'\n"
+                        : "MAIN: log directory '%s/%s' %dMiB, failed to delete oldest file '%s'\n",
+                   drive.c_str(), "logs", int(total / int64_t(MIB)), files[0].name.c_str());
+    }
+}
+
+void every_second(int32_t now, uintptr_t) {
+    if (now % 10 == 0 && safe_mode() == SAFE_MODE_OFF) {
+        watch_memory();
+    }
+    if (now % 60 == 10) {
+        report_memory();
+    }
+    if (now % 3600 == 0) {
+        log_printf(LOG_DEBUG, "MAIN: %s %s\n", local_time_text(now, "%c").c_str(), utc_offset_text().c_str());
+    }
+    if (now % 3600 == 60) {
+        tidy_log_drive();
+    }
+}
+
+} // namespace
+
+void housekeeping_start() {
+    timerfn_add_second_hook(every_second, 0);
+}

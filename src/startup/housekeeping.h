@@ -1,0 +1,3 @@
+#pragma once
+
+void housekeeping_start(); // once the unit is up
