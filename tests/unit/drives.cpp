@@ -105,7 +105,8 @@ TEST_F(drives, come_and_go_with_their_images) {
     host::rename(outside, plugged);
     ASSERT_TRUE(becomes_true([] { return is_mounted("udd0"); }));
     usb_mon_post_event("DU0", false);
-    EXPECT_TRUE(becomes_true([] { return !is_mounted("udd0"); }));
+    EXPECT_TRUE(disk_monitor_wait(5000));
+    EXPECT_FALSE(is_mounted("udd0"));
     host::rename(plugged, outside);
     EXPECT_EQ(system(("fsck.fat -n " + outside.string() + " >/dev/null").c_str()), 0)
         << "asked to leave first";

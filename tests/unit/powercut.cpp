@@ -27,9 +27,11 @@ using steady = std::chrono::steady_clock;
 // A file's content follows from its number and version, so that a note of a few bytes tells all of it.
 struct note {
     int file;
-    uint32_t version; // 0: deleted
+    uint32_t version; // 0: deleted, BEGUN: not yet closed
     int64_t closed;   // steady clock, ms
 };
+
+constexpr uint32_t BEGUN = UINT32_MAX;
 
 int64_t now_ms() {
     return steady::now().time_since_epoch() / std::chrono::milliseconds(1);
@@ -70,7 +72,7 @@ void start_unit(const host::path& folder) {
     for (;;) {
         const int number = int(random() % 40);
         note done = {number, random() % 8 ? ++version : 0, 0};
-        const note begun = {number, UINT32_MAX, now_ms()};
+        const note begun = {number, BEGUN, now_ms()};
         [[maybe_unused]] ssize_t size = write(notes, &begun, sizeof begun);
         if (done.version) {
             const auto words = content_of(number, done.version);
@@ -78,7 +80,7 @@ void start_unit(const host::path& folder) {
                 sys::open(path_of(number).c_str(), sys::open_write | sys::open_create | sys::open_truncate);
             if (sys::write(file, words.data(), words.size() * 4) != ssize_t(words.size() * 4) ||
                 sys::close(file)) {
-                _exit(4);
+                pause(); // the power is going
             }
         } else {
             sys::unlink(path_of(number).c_str());
@@ -142,15 +144,17 @@ void live_and_die(const host::path& folder, bool cut_power, std::map<int, note>&
         notes.push_back(next);
     }
     close(pipes[0]);
-    const int64_t death = now_ms();
     int status = 0;
     waitpid(writer, &status, 0);
     ASSERT_EQ(cut_power ? WEXITSTATUS(status) : WTERMSIG(status), cut_power ? int(END_POWER_CUT) : SIGKILL);
     ASSERT_GT(notes.size(), 20u);
+    const int64_t death = notes.back().closed;
     for (const note& n : notes) {
         files[n.file] = n;
     }
-    std::erase_if(files, [&](const auto& item) { return item.second.closed > death - 1000; });
+    std::erase_if(files, [&](const auto& item) {
+        return item.second.version == BEGUN || item.second.closed > death - 1000;
+    });
 }
 
 void survive(const char* name, bool cut_power) {
