@@ -1,10 +1,21 @@
 """The unit's drives from outside: images on the host, the console, and a person at the bays."""
 
+import os
 import shutil
 import subprocess
+import time
 import unittest
 
 from unit import Unit
+
+
+def becomes_true(condition, seconds=15):
+    end = time.monotonic() + seconds
+    while time.monotonic() < end:
+        if condition():
+            return True
+        time.sleep(0.05)
+    return False
 
 
 class Drives(unittest.TestCase):
@@ -17,6 +28,28 @@ class Drives(unittest.TestCase):
             volume = f"{unit.data}/card.img@@{64 * 512}"
             folder = subprocess.run(["mdir", "-i", volume, "::/"], capture_output=True, text=True)
             self.assertIn("KWV000_000", folder.stdout)
+
+    def test_a_person_pulls_plugs_and_breaks_disks(self):
+        with Unit() as unit:
+            mounted = lambda drive: f"/{drive.upper()} " in unit.console("mount")
+            self.assertTrue(mounted("hdd0"), unit.console("mount"))
+            self.assertEqual(unit.control("disk 0 remove"), "ok")
+            self.assertTrue(becomes_true(lambda: not mounted("hdd0")))
+            self.assertEqual(unit.control("disk 0 insert"), "ok")
+            self.assertTrue(becomes_true(lambda: mounted("hdd0")))
+
+            stick = f"{unit.data}/stick.img"
+            with open(stick, "wb") as file:
+                file.truncate(8 << 20)
+            subprocess.run(["mkfs.fat", stick], check=True, stdout=subprocess.DEVNULL)
+            os.makedirs(f"{unit.data}/plugged", exist_ok=True)
+            shutil.move(stick, f"{unit.data}/plugged/stick.img")
+            self.assertTrue(becomes_true(lambda: mounted("udd0")))
+            shutil.move(f"{unit.data}/plugged/stick.img", stick)
+            self.assertTrue(becomes_true(lambda: not mounted("udd0")))
+
+            self.assertEqual(unit.control("disk 0 failing 1"), "ok")
+            self.assertIn("Check result : 15", unit.console("drive check dh0"))
 
     def test_a_second_unit_leaves_the_images_alone(self):
         with Unit() as unit:
