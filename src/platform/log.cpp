@@ -154,8 +154,7 @@ void add_prefix(log_line& line) {
         return;
     }
     const char* name = OS_THREAD_NAME(OS_THREAD_CURRENT_POINTER());
-    line.length =
-        size_t(xsnprintf(line.text, sizeof line.text, "%07u: '%.31s' ", now, name ? name : "None"));
+    line.length = size_t(xsnprintf(line.text, sizeof line.text, "%07u: '%.31s' ", now, name ? name : "None"));
 }
 
 void store(int level, std::string_view line) {

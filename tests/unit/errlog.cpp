@@ -1,6 +1,7 @@
 #include "sysvars/errlog.h"
 
 #include "../data_folder.h"
+#include "../matches.h"
 #include "board/process.h"
 #include "fs/fat.h"
 #include "fs/fat_format.h"
@@ -14,8 +15,6 @@
 #include "platform/rtc.h"
 #include "platform/rtcvar.h"
 #include "platform/unitclock.h"
-
-#include <regex>
 
 namespace {
 
@@ -71,25 +70,21 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
         OS_THREAD_SLEEP(1);
         text = read_file("/logdrive/logs/log.txt");
     }
-    const std::string moment = " at \\d\\d:\\d\\d:\\d\\d on \\d\\d-\\d\\d-\\d{4}";
-    EXPECT_TRUE(std::regex_match(text, std::regex("#\r\n#-{31}\r\n#\r\n"
-                                                  "System-Start : " +
-                                                  moment +
-                                                  " \\+0550\r\n"
-                                                  "System-Halt :  at 07:16:40 on 09-09-2001 \\+0550\r\n"
-                                                  "Restart code : 126\r\n"
-                                                  "Restart reason : Programmed assert failure\r\n"
-                                                  "System-Error : store.cpp:12\r\n"
-                                                  "System-Status : System Startup" +
-                                                  moment +
-                                                  " \r\n"
-                                                  "System-Error : Variable 20, value 0xAB\r\n"
-                                                  "System-Error : Variable 21, value 0x0\r\n"
-                                                  "Early : line" +
-                                                  moment +
-                                                  " \\+0550\r\n"
-                                                  "From a pipe\r\n")))
-        << text;
+    std::string expected = "#\r\n#-{31}\r\n#\r\n"
+                           "System-Start : NOW \\+0550\r\n"
+                           "System-Halt :  at 07:16:40 on 09-09-2001 \\+0550\r\n"
+                           "Restart code : 126\r\n"
+                           "Restart reason : Programmed assert failure\r\n"
+                           "System-Error : store.cpp:12\r\n"
+                           "System-Status : System StartupNOW \r\n"
+                           "System-Error : Variable 20, value 0xAB\r\n"
+                           "System-Error : Variable 21, value 0x0\r\n"
+                           "Early : lineNOW \\+0550\r\n"
+                           "From a pipe\r\n";
+    for (size_t place; (place = expected.find("NOW")) != expected.npos;) {
+        expected.replace(place, 3, " at [0-9:]{8} on [0-9]{2}-[0-9]{2}-[0-9]{4}");
+    }
+    EXPECT_TRUE(matches(text, expected)) << text;
     EXPECT_EQ(rtcvar_get(RTC_RESTART_CODE), 0u);
     EXPECT_EQ(rtcvar_get(RTC_ERROR_RANGES), 0u);
     EXPECT_EQ(value_of("restart_var"), "126");

@@ -1,5 +1,6 @@
 #include "platform/log.h"
 
+#include "../matches.h"
 #include "platform/os.h"
 #include "platform/tool.h"
 
@@ -8,7 +9,6 @@
 #include <atomic>
 #include <cstring>
 #include <mutex>
-#include <regex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -67,10 +67,10 @@ TEST_F(logger, lines) {
     log_printf(LOG_DEBUG, "%s", "");
     log_printf(LOG_DEBUG, "%s\n", std::string(300, 'x').c_str());
     const std::string text = read_until(pipe, "xxx...\r\n");
-    const std::regex expected("\\d{7,}: ('None' )?bare\r\n\\d{7,}: ('None' )?both\r\n"
-                              "\\d{7,}: ('None' )?two\r\nlines \\.\\.caf\\.\\.\r\n"
-                              "\\d{7,}: ('None' )?x{187}\\.\\.\\.\r\n");
-    EXPECT_TRUE(std::regex_match(text, expected)) << text;
+    const std::string expected("[0-9]{7,}: ('None' )?bare\r\n[0-9]{7,}: ('None' )?both\r\n"
+                               "[0-9]{7,}: ('None' )?two\r\nlines \\.\\.caf\\.\\.\r\n"
+                               "[0-9]{7,}: ('None' )?x{187}\\.\\.\\.\r\n");
+    EXPECT_TRUE(matches(text, expected)) << text;
     EXPECT_EQ(logger_detach(pipe), 0);
     EXPECT_EQ(logger_detach(pipe), -1);
 }
@@ -95,7 +95,7 @@ TEST_F(logger, new_reader_gets_the_recent_lines_of_its_levels) {
     const std::string recent = read_rest(all);
     EXPECT_LE(recent.size(), 32768u);
     EXPECT_GT(recent.size(), 32000u);
-    EXPECT_TRUE(std::regex_search(recent.substr(0, 60), std::regex("^\\d{7,}: .*line \\d+\r\n")));
+    EXPECT_TRUE(matches(recent.substr(0, recent.find('\n')), "[0-9]{7,}: .*line [0-9]+\r"));
     EXPECT_NE(recent.find("line 1999\r\n"), std::string::npos);
     EXPECT_NE(read_rest(errors).find("an error long ago"), std::string::npos);
     logger_detach(all);
