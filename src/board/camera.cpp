@@ -31,6 +31,8 @@ class input : public source_host {
         std::lock_guard guard(lock);
         source_name = name;
         changed = true;
+        last_frame =
+            name == "none" ? source_clock::time_point{} : source_clock::now(); // it has time to begin
         wake.notify_all();
     }
 

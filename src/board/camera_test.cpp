@@ -226,44 +226,47 @@ float rounded_box(float x, float y, float left, float top, float right, float bo
     return radius - std::hypot(dx, dy); // positive inside
 }
 
+float cover(float inside, float size) { // of a pixel, by its distance from a shape's edge
+    return std::clamp(inside * size + 0.5f, 0.f, 1.f);
+}
+
 shade car(float x, float y, float size, colour body) {
-    const auto cover = [size](float inside) { return std::clamp(inside * size + 0.5f, 0.f, 1.f); };
+    const auto inside = [size](float distance) { return cover(distance, size); };
     shade at{{0, 0, 0}, 0};
     const auto paint = [&at](colour with, float part) {
         at.paint = at.opacity > 0 ? mix(at.paint, with, part) : with;
         at.opacity = std::max(at.opacity, part);
     };
-    paint({.1f, .1f, .1f}, .5f * cover(rounded_box(x, y, .06f, .90f, 2.74f, .99f, .04f)));
-    paint(mix(body, {1, 1, 1}, .12f), cover(rounded_box(x, y, .55f, .04f, 2.05f, .62f, .22f)));
-    paint({.62f, .78f, .88f}, cover(rounded_box(x, y, .68f, .13f, 1.25f, .42f, .08f)));
-    paint({.62f, .78f, .88f}, cover(rounded_box(x, y, 1.35f, .13f, 1.92f, .42f, .08f)));
-    paint(mix(body, {0, 0, 0}, (y - .4f) * .7f), cover(rounded_box(x, y, .04f, .40f, 2.76f, .84f, .16f)));
-    paint({1, .95f, .7f}, cover(rounded_box(x, y, 2.62f, .50f, 2.74f, .62f, .05f)));
-    paint({.85f, .1f, .1f}, cover(rounded_box(x, y, .06f, .50f, .16f, .62f, .04f)));
+    paint({.1f, .1f, .1f}, .5f * inside(rounded_box(x, y, .06f, .90f, 2.74f, .99f, .04f)));
+    paint(mix(body, {1, 1, 1}, .12f), inside(rounded_box(x, y, .55f, .04f, 2.05f, .62f, .22f)));
+    paint({.62f, .78f, .88f}, inside(rounded_box(x, y, .68f, .13f, 1.25f, .42f, .08f)));
+    paint({.62f, .78f, .88f}, inside(rounded_box(x, y, 1.35f, .13f, 1.92f, .42f, .08f)));
+    paint(mix(body, {0, 0, 0}, (y - .4f) * .7f), inside(rounded_box(x, y, .04f, .40f, 2.76f, .84f, .16f)));
+    paint({1, .95f, .7f}, inside(rounded_box(x, y, 2.62f, .50f, 2.74f, .62f, .05f)));
+    paint({.85f, .1f, .1f}, inside(rounded_box(x, y, .06f, .50f, .16f, .62f, .04f)));
     for (const float wheel : {.62f, 2.18f}) {
         const float distance = std::hypot(x - wheel, y - .78f);
-        paint({.08f, .08f, .09f}, cover(.21f - distance));
-        paint({.75f, .75f, .78f}, cover(.10f - distance));
+        paint({.08f, .08f, .09f}, inside(.21f - distance));
+        paint({.75f, .75f, .78f}, inside(.10f - distance));
     }
     return at;
 }
 
 shade balloon(float x, float y, float size) {
-    const auto cover = [size](float inside) { return std::clamp(inside * size + 0.5f, 0.f, 1.f); };
+    const auto inside = [size](float distance) { return cover(distance, size); };
     const float dx = x - .37f, dy = y - .37f;
     const float half_width =
         y < .37f ? std::sqrt(std::max(0.f, .1225f - dy * dy)) : .35f * (1 - (y - .37f) / .55f);
-    const float envelope = cover((half_width - std::abs(dx)) * .8f) * (y < .80f ? 1.f : 0.f);
+    const float envelope = inside((half_width - std::abs(dx)) * .8f) * (y < .80f ? 1.f : 0.f);
     if (envelope > 0) {
         const int stripe = int(std::floor((dx / std::max(half_width, .01f) + 1) * 3));
         const colour red{.85f, .22f, .17f}, cream{.97f, .91f, .78f};
         return {mix(stripe % 2 ? cream : red, {0, 0, 0}, .25f * (dx + .3f)), envelope};
     }
-    return {{.35f, .22f, .12f}, cover(rounded_box(x, y, .30f, .86f, .44f, .98f, .02f))};
+    return {{.35f, .22f, .12f}, inside(rounded_box(x, y, .30f, .86f, .44f, .98f, .02f))};
 }
 
-colour scenery(float x, float y, float aspect, int number, float size) {
-    const auto cover = [size](float inside) { return std::clamp(inside * size + 0.5f, 0.f, 1.f); };
+colour landscape(float x, float y, float aspect, int number, float size) {
     static constexpr colour skies[] = {{.20f, .45f, .78f}, {.25f, .30f, .58f}, {.12f, .50f, .62f},
                                        {.48f, .36f, .62f}, {.30f, .52f, .70f}, {.16f, .34f, .50f},
                                        {.56f, .42f, .45f}, {.22f, .42f, .40f}};
@@ -271,44 +274,71 @@ colour scenery(float x, float y, float aspect, int number, float size) {
     colour at = mix(sky, {.98f, .88f, .74f}, y / .52f);
     const float sun = std::hypot(x - aspect * .78f, y - .30f);
     at = mix(at, {1, .96f, .80f}, std::exp(-sun * 9) * .7f);
-    at = mix(at, {1, .98f, .90f}, cover(.045f - sun));
+    at = mix(at, {1, .98f, .90f}, cover(.045f - sun, size));
+    if (y < .30f) {
+        return at;
+    }
     const float phase = number * 1.7f;
     const float far = .40f + .045f * std::sin(x * 3.1f + phase) + .020f * std::sin(x * 8.3f + phase * 2);
-    at = mix(at, mix(sky, {.42f, .50f, .62f}, .6f), cover(y - far));
+    at = mix(at, mix(sky, {.42f, .50f, .62f}, .6f), cover(y - far, size));
     const float near = .48f + .030f * std::sin(x * 4.7f + phase * 3) + .010f * std::sin(x * 13.f + phase);
-    at = mix(at, mix({.30f, .47f, .33f}, {.42f, .58f, .34f}, (y - near) * 6), cover(y - near));
+    return mix(at, mix({.30f, .47f, .33f}, {.42f, .58f, .34f}, (y - near) * 6), cover(y - near, size));
+}
 
+colour window(colour wall, float x, float y, float left, float top, float right, float size) {
+    constexpr float STEP_X = .038f, STEP_Y = .048f;
+    const float column = std::floor((x - left) / STEP_X), row = std::floor((y - top) / STEP_Y);
+    const float window_x = left + column * STEP_X, window_y = top + row * STEP_Y;
+    if (window_x + .02f > right || window_y + .03f > .63f) {
+        return wall;
+    }
+    const bool lit = int(column * 5 + row * 2 + left * 50) % 3 == 0;
+    return mix(wall, lit ? colour{.99f, .90f, .60f} : colour{.22f, .30f, .40f},
+               cover(rounded_box(x, y, window_x, window_y, window_x + .02f, window_y + .027f, .002f), size));
+}
+
+colour houses(colour at, float x, float y, float aspect, int number, float size) {
     static constexpr colour walls[] = {
         {.80f, .66f, .50f}, {.72f, .40f, .32f}, {.86f, .82f, .74f}, {.55f, .60f, .66f}};
-    for (int house = 0; house < 6 && y > .28f && y < .67f; ++house) {
+    for (int house = 0; house < 6; ++house) {
         const float left = (house + .12f * ((house * 7 + number) % 5)) * aspect / 5.6f;
-        const float width = .13f + .03f * ((house + number) % 3),
-                    top = .50f - .035f * ((house * 3 + number) % 4);
+        const float width = .13f + .03f * ((house + number) % 3);
+        const float top = .50f - .035f * ((house * 3 + number) % 4);
         if (x < left - .01f || x > left + width + .01f) {
             continue;
         }
-        const float roof = top - std::max(0.f, .06f - std::abs(x - left - width / 2) * .12f / width * 1.0f);
-        if (y > roof && y < top) {
-            at = mix(at, {.36f, .20f, .17f}, cover(y - roof));
+        const float roof = .06f - std::abs(x - left - width / 2) * .12f / width; // its height here
+        if (y < top) {
+            at = roof > 0 ? mix(at, {.36f, .20f, .17f}, cover(y - top + roof, size)) : at;
+            continue;
         }
         const colour wall = mix(walls[(house + number) % 4], {0, 0, 0}, (x - left) * 1.2f);
-        at = mix(at, wall, cover(rounded_box(x, y, left, top, left + width, .665f, .001f)));
-        for (float window_y = top + .022f; window_y < .62f; window_y += .048f) {
-            for (float window_x = left + .018f; window_x + .022f < left + width; window_x += .038f) {
-                const bool lit = int(window_x * 131 + window_y * 57) % 3 == 0;
-                const colour pane = lit ? colour{.99f, .90f, .60f} : colour{.22f, .30f, .40f};
-                at = mix(
-                    at, pane,
-                    cover(rounded_box(x, y, window_x, window_y, window_x + .02f, window_y + .027f, .002f)));
-            }
+        at = mix(at, wall, cover(rounded_box(x, y, left, top, left + width, .67f, .001f), size));
+        if (x > left + .016f && y > top + .02f) {
+            at = window(at, x, y, left + .018f, top + .022f, left + width - .012f, size);
         }
     }
-    at = mix(at, {.66f, .65f, .62f}, cover(y - .665f)); // pavement
-    at = mix(at, mix({.30f, .31f, .33f}, {.24f, .25f, .27f}, (y - .70f) * 5), cover(y - .70f));
-    const float dash = x * 7 - std::floor(x * 7);
-    at = mix(at, {.92f, .91f, .86f}, cover(rounded_box(dash / 7, y, .02f, .797f, .10f, .805f, .001f)));
-    at = mix(at, {.62f, .61f, .58f}, cover(y - .90f));
-    return mix(at, mix({.34f, .52f, .28f}, {.24f, .40f, .20f}, (y - .92f) * 10), cover(y - .92f));
+    return at;
+}
+
+colour street(colour at, float x, float y, float size) {
+    at = mix(at, {.66f, .65f, .62f}, cover(y - .665f, size)); // pavement
+    at = mix(at, mix({.30f, .31f, .33f}, {.24f, .25f, .27f}, (y - .70f) * 5), cover(y - .70f, size));
+    const float dash = (x * 7 - std::floor(x * 7)) / 7;
+    at = mix(at, {.92f, .91f, .86f}, cover(rounded_box(dash, y, .02f, .797f, .10f, .805f, .001f), size));
+    at = mix(at, {.62f, .61f, .58f}, cover(y - .90f, size));
+    return mix(at, mix({.34f, .52f, .28f}, {.24f, .40f, .20f}, (y - .92f) * 10), cover(y - .92f, size));
+}
+
+colour scenery(float x, float y, float aspect, int number, float size) {
+    colour at{};
+    if (y < .68f) {
+        at = landscape(x, y, aspect, number, size);
+    }
+    if (y > .28f && y < .68f) {
+        at = houses(at, x, y, aspect, number, size);
+    }
+    return y > .66f ? street(at, x, y, size) : at;
 }
 
 struct mover {
@@ -351,16 +381,16 @@ class test_source : public camera_source {
     void prepare() {
         const int height = frame.height;
         const float aspect = float(frame.width) / height;
-        for (int index = 0; index < 3; ++index) {
-            const frame_plane plane = frame.plane(index);
-            const int step = index == 0 ? 1 : 2;
-            for (int y = 0; y < plane.height; ++y) {
-                for (int x = 0; x < plane.width; ++x) {
-                    const colour at = scenery((x + .5f) * step / height, (y + .5f) * step / height, aspect,
-                                              number, float(height) / step);
-                    plane.data[size_t(y) * plane.pitch + x] = to_byte(index == 0   ? luminance(at)
-                                                                      : index == 1 ? blue_difference(at)
-                                                                                   : red_difference(at));
+        const frame_plane planes[3] = {frame.plane(0), frame.plane(1), frame.plane(2)};
+        for (int y = 0; y < height; ++y) {
+            for (int x = 0; x < frame.width; ++x) {
+                const colour at =
+                    scenery((x + .5f) / height, (y + .5f) / height, aspect, number, float(height));
+                planes[0].data[size_t(y) * planes[0].pitch + x] = to_byte(luminance(at));
+                if (x % 2 == 0 && y % 2 == 0) {
+                    const size_t place = size_t(y / 2) * planes[1].pitch + x / 2;
+                    planes[1].data[place] = to_byte(blue_difference(at));
+                    planes[2].data[place] = to_byte(red_difference(at));
                 }
             }
         }
