@@ -1,9 +1,11 @@
 #include "pictures/profiles.h"
 
 #include "board/camera.h"
+#include "platform/sysvar.h"
 #include "platform/text.h"
 #include "video/resolution.h"
 
+#include <algorithm>
 #include <array>
 #include <mutex>
 
@@ -11,12 +13,27 @@ namespace {
 
 constexpr int PROFILES = 6;
 constexpr const char* names[] = {"HI", "MED", "LO"};
-constexpr int SETTINGS = 8;
 
-// In the order of profile_setting. The resolution follows the camera.
-constexpr int settings[PROFILES][SETTINGS] = {
-    {0, 60000, 0, 1, 25, 0, 0, 0}, {0, 60000, 0, 1, 25, 0, 0, 0}, {0, 60000, 0, 1, 25, 0, 0, 0},
-    {0, 0, 2500, 25, 25, 0, 0, 3}, {0, 0, 2500, 25, 25, 0, 0, 3}, {0, 0, 2500, 25, 25, 0, 0, 3},
+// By profile: HI, MED and LO, then their MPEG set
+using profile_values = sv_array<int32_t, PROFILES>;
+profile_values rates = {25, 25, 25, 25, 25, 25};        // pictures a second
+profile_values sizes = {60000, 60000, 60000, 0, 0, 0};  // of a JPEG picture of 704x576
+profile_values bit_rates = {0, 0, 0, 2500, 2500, 2500}; // kbit a second at 704x576
+profile_values key_intervals = {1, 1, 1, 25, 25, 25};   // pictures
+profile_values codecs = {0, 0, 0, 3, 3, 3};
+
+struct profile_variable {
+    const char* name;
+    profile_values& values;
+    int least;
+    int most;
+};
+const profile_variable variables[] = {
+    {"trans_rate", rates, 1, 60},
+    {"trans_size", sizes, 5000, 500000},
+    {"trans_bit_rate", bit_rates, 64, 50000},
+    {"trans_key_interval", key_intervals, 1, 1000},
+    {"trans_codec", codecs, 0, 4},
 };
 
 int divisor_of(int profile) {
@@ -40,8 +57,26 @@ int control(collection_request* request, int command, uintptr_t context) {
     }
     request->cameras = mask64(uint64_t(1) << camera);
     request->stream = profile;
-    request->interval_ms = settings[profile][PROFILE_INTERVAL];
+    request->interval_ms = get_profile_setting(PROFILE_INTERVAL, camera, profile);
     return 0;
+}
+
+// Running streams go on with the new setting.
+void setting_changed(const profile_variable& variable, int profile) {
+    std::atomic<int32_t>& value = variable.values[size_t(profile)];
+    value = std::clamp(int(value), variable.least, variable.most);
+    if (&variable.values == &codecs) {
+        value = profile < 3 ? 0 : value == 4 ? 4 : 3;
+    }
+    for (int camera = 1; camera <= camera_inputs(); ++camera) {
+        stream_request_record request{};
+        request.stream = uint32_t(profile);
+        request.server_camera = request.source_camera = uint32_t(camera);
+        request.state = STREAM_CHANGE;
+        request.interval = uint32_t(get_profile_setting(PROFILE_INTERVAL, camera - 1, profile));
+        profile_fill_request(request);
+        img_stream_request(request);
+    }
 }
 
 int requester_for(int camera, int profile) {
@@ -56,6 +91,13 @@ int requester_for(int camera, int profile) {
 
 } // namespace
 
+void profiles_init() {
+    for (const profile_variable& variable : variables) {
+        create_sysvar(variable.name, variable.values, 0, SV_PROFILE,
+                      [&variable](int profile) { setting_changed(variable, profile); });
+    }
+}
+
 int get_trans_profile_number(std::string_view name, bool mpeg) {
     for (int profile = 0; profile < 3; ++profile) {
         if (str_icmp(name, names[profile]) == 0) {
@@ -66,15 +108,29 @@ int get_trans_profile_number(std::string_view name, bool mpeg) {
 }
 
 int get_profile_setting(int setting, int camera_index, int profile) {
-    if (setting < 0 || setting >= SETTINGS || profile < 0 || profile >= PROFILES || camera_index < 0 ||
-        camera_index >= camera_inputs()) {
+    if (profile < 0 || profile >= PROFILES || camera_index < 0 || camera_index >= camera_inputs()) {
         return -1;
     }
-    if (setting == PROFILE_RESOLUTION) {
+    switch (setting) {
+    case PROFILE_INTERVAL: // a camera's full rate is every picture, however fast it is
+        return rates[profile] >= 25 ? 0 : 1000 / rates[profile];
+    case PROFILE_TARGET_SIZE:
+        return sizes[profile];
+    case PROFILE_BIT_RATE:
+        return bit_rates[profile];
+    case PROFILE_KEY_INTERVAL:
+        return key_intervals[profile];
+    case PROFILE_RATE:
+        return rates[profile];
+    case PROFILE_RESOLUTION: {
         const camera_status now = camera_get_status(camera_index);
         return find_resolution(now.width / divisor_of(profile), now.height / divisor_of(profile));
     }
-    return settings[profile][setting];
+    case PROFILE_CODEC:
+        return codecs[profile];
+    default:
+        return -1;
+    }
 }
 
 void profile_fill_request(stream_request_record& request) {
@@ -89,7 +145,6 @@ void profile_fill_request(stream_request_record& request) {
     request.resolution = get(PROFILE_RESOLUTION);
     request.quality = uint32_t(profile % 3);
     request.target = request.compression == 0 ? get(PROFILE_TARGET_SIZE) : get(PROFILE_BIT_RATE) * 1000;
-    request.factor = get(PROFILE_FACTOR);
     request.key_interval = get(PROFILE_KEY_INTERVAL);
 }
 

@@ -16,10 +16,11 @@ enum profile_setting : int {
     PROFILE_BIT_RATE = 2,     // kbit a second at 704x576
     PROFILE_KEY_INTERVAL = 3, // pictures
     PROFILE_RATE = 4,         // pictures a second
-    PROFILE_FACTOR = 5,       // fixed JPEG factor, 0: chosen by the size
     PROFILE_RESOLUTION = 6,   // resolution code
     PROFILE_CODEC = 7,        // 0 JPEG, 1 or 3 MPEG-4, 4 H.264
 };
+
+void profiles_init(); // registers their settings
 
 // "HI", "MED" and "LO" in any case; the MPEG set follows the JPEG set. -1 for another name.
 int get_trans_profile_number(std::string_view name, bool mpeg);

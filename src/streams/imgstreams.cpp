@@ -55,6 +55,9 @@ bool count_users(stream_request_record& request) {
         known.request.state = STREAM_CLOSE;
         return true;
     }
+    if (request.state == STREAM_CHANGE && known.users == 0) {
+        return false;
+    }
     if (request.state == STREAM_OPEN && !(request.flags & STREAM_RESTART) && known.users++ > 0) {
         request.flags |= STREAM_RESTART;
         return true;

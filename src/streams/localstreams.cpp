@@ -7,6 +7,7 @@
 #include "platform/text.h"
 #include "streams/datamessage.h"
 #include "streams/stream.h"
+#include "sysvars/saved.h"
 #include "video/encoder.h"
 #include "video/resolution.h"
 
@@ -79,7 +80,9 @@ int32_t size_of(const encoded_picture& encoded) {
 std::string header_text(const pic_struct& header, uint32_t frame_number) {
     char number[32];
     std::snprintf(number, sizeof number, "FrameNum: %08u\r\n", frame_number);
-    std::string text = additional_picture_text(header.cam) + number;
+    const std::string site = safe_get_site_id();
+    std::string text = site.empty() ? "" : "Site-Id: " + site + "\r\n";
+    text += additional_picture_text(header.cam) + number;
     text.append((4 - text.size() % 4) % 4, '\0');
     return text;
 }
@@ -177,7 +180,8 @@ int stream_request(const stream_request_record& request) {
                 int(state));
             start(stream, request);
         } else if (state == STREAM_CHANGE) {
-            encoder_change(*stream.encoder, settings_of(request));
+            ended.swap(stream.encoder);
+            start(stream, request);
         } else if (request.flags & STREAM_RESTART) {
             encoder_restart(*stream.encoder);
         }

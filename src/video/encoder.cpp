@@ -48,11 +48,6 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
 
     bool start() { return cgrab_request(settings.camera, shared_from_this()) == 0; }
 
-    void change(const encoder_settings& wanted) {
-        std::lock_guard guard(lock);
-        settings = wanted;
-    }
-
     void restart() {
         std::lock_guard guard(lock);
         wants_key = true;
@@ -84,11 +79,9 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     // One frame, on a compressing thread. No other one runs this session meanwhile.
     void run() {
         captured frame;
-        encoder_settings now;
         bool any = false;
         {
             std::lock_guard guard(lock);
-            now = settings;
             if (!waiting.empty()) {
                 frame = std::move(waiting.front());
                 waiting.pop_front();
@@ -96,7 +89,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
             }
         }
         if (any) {
-            serve(now, frame);
+            serve(frame);
         } else {
             close_codec(); // it was stopped
         }
@@ -117,24 +110,24 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         }
     }
 
-    void serve(const encoder_settings& now, const captured& frame) {
+    void serve(const captured& frame) {
         encoded_picture picture;
         picture.status = CODEC_NO_PICTURE;
-        if (frame && !is_due(*frame, now.interval_ms)) {
+        if (frame && !is_due(*frame)) {
             return;
         }
         if (frame) {
-            compress(now, frame, picture);
+            compress(frame, picture);
         }
         deliver(picture);
     }
 
-    bool is_due(const captured_frame& frame, uint32_t interval) {
+    bool is_due(const captured_frame& frame) {
         if (frame.captured_ms + 5 < next_due) { // a source's frames are not exact to the millisecond
             return false;
         }
-        const bool behind = next_due + interval < frame.captured_ms;
-        next_due = (behind ? frame.captured_ms : next_due) + interval;
+        const bool behind = next_due + settings.interval_ms < frame.captured_ms;
+        next_due = (behind ? frame.captured_ms : next_due) + settings.interval_ms;
         return true;
     }
 
@@ -153,20 +146,21 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         sink_left.notify_all();
     }
 
-    void compress(const encoder_settings& now, const captured& frame, encoded_picture& picture) {
+    void compress(const captured& frame, encoded_picture& picture) {
         picture.frame_width = frame->view.width;
         picture.frame_height = frame->view.height;
         picture.captured_ms = frame->captured_ms;
         picture.seconds = frame->seconds;
-        picture.count = count += 1 + lost.exchange(0);
+        count += 1 + lost.exchange(0);
+        picture.count = count;
         picture.status = CODEC_FAILED;
         if (!last_call.expired()) {
             return; // an answer is long overdue, and its buffers are not ours yet
         }
-        const int unit = now.compression == CODEC_MPEG4 ? 32 : 2;
-        picture.width = std::max(frame->view.width / now.divisor & -unit, unit);
-        picture.height = std::max(frame->view.height / now.divisor & ~1, 2);
-        if (!open_codec(now, picture)) {
+        const int unit = settings.compression == CODEC_MPEG4 ? 32 : 2;
+        picture.width = std::max((frame->view.width / settings.divisor) & -unit, unit);
+        picture.height = std::max((frame->view.height / settings.divisor) & ~1, 2);
+        if (!open_codec(picture)) {
             return;
         }
         const codec_image* image = frame->image;
@@ -176,7 +170,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
                 return;
             }
         }
-        memory->picture = {memory_address(output.get()), now.max_size, 0, choose_factor(now),
+        memory->picture = {memory_address(output.get()), settings.max_size, 0, choose_factor(),
                            take_key_wish()};
         picture.status = visualEncoderEncode(handle, image, &memory->picture, call_owner(frame));
         if (!last_call.expired()) {
@@ -187,8 +181,8 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         picture.size = memory->picture.size;
         picture.key = memory->picture.key != 0;
         picture.factor = memory->picture.factor;
-        if (now.compression == CODEC_JPEG) {
-            adapt_factor(picture, by_area(now.target_size, picture.width, picture.height));
+        if (settings.compression == CODEC_JPEG) {
+            adapt_factor(picture, by_area(settings.target_size, picture.width, picture.height));
         }
     }
 
@@ -204,33 +198,28 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         return owner;
     }
 
-    bool open_codec(const encoder_settings& now, const encoded_picture& picture) {
-        const bool same = handle != 0 && opened.compression == now.compression &&
-                          opened.width == uint32_t(picture.width) &&
-                          opened.height == uint32_t(picture.height) && rate == now.bit_rate &&
-                          opened.key_interval == now.key_interval && output_size == now.max_size;
-        if (same) {
+    bool open_codec(const encoded_picture& picture) {
+        if (handle != 0 && opened.width == uint32_t(picture.width) &&
+            opened.height == uint32_t(picture.height)) {
             return true;
         }
         close_codec();
         auto place = codec_buffer(sizeof(session_memory));
-        output = codec_buffer(now.max_size);
+        output = codec_buffer(settings.max_size);
         if (!place || !output) {
             return false;
         }
         memory = std::shared_ptr<session_memory>(place, new (place.get()) session_memory{});
-        output_size = now.max_size;
-        rate = now.bit_rate;
-        uint32_t frame_rate = uint32_t(camera_get_status(now.camera - 1).frame_rate);
-        if (now.interval_ms > 0) {
-            frame_rate = std::clamp(1000 / now.interval_ms, 1u, frame_rate);
+        uint32_t frame_rate = uint32_t(camera_get_status(settings.camera - 1).frame_rate);
+        if (settings.interval_ms > 0) {
+            frame_rate = std::clamp(1000 / settings.interval_ms, 1u, frame_rate);
         }
-        memory->settings = {now.compression,
+        memory->settings = {settings.compression,
                             uint32_t(picture.width),
                             uint32_t(picture.height),
                             frame_rate,
-                            std::max(by_area(now.bit_rate, picture.width, picture.height), 64000u),
-                            now.key_interval,
+                            std::max(by_area(settings.bit_rate, picture.width, picture.height), 64000u),
+                            settings.key_interval,
                             0};
         if (visualEncoderOpen(context(), &memory->settings, memory) != CODEC_OK) {
             return false;
@@ -266,7 +255,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         return status == CODEC_OK && last_call.expired() ? &memory->scaled : nullptr;
     }
 
-    uint32_t choose_factor(const encoder_settings& now) const { return now.factor ? now.factor : factor; }
+    uint32_t choose_factor() const { return settings.factor ? settings.factor : factor; }
 
     uint32_t take_key_wish() {
         std::lock_guard guard(lock);
@@ -286,8 +275,8 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
 
     std::mutex lock;
     std::condition_variable sink_left;
-    encoder_settings settings;
-    encoder_sink sink;
+    const encoder_settings settings;
+    const encoder_sink sink;
     std::deque<captured> waiting;
     std::thread::id sink_thread;
     bool in_sink = false;
@@ -301,8 +290,6 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     uint32_t count = 0;
     uint32_t factor = FIRST_FACTOR;
     uint32_t handle = 0;
-    uint32_t rate = 0;
-    size_t output_size = 0;
     size_t scaled_size = 0;
     codec_encoder_settings opened{};
     std::shared_ptr<session_memory> memory;
@@ -338,10 +325,6 @@ void encoders_init() {
 std::shared_ptr<encoder_session> encoder_start(const encoder_settings& settings, encoder_sink sink) {
     auto session = std::make_shared<encoder_session>(settings, std::move(sink));
     return session->start() ? session : nullptr;
-}
-
-void encoder_change(encoder_session& session, const encoder_settings& settings) {
-    session.change(settings);
 }
 
 void encoder_restart(encoder_session& session) {

@@ -43,6 +43,5 @@ class encoder_session;
 
 void encoders_init();
 std::shared_ptr<encoder_session> encoder_start(const encoder_settings& settings, encoder_sink sink);
-void encoder_change(encoder_session& session, const encoder_settings& settings);
 void encoder_restart(encoder_session& session);                     // the next picture is a key picture
 void encoder_stop(const std::shared_ptr<encoder_session>& session); // the sink isn't called after this

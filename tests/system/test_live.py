@@ -1,6 +1,5 @@
 """Live pictures as browsers and other clients get them."""
 
-import http.client
 import re
 import socket
 import subprocess
@@ -8,6 +7,7 @@ import tempfile
 import time
 import unittest
 
+from rtspcamera import RtspCamera
 from unit import Unit
 
 BOUNDARY = b"0plm(Zarno-Connected:Server-Push:Boundary-String)1qaz"
@@ -134,6 +134,29 @@ class Live(unittest.TestCase):
             self.unit.control(f"camera 3 {file.name}")
             time.sleep(3)
             self.assertEqual("mjpeg,704,576,yuvj420p", probe(self.unit.get("/display_pic.cgi?cam=3&fields=1")[2]))
+
+    def test_a_network_camera_comes_and_goes(self):
+        camera = RtspCamera()
+        with Push(self.unit, "cam=3&res=hi&repcamfail=1") as push:
+            self.unit.control(f"camera 3 {camera.address}")
+            for expected, then in ("mjpeg,480,272,yuvj420p", camera.close), ("mjpeg,704,576,yuvj420p", None):
+                end = time.monotonic() + 15
+                while probe(next(push)) != expected:
+                    self.assertLess(time.monotonic(), end, expected)
+                if then:
+                    then()
+
+    def test_a_profile_can_be_set_while_it_is_watched(self):
+        with Push(self.unit, "cam=1&res=med&format=mp4") as push:
+            next(push)
+            self.unit.console("svars trans_codec[4] 4", "svars trans_rate[4] 10")
+            while push.type != b"video/h264; xres=352; yres=288":
+                next(push)
+            begin = time.monotonic()
+            for _ in range(40):  # each with its text
+                next(push)
+            self.assertGreater(time.monotonic() - begin, 1.5)
+            self.unit.console("svars trans_codec[4] 3", "svars trans_rate[4] 25")
 
     def test_a_viewer_who_hardly_reads_disturbs_nobody(self):
         with Push(self.unit, "cam=1&res=hi", receive_buffer=4096) as slow, Push(self.unit, "cam=1&res=hi") as fast:
