@@ -318,14 +318,17 @@ void watch_folder() {
     }
 }
 
-bool fill_bay(const std::string& key, bay_contents bay, std::string& problem) {
-    bay.disk = disk_image::open(bay.file, problem);
-    if (!bay.disk) {
-        return false;
+bool fill_bay(const std::string& key, disk_bay bay, int number, const image_option& image,
+              std::string& problem) {
+    bay_contents& contents = bays[key] = {bay, number, image.file, nullptr};
+    if (image.usual && !host_exists(image.file)) {
+        return true; // an empty bay
     }
-    add_event({bay.bay, bay.number, bay.disk, true});
-    bays[key] = std::move(bay);
-    return true;
+    contents.disk = disk_image::open(image.file, problem);
+    if (contents.disk) {
+        add_event({bay, number, contents.disk, true});
+    }
+    return contents.disk != nullptr;
 }
 
 void cut_power() {
@@ -340,12 +343,11 @@ void cut_power() {
 bool disks_start(std::vector<disk_event>& present, std::string& problem) {
     std::lock_guard guard(bays_lock);
     event_counter = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    if (!options.card.file.empty() &&
-        !fill_bay("card", {disk_bay::card, 0, options.card.file, nullptr}, problem)) {
+    if (!options.card.file.empty() && !fill_bay("card", disk_bay::card, 0, options.card, problem)) {
         return false;
     }
     for (auto& [number, image] : options.disks) {
-        if (!fill_bay(std::to_string(number), {disk_bay::hard_disk, number, image.file, nullptr}, problem)) {
+        if (!fill_bay(std::to_string(number), disk_bay::hard_disk, number, image, problem)) {
             return false;
         }
     }

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr size_t CACHE_SIZE = 64 << 20; // older writes count as durable
+constexpr size_t CACHE_SIZE = 16 << 20; // what is kept at most; older writes count as durable
 constexpr size_t SMALL_WRITE = 128 << 10;
 constexpr int64_t BLOCK = 4096; // is lost or kept as a whole
 

@@ -103,8 +103,12 @@ bool make_image(disk_bay bay, int number, const image_option& image, std::string
 }
 
 bool make_missing_image(disk_bay bay, int number, const image_option& image, std::string& problem) {
-    if (image.size == 0 || image.file.empty() || host_exists(image.file)) {
+    if (image.file.empty() || host_exists(image.file) || (image.usual && !options.new_folder)) {
         return true;
+    }
+    if (image.size == 0) {
+        problem = image.file + " doesn't exist: add a size to have it made, as in " + image.file + ":4G.";
+        return false;
     }
     return make_image(bay, number, image, problem);
 }
@@ -140,7 +144,7 @@ void watch_bays(uintptr_t, uintptr_t) {
 
 // The flash drive: small, fixed, without partitions.
 int mount_flash_drive() {
-    const image_option image = {options.data + "/flash/nvd0.img", FLASH_DRIVE_SIZE};
+    const image_option image = {options.data + "/flash/nvd0.img", FLASH_DRIVE_SIZE, true};
     std::string problem;
     if (options.new_folder && !host_exists(image.file) && !make_image(disk_bay::flash, 0, image, problem)) {
         return sys::eio;

@@ -366,13 +366,9 @@ int stat(const char* path, file_status* status) {
     if (!is_tool_path(at.path)) {
         return -1;
     }
-    int file = open(path, open_read);
-    if (file < 0) {
-        return -1;
-    }
-    int result = fstat(file, status);
-    close(file);
-    return result;
+    *status = {}; // opening it could have an effect, such as a call to another unit
+    status->mode = mode_device | mode_all_permissions;
+    return 0;
 }
 
 int access(const char* path, uint32_t flags) {
