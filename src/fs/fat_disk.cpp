@@ -22,23 +22,8 @@ int disk::attach() {
         return error;
     if (int error = read_geometry(boot, media.capacity, volume))
         return error;
-    entries.attach(device, volume);
+    entries.attach(*this, volume);
     return 0;
-}
-
-int disk::read(int64_t place, void* buffer, size_t size) const {
-    int64_t done = device.read(place, buffer, size);
-    return done == int64_t(size) ? 0 : done < 0 ? int(-done) : sys::eio;
-}
-
-int disk::write(int64_t place, const void* data, size_t size) const {
-    int64_t done = device.write(place, data, size);
-    return done == int64_t(size) ? 0 : done < 0 ? int(-done) : sys::eio;
-}
-
-int disk::sync() const {
-    int64_t result = device.ioctl(IOC_SYNC_CACHE);
-    return result < 0 ? int(-result) : 0;
 }
 
 int disk::clear(cluster_run run) const {

@@ -13,9 +13,8 @@
 
 namespace fat {
 
-class disk {
+class disk : public medium {
   public:
-    open_device device;
     geometry volume;
     table entries;
     std::array<uint8_t, SECTOR> boot{};
@@ -23,10 +22,7 @@ class disk {
 
     int attach(); // reads the boot sector of the opened device
 
-    int read(int64_t place, void* buffer, size_t size) const;
-    int write(int64_t place, const void* data, size_t size) const;
     int clear(cluster_run run) const;
-    int sync() const; // what was written is durable
 
     // The runs of a chain, at most so many clusters. EBADFORMAT, with what came before, when it is shorter,
     // leads back into itself or out of the volume.

@@ -3,6 +3,7 @@
 #include "fs/bytes.h"
 #include "fs/device.h"
 #include "fs/fat_layout.h"
+#include "fs/transfer.h"
 #include "platform/errors.h"
 #include "platform/log.h"
 #include "platform/os.h"
@@ -135,9 +136,7 @@ int formatter::inspect() {
 }
 
 int formatter::write(uint32_t at, const void* data, uint32_t count) {
-    int64_t size = int64_t(count) * SECTOR;
-    int64_t done = device.write(int64_t(at) * SECTOR, data, size_t(size));
-    return done == size ? 0 : done < 0 ? int(-done) : sys::eio;
+    return write_all(device, int64_t(at) * SECTOR, data, size_t(count) * SECTOR);
 }
 
 int formatter::clear(uint32_t first, uint32_t count) {

@@ -23,14 +23,10 @@ uint32_t widen(uint32_t value, int bits) {
     return value == highest - 8 ? BAD : value;
 }
 
-int transfer_error(int64_t result) {
-    return result < 0 ? int(-result) : sys::eio;
-}
-
 } // namespace
 
-void table::attach(const open_device& device, const geometry& what) {
-    disk = &device;
+void table::attach(const medium& under, const geometry& what) {
+    disk = &under;
     volume = what;
     pages = std::vector<page>((volume.table_sectors + PAGE_SECTORS - 1) / PAGE_SECTORS);
     loaded.clear();
@@ -52,12 +48,10 @@ int table::write(uint32_t number, uint64_t& sectors, uint32_t copy) {
     while (left != 0) {
         uint32_t first = std::countr_zero(left);
         uint32_t count = std::countr_one(left >> first);
-        size_t size = size_t(count) * SECTOR;
-        int64_t written = disk->write(place(number, copy) + int64_t(first) * SECTOR,
-                                      source.bytes.get() + first * SECTOR, size);
-        if (written != int64_t(size)) {
+        if (int error = disk->write(place(number, copy) + int64_t(first) * SECTOR,
+                                    source.bytes.get() + first * SECTOR, size_t(count) * SECTOR)) {
             log_printf(LOG_DEBUG, "FATCACHE: Cache flush failed for FAT page %u\n", number);
-            return transfer_error(written);
+            return error;
         }
         left &= first + count == 64 ? 0 : ~0ull << (first + count);
     }
@@ -119,17 +113,17 @@ int table::load_page(uint32_t number, page*& result) {
             return error;
     auto bytes = std::make_unique_for_overwrite<uint8_t[]>(PAGE);
     size_t size = size_t(page_sectors(number)) * SECTOR;
-    int64_t got = 0;
+    int error = 0;
     for (uint32_t copy = 0; copy < volume.tables; ++copy) {
-        got = disk->read(place(number, copy), bytes.get(), size);
-        if (got != int64_t(size))
+        error = disk->read(place(number, copy), bytes.get(), size);
+        if (error)
             continue;
         result->bytes = std::move(bytes);
         result->changed = copy == 0 ? 0 : ~0ull >> (64 - page_sectors(number)); // mends the first copy
         loaded.push_back(number);
         return 0;
     }
-    return transfer_error(got);
+    return error;
 }
 
 // FAT12: three bytes hold two entries. The whole table is one page.
@@ -280,13 +274,11 @@ int table::scan(const std::function<void(cluster_run)>& taken) {
             uint64_t offset = uint64_t(cluster) * width;
             uint64_t left = uint64_t(volume.table_sectors) * SECTOR - offset;
             size_t size = size_t(std::min<uint64_t>(bytes.size(), left));
-            for (uint32_t copy = 0;; ++copy) {
-                int64_t got = disk->read(place(0, copy) + int64_t(offset), bytes.data(), size);
-                if (got == int64_t(size))
-                    break;
-                if (copy + 1 == volume.tables)
-                    return transfer_error(got);
-            }
+            int error = sys::eio;
+            for (uint32_t copy = 0; error && copy < volume.tables; ++copy)
+                error = disk->read(place(0, copy) + int64_t(offset), bytes.data(), size);
+            if (error)
+                return error;
             uint32_t end = std::min(volume.last_cluster + 1, cluster + uint32_t(size / width));
             const uint8_t* entry = bytes.data();
             for (; cluster < end; ++cluster, entry += width) {
@@ -343,10 +335,10 @@ int table::repair_copies() {
             return error;
         size_t size = size_t(page_sectors(number)) * SECTOR;
         for (uint32_t copy = 1; copy < volume.tables; ++copy) {
-            int64_t got = disk->read(place(number, copy), copy_bytes.data(), size);
+            bool is_readable = disk->read(place(number, copy), copy_bytes.data(), size) == 0;
             for (uint32_t sector = 0; sector < page_sectors(number); ++sector)
-                if (got != int64_t(size) || std::memcmp(first->bytes.get() + sector * SECTOR,
-                                                        &copy_bytes[sector * SECTOR], SECTOR) != 0)
+                if (!is_readable || std::memcmp(first->bytes.get() + sector * SECTOR,
+                                                &copy_bytes[sector * SECTOR], SECTOR) != 0)
                     first->stale |= 1ull << sector;
         }
     }

@@ -5,8 +5,8 @@
 //
 // The calls return 0 or an error number.
 
-#include "fs/device.h"
 #include "fs/fat_layout.h"
+#include "fs/fat_medium.h"
 
 #include <cstdint>
 #include <functional>
@@ -17,7 +17,7 @@ namespace fat {
 
 class table {
   public:
-    void attach(const open_device& device, const geometry& volume);
+    void attach(const medium& under, const geometry& volume);
 
     int get(uint32_t cluster, uint32_t& value); // FREE, BAD, LAST or the next cluster of the chain
     int set(uint32_t cluster, uint32_t value);
@@ -60,7 +60,7 @@ class table {
     int run_in_words(uint32_t cluster, uint32_t limit, uint32_t& count, uint32_t& next);
     template <typename word> int set_words(cluster_run run, bool chain, uint32_t next);
 
-    const open_device* disk = nullptr;
+    const medium* disk = nullptr;
     geometry volume;
     std::vector<page> pages;
     std::vector<uint32_t> loaded;

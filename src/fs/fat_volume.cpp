@@ -65,6 +65,8 @@ uint32_t mode_of_attributes(uint8_t attributes) {
 
 uint8_t attributes_of_mode(uint32_t mode) {
     int attributes = 0;
+    if ((mode & sys::mode_all_permissions) == 0) // the caller doesn't care
+        return 0;
     if ((mode & 0x920000) == 0)
         attributes |= FILE_READ_ONLY;
     if ((mode & 0x1240000) == 0)
@@ -162,12 +164,13 @@ int volume::mark_in_use() {
     return 0;
 }
 
-// Does nothing when somebody writes, or wrote since that count of changes.
+// Does nothing when somebody writes, or wrote since that count of changes; nor after the disk failed, so that
+// the volume is mended when it is mounted again.
 int volume::mark_clean(uint64_t seen) {
     std::unique_lock guard(lock);
     bool is_written =
         std::any_of(nodes.begin(), nodes.end(), [](auto& open) { return open.second->has_writer; });
-    if (!in_use || changes != seen || (is_written && !gone))
+    if (!in_use || changes != seen || (is_written && !gone) || raw.has_failed)
         return 0;
     if (int error = raw.write_information(room.free_clusters(), room.next_free()))
         return error;

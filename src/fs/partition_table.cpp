@@ -1,5 +1,6 @@
 #include "fs/partition_table.h"
 
+#include "fs/transfer.h"
 #include "platform/errors.h"
 #include "platform/log.h"
 
@@ -31,11 +32,9 @@ int partition_disk::inspect(const char* caller, uint32_t needed_flags) {
 }
 
 int partition_disk::read(int64_t block, void* buffer, size_t size) const {
-    int64_t done = device.read(block * block_size, buffer, size);
-    return done == int64_t(size) ? 0 : done < 0 ? int(-done) : sys::eio;
+    return read_all(device, block * block_size, buffer, size);
 }
 
 int partition_disk::write(int64_t block, const void* data, size_t size) const {
-    int64_t done = device.write(block * block_size, data, size);
-    return done == int64_t(size) ? 0 : done < 0 ? int(-done) : sys::eio;
+    return write_all(device, block * block_size, data, size);
 }

@@ -193,6 +193,284 @@ TEST_F(fat_test, reads_what_other_systems_wrote) {
     }
 }
 
+TEST_F(fat_test, keeps_its_rules_for_names_and_use) {
+    format(12 * MIB);
+    mount();
+    ASSERT_EQ(volume->mkdir("/Folder", 0), 0);
+    ASSERT_EQ(write_file("/folder/Read me.TXT", "text"), 0);
+    ASSERT_EQ(write_file("/FOLDER/read ME.txt", "other"), 0);
+    EXPECT_EQ(list("/folder"), std::vector<std::string>{"Read me.TXT"});
+
+    std::unique_ptr<open_file> file, second;
+    std::unique_ptr<open_folder> folder;
+    constexpr uint32_t write = sys::open_write, create = sys::open_create;
+    struct {
+        int result, expected;
+    } const cases[] = {
+        {volume->open("/nothing", sys::open_read, 0, file), sys::enoent},
+        {volume->open("/nothing/file", write | create, 0, file), sys::enoent},
+        {volume->open("/folder/read me.txt/file", sys::open_read, 0, file), sys::enotdir},
+        {volume->open("/folder", write, 0, file), sys::eacces},
+        {volume->open("/folder/read me.txt", write | create | sys::open_exclusive, 0, file), sys::eexist},
+        {volume->open("/a:b", write | create, 0, file), sys::einval},
+        {volume->open("/folder/read me.txt", write, 0, file), 0},
+        {volume->open("/folder/read me.txt", write, 0, second), sys::ebusy},
+        {volume->open("/folder/read me.txt", sys::open_read | 0x40000000, 0, second), sys::ebusy},
+        {volume->open("/folder/read me.txt", sys::open_read, 0, second), 0},
+        {volume->unlink("/folder/read me.txt"), sys::eacces},
+        {volume->rename("/folder/read me.txt", "/b"), sys::eacces},
+        {volume->mkdir("/folder", 0), sys::eexist},
+        {volume->rmdir("/folder"), sys::enotempty},
+        {volume->rmdir("/folder/read me.txt"), sys::enotdir},
+        {volume->rename("/folder", "/folder/inside"), sys::einval},
+        {volume->rename("/folder", "/FOLDER"), 0},
+        {volume->mkdir("/empty", 0), 0},
+        {volume->opendir("/empty", folder), 0},
+        {volume->rmdir("/empty"), sys::einuse},
+    };
+    for (size_t i = 0; i < std::size(cases); ++i)
+        EXPECT_EQ(cases[i].result, cases[i].expected) << "case " << i;
+    EXPECT_EQ(list("/"), (std::vector<std::string>{"FOLDER", "empty"}));
+
+    file = nullptr;
+    second = nullptr;
+    folder = nullptr;
+    uint32_t attributes = FILE_READ_ONLY;
+    ASSERT_EQ(volume->control("/folder/read me.txt", FS_SET_ATTRIBUTES, &attributes), 0);
+    EXPECT_EQ(volume->open("/folder/read me.txt", write, 0, file), sys::eacces);
+    EXPECT_EQ(volume->unlink("/folder/read me.txt"), sys::eacces);
+    unmount();
+    EXPECT_EQ(check(), "");
+}
+
+TEST_F(fat_test, changes_the_length_of_files) {
+    format(12 * MIB);
+    mount();
+    std::string content = pattern(100'000, 3);
+    ASSERT_EQ(write_file("/old", pattern(3 * MIB, 4)), 0);
+    ASSERT_EQ(volume->unlink("/old"), 0);
+    ASSERT_EQ(write_file("/file", content), 0);
+
+    std::unique_ptr<open_file> file;
+    ASSERT_EQ(volume->open("/file", sys::open_write | sys::open_read, 0, file), 0);
+    int64_t length = 1234;
+    ASSERT_EQ(file->control(FILE_TRUNCATE, &length), 0);
+    length = 70'000;
+    ASSERT_EQ(file->control(FILE_EXTEND, &length), 0);
+    ASSERT_EQ(file->write(90'001, "end", 3), 3);
+    for (int i = 0; i < 600; ++i) // small pieces that end anywhere in a sector
+        ASSERT_EQ(file->write(90'004 + i * 7, "1234567", 7), 7);
+    ASSERT_EQ(file->close(), 0);
+
+    std::string expected = content.substr(0, 1234) + std::string(90'001 - 1234, 0) + "end";
+    for (int i = 0; i < 600; ++i)
+        expected += "1234567";
+    EXPECT_TRUE(read_file("/file") == expected);
+    ASSERT_EQ(volume->open("/file", sys::open_read, 0, file), 0);
+    char part[1000];
+    for (int64_t from : {0, 511, 512, 1233, 69'999, 90'000, 94'000}) {
+        int64_t count = file->read(from, part, sizeof part);
+        EXPECT_EQ(std::string(part, size_t(count)), expected.substr(size_t(from), sizeof part)) << from;
+    }
+    unmount();
+    EXPECT_EQ(check(), "");
+}
+
+TEST_F(fat_test, uses_a_disk_to_the_last_cluster) {
+    format(MIB);
+    mount();
+    int64_t room = 0;
+    ASSERT_EQ(volume->control("", FS_GET_FREE_SPACE, &room), 0);
+    std::string content = pattern(size_t(room), 5);
+    for (int round = 0; round < 3; ++round) {
+        ASSERT_EQ(write_file("/everything", content), 0);
+        EXPECT_EQ(write_file("/more", "x"), sys::enospc);
+        EXPECT_EQ(volume->mkdir("/folder", 0), sys::enospc);
+        EXPECT_TRUE(read_file("/everything") == content);
+        ASSERT_EQ(volume->unlink("/everything"), 0);
+    }
+    for (int i = 0;; ++i) // the root holds 112 entries
+        if (int error = write_file("/file " + std::to_string(i), ""); error != 0) {
+            EXPECT_EQ(error, sys::enospc);
+            EXPECT_EQ(i, 54);
+            break;
+        }
+    unmount();
+    EXPECT_EQ(check(), "");
+}
+
+TEST_F(fat_test, places_files_in_one_run) {
+    format(40 * MIB);
+    mount();
+    ASSERT_EQ(write_file("/first", pattern(MIB, 1)), 0);
+    ASSERT_EQ(write_file("/second", pattern(MIB, 2)), 0);
+    ASSERT_EQ(volume->unlink("/first"), 0);
+    free_run_request free;
+    free.minimum = MIB / 2;
+    ASSERT_EQ(volume->control("", FS_GET_FREE_RUNS, &free), 0);
+    ASSERT_EQ(free.runs.size(), 2u);
+
+    contiguous_request request{10 * MIB, free.runs[1].start + MIB, 0};
+    ASSERT_EQ(volume->control("/placed", FS_CREATE_CONTIGUOUS, &request), 0);
+    EXPECT_EQ(request.result, free.runs[1].start + MIB);
+    contiguous_request again = request;
+    EXPECT_EQ(volume->control("/again", FS_CREATE_CONTIGUOUS, &again), -sys::enospc);
+    EXPECT_EQ(list("/"), (std::vector<std::string>{"placed", "second"}));
+
+    std::fill_n(&disk->bytes[size_t(request.result)], 4, uint8_t('!')); // as the recording store writes
+    EXPECT_EQ(read_file("/placed").substr(0, 4), "!!!!");
+    std::unique_ptr<open_file> file;
+    std::vector<byte_run> extents;
+    ASSERT_EQ(volume->open("/placed", sys::open_read, 0, file), 0);
+    EXPECT_EQ(file->control(FILE_GET_EXTENTS, &extents), 1);
+    EXPECT_EQ(extents[0].start, request.result);
+    unmount();
+    EXPECT_EQ(check(), "");
+}
+
+TEST_F(fat_test, finds_names_in_deep_and_large_folders) {
+    format(40 * MIB);
+    mount();
+    std::string path;
+    for (int depth = 0; depth < 60; ++depth)
+        ASSERT_EQ(volume->mkdir(path += "/d" + std::to_string(depth % 10), 0), 0);
+    ASSERT_EQ(write_file(path + "/deep", "deep"), 0);
+    ASSERT_EQ(volume->mkdir("/many", 0), 0);
+    auto name = [](int i) { return "/many/report file " + std::to_string(100000 + i) + ".txt"; };
+    for (int i = 0; i < 10000; ++i)
+        ASSERT_EQ(write_file(name(i), ""), 0);
+    for (int i = 0; i < 10000; i += 3)
+        ASSERT_EQ(volume->unlink(name(i)), 0);
+    EXPECT_EQ(list("/many").size(), 6666u);
+    unmount();
+    EXPECT_EQ(check(), "");
+    mount();
+    EXPECT_EQ(read_file(path + "/deep"), "deep");
+    sys::file_status status;
+    EXPECT_EQ(volume->stat(name(9998), status), 0);
+    EXPECT_EQ(volume->stat(name(9999), status), sys::enoent);
+}
+
+TEST_F(fat_test, reports_what_a_failing_disk_did_not_take) {
+    format(12 * MIB);
+    mount();
+    std::string before = pattern(50'000, 1), after = pattern(400'000, 2);
+    ASSERT_EQ(write_file("/kept", before), 0);
+    for (int writes = 0; writes < 12; ++writes) {
+        disk->writes_left = writes;
+        int error = write_file("/file " + std::to_string(writes), after);
+        bool hit = disk->writes_left < 0 && writes < 4;
+        EXPECT_TRUE(!hit || error == sys::eio) << writes << ": " << error;
+        disk->writes_left = -1;
+        EXPECT_TRUE(error != 0 || read_file("/file " + std::to_string(writes)) == after);
+    }
+    EXPECT_TRUE(read_file("/kept") == before);
+    unmount();
+    mount(); // mends what the failures left half done
+    unmount();
+    EXPECT_EQ(check(), "");
+
+    mount();
+    std::unique_ptr<open_file> file;
+    ASSERT_EQ(volume->open("/kept", sys::open_read, 0, file), 0);
+    fs_device_remove("DT0");
+    char byte;
+    EXPECT_EQ(file->read(0, &byte, 1), -sys::eacces);
+    EXPECT_NE(write_file("/new", "x"), 0);
+    EXPECT_NE(volume->unmount(), 0);
+    EXPECT_EQ(file->close(), sys::eacces);
+}
+
+// Walks, reads and empties a volume, whatever is on it.
+void use_everything(file_system& volume, const std::string& path, int depth) {
+    std::unique_ptr<open_folder> folder;
+    if (depth > 8 || volume.opendir(path, folder) != 0)
+        return;
+    std::vector<folder_entry> entries;
+    for (folder_entry entry; entries.size() < 200 && folder->next(entry) == 0;)
+        entries.push_back(entry);
+    folder = nullptr;
+    std::vector<char> buffer(100'000);
+    for (const folder_entry& entry : entries) {
+        std::string name = path + "/" + entry.name;
+        std::unique_ptr<open_file> file;
+        if (entry.status.mode & sys::mode_directory) {
+            use_everything(volume, name, depth + 1);
+            volume.rmdir(name);
+        } else if (volume.open(name, sys::open_read | sys::open_write, 0, file) == 0 ||
+                   volume.open(name, sys::open_read, 0, file) == 0) {
+            file->read(0, buffer.data(), buffer.size());
+            file->read(entry.status.size - 10, buffer.data(), buffer.size());
+            file->write(entry.status.size, "more", 4);
+            file->close();
+            volume.unlink(name);
+        }
+    }
+}
+
+TEST_F(fat_test, survives_any_damage) {
+    std::mt19937 random(1);
+    for (int64_t size : {MIB, 6 * MIB, 34 * MIB}) {
+        format(size);
+        mount();
+        for (int i = 0; i < 6; ++i) {
+            std::string folder = "/folder " + std::to_string(i);
+            ASSERT_EQ(volume->mkdir(folder, 0), 0);
+            for (int j = 0; j < 5; ++j)
+                ASSERT_EQ(write_file(folder + "/a file " + std::to_string(j), pattern(random() % 9000, j)),
+                          0);
+        }
+        unmount();
+        auto good = disk->bytes;
+        std::vector<size_t> used;
+        for (size_t at = 0; at < good.size(); at += 512)
+            if (std::any_of(&good[at], &good[at] + 512, [](uint8_t byte) { return byte != 0; }))
+                used.push_back(at);
+        for (int round = 0; round < 400; ++round) {
+            disk->bytes = good;
+            for (int i = 0; i < 20; ++i) {
+                size_t at = used[random() % (i < 10 ? std::min<size_t>(used.size(), 20) : used.size())];
+                disk->bytes[at + random() % (at == 0 ? 90 : 512)] =
+                    uint8_t(random() % 3 ? random() % 64 : random());
+            }
+            if (round % 2)
+                std::copy_n(good.begin(), 512, disk->bytes.begin());
+            disk->bytes[size == 34 * MIB ? 65 : 37] = uint8_t(round % 4 > 1);
+            if (fat::volume::mount("DT0", volume) == 0) {
+                use_everything(*volume, "", 0);
+                volume->unmount();
+            }
+            volume = nullptr;
+        }
+    }
+}
+
+TEST_F(fat_test, serves_several_threads) {
+    format(40 * MIB);
+    mount();
+    std::string shared = pattern(2 * MIB, 9);
+    ASSERT_EQ(write_file("/shared", shared), 0);
+    std::vector<std::thread> threads;
+    for (int number = 0; number < 6; ++number)
+        threads.emplace_back([&, number] {
+            std::mt19937 random{unsigned(number)};
+            for (int round = 0; round < 30; ++round) {
+                std::string path = "/thread " + std::to_string(number) + " " + std::to_string(round % 4);
+                std::string content = pattern(random() % 200'000, int(random()));
+                EXPECT_EQ(write_file(path, content), 0);
+                EXPECT_TRUE(read_file(path) == content);
+                EXPECT_TRUE(read_file("/shared") == shared);
+                if (round % 4 == 3) {
+                    EXPECT_EQ(volume->unlink(path), 0);
+                }
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    unmount();
+    EXPECT_EQ(check(), "");
+}
+
 // Random work, a sync, more random work, and the power goes. What was there at the sync and was left alone
 // since must be there, and what moved must be at one of its two places.
 class power_cut_test : public fat_test, public testing::WithParamInterface<int> {

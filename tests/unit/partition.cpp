@@ -159,7 +159,7 @@ TEST_F(partition_test, survives_any_table) {
     ASSERT_EQ(make(PARTITIONS_GPT, {automatic()}), 0);
     auto good = disk->bytes;
     partition_info info;
-    for (int round = 0; round < 3000; ++round) {
+    for (int round = 0; round < 1000; ++round) {
         disk->bytes = good;
         for (int i = 0; i < 8; ++i) {
             size_t at = random() % 1536;

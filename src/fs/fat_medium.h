@@ -1,0 +1,35 @@
+#pragma once
+
+// The device under a FAT volume.
+
+#include "fs/transfer.h"
+
+#include <atomic>
+
+namespace fat {
+
+class medium {
+  public:
+    open_device device;
+    mutable std::atomic<bool> has_failed = false; // so the volume may be left half changed
+
+    int read(int64_t place, void* buffer, size_t size) const {
+        return noted(read_all(device, place, buffer, size));
+    }
+    int write(int64_t place, const void* data, size_t size) const {
+        return noted(write_all(device, place, data, size));
+    }
+    int sync() const { // what was written is durable
+        int64_t result = device.ioctl(IOC_SYNC_CACHE);
+        return noted(result < 0 ? int(-result) : 0);
+    }
+
+  private:
+    int noted(int error) const {
+        if (error)
+            has_failed = true;
+        return error;
+    }
+};
+
+} // namespace fat
