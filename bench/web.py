@@ -47,11 +47,6 @@ def rate(port, name, seconds=1):
     return float(re.search(r"Requests/sec:\s+([\d.]+)", output)[1])
 
 
-def cpu_seconds(process):
-    fields = pathlib.Path(f"/proc/{process.pid}/stat").read_text().rsplit(")", 1)[1].split()
-    return (int(fields[11]) + int(fields[12])) / os.sysconf("SC_CLK_TCK")
-
-
 def main():
     with tempfile.TemporaryDirectory() as folder:
         os.chmod(folder, 0o755)
@@ -74,9 +69,14 @@ def main():
                 pairs = [(rate(offset + 80, name), rate(nginx_port, name)) for _ in range(9)]
                 own, reference = sorted(pairs, key=lambda pair: pair[0] / pair[1])[len(pairs) // 2]
                 print(f"{name}: {own:.0f} requests/s, nginx {reference:.0f}: ratio {own / reference:.2f}")
-            idle = [socket.create_connection(("127.0.0.1", offset + 80)) for _ in range(1000)]
-            crowded = rate(offset + 80, "1k.bin", 4)
-            print(f"1k.bin beside {len(idle)} idle connections: {crowded:.0f} requests/s")
+            ratios = []
+            for _ in range(9):
+                alone = rate(offset + 80, "1k.bin")
+                idle = [socket.create_connection(("127.0.0.1", offset + 80)) for _ in range(1000)]
+                ratios.append(rate(offset + 80, "1k.bin") / alone)
+                for connection in idle:
+                    connection.close()
+            print(f"1k.bin beside 1000 idle connections: ratio {sorted(ratios)[len(ratios) // 2]:.2f}")
         finally:
             nginx.send_signal(signal.SIGTERM)
             unit.kill()

@@ -41,7 +41,7 @@ struct state {
 
     std::mutex lock;
     std::condition_variable work; // for the task "DAEMON"
-    bool keeper_sleeps = false;
+    bool keeper_idle = false;
     OS_THREAD keeper;
     std::list<daemon_row> rows;
     std::deque<watched> ports;
@@ -57,9 +57,10 @@ state& all() {
     return instance;
 }
 
-void wake_keeper(state& s) {
-    if (s.keeper_sleeps) {
-        s.keeper_sleeps = false;
+// Without this the task "DAEMON" looks once a second.
+void wake_idle_keeper(state& s) {
+    if (s.keeper_idle) {
+        s.keeper_idle = false;
         s.work.notify_one();
     }
 }
@@ -114,7 +115,7 @@ void wait_for_client(state& s, const daemon_connection& connection) {
     watched& entry = s.silent.emplace_back(watched{connection});
     entry.place = std::prev(s.silent.end());
     s.poller.watch(connection.socket, SOCKET_READ, &entry);
-    wake_keeper(s);
+    wake_idle_keeper(s);
 }
 
 void take_connection(state& s, watched& port) {
@@ -165,7 +166,8 @@ void server(uintptr_t task, uintptr_t) {
     {
         std::lock_guard guard(s.lock);
         s.ended.emplace_back(reinterpret_cast<server_task*>(task));
-        wake_keeper(s);
+        s.keeper_idle = false;
+        s.work.notify_one();
     }
     OS_THREAD_AWAIT_DELETION();
 }
@@ -181,24 +183,33 @@ bool open_port(state& s, watched& port) {
     return s.poller.watch(port.connection.socket, SOCKET_READ, &port);
 }
 
-// Opens ports that were in use, ends connections that stay silent, and clears away ended tasks.
+void cut_silent(state& s) {
+    const auto oldest = steady::now() - REQUEST_TIME;
+    for (const watched& entry : s.silent) {
+        if (entry.connection.accepted > oldest) {
+            break;
+        }
+        host_socket_shutdown(entry.connection.socket, true);
+    }
+}
+
+// Clears away ended tasks, ends connections that stay silent, and opens ports that were in use.
 void keeper(uintptr_t, uintptr_t) {
     state& s = all();
     std::unique_lock guard(s.lock);
-    for (int round = 0;; ++round) {
-        if (s.closed_ports.empty() && s.silent.empty() && s.ended.empty()) {
-            s.keeper_sleeps = true;
-            s.work.wait(guard, [&] { return !s.keeper_sleeps; });
+    auto next_try = steady::now();
+    while (true) {
+        const bool idle = s.closed_ports.empty() && s.silent.empty() && s.ended.empty();
+        if (idle) {
+            s.keeper_idle = true;
+            s.work.wait(guard, [&s] { return !s.keeper_idle; });
+        } else {
+            s.work.wait_for(guard, std::chrono::seconds(1), [&s] { return !s.ended.empty(); });
         }
-        const auto oldest = steady::now() - REQUEST_TIME;
-        for (const watched& entry : s.silent) {
-            if (entry.connection.accepted > oldest) {
-                break;
-            }
-            host_socket_shutdown(entry.connection.socket, true);
-        }
-        if (round % 2 == 1) {
+        cut_silent(s);
+        if (steady::now() >= next_try) {
             std::erase_if(s.closed_ports, [&](watched* port) { return open_port(s, *port); });
+            next_try = steady::now() + std::chrono::seconds(2);
         }
         const auto ended = std::move(s.ended);
         s.ended.clear();
@@ -206,7 +217,6 @@ void keeper(uintptr_t, uintptr_t) {
         for (const auto& task : ended) {
             OS_THREAD_DELETE_WAIT(&task->thread);
         }
-        OS_THREAD_SLEEP(OS_TICKS_PER_SECOND());
         guard.lock();
     }
 }
@@ -225,7 +235,7 @@ void listener_start(const daemon_row& row) {
     port.is_port = true;
     if (!open_port(s, port)) {
         s.closed_ports.push_back(&port);
-        wake_keeper(s);
+        wake_idle_keeper(s);
     }
 }
 

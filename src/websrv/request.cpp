@@ -306,6 +306,7 @@ void webserver_sysvars_init() {
     daemon_sysvars_init();
     push_sysvars_init();
     webfile_sysvars_init();
+    web_realm_sysvars_init();
     https_sysvars_init();
 }
 

@@ -5,6 +5,7 @@
 #include "platform/files.h"
 #include "platform/format.h"
 #include "platform/log.h"
+#include "platform/sysvar.h"
 #include "platform/text.h"
 
 #include <algorithm>
@@ -13,6 +14,8 @@
 #include <memory>
 
 namespace {
+
+std::atomic<int32_t> show_matching = 0;
 
 std::deque<web_realm> realms; // filled at the start, only read afterwards
 
@@ -144,6 +147,10 @@ std::string_view next_argument(std::string_view& query) {
 
 } // namespace
 
+void web_realm_sysvars_init() {
+    create_sysvar("realm_idebug", show_matching, SV_NO_STORE, SV_NETWORK);
+}
+
 void web_realm_read(const std::string& path) {
     FILE* file = sys::fopen((path + ".ini").c_str(), "r");
     file = file ? file : sys::fopen(path.c_str(), "r");
@@ -210,6 +217,10 @@ realm_answer web_realm_best(const web_object& object, const auth_request& reques
         }
         best = {&realm, std::move(answer)};
         best_score = score;
+        if (show_matching) {
+            log_printf(LOG_DEBUG, "REALM: best matching realm is now %s, with auth_type %d\n",
+                       realm.name.c_str(), best.auth.type);
+        }
     }
     if (!best.realm && only_local) {
         best.auth.result = auth_result::forbidden;

@@ -16,6 +16,7 @@ struct web_realm {
     std::vector<std::string> objects; // patterns
 };
 
+void web_realm_sysvars_init();
 void web_realm_read(const std::string& path); // path.ini, or else path itself
 
 // A request's object: what is asked for, without its query, decoded, and the whole text as decoded.
