@@ -6,6 +6,7 @@
 #include "platform/command.h"
 #include "platform/config.h"
 #include "platform/errors.h"
+#include "platform/eventlog.h"
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/sysvar.h"
@@ -26,7 +27,6 @@ constexpr uint32_t SELECTABLE =
 std::atomic<int32_t> drive_active_timeout = 0, drive_alarm = 0, drive_notify = 0, drive_standby = 0;
 std::atomic<int32_t> drive_temp_thresh = 0, enclosure_temp_thresh = 0;
 sv_text<80> maintainer, maintainer_name;
-sv_text<64> last_critical_warning;
 
 struct drive {
     std::string name;
@@ -140,7 +140,7 @@ void tell_change(const change& d) {
         set_standby(d.name, failed);
     }
     if (changed && failed) {
-        set_last_critical_warning(d.name + " " + condition_text(d.state));
+        set_last_critical_warning((d.name + " " + condition_text(d.state)).c_str());
     }
     std::vector<void (*)(const std::string&, uint32_t)> hooks;
     {
@@ -409,7 +409,6 @@ void drive_mgr_sysvars_init() {
     create_sysvar("enclosure_temp_thresh", enclosure_temp_thresh, 0, SV_DISK);
     create_sysvar("maintainer", maintainer, 0, SV_DISK);
     create_sysvar("maintainer_name", maintainer_name, 0, SV_DISK);
-    create_sysvar("last_critical_warning", last_critical_warning, SV_NO_STORE | SV_READ_ONLY, SV_DISK);
 }
 
 void drive_mgr_check_now() {
@@ -444,12 +443,6 @@ int drive_mgr_get_smart_attr(const std::string& name, int id, bool raw) {
         }
     }
     return -1;
-}
-
-void set_last_critical_warning(const std::string& message) {
-    static std::atomic<int> number = 0;
-    last_critical_warning.set(std::to_string(++number) + ": " + message);
-    sysvar_changed("last_critical_warning");
 }
 
 void drive_event_hook_add(void (*hook)(const std::string&, uint32_t)) {

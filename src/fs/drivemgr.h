@@ -23,7 +23,6 @@ void drive_mgr_check_now(); // from any thread
 
 void drive_mgr_keep_awake(const std::string& drive, bool hold);
 int drive_mgr_get_smart_attr(const std::string& drive, int id, bool raw); // -1 when absent
-void set_last_critical_warning(const std::string& message);
 
 // Called when a drive's state flags have changed.
 void drive_event_hook_add(void (*hook)(const std::string& drive, uint32_t state));

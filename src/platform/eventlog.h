@@ -11,6 +11,9 @@
 #include <string>
 #include <string_view>
 
+// Shown as the variable last_critical_warning, with a running number.
+void set_last_critical_warning(const char* text);
+
 // System event log: one line with the local time and the UTC offset behind it; the plain form without them.
 // They return the length of the line.
 int errlog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));

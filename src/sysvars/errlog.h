@@ -8,8 +8,5 @@
 
 void errlog_init();
 
-// Shown as the variable last_critical_warning, with a running number.
-void set_last_critical_warning(const char* text);
-
 // Appends the recent debug log to a file in the folder "logs" of a drive and returns one line on the result.
 std::string errlog_debug_to_file(const std::string& name, const std::string& drive = "logdrive");

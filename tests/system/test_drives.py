@@ -50,6 +50,7 @@ class Drives(unittest.TestCase):
 
             self.assertEqual(unit.control("disk 0 failing 1"), "ok")
             self.assertIn("Check result : 15", unit.console("drive check dh0"))
+            self.assertIn(": DH0 expected to fail", unit.console("svars last_critical_warning"))
 
     def test_a_second_unit_leaves_the_images_alone(self):
         with Unit() as unit:
