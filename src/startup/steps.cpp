@@ -140,8 +140,11 @@ void start_drives() {
     disk_monitor_wait(config.drive_wait_ms);
 }
 
+// A large drive that was in use when the power went is repaired first.
 void check_application_drive() {
-    if (check_drive_mounted(app_drive.get()) == 0) {
+    constexpr int REPAIR_MS = 120'000;
+    const auto is_mounted = [] { return check_drive_mounted(app_drive.get()) == 0; };
+    if (is_mounted() || (disk_monitor_wait(REPAIR_MS) && is_mounted())) {
         return;
     }
     safe_mode_set(SAFE_MODE_DISK_ERROR);

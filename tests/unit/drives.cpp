@@ -112,6 +112,35 @@ TEST_F(drives, come_and_go_with_their_images) {
         << "asked to leave first";
 }
 
+// What the recording store writes raw to the disk is what a reader of the file sees.
+TEST_F(drives, place_files_as_one_run) {
+    std::vector<byte_run> runs;
+    ASSERT_GT(get_free_list("/hdd0", runs, 10 << 20), 0);
+    const int64_t wanted = runs[0].start + (4 << 20);
+    EXPECT_EQ(create_contiguous("/hdd0/video/VID00001.PAR", 1 << 20, wanted), wanted);
+    EXPECT_EQ(create_contiguous("/hdd0/video/VID00002.PAR", int64_t(1) << 30), 0) << "larger than the disk";
+    EXPECT_EQ(sys::access("/hdd0/video/VID00002.PAR", 0), -1);
+
+    const int file = sys::open("/hdd0/video/VID00001.PAR", sys::open_read);
+    file_address address;
+    ASSERT_EQ(file_extent(file, address), 0);
+    EXPECT_EQ(address.start, wanted);
+    open_device device;
+    ASSERT_EQ(device.open(address.device), 0);
+    std::string block(512, 'p');
+    EXPECT_EQ(device.write(address.start, block.data(), block.size()), 512);
+    std::string back(512, 0);
+    EXPECT_EQ(sys::read(file, back.data(), back.size()), 512);
+    EXPECT_EQ(back, block);
+    sys::close(file);
+
+    ASSERT_TRUE(write_file("/hdd0/a", std::string(100'000, 'a')) && write_file("/hdd0/b", "b"));
+    const int longer = sys::open("/hdd0/a", sys::open_write | sys::open_append);
+    EXPECT_EQ(sys::write(longer, std::string(1 << 20, 'a').data(), 1 << 20), 1 << 20);
+    EXPECT_EQ(file_extent(longer, address), -1) << "in several pieces";
+    sys::close(longer);
+}
+
 TEST_F(drives, hold_a_ram_disk_of_any_size) {
     ASSERT_EQ(config_ramdisk(0, 256, 8), 1);
     EXPECT_TRUE(write_file("/rdd0/x", "1"));
