@@ -22,8 +22,6 @@ using clock = std::chrono::steady_clock;
 
 constexpr size_t SMALLEST_STACK = 256 * 1024;
 constexpr size_t SPECIAL_STACK = 512 * 1024;
-constexpr std::chrono::milliseconds TICK(1);
-constexpr int LONGEST_BURST = 1000; // a longer gap, such as a suspended host, counts as one tick
 
 thread_local context this_context = context::thread;
 thread_local char this_thread_mark; // its address tells threads apart
@@ -52,18 +50,6 @@ sigset_t signals_of_others() {
         sigdelset(&set, signal);
     }
     return set;
-}
-
-void* tick_main(void* tick) {
-    this_context = context::interrupt;
-    auto due = clock::now() + TICK;
-    for (;;) {
-        std::this_thread::sleep_until(due);
-        const int64_t behind = (clock::now() - due) / TICK;
-        const int64_t elapsed = behind > LONGEST_BURST ? behind : 1;
-        reinterpret_cast<void (*)(uint64_t)>(tick)(elapsed);
-        due += elapsed * TICK;
-    }
 }
 
 struct handler_queue {
@@ -149,6 +135,9 @@ std::vector<thread_usage> threads() {
     std::vector<thread_usage> found;
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir("/proc/self/task"), closedir);
     while (const dirent* entry = folder ? readdir(folder.get()) : nullptr) {
+        if (entry->d_name[0] == '.') {
+            continue;
+        }
         const std::string path = std::string("/proc/self/task/") + entry->d_name;
         const std::unique_ptr<FILE, int (*)(FILE*)> status(
             fopen((path + "/stat").c_str(), "r"), [](FILE* file) { return file ? fclose(file) : 0; });
@@ -175,11 +164,6 @@ context current_context() {
 
 void enter_context(context entered) {
     this_context = entered;
-}
-
-void tick_start(void (*tick)(uint64_t milliseconds)) {
-    pthread_t handle;
-    thread_start(handle, tick_main, reinterpret_cast<void*>(tick), "tick", SPECIAL_STACK);
 }
 
 uint64_t microseconds() {

@@ -52,8 +52,6 @@ inline bool in_special_thread() {
     return current_context() != context::thread;
 }
 
-// Calls it every millisecond. Missed ones follow in a burst; after a longer gap one call counts for all.
-void tick_start(void (*tick)(uint64_t milliseconds));
 uint64_t microseconds(); // since the start
 
 // One posted again before it ran runs once.

@@ -24,8 +24,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto POLL = 250ms;
-constexpr int SILENT_POLLS = 40; // 10 s; counted, so that a stopped or suspended parent forgives too
+constexpr timespec POLL = {1, 0};
+constexpr int SILENT_POLLS = 10; // counted, so that a stopped or suspended parent forgives too
 constexpr auto STOP_LIMIT = 5s;  // for the stop function
 constexpr auto KILL_LIMIT = 8s;  // for the child after a stop request
 constexpr auto SHORT_LIFE = 10s; // a child that ends sooner is restarted more and more slowly
@@ -123,8 +123,7 @@ int watch_child(pid_t child, const sigset_t& signals, bool& stopping) {
     int silent_polls = 0;
     std::optional<std::chrono::steady_clock::time_point> kill_time;
     for (;;) {
-        const timespec poll = {0, std::chrono::nanoseconds(POLL).count()};
-        const int signal = sigtimedwait(&signals, nullptr, &poll);
+        const int signal = sigtimedwait(&signals, nullptr, &POLL);
         int status;
         if (waitpid(child, &status, WNOHANG) == child) {
             return status;
@@ -170,8 +169,7 @@ bool pause_before_restart(int short_lives, const sigset_t& signals) {
         LONGEST_PAUSE, std::chrono::seconds(1 << std::min(short_lives - FREE_RESTARTS - 1, 5)));
     const auto until = std::chrono::steady_clock::now() + pause;
     while (std::chrono::steady_clock::now() < until) {
-        const timespec poll = {0, std::chrono::nanoseconds(POLL).count()};
-        const int signal = sigtimedwait(&signals, nullptr, &poll);
+        const int signal = sigtimedwait(&signals, nullptr, &POLL);
         if (signal > 0 && signal != SIGCHLD) {
             return true;
         }

@@ -13,7 +13,8 @@ uint32_t timerfn_elapsed(uint32_t since);
 using timerfn_tick_hook = void (*)();
 using timerfn_second_hook = void (*)(int32_t seconds, uintptr_t argument);
 
-// 0, or 1 when the list is full or the hook absent. A removed hook is not running any more on return.
+// A tick hook is called every millisecond: the unit wakes up for it as often, so leave it in only as long as
+// needed. 0, or 1 when the list is full or the hook absent. A removed hook is not running any more on return.
 int timerfn_add_tick_hook(timerfn_tick_hook hook);
 int timerfn_remove_tick_hook(timerfn_tick_hook hook);
 int timerfn_add_second_hook_isr(timerfn_second_hook hook, uintptr_t argument);
@@ -40,7 +41,6 @@ void timerfn_sleep(int ms);
 int timerfn_defer_call(void (*function)(uintptr_t), uintptr_t argument);
 
 void timerfn_init();
-void timerfn_tick(uint64_t milliseconds); // called by the 1 ms timer interrupt
 
 // The unit's clock in seconds, or milliseconds, since 1970 UTC; 0 until it has been set. Second hooks run
 // when it changes.

@@ -10,6 +10,7 @@
 
 namespace {
 
+constexpr int STEP_MS = 100;
 constexpr int START_MS = 300000;
 constexpr int RENEWED_MS = 15000;
 constexpr int LONG_MS = 900000;
@@ -32,14 +33,16 @@ int restart_code() {
     }
 }
 
-void count_down() {
+void count_down(uintptr_t) {
     if (enabled) {
         heartbeat();
     }
-    if (countdown > 0 && --countdown == 0) {
+    if (countdown > 0 && (countdown -= STEP_MS) <= 0) {
         OS_SEM_POST(&expired);
     }
 }
+
+const timerfn_timer step = {STEP_MS - 1, count_down, 0, true, STEP_MS - 1};
 
 void wait_for_expiry(uintptr_t, uintptr_t) {
     OS_SEM_WAIT(&expired);
@@ -56,7 +59,7 @@ void wdog_init() {
     }
     OS_SEM_CREATE(&expired, "wdog", 0);
     OS_THREAD_CREATE(&thread, "wdog", wait_for_expiry, 0, 0, 16384, 2);
-    timerfn_add_tick_hook(count_down);
+    timerfn_start(&step);
     wdog_enable();
 }
 
@@ -70,7 +73,7 @@ void wdog_renew_long() {
 
 void wdog_expire(int reason) {
     expiry_reason = reason;
-    countdown = 1; // the next millisecond
+    countdown = STEP_MS; // the next step
 }
 
 int wdog_enable() {

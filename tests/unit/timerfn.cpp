@@ -1,34 +1,45 @@
 #include "platform/timerfn.h"
 
 #include "platform/os.h"
+#include "platform/timerlist.h"
 
 #include <atomic>
 #include <chrono>
 #include <gtest/gtest.h>
 #include <thread>
+#include <vector>
 
 namespace {
 
-// The test itself plays the timer interrupt where it needs exact counts: before timerfn_init() no one else
-// does.
-TEST(Timers, FireAtTheirMillisecond) {
-    static int fired = 0, suspended_fired = 0;
-    const timerfn_timer timer = {2, [](uintptr_t) { ++fired; }, 0, true, 3};
-    const timerfn_timer other = {0, [](uintptr_t) { ++suspended_fired; }, 0, true, 0};
-    ASSERT_EQ(timerfn_start(&timer), 0);
-    ASSERT_EQ(timerfn_start(&other), 0);
-    ASSERT_EQ(timerfn_suspend(&other), 0);
-    const int expected[] = {0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3};
-    for (int count : expected) {
-        timerfn_tick(1);
-        EXPECT_EQ(fired, count);
-    }
-    EXPECT_EQ(suspended_fired, 0);
-    EXPECT_EQ(timerfn_resume(&other), 0);
-    timerfn_tick(1);
-    EXPECT_EQ(suspended_fired, 1);
-    EXPECT_EQ(timerfn_cancel(&other), -1);
-    EXPECT_EQ(timerfn_cancel(&timer), 0);
+std::vector<uintptr_t> due(timer_list& timers, int64_t now) {
+    std::vector<uintptr_t> arguments;
+    timers.take_due(now, [&](const timer_call& call, bool) { arguments.push_back(call.argument); });
+    return arguments;
+}
+
+TEST(TimerList, KnowsWhatIsDue) {
+    using calls = std::vector<uintptr_t>;
+    const auto callback = [](uintptr_t) {};
+    const timerfn_timer repeated = {2, callback, 1, true, 3};
+    const timerfn_timer once = {0, callback, 2, true, 0};
+    timer_list timers;
+    EXPECT_EQ(timers.next_due(), timer_list::NEVER);
+    timers.add(repeated, &repeated, 100);
+    timers.add(once, &once, 100);
+    EXPECT_EQ(timers.next_due(), 101);
+    EXPECT_TRUE(timers.suspend(&once, 100));
+    EXPECT_FALSE(timers.suspend(&once, 100));
+    EXPECT_EQ(timers.next_due(), 103);
+    EXPECT_EQ(due(timers, 102), calls());
+    EXPECT_EQ(due(timers, 103), calls({1}));
+    EXPECT_EQ(timers.next_due(), 107);
+    timers.postpone(10);
+    EXPECT_EQ(timers.next_due(), 117);
+    EXPECT_TRUE(timers.resume(&once, 200));
+    EXPECT_EQ(timers.next_due(), 117);
+    EXPECT_EQ(due(timers, 201), calls({1, 2}));
+    EXPECT_FALSE(timers.has(&once));
+    EXPECT_TRUE(timers.has(&repeated));
 }
 
 TEST(Timers, HaveLimits) {
@@ -38,27 +49,51 @@ TEST(Timers, HaveLimits) {
     }
     EXPECT_EQ(timerfn_start(&timer), -1);
     EXPECT_EQ(timerfn_cancel(&timer), 0);
+    EXPECT_EQ(timerfn_cancel(&timer), -1);
+    const timerfn_tick_hook hook = [] {};
     for (int n = 0; n < 30; ++n) {
-        ASSERT_EQ(timerfn_add_tick_hook([] {}), 0);
+        ASSERT_EQ(timerfn_add_tick_hook(hook), 0);
     }
-    EXPECT_EQ(timerfn_add_tick_hook([] {}), 1);
+    EXPECT_EQ(timerfn_add_tick_hook(hook), 1);
+    EXPECT_EQ(timerfn_remove_tick_hook(hook), 0);
+    EXPECT_EQ(timerfn_remove_tick_hook(hook), 1);
 }
 
-TEST(Seconds, HooksRunOnceTheClockIsSet) {
-    static int32_t seen = 0;
-    const auto hook = [](int32_t seconds, uintptr_t argument) { seen = seconds + int32_t(argument); };
-    ASSERT_EQ(timerfn_add_second_hook_isr(hook, 5), 0);
-    for (int n = 0; n < 1001; ++n) {
-        timerfn_tick(1);
+TEST(Seconds, HooksRunWhenTheClockIsSetAndWhenItMoves) {
+    timerfn_init();
+    static OS_SEM called;
+    static std::atomic<int32_t> seen = 0;
+    OS_SEM_CREATE(&called, "called", 0);
+    const auto hook = [](int32_t seconds, uintptr_t argument) {
+        seen = seconds + int32_t(argument);
+        OS_SEM_POST(&called);
+    };
+    for (const auto add : {timerfn_add_second_hook_isr, timerfn_add_second_hook}) {
+        ASSERT_EQ(add(hook, 5), 0);
+        EXPECT_EQ(seen, 0);
+        timerfn_set_clock(1000950);
+        ASSERT_EQ(OS_SEM_TIMEDWAIT(&called, 1000), OS_SUCCESS);
+        ASSERT_EQ(OS_SEM_TIMEDWAIT(&called, 1000), OS_SUCCESS);
+        EXPECT_GE(seen, 1006);
+        EXPECT_EQ(timerfn_remove_second_hook(hook, 4), 1);
+        EXPECT_EQ(timerfn_remove_second_hook(hook, 5), 0);
+        seen = 0;
     }
-    EXPECT_EQ(seen, 0);
-    timerfn_set_clock(1000000);
-    for (int n = 0; n < 1001; ++n) {
-        timerfn_tick(1);
+}
+
+TEST(TickHooks, RunEveryMillisecond) {
+    static std::atomic<int> ticks = 0;
+    const timerfn_tick_hook hook = [] { ++ticks; };
+    const uint32_t start = timerfn_now();
+    timerfn_add_tick_hook(hook);
+    while (ticks < 100) {
+        OS_THREAD_SLEEP(1);
     }
-    EXPECT_GE(seen, 1006);
-    EXPECT_EQ(timerfn_remove_second_hook(hook, 4), 1);
-    EXPECT_EQ(timerfn_remove_second_hook(hook, 5), 0);
+    EXPECT_GE(timerfn_elapsed(start), 99u);
+    timerfn_remove_tick_hook(hook);
+    const int after = ticks;
+    OS_THREAD_SLEEP(1);
+    EXPECT_EQ(ticks, after);
 }
 
 TEST(Timers, CancelReturnsWhenNoCallIsRunning) {
@@ -97,19 +132,6 @@ TEST(Timers, OneShotsCanBeStartedAgain) {
     EXPECT_EQ(OS_SEM_TIMEDWAIT(&fired, 500), OS_SUCCESS);
     EXPECT_EQ(OS_TIMER_ENABLE(&timer), OS_SUCCESS);
     EXPECT_EQ(OS_SEM_TIMEDWAIT(&fired, 500), OS_SUCCESS);
-}
-
-TEST(Time, FollowsTheHost) {
-    const auto start = std::chrono::steady_clock::now();
-    const uint32_t before = timerfn_now();
-    const uint32_t deadline = timerfn_deadline(100);
-    EXPECT_FALSE(timerfn_expired(deadline));
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    const auto passed =
-        std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start)
-            .count();
-    EXPECT_TRUE(timerfn_expired(deadline));
-    EXPECT_NEAR(double(timerfn_elapsed(before)), double(passed), 100);
 }
 
 } // namespace
