@@ -95,7 +95,7 @@ class media_source : public camera_source {
         }
         decoder.reset(avcodec_alloc_context3(codec));
         avcodec_parameters_to_context(decoder.get(), input->streams[stream]->codecpar);
-        decoder->thread_count = 2;
+        decoder->thread_count = 1; // more of them would delay each frame
         const AVRational guess = av_guess_frame_rate(input.get(), input->streams[stream], nullptr);
         rate = guess.num > 0 && guess.den > 0 ? std::clamp(int(std::lround(av_q2d(guess))), 1, 60) : 25;
         return avcodec_open2(decoder.get(), codec, nullptr) >= 0;
