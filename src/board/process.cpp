@@ -25,6 +25,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr timespec POLL = {1, 0};
+constexpr int START_POLLS = 60;  // until the first heartbeat
 constexpr int SILENT_POLLS = 10; // counted, so that a stopped or suspended parent forgives too
 constexpr auto STOP_LIMIT = 5s;  // for the stop function
 constexpr auto KILL_LIMIT = 8s;  // for the child after a stop request
@@ -140,9 +141,9 @@ int watch_child(pid_t child, const sigset_t& signals, bool& stopping) {
             continue;
         }
         const uint32_t beats = shared->beats;
-        silent_polls = beats == seen && beats != 0 && shared->watched ? silent_polls + 1 : 0;
+        silent_polls = beats == seen && shared->watched ? silent_polls + 1 : 0;
         seen = beats;
-        if (silent_polls == SILENT_POLLS) {
+        if (silent_polls == (beats == 0 ? START_POLLS : SILENT_POLLS)) {
             snprintf(shared->cause, sizeof shared->cause, "the firmware has hung");
             kill(child, SIGKILL);
         }

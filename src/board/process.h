@@ -13,7 +13,7 @@ enum process_end : int { END_STOP = 0, END_ERROR = 2, END_RESTART = 75, END_HALT
 int supervise(const std::function<int()>& firmware);
 
 void heartbeat();              // the parent restarts a child whose heartbeat stops
-void heartbeat_watch(bool on); // from the first heartbeat on, unless switched off
+void heartbeat_watch(bool on); // at the start it is
 
 [[noreturn]] void board_reset(const char* why); // a restart; the parent prints the cause
 [[noreturn]] void board_halt();

@@ -77,6 +77,7 @@ void wdog_expire(int reason) {
 }
 
 int wdog_enable() {
+    heartbeat();
     heartbeat_watch(true);
     return enabled.exchange(true);
 }
