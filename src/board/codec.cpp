@@ -45,29 +45,6 @@ bool is_full(int ring) {
     return ((doorbells[ring].write_index + 1) & mask) == (doorbells[ring].read_index & mask);
 }
 
-ipc_message take(int ring) {
-    doorbell& bell = doorbells[ring];
-    std::unique_lock guard(bell.lock);
-    bell.advanced.wait(guard, [&] { return bell.write_index != bell.read_index; });
-    const ipc_message message = *slot(ring, bell.read_index++);
-    bell.acknowledged.notify_all();
-    return message;
-}
-
-void answer(int ring, const ipc_message& message) {
-    doorbell& bell = doorbells[ring];
-    void (*interrupt)() = nullptr;
-    {
-        std::unique_lock guard(bell.lock);
-        bell.acknowledged.wait(guard, [&] { return !is_full(ring); });
-        *slot(ring, bell.write_index++) = message;
-        interrupt = bell.interrupt;
-    }
-    if (interrupt) {
-        interrupt();
-    }
-}
-
 void run_call(rpc_call_block& block) {
     if (block.state != CALL_POSTED) {
         block.code = CALL_NOT_POSTED;
@@ -92,7 +69,7 @@ constexpr size_t MOST_LOG_TEXT = 16384;
 
 [[noreturn]] void serve(int incoming, int outgoing, uint8_t core) {
     for (;;) {
-        ipc_message message = take(incoming);
+        ipc_message message = codec_take(incoming);
         if (message.type == MESSAGE_PING) {
             message.type = MESSAGE_PING_REPLY;
         } else if (message.type == MESSAGE_REQUEST) {
@@ -106,11 +83,34 @@ constexpr size_t MOST_LOG_TEXT = 16384;
         }
         message.target = 2;
         message.sender = core;
-        answer(outgoing, message);
+        codec_answer(outgoing, message);
     }
 }
 
 } // namespace
+
+ipc_message codec_take(int ring) {
+    doorbell& bell = doorbells[ring];
+    std::unique_lock guard(bell.lock);
+    bell.advanced.wait(guard, [&] { return bell.write_index != bell.read_index; });
+    const ipc_message message = *slot(ring, bell.read_index++);
+    bell.acknowledged.notify_all();
+    return message;
+}
+
+void codec_answer(int ring, const ipc_message& message) {
+    doorbell& bell = doorbells[ring];
+    void (*interrupt)() = nullptr;
+    {
+        std::unique_lock guard(bell.lock);
+        bell.acknowledged.wait(guard, [&] { return !is_full(ring); });
+        *slot(ring, bell.write_index++) = message;
+        interrupt = bell.interrupt;
+    }
+    if (interrupt) {
+        interrupt();
+    }
+}
 
 int codec_workers() {
     return std::clamp(int(std::thread::hardware_concurrency()), 2, 16);
@@ -162,7 +162,7 @@ void codec_log(std::string_view line) {
     ipc_message message{};
     message.type = MESSAGE_CALLBACK;
     message.target = 2;
-    answer(RING_FROM_DSP, message);
+    codec_answer(RING_FROM_DSP, message);
 }
 
 std::string codec_take_log() {

@@ -1,13 +1,16 @@
 #pragma once
 
-// What the codec processor's workers do for a call. Each module is a table of functions over the call's
-// words.
+// The codec processor's own side of the link, and what its workers do for a call. Each module is a table of
+// functions over the call's words.
 
 #include "board/codec_calls.h"
 
 #include <span>
 #include <string>
 #include <string_view>
+
+ipc_message codec_take(int ring); // waits for one
+void codec_answer(int ring, const ipc_message& message);
 
 struct codec_function {
     int index;
