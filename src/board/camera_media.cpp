@@ -1,32 +1,23 @@
 // Video files, V4L2 devices and network addresses, all read by FFmpeg.
 
 #include "board/camera_source.h"
+#include "board/ffmpeg.h"
 
 #include <algorithm>
 #include <cmath>
 #include <vector>
 
 extern "C" {
-#include <libavcodec/avcodec.h>
 #include <libavdevice/avdevice.h>
 #include <libavformat/avformat.h>
-#include <libswscale/swscale.h>
 }
 
 namespace {
 
 constexpr auto SILENCE = std::chrono::seconds(5); // without data a live source has gone
 
-template <class T, void (*FREE)(T**)> struct av_deleter {
-    void operator()(T* object) const { FREE(&object); }
-};
-using format_pointer = std::unique_ptr<AVFormatContext, av_deleter<AVFormatContext, avformat_close_input>>;
-using decoder_pointer = std::unique_ptr<AVCodecContext, av_deleter<AVCodecContext, avcodec_free_context>>;
-using frame_pointer = std::unique_ptr<AVFrame, av_deleter<AVFrame, av_frame_free>>;
-using packet_pointer = std::unique_ptr<AVPacket, av_deleter<AVPacket, av_packet_free>>;
-
-struct scaler_deleter {
-    void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
+struct input_deleter {
+    void operator()(AVFormatContext* input) const { avformat_close_input(&input); }
 };
 
 bool is_device(const std::string& address) {
@@ -172,39 +163,15 @@ class media_source : public camera_source {
         frame_view frame{nullptr, std::max(width & ~1, 16), std::max(height & ~1, 16)};
         pixels.resize(frame.size());
         frame.data = pixels.data();
-
-        auto format = AVPixelFormat(picture->format);
-        bool full_range = picture->color_range == AVCOL_RANGE_JPEG;
-        if (format == AV_PIX_FMT_YUVJ420P || format == AV_PIX_FMT_YUVJ422P || format == AV_PIX_FMT_YUVJ444P) {
-            full_range = true;
-        }
-        scaler.reset(sws_getCachedContext(scaler.release(), picture->width, picture->height, format,
-                                          frame.width, frame.height, AV_PIX_FMT_YUV420P, SWS_BILINEAR,
-                                          nullptr, nullptr, nullptr));
-        if (!scaler) {
-            return {};
-        }
-        const int* colours =
-            sws_getCoefficients(picture->colorspace == AVCOL_SPC_BT709 ? SWS_CS_ITU709 : SWS_CS_ITU601);
-        sws_setColorspaceDetails(scaler.get(), colours, full_range, sws_getCoefficients(SWS_CS_ITU601), 1, 0,
-                                 1 << 16, 1 << 16);
-        uint8_t* planes[4] = {};
-        int pitches[4] = {};
-        for (int index = 0; index < 3; ++index) {
-            planes[index] = frame.plane(index).data;
-            pitches[index] = frame.plane(index).pitch;
-        }
-        sws_scale(scaler.get(), picture->data, picture->linesize, 0, picture->height, planes, pitches);
-        frame_pad(frame);
-        return frame;
+        return scaler.convert(*picture, frame) ? frame : frame_view{};
     }
 
     source_host* host = nullptr;
-    format_pointer input;
-    decoder_pointer decoder;
-    std::unique_ptr<SwsContext, scaler_deleter> scaler;
-    frame_pointer picture{av_frame_alloc()};
-    packet_pointer packet{av_packet_alloc()};
+    std::unique_ptr<AVFormatContext, input_deleter> input;
+    ffmpeg_pointer<AVCodecContext> decoder;
+    frame_scaler scaler;
+    ffmpeg_pointer<AVFrame> picture{av_frame_alloc()};
+    ffmpeg_pointer<AVPacket> packet{av_packet_alloc()};
     std::vector<uint8_t> pixels;
     source_clock::time_point last_data, begin, last_due;
     int64_t first_stamp = 0;
@@ -216,7 +183,7 @@ class media_source : public camera_source {
 } // namespace
 
 std::unique_ptr<camera_source> open_media_source(const std::string& address, source_host& host) {
-    av_log_set_level(AV_LOG_FATAL);
+    av_log_set_level(AV_LOG_QUIET);
     auto source = std::make_unique<media_source>();
     return source->open(address, host) ? std::move(source) : nullptr;
 }

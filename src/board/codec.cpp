@@ -117,7 +117,7 @@ int codec_workers() {
 }
 
 void codec_start() {
-    av_log_set_level(AV_LOG_FATAL);
+    av_log_set_level(AV_LOG_QUIET);
     for (int worker = 0; worker < codec_workers(); ++worker) {
         std::thread([worker] {
             pthread_setname_np(pthread_self(), ("dsp" + std::to_string(worker)).c_str());

@@ -93,10 +93,15 @@ struct codec_encoder_settings {
     uint32_t session;      // out
 };
 
+struct codec_decoder_settings {
+    uint32_t compression;
+    uint32_t session; // out
+};
+
 struct codec_picture {
     uint32_t address;
     uint32_t capacity;
-    uint32_t size;   // out when encoding, in when decoding
+    uint32_t size;   // out
     uint32_t factor; // JPEG: scale of the quantisation tables, 1 to 255
     uint32_t key;    // in: make a key picture; out: it is one
 };

@@ -1,8 +1,9 @@
 #include "board/codec_work.h"
 
 #include "board/codec.h"
+#include "board/codec_decoder.h"
 #include "board/codec_encoder.h"
-#include "board/frame.h"
+#include "board/ffmpeg.h"
 #include "board/memory.h"
 
 #include <algorithm>
@@ -10,10 +11,6 @@
 #include <cstring>
 #include <map>
 #include <mutex>
-
-extern "C" {
-#include <libswscale/swscale.h>
-}
 
 namespace {
 
@@ -50,6 +47,7 @@ template <class T> class session_table {
 };
 
 session_table<picture_encoder>& encoders = *new session_table<picture_encoder>;
+session_table<picture_decoder>& decoders = *new session_table<picture_decoder>;
 
 std::shared_ptr<picture_encoder> make_encoder(const codec_encoder_settings& settings) {
     if (settings.compression == CODEC_JPEG) {
@@ -82,6 +80,36 @@ void encoder_close(uint32_t* words) {
     words[2] = uint32_t(encoders.remove(words[0]) ? CODEC_OK : CODEC_BAD_HANDLE);
 }
 
+// Words: context, settings, three not used here; result
+void decoder_open(uint32_t* words) {
+    auto* settings = at<codec_decoder_settings>(words[1]);
+    std::shared_ptr<picture_decoder> decoder = make_decoder(settings->compression);
+    settings->session = decoder ? decoders.add(decoder) : 0;
+    words[6] = uint32_t(decoder ? CODEC_OK : CODEC_FAILED);
+}
+
+// Words: session, data, size, image, its capacity; result
+void decoder_decode(uint32_t* words) {
+    const auto decoder = decoders.find(words[0]);
+    words[5] = uint32_t(
+        decoder ? decoder->decode({at<uint8_t>(words[1]), words[2]}, *at<codec_image>(words[3]), words[4])
+                : CODEC_BAD_HANDLE);
+}
+
+// Words: session, context; result
+void decoder_close(uint32_t* words) {
+    words[2] = uint32_t(decoders.remove(words[0]) ? CODEC_OK : CODEC_BAD_HANDLE);
+}
+
+// Words: session, context; result. What follows does not build on what was decoded before.
+void decoder_select(uint32_t* words) {
+    const auto decoder = decoders.find(words[0]);
+    if (decoder) {
+        decoder->restart();
+    }
+    words[2] = uint32_t(decoder ? CODEC_OK : CODEC_BAD_HANDLE);
+}
+
 std::atomic<uint32_t> last_context = 0;
 
 // Result: a context, which names the calling thread's own work area
@@ -91,32 +119,11 @@ void get_context(uint32_t* words) {
 
 void set_context(uint32_t*) {}
 
-struct scaler_deleter {
-    void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
-};
-
 // Words: destination, source, context, flags; result
 void scale_image(uint32_t* words) {
-    const frame_view to = view(*at<codec_image>(words[0])), from = view(*at<codec_image>(words[1]));
-    thread_local std::unique_ptr<SwsContext, scaler_deleter> scaler;
-    scaler.reset(sws_getCachedContext(scaler.release(), from.width, from.height, AV_PIX_FMT_YUV420P, to.width,
-                                      to.height, AV_PIX_FMT_YUV420P, SWS_AREA, nullptr, nullptr, nullptr));
-    if (!scaler) {
-        words[4] = uint32_t(CODEC_FAILED);
-        return;
-    }
-    const uint8_t* sources[4] = {};
-    uint8_t* targets[4] = {};
-    int source_pitches[4] = {}, target_pitches[4] = {};
-    for (int index = 0; index < 3; ++index) {
-        sources[index] = from.plane(index).data;
-        source_pitches[index] = from.plane(index).pitch;
-        targets[index] = to.plane(index).data;
-        target_pitches[index] = to.plane(index).pitch;
-    }
-    sws_scale(scaler.get(), sources, source_pitches, 0, from.height, targets, target_pitches);
-    frame_pad(to);
-    words[4] = CODEC_OK;
+    thread_local frame_scaler scaler;
+    const bool done = scaler.scale(view(*at<codec_image>(words[1])), view(*at<codec_image>(words[0])));
+    words[4] = uint32_t(done ? CODEC_OK : CODEC_FAILED);
 }
 
 // Words: buffer, size; result, 0
@@ -133,8 +140,9 @@ void get_version(uint32_t* words) {
 }
 
 constexpr codec_function visual[] = {
-    {0, 1, get_context},    {1, 1, set_context},   {6, 4, encoder_open},
-    {7, 4, encoder_encode}, {8, 3, encoder_close},
+    {0, 1, get_context},    {1, 1, set_context},    {2, 7, decoder_open},
+    {3, 6, decoder_decode}, {4, 3, decoder_close},  {5, 3, decoder_select},
+    {6, 4, encoder_open},   {7, 4, encoder_encode}, {8, 3, encoder_close},
 };
 constexpr codec_function scale[] = {{1, 5, scale_image}};
 constexpr codec_function log_text[] = {{0, 4, read_log}};

@@ -1,21 +1,16 @@
 #include "board/codec_encoder.h"
 
+#include "board/ffmpeg.h"
+
 #include <algorithm>
 #include <cstring>
 #include <span>
 
 extern "C" {
-#include <libavcodec/avcodec.h>
 #include <libavutil/opt.h>
 }
 
 namespace {
-
-struct codec_deleter {
-    void operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
-};
 
 class video_encoder : public picture_encoder {
   public:
@@ -118,9 +113,9 @@ class video_encoder : public picture_encoder {
 
     bool h264;
     int64_t count = 0;
-    std::unique_ptr<AVCodecContext, codec_deleter> codec;
-    std::unique_ptr<AVFrame, codec_deleter> input{av_frame_alloc()};
-    std::unique_ptr<AVPacket, codec_deleter> packet{av_packet_alloc()};
+    ffmpeg_pointer<AVCodecContext> codec;
+    ffmpeg_pointer<AVFrame> input{av_frame_alloc()};
+    ffmpeg_pointer<AVPacket> packet{av_packet_alloc()};
 };
 
 } // namespace

@@ -105,6 +105,24 @@ int visualEncoderClose(uint32_t session, uint32_t context) {
     return run(8, call(MODULE_VISUAL, {session, context}));
 }
 
+int visualDecoderOpen(uint32_t context, codec_decoder_settings* settings, std::shared_ptr<const void> owner) {
+    return run(2, call(MODULE_VISUAL, {context, memory_address(settings), 0, 0, 0, 0}), std::move(owner));
+}
+
+int visualDecoderDecode(uint32_t session, const void* data, uint32_t size, codec_image* image,
+                        uint32_t capacity, std::shared_ptr<const void> owner) {
+    return run(3, call(MODULE_VISUAL, {session, memory_address(data), size, memory_address(image), capacity}),
+               std::move(owner));
+}
+
+int visualDecoderClose(uint32_t session, uint32_t context) {
+    return run(4, call(MODULE_VISUAL, {session, context}));
+}
+
+int visualDecoderSelect(uint32_t session, uint32_t context) {
+    return run(5, call(MODULE_VISUAL, {session, context}));
+}
+
 int scaleImage(const codec_image* to, const codec_image* from, uint32_t context, uint32_t flags,
                std::shared_ptr<const void> owner) {
     return run(1, call(MODULE_SCALE, {memory_address(to), memory_address(from), context, flags}),

@@ -18,5 +18,12 @@ int visualEncoderOpen(uint32_t context, codec_encoder_settings* settings, std::s
 int visualEncoderEncode(uint32_t session, const codec_image* image, codec_picture* picture,
                         std::shared_ptr<const void> owner);
 int visualEncoderClose(uint32_t session, uint32_t context);
+
+int visualDecoderOpen(uint32_t context, codec_decoder_settings* settings, std::shared_ptr<const void> owner);
+int visualDecoderDecode(uint32_t session, const void* data, uint32_t size, codec_image* image,
+                        uint32_t capacity, std::shared_ptr<const void> owner); // JPEG: a whole file
+int visualDecoderClose(uint32_t session, uint32_t context);
+int visualDecoderSelect(uint32_t session, uint32_t context); // begins anew with a key picture
+
 int scaleImage(const codec_image* to, const codec_image* from, uint32_t context, uint32_t flags,
                std::shared_ptr<const void> owner);

@@ -1,0 +1,145 @@
+// The codec processor's services through its link: what is compressed looks the same afterwards.
+
+#include "board/camera_source.h"
+#include "board/memory.h"
+#include "pictures/pictext.h"
+#include "platform/timerfn.h"
+#include "video/capture.h"
+#include "video/dsp.h"
+
+#include <cmath>
+#include <cstring>
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int WIDTH = 640, HEIGHT = 480;
+
+class eager_host : public source_host {
+  public:
+    bool wait_until(source_clock::time_point) override { return true; }
+    bool stopped() const override { return false; }
+    bool wanted() const override { return true; }
+};
+
+class Codec : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        memory_map_fixed();
+        timerfn_init();
+        ASSERT_EQ(0, cw5631_dsp_start());
+        cgrab_init();
+    }
+
+    struct records {
+        codec_encoder_settings encoder;
+        codec_decoder_settings decoder;
+        codec_picture picture;
+        codec_image source, result;
+    };
+
+    Codec() : source(open_test_source(1, WIDTH, HEIGHT)) {
+        shared = reinterpret_cast<records*>(record_memory.get());
+        const size_t size = frame_view{nullptr, WIDTH, HEIGHT}.size();
+        frame = codec_buffer(size);
+        decoded = codec_buffer(size);
+        data = codec_buffer(CAPACITY);
+        shared->source = {WIDTH, HEIGHT, memory_address(frame.get())};
+        shared->result = {0, 0, memory_address(decoded.get())};
+    }
+
+    void next_frame() {
+        frame_view next;
+        source->next(host, next);
+        std::memcpy(frame.get(), next.data, next.size());
+    }
+
+    int encode(uint32_t session, bool key = false) {
+        next_frame();
+        shared->picture = {memory_address(data.get()), CAPACITY, 0, 20, key ? 1u : 0u};
+        return visualEncoderEncode(session, &shared->source, &shared->picture, {});
+    }
+
+    double difference() const { // root of the mean square, of the luminance
+        double sum = 0;
+        for (int at = 0; at < WIDTH * HEIGHT; ++at) {
+            const double error = double(frame.get()[at]) - decoded.get()[at];
+            sum += error * error;
+        }
+        return std::sqrt(sum / (WIDTH * HEIGHT));
+    }
+
+    static constexpr uint32_t CAPACITY = 400000;
+    eager_host host;
+    std::unique_ptr<camera_source> source;
+    std::shared_ptr<uint8_t> record_memory = codec_buffer(sizeof(records)), frame, decoded, data;
+    records* shared;
+};
+
+} // namespace
+
+TEST_F(Codec, VideoComesBackAsItWas) {
+    for (const codec_compression compression : {CODEC_MPEG4, CODEC_H264}) {
+        shared->encoder = {compression, WIDTH, HEIGHT, 25, 4000000, 10, 0};
+        shared->decoder = {compression, 0};
+        ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));
+        ASSERT_EQ(CODEC_OK, visualDecoderOpen(1, &shared->decoder, {}));
+        const uint32_t encoder = shared->encoder.session, decoder = shared->decoder.session;
+        int keys = 0;
+        for (int number = 0; number < 25; ++number) {
+            ASSERT_EQ(CODEC_OK, encode(encoder, number == 15));
+            keys += int(shared->picture.key);
+            EXPECT_TRUE(shared->picture.key || number % 10 != 0 || number > 15);
+            ASSERT_EQ(CODEC_OK,
+                      visualDecoderDecode(decoder, data.get(), shared->picture.size, &shared->result,
+                                          frame_view{nullptr, WIDTH, HEIGHT}.size(), {}));
+            EXPECT_EQ(WIDTH, int(shared->result.width));
+            EXPECT_LT(difference(), 6) << compression << " " << number;
+        }
+        EXPECT_GE(keys, 3);
+        EXPECT_EQ(CODEC_OK, visualEncoderClose(encoder, 1));
+        EXPECT_EQ(CODEC_BAD_HANDLE, encode(encoder));
+        EXPECT_EQ(CODEC_OK, visualDecoderClose(decoder, 1));
+    }
+}
+
+TEST_F(Codec, H264UnitsAreFewAndHaveLongStartCodes) {
+    shared->encoder = {CODEC_H264, WIDTH, HEIGHT, 25, 2000000, 5, 0};
+    ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));
+    for (int number = 0; number < 12; ++number) {
+        ASSERT_EQ(CODEC_OK, encode(shared->encoder.session));
+        const std::string_view bytes(reinterpret_cast<const char*>(data.get()), shared->picture.size);
+        std::string types;
+        for (size_t at = bytes.find({"\0\0\1", 3}); at != bytes.npos;
+             at = bytes.find({"\0\0\1", 3}, at + 1)) {
+            ASSERT_GT(at, 0u);
+            EXPECT_EQ(0, bytes[at - 1]);
+            types += std::to_string(bytes[at + 3] & 0x1F) + " ";
+        }
+        EXPECT_EQ(shared->picture.key ? "7 8 5 " : "1 ", types);
+    }
+    visualEncoderClose(shared->encoder.session, 1);
+}
+
+TEST_F(Codec, AJpegFileIsDecodedAndDamageIsTold) {
+    shared->encoder = {CODEC_JPEG, WIDTH, HEIGHT, 25, 0, 1, 0};
+    shared->decoder = {CODEC_JPEG, 0};
+    ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));
+    ASSERT_EQ(CODEC_OK, visualDecoderOpen(1, &shared->decoder, {}));
+    ASSERT_EQ(CODEC_OK, encode(shared->encoder.session));
+    pic_struct header{};
+    header.vid_format = PIC_MODE_JPEG_411;
+    header.width = WIDTH;
+    header.height = HEIGHT;
+    header.factor = 20;
+    const std::string file = build_jfif_image(header, "", {data.get(), shared->picture.size});
+    std::memcpy(data.get(), file.data(), file.size());
+    const uint32_t capacity = uint32_t(frame_view{nullptr, WIDTH, HEIGHT}.size());
+    const uint32_t decoder = shared->decoder.session;
+    EXPECT_EQ(CODEC_OK,
+              visualDecoderDecode(decoder, data.get(), uint32_t(file.size()), &shared->result, capacity, {}));
+    EXPECT_LT(difference(), 4);
+    EXPECT_EQ(CODEC_OVERSIZE,
+              visualDecoderDecode(decoder, data.get(), uint32_t(file.size()), &shared->result, 1000, {}));
+    EXPECT_EQ(CODEC_NO_PICTURE, visualDecoderDecode(decoder, data.get(), 50, &shared->result, capacity, {}));
+}
