@@ -20,6 +20,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -120,34 +121,28 @@ std::shared_ptr<const push_message> picture_part(IMG_STRUCT* img) {
 // A client whose queue is filled by the distribution. The pictures go on from there on the same thread.
 class viewer {
   public:
-    explicit viewer(const wish& wanted) : wanted(wanted) {}
+    explicit viewer(const wish& wanted)
+        : wanted(wanted), queue(buffqueue_create(PICTURES_WAITING * std::popcount(wanted.cameras))) {}
 
-    bool start() {
-        begin = timerfn_now();
-        queue = buffqueue_create(PICTURES_WAITING * std::popcount(wanted.cameras));
-        if (queue < 0) {
-            return false;
-        }
+    bool has_queue() const { return queue >= 0; }
+
+    void start() {
         live = profile_attach_live(
             mask64(wanted.cameras), wanted.profile, queue,
             [](uintptr_t self, int) { reinterpret_cast<viewer*>(self)->take_pictures(); },
             reinterpret_cast<uintptr_t>(this));
-        return true;
     }
 
-    // Afterwards nobody calls take_picture() any more.
-    void stop() {
-        if (live) {
-            profile_detach_live(std::move(live));
-        }
-        if (queue >= 0) {
+    void stop() { // afterwards nobody calls take_picture() any more
+        profile_detach_live(std::move(live));
+    }
+
+    virtual ~viewer() {
+        if (has_queue()) {
             imgrequest_return_image_structures(queue);
             buffqueue_delete(queue);
-            queue = -1;
         }
     }
-
-    virtual ~viewer() = default;
 
   protected:
     virtual void take_picture(IMG_STRUCT* img) = 0; // takes over one usage
@@ -180,7 +175,6 @@ class viewer {
     }
 
     const wish wanted;
-    uint32_t begin = 0;
 
   private:
     void take_pictures() {
@@ -191,7 +185,7 @@ class viewer {
         }
     }
 
-    int queue = -1;
+    const int queue;
     std::unique_ptr<live_attachment> live;
     std::array<uint32_t, MOST_CAMERAS> last = {};
     std::array<bool, MOST_CAMERAS> failed = {};
@@ -200,17 +194,16 @@ class viewer {
 
 class push_viewer : public viewer {
   public:
-    push_viewer(int socket, const wish& wanted)
-        : viewer(wanted), connection(socket, PICTURES_WAITING * std::popcount(wanted.cameras)) {}
+    using viewer::viewer;
 
-    void run() {
-        if (start()) {
-            connection.wait_end(wanted.duration > 0 ? int(wanted.duration) : -1);
-        }
+    void run(int socket) {
+        connection.emplace(socket, PICTURES_WAITING * std::popcount(wanted.cameras));
+        start();
+        connection->wait_end(wanted.duration > 0 ? int(wanted.duration) : -1);
         stop();
-        if (!connection.ended()) {
+        if (!connection->ended()) {
             end();
-            connection.wait_end(SINGLE_TIMEOUT);
+            connection->wait_end(SINGLE_TIMEOUT);
         }
     }
 
@@ -219,8 +212,8 @@ class push_viewer : public viewer {
         if (!std::exchange(finished, true)) {
             auto last_part = std::make_shared<push_message>();
             last_part->header = http_push_close();
-            connection.send(std::move(last_part));
-            connection.finish();
+            connection->send(std::move(last_part));
+            connection->finish();
         }
     }
 
@@ -232,14 +225,14 @@ class push_viewer : public viewer {
             imgrequest_release_image_structure(img);
             return;
         }
-        const bool sent = connection.send(picture_part(img));
+        const bool sent = connection->send(picture_part(img));
         incomplete[camera] = !sent; // what follows builds on a picture that the client doesn't have
         if (sent && wanted.pictures > 0 && ++count >= wanted.pictures) {
             end();
         }
     }
 
-    push_connection connection;
+    std::optional<push_connection> connection;
     std::array<bool, MOST_CAMERAS> incomplete = {};
     int count = 0;
     bool finished = false;
@@ -282,7 +275,7 @@ class single_viewer : public viewer {
 
 void send_single(int socket, const wish& wanted) {
     single_viewer client(wanted);
-    const IMG_STRUCT* img = client.wait();
+    const IMG_STRUCT* img = client.has_queue() ? client.wait() : nullptr;
     if (!img) {
         web_send_status(socket, 503);
         return;
@@ -306,8 +299,11 @@ void display_pic(int socket, int, const char* const* argv) {
         send_single(socket, wanted);
         return;
     }
-    if (zq_write(socket, http_push_header()) > 0) {
-        push_viewer(socket, wanted).run();
+    push_viewer client(wanted);
+    if (!client.has_queue()) {
+        web_send_status(socket, 503);
+    } else if (zq_write(socket, http_push_header()) > 0) {
+        client.run(socket);
     }
 }
 
