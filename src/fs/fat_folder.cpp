@@ -97,12 +97,12 @@ alias_parts split_name(std::string_view name) {
     return {usable(name.substr(0, dot), 6), dot == name.npos ? "" : usable(name.substr(dot + 1), 3)};
 }
 
-} // namespace
-
+// Paths come without the dots and blanks that end a name; other systems may have written them.
 std::string_view trim_name(std::string_view name) {
-    size_t last = name.find_last_not_of(" .");
-    return last == name.npos ? "" : name.substr(0, last + 1);
+    return name.substr(0, name.find_last_not_of(" .") + 1);
 }
+
+} // namespace
 
 bool is_valid_name(std::string_view name) {
     return !name.empty() && name.size() <= 255 && name.find_first_of("\"*/:<>?\\|") == name.npos &&

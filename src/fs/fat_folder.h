@@ -67,6 +67,5 @@ class folder {
 };
 
 bool is_valid_name(std::string_view name);
-std::string_view trim_name(std::string_view name); // without the dots and blanks that end it
 
 } // namespace fat

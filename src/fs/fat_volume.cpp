@@ -301,14 +301,14 @@ int volume::find_parent(std::string_view path, folder_pointer& parent, std::stri
         return error;
     path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
     for (size_t slash; (slash = path.find('/')) != path.npos;) {
-        int slot = parent->find(trim_name(path.substr(0, slash)));
+        int slot = parent->find(path.substr(0, slash));
         if (slot < 0)
             return sys::enoent;
         if (int error = enter(parent->entry(slot), parent))
             return error;
         path.remove_prefix(slash + 1);
     }
-    name = trim_name(path);
+    name = path;
     return 0;
 }
 

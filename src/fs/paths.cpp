@@ -79,7 +79,10 @@ std::string resolve_dots(std::string_view path) {
         size_t end = std::min(path.find('/'), path.size());
         std::string_view name = path.substr(0, end);
         path.remove_prefix(std::min(end + 1, path.size()));
-        if (name.empty() || name == ".") {
+        if (name != "..") { // volumes drop the dots and blanks that end a name
+            name = name.substr(0, name.find_last_not_of(" .") + 1);
+        }
+        if (name.empty()) {
             continue;
         }
         if (name == ".." && !names.empty() && names.back() != "..") {
@@ -115,11 +118,12 @@ int fs_canonical_path(const char* path, std::string& canonical) {
     return 0;
 }
 
-std::string_view fs_data_path(std::string_view canonical) {
+std::string fs_data_path(std::string canonical) {
     constexpr std::string_view update = "/SAFE_UPD/";
     while (canonical.size() > update.size() &&
-           equal_without_case(canonical.substr(0, update.size()), update)) {
-        canonical.remove_prefix(update.size() - 1);
+           equal_without_case(std::string_view(canonical).substr(0, update.size()), update)) {
+        canonical.erase(0, update.size() - 1);
+        fs_canonical_path(canonical.c_str(), canonical);
     }
     return canonical;
 }

@@ -10,11 +10,11 @@
 inline constexpr size_t MAX_PATH = 254;
 
 // The absolute path that a path stands for in the calling thread: backslashes, drive letters ("C:"), the
-// current folder, logical names, "." and ".." resolved. Check access and open files with this same path.
+// current folder, logical names, "." and ".." resolved, names without the dots and blanks that end them. Check access and open files with this same path.
 int fs_canonical_path(const char* path, std::string& canonical);
 
-// The path whose data a canonical path reaches: the same, without "/SAFE_UPD" in front.
-std::string_view fs_data_path(std::string_view canonical);
+// The path whose data a canonical path reaches, also through "/SAFE_UPD".
+std::string fs_data_path(std::string canonical);
 
 // Folder and last name of a path, without current folder and logical names.
 int fs_split_path(const char* path, std::string& folder, std::string& name);

@@ -88,7 +88,7 @@ bool useracc_ftp_access(std::string_view realm_name, const char* path, ftp_mode 
     if (fs_canonical_path(path, wanted) != 0) {
         return false;
     }
-    const std::string_view data_path = fs_data_path(wanted);
+    const std::string data_path = fs_data_path(wanted);
     const std::string drive(data_path.substr(1, data_path.find('/', 1) - 1));
     const folder_right* best = nullptr;
     size_t longest = 0;

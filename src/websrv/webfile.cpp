@@ -75,7 +75,7 @@ bool has_folder(const std::string& path, const char* name) {
 
 // Settings, accounts and keys stay in the unit, whichever way their path is written.
 bool kept_inside(const std::string& path) {
-    const std::string data_path(fs_data_path(path));
+    const std::string data_path = fs_data_path(path);
     return has_folder(data_path, "etc") || has_folder(data_path, "frm_data");
 }
 

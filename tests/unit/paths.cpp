@@ -32,6 +32,7 @@ TEST(paths, have_one_canonical_form) {
         {"/../../x", "/../../x"},
         {"a//b/", "/a/b"},
         {times(40, "/a") + times(40, "/.."), "/"},
+        {"/hdd0/etc. ./.../x.ini.", "/hdd0/etc/x.ini"},
         {"/a\tb", "error 22"},
         {"/" + times(253, "x"), "/" + times(253, "x")},
         {"/" + times(254, "x"), "error 60"},
@@ -62,6 +63,8 @@ TEST(paths, reach_data_through_the_update_file_system) {
     EXPECT_EQ(fs_data_path("/SAFE_UPD/hdd0/etc"), "/hdd0/etc");
     EXPECT_EQ(fs_data_path("/safe_upd/SAFE_UPD/hdd0"), "/hdd0");
     EXPECT_EQ(fs_data_path("/hdd0/SAFE_UPD/x"), "/hdd0/SAFE_UPD/x");
+    ASSERT_EQ(fs_set_logname("/appdrive", "/hdd0"), 0);
+    EXPECT_EQ(fs_data_path("/SAFE_UPD/appdrive/etc"), "/hdd0/etc");
 }
 
 TEST(paths, match_patterns) {
