@@ -109,6 +109,8 @@ int64_t file::read(int64_t position, void* buffer, size_t size) {
     volume::user here(*owner);
     if (!here)
         return -sys::eacces;
+    if (position < 0)
+        return -sys::einval;
     std::shared_lock guard(node->content);
     int64_t end = node->size;
     if (position >= end)
@@ -204,6 +206,8 @@ int64_t file::write(int64_t position, const void* data, size_t size) {
     volume::user here(*owner);
     if (!here || !writes)
         return -sys::eacces;
+    if (position < 0)
+        return -sys::einval;
     if (size == 0)
         return 0;
     if (position >= MAX_FILE_SIZE)
