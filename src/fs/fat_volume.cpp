@@ -20,7 +20,7 @@ using steady = std::chrono::steady_clock;
 
 constexpr auto AFTER_CLOSE = 200ms;
 constexpr auto AFTER_FAILURE = 1s;
-constexpr auto UNTIL_QUIET = 5s; // then the volume is marked as not in use
+constexpr auto UNTIL_QUIET = 5s; // then a drive that may be pulled is marked as not in use
 constexpr size_t MAX_FOLDER_MEMORY = 16 << 20;
 constexpr uint32_t MOST_HELD = 8 << 20; // bytes for one growing file
 constexpr int MAX_PASSES = 8;           // that one operation waits for
@@ -228,8 +228,11 @@ void volume::keep_durable() {
         uint64_t current = changes;
         if (current != seen) {
             int error = sync();
-            seen = error ? seen : current;
-            return error ? steady::now() + AFTER_FAILURE : steady::now() + UNTIL_QUIET;
+            if (error)
+                return steady::now() + AFTER_FAILURE;
+            seen = current;
+            bool may_be_pulled = raw.device.type() & DEVICE_REMOVABLE;
+            return may_be_pulled ? steady::now() + UNTIL_QUIET : steady::time_point::max();
         }
         mark_clean(seen);
         return steady::time_point::max();

@@ -1,10 +1,11 @@
-#include "fs/fat.h"
 
+#include "fs/bytes.h"
 #include "fs/fat_format.h"
 #include "fs/fat_volume.h"
 #include "fs/filesys.h"
 #include "memory_disk.h"
 #include "platform/errors.h"
+#include "platform/timerfn.h"
 
 #include <gtest/gtest.h>
 
@@ -162,6 +163,19 @@ TEST_F(fat_test, gives_other_systems_its_files) {
         EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(copied), {}) == big);
         std::filesystem::remove(image + ".out");
     }
+}
+
+TEST_F(fat_test, writes_its_records_byte_for_byte) {
+    format(64 * MIB);
+    EXPECT_EQ(load<uint32_t>(&disk->bytes[512 + 488]), 129007u); // free clusters
+    mount();
+    timerfn_set_clock(INT64_C(1296554400) * 1000);
+    ASSERT_EQ(write_file("/FILE.TXT", "text"), 0);
+    unmount();
+    const uint8_t* entry = &disk->bytes[(32 + 2 * 1016) * 512 + 2 * 32]; // behind the label and the long name
+    EXPECT_EQ(std::string(entry, entry + 11), "FILE    TXT");
+    const uint8_t expected[] = {0x00, 0x50, 0x41, 0x3e};
+    EXPECT_TRUE(std::equal(expected, expected + 4, entry + 22));
 }
 
 TEST_F(fat_test, reads_what_other_systems_wrote) {
@@ -569,6 +583,7 @@ TEST_P(power_cut_test, loses_nothing_that_was_durable) {
 }
 
 INSTANTIATE_TEST_SUITE_P(seeds, power_cut_test,
-                         testing::Range(0, getenv("ROUNDS") ? atoi(getenv("ROUNDS")) : 20));
+                         testing::Range(0,
+                                        getenv("POWER_CUT_ROUNDS") ? atoi(getenv("POWER_CUT_ROUNDS")) : 20));
 
 } // namespace
