@@ -27,8 +27,6 @@ constexpr int MAX_PASSES = 8;           // that one operation waits for
 
 constexpr int AFTER_PASS = -1; // from an operation: a pass will make room, try again then
 
-constexpr uint32_t open_exclusive_share = 0x40000000;
-
 int64_t now() {
     return time_current_secs();
 }
@@ -678,7 +676,7 @@ int volume::find_node(std::string_view path, uint32_t flags, uint32_t mode, node
             return sys::eacces;
     }
 
-    bool alone = flags & open_exclusive_share;
+    bool alone = flags & sys::open_exclusive_share;
     auto open = nodes.find({parent->cluster, slot});
     if (open != nodes.end()) {
         node = open->second;

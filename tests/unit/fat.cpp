@@ -229,7 +229,8 @@ TEST_F(fat_test, keeps_its_rules_for_names_and_use) {
         {volume->open("/a:b", write | create, 0, file), sys::einval},
         {volume->open("/folder/read me.txt", write, 0, file), 0},
         {volume->open("/folder/read me.txt", write, 0, second), sys::ebusy},
-        {volume->open("/folder/read me.txt", sys::open_read | 0x40000000, 0, second), sys::ebusy},
+        {volume->open("/folder/read me.txt", sys::open_read | sys::open_exclusive_share, 0, second),
+         sys::ebusy},
         {volume->open("/folder/read me.txt", sys::open_read, 0, second), 0},
         {volume->unlink("/folder/read me.txt"), sys::eacces},
         {volume->rename("/folder/read me.txt", "/b"), sys::eacces},
@@ -338,6 +339,26 @@ TEST_F(fat_test, places_files_in_one_run) {
     ASSERT_EQ(volume->open("/placed", sys::open_read, 0, file), 0);
     EXPECT_EQ(file->control(FILE_GET_EXTENTS, &extents), 1);
     EXPECT_EQ(extents[0].start, request.result);
+    unmount();
+    EXPECT_EQ(check(), "");
+}
+
+TEST_F(fat_test, keeps_files_together_that_grow_side_by_side) {
+    format(40 * MIB);
+    mount();
+    std::unique_ptr<open_file> files[4];
+    std::string piece = pattern(4096, 1);
+    for (int i = 0; i < 4; ++i)
+        ASSERT_EQ(volume->open("/file " + std::to_string(i), sys::open_write | sys::open_create, 0, files[i]),
+                  0);
+    for (int64_t position = 0; position < 4 * MIB; position += 4096)
+        for (auto& file : files)
+            ASSERT_EQ(file->write(position, piece.data(), piece.size()), 4096);
+    for (auto& file : files) {
+        std::vector<byte_run> extents;
+        EXPECT_LE(file->control(FILE_GET_EXTENTS, &extents), 12);
+        EXPECT_EQ(file->close(), 0);
+    }
     unmount();
     EXPECT_EQ(check(), "");
 }
