@@ -96,8 +96,7 @@ void sntp_server(uintptr_t port, uintptr_t) {
         }
         memcpy(packet.data(), datagram, packet.size());
         answer_request(packet);
-        // A client's own port is no nominal one: the answer goes where the question came from.
-        const ssize_t sent = host_socket_send_to(socket, packet.data(), packet.size(), client);
+        const ssize_t sent = socket_reply(socket, packet.data(), packet.size(), client);
         if (sent != ssize_t(packet.size())) {
             log_printf(LOG_DEBUG, "SNTP: sntp_server() Error UDP wrote %zd/%zu bytes (errno=%d)\n", sent,
                        packet.size(), sys::error());

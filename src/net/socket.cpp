@@ -209,6 +209,10 @@ ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to
     return checked(host_socket_send_to(socket, data, size, to));
 }
 
+ssize_t socket_reply(int socket, const void* data, size_t size, ip_endpoint from) {
+    return checked(host_socket_send_to(socket, data, size, from));
+}
+
 ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from, int timeout_ms) {
     ip_endpoint local;
     socket_local(socket, local);

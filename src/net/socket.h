@@ -35,6 +35,9 @@ ssize_t socket_peek(int socket, void* buffer, size_t size, int timeout_ms); // t
 ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);
 ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from, int timeout_ms);
 
+// Answers a datagram. Its sender's port is no nominal one, so socket_send_to() would miss it on this host.
+ssize_t socket_reply(int socket, const void* data, size_t size, ip_endpoint from);
+
 // 1 until the other side has closed its end, even with unread bytes waiting.
 int OS_SOCK_IS_CONNECTED(int socket);
 bool socket_readable(int socket, int timeout_ms); // data, or the peer's end, is there

@@ -105,7 +105,6 @@ void deliver(attachment& reader, IMG_STRUCT* img) {
 
 void imgrequest_init() {
     set_max_pic_size(LARGEST_PICTURE);
-    pictext_init();
     profiles_init();
     if (!img_heap_create()) {
         log_printf(LOG_ERROR, "IMGREQUEST: no memory for pictures\n");

@@ -2,8 +2,8 @@
 
 #include "board/jpegtables.h"
 #include "platform/format.h"
-#include "platform/sysvar.h"
 #include "platform/text.h"
+#include "sysvars/statusline.h"
 
 #include <algorithm>
 #include <chrono>
@@ -18,7 +18,6 @@ using namespace std::string_view_literals;
 
 constexpr size_t LONGEST_VALUE = 79;
 
-sv_text<256>& status_message = *new sv_text<256>;
 
 std::mutex callbacks_lock;
 std::vector<pic_text_callback>& callbacks = *new std::vector<pic_text_callback>;
@@ -103,10 +102,6 @@ template <size_t SIZE> void store(char (&field)[SIZE], const std::string& value)
 
 } // namespace
 
-void pictext_init() {
-    create_sysvar("img_status_msg", status_message, 0, SV_IMAGE);
-}
-
 std::string_view pic_header_text(const pic_struct* pic) {
     return {reinterpret_cast<const char*>(pic + 1), pic->start_offset};
 }
@@ -126,7 +121,7 @@ std::string build_text_header(const pic_struct& pic, std::string_view header_tex
     if (pic.detectors) {
         text += line("Active-detectors: %08X", pic.detectors);
     }
-    if (const std::string message = status_message.get(); !message.empty()) {
+    if (const std::string message = img_status_msg.get(); !message.empty()) {
         text += line("Comments: %s", message.c_str());
     }
     text += time_lines(pic.session_time) + line("MSec: %u", pic.ms % 1000) +

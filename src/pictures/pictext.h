@@ -10,8 +10,6 @@
 #include <string>
 #include <string_view>
 
-void pictext_init(); // registers img_status_msg
-
 // The text that follows a picture's header in its own buffer
 std::string_view pic_header_text(const pic_struct* pic);
 

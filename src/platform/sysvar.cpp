@@ -230,7 +230,6 @@ class setting {
         case SV_F_UINT_ARRAY:
             return set_by_function(index, text);
         case SV_F_STRING:
-            log_printf(LOG_DEBUG, "SYS_VARS: cannot set %s without an associated function\n", variable.name);
             return -1;
         default:
             return set_elements(index, text);
@@ -279,8 +278,6 @@ class setting {
 
     int set_by_function(int index, std::string_view text) {
         if (!variable.set_number) {
-            log_printf(LOG_DEBUG, "SYS_VARS: cannot set SV_F_UINT type (%s) without an associated function\n",
-                       variable.name);
             return -1;
         }
         bool any = false;
@@ -493,7 +490,7 @@ sysvar* create_sysvar_hex(const char* name, sv_text_store& bytes, uint32_t flags
 
 sysvar* create_sysvar_getter(const char* name, std::function<uint32_t()> get,
                              std::function<void(uint32_t)> set, uint32_t flags, int group) {
-    auto variable = new_record(name, SV_F_UINT, flags, group);
+    auto variable = new_record(name, SV_F_UINT, set ? flags : flags | SV_READ_ONLY, group);
     variable->get_number = [get = std::move(get)](int) { return get(); };
     if (set) {
         variable->set_number = [set = std::move(set)](int, uint32_t value) { set(value); };
@@ -504,7 +501,8 @@ sysvar* create_sysvar_getter(const char* name, std::function<uint32_t()> get,
 sysvar* create_sysvar_array_getter(const char* name, std::function<uint32_t(int)> get,
                                    std::function<void(int, uint32_t)> set, int count, uint32_t flags,
                                    int group) {
-    auto variable = new_record(name, SV_F_UINT_ARRAY, flags | SV_INDEXED, group);
+    auto variable =
+        new_record(name, SV_F_UINT_ARRAY, (set ? flags : flags | SV_READ_ONLY) | SV_INDEXED, group);
     variable->count = count;
     variable->get_number = std::move(get);
     variable->set_number = std::move(set);
@@ -513,7 +511,7 @@ sysvar* create_sysvar_array_getter(const char* name, std::function<uint32_t(int)
 
 sysvar* create_sysvar_text_getter(const char* name, std::function<std::string()> get, uint32_t flags,
                                   int group) {
-    auto variable = new_record(name, SV_F_STRING, flags, group);
+    auto variable = new_record(name, SV_F_STRING, flags | SV_READ_ONLY, group);
     variable->get_text = std::move(get);
     return add(std::move(variable));
 }

@@ -160,7 +160,7 @@ sysvar* create_sysvar_ip(const char* name, std::atomic<uint32_t>& address, sv_ty
 sysvar* create_sysvar_hex(const char* name, sv_text_store& bytes, uint32_t flags, int group,
                           sv_changed changed = {});
 
-// Values without storage of their own. Without a setter they can't be set.
+// Values without storage of their own. Without a setter they are read only.
 sysvar* create_sysvar_getter(const char* name, std::function<uint32_t()> get,
                              std::function<void(uint32_t)> set, uint32_t flags, int group);
 sysvar* create_sysvar_array_getter(const char* name, std::function<uint32_t(int)> get,

@@ -38,7 +38,7 @@ constexpr auto LONGEST_PAUSE = std::chrono::minutes(5);
 std::atomic<bool> time_zone_locked = false;
 
 std::mutex files_lock; // the master files are written by one at a time
-std::string written_text;
+std::string written_text; // what both of them hold
 
 std::mutex request_lock;
 std::condition_variable request_changed;
@@ -124,6 +124,10 @@ std::string form_in_force() {
             return master;
         }
         if (has_saved) {
+            if (saved == master) {
+                std::lock_guard guard(files_lock);
+                written_text = saved.substr(saved.find('\n') + 1); // behind the time
+            }
             return saved;
         }
     }

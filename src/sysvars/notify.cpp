@@ -153,12 +153,13 @@ void notify(listener& target, pass_texts& texts) {
         all = std::exchange(target.needs_all, false);
     }
     const shared_text text = texts.text_for(target, all);
-    if (text->empty()) {
-        return;
-    }
     std::lock_guard guard(target.lock);
-    target.texts.push_back(text);
-    target.changed.notify_one();
+    if (!text->empty()) {
+        target.texts.push_back(text);
+        target.changed.notify_one();
+    } else if (target.format & ONCE) {
+        target.ended = true; // nothing of what it asked for may be shown
+    }
 }
 
 void run_watches(const std::vector<sysvar*>& changes) {

@@ -43,12 +43,9 @@ class Sntp : public testing::Test {
             packet reply = request;
             reply[0] = 0x24;
             reply[1] = 2;
-            const uint32_t now = uint32_t(time_current_secs() + seconds_ahead + 2208988800);
             for (size_t field : {32, 40}) {
-                for (size_t i = 0; i < 4; ++i) {
-                    reply[field + i] = uint8_t(now >> (24 - 8 * i));
-                    reply[field + 4 + i] = request[28 + i];
-                }
+                std::copy_n(request.begin() + 24, 8, reply.begin() + field);
+                reply[field + 3] = uint8_t(reply[field + 3] + seconds_ahead); // 0 when the clock starts
             }
             change(reply);
             host_socket_send_to(fake, reply.data(), size, client);
@@ -62,12 +59,12 @@ TEST_F(Sntp, MeasuresTheDifference) {
     sntp_answer answer;
     std::thread server = serve(5, 48);
     EXPECT_EQ(sntp_time("127.0.0.1", 5, answer), 0);
-    EXPECT_NEAR(double(answer.offset_ms), 5000, 200);
+    EXPECT_NEAR(double(answer.offset_ms), 5000, 1 + double(answer.round_trip_ms));
     EXPECT_EQ(answer.transmit_step, 0);
     server.join();
     server = serve(7, 48, [](packet& reply) { std::fill(reply.begin() + 24, reply.begin() + 32, 0); });
     EXPECT_EQ(sntp_time("127.0.0.1", 5, answer), 0);
-    EXPECT_NEAR(double(answer.offset_ms), 7000, 200);
+    EXPECT_NEAR(double(answer.offset_ms), 7000, 1 + double(answer.round_trip_ms));
     EXPECT_NEAR(answer.transmit_step, 2000, 1100);
     server.join();
 }
