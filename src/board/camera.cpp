@@ -2,7 +2,9 @@
 
 #include "board/camera_source.h"
 #include "board/control.h"
+#include "board/hostfile.h"
 #include "board/options.h"
+#include "board/process.h"
 
 #include <algorithm>
 #include <array>
@@ -157,6 +159,17 @@ std::string camera_command(const std::vector<std::string>& words) {
     return camera_set_source(camera - 1, words[2]) == 0 ? "ok" : "error: no source: " + words[2];
 }
 
+// A slip on the command line must not look like a broken camera.
+void connect(int index, const std::string& source) {
+    const std::string name = "Camera " + std::to_string(index + 1);
+    if (camera_set_source(index, source) != 0) {
+        board_fail(name + " has no such source: " + source + ".");
+    }
+    if (source.starts_with('/') && !host_exists(source)) {
+        host_say(name + " has no picture: " + source + " doesn't exist.");
+    }
+}
+
 } // namespace
 
 void cameras_start() {
@@ -167,7 +180,7 @@ void cameras_start() {
     for (int index = 0; index < input_count; ++index) {
         const auto named = options.cameras.find(index + 1);
         const std::string otherwise = index < LEAST_INPUTS ? "test" : "none";
-        camera_set_source(index, named != options.cameras.end() ? named->second : otherwise);
+        connect(index, named != options.cameras.end() ? named->second : otherwise);
         inputs[index].start(index + 1);
     }
     control_add("camera", "camera N test|test:WIDTHxHEIGHT|FILE|DEVICE|ADDRESS|none", camera_command);

@@ -35,12 +35,15 @@ std::string data_folder_take(board_options& options) {
         return "The data folder " + folder + " can't be made (" + problem.message() +
                "): name another with --data.";
     }
-    // A folder whose preparing was cut short is prepared again.
     const std::string marker = folder + PREPARING;
-    options.new_folder =
-        std::filesystem::is_empty(folder, problem) || std::filesystem::exists(marker, problem);
-
     const std::string lock = folder + "/lock";
+    const bool known = std::filesystem::exists(lock, problem);
+    const auto entries = std::distance(std::filesystem::directory_iterator(folder, problem), {});
+    // A folder whose preparing was cut short is prepared again.
+    options.new_folder = entries == known || std::filesystem::exists(marker, problem);
+    if (!options.new_folder && !known) {
+        return "The folder " + folder + " holds other things than a unit: name an empty one with --data.";
+    }
     const int file =
         open(lock.c_str(), O_RDWR | O_CREAT, 0600); // stays open until the last process has ended
     if (file < 0) {

@@ -1,5 +1,7 @@
 #include "startup/arguments.h"
 
+#include "net/socket.h"
+
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
@@ -106,7 +108,11 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
         }
         out.port_offset = int(*offset);
     } else if (option == "--bind") {
+        uint32_t address;
         out.bind = value;
+        if (!address_parse(out.bind.c_str(), address)) {
+            return "--bind takes an address, as in --bind 0.0.0.0.";
+        }
     } else if (option == "--camera") {
         if (!numbered(value, 1, MOST_CAMERAS, index, rest)) {
             return "--camera takes a number from 1 to 32 and a source, as in --camera 1=test.";

@@ -6,13 +6,11 @@
 
 namespace {
 
-std::string parse(const std::vector<const char*>& words, board_options& out)
-{
+std::string parse(const std::vector<const char*>& words, board_options& out) {
     return parse_arguments(words, out);
 }
 
-TEST(Arguments, DefaultsAndValues)
-{
+TEST(Arguments, DefaultsAndValues) {
     board_options unit;
     EXPECT_EQ(parse({}, unit), "");
     EXPECT_EQ(unit.product, "hxr2");
@@ -22,8 +20,8 @@ TEST(Arguments, DefaultsAndValues)
     EXPECT_EQ(unit.card.file, unit.data + "/card.img");
 
     board_options other;
-    EXPECT_EQ(parse({"wmt5", "--data", "/d", "--camera", "7=none", "--disk", "1=/x:y.img:8G", "--card", "none",
-                     "--port-offset", "0"},
+    EXPECT_EQ(parse({"wmt5", "--data", "/d", "--camera", "7=none", "--disk", "1=/x:y.img:8G", "--card",
+                     "none", "--port-offset", "0"},
                     other),
               "");
     EXPECT_EQ(other.cameras[7], "none");
@@ -34,8 +32,7 @@ TEST(Arguments, DefaultsAndValues)
     EXPECT_EQ(other.port_offset, 0);
 }
 
-TEST(Arguments, EachMistakeIsTold)
-{
+TEST(Arguments, EachMistakeIsTold) {
     for (const std::vector<const char*>& words : std::vector<std::vector<const char*>>{
              {"vcr"},
              {"--colour", "red"},
@@ -45,6 +42,7 @@ TEST(Arguments, EachMistakeIsTold)
              {"--camera", "33=test"},
              {"--camera", "1="},
              {"--disk", "disk.img"},
+             {"--bind", "localhost"}, // nothing but an address, or a slip would open the unit to everybody
          }) {
         board_options unit;
         EXPECT_NE(parse(words, unit), "") << words[0];
