@@ -186,10 +186,8 @@ void reset_command(tn_session& session) {
 
 void engmode_command(tn_session& session) {
     before_restart(session);
-    stop_hooks_run();
-    rtcvar_set(RTC_RESTART_CODE, RESTART_BY_USER);
-    rtcvar_set(RTC_REBOOT_COUNT, ENGINEERING_START); // a controlled restart would clear it
-    OS_SYSTEM_RESET();
+    rtcvar_set(RTC_REBOOT_COUNT, ENGINEERING_START);
+    system_fault_restart(RESTART_BY_USER); // a controlled restart would clear the count
 }
 
 void restart_later(uintptr_t seconds, uintptr_t) {

@@ -132,7 +132,8 @@ bool connection_allowed(const user_realm& realm, uint32_t peer) {
 login_state state_of(login_kind kind) {
     std::lock_guard guard(user_sem);
     if (!user_store_readable()) {
-        return login_state::unreadable;
+        // Whoever holds the serial line could as well take the drive out, and somebody must put it right.
+        return kind == login_kind::serial ? login_state::open : login_state::unreadable;
     }
     const bool any = std::ranges::any_of(realms_of(kind), [](const char* name) {
         const user_realm* realm = find_user_realm(name);

@@ -4,6 +4,7 @@
 #include "net/push.h"
 #include "net/socket.h"
 #include "net/zqsock.h"
+#include "platform/config.h"
 #include "platform/eventlog.h"
 #include "platform/format.h"
 #include "platform/log.h"
@@ -212,6 +213,9 @@ http_code process_get_command(const daemon_connection& connection, const http_re
     }
     if (call.path.empty()) {
         call.path = "index.html";
+    }
+    if (call.path == "index.html" && safe_mode() != SAFE_MODE_OFF && safe_mode() != SAFE_MODE_USER_UPGRADE) {
+        return web_send_safe_mode(call.socket());
     }
     if (forbidden_path(call.path)) {
         return refuse(call, HTTP_FORBIDDEN, "GET forbidden access");

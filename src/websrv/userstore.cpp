@@ -89,6 +89,11 @@ bool read_whole(const char* path, std::string& text) {
 
 void read_users_file() {
     sys::file_status status;
+    if (sys::stat("/appdrive", &status) != 0) {
+        log_printf(LOG_ERROR, "USERACC: the drive of %s is missing, nobody can log in\n", USERS_FILE);
+        unreadable = true;
+        return;
+    }
     const bool replaced_halfway = sys::stat(USERS_FILE, &status) != 0;
     const char* path = replaced_halfway ? NEW_USERS_FILE : USERS_FILE;
     if (replaced_halfway && sys::stat(path, &status) != 0) {

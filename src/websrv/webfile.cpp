@@ -14,6 +14,7 @@
 #include "websrv/filecache.h"
 #include "websrv/ssi.h"
 #include "websrv/webdate.h"
+#include "websrv/webpages.h"
 
 #include <algorithm>
 #include <ctime>
@@ -255,6 +256,14 @@ void web_send_missing(int socket, bool browser) {
     const std::string header =
         http_header_text({HTTP_NOT_FOUND, "", http_text_type("text/html"), "", int64_t(page->view().size())});
     zq_write_file(socket, header, *page);
+}
+
+http_code web_send_safe_mode(int socket) {
+    const auto page = std::ranges::find(web_pages(), std::string_view("safemode.html"), &web_page::name);
+    const zq_collect together(socket);
+    zq_write(socket, http_header_text({HTTP_OK, "", http_text_type("text/html"), ""}));
+    ssi_send_page(socket, page->contents);
+    return HTTP_OK;
 }
 
 void webfile_sysvars_init() {

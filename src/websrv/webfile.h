@@ -15,4 +15,7 @@ http_code execute_respond_command(int socket, const std::string& path);
 // The answer to a browser for what isn't there: the page "missing.html", or the plain text.
 void web_send_missing(int socket, bool browser);
 
+// The home page while nothing else works. It needs no drive.
+http_code web_send_safe_mode(int socket);
+
 void webfile_sysvars_init();

@@ -82,6 +82,7 @@ TEST(Seconds, HooksRunWhenTheClockIsSetAndWhenItMoves) {
 }
 
 TEST(TickHooks, RunEveryMillisecond) {
+    timerfn_init();
     static std::atomic<int> ticks = 0;
     const timerfn_tick_hook hook = [] { ++ticks; };
     const uint32_t start = timerfn_now();

@@ -143,7 +143,7 @@ TEST_F(SerialPorts, RepeatABlock) {
     EXPECT_EQ(cw_uart_dev_write(port, "12345678", 8), 8);
     EXPECT_EQ(read_terminal(terminal, 24), "123456781234567812345678");
     cw_uart_write_repeat(port, 1, "x", 0xFFFFFFFF, 5);
-    EXPECT_EQ(read_terminal(terminal, 10), "xxxxxxxxxx");
+    EXPECT_EQ(read_terminal(terminal, 10).substr(0, 10), "xxxxxxxxxx"); // and goes on
     cw_uart_write_repeat(port, 1, "y", 1, 5);
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     const std::string rest = read_terminal(terminal, 1);
