@@ -108,6 +108,10 @@ int host_socket_listen(ip_endpoint at, int backlog) {
     return socket;
 }
 
+int host_socket_wait_for_clients(int listener) {
+    return set_option(listener, IPPROTO_TCP, TCP_DEFER_ACCEPT, 1);
+}
+
 int host_socket_accept(int listener, ip_endpoint& peer) {
     sockaddr_in name{};
     socklen_t size = sizeof name;

@@ -31,6 +31,10 @@ enum class socket_cause {
 socket_cause host_socket_cause();
 
 int host_socket_listen(ip_endpoint at, int backlog);
+
+// A connection is ready to be accepted once its client has sent something, or after a second.
+int host_socket_wait_for_clients(int listener);
+
 int host_socket_accept(int listener, ip_endpoint& peer); // the new socket waits, the listener may not
 int host_socket_connect(ip_endpoint to, int timeout_ms);
 int host_socket_udp(ip_endpoint at);

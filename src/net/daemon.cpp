@@ -30,7 +30,7 @@ daemon_row built_in(const char* name, int port, login_kind login, bool client_fi
     daemon_row row;
     row.name = name;
     row.port = port;
-    row.backlog = 1024; // a burst of browsers must not wait for a second try
+    row.backlog = 4096; // a burst of browsers must not wait for a second try
     row.login = login;
     row.client_first = client_first;
     return row;

@@ -180,6 +180,9 @@ bool open_port(state& s, watched& port) {
         log_printf(LOG_ERROR, "DAEMON: Failed to bind server socket for port %d\n", row.port);
         return false;
     }
+    if (row.client_first) {
+        host_socket_wait_for_clients(port.connection.socket);
+    }
     return s.poller.watch(port.connection.socket, SOCKET_READ, &port);
 }
 
