@@ -194,13 +194,12 @@ struct OS_PIPE {
     size_t stored = 0;
     int senders_waiting = 0;
     int receivers_waiting = 0;
-    bool closed = false;
+    bool standstill = false; // nothing was taken since a sender began to wait
     char name[OS_NAME_SIZE] = "";
 };
 
 int OS_PIPE_CREATE(OS_PIPE* pipe, const char* name, void* buffer, size_t size);
 int OS_PIPE_DELETE(OS_PIPE* pipe); // fails while somebody waits
-int OS_PIPE_CLOSE(OS_PIPE* pipe);  // ends all waits with OS_FAILURE and returns when everybody has left
 int OS_PIPE_RECV_WAIT(OS_PIPE* pipe, void* buffer, size_t max, int ticks);
 int OS_PIPE_RECV_WAIT_FOREVER(OS_PIPE* pipe, void* buffer, size_t max);
 int OS_PIPE_RECV_TRYWAIT(OS_PIPE* pipe, void* buffer, size_t max);

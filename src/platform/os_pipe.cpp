@@ -36,36 +36,35 @@ void take(OS_PIPE* pipe, void* buffer, size_t size) {
     drop(pipe, size);
 }
 
-// Waits, counted as a waiter, until the pipe is closed or the condition holds. Who leaves a closed pipe last
-// lets OS_PIPE_CLOSE return.
-template <class Condition>
-bool wait(OS_PIPE* pipe, std::unique_lock<std::mutex>& guard, std::condition_variable& changed, int& waiters,
-          int ticks, Condition condition) {
-    if (condition() || pipe->closed) {
-        return true;
+bool wait_for_data(OS_PIPE* pipe, std::unique_lock<std::mutex>& guard, int ticks) {
+    if (pipe->stored > 0 || ticks == 0) {
+        return pipe->stored > 0;
     }
-    if (ticks == 0) {
-        return false;
-    }
-    ++waiters;
-    const bool done = os_wait(changed, guard, ticks, [&] { return condition() || pipe->closed; });
-    --waiters;
-    if (pipe->closed) {
-        pipe->data_removed.notify_all();
-    }
-    return done;
+    ++pipe->receivers_waiting;
+    const bool filled = os_wait(pipe->not_empty, guard, ticks, [&] { return pipe->stored > 0; });
+    --pipe->receivers_waiting;
+    return filled;
 }
 
-// Senders are woken when half of the pipe is free: a stream then changes threads once for many messages. In
-// case the receiver stops before that, they look again at every tick.
+// Once the receiver takes something again, a sender gives it one more tick to empty half of the pipe: a
+// stream then changes threads once for many messages.
 bool wait_for_room(OS_PIPE* pipe, std::unique_lock<std::mutex>& guard, size_t size, int ticks) {
+    using clock = std::chrono::steady_clock;
+    constexpr std::chrono::hours for_ever(24 * 365 * 10);
     const auto has_room = [&] { return pipe->size - pipe->stored >= size; };
-    while (!wait(pipe, guard, pipe->data_removed, pipe->senders_waiting, ticks == 0 ? 0 : 1, has_room)) {
-        if (ticks != OS_WAIT_FOREVER && --ticks <= 0) {
-            return false;
-        }
+    if (has_room() || ticks == 0) {
+        return has_room();
     }
-    return true;
+    const auto end = ticks == OS_WAIT_FOREVER ? clock::now() + for_ever : clock::now() + os_duration(ticks);
+    ++pipe->senders_waiting;
+    while (!has_room() && clock::now() < end) {
+        pipe->standstill = true;
+        pipe->data_removed.wait_until(guard, end, [&] { return !pipe->standstill || has_room(); });
+        pipe->data_removed.wait_until(guard, std::min(end, clock::now() + os_duration(1)),
+                                      [&] { return has_room() && pipe->stored <= pipe->size / 2; });
+    }
+    --pipe->senders_waiting;
+    return has_room();
 }
 
 int receive(OS_PIPE* pipe, void* buffer, size_t max, int ticks) {
@@ -73,16 +72,13 @@ int receive(OS_PIPE* pipe, void* buffer, size_t max, int ticks) {
         return result(0, 0);
     }
     std::unique_lock guard(pipe->lock);
-    if (!wait(pipe, guard, pipe->not_empty, pipe->receivers_waiting, ticks,
-              [&] { return pipe->stored > 0; })) {
+    if (!wait_for_data(pipe, guard, ticks)) {
         return result(OS_TIMED_OUT, ticks == 0 ? sys::eagain : sys::etimedout);
-    }
-    if (pipe->closed) {
-        return result(OS_FAILURE, sys::ebadf);
     }
     const size_t size = std::min(max, pipe->stored);
     take(pipe, buffer, size);
-    if (pipe->senders_waiting > 0 && pipe->stored <= pipe->size / 2) {
+    if (pipe->senders_waiting > 0 && (pipe->standstill || pipe->stored <= pipe->size / 2)) {
+        pipe->standstill = false;
         pipe->data_removed.notify_all(); // they may wait for different sizes
     }
     if (pipe->stored > 0 && pipe->receivers_waiting > 0) {
@@ -102,9 +98,6 @@ int send(OS_PIPE* pipe, const void* data, size_t size, int ticks) {
     }
     if (!wait_for_room(pipe, guard, size, ticks)) {
         return result(OS_TIMED_OUT, ticks == 0 ? sys::eagain : sys::etimedout);
-    }
-    if (pipe->closed) {
-        return result(OS_FAILURE, sys::ebadf);
     }
     put(pipe, data, size);
     if (pipe->receivers_waiting > 0) {
@@ -126,7 +119,6 @@ int OS_PIPE_CREATE(OS_PIPE* pipe, const char* name, void* buffer, size_t size) {
     pipe->size = size;
     pipe->read_offset = 0;
     pipe->stored = 0;
-    pipe->closed = false;
     return OS_SUCCESS;
 }
 
@@ -142,15 +134,6 @@ int OS_PIPE_DELETE(OS_PIPE* pipe) {
                    pipe->receivers_waiting, pipe->name);
         return OS_FAILURE;
     }
-    return OS_SUCCESS;
-}
-
-int OS_PIPE_CLOSE(OS_PIPE* pipe) {
-    std::unique_lock guard(pipe->lock);
-    pipe->closed = true;
-    pipe->not_empty.notify_all();
-    pipe->data_removed.notify_all();
-    pipe->data_removed.wait(guard, [&] { return pipe->senders_waiting + pipe->receivers_waiting == 0; });
     return OS_SUCCESS;
 }
 

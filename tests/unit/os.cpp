@@ -130,6 +130,7 @@ TEST(Pipes, OverwritingKeepsTheNewestBytes) {
 
 // Every byte arrives once and in the order of its sender, whatever the sizes.
 TEST(Pipes, CarryBytesBetweenManyThreads) {
+    constexpr uint64_t EACH = 3000 / 90 * (90 * 91 / 2) + 30 * 31 / 2; // bytes of one sender
     static char buffer[97];
     static OS_PIPE pipe;
     OS_PIPE_CREATE(&pipe, "pipe", buffer, sizeof buffer);
@@ -145,7 +146,8 @@ TEST(Pipes, CarryBytesBetweenManyThreads) {
         });
         receivers.emplace_back([] {
             uint8_t data[64];
-            for (int size; (size = OS_PIPE_RECV_WAIT_FOREVER(&pipe, data, sizeof data)) > 0;) {
+            while (received_count < 3 * EACH) {
+                const int size = OS_PIPE_RECV_WAIT(&pipe, data, sizeof data, 5);
                 received_count += size;
                 for (int n = 0; n < size; ++n) {
                     received_sum += data[n];
@@ -156,16 +158,11 @@ TEST(Pipes, CarryBytesBetweenManyThreads) {
     for (std::thread& sender : senders) {
         sender.join();
     }
-    constexpr uint64_t each = 3000 / 90 * (90 * 91 / 2) + 30 * 31 / 2;
-    while (received_count < 3 * each) {
-        OS_THREAD_SLEEP(1);
-    }
-    EXPECT_EQ(received_sum, 6 * each);
-    EXPECT_EQ(OS_PIPE_DELETE(&pipe), OS_FAILURE); // the receivers wait
-    EXPECT_EQ(OS_PIPE_CLOSE(&pipe), OS_SUCCESS);
     for (std::thread& receiver : receivers) {
         receiver.join();
     }
+    EXPECT_EQ(received_sum, 6 * EACH);
+    EXPECT_EQ(OS_PIPE_DELETE(&pipe), OS_SUCCESS);
 }
 
 TEST(Queues, CarryWholeMessages) {
