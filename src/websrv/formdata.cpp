@@ -166,7 +166,8 @@ std::string list_values(std::string_view names) {
 enum variable_argument { VARIABLE, TYPE, VARLIST, SLAVE_IP, SLAVE_PORT };
 
 void send_values(int socket, const char* const* argv, const std::string& text) {
-    if (str_icmp(argv[TYPE], "http") == 0 && web_current_request().expects_header) {
+    const web_request_facts& request = web_current_request();
+    if (request.expects_header && (request.has_version || str_icmp(argv[TYPE], "http") == 0)) {
         web_send_header(socket, 200, http_text_type("text/html").c_str(), int64_t(text.size()));
     }
     zq_write(socket, text);

@@ -51,6 +51,18 @@ uint64_t read_cameras(std::string_view text) {
     return mask;
 }
 
+// Functions are known by their bare names, wherever a page calls them.
+std::string object_pattern(std::string_view value) {
+    std::string pattern = str_copy_lower(value);
+    pattern.erase(0, std::min(pattern.find_first_not_of("/\\"), pattern.size()));
+    const size_t function = pattern.find(".cgi");
+    if (function != std::string::npos) {
+        pattern.erase(0, pattern.rfind('/', function) + 1);
+        pattern.erase(0, pattern.starts_with("zq_") ? 3 : 0);
+    }
+    return pattern;
+}
+
 void read_object(web_realm& realm, std::string_view value) {
     value = value.substr(0, value.find_first_of(" \t\r\n"));
     if (value == "cgi") {
@@ -58,8 +70,7 @@ void read_object(web_realm& realm, std::string_view value) {
     } else if (value == "root") {
         realm.root = true;
     } else if (!value.empty()) {
-        realm.objects.push_back(
-            str_copy_lower(value.starts_with('/') || value.starts_with('\\') ? value.substr(1) : value));
+        realm.objects.push_back(object_pattern(value));
     }
 }
 
@@ -113,12 +124,13 @@ size_t piece_length(std::string_view pattern) {
 
 // A pattern also covers what lies below the object that it names.
 size_t pattern_score(const std::string& pattern, std::string_view text) {
+    const size_t query = text.find('?');
     size_t count = 0;
-    if (web_pattern_match(pattern, text, count)) {
+    if (web_pattern_match(pattern, text, count, query)) {
         return count;
     }
     for (const char* behind : {"\\\\*", "/*", "\\?*", "&*", "[*"}) {
-        if (web_pattern_match(pattern + behind, text, count)) {
+        if (web_pattern_match(pattern + behind, text, count, query)) {
             return count;
         }
     }
@@ -168,32 +180,34 @@ void web_realm_read(const std::string& path) {
     std::fclose(file);
 }
 
-bool web_pattern_match(std::string_view pattern, std::string_view text, size_t& count) {
+bool web_pattern_match(std::string_view pattern, std::string_view text, size_t& count, size_t begin_limit) {
     if (pattern.find_first_of("*?") == std::string_view::npos) {
         count = pattern.size();
-        return text.find(pattern) != std::string_view::npos;
+        return text.find(pattern) < std::min(begin_limit, text.size() + 1);
     }
     count = 0;
+    size_t from = 0;
     bool anchored = true; // the piece must stand exactly where the last one ended
     while (true) {
         const size_t star = pattern.find('*');
         const std::string_view piece = pattern.substr(0, star);
+        const bool last = star == std::string_view::npos;
         const size_t length = piece_length(piece);
+        const size_t latest = text.size() >= length ? text.size() - length : 0;
+        size_t at = last && !anchored ? std::max(from, latest) : from;
         size_t literal = 0;
-        size_t at = 0;
-        if (star == std::string_view::npos && !anchored) {
-            at = text.size() >= length ? text.size() - length : text.size() + 1;
+        while (!same_piece(piece, text.substr(at), literal)) {
+            if (anchored || last || ++at > latest) {
+                return false;
+            }
         }
-        while (at <= text.size() && !same_piece(piece, text.substr(at), literal)) {
-            at = anchored || star == std::string_view::npos ? text.size() + 1 : at + 1;
-        }
-        if (at > text.size()) {
+        if (count == 0 && literal > 0 && at >= begin_limit) {
             return false;
         }
         count += literal;
-        text.remove_prefix(at + length);
-        if (star == std::string_view::npos) {
-            return text.empty();
+        from = at + length;
+        if (last) {
+            return from == text.size();
         }
         pattern.remove_prefix(star + 1);
         anchored = false;

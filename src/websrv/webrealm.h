@@ -40,5 +40,7 @@ camera_use camera_use_of(std::string_view function);
 bool web_realm_limit_cams(std::string& query, camera_use use, uint64_t allowed);
 
 // "*" stands for any text, "?" for a character; without either the pattern may stand anywhere in the text.
-// The number of characters that match literally is the measure of a match.
-bool web_pattern_match(std::string_view pattern, std::string_view text, size_t& count);
+// The number of characters that match literally is the measure of a match. It must begin before the limit:
+// what stands in a request's query chooses no realm.
+bool web_pattern_match(std::string_view pattern, std::string_view text, size_t& count,
+                       size_t begin_limit = std::string_view::npos);

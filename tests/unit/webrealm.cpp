@@ -38,6 +38,15 @@ TEST(WebRealm, MatchesPatterns) {
     }
 }
 
+TEST(WebRealm, TheQueryChoosesNoRealm) {
+    size_t count = 0;
+    const std::string_view request = "useradmin.cgi?x=pics/live.jpg";
+    for (const char* pattern : {"pics", "*.jpg", "*pics/*"}) {
+        EXPECT_FALSE(web_pattern_match(pattern, request, count, request.find('?'))) << pattern;
+    }
+    EXPECT_TRUE(web_pattern_match("useradmin.cgi\\?x=*", request, count, request.find('?')));
+}
+
 TEST(WebRealm, CutsCamerasDownToTheAllowedOnes) {
     const struct {
         const char* query;
