@@ -125,12 +125,16 @@ void show_local_cameras(const web_call& call, camera_use use, uint64_t cameras) 
     sysvar_changed(use == camera_use::live ? "loc_live_cams" : "loc_replay_cams");
 }
 
+// Without folder and prefix: the same for every way to call it
+std::string function_name(const web_call& call) {
+    const std::string name = call.function ? call.function->name : path_file_part(call.path);
+    return name.starts_with("zq_") ? name.substr(3) : name;
+}
+
 // Whoever comes back from here may have what he asks for, cut down to his cameras.
 bool authorise(web_call& call) {
-    const std::string name = path_file_part(call.path);
-    const std::string bare(call.function ? std::string_view(call.function->name) : name);
     const bool function = call.is_function();
-    const std::string object = function ? (bare.starts_with("zq_") ? bare.substr(3) : bare) : call.path;
+    const std::string object = function || call.is_form() ? function_name(call) : web_object_name(call.path);
     const std::string whole = object + (call.has_query ? "?" + http_url_decode(call.query) : "");
     const realm_answer realm = web_realm_best({object, whole, function}, credentials_of(call));
     if (realm.auth.result == auth_result::unauthorised) {

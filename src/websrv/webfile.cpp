@@ -186,6 +186,13 @@ http_code send_large_file(int socket, const std::string& path, const std::string
 
 } // namespace
 
+std::string web_object_name(const std::string& path) {
+    const std::string place = locate(path).path;
+    const std::string web_drive = locate("").root + "/";
+    const bool below = str_nicmp(place, web_drive, web_drive.size()) == 0;
+    return place.substr(below ? web_drive.size() : std::min<size_t>(1, place.size()));
+}
+
 http_code execute_get_command(int socket, const std::string& path, const std::string& if_modified_since) {
     const web_place place = locate(path);
     if (!place.allowed) {

@@ -6,6 +6,9 @@
 
 #include <string>
 
+// The one name of a file, whichever way its path is written: below the web drive, or with the drive's name.
+std::string web_object_name(const std::string& path);
+
 // Serves a decoded path: the file, or the folder's list. Returns the code of the answer.
 http_code execute_get_command(int socket, const std::string& path, const std::string& if_modified_since);
 

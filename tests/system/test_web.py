@@ -208,6 +208,20 @@ class Accounts(unittest.TestCase):
                                     ("c%61m=3&fields=1", 403), ("seq=1&fields=1", 403)):
                 self.assertEqual(self.status(*login, path=f"/display_pic.cgi?{query}"), expected, query)
 
+    def test_realms_guard_their_files_however_written(self):
+        with Unit() as self.unit:
+            self.unit.stop()
+            subprocess.run(["mmd", "-i", f"{self.unit.data}/card.img@@{CARD_VOLUME}", "::/secret"], check=True)
+            put(self.unit, {"secret/plan.txt": b"plan", "etc/secwebuser.ini": b"[Web]\r\nobject=secret/*\r\n",
+                            "ETC/USERS.INI": b"[Web]\r\nconnection_type=2\r\nadmin=secret99\r\n"})
+            self.unit.start()
+            for path, expected in {
+                "/": 200, "/secret/plan.txt": 401, "/x/../SECRET/plan.txt": 401, "/mdd0/secret/plan.txt": 401,
+                "//secret%5cplan.txt": 401, "/webdrive/../secret/./plan.txt": 401, "/secret./plan.txt": 401,
+            }.items():
+                self.assertEqual(self.status(path=path), expected, path)
+            self.assertEqual(self.status("--digest", "-u", "admin:secret99", path="/secret/plan.txt"), 200)
+
 
 if __name__ == "__main__":
     unittest.main()
