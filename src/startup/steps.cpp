@@ -35,6 +35,7 @@
 #include "platform/rtc.h"
 #include "platform/rtcvar.h"
 #include "platform/serial.h"
+#include "platform/servant.h"
 #include "platform/sysevent.h"
 #include "platform/timerfn.h"
 #include "platform/uart.h"
@@ -211,6 +212,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, [] { redboot_read_boot_info(); }},
     {0, always, seed_random},
     {3, always, wdog_init},
+    {0, always, [] { servant_init(); }},
     {0, always, start_drives},
     {0, always, default_log_drives},
 

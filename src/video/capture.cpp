@@ -14,11 +14,8 @@
 
 namespace {
 
-constexpr size_t HEAP_SIZE = 384 << 20;
 constexpr size_t ALIGNMENT = 64;
 constexpr int MOST_BUFFERS = 12; // of one camera, in use or free
-
-xsub_heap* heap = nullptr;
 
 // The tick, moved by less than a second so that it counts the milliseconds of the clock's seconds
 uint64_t capture_time(int64_t clock) {
@@ -101,13 +98,13 @@ class camera_capture {
         if (buffers >= MOST_BUFFERS) {
             return nullptr; // the next one that returns goes on
         }
-        auto* taken = static_cast<uint8_t*>(xsub_malloc(heap, buffer_size + ALIGNMENT));
+        auto* taken = static_cast<uint8_t*>(OS_MEM_ALLOC(buffer_size + ALIGNMENT));
         buffers += taken ? 1 : 0;
         return taken;
     }
 
     void discard(uint8_t* old) {
-        xsub_free(old);
+        OS_MEM_FREE(old);
         --buffers;
     }
 
@@ -181,7 +178,6 @@ std::array<camera_capture, CAMERA_MAX_INPUTS>& camera_capture::cameras =
 } // namespace
 
 void cgrab_init() {
-    heap = xsub_heap_create(HEAP_SIZE, "CGRAB");
     for (int input = 0; input < CAMERA_MAX_INPUTS; ++input) {
         camera_capture::cameras[input].set_input(input);
     }
@@ -209,5 +205,5 @@ void cgrab_cancel(int camera, const capture_client* client) {
 }
 
 std::shared_ptr<uint8_t> codec_buffer(size_t size) {
-    return {static_cast<uint8_t*>(xsub_malloc(heap, size)), [](uint8_t* block) { xsub_free(block); }};
+    return {static_cast<uint8_t*>(OS_MEM_ALLOC(size)), [](uint8_t* block) { OS_MEM_FREE(block); }};
 }
