@@ -1,5 +1,7 @@
 #include "board/scsitarget.h"
 
+#include "board/bytes.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -18,16 +20,6 @@ enum command_code : uint8_t {
     WRITE = 0x2A,
     SYNCHRONIZE_CACHE = 0x35,
 };
-
-uint32_t read_be32(const uint8_t* bytes) {
-    return uint32_t(bytes[0]) << 24 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 8 | bytes[3];
-}
-
-void write_be32(uint8_t* bytes, uint32_t value) {
-    for (int i = 0; i < 4; ++i) {
-        bytes[i] = uint8_t(value >> (24 - 8 * i));
-    }
-}
 
 scsi_target::result answer(std::span<const uint8_t> reply, std::span<uint8_t> data, size_t& moved) {
     moved = std::min(reply.size(), data.size());
@@ -49,8 +41,8 @@ scsi_target::result scsi_target::fail(uint8_t key, uint8_t code, uint8_t qualifi
 
 scsi_target::result scsi_target::transfer(std::span<const uint8_t> block, std::span<uint8_t> data,
                                           size_t& moved) {
-    const int64_t position = int64_t(read_be32(&block[2])) * int64_t(BLOCK);
-    const size_t size = size_t(block[7] << 8 | block[8]) * BLOCK;
+    const int64_t position = int64_t(load_be<uint32_t>(&block[2])) * int64_t(BLOCK);
+    const size_t size = load_be<uint16_t>(&block[7]) * BLOCK;
     if (position + int64_t(size) > disk->size()) {
         return fail(5, 0x21);
     }
@@ -96,8 +88,8 @@ scsi_target::result scsi_target::command(std::span<const uint8_t> block, std::sp
     }
     case READ_CAPACITY: {
         uint8_t reply[8];
-        write_be32(reply, uint32_t(disk->size() / int64_t(BLOCK) - 1));
-        write_be32(reply + 4, BLOCK);
+        store_be(reply, uint32_t(disk->size() / int64_t(BLOCK) - 1));
+        store_be(reply + 4, uint32_t(BLOCK));
         return answer(reply, data, moved);
     }
     case READ:

@@ -1,7 +1,7 @@
 // Mends a volume after a power cut or an unplugged drive: every cluster belongs to one file, every size fits
 // its chain, and what belongs to nobody is free.
 
-#include "fs/bytes.h"
+#include "board/bytes.h"
 #include "fs/fat_volume.h"
 #include "platform/errors.h"
 #include "platform/log.h"

@@ -1,6 +1,6 @@
 #include "fs/fat_folder.h"
 
-#include "fs/bytes.h"
+#include "board/bytes.h"
 #include "fs/paths.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "fs/fat_format.h"
 
-#include "fs/bytes.h"
+#include "board/bytes.h"
 #include "fs/device.h"
 #include "fs/fat_layout.h"
 #include "fs/transfer.h"

@@ -1,6 +1,6 @@
 #include "fs/fat_volume.h"
 
-#include "fs/bytes.h"
+#include "board/bytes.h"
 #include "fs/fat_file.h"
 #include "fs/paths.h"
 #include "platform/errors.h"

@@ -1,5 +1,6 @@
 #include "fs/guid.h"
 
+#include "board/bytes.h"
 #include "platform/format.h"
 #include "platform/records.h"
 #include "platform/unitclock.h"
@@ -126,12 +127,9 @@ std::string uuid_to_text(const uuid& id) {
 }
 
 void uuid_to_disk(const uuid& id, std::span<uint8_t, 16> bytes) {
-    for (int i = 0; i < 4; ++i)
-        bytes[size_t(i)] = uint8_t(id.time_low >> (24 - 8 * i));
-    bytes[4] = uint8_t(id.time_mid >> 8);
-    bytes[5] = uint8_t(id.time_mid);
-    bytes[6] = uint8_t(id.time_hi_and_version >> 8);
-    bytes[7] = uint8_t(id.time_hi_and_version);
+    store_be(&bytes[0], id.time_low);
+    store_be(&bytes[4], id.time_mid);
+    store_be(&bytes[6], id.time_hi_and_version);
     bytes[8] = id.clock_seq_hi_and_reserved;
     bytes[9] = id.clock_seq_low;
     std::copy(id.node.begin(), id.node.end(), bytes.begin() + 10);
@@ -139,9 +137,9 @@ void uuid_to_disk(const uuid& id, std::span<uint8_t, 16> bytes) {
 
 uuid uuid_from_disk(std::span<const uint8_t, 16> bytes) {
     uuid id;
-    id.time_low = uint32_t(bytes[0]) << 24 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 8 | bytes[3];
-    id.time_mid = uint16_t(bytes[4] << 8 | bytes[5]);
-    id.time_hi_and_version = uint16_t(bytes[6] << 8 | bytes[7]);
+    id.time_low = load_be<uint32_t>(&bytes[0]);
+    id.time_mid = load_be<uint16_t>(&bytes[4]);
+    id.time_hi_and_version = load_be<uint16_t>(&bytes[6]);
     id.clock_seq_hi_and_reserved = bytes[8];
     id.clock_seq_low = bytes[9];
     std::copy(bytes.begin() + 10, bytes.end(), id.node.begin());

@@ -1,4 +1,4 @@
-#include "fs/bytes.h"
+#include "board/bytes.h"
 #include "fs/partition_table.h"
 #include "platform/errors.h"
 #include "platform/log.h"

@@ -1,6 +1,7 @@
 // Disks behind SCSI commands: what their sense data means, when a command is repeated, and when a disk counts
 // as offline.
 
+#include "board/bytes.h"
 #include "fs/device.h"
 #include "fs/diskstats.h"
 #include "fs/fat.h"
@@ -53,10 +54,6 @@ bool is_unsupported(int status) {
 
 bool is_dead(int status) {
     return status == DISK_GONE || status == DISK_BUSY || status == DISK_TRANSPORT || status == DISK_HARDWARE;
-}
-
-uint32_t read_be32(const uint8_t* bytes) {
-    return uint32_t(bytes[0]) << 24 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 8 | bytes[3];
 }
 
 class scsi_disk : public device_driver {
@@ -236,7 +233,7 @@ int scsi_disk::invalid_request(const scsi_request& failed, const uint8_t* sense)
     if (sense[15] & 0x80) {
         const bool in_command = sense[15] & 0x40;
         log_printf(LOG_DEBUG, "SCSI_DISK: %s byte %d is invalid\n", in_command ? "Command" : "Parameter",
-                   sense[16] << 8 | sense[17]);
+                   load_be<uint16_t>(sense + 16));
         return in_command ? DISK_BAD_COMMAND : DISK_BAD_PARAMETER;
     }
     if (sense_code == 0x24 || sense_code == 0x26) {
@@ -366,8 +363,8 @@ int scsi_disk::read_capacity() {
     scsi_request request = {.block = {0x25}, .length = 10, .count = sizeof reply, .buffer = reply};
     const int status = execute(request);
     if (status == DISK_OK && request.actual == sizeof reply) {
-        media.block_size = read_be32(reply + 4);
-        media.capacity = int64_t(media.block_size) * (int64_t(read_be32(reply)) + 1);
+        media.block_size = load_be<uint32_t>(reply + 4);
+        media.capacity = int64_t(media.block_size) * (int64_t(load_be<uint32_t>(reply)) + 1);
         return DISK_OK;
     }
     media.capacity = 0;

@@ -1,5 +1,6 @@
 #include "net/ping.h"
 
+#include "board/bytes.h"
 #include "board/ping.h"
 #include "net/socket.h"
 #include "platform/command.h"
@@ -38,18 +39,13 @@ uint16_t checksum(std::span<const uint8_t> data) {
 std::vector<uint8_t> echo_request(int number, size_t size) {
     std::vector<uint8_t> packet(HEADER + size);
     packet[0] = ECHO_REQUEST;
-    packet[4] = IDENTIFIER & 0xFF;
-    packet[5] = IDENTIFIER >> 8;
-    packet[6] = uint8_t(number);
-    packet[7] = uint8_t(number >> 8);
-    const uint64_t now = timerfn_now64();
-    memcpy(packet.data() + HEADER, &now, sizeof now);
-    for (uint32_t offset = sizeof now; offset + sizeof offset <= size; offset += sizeof offset) {
-        memcpy(packet.data() + HEADER + offset, &offset, sizeof offset);
+    store(&packet[4], IDENTIFIER);
+    store(&packet[6], uint16_t(number));
+    store(&packet[HEADER], timerfn_now64());
+    for (uint32_t offset = sizeof(uint64_t); offset + sizeof offset <= size; offset += sizeof offset) {
+        store(&packet[HEADER + offset], offset);
     }
-    const uint16_t sum = checksum(packet);
-    packet[2] = uint8_t(sum >> 8);
-    packet[3] = uint8_t(sum);
+    store_be(&packet[2], checksum(packet));
     return packet;
 }
 
@@ -90,16 +86,15 @@ struct ping_session {
                     packet.empty() ? -1 : packet[0]);
             return false;
         }
-        const int identifier = packet[4] | packet[5] << 8;
+        const int identifier = load<uint16_t>(&packet[4]);
         if (raw && identifier != IDENTIFIER) {
             fprintf(stream, "PING: %s: ICMP received for wrong id - sent: %x, recvd: %x\r\n", sender.c_str(),
                     IDENTIFIER, identifier);
         }
         if (verbose) {
-            uint64_t sent;
-            memcpy(&sent, packet.data() + HEADER, sizeof sent);
+            const uint64_t sent = load<uint64_t>(&packet[HEADER]);
             fprintf(stream, "PING: %zu bytes from %s: icmp_seq=%d, time=%dms\r\n", packet.size() - HEADER,
-                    sender.c_str(), packet[6] | packet[7] << 8, int(timerfn_now64() - sent));
+                    sender.c_str(), load<uint16_t>(&packet[6]), int(timerfn_now64() - sent));
         }
         return from.address == host.address;
     }

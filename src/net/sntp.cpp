@@ -1,5 +1,6 @@
 #include "net/sntp.h"
 
+#include "board/bytes.h"
 #include "net/socket.h"
 #include "platform/command.h"
 #include "platform/errors.h"
@@ -30,16 +31,6 @@ constexpr uint8_t STRATUM = 3;
 enum sntp_field : size_t { STRATUM_BYTE = 1, REFERENCE = 16, ORIGINATE = 24, RECEIVE = 32, TRANSMIT = 40 };
 using sntp_packet = std::array<uint8_t, 48>;
 
-void put_word(uint8_t* place, uint32_t word) {
-    for (int i = 0; i < 4; ++i) {
-        place[i] = uint8_t(word >> (24 - 8 * i));
-    }
-}
-
-uint32_t get_word(const uint8_t* place) {
-    return uint32_t(place[0]) << 24 | uint32_t(place[1]) << 16 | uint32_t(place[2]) << 8 | place[3];
-}
-
 int64_t unit_time() {
     int32_t seconds;
     int32_t milliseconds;
@@ -48,19 +39,19 @@ int64_t unit_time() {
 }
 
 void put_time(sntp_packet& packet, sntp_field field, int64_t time) {
-    put_word(&packet[field], uint32_t(time / 1000 + SECONDS_TO_1970));
-    put_word(&packet[field + 4], uint32_t(time % 1000) * FRACTION_PER_MS);
+    store_be(&packet[field], uint32_t(time / 1000 + SECONDS_TO_1970));
+    store_be(&packet[field + 4], uint32_t(time % 1000) * FRACTION_PER_MS);
 }
 
 // Seconds below 2^31 belong to the time after February 2036.
 int64_t get_time(const sntp_packet& packet, sntp_field field) {
-    const uint32_t seconds = get_word(&packet[field]);
+    const uint32_t seconds = load_be<uint32_t>(&packet[field]);
     const int64_t era = seconds >> 31 ? 0 : int64_t(1) << 32;
-    return (seconds + era - SECONDS_TO_1970) * 1000 + get_word(&packet[field + 4]) / FRACTION_PER_MS;
+    return (seconds + era - SECONDS_TO_1970) * 1000 + load_be<uint32_t>(&packet[field + 4]) / FRACTION_PER_MS;
 }
 
 bool is_zero(const sntp_packet& packet, sntp_field field) {
-    return get_word(&packet[field]) == 0 && get_word(&packet[field + 4]) == 0;
+    return load_be<uint32_t>(&packet[field]) == 0 && load_be<uint32_t>(&packet[field + 4]) == 0;
 }
 
 void answer_request(sntp_packet& packet) {

@@ -1,5 +1,6 @@
 #include "pictures/jfif.h"
 
+#include "board/bytes.h"
 #include "pictures/pictext.h"
 #include "platform/files.h"
 
@@ -52,7 +53,7 @@ int parse_jfif_header(std::span<const uint8_t> jpeg, pic_struct& header) {
     header.version = PIC_VERSION;
     for (size_t at = 2; at + 4 <= jpeg.size() && jpeg[at] == 0xFF;) {
         const uint8_t marker = jpeg[at + 1];
-        const size_t end = at + 2 + (size_t(jpeg[at + 2]) << 8 | jpeg[at + 3]);
+        const size_t end = at + 2 + load_be<uint16_t>(&jpeg[at + 2]);
         if (end > jpeg.size()) {
             return -1;
         }
@@ -63,8 +64,8 @@ int parse_jfif_header(std::span<const uint8_t> jpeg, pic_struct& header) {
         } else if (marker == DQT && segment.size() > 1 && segment[0] == 0) {
             header.factor = factor_of(segment[1]);
         } else if (marker >= SOF0 && marker <= SOF2 && segment.size() >= 8) {
-            header.height = uint16_t(segment[1] << 8 | segment[2]);
-            header.width = uint16_t(segment[3] << 8 | segment[4]);
+            header.height = load_be<uint16_t>(&segment[1]);
+            header.width = load_be<uint16_t>(&segment[3]);
             header.vid_format = segment[7] == 0x22 ? PIC_MODE_JPEG_411 : PIC_MODE_JPEG_422;
         } else if (marker == SOS) {
             header.size = int32_t(jpeg.size() - end);

@@ -1,5 +1,6 @@
 #include "pictures/pictext.h"
 
+#include "board/bytes.h"
 #include "board/jpegtables.h"
 #include "platform/format.h"
 #include "platform/text.h"
@@ -17,7 +18,6 @@ namespace {
 using namespace std::string_view_literals;
 
 constexpr size_t LONGEST_VALUE = 79;
-
 
 std::mutex callbacks_lock;
 std::vector<pic_text_callback>& callbacks = *new std::vector<pic_text_callback>;
@@ -175,7 +175,7 @@ std::string rebuild_jpeg_text_header(std::span<const uint8_t> jpeg, const export
     bool written = false;
     for (size_t at = 2; at + 4 <= bytes.size() && jpeg[at] == 0xFF;) {
         const uint8_t marker = jpeg[at + 1];
-        const size_t size = 2 + (size_t(jpeg[at + 2]) << 8 | jpeg[at + 3]);
+        const size_t size = 2 + load_be<uint16_t>(&jpeg[at + 2]);
         if (marker == 0xDB && !written) {
             image += comment_segment(
                 line("Version: 00.02") + line("Number: %d", text.cam) + line("Name: %s", text.name.c_str()) +

@@ -1,5 +1,5 @@
 
-#include "fs/bytes.h"
+#include "board/bytes.h"
 #include "fs/fat_format.h"
 #include "fs/fat_volume.h"
 #include "fs/filesys.h"
