@@ -7,6 +7,7 @@
 #include "fs/fat_format.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
+#include "fs/wholefile.h"
 #include "net/daemon.h"
 #include "net/logserver.h"
 #include "net/telnet.h"
@@ -14,7 +15,6 @@
 #include "platform/files.h"
 #include "platform/timerfn.h"
 #include "sysvars/notify.h"
-#include "websrv/provision.h"
 #include "websrv/request.h"
 
 #include <csignal>

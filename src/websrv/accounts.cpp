@@ -1,5 +1,6 @@
 #include "websrv/accounts.h"
 
+#include "fs/wholefile.h"
 #include "net/encode.h"
 #include "platform/eventlog.h"
 #include "platform/format.h"
@@ -7,7 +8,6 @@
 #include "platform/text.h"
 #include "sysvars/saved.h"
 #include "websrv/nonce.h"
-#include "websrv/provision.h"
 
 #include <algorithm>
 #include <array>

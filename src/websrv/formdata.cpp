@@ -1,6 +1,7 @@
 #include "websrv/formdata.h"
 
 #include "board/process.h"
+#include "fs/wholefile.h"
 #include "net/encode.h"
 #include "net/socket.h"
 #include "net/zqsock.h"
@@ -83,12 +84,7 @@ std::string form_text(const std::vector<setting>& settings) {
 bool write_form(const std::string& name, const std::string& text) {
     const std::string path = FORMS + name + ".sfm";
     sys::mkdir("/appdrive/frm_data");
-    const int file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
-    if (file < 0) {
-        return false;
-    }
-    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
-    return sys::close(file) == 0 && written;
+    return write_whole_file(path.c_str(), text);
 }
 
 // Forms also send their buttons: a name that is no variable is passed over.

@@ -1,5 +1,6 @@
 #include "websrv/https.h"
 
+#include "fs/wholefile.h"
 #include "net/zqsock.h"
 #include "platform/log.h"
 #include "platform/sysvar.h"

@@ -3,12 +3,7 @@
 // What the web server needs on the card and finds missing is made at the start: realms, certificate and
 // pages.
 
-#include <string>
-
 inline constexpr const char* SERVER_PEM = "/appdrive/etc/server.pem";
 inline constexpr const char* DH_PEM = "/appdrive/etc/dh1024.pem";
 
 void web_provision();
-
-bool read_whole_file(const char* path, std::string& text);
-bool write_whole_file(const char* path, std::string_view text);

@@ -1,5 +1,6 @@
 #include "websrv/userstore.h"
 
+#include "fs/wholefile.h"
 #include "net/encode.h"
 #include "net/hostrd.h"
 #include "platform/files.h"
@@ -26,7 +27,6 @@ constexpr const char* REALMS_FILE = "/appdrive/ETC/USERS.INI";
 constexpr const char* OLD_USERS_FILE = "/appdrive/ETC/USERS";
 constexpr const char* END_OF_USERS = "<-- END OF SYS USERS -->";
 constexpr size_t FILE_STEP = 16384;
-constexpr size_t MAX_FILE = 16 << 20;
 
 size_t file_size = FILE_STEP;
 bool no_users_file = false; // so the default users of the realms' settings are taken
@@ -73,20 +73,6 @@ void read_user_line(std::string_view line) {
     get_user_realm(fields[0]).users.push_back(std::move(user));
 }
 
-bool read_whole(const char* path, std::string& text) {
-    const int file = sys::open(path, sys::open_read);
-    if (file < 0) {
-        return false;
-    }
-    char piece[4096];
-    ssize_t received;
-    while ((received = sys::read(file, piece, sizeof piece)) > 0 && text.size() < MAX_FILE) {
-        text.append(piece, size_t(received));
-    }
-    sys::close(file);
-    return received == 0;
-}
-
 void read_users_file() {
     sys::file_status status;
     if (sys::stat("/appdrive", &status) != 0) {
@@ -102,7 +88,7 @@ void read_users_file() {
         return;
     }
     std::string text;
-    if (!read_whole(path, text)) {
+    if (!read_whole_file(path, text)) {
         log_printf(LOG_ERROR, "USERACC: %s can't be read, nobody can log in\n", path);
         unreadable = true;
         return;
@@ -211,16 +197,6 @@ std::string users_text() {
     return text;
 }
 
-bool write_whole(const char* path, const std::string& text) {
-    const int file = sys::open(path, sys::open_write | sys::open_create | sys::open_truncate);
-    if (file < 0) {
-        return false;
-    }
-    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
-    const bool durable = written && sys::fsync(file) == 0;
-    return sys::close(file) == 0 && durable;
-}
-
 std::string new_salt() {
     static std::random_device source;
     std::string salt(HASH_LENGTH, ' ');
@@ -305,7 +281,7 @@ bool write_users() {
         file_size += FILE_STEP;
     }
     text.resize(file_size, '\0');
-    if (!write_whole(NEW_USERS_FILE, text)) {
+    if (!write_whole_file(NEW_USERS_FILE, text)) {
         log_printf(LOG_ERROR, "USERACC: failed to write %s\n", NEW_USERS_FILE);
         sys::unlink(NEW_USERS_FILE);
         return false;

@@ -200,6 +200,15 @@ class Accounts(unittest.TestCase):
             self.assertEqual(self.status(*login), 401)
             self.assertEqual(self.status("--digest", "-u", "admin:other"), 200)
 
+    def test_an_account_for_the_console(self):
+        with Unit() as self.unit:
+            self.assertNotIn("Username: ", self.unit.console())
+            hashed = hashlib.md5(b"admin:Telnet:secret99").hexdigest()  # as the users page sends it
+            answer = curl(self.unit, "/useradmin.cgi", "-d", f"realm=Telnet&username=admin&password={hashed}&format=csv")
+            self.assertEqual(answer, (200, b"OK"))
+            self.assertIn("Input 1,2", self.unit.console("admin", "secret99", "MASK 1,2"))
+            self.assertNotIn("Input 1,2", self.unit.console("admin", hashed, "MASK 1,2", "\x04"))
+
     def test_camera_rights(self):
         with Unit() as self.unit:
             self.administrate(username="two", password="pass", livecams=f"{2:016x}")
