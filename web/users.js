@@ -4,7 +4,7 @@ import { md5 } from "/md5.js";
 
 const SERVICES = { Web: "Web pages", Telnet: "Telnet and SSH", FTP: "FTP", Serial: "Serial console" };
 const ALL_CAMERAS = "f".repeat(16);
-const LONGEST_LIST = 64;
+const MOST_CAMERAS = 64;
 
 const services = document.getElementById("services");
 const add = document.getElementById("add");
@@ -29,15 +29,14 @@ async function administrate(values) {
     return answer.ok && (await answer.text()).trim() === "OK";
 }
 
+function camerasIn(bits) {
+    const all = Array.from({ length: MOST_CAMERAS }, (_, i) => i + 1);
+    return all.filter(camera => bits >> BigInt(camera - 1) & 1n);
+}
+
 function camerasText(mask) {
-    const bits = BigInt("0x" + mask);
-    const cameras = [];
-    for (let camera = 1; camera <= LONGEST_LIST; camera++) {
-        if (bits >> BigInt(camera - 1) & 1n) {
-            cameras.push(camera);
-        }
-    }
-    return cameras.length === LONGEST_LIST ? "All cameras" : cameras.length ? "Cameras " + cameras.join(", ") : "No camera";
+    const cameras = camerasIn(BigInt("0x" + mask));
+    return cameras.length === MOST_CAMERAS ? "All cameras" : cameras.length ? "Cameras " + cameras.join(", ") : "No camera";
 }
 
 function button(text, action) {
@@ -177,15 +176,18 @@ async function addUser(event) {
 async function start() {
     document.getElementById("realms").append(
         ...Object.keys(SERVICES).map(realm => choice("realm", realm, SERVICES[realm], realm === "Web")));
-    const count = Number.parseInt(await read("/variable.cgi?variable=number_of_cameras")) || 16;
     const cameras = document.getElementById("cameras");
-    for (let camera = 1; camera <= count; camera++) {
+    const [low, high] = (await read("/variable.cgi?variable=sys_cam_mask")).split(",").map(Number);
+    for (const camera of camerasIn(BigInt(high) << 32n | BigInt(low))) {
         cameras.append(choice("camera", camera, String(camera), true));
     }
-    cameras.addEventListener("change", () => {
+    const showChosen = () => {
         const mask = chosenCameras();
-        document.getElementById("chosen").textContent = mask === ALL_CAMERAS ? "all" : camerasText(mask).toLowerCase();
-    });
+        document.getElementById("chosen").textContent =
+            mask === ALL_CAMERAS ? "all" : camerasIn(BigInt("0x" + mask)).join(", ") || "none";
+    };
+    cameras.addEventListener("change", showChosen);
+    add.addEventListener("reset", () => setTimeout(showChosen));
     add.addEventListener("submit", addUser);
     show();
 }
