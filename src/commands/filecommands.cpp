@@ -9,6 +9,8 @@
 #include "platform/text.h"
 #include "platform/unitclock.h"
 
+#include <algorithm>
+#include <array>
 #include <functional>
 
 namespace {
@@ -22,23 +24,11 @@ int report(const std::string& path) {
     return 0;
 }
 
-// Settings with their passwords, and the accounts, are for nobody's eyes.
+// Settings with their passwords, accounts and keys are for nobody's eyes.
 bool holds_secrets(std::string_view path) {
     const std::string name = upper_case(path);
-    return name.find("/FRM_DATA") != std::string::npos || name.find("/ETC/USER") != std::string::npos ||
-           name.find("HOST_KEY") != std::string::npos;
-}
-
-bool resolve(const std::string& argument, std::string& path) {
-    if (const int error = fs_canonical_path(argument.c_str(), path)) {
-        sys::set_error(error);
-    } else if (holds_secrets(path)) {
-        sys::set_error(sys::eacces);
-    } else {
-        return true;
-    }
-    report(argument);
-    return false;
+    return std::ranges::any_of(std::array{"/FRM_DATA", "/ETC/USER", ".PEM", "_KEY"},
+                               [&](const char* secret) { return name.find(secret) != std::string::npos; });
 }
 
 bool is_folder(const std::string& path) {
@@ -91,7 +81,7 @@ void print_entry(const FS_DSTAT& entry) {
 
 int command_dir(const words& line) {
     std::string path;
-    if (!resolve(line.size() > 1 ? line[1] : ".", path)) {
+    if (!file_command_path(line.size() > 1 ? line[1] : ".", path)) {
         return 0;
     }
     console_printf("Directory of %s\r\n\r\n", path.c_str());
@@ -128,7 +118,7 @@ int command_cd(const words& line) {
 
 int command_type(const words& line) {
     std::string path;
-    if (!resolve(line[1], path)) {
+    if (!file_command_path(line[1], path)) {
         return 0;
     }
     const int file = sys::open(path.c_str(), sys::open_read);
@@ -199,7 +189,7 @@ using pair_function = void (*)(const std::string& source, const std::string& tar
 int for_each_pair(const words& line, pair_function function) {
     std::string source;
     std::string target;
-    if (!resolve(line[1], source) || !resolve(line.size() > 2 ? line[2] : ".", target)) {
+    if (!file_command_path(line[1], source) || !file_command_path(line.size() > 2 ? line[2] : ".", target)) {
         return 0;
     }
     const bool into_folder = is_folder(target);
@@ -219,7 +209,10 @@ int command_copy(const words& line) {
 
 int command_rename(const words& line) {
     return for_each_pair(line, [](const std::string& source, const std::string& target) {
-        if (sys::rename(source.c_str(), target.c_str()) != 0) {
+        if (upper_case(source).ends_with("/ETC")) { // under another name its secrets would be open
+            sys::set_error(sys::eacces);
+            report(source);
+        } else if (sys::rename(source.c_str(), target.c_str()) != 0) {
             report(source);
         }
     });
@@ -227,7 +220,7 @@ int command_rename(const words& line) {
 
 int command_del(const words& line) {
     std::string path;
-    if (!resolve(line[1], path) ||
+    if (!file_command_path(line[1], path) ||
         (has_pattern(path) && !console_ask(("Delete all files " + path + "?").c_str()))) {
         return 0;
     }
@@ -241,7 +234,8 @@ int command_del(const words& line) {
 
 int command_deltree(const words& line) {
     std::string path;
-    if (resolve(line[1], path) && console_ask(("Delete " + path + " with all that is in it?").c_str()) &&
+    if (file_command_path(line[1], path) &&
+        console_ask(("Delete " + path + " with all that is in it?").c_str()) &&
         fs_deltree(path.c_str()) != 0) {
         report(path);
     }
@@ -250,13 +244,14 @@ int command_deltree(const words& line) {
 
 int command_mkdir(const words& line) {
     std::string path;
-    return resolve(line[1], path) && sys::mkdir(path.c_str(), sys::mode_all_permissions) != 0 ? report(path)
-                                                                                              : 0;
+    return file_command_path(line[1], path) && sys::mkdir(path.c_str(), sys::mode_all_permissions) != 0
+               ? report(path)
+               : 0;
 }
 
 int command_rmdir(const words& line) {
     std::string path;
-    return resolve(line[1], path) && sys::rmdir(path.c_str()) != 0 ? report(path) : 0;
+    return file_command_path(line[1], path) && sys::rmdir(path.c_str()) != 0 ? report(path) : 0;
 }
 
 int command_mount(const words& line) {
@@ -341,6 +336,18 @@ int command_help(const words&) {
 }
 
 } // namespace
+
+bool file_command_path(const std::string& argument, std::string& path) {
+    if (const int error = fs_canonical_path(argument.c_str(), path)) {
+        sys::set_error(error);
+    } else if (holds_secrets(path)) {
+        sys::set_error(sys::eacces);
+    } else {
+        return true;
+    }
+    report(argument);
+    return false;
+}
 
 int file_command_run(const tn_session& session) {
     const words line = cmd_words(session.line);

@@ -108,9 +108,6 @@ int console_session::next(int timeout_ms) {
     if (character != TELNET_IAC || session.handle < 0) {
         return character;
     }
-    if (upload && !telnet.client_answers) {
-        return character; // a plain sender, who doubles nothing
-    }
     const int command = receive(timeout_ms);
     if (command == TELNET_SB) {
         t_server_suboption(telnet);
@@ -251,9 +248,7 @@ void console_session::run_line() {
     } else if (file_command_run(session) < 0) {
         console_printf("===> %s\r\n", session.line);
     }
-    if (!upload) {
-        console_printf("%s", console_prompt().c_str());
-    }
+    console_printf("%s", console_prompt().c_str());
 }
 
 void console_session::end_line() {
@@ -277,9 +272,40 @@ void console_session::end_line() {
     session.length = 0;
 }
 
-void console_session::start_upload(const std::string& path) {
-    upload = std::make_unique<console_upload>(path);
+// Uploads
+
+// A telnet client sends each byte 255 twice, a plain sender doesn't. False at the end of the connection.
+bool console_session::take_block(console_upload& upload, bool& first_of_two) {
+    uint8_t block[16384];
+    const ssize_t size = socket_receive(session.handle, block, sizeof block, POLL_MS);
+    for (ssize_t i = 0; i < size; ++i) {
+        first_of_two = telnet.client_answers && block[i] == TELNET_IAC && !first_of_two;
+        if (!first_of_two) {
+            upload.take(block[i]);
+        }
+    }
+    return size > 0 || (size < 0 && OS_SOCK_IS_CONNECTED(session.handle));
+}
+
+void console_session::receive_upload(const std::string& path) {
+    console_upload upload(path);
     console_printf("Waiting for %s (press any char to cancel) ...\r\n", path.c_str());
+    std::fflush(OS_THREAD_STDOUT_GET());
+    if (put_back >= 0) {
+        upload.take(uint8_t(std::exchange(put_back, NOTHING_YET)));
+    }
+    const clock::time_point start = clock::now();
+    bool first_of_two = false;
+    bool connected = true;
+    while (connected && !upload.over() && (upload.begun() || clock::now() - start < LONGEST_IDLE_TIME)) {
+        if (session.handle >= 0) {
+            connected = take_block(upload, first_of_two);
+        } else if (const int character = next(POLL_MS); character >= 0) {
+            upload.take(uint8_t(character));
+        }
+        std::fflush(OS_THREAD_STDOUT_GET());
+    }
+    upload.finish();
 }
 
 // The session
@@ -316,18 +342,12 @@ void console_session::run() {
     std::fflush(OS_THREAD_STDOUT_GET());
     while (!finished && !too_many_attempts()) {
         const int character = next(POLL_MS);
-        if (upload && (character == AT_END || (character == NOTHING_YET && upload->over()))) {
-            upload->finish();
-            upload.reset();
-            console_printf("%s", console_prompt().c_str());
-            std::fflush(OS_THREAD_STDOUT_GET());
-        }
         if (character == AT_END) {
             break;
         }
         if (character >= 0) {
             last_input = clock::now();
-            upload ? upload->take(uint8_t(character)) : take(character);
+            take(character);
         } else if (session.handle >= 0 && clock::now() - last_input > LONGEST_IDLE_TIME) {
             log_printf(LOG_DEBUG, "TN_CMD: no data for 900 seconds, closing server\n");
             break;

@@ -6,7 +6,6 @@
 #include "net/telnet.h"
 
 #include <chrono>
-#include <memory>
 #include <string>
 
 class console_upload;
@@ -23,7 +22,7 @@ class console_session {
     enum : int { NOTHING_YET = -2, AT_END = -1 };
     int next(int timeout_ms); // what the operator typed, or one of these
 
-    void start_upload(const std::string& path); // all that comes now goes into the file
+    void receive_upload(const std::string& path); // all that comes now goes into the file
 
   private:
     using clock = std::chrono::steady_clock;
@@ -39,12 +38,12 @@ class console_session {
     void take_password();
     void run_line();
     void log_start();
+    bool take_block(console_upload& upload, bool& first_of_two);
     bool too_many_attempts() const;
 
     tn_session& session;
     console_session* const outer;
     telnet_state telnet;
-    std::unique_ptr<console_upload> upload;
     clock::time_point last_input = clock::now();
     int put_back = NOTHING_YET;
     int user_names = 0;

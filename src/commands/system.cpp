@@ -2,6 +2,7 @@
 
 #include "commands/builtin.h"
 #include "commands/console.h"
+#include "commands/filecommands.h"
 #include "commands/session.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
@@ -14,6 +15,7 @@
 #include "platform/log.h"
 #include "platform/mask64.h"
 #include "platform/os.h"
+#include "platform/path.h"
 #include "platform/records.h"
 #include "platform/restart.h"
 #include "platform/rtcvar.h"
@@ -166,7 +168,8 @@ void logfile_command(tn_session& session) {
     console_printf("Please wait while debug buffer is saved ...\r\n");
     std::string drive = line.size() > 2 ? line[2] : "logdrive";
     drive.erase(0, drive.find_first_not_of('/'));
-    console_printf("%s\r\n", errlog_debug_to_file(line.size() > 1 ? line[1] : "tn_log.txt", drive).c_str());
+    const std::string name = line.size() > 1 ? path_file_part(line[1]) : "tn_log.txt";
+    console_printf("%s\r\n", errlog_debug_to_file(name, drive).c_str());
 }
 
 // Restart and factory settings
@@ -274,7 +277,9 @@ void app_load_command(tn_session& session) {
         return;
     }
     console_printf("drivename=%s, file=%s\r\n", drive.c_str(), file.c_str());
-    console_session::current()->start_upload("/" + drive + "/" + file);
+    if (std::string path; file_command_path("/" + drive + "/" + file, path)) {
+        console_session::current()->receive_upload(path);
+    }
 }
 
 // These looked at hardware that no unit has any more.

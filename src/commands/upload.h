@@ -13,6 +13,7 @@ class console_upload {
     ~console_upload();
 
     void take(uint8_t byte);
+    bool begun() const { return count > 0; }
     bool over() const; // nothing has come for a while
     void finish();     // reports on the console
 

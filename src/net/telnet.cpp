@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr int NEGOTIATION_MS = 500;
 constexpr int SUBOPTION_MS = 100;
 constexpr size_t MAX_SUBOPTION = 64;
 constexpr int TELNET_PORT = 23;
@@ -200,6 +199,7 @@ void telnet_server(daemon_connection& connection) {
     FILE* output = socket_stream(connection.socket, "w");
     if (run && input && output) {
         log_printf(LOG_DEBUG, "DAEMON: Telnet server on socket %d\n", connection.socket);
+        host_socket_no_delay(connection.socket, true); // each key's echo at once
         FILE* own_input = OS_THREAD_STDIN_GET();
         FILE* own_output = OS_THREAD_STDOUT_GET();
         OS_THREAD_STDIN_SET(input);
@@ -291,31 +291,6 @@ void t_server_suboption(telnet_state& session) {
         }
     }
     log_printf(LOG_DEBUG, "T_SERVER: error processing suboption (%d)\n", int(data.size()));
-}
-
-void t_server_negotiate(telnet_state& session) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(NEGOTIATION_MS);
-    while (session.socket >= 0) {
-        const auto left = end - std::chrono::steady_clock::now();
-        const int ms = int(std::chrono::duration_cast<std::chrono::milliseconds>(left).count());
-        uint8_t first = 0;
-        if (ms <= 0 || socket_peek(session.socket, &first, 1, ms) != 1 || first != TELNET_IAC) {
-            return; // who types at once speaks no telnet: the console gets every character
-        }
-        int byte = 0;
-        int command = 0;
-        int option = 0;
-        next_byte(session.socket, byte, 0);
-        if (!next_byte(session.socket, command, SUBOPTION_MS)) {
-            return;
-        }
-        if (command == TELNET_SB) {
-            t_server_suboption(session);
-        } else if (command >= TELNET_WILL && command <= TELNET_DONT &&
-                   next_byte(session.socket, option, SUBOPTION_MS)) {
-            t_server_receive_option(session, command, option);
-        }
-    }
 }
 
 void telnet_set_console(telnet_console run) {

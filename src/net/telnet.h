@@ -37,7 +37,6 @@ struct telnet_state {
     std::array<telnet_agreement, 35> options{};
 };
 
-void t_server_negotiate(telnet_state& session); // hears for half a second what the client offers
 void t_server_send_option(telnet_state& session, int option, int command, bool agreed);
 void t_server_set_echo(telnet_state& session, int mode);
 void t_server_erase_char(telnet_state& session);

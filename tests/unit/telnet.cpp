@@ -47,9 +47,11 @@ class Telnet : public testing::Test {
             },
             uintptr_t(&work), 0, 0, 10);
         OS_THREAD_DELETE_WAIT(&thread);
-        std::string text(200, 0);
-        const ssize_t received = socket_receive(client, text.data(), text.size(), 0);
-        text.resize(size_t(std::max<ssize_t>(received, 0)));
+        std::string text;
+        char piece[200];
+        for (ssize_t size; (size = socket_receive(client, piece, sizeof piece, 100)) > 0;) {
+            text.append(piece, size_t(size));
+        }
         return text;
     }
 
@@ -58,6 +60,17 @@ class Telnet : public testing::Test {
     ip_endpoint at;
     telnet_state session;
 };
+
+// What the console does with IAC and what follows it
+void hear(telnet_state& session) {
+    uint8_t bytes[3] = {};
+    socket_receive(session.socket, bytes, 2, 0);
+    if (bytes[1] == TELNET_SB) {
+        t_server_suboption(session);
+    } else if (socket_receive(session.socket, bytes + 2, 1, 0) == 1) {
+        t_server_receive_option(session, bytes[1], bytes[2]);
+    }
+}
 
 TEST_F(Telnet, AnswersOptions) {
     const struct {
@@ -74,20 +87,13 @@ TEST_F(Telnet, AnswersOptions) {
     };
     session.echo_mode = 2;
     for (const auto& row : cases) {
-        EXPECT_EQ(answer_to(row.sent, t_server_negotiate), row.answer) << testing::PrintToString(row.sent);
+        EXPECT_EQ(answer_to(row.sent, hear), row.answer) << testing::PrintToString(row.sent);
         char rest[100];
         while (socket_receive(session.socket, rest, sizeof rest, 0) > 0) {
         }
     }
     EXPECT_EQ(session.terminal, telnet_terminal::other);
     EXPECT_EQ(answer_to("", t_server_erase_char), "\x1B[D \x1B[D");
-}
-
-TEST_F(Telnet, KeepsWhatIsTypedAtOnce) {
-    EXPECT_EQ(answer_to("help\r\n", t_server_negotiate), "");
-    char text[10] = "";
-    EXPECT_EQ(socket_receive(session.socket, text, sizeof text, 0), 6);
-    EXPECT_STREQ(text, "help\r\n");
 }
 
 TEST_F(Telnet, ConnectionsAreDevices) {
