@@ -6,45 +6,21 @@
 #include "board/process.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <climits>
-#include <cstring>
 #include <deque>
-#include <fcntl.h>
-#include <filesystem>
-#include <linux/fs.h>
 #include <map>
 #include <mutex>
 #include <poll.h>
 #include <sys/eventfd.h>
-#include <sys/file.h>
 #include <sys/inotify.h>
-#include <sys/ioctl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
 
-constexpr int64_t SMALLEST_DISK = 512;
+constexpr int64_t BLOCK = 512;
 
 std::mutex images_lock;
 std::vector<disk_image*> images;
-
-std::string host_error(const std::string& file) {
-    return file + ": " + strerror(errno);
-}
-
-int64_t host_size(int descriptor) {
-    struct stat status;
-    if (fstat(descriptor, &status) != 0) {
-        return -1;
-    }
-    uint64_t size = uint64_t(status.st_size);
-    if (S_ISBLK(status.st_mode) && ioctl(descriptor, BLKGETSIZE64, &size) != 0) {
-        return -1;
-    }
-    return int64_t(size);
-}
 
 bool take_one(std::atomic<int>& counter) {
     int left = counter;
@@ -56,65 +32,44 @@ bool take_one(std::atomic<int>& counter) {
     return false;
 }
 
-template <class CALL> int64_t move_all(size_t length, CALL call) {
-    size_t done = 0;
-    while (done < length) {
-        ssize_t count = call(done);
-        if (count < 0 && errno == EINTR) {
-            continue;
-        }
-        if (count <= 0) {
-            return done ? int64_t(done) : -1;
-        }
-        done += size_t(count);
-    }
-    return int64_t(done);
-}
-
 } // namespace
 
-disk_image::disk_image(const std::string& file, int host_descriptor, int64_t size)
-    : name(file), descriptor(host_descriptor), bytes(size), unsynced(host_descriptor) {
+disk_image::disk_image(host_file&& image)
+    : file(std::move(image)), bytes(file.size() / BLOCK * BLOCK), unsynced(file) {
     std::lock_guard guard(images_lock);
     images.push_back(this);
 }
 
 disk_image::~disk_image() {
-    {
-        std::lock_guard guard(images_lock);
-        std::erase(images, this);
-    }
-    ::close(descriptor);
+    std::lock_guard guard(images_lock);
+    std::erase(images, this);
 }
 
-std::shared_ptr<disk_image> disk_image::open(const std::string& file, std::string& problem) {
-    int descriptor = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
-    int64_t size = descriptor < 0 ? -1 : host_size(descriptor);
-    if (size < 0 || flock(descriptor, LOCK_EX | LOCK_NB) != 0) {
-        problem = errno == EWOULDBLOCK ? file + " is in use by another unit" : host_error(file);
-    } else if (size < SMALLEST_DISK) {
-        problem = file + " is too small for a disk";
-    } else {
-        return std::shared_ptr<disk_image>(new disk_image(file, descriptor, size / 512 * 512));
+// It is looked at without the right to write first: closing a file that could have been written tells those
+// who watch its folder that it has changed, and a refused one would be tried again for ever.
+std::shared_ptr<disk_image> disk_image::open(const std::string& path, std::string& problem) {
+    host_file image;
+    for (const host_open how : {host_open::read_only, host_open::existing}) {
+        if (!image.open(path, how) || !image.lock()) {
+            problem = host_problem();
+            return nullptr;
+        }
+        if (image.size() < BLOCK) {
+            problem = path + " is too small for a disk";
+            return nullptr;
+        }
     }
-    if (descriptor >= 0) {
-        ::close(descriptor);
-    }
-    return nullptr;
+    return std::shared_ptr<disk_image>(new disk_image(std::move(image)));
+}
+
+size_t disk_image::part_within(int64_t position, size_t length) const {
+    return size_t(std::clamp<int64_t>(bytes - position, 0, int64_t(length)));
 }
 
 int64_t disk_image::read(int64_t position, void* buffer, size_t length) {
-    if (!present) {
-        return -1;
-    }
-    if (position >= bytes) {
-        return 0;
-    }
-    length = size_t(std::min<int64_t>(int64_t(length), bytes - position));
-    auto* target = static_cast<char*>(buffer);
-    return move_all(length, [&](size_t done) {
-        return pread(descriptor, target + done, length - done, position + int64_t(done));
-    });
+    const size_t size = part_within(position, length);
+    const bool done = present && file.read(uint64_t(position), {static_cast<uint8_t*>(buffer), size});
+    return done ? int64_t(size) : -1;
 }
 
 int64_t disk_image::write(int64_t position, const void* data, size_t length) {
@@ -122,18 +77,13 @@ int64_t disk_image::write(int64_t position, const void* data, size_t length) {
     if (!present || take_one(writes_to_fail)) {
         return -1;
     }
-    if (position >= bytes) {
-        return 0;
-    }
-    length = size_t(std::min<int64_t>(int64_t(length), bytes - position));
+    size_t size = part_within(position, length);
     if (take_one(writes_to_shorten)) {
-        length = length / 1024 * 512;
+        size = size / 2 / size_t(BLOCK) * size_t(BLOCK);
     }
-    unsynced.remember(position, length);
-    auto* source = static_cast<const char*>(data);
-    return move_all(length, [&](size_t done) {
-        return pwrite(descriptor, source + done, length - done, position + int64_t(done));
-    });
+    unsynced.remember(position, size);
+    const bool done = file.write(uint64_t(position), {static_cast<const uint8_t*>(data), size});
+    return done ? int64_t(size) : -1;
 }
 
 bool disk_image::sync() {
@@ -141,8 +91,8 @@ bool disk_image::sync() {
     if (!present) {
         return false;
     }
-    uint64_t mark = unsynced.mark();
-    if (fdatasync(descriptor) != 0) {
+    const uint64_t mark = unsynced.mark();
+    if (!file.sync()) {
         return false;
     }
     unsynced.drop(mark);
@@ -151,7 +101,7 @@ bool disk_image::sync() {
 
 void disk_image::take_out() {
     present = false;
-    flock(descriptor, LOCK_UN);
+    file.unlock();
 }
 
 void disk_image::cut_power() {
@@ -164,21 +114,28 @@ void disk_image::cut_power() {
 
 bool disk_make(const std::string& file, int64_t size, std::string& problem,
                const std::function<bool(std::shared_ptr<disk_image>)>& prepare) {
-    std::string temporary = file + ".new";
-    int descriptor = ::open(temporary.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    bool made = descriptor >= 0 && ftruncate(descriptor, size) == 0;
-    if (!made) {
-        problem = host_error(temporary);
+    const std::string draft = file + ".new";
+    host_file image;
+    if (!image.open(draft, host_open::create) || !image.resize(0) || !image.resize(size)) {
+        problem = host_problem();
+        return false;
     }
-    if (descriptor >= 0) {
-        ::close(descriptor);
+    image.close();
+    const auto disk = disk_image::open(draft, problem);
+    if (!disk) {
+        return false;
     }
-    if (auto disk = made ? disk_image::open(temporary, problem) : nullptr) {
-        made = prepare(disk) && disk->sync();
-        disk->take_out();
-        problem = made ? "" : file + " could not be formatted";
+    const bool prepared = prepare(disk) && disk->sync();
+    disk->take_out();
+    if (!prepared) {
+        problem = file + " could not be formatted";
+        return false;
     }
-    return made && host_rename(temporary, file);
+    if (!host_rename(draft, file)) {
+        problem = host_problem();
+        return false;
+    }
+    return true;
 }
 
 // The bays
@@ -263,14 +220,17 @@ std::string disk_command(const std::vector<std::string>& words) {
 
 // Hidden names belong to copies under way.
 void plug(const std::string& name) {
-    std::string problem;
-    if (name.empty() || name[0] == '.' || plugged.contains(name)) {
+    if (name.starts_with('.') || plugged.contains(name)) {
         return;
     }
-    if (auto disk = disk_image::open(options.plugged + "/" + name, problem)) {
-        plugged[name] = disk;
-        add_event({disk_bay::usb, 0, disk, true});
+    std::string problem;
+    const auto disk = disk_image::open(options.plugged + "/" + name, problem);
+    if (!disk) {
+        host_say("This can't be plugged in: " + problem + ".");
+        return;
     }
+    plugged[name] = disk;
+    add_event({disk_bay::usb, 0, disk, true});
 }
 
 void pull(const std::string& name) {
@@ -302,18 +262,11 @@ void read_folder_changes() {
 }
 
 void watch_folder() {
-    namespace files = std::filesystem;
-    std::error_code ignored;
-    files::create_directories(options.plugged, ignored);
+    host_make_folder(options.plugged);
     folder_watch = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
     inotify_add_watch(folder_watch, options.plugged.c_str(),
                       IN_CLOSE_WRITE | IN_MOVED_TO | IN_MOVED_FROM | IN_DELETE);
-    std::vector<std::string> names;
-    for (auto& entry : files::directory_iterator(options.plugged, ignored)) {
-        names.push_back(entry.path().filename());
-    }
-    std::sort(names.begin(), names.end());
-    for (auto& name : names) {
+    for (const std::string& name : host_list(options.plugged)) {
         plug(name);
     }
 }

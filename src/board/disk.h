@@ -4,6 +4,7 @@
 // them out: hard disks and the card with the command "disk" of board.sock, USB drives by moving image files
 // into and out of a folder.
 
+#include "board/hostfile.h"
 #include "board/undolog.h"
 
 #include <atomic>
@@ -22,7 +23,6 @@ class disk_image {
     ~disk_image();
 
     int64_t size() const { return bytes; }
-    const std::string& file() const { return name; }
 
     // Bytes moved, fewer at the end of the disk; -1 when it fails or was taken out. From several threads at
     // once.
@@ -42,11 +42,11 @@ class disk_image {
     void cut_power(); // forgets a part of what is not yet durable; nothing works afterwards
 
   private:
-    disk_image(const std::string& file, int host_descriptor, int64_t size);
+    explicit disk_image(host_file&& image);
+    size_t part_within(int64_t position, size_t length) const;
 
-    std::string name;
-    int descriptor;
-    int64_t bytes;
+    host_file file;
+    const int64_t bytes;
     std::atomic<bool> present = true;
     std::atomic<int> writes_to_fail = 0;
     std::atomic<int> writes_to_shorten = 0;

@@ -7,12 +7,12 @@
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
-#include <linux/falloc.h>
 #include <linux/fs.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/uio.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -48,8 +48,6 @@ int open_flags(host_open how) {
         return O_RDONLY;
     case host_open::create:
         return O_RDWR | O_CREAT;
-    case host_open::create_new:
-        return O_RDWR | O_CREAT | O_EXCL;
     default:
         return O_RDWR;
     }
@@ -146,21 +144,37 @@ bool host_file::resize(int64_t size) {
     return ftruncate(descriptor, size) == 0 || failed(name);
 }
 
-bool host_file::discard(uint64_t offset, uint64_t size) {
-    return fallocate(descriptor, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, off_t(offset), off_t(size)) ==
-               0 ||
-           failed(name);
-}
-
 bool host_file::lock(int wait_ms) {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(wait_ms);
     while (flock(descriptor, LOCK_EX | LOCK_NB) != 0) {
-        if (errno != EWOULDBLOCK || std::chrono::steady_clock::now() >= deadline) {
+        if (errno != EWOULDBLOCK) {
             return failed(name);
         }
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        if (std::chrono::steady_clock::now() >= deadline) {
+            problem = name + " is in use by another unit";
+            return false;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     return true;
+}
+
+void host_file::unlock() {
+    flock(descriptor, LOCK_UN);
+}
+
+bool host_file::is_hole(uint64_t offset, uint64_t size) const {
+    const off_t data = lseek(descriptor, off_t(offset), SEEK_DATA);
+    return data < 0 ? errno == ENXIO : uint64_t(data) >= offset + size;
+}
+
+bool host_file::read_cached(uint64_t offset, std::span<uint8_t> data) {
+    const iovec piece = {data.data(), data.size()};
+    const ssize_t count = preadv2(descriptor, &piece, 1, off_t(offset), RWF_NOWAIT);
+    if (count < 0 && errno == EOPNOTSUPP) {
+        return read(offset, data);
+    }
+    return count == ssize_t(data.size());
 }
 
 uint8_t* host_file::map(size_t size) {
@@ -179,7 +193,8 @@ bool host_exists(const std::string& path) {
 }
 
 bool host_make_folder(const std::string& path) {
-    return mkdir(path.c_str(), 0700) == 0 || errno == EEXIST || failed(path);
+    const auto is_there = [&] { return mkdir(path.c_str(), 0700) == 0 || errno == EEXIST; };
+    return is_there() || (errno == ENOENT && host_make_folder(folder_of(path)) && is_there()) || failed(path);
 }
 
 bool host_remove(const std::string& path) {

@@ -12,8 +12,7 @@
 enum class host_open {
     existing,
     read_only,
-    create,    // made with mode 0600 when missing
-    create_new // fails when it exists
+    create, // made with mode 0600 when missing
 };
 
 class host_file {
@@ -25,15 +24,18 @@ class host_file {
 
     bool open(const std::string& path, host_open how = host_open::existing);
     void close();
-    bool is_open() const { return descriptor >= 0; }
+    const std::string& path() const { return name; }
 
     bool read(uint64_t offset, std::span<uint8_t> data); // all of it or false
     bool write(uint64_t offset, std::span<const uint8_t> data);
     bool sync();          // what was written is durable on return
     int64_t size() const; // of a block device too; -1 on failure
     bool resize(int64_t size);
-    bool discard(uint64_t offset, uint64_t size); // reads as zeros afterwards and takes no room
-    bool lock(int wait_ms = 0);                   // against other processes, until closed
+    bool lock(int wait_ms = 0); // against other units, until closed or unlocked
+    void unlock();
+
+    bool is_hole(uint64_t offset, uint64_t size) const;         // nothing was ever written there
+    bool read_cached(uint64_t offset, std::span<uint8_t> data); // false when that would cost a disk access
 
     // The file's first bytes as memory. What is stored there survives the death of the process.
     uint8_t* map(size_t size);
@@ -48,7 +50,7 @@ class host_file {
 std::string host_problem();
 
 bool host_exists(const std::string& path);
-bool host_make_folder(const std::string& path); // mode 0700; true when it is there already
+bool host_make_folder(const std::string& path); // with those above it, mode 0700; true when it is there
 bool host_remove(const std::string& path);
 bool host_rename(const std::string& from, const std::string& to); // durable
 std::vector<std::string> host_list(const std::string& folder);    // names, sorted

@@ -1,10 +1,7 @@
 #include "board/undolog.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <random>
-#include <sys/uio.h>
-#include <unistd.h>
 #include <unordered_set>
 
 namespace {
@@ -13,31 +10,16 @@ constexpr size_t CACHE_SIZE = 16 << 20; // what is kept at most; older writes co
 constexpr size_t SMALL_WRITE = 128 << 10;
 constexpr int64_t BLOCK = 4096; // is lost or kept as a whole
 
-bool is_hole(int descriptor, int64_t position, size_t size) {
-    off_t data = lseek(descriptor, position, SEEK_DATA);
-    return data < 0 ? errno == ENXIO : data >= position + int64_t(size);
-}
-
-// Only what the host has in memory: remembering must not cost a disk access.
-bool read_from_memory(int descriptor, int64_t position, std::vector<uint8_t>& data) {
-    iovec piece = {data.data(), data.size()};
-    ssize_t count = preadv2(descriptor, &piece, 1, position, RWF_NOWAIT);
-    if (count < 0 && errno == EOPNOTSUPP) {
-        count = pread(descriptor, data.data(), data.size(), position);
-    }
-    return count == ssize_t(data.size());
-}
-
 } // namespace
 
 void undo_log::remember(int64_t position, size_t size) {
     record written = {position, size, {}};
-    if (!is_hole(descriptor, position, size)) {
+    if (!file.is_hole(uint64_t(position), size)) {
         if (size > SMALL_WRITE) {
             return;
         }
         written.old.resize(size);
-        if (!read_from_memory(descriptor, position, written.old)) {
+        if (!file.read_cached(uint64_t(position), written.old)) {
             return;
         }
     }
@@ -89,5 +71,5 @@ void undo_log::forget_writes() {
 void undo_log::take_back(const record& written, size_t offset, size_t size) {
     static constexpr uint8_t nothing[BLOCK] = {};
     const uint8_t* old = written.old.empty() ? nothing : written.old.data() + offset;
-    [[maybe_unused]] ssize_t count = pwrite(descriptor, old, size, written.position + int64_t(offset));
+    file.write(uint64_t(written.position) + offset, {old, size});
 }

@@ -3,6 +3,8 @@
 // What a disk's host file held before the writes that are not yet durable. A power cut takes a random part of
 // them back, as a drive with a cache would lose it.
 
+#include "board/hostfile.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -11,7 +13,7 @@
 
 class undo_log {
   public:
-    explicit undo_log(int host_descriptor) : descriptor(host_descriptor) {}
+    explicit undo_log(host_file& image) : file(image) {}
 
     void remember(int64_t position, size_t size); // before the write
     uint64_t mark();                              // before a sync: all that is remembered so far
@@ -26,7 +28,7 @@ class undo_log {
     };
     void take_back(const record& written, size_t offset, size_t size);
 
-    int descriptor;
+    host_file& file;
     std::mutex lock;
     std::deque<record> records;
     uint64_t first = 0; // number of records.front()

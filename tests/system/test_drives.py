@@ -43,8 +43,10 @@ class Drives(unittest.TestCase):
                 file.truncate(8 << 20)
             subprocess.run(["mkfs.fat", stick], check=True, stdout=subprocess.DEVNULL)
             os.makedirs(f"{unit.data}/plugged", exist_ok=True)
+            open(f"{unit.data}/plugged/note", "w").close()
             shutil.move(stick, f"{unit.data}/plugged/stick.img")
             self.assertTrue(becomes_true(lambda: mounted("udd0")))
+            self.assertEqual(unit.output().count("note is too small for a disk"), 1)
             shutil.move(f"{unit.data}/plugged/stick.img", stick)
             self.assertTrue(becomes_true(lambda: not mounted("udd0")))
 
