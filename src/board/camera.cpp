@@ -183,7 +183,7 @@ void cameras_start() {
         connect(index, named != options.cameras.end() ? named->second : otherwise);
         inputs[index].start(index + 1);
     }
-    control_add("camera", "camera N test|test:WIDTHxHEIGHT|FILE|DEVICE|ADDRESS|none", camera_command);
+    control_add("camera N test|test:WIDTHxHEIGHT|FILE|DEVICE|ADDRESS|none", camera_command);
 }
 
 int camera_inputs() {

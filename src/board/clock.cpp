@@ -3,6 +3,7 @@
 #include "board/control.h"
 #include "board/hostfile.h"
 #include "board/i2c.h"
+#include "board/number.h"
 #include "board/options.h"
 
 #include <atomic>
@@ -151,12 +152,11 @@ bool make_file(const std::string& path, bool fresh) {
 }
 
 std::string shift_clock(const std::vector<std::string>& words) {
-    char* end = nullptr;
-    const long seconds = words.size() == 2 ? strtol(words[1].c_str(), &end, 10) : 0;
-    if (!end || *end || end == words[1].c_str()) {
-        return "error: clock +SECONDS or -SECONDS";
+    const auto seconds = words.size() == 2 ? whole_number(words[1]) : std::nullopt;
+    if (!seconds) {
+        return "";
     }
-    state->offset += seconds;
+    state->offset += *seconds;
     return "the clock is " + std::to_string(state->offset) + " s ahead of the host";
 }
 
@@ -182,7 +182,7 @@ bool clock_chip_open(std::string& problem) {
     state = reinterpret_cast<clock_state*>(memory);
     i2c_attach(CLOCK_CHIP, std::make_unique<time_chip>());
     i2c_attach(CLOCK_MEMORY, std::make_unique<memory_chip>());
-    control_add("clock", "clock +SECONDS|-SECONDS", shift_clock);
+    control_add("clock +SECONDS|-SECONDS", shift_clock);
     return true;
 }
 

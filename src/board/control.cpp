@@ -31,7 +31,7 @@ std::string help() {
     std::string text;
     std::lock_guard guard(table_lock);
     for (const auto& [name, row] : table) {
-        text += name + " " + row.usage + "\n";
+        text += row.usage + "\n";
     }
     return text;
 }
@@ -48,16 +48,17 @@ std::string execute(const std::string& line) {
     if (words[0] == "help") {
         return help();
     }
-    control_command run;
+    command_row command;
     {
         std::lock_guard guard(table_lock);
         const auto found = table.find(words[0]);
         if (found == table.end()) {
             return "error: no such command, try \"help\"";
         }
-        run = found->second.run;
+        command = found->second;
     }
-    return run(words);
+    const std::string answer = command.run(words);
+    return answer.empty() ? "error: " + command.usage : answer;
 }
 
 bool answer(int connection, std::string text) {
@@ -118,13 +119,14 @@ int bind_in_folder(int listener, const std::string& folder) {
 
 } // namespace
 
-void control_add(const char* name, const char* usage, control_command command) {
+void control_add(const char* usage, control_command command) {
+    const std::string_view text = usage;
     std::lock_guard guard(table_lock);
-    table[name] = {usage, std::move(command)};
+    table[std::string(text.substr(0, text.find(' ')))] = {usage, std::move(command)};
 }
 
 bool control_start(std::string& problem) {
-    control_add("power-cut", "", [](const std::vector<std::string>&) -> std::string { board_power_cut(); });
+    control_add("power-cut", [](const std::vector<std::string>&) -> std::string { board_power_cut(); });
     const int listener = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (listener < 0 || bind_in_folder(listener, options.data) != 0 || listen(listener, 16) != 0) {
         problem = "Can't listen on " + options.data + "/board.sock: " + strerror(errno) + ".";

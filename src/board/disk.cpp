@@ -2,6 +2,7 @@
 
 #include "board/control.h"
 #include "board/hostfile.h"
+#include "board/number.h"
 #include "board/options.h"
 #include "board/process.h"
 
@@ -184,17 +185,14 @@ std::string put_in(bay_contents& bay) {
     return "ok";
 }
 
-constexpr char DISK_USAGE[] =
-    "disk 0|card remove|insert|fail-write [COUNT]|short-write [COUNT]|temperature DEGREES|failing 0|1";
-
 std::string disk_command(const std::vector<std::string>& words) {
     std::lock_guard guard(bays_lock);
-    auto found = words.size() < 3 ? bays.end() : bays.find(words[1]);
-    if (found == bays.end()) {
-        return std::string("error: ") + DISK_USAGE;
+    const auto found = words.size() < 3 ? bays.end() : bays.find(words[1]);
+    const auto number = words.size() > 3 ? whole_number(words[3]) : 1;
+    if (found == bays.end() || !number) {
+        return "";
     }
     bay_contents& bay = found->second;
-    int number = words.size() > 3 ? atoi(words[3].c_str()) : 1;
     if (words[2] == "remove") {
         return take_out(bay);
     }
@@ -205,15 +203,15 @@ std::string disk_command(const std::vector<std::string>& words) {
         return "error: it is out";
     }
     if (words[2] == "fail-write") {
-        bay.disk->fail_writes(number);
+        bay.disk->fail_writes(*number);
     } else if (words[2] == "short-write") {
-        bay.disk->shorten_writes(number);
+        bay.disk->shorten_writes(*number);
     } else if (words[2] == "temperature") {
-        bay.disk->temperature = number;
+        bay.disk->temperature = *number;
     } else if (words[2] == "failing") {
-        bay.disk->failing = number != 0;
+        bay.disk->failing = *number != 0;
     } else {
-        return "error: unknown request " + words[2];
+        return "";
     }
     return "ok";
 }
@@ -310,7 +308,9 @@ bool disks_start(std::vector<disk_event>& present, std::string& problem) {
     present.assign(events.begin(), events.end());
     events.clear();
     on_power_cut(cut_power);
-    control_add("disk", DISK_USAGE, disk_command);
+    control_add(
+        "disk 0|card remove|insert|fail-write [COUNT]|short-write [COUNT]|temperature DEGREES|failing 0|1",
+        disk_command);
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include "board/gpio.h"
 
 #include "board/control.h"
+#include "board/number.h"
 
 #include <array>
 #include <atomic>
@@ -24,21 +25,20 @@ std::mutex watchers_lock;
 std::multimap<int, std::function<void(int)>> watchers;
 
 std::string gpio_command(const std::vector<std::string>& words) {
-    char* end = nullptr;
-    const long pin = words.size() >= 2 ? strtol(words[1].c_str(), &end, 10) : -1;
-    if (!end || *end || !gpio_exists(int(pin)) || words.size() > 3) {
-        return "error: gpio NUMBER [0|1]";
+    const int pin = words.size() == 2 || words.size() == 3 ? whole_number(words[1]).value_or(-1) : -1;
+    if (!gpio_exists(pin)) {
+        return "";
     }
     if (words.size() == 3) {
-        gpio_set(int(pin), words[2] != "0");
+        gpio_set(pin, words[2] != "0");
     }
-    return std::to_string(gpio_level(int(pin)));
+    return std::to_string(gpio_level(pin));
 }
 
 } // namespace
 
 void gpio_start() {
-    control_add("gpio", "gpio NUMBER [0|1]", gpio_command);
+    control_add("gpio NUMBER [0|1]", gpio_command);
 }
 
 bool gpio_exists(int pin) {
