@@ -26,7 +26,7 @@ int report(const std::string& path) {
 
 // Settings with their passwords, accounts and keys are for nobody's eyes.
 bool holds_secrets(std::string_view path) {
-    const std::string name = upper_case(path);
+    const std::string name = str_copy_upper(path);
     return std::ranges::any_of(std::array{"/FRM_DATA", "/ETC/USER", ".PEM", "_KEY"},
                                [&](const char* secret) { return name.find(secret) != std::string::npos; });
 }
@@ -209,7 +209,7 @@ int command_copy(const words& line) {
 
 int command_rename(const words& line) {
     return for_each_pair(line, [](const std::string& source, const std::string& target) {
-        if (upper_case(source).ends_with("/ETC")) { // under another name its secrets would be open
+        if (str_copy_upper(source).ends_with("/ETC")) { // under another name its secrets would be open
             sys::set_error(sys::eacces);
             report(source);
         } else if (sys::rename(source.c_str(), target.c_str()) != 0) {

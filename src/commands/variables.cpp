@@ -6,6 +6,7 @@
 #include "platform/command.h"
 #include "platform/files.h"
 #include "platform/sysvarlist.h"
+#include "platform/text.h"
 #include "sysvars/forms.h"
 
 #include <algorithm>
@@ -100,7 +101,7 @@ std::string group_listing() {
 }
 
 std::string one_group(const std::string& name) {
-    const int group = find_sysvar_group(upper_case(name));
+    const int group = find_sysvar_group(str_copy_upper(name));
     return group < 0 ? name + " not found\r\n\n" : listing(build_group_svar_list(group));
 }
 
@@ -216,7 +217,7 @@ void svars_command(tn_session& session) {
     const std::vector<std::string> words = cmd_words(session.line);
     if (words.size() < 2) {
         print(listing(sysvar_list()));
-    } else if (upper_case(words[1]) == "GROUPS") {
+    } else if (str_copy_upper(words[1]) == "GROUPS") {
         print(group_listing());
     } else if (words[1].starts_with('-')) {
         run_options(words);

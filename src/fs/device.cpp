@@ -3,6 +3,7 @@
 #include "fs/paths.h"
 #include "platform/errors.h"
 #include "platform/log.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <array>

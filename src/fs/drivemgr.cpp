@@ -10,6 +10,7 @@
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/sysvar.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <list>
@@ -69,10 +70,8 @@ void note_change(const drive& d, uint32_t before) {
 }
 
 drive* find_drive(const std::string& name) {
-    auto found = std::find_if(drives.begin(), drives.end(), [&](const drive& d) {
-        return std::equal(d.name.begin(), d.name.end(), name.begin(), name.end(),
-                          [](char a, char b) { return toupper(a) == toupper(b); });
-    });
+    auto found = std::find_if(drives.begin(), drives.end(),
+                              [&](const drive& d) { return equal_without_case(d.name, name); });
     return found == drives.end() ? nullptr : &*found;
 }
 
@@ -361,7 +360,7 @@ void run_drive_command(tn_session& session) {
     std::string request, name = "DH0";
     uint32_t data = 0;
     words >> request;
-    std::transform(request.begin(), request.end(), request.begin(), toupper);
+    request = str_copy_upper(request);
     for (std::string word; words >> word;) {
         const bool is_name =
             word.size() > 2 && toupper(word[0]) == 'D' && isalpha(word[1]) && toupper(word[1]) > 'F';

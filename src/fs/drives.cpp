@@ -19,8 +19,7 @@
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/records.h"
-
-#include <algorithm>
+#include "platform/text.h"
 
 drive_name app_drive, data_drive, pc_app_drive, log_drive, dbase_drive, ftp_drive, nvr_drive, web_drive,
     temp_drive;
@@ -180,9 +179,7 @@ void unmount_all() {
 std::string mounted_drives() {
     std::string list;
     for (const fs_mount_info& mount : fs_get_mounts("/?DD*")) {
-        std::string name = mount.path.substr(1);
-        std::transform(name.begin(), name.end(), name.begin(), [](char c) { return char(tolower(c)); });
-        list += (list.empty() ? "" : ",") + name;
+        list += (list.empty() ? "" : ",") + str_copy_lower(mount.path.substr(1));
     }
     return list;
 }

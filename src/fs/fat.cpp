@@ -7,6 +7,7 @@
 #include "platform/errors.h"
 #include "platform/log.h"
 #include "platform/os.h"
+#include "platform/text.h"
 
 #include <algorithm>
 

@@ -2,6 +2,7 @@
 
 #include "board/bytes.h"
 #include "fs/paths.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <cstring>

@@ -5,6 +5,7 @@
 #include "fs/paths.h"
 #include "platform/errors.h"
 #include "platform/log.h"
+#include "platform/text.h"
 #include "platform/unitclock.h"
 
 #include <algorithm>

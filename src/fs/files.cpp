@@ -9,6 +9,7 @@
 #include "fs/paths.h"
 #include "platform/log.h"
 #include "platform/os.h"
+#include "platform/text.h"
 #include "platform/tool.h"
 
 #include <algorithm>

@@ -5,6 +5,7 @@
 #include "fs/partition.h"
 #include "fs/paths.h"
 #include "platform/log.h"
+#include "platform/text.h"
 
 #include <algorithm>
 
@@ -23,10 +24,6 @@ constexpr drive_row rows[] = {
     {"DH", "/hdd", true}, {"DR", "/rdd", false}, {"DU", "/udd", true},
     {"DM", "/mdd", true}, {"DE", "/edd", true},  {"DF", "/nvd", false},
 };
-
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 const drive_row* find_row(std::string_view device) {
     for (const drive_row& row : rows) {
@@ -143,7 +140,7 @@ std::string drive_path(const std::string& device) {
         ++end;
     }
     std::string base = std::string(row->path) + device.substr(2, end - 2);
-    return end < device.size() ? partition_path(base, upper_case(device)) : base;
+    return end < device.size() ? partition_path(base, str_copy_upper(device)) : base;
 }
 
 int mount_device(const std::string& device, const std::string& wanted_base) {

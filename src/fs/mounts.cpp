@@ -3,6 +3,7 @@
 #include "fs/paths.h"
 #include "fs/smallfs.h"
 #include "platform/log.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <map>
@@ -96,7 +97,7 @@ int mount_volume(const char* device, const char* path, const char* type_name) {
     if (int error = find_type(type_name, type)) {
         return error;
     }
-    fs_mount_info info = {upper_case(path), device, type.name};
+    fs_mount_info info = {str_copy_upper(path), device, type.name};
     if (int error = reserve_mount(info)) {
         return error;
     }
@@ -204,7 +205,7 @@ std::vector<fs_mount_info> fs_get_mounts(std::string_view path, std::string_view
 
 int fs_mount_monitor(fs_mount_callback callback, std::string_view path, std::string_view device,
                      std::string_view type, bool add) {
-    monitor wanted = {callback, upper_case(path), upper_case(device), upper_case(type)};
+    monitor wanted = {callback, str_copy_upper(path), str_copy_upper(device), str_copy_upper(type)};
     std::lock_guard guard(monitors_lock);
     if (add) {
         monitors.push_back(wanted);

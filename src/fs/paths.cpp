@@ -3,6 +3,7 @@
 #include "platform/errors.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <map>
@@ -190,25 +191,6 @@ bool fs_wildcard_match(std::string_view pattern, std::string_view name) {
         p = star;
         n = ++star_name;
     }
-}
-
-std::string upper_case(std::string_view text) {
-    std::string result(text);
-    for (char& c : result) {
-        c = upper_case(c);
-    }
-    return result;
-}
-
-bool equal_without_case(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                      [](char x, char y) { return upper_case(x) == upper_case(y); });
-}
-
-bool less_without_case::operator()(std::string_view a, std::string_view b) const {
-    return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) {
-        return static_cast<unsigned char>(upper_case(x)) < static_cast<unsigned char>(upper_case(y));
-    });
 }
 
 namespace sys {

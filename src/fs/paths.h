@@ -1,6 +1,6 @@
 #pragma once
 
-// Paths: their one canonical form, logical names, patterns, and comparison without regard to case.
+// Paths: their one canonical form, logical names and patterns.
 
 #include <string>
 #include <string_view>
@@ -10,7 +10,8 @@
 inline constexpr size_t MAX_PATH = 254;
 
 // The absolute path that a path stands for in the calling thread: backslashes, drive letters ("C:"), the
-// current folder, logical names, "." and ".." resolved, names without the dots and blanks that end them. Check access and open files with this same path.
+// current folder, logical names, "." and ".." resolved, names without the dots and blanks that end them.
+// Check access and open files with this same path.
 int fs_canonical_path(const char* path, std::string& canonical);
 
 // The path whose data a canonical path reaches, also through "/SAFE_UPD".
@@ -25,17 +26,6 @@ std::vector<std::pair<std::string, std::string>> fs_list_lognames();
 
 // "*" any run of characters, "?" any one but "."; a version behind ";" in the name doesn't count.
 bool fs_wildcard_match(std::string_view pattern, std::string_view name);
-
-// Only a to z are folded.
-constexpr char upper_case(char c) {
-    return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c;
-}
-std::string upper_case(std::string_view text);
-bool equal_without_case(std::string_view a, std::string_view b);
-struct less_without_case {
-    using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const;
-};
 
 // The longest leading part of an absolute path, ending at a whole name, that is a key of the table.
 template <class TABLE> auto find_longest_prefix(TABLE& table, std::string_view path) {

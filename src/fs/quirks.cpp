@@ -2,9 +2,9 @@
 
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/text.h"
 
 #include <cstdio>
-#include <cstring>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -34,9 +34,9 @@ std::recursive_mutex lock;
 std::vector<quirk_entry> table;
 
 std::string stripped(std::string_view id) {
-    id = id.substr(0, LONGEST_ID);
-    size_t end = id.find_last_not_of(" \t\r\n");
-    return std::string(id.substr(0, end == id.npos ? 0 : end + 1));
+    std::string text(id.substr(0, LONGEST_ID));
+    str_trim_right(text);
+    return text;
 }
 
 std::string file_name(const std::string& drive) {

@@ -5,6 +5,7 @@
 #include "fs/fileapi.h"
 #include "fs/paths.h"
 #include "fs/smallfs.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <cstddef>

@@ -1,9 +1,11 @@
 #include "fs/vidcfg.h"
 
+#include "board/number.h"
 #include "fs/drives.h"
 #include "fs/fileapi.h"
 #include "fs/paths.h"
 #include "platform/log.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -28,19 +30,14 @@ struct config {
     uint32_t domains = 0;
 };
 
-std::string_view trimmed(std::string_view text) {
-    const size_t first = text.find_first_not_of(" \t\r\n");
-    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(" \t\r\n") - first + 1);
-}
-
 // "record_domain=2"
 bool parse_domain(std::string_view line, int& domain) {
     constexpr std::string_view key = "record_domain";
     const size_t equals = line.find('=');
-    if (equals == line.npos || !equal_without_case(trimmed(line.substr(0, equals)), key)) {
+    if (equals == line.npos || !equal_without_case(str_trimmed(line.substr(0, equals)), key)) {
         return false;
     }
-    domain = atoi(std::string(line.substr(equals + 1)).c_str());
+    domain = leading_number(line.substr(equals + 1)).value_or(0);
     return domain >= 0 && domain < 32;
 }
 
@@ -55,7 +52,7 @@ bool read_config(const std::string& path, config& result) {
     }
     std::string section;
     for (char text[256]; fgets(text, sizeof text, file.get());) {
-        const std::string_view line = trimmed(text);
+        const std::string_view line = str_trimmed(text);
         int domain;
         if (line.starts_with('[')) {
             section = line.substr(1, line.find(']') - 1);

@@ -1,5 +1,6 @@
 #include "net/daemon.h"
 
+#include "board/number.h"
 #include "net/hostrd.h"
 #include "net/listener.h"
 #include "net/pathserver.h"
@@ -11,7 +12,6 @@
 #include "platform/timerfn.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 #include <memory>
 
@@ -47,10 +47,7 @@ std::vector<daemon_row> rows = {
 };
 
 int number(std::string_view text) {
-    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-    int value = 0;
-    std::from_chars(text.data(), text.data() + text.size(), value);
-    return value;
+    return leading_number(text).value_or(0);
 }
 
 struct ini_reader {

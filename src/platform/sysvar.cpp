@@ -1,7 +1,9 @@
 #include "platform/sysvar.h"
 
+#include "board/number.h"
 #include "platform/log.h"
 #include "platform/sysvarlist.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <charconv>
@@ -31,32 +33,23 @@ bool changes_woken = false;
 
 std::atomic<sysvar_fetcher> peripheral_fetcher = nullptr;
 
-constexpr char lower(char c) {
-    return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c;
-}
-
-bool same_name(std::string_view a, std::string_view b) {
-    return a.size() == b.size() &&
-           std::equal(a.begin(), a.end(), b.begin(), [](char x, char y) { return lower(x) == lower(y); });
-}
-
 bool name_before(const sysvar* a, const sysvar* b) {
-    return std::lexicographical_compare(a->name, a->name + std::strlen(a->name), b->name,
-                                        b->name + std::strlen(b->name),
-                                        [](char x, char y) { return uint8_t(lower(x)) < uint8_t(lower(y)); });
+    return std::lexicographical_compare(
+        a->name, a->name + std::strlen(a->name), b->name, b->name + std::strlen(b->name),
+        [](char x, char y) { return uint8_t(lower_case(x)) < uint8_t(lower_case(y)); });
 }
 
 std::atomic<sysvar*>& bucket_of(std::string_view name) {
     uint32_t hash = 2166136261;
     for (char c : name) {
-        hash = (hash ^ uint8_t(lower(c))) * 16777619;
+        hash = (hash ^ uint8_t(lower_case(c))) * 16777619;
     }
     return buckets[(hash ^ hash >> 16) % BUCKETS];
 }
 
 sysvar* find_name(std::string_view name) {
     sysvar* variable = bucket_of(name).load(std::memory_order_acquire);
-    while (variable && !same_name(variable->name, name)) {
+    while (variable && !equal_without_case(variable->name, name)) {
         variable = variable->next_in_bucket;
     }
     return variable;
@@ -147,18 +140,6 @@ std::string_view skip_blanks(std::string_view text) {
     return start == std::string_view::npos ? std::string_view() : text.substr(start);
 }
 
-std::optional<int64_t> parse_number(std::string_view text) {
-    text = skip_blanks(text);
-    if (text.starts_with('+')) {
-        text.remove_prefix(1);
-    }
-    int64_t value = 0;
-    if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc()) {
-        return {};
-    }
-    return value;
-}
-
 std::string_view skip_quote(std::string_view text) {
     text = skip_blanks(text);
     return text.starts_with('"') ? text.substr(1) : text;
@@ -208,7 +189,7 @@ bool store_element(const sysvar& variable, int index, std::string_view text) {
         }
         return address.has_value();
     }
-    const std::optional<int64_t> value = parse_number(text);
+    const std::optional<int64_t> value = leading_number<int64_t>(text);
     return value && store_number(variable, index, *value);
 }
 
@@ -282,7 +263,7 @@ class setting {
         }
         bool any = false;
         while (!text.empty() && index < variable.count) {
-            if (const std::optional<int64_t> value = parse_number(text)) {
+            if (const std::optional<int64_t> value = leading_number<int64_t>(text)) {
                 any = true;
                 variable.set_number(index, uint32_t(*value));
             }

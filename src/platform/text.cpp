@@ -9,18 +9,6 @@ namespace {
 
 constexpr std::string_view WHITE_SPACE = "\f \r\n\v\t";
 
-constexpr char to_lower(char character) {
-    return character >= 'A' && character <= 'Z' ? char(character + 32) : character;
-}
-
-constexpr char to_upper(char character) {
-    return character >= 'a' && character <= 'z' ? char(character - 32) : character;
-}
-
-constexpr bool is_digit(char character) {
-    return character >= '0' && character <= '9';
-}
-
 std::string pad_number(std::string digits, int width) {
     const size_t wanted = size_t(std::abs(width));
     if (width < 0 && digits.size() < wanted) {
@@ -42,13 +30,13 @@ char* str_ncopy(char* destination, const char* source, size_t n) {
 
 std::string str_copy_lower(std::string_view text) {
     std::string copy(text);
-    std::transform(copy.begin(), copy.end(), copy.begin(), to_lower);
+    std::transform(copy.begin(), copy.end(), copy.begin(), lower_case);
     return copy;
 }
 
 std::string str_copy_upper(std::string_view text) {
     std::string copy(text);
-    std::transform(copy.begin(), copy.end(), copy.begin(), to_upper);
+    std::transform(copy.begin(), copy.end(), copy.begin(), upper_case);
     return copy;
 }
 
@@ -79,6 +67,19 @@ size_t str_strip_right_set(std::string& text, std::string_view set) {
     return text.size();
 }
 
+std::string_view str_trimmed(std::string_view text) {
+    text.remove_suffix(str_span_right(text, WHITE_SPACE));
+    text.remove_prefix(std::min(text.find_first_not_of(WHITE_SPACE), text.size()));
+    return text;
+}
+
+std::string_view str_take_word(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+    const std::string_view word = text.substr(0, text.find_first_of(" \t"));
+    text.remove_prefix(word.size());
+    return word;
+}
+
 size_t str_pad_right(std::string& text, char character, size_t width) {
     const size_t length = text.size();
     text.resize(std::max(length, width), character);
@@ -95,7 +96,7 @@ bool str_is_digits(std::string_view text) {
 
 bool str_is_hex(std::string_view text) {
     return std::all_of(text.begin(), text.end(), [](char character) {
-        return is_digit(character) || (to_upper(character) >= 'A' && to_upper(character) <= 'F');
+        return is_digit(character) || (upper_case(character) >= 'A' && upper_case(character) <= 'F');
     });
 }
 
@@ -105,7 +106,7 @@ int str_icmp(std::string_view a, std::string_view b) {
 
 int str_nicmp(std::string_view a, std::string_view b, size_t n) {
     const auto character = [](std::string_view text, size_t i) {
-        return i < text.size() ? static_cast<unsigned char>(to_upper(text[i])) : 0;
+        return i < text.size() ? static_cast<unsigned char>(upper_case(text[i])) : 0;
     };
     for (size_t i = 0; i < n; i++) {
         const int difference = character(a, i) - character(b, i);
@@ -124,6 +125,10 @@ const char* str_istr(const char* text, const char* key) {
         }
     }
     return nullptr;
+}
+
+bool equal_without_case(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && str_icmp(a, b) == 0;
 }
 
 const void* mem_find(const void* data, size_t length, const void* pattern, size_t pattern_length) {

@@ -11,6 +11,15 @@
 // n + 1 bytes.
 char* str_ncopy(char* destination, const char* source, size_t n);
 
+constexpr char lower_case(char c) {
+    return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c;
+}
+constexpr char upper_case(char c) {
+    return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c;
+}
+constexpr bool is_digit(char c) {
+    return c >= '0' && c <= '9';
+}
 std::string str_copy_lower(std::string_view text);
 std::string str_copy_upper(std::string_view text);
 
@@ -22,6 +31,11 @@ size_t str_strip_set(std::string& text, std::string_view set);
 size_t str_strip_left_set(std::string& text, std::string_view set);
 size_t str_strip_right_set(std::string& text, std::string_view set);
 
+std::string_view str_trimmed(std::string_view text); // leaves the text itself as it is
+
+// The next word between blanks, taken from the text; empty at its end.
+std::string_view str_take_word(std::string_view& text);
+
 size_t str_pad_right(std::string& text, char character, size_t width); // returns the length before
 size_t str_span_right(std::string_view text, std::string_view set);    // trailing characters of the set
 
@@ -32,6 +46,11 @@ bool str_is_hex(std::string_view text);
 int str_icmp(std::string_view a, std::string_view b);
 int str_nicmp(std::string_view a, std::string_view b, size_t n);
 const char* str_istr(const char* text, const char* key); // null when not found
+bool equal_without_case(std::string_view a, std::string_view b);
+struct less_without_case {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const { return str_icmp(a, b) < 0; }
+};
 
 const void* mem_find(const void* data, size_t length, const void* pattern, size_t pattern_length);
 

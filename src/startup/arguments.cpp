@@ -1,9 +1,9 @@
 #include "startup/arguments.h"
 
+#include "board/number.h"
 #include "net/socket.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 #include <optional>
 #include <string_view>
@@ -28,15 +28,6 @@ namespace {
 constexpr int MOST_CAMERAS = 32;
 constexpr int MOST_DISKS = 20;
 
-std::optional<int64_t> number(std::string_view text) {
-    int64_t value = 0;
-    const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (problem != std::errc() || end != text.data() + text.size() || text.empty()) {
-        return std::nullopt;
-    }
-    return value;
-}
-
 // Bytes, or with K, M, G or T behind the number.
 std::optional<int64_t> image_size(std::string_view text) {
     constexpr std::string_view units = "KMGT";
@@ -48,7 +39,7 @@ std::optional<int64_t> image_size(std::string_view text) {
             text.remove_suffix(1);
         }
     }
-    const std::optional<int64_t> count = number(text);
+    const std::optional<int64_t> count = whole_number<int64_t>(text);
     if (!count || *count <= 0 || *count > INT64_MAX >> shift) {
         return std::nullopt;
     }
@@ -82,7 +73,7 @@ bool numbered(std::string_view text, int lowest, int highest, int& index, std::s
     if (equals == text.npos || equals + 1 == text.size()) {
         return false;
     }
-    const std::optional<int64_t> value = number(text.substr(0, equals));
+    const std::optional<int64_t> value = whole_number<int64_t>(text.substr(0, equals));
     if (!value || *value < lowest || *value > highest) {
         return false;
     }
@@ -102,7 +93,7 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
     if (option == "--data") {
         out.data = absolute(value);
     } else if (option == "--port-offset") {
-        const std::optional<int64_t> offset = number(value);
+        const std::optional<int64_t> offset = whole_number<int64_t>(value);
         if (!offset || *offset < 0 || *offset > 60000) {
             return "--port-offset takes a number from 0 to 60000.";
         }

@@ -9,6 +9,7 @@
 #include "platform/files.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "platform/text.h"
 #include "platform/timerfn.h"
 #include "platform/unitclock.h"
 #include "sysvars/unitvars.h"
@@ -84,10 +85,6 @@ std::vector<log_file> files_in(const std::string& folder) {
     std::sort(files.begin(), files.end(),
               [](const log_file& a, const log_file& b) { return a.modified < b.modified; });
     return files;
-}
-
-bool is_digit(char character) {
-    return character >= '0' && character <= '9';
 }
 
 // Dated files carry their day in the name; the others are kept small by those who write them.

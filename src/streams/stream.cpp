@@ -1,5 +1,6 @@
 #include "streams/stream.h"
 
+#include "board/number.h"
 #include "fs/filesys.h"
 #include "platform/command.h"
 #include "platform/config.h"
@@ -12,7 +13,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <list>
 #include <memory>
@@ -57,7 +57,7 @@ bool parse_path(std::string_view path, stream_path& parsed) {
     } else if (first.starts_with("udp")) {
         parsed.type = STREAM_UDP_TYPE;
     } else if (first.starts_with("slot") && first.size() > 4 && str_is_digits(first.substr(4))) {
-        parsed.slot = std::atoi(first.c_str() + 4);
+        parsed.slot = leading_number(first.substr(4)).value_or(0);
     }
     parsed.name = path.substr(separator + 1, LONGEST_NAME);
     return true;

@@ -2,24 +2,21 @@
 
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/path.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <charconv>
-#include <strings.h>
 
 namespace {
 
 constexpr size_t LARGEST_FILE = 16 << 20;
 
-bool ends_sfm(std::string_view path) {
-    return path.size() > 4 && strncasecmp(path.data() + path.size() - 4, ".sfm", 4) == 0;
-}
-
 } // namespace
 
 int read_form_file(const char* path, std::string& text) {
     text.clear();
-    if (!ends_sfm(path)) {
+    if (!equal_without_case(path_extension(path), "sfm")) {
         log_printf(LOG_DEBUG, "WEB_GETF: expected .sfm file <%s>\n", path);
         return -2;
     }
@@ -72,8 +69,7 @@ void each_form_line(std::string_view text, const std::function<bool(const form_l
 }
 
 bool form_name_is(std::string_view name, std::string_view wanted) {
-    name = name.substr(0, name.find('['));
-    return name.size() == wanted.size() && strncasecmp(name.data(), wanted.data(), name.size()) == 0;
+    return equal_without_case(name.substr(0, name.find('[')), wanted);
 }
 
 std::string url_decoded(std::string_view text) {

@@ -1,5 +1,6 @@
 #include "sysvars/forms.h"
 
+#include "board/number.h"
 #include "platform/config.h"
 #include "platform/eventlog.h"
 #include "platform/files.h"
@@ -15,7 +16,6 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <strings.h>
 
 namespace {
 
@@ -37,7 +37,7 @@ constexpr auto LONGEST_PAUSE = std::chrono::minutes(5);
 
 std::atomic<bool> time_zone_locked = false;
 
-std::mutex files_lock; // the master files are written by one at a time
+std::mutex files_lock;    // the master files are written by one at a time
 std::string written_text; // what both of them hold
 
 std::mutex request_lock;
@@ -79,7 +79,7 @@ uint32_t write_time(const std::string& text) {
     uint32_t seconds = 0;
     each_form_line(text, [&](const form_line& line) {
         if (form_name_is(line.name, TIME_NAME)) {
-            seconds = uint32_t(std::strtoul(std::string(line.value).c_str(), nullptr, 10));
+            seconds = leading_number<uint32_t>(line.value).value_or(0);
             return false;
         }
         return true;

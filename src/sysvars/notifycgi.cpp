@@ -3,6 +3,7 @@
 #include "platform/cgi.h"
 #include "platform/log.h"
 #include "platform/os.h"
+#include "platform/text.h"
 #include "sysvars/notify.h"
 
 #include <algorithm>
@@ -21,16 +22,10 @@ std::vector<std::string> split(std::string_view text) {
     return parts;
 }
 
-std::string upper(std::string text) {
-    std::transform(text.begin(), text.end(), text.begin(),
-                   [](unsigned char c) { return char(std::toupper(c)); });
-    return text;
-}
-
 std::vector<sysvar*> chosen_variables(const char* groups, const char* names) {
     std::set<int> wanted;
     for (const std::string& name : split(groups)) {
-        const int group = find_sysvar_group(upper(name));
+        const int group = find_sysvar_group(str_copy_upper(name));
         if (group < 0) {
             log_printf(LOG_DEBUG, "SYS_VARS: notify_cgi: group %s not found\n", name.c_str());
         } else {

@@ -5,7 +5,9 @@
 #include "platform/files.h"
 #include "platform/format.h"
 #include "platform/log.h"
+#include "platform/path.h"
 #include "platform/records.h"
+#include "platform/text.h"
 #include "platform/unitclock.h"
 #include "sysvars/clock.h"
 #include "sysvars/forms.h"
@@ -60,13 +62,6 @@ std::atomic<uint32_t> zone_count;
 sv_text<FILE_NAME_SIZE + 2, MOST_FILES + 1> zone_names;
 sv_text<136, MOST_FILES + 1> zone_descriptions;
 sv_text<FILE_NAME_SIZE + 1> chosen_zone;
-
-std::string trimmed(std::string_view text) {
-    const size_t first = text.find_first_not_of(" \t\r\n");
-    return first == std::string_view::npos
-               ? std::string()
-               : std::string(text.substr(first, text.find_last_not_of(" \t\r\n") + 1 - first));
-}
 
 void read_time_of_day(const std::string& text, int32_t& seconds) {
     int hours = 0;
@@ -123,7 +118,7 @@ std::optional<time_zone> read_zone(const std::string& path) {
     read.found = true;
     std::string section;
     for (char buffer[LINE_SIZE]; fgets(buffer, sizeof buffer, file);) {
-        const std::string line = trimmed(buffer);
+        const std::string line(str_trimmed(buffer));
         const size_t equals = line.find('=');
         if (line.empty() || line[0] == '#') {
             continue;
@@ -133,7 +128,9 @@ std::optional<time_zone> read_zone(const std::string& path) {
         } else if (section == "desc" && read.description.empty()) {
             read.description = line;
         } else if (equals != std::string::npos) {
-            read_setting(section, trimmed(line.substr(0, equals)), trimmed(line.substr(equals + 1)), read);
+            const std::string_view text = line;
+            read_setting(section, std::string(str_trimmed(text.substr(0, equals))),
+                         std::string(str_trimmed(text.substr(equals + 1))), read);
         }
     }
     fclose(file);
@@ -152,7 +149,7 @@ std::vector<std::string> listed_files(const std::string& folder) {
     sys::directory* open = sys::opendir(folder.c_str());
     for (sys::directory_entry entry; open && sys::readdir(open, &entry);) {
         const std::string name = entry.name;
-        if (name.size() > 4 && strcasecmp(name.c_str() + name.size() - 4, ".ini") == 0) {
+        if (equal_without_case(path_extension(name), "ini")) {
             names.push_back(name);
         }
     }

@@ -1,6 +1,7 @@
 #include "websrv/ftprealm.h"
 
 #include "fs/paths.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <mutex>
@@ -25,13 +26,6 @@ ftp_realm* find_realm(std::string_view name) {
     const auto found = std::ranges::find_if(
         realms, [&](const ftp_realm& realm) { return equal_without_case(realm.name, name); });
     return found == realms.end() ? nullptr : &*found;
-}
-
-std::string next_word(std::string_view& text) {
-    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-    const std::string_view word = text.substr(0, text.find_first_of(" \t"));
-    text.remove_prefix(word.size());
-    return std::string(word);
 }
 
 // The path that a folder's entry stands for, with the logical drive's name resolved
@@ -59,8 +53,8 @@ bool parse_ftp_realm_access(const std::string& realm_name, std::string_view line
         return false;
     }
     std::string_view rest = line.substr(mark + 1);
-    std::string path = next_word(rest);
-    std::string letters = next_word(rest);
+    std::string path(str_take_word(rest));
+    std::string letters(str_take_word(rest));
     if (path.empty()) {
         return true;
     }

@@ -58,13 +58,6 @@ bool read_head(const daemon_connection& connection, std::string& text, size_t& e
     return true;
 }
 
-std::string_view next_word(std::string_view& text) {
-    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-    const std::string_view word = text.substr(0, text.find_first_of(" \t"));
-    text.remove_prefix(word.size());
-    return word;
-}
-
 void take_line(http_request& request, std::string_view line) {
     static constexpr struct {
         std::string_view name;
@@ -114,9 +107,9 @@ read_result http_read_request(const daemon_connection& connection, http_request&
         return read_result::malformed;
     }
     head.remove_prefix(line.size() + 2);
-    request.method = str_copy_upper(next_word(line));
-    request.target = next_word(line);
-    request.has_version = next_word(line).starts_with("HTTP/");
+    request.method = str_copy_upper(str_take_word(line));
+    request.target = str_take_word(line);
+    request.has_version = str_take_word(line).starts_with("HTTP/");
     while (!head.empty()) {
         const std::string_view field = head.substr(0, head.find("\r\n"));
         take_line(request, field);

@@ -1,5 +1,6 @@
 #include "websrv/live.h"
 
+#include "board/number.h"
 #include "net/push.h"
 #include "pictures/buffqueue.h"
 #include "pictures/imgrequest.h"
@@ -48,7 +49,7 @@ std::string_view value_of(const char* const* argv, std::string_view name) {
 }
 
 int number_of(const char* const* argv, std::string_view name) {
-    return std::atoi(std::string(value_of(argv, name)).c_str());
+    return leading_number(value_of(argv, name)).value_or(0);
 }
 
 struct wish {

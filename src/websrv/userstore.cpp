@@ -1,5 +1,6 @@
 #include "websrv/userstore.h"
 
+#include "board/number.h"
 #include "fs/wholefile.h"
 #include "net/encode.h"
 #include "net/hostrd.h"
@@ -10,8 +11,6 @@
 #include "websrv/ftprealm.h"
 
 #include <algorithm>
-#include <charconv>
-#include <cstring>
 #include <functional>
 #include <memory>
 #include <random>
@@ -123,7 +122,7 @@ void read_realm_line(user_realm& realm, std::string_view line) {
     std::string_view value;
     for (const auto& row : settings) {
         if (take_setting(line, row.name, value)) {
-            realm.*row.setting = std::atoi(std::string(value).c_str());
+            realm.*row.setting = leading_number(value).value_or(0);
             return;
         }
     }

@@ -5,6 +5,7 @@
 #include "fs/smallfs.h"
 #include "platform/config.h"
 #include "platform/os.h"
+#include "platform/text.h"
 #include "sysvars/formfile.h"
 #include "sysvars/notify.h"
 #include "sysvars/peripheral.h"
