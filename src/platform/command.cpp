@@ -50,7 +50,8 @@ std::string without_secrets(const char* line) {
     size_t start = 0;
     while ((start = text.find_first_not_of(" =\"", start)) != std::string::npos) {
         const size_t end = std::min(text.find_first_of(" =\"", start), text.size());
-        const std::string name = text.substr(start, end - start);
+        std::string name = text.substr(start, end - start);
+        name.erase(0, name.starts_with('-') && name.size() > 2 ? 2 : 0); // "-vNAME"
         const sysvar* variable = find_sysvar(name);
         if (variable && variable->hidden()) {
             return word + " " + name;

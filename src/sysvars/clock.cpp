@@ -69,7 +69,12 @@ void every_second(int32_t seconds, uintptr_t) {
 void init_clock_sysvars() {
     create_sysvar_getter(
         "current_julian", [] { return uint32_t(time_current_secs()); },
-        [](uint32_t seconds) { clock_set_rtc_logged(int32_t(seconds), "Webpage"); }, SV_NO_STORE, SV_SYSTEM);
+        [](uint32_t seconds) {
+            if (seconds <= INT32_MAX) {
+                clock_set_rtc_logged(int32_t(seconds), "Webpage");
+            }
+        },
+        SV_NO_STORE, SV_SYSTEM);
     create_sysvar("date_format", date_format, 0, SV_SYSTEM);
     create_sysvar("locale", locale_name, SV_NO_STORE, SV_SYSTEM);
     create_sysvar("time_format", time_format, 0, SV_SYSTEM);
