@@ -4,6 +4,7 @@
 #include "commands/console.h"
 #include "commands/filecommands.h"
 #include "commands/session.h"
+#include "fs/device.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
 #include "net/socket.h"
@@ -125,6 +126,32 @@ void mount_list_command(tn_session&) {
     for (const fs_mount_info& mount : fs_get_mounts()) {
         console_printf("%-16s %-12s %s\r\n", mount.path.c_str(), mount.device.c_str(), mount.type.c_str());
     }
+}
+
+void driveinfo_command(tn_session& session) {
+    const char* argument = tn_cmd_arguments(session);
+    const int number = std::isdigit(uint8_t(*argument)) ? std::atoi(argument) : -1;
+    if (number < 0 || number > 99) {
+        console_printf("Usage: driveinfo 0-99\r\n");
+        return;
+    }
+    const std::string name = "DH" + std::to_string(number);
+    open_device disk;
+    drive_information drive;
+    media_information media;
+    disk_geometry geometry;
+    if (disk.open(name) != 0 || disk.ioctl(IOC_GET_DRIVEINFO, &drive) != 0 ||
+        disk.ioctl(IOC_GET_MEDIAINFO, &media) != 0 || fs_disk_geometry(disk, geometry) != 0) {
+        console_printf("Drive %s not found\r\n", name.c_str());
+        return;
+    }
+    console_printf("Disk drive summary for drive %d\r\n", number);
+    console_printf("Device name:        %s\r\nModel:              %s %s\r\nRevision:           %s\r\n",
+                   name.c_str(), drive.vendor, drive.product, drive.revision);
+    console_printf("Serial number:      %s\r\nCapacity:           %.1f GB\r\nBytes per sector:   %u\r\n",
+                   drive.serial, double(media.capacity) / 1e9, media.block_size);
+    console_printf("Sectors per track:  %u\r\nHeads:              %u\r\nCylinders:          %u\r\n",
+                   geometry.sectors_per_track, geometry.heads, geometry.cylinders);
 }
 
 void mask_command(tn_session& session) {
@@ -295,6 +322,14 @@ void pcmcia_command(tn_session&) {
     console_printf(slot < 'A' || slot > 'J' ? "\r\nIllegal socket - select A to J\r\n" : "\r\n");
 }
 
+void break_command(tn_session&) {
+    console_printf("Break address User Break 0x%X\r\n", 0u);
+}
+
+void gdb_port_command(tn_session&) {
+    console_printf("not supported\r\n");
+}
+
 struct command_row {
     const char* name;
     tn_handler handler;
@@ -313,6 +348,7 @@ constexpr command_row whole_lines[] = {
     {"GPS TRACK", no_records_command, "List recorded positions"},
     {"DATALOG", no_records_command, "List recorded data"},
     {"PCMCIA", pcmcia_command, "Select a card slot"},
+    {"BREAK", break_command, "Show where the debugger stopped the unit"},
     {"LOGICAL NAMES", logical_names_command, "List the logical drive names"},
     {"MOUNT LIST", mount_list_command, "List the mounted drives"},
 };
@@ -325,6 +361,8 @@ constexpr command_row with_arguments[] = {
     {"LOGFILE", logfile_command, "[name [drive]] Save the recent debug log in a file"},
     {"LOGGER", logger_command, "<text> Write a line into the debug log"},
     {"MASK", mask_command, "<list> Show a list of numbers and ranges as the unit understands it"},
+    {"DRIVEINFO", driveinfo_command, "<0-99> Show what a hard disk tells about itself"},
+    {"GDB_PORT", gdb_port_command, "Set COM port for GDB (indexed from 1)"},
     {"APP_LOAD", app_load_command, "[drive/]<file> Receive a file through this connection"},
 };
 

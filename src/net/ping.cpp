@@ -171,5 +171,5 @@ int ping_remote(const char* host, int count, int delay_ticks, int timeout_ticks,
 }
 
 void ping_command_init() {
-    tn_cmd_add("PING", ping_command, "");
+    tn_cmd_add("PING", ping_command, "<host> [count] See whether a host answers");
 }

@@ -215,5 +215,5 @@ void sntp_server_start(uint16_t port) {
 }
 
 void sntp_command_init() {
-    tn_cmd_add("SNTP", sntp_command, "");
+    tn_cmd_add("SNTP", sntp_command, "<server> [adjust] Compare the clock with a time server's");
 }

@@ -1,4 +1,5 @@
 #include "platform/command.h"
+#include "platform/format.h"
 #include "platform/os_private.h"
 
 #include <map>
@@ -9,16 +10,17 @@ namespace {
 bool profiling = false;
 std::map<int, uint64_t> cpu_at_start; // by thread number
 
-void start_run() {
+std::string start_run() {
     cpu_at_start.clear();
     for (const kernel::thread_usage& thread : kernel::threads()) {
         cpu_at_start[thread.id] = thread.cpu_us;
     }
     profiling = true;
-    console_printf("Initialising counters for profile run\r\n");
+    return "Initialising counters for profile run\r\n";
 }
 
-void report(const std::string& wanted, bool all) {
+std::string report(const std::string& wanted, bool all) {
+    std::string text;
     std::vector<kernel::thread_usage> threads = kernel::threads();
     uint64_t total = 0;
     for (kernel::thread_usage& thread : threads) {
@@ -29,33 +31,37 @@ void report(const std::string& wanted, bool all) {
         const int share = total ? int(thread.cpu_us * 10000 / total) : 0;
         const std::string name = os_thread_details(thread).name;
         if (all || (wanted.empty() ? share != 0 : name.starts_with(wanted))) {
-            console_printf("%2.2d.%2.2d%%  %s\r\n", share / 100, share % 100, name.c_str());
+            text += strprintf("%2.2d.%2.2d%%  %s\r\n", share / 100, share % 100, name.c_str());
         }
     }
     if (!all) {
-        console_printf("%d tasks, use PROFILE ALL to list all tasks\r\n", int(threads.size()));
+        text += strprintf("%d tasks, use PROFILE ALL to list all tasks\r\n", int(threads.size()));
     }
+    return text;
+}
+
+std::string profile(const char* word) {
+    static std::mutex lock;
+    std::lock_guard guard(lock);
+    if (strncasecmp(word, "off", 3) == 0) {
+        profiling = false;
+        return "Disabling profile\r\n";
+    }
+    const std::string text = profiling ? report(word, strncasecmp(word, "all", 3) == 0) : "";
+    return text + start_run();
 }
 
 void profile_command(tn_session& session) {
-    static std::mutex lock;
-    std::lock_guard guard(lock);
     char word[11] = "";
     sscanf(tn_cmd_arguments(session), "%10s", word);
-    if (strncasecmp(word, "off", 3) == 0) {
-        profiling = false;
-        console_printf("Disabling profile\r\n");
-        return;
-    }
-    if (profiling) {
-        report(word, strncasecmp(word, "all", 3) == 0);
-    }
-    start_run();
+    console_printf("%s", profile(word).c_str());
 }
 
 } // namespace
 
 void thread_profile_register() {
+    tn_cmd_add_exact(
+        "PROFEN", [](tn_session&) { console_printf("%s", profile("").c_str()); }, "Turn profiling on");
     tn_cmd_add(
         "PROFILE", profile_command,
         "Thread profile.  Use \"profile off\" to stop, \r\n\t\t   \"profile all\" to list all threads or\r\n"

@@ -184,6 +184,12 @@ void announce() {
     if (options.new_folder) {
         data_folder_prepared();
     }
+    const auto time = [](int32_t seconds) { return local_time_text(seconds, "%c"); };
+    log_printf(LOG_DEBUG, "MAIN: Started @ %s %s\n", time(time_current_secs()).c_str(),
+               utc_offset_text().c_str());
+    log_printf(LOG_DEBUG, "MAIN: Representable time range:-\n");
+    log_printf(LOG_DEBUG, "MAIN: Earliest time: %s\n", time(0).c_str());
+    log_printf(LOG_DEBUG, "MAIN: Latest time: %s\n\n", time(INT32_MAX).c_str());
 }
 
 constexpr start_step initialisation_steps[] = {

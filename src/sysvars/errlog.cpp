@@ -108,9 +108,13 @@ struct last_run {
 
 void read_last_run() {
     const auto code = int32_t(rtcvar_get(RTC_RESTART_CODE));
+    const int32_t now = time_current_secs();
+    user_log(user_log_category::startup, "", "system shutdown at %s",
+             local_time_text(rtcvar_get_run_time().last_alive, "%c").c_str());
+    user_log(user_log_category::startup, "", "system startup at %s", local_time_text(now, "%c").c_str());
     restart_var = uint32_t(code);
     restart_string.set(restart_reason_of(code).text);
-    last.report = restart_report(time_current_secs(), code);
+    last.report = restart_report(now, code);
     last.variables = error_variables();
     for (const rtc_slot slot : last.variables) {
         last.report += strprintf("System-Error : Variable %d, value 0x%X\r\n", slot, rtcvar_get(slot));

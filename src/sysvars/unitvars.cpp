@@ -1,10 +1,12 @@
 #include "sysvars/unitvars.h"
 
+#include "fs/drives.h"
 #include "platform/config.h"
 #include "platform/log.h"
 #include "platform/records.h"
 #include "platform/rtcvar.h"
 #include "platform/timerfn.h"
+#include "sysvars/engmode.h"
 
 unit_settings unit;
 
@@ -50,8 +52,6 @@ const text_row texts[] = {
     {"RESPONSE", unit.response, SV_NO_STORE},
     {"alarm_title", unit.alarm_title},
     {"download_file_list", unit.download_file_list},
-    {"log_backup", unit.log_backup},
-    {"log_filename", unit.log_filename},
     {"mci_response", unit.mci_response, SV_NO_STORE},
     {"pc_app_sw_version", unit.pc_app_sw_version},
     {"script_language", unit.script_language},
@@ -84,6 +84,14 @@ uint32_t relay_word(int half) {
     return unit.relay_close_mask[half];
 }
 
+void drive_relay_word(int half, uint32_t contacts, bool closed) {
+    for (int bit = 0; bit < 32; ++bit) {
+        if (contacts >> bit & 1) {
+            drive_relays(32 * half + bit, closed);
+        }
+    }
+}
+
 void create_relay_variables() {
     create_sysvar("relay_contacts", unit.relay_contacts, 0, SV_SYSTEM);
     create_sysvar("relay_close_mask", unit.relay_close_mask, SV_NO_STORE, SV_SYSTEM);
@@ -96,6 +104,32 @@ void create_relay_variables() {
     create_sysvar_getter(
         "relay_open", [] { return ~relay_word(0); },
         [](uint32_t contact) { relay_contact_off(int(contact)); }, SV_NO_STORE, SV_SYSTEM);
+    create_sysvar_array_getter( // these two take masks
+        "relay_close64", relay_word,
+        [](int half, uint32_t contacts) { drive_relay_word(half, contacts, true); }, 2, SV_NO_STORE,
+        SV_SYSTEM);
+    create_sysvar_array_getter(
+        "relay_open64", [](int half) { return ~relay_word(half); },
+        [](int half, uint32_t contacts) { drive_relay_word(half, contacts, false); }, 2, SV_NO_STORE,
+        SV_SYSTEM);
+}
+
+// What pages show about the program and its maker
+void create_notices() {
+    static const std::pair<const char*, std::string> notices[] = {
+        {"zq_copyright", config.product_name + " " + config.version},
+        {"copyright_date", "2026"},
+        {"qj_copyright", ""},
+        {"lumo_copyright", ""},
+        {"notice_1", "Notice1"},
+        {"notice_2", "Notice2"},
+        {"notice_3", "Notice3"},
+        {"loader_ver", engmode_loader_version().version},
+    };
+    for (const auto& [name, text] : notices) {
+        create_sysvar_text_getter(
+            name, [&text = text] { return text; }, SV_NO_STORE, SV_SYSTEM);
+    }
 }
 
 void create_boot_record_variables() {
@@ -122,6 +156,8 @@ void create_boot_record_variables() {
             }
         });
     };
+    create_sysvar_action(
+        "EEPROM_SAVE", [](std::string_view) { mci_wake_save_task(); }, SV_NO_STORE, SV_SYSTEM);
     create_sysvar_ip("ppp_ip", ppp_address, SV_IP_NUMBER, SV_NO_STORE, SV_SYSTEM, keep_address);
     create_sysvar_ip("ppp_ip_str", ppp_address, SV_IP_TEXT, SV_NO_STORE, SV_SYSTEM, keep_address);
 }
@@ -144,6 +180,10 @@ void create_state_variables() {
     create_sysvar_text_getter(
         "safemode", [] { return std::string(safe_mode_text(safe_mode())); }, state, SV_SYSTEM);
     create_sysvar_getter("ms", timerfn_now, {}, state, SV_SYSTEM);
+    create_sysvar_text_getter(
+        "log_filename", [] { return log_drive.get() + "/logs/log.txt"; }, state, SV_SYSTEM);
+    create_sysvar_text_getter(
+        "log_backup", [] { return log_drive.get() + "/logs/bak.txt"; }, state, SV_SYSTEM);
     create_sysvar("dropped_img_requests", unit.dropped_img_requests, state, SV_INST);
 }
 
@@ -168,6 +208,7 @@ void unitvars_init() {
     create_boot_record_variables();
     create_battery_variables();
     create_state_variables();
+    create_notices();
 }
 
 void relay_contact_on(int contact) {

@@ -24,8 +24,6 @@ struct unit_settings {
     std::atomic<int32_t> relay_follow_trigger = 0;
 
     // Logs
-    sv_text<128> log_filename;
-    sv_text<128> log_backup;
     std::atomic<uint32_t> log_filesize = 102400;
     std::atomic<uint32_t> log_dir_limit = 104857600; // bytes
     std::atomic<uint32_t> user_logging_enable = 0;
