@@ -26,8 +26,6 @@ constexpr size_t SPECIAL_STACK = 512 * 1024;
 thread_local context this_context = context::thread;
 thread_local char this_thread_mark; // its address tells threads apart
 
-const clock::time_point start_time = clock::now();
-
 struct start_record {
     void* (*entry)(void*);
     void* argument;
@@ -166,8 +164,13 @@ void enter_context(context entered) {
     this_context = entered;
 }
 
+std::chrono::steady_clock::time_point start_time() {
+    static const clock::time_point first_call = clock::now();
+    return first_call;
+}
+
 uint64_t microseconds() {
-    return std::chrono::duration_cast<std::chrono::microseconds>(clock::now() - start_time).count();
+    return std::chrono::duration_cast<std::chrono::microseconds>(clock::now() - start_time()).count();
 }
 
 void handler_post(deferred_handler& handler) {

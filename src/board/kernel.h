@@ -4,6 +4,7 @@
 // interrupt, the thread that runs deferred handlers, and the two process-wide locks.
 
 #include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
@@ -52,6 +53,8 @@ inline bool in_special_thread() {
     return current_context() != context::thread;
 }
 
+// The unit's start: the first call sets it, so that each restart counts anew.
+std::chrono::steady_clock::time_point start_time();
 uint64_t microseconds(); // since the start
 
 // One posted again before it ran runs once.

@@ -6,10 +6,8 @@
 #include "net/pathserver.h"
 #include "net/socket.h"
 #include "platform/files.h"
-#include "platform/heap.h"
 #include "platform/log.h"
 #include "platform/sysvar.h"
-#include "platform/timerfn.h"
 
 #include <algorithm>
 #include <cstring>
@@ -204,24 +202,6 @@ std::vector<int> read_blocked_ports() {
     return ports;
 }
 
-// A unit that runs out of memory for pictures serves those who are there before it lets in others.
-void watch_memory(int32_t seconds, uintptr_t) {
-    static bool refusing = false;
-    if (seconds % 10 != 0) {
-        return;
-    }
-    const size_t free = heap_statistics().free;
-    if ((free < min_free_heap) == refusing) {
-        return;
-    }
-    refusing = !refusing;
-    listener_refuse_new(refusing);
-    log_printf(LOG_DEBUG,
-               refusing ? "MAIN: Disabling new connections at critically low memory (%dKB)\n"
-                        : "MAIN: Reenabling new connections due to improved memory (%dKB)\n",
-               int(free / 1024));
-}
-
 } // namespace
 
 void daemon_serve(const char* name, daemon_entry entry) {
@@ -256,11 +236,12 @@ int daemon_start(const char* ini_path) {
     for (const daemon_row& row : rows) {
         if (std::ranges::find(blocked, row.port) != blocked.end()) {
             log_printf(LOG_DEBUG, "DAEMON: service on port %d has been disabled\n", row.port);
+        } else if (row.port < 1 || row.port > 0xFFFF) {
+            log_printf(LOG_ERROR, "DAEMON: %s has no port %d\n", row.name.c_str(), row.port);
         } else if (row.entry) {
             log_printf(LOG_DEBUG, "DAEMON : start %s daemon\n", row.name.c_str());
             listener_start(row);
         }
     }
-    timerfn_add_second_hook(watch_memory, 0);
     return int(rows.size());
 }

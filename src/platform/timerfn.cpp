@@ -16,7 +16,6 @@ namespace {
 constexpr size_t MAX_HOOKS = 30;
 constexpr int64_t LONGEST_DELAY = 1000; // what is behind by more counts as one millisecond
 
-const auto start_time = std::chrono::steady_clock::now();
 std::atomic<int64_t> clock_ahead = 0; // of the unit's clock before timerfn_now64(), in ms; 0: not set yet
 
 // The calls that one thread makes in their order
@@ -161,7 +160,7 @@ void sleep_until(std::unique_lock<std::mutex>& guard, int64_t tick) {
     if (tick == timer_list::NEVER) {
         plan_changed.wait(guard);
     } else {
-        plan_changed.wait_until(guard, start_time + std::chrono::milliseconds(tick - 1));
+        plan_changed.wait_until(guard, kernel::start_time() + std::chrono::milliseconds(tick - 1));
     }
     last_tick = std::max(last_tick, std::min(now(), tick) - 1);
 }
@@ -199,8 +198,7 @@ uint32_t timerfn_now() {
 }
 
 uint64_t timerfn_now64() {
-    const auto passed = std::chrono::steady_clock::now() - start_time;
-    return 1 + uint64_t(std::chrono::duration_cast<std::chrono::milliseconds>(passed).count());
+    return 1 + kernel::microseconds() / 1000;
 }
 
 uint32_t timerfn_deadline(int ms) {
