@@ -2,11 +2,16 @@
 // drawn on its camera's canvas.
 
 const RETRY = 1000;
+const SILENCE = 4000; // without a picture: cameras without a signal send one every second that says so
 const MOST_LARGE = 4; // so many cameras are shown in full size
+const LEAST_WIDTH = 220; // of a tile
+const GAP = 16;
 
 const page = document.getElementById("cameras");
 const only = Number(new URLSearchParams(location.search).get("cam")) || 0;
 const tiles = new Map();
+let connection = new AbortController();
+let heard = 0; // when the last picture came
 
 // Cuts a body that comes in pieces of any size.
 class Reader {
@@ -72,38 +77,35 @@ function readText(jpeg) {
     };
 }
 
-// All tiles have the shape of the tallest picture, so that the rows stay even.
-function shapeTiles() {
-    const shapes = [...tiles.values()].map(({ canvas }) => canvas.width / canvas.height);
-    page.style.setProperty("--shape", Math.min(...shapes));
-}
-
 class Tile {
     constructor(camera) {
-        const box = document.createElement(only ? "div" : "a");
-        box.className = "camera";
+        this.camera = camera;
+        this.box = document.createElement(only ? "div" : "a");
+        this.box.className = "camera";
         if (!only) {
-            box.href = `/camera.html?cam=${camera}`;
+            this.box.href = `/camera.html?cam=${camera}`;
         }
         this.canvas = document.createElement("canvas");
         this.canvas.width = 704;
         this.canvas.height = 576;
         this.canvas.setAttribute("role", "img");
         this.canvas.setAttribute("aria-label", `Live picture of camera ${camera}`);
-        const caption = document.createElement("span");
+        const caption = document.createElement("div");
         caption.className = "caption";
-        this.name = document.createElement("span");
-        this.name.textContent = `Camera ${camera}`;
-        this.time = document.createElement("time");
-        caption.append(this.name, this.time);
-        box.append(this.canvas, caption);
-        page.append(box);
+        this.name = only ? nameField(camera) : document.createElement("span");
+        this.name.classList.add("name");
+        this.date = document.createElement("span");
+        this.date.className = "date";
+        this.clock = document.createElement("time");
+        caption.append(this.name, this.date, this.clock);
+        this.box.append(this.canvas, caption);
         this.waiting = null;
         this.drawing = false;
     }
 
     // While one picture is being drawn only the latest of the others waits.
     async show(jpeg) {
+        this.updated = performance.now();
         this.waiting = jpeg;
         if (this.drawing) {
             return;
@@ -122,28 +124,92 @@ class Tile {
         if (this.canvas.width !== picture.width || this.canvas.height !== picture.height) {
             this.canvas.width = picture.width;
             this.canvas.height = picture.height;
-            shapeTiles();
+            arrange();
         }
         this.canvas.getContext("2d", { alpha: false }).drawImage(picture, 0, 0);
         picture.close();
     }
 
     describe({ name, time }) {
-        if (this.name.textContent !== name) {
-            this.name.textContent = name;
+        const [date, clock] = isNaN(time) ? ["", ""] : time.toISOString().slice(0, 19).split("T");
+        setText(this.date, date);
+        setText(this.clock, clock);
+        if (!only) {
+            setText(this.name, name);
+        } else if (this.name !== document.activeElement && this.name.value !== name) {
+            this.name.value = document.title = name;
         }
-        const text = isNaN(time) ? "" : time.toISOString().slice(0, 19).replace("T", " ");
-        if (this.time.textContent !== text) {
-            this.time.textContent = text;
-        }
+    }
+
+    // Nobody shall take an old picture for a live one.
+    checkAge() {
+        this.box.classList.toggle("old", performance.now() - this.updated > SILENCE);
     }
 }
 
-async function findCameras() {
+function setText(element, text) {
+    if (element.textContent !== text) {
+        element.textContent = text;
+    }
+}
+
+// The camera's name, which can be changed where it stands
+function nameField(camera) {
+    const field = document.createElement("input");
+    field.maxLength = 30;
+    field.setAttribute("aria-label", "Name of this camera");
+    field.title = "Click to change the name";
+    field.addEventListener("keydown", event => event.key === "Enter" && field.blur());
+    field.addEventListener("change", async () => {
+        const body = new URLSearchParams({ [`c_title[${camera - 1}]`]: field.value.trim(), NOCACHE: "1" });
+        const answer = await fetch("/settings.frm?", { method: "POST", body }).catch(() => null);
+        field.classList.toggle("bad", !answer?.ok); // the next picture brings the name that holds
+    });
+    return field;
+}
+
+// In the order of their numbers. A camera that this user must not see sends nothing and gets no tile.
+function tileOf(camera) {
+    if (!tiles.has(camera)) {
+        const tile = new Tile(camera);
+        const next = [...tiles.values()].filter(other => other.camera > camera);
+        next.sort((a, b) => a.camera - b.camera);
+        page.insertBefore(tile.box, next[0]?.box ?? null);
+        tiles.set(camera, tile);
+        arrange();
+    }
+    return tiles.get(camera);
+}
+
+// As many columns as show all cameras at once and largest; where they would be tiny the page gets longer.
+function arrange() {
+    const all = [...tiles.values()];
+    if (!all.length) {
+        return;
+    }
+    const shape = Math.min(...all.map(({ canvas }) => canvas.width / canvas.height));
+    const caption = all[0].box.lastChild.offsetHeight + 2;
+    const width = document.documentElement.clientWidth - 2 * GAP + GAP;
+    const height = window.innerHeight - page.offsetTop - 2 * GAP + GAP;
+    const sizes = all.map((_, index) => {
+        const rows = Math.ceil(all.length / (index + 1));
+        return Math.min(width / (index + 1) - GAP, (height / rows - GAP - caption) * shape);
+    });
+    let size = Math.max(...sizes);
+    let columns = sizes.indexOf(size) + 1;
+    if (size < LEAST_WIDTH) {
+        columns = Math.max(Math.floor(width / (LEAST_WIDTH + GAP)), 1);
+        size = width / columns - GAP;
+    }
+    page.style.setProperty("--shape", shape);
+    page.style.gridTemplateColumns = `repeat(${columns}, ${Math.floor(size)}px)`;
+}
+
+async function findCameras(signal) {
     if (only) {
         return [only];
     }
-    const answer = await fetch("/notify.cgi?groups=SV_NONE&svars=live_cam&format=jsdeclare");
+    const answer = await fetch("/notify.cgi?groups=SV_NONE&svars=live_cam&format=jsdeclare", { signal });
     const words = (await answer.text()).match(/live_cam = new Array\(([^)]*)\)/)?.[1].split(",").map(Number) ?? [];
     const cameras = [];
     for (let camera = 0; camera < 64; ++camera) {
@@ -154,7 +220,14 @@ async function findCameras() {
     return cameras;
 }
 
-async function watch(cameras, signal) {
+async function watch(signal) {
+    const cameras = await findCameras(signal);
+    for (const [camera, tile] of tiles) {
+        if (!cameras.includes(camera)) {
+            tile.box.remove();
+            tiles.delete(camera);
+        }
+    }
     const mask = cameras.reduce((bits, camera) => bits | (1n << BigInt(camera - 1)), 0n).toString(16);
     const size = cameras.length <= MOST_LARGE ? "hi" : "med";
     const answer = await fetch(`/display_pic.cgi?seq=${mask}&fields=0&res=${size}&repcamfail=1`, { signal });
@@ -165,10 +238,11 @@ async function watch(cameras, signal) {
     for (;;) {
         const length = Number((await reader.header()).match(/Content-length: *(\d+)/i)?.[1]);
         const jpeg = await reader.take(length);
+        heard = performance.now();
         const text = readText(jpeg);
-        const tile = tiles.get(text.camera);
-        tile?.describe(text);
-        tile?.show(jpeg);
+        const tile = tileOf(text.camera);
+        tile.describe(text);
+        tile.show(jpeg);
     }
 }
 
@@ -188,23 +262,21 @@ const visible = () =>
 async function run() {
     for (;;) {
         await visible();
-        const stop = new AbortController();
-        const hide = () => document.hidden && stop.abort();
-        document.addEventListener("visibilitychange", hide);
-        try {
-            const cameras = await findCameras();
-            page.className = `wide ${only ? "one" : cameras.length <= MOST_LARGE ? "four" : ""}`;
-            for (const camera of cameras) {
-                if (!tiles.has(camera)) {
-                    tiles.set(camera, new Tile(camera));
-                }
-            }
-            await watch(cameras, stop.signal);
-        } catch {
+        connection = new AbortController();
+        heard = performance.now();
+        await watch(connection.signal).catch(() => {});
+        if (!document.hidden) {
             await new Promise(resolve => setTimeout(resolve, RETRY));
         }
-        document.removeEventListener("visibilitychange", hide);
     }
 }
 
+document.addEventListener("visibilitychange", () => document.hidden && connection.abort());
+window.addEventListener("resize", arrange);
+setInterval(() => {
+    tiles.forEach(tile => tile.checkAge());
+    if (performance.now() - heard > SILENCE) {
+        connection.abort(); // the unit may have gone without a word
+    }
+}, 500);
 run();
