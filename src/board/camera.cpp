@@ -51,13 +51,6 @@ class input : public source_host {
         any_wanted = true;
     }
 
-    bool abort(port_transfer* transfer) {
-        std::lock_guard guard(lock);
-        const bool found = std::erase(transfers, transfer) > 0;
-        any_wanted = !transfers.empty();
-        return found;
-    }
-
     bool wait_until(source_clock::time_point time) override {
         std::unique_lock guard(lock);
         return !wake.wait_until(guard, time, [this] { return changed.load(); });
@@ -204,8 +197,4 @@ camera_status camera_get_status(int index) {
 
 void port_queue(port_transfer* transfer) {
     inputs[transfer->input].queue(transfer);
-}
-
-bool port_abort(port_transfer* transfer) {
-    return inputs[transfer->input].abort(transfer);
 }

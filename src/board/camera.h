@@ -22,7 +22,7 @@ struct camera_status {
 };
 camera_status camera_get_status(int input);
 
-enum port_status : int { PORT_DONE = 0, PORT_ABORTED = -3, PORT_TOO_SMALL = -4 };
+enum port_status : int { PORT_DONE = 0, PORT_TOO_SMALL = -4 };
 
 // The record belongs to the caller and stays until done was called, on a thread of the port that must not
 // wait. The frame's size is known only then; too small a buffer is told with the size that it needs.
@@ -35,4 +35,3 @@ struct port_transfer {
 };
 
 void port_queue(port_transfer* transfer);
-bool port_abort(port_transfer* transfer); // false when it is done or just being done

@@ -137,16 +137,18 @@ class media_source : public camera_source {
         const auto now = source_clock::now();
         const auto frame_time = std::chrono::microseconds(1000000 / rate);
         const int64_t stamp = picture->best_effort_timestamp;
-        auto due = begin == source_clock::time_point{} ? now : last_due + frame_time;
-        if (begin == source_clock::time_point{}) {
-            begin = now;
-            first_stamp = stamp;
-        } else if (stamp != AV_NOPTS_VALUE && first_stamp != AV_NOPTS_VALUE) {
+        bool begins = begin == source_clock::time_point{};
+        auto due = last_due + frame_time;
+        if (!begins && stamp != AV_NOPTS_VALUE && first_stamp != AV_NOPTS_VALUE) {
             const AVRational unit = input->streams[stream]->time_base;
             due = begin + std::chrono::microseconds(av_rescale_q(stamp - first_stamp, unit, {1, 1000000}));
         }
         if (due < now - LATEST || due > now + std::chrono::seconds(2)) {
-            begin = due = now; // a gap in the file's times, or nobody had time for it
+            due = now; // a gap in the file's times, or nobody had time for it
+            begins = true;
+        }
+        if (begins) {
+            begin = due;
             first_stamp = stamp;
         }
         last_due = due;

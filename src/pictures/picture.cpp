@@ -25,22 +25,13 @@ xsub_heap* img_heap = nullptr;
 std::atomic<int> max_pic_size = 65536;
 
 struct format_row {
-    const char* name;
     int comp_type;
     bool key;
 };
 constexpr format_row formats[] = {
-    {"JPEG:422", 0, true},
-    {"JPEG:411", 0, true},
-    {"RAW MP4:P", 1, false},
-    {"RAW MP4:I", 1, true},
-    {"GOV MP4:P", 3, false},
-    {"GOV MP4:I", 3, true},
-    {"PIC_MODE_RAW_422I", -1, true},
-    {"PIC_MODE_H264_I", 4, true},
-    {"PIC_MODE_H264_P", 4, false},
-    {"PIC_MODE_XML", -1, true},
-    {"PIC_MODE_CAMERA_INFO", -1, true},
+    // by vid_format
+    {0, true},  {0, true}, {1, false}, {1, true},  {3, false}, {3, true},
+    {-1, true}, {4, true}, {4, false}, {-1, true}, {-1, true},
 };
 
 void swap_words(pic_struct* header) {
@@ -145,10 +136,15 @@ void pic_header_hton(pic_struct* header) {
     swap_words(header);
 }
 
+void pic_header_set_time(pic_struct* header, int64_t clock) {
+    constexpr int64_t ROUND = 4'000'000'000; // the largest one of whole seconds
+    header->session_time = int32_t(clock / 1000);
+    header->ms = uint32_t(clock % ROUND);
+}
+
 void pic_header_fill_now(pic_struct* header, int32_t size) {
     header->size = size;
-    header->session_time = time_current_secs();
-    header->ms = timerfn_now();
+    pic_header_set_time(header, timerfn_clock());
     header->utc_offset = safe_get_utc_offset() / 60;
     str_ncopy(header->locale, safe_get_locale().c_str(), sizeof header->locale - 1);
     str_ncopy(header->title, safe_get_cam_title(header->cam - 1).c_str(), sizeof header->title - 1);
@@ -160,10 +156,6 @@ int vid_format_to_comp_type(uint32_t format) {
     }
     log_printf(LOG_DEBUG, "COMMON_COMPRESS: Bad vid_format %d\n", int(format));
     return -1;
-}
-
-const char* vid_format_name(uint32_t format) {
-    return format < std::size(formats) ? formats[format].name : "?";
 }
 
 bool vid_format_is_key(uint32_t format) {

@@ -52,7 +52,7 @@ struct pic_struct {
     uint32_t detectors;
     uint32_t flags;
     int32_t session_time; // seconds since 1970 UTC
-    uint32_t ms;
+    uint32_t ms;          // counts evenly; its last three digits are those of the time
     char res_name[4];
     char title[31];
     char alarm_text[31];
@@ -104,12 +104,11 @@ int imgrequest_return_image_structures(int queue);       // releases all that is
 const std::string& pic_make_network_copy(IMG_STRUCT* img);
 void pic_header_ntoh(pic_struct* header);
 void pic_header_hton(pic_struct* header);
-void pic_header_fill_now(pic_struct* header,
-                         int32_t size); // time, zone and the camera's title, as they are now
+void pic_header_set_time(pic_struct* header, int64_t clock); // ms since 1970 UTC
+void pic_header_fill_now(pic_struct* header, int32_t size);  // time, zone and the camera's title
 
 int vid_format_to_comp_type(uint32_t format); // 0 JPEG, 1 MPEG-4, 3 MPEG-4 with headers, 4 H.264, or -1
-const char* vid_format_name(uint32_t format);
-bool vid_format_is_key(uint32_t format); // a decoder can begin with it
+bool vid_format_is_key(uint32_t format);      // a decoder can begin with it
 
 int get_max_pic_size();
 void set_max_pic_size(int size);

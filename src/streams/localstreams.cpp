@@ -25,14 +25,10 @@ constexpr uint16_t FIRST_LINE = 8;
 
 stream_record* output = nullptr;
 
-struct active_stream {
-    stream_request_record request;
-    std::shared_ptr<encoder_session> encoder;
-};
-
-std::mutex streams_lock;
-std::array<std::array<active_stream, STREAM_COUNT>, CAMERA_MAX_INPUTS>& streams =
-    *new std::array<std::array<active_stream, STREAM_COUNT>, CAMERA_MAX_INPUTS>;
+using camera_encoders = std::array<std::shared_ptr<encoder_session>, STREAM_COUNT>;
+std::mutex encoders_lock;
+std::array<camera_encoders, CAMERA_MAX_INPUTS>& encoders =
+    *new std::array<camera_encoders, CAMERA_MAX_INPUTS>;
 
 encoder_settings settings_of(const stream_request_record& request) {
     encoder_settings settings;
@@ -101,8 +97,7 @@ pic_struct make_header(const stream_request_record& request, const encoded_pictu
     header.mode = request.compression == 0 ? 1 : 0;
     header.vid_format = format_of(request, encoded.key);
     header.factor = int32_t(encoded.factor);
-    header.session_time = encoded.seconds;
-    header.ms = uint32_t(encoded.captured_ms);
+    pic_header_set_time(&header, encoded.clock);
     str_ncopy(header.res_name, get_resolution_name(find_resolution(encoded.width, encoded.height)), 3);
     header.frame_width = std::max(uint16_t(encoded.frame_width), LEAST_FRAME_WIDTH);
     header.frame_height = uint16_t(encoded.frame_height);
@@ -116,31 +111,14 @@ std::span<const uint8_t> bytes(const void* data, size_t size) {
     return {static_cast<const uint8_t*>(data), size};
 }
 
-void put_picture(const stream_request_record& request, const encoded_picture& encoded) {
+bool put_picture(const stream_request_record& request, const encoded_picture& encoded) {
     pic_struct header = make_header(request, encoded);
     const std::string text = header_text(header, encoded.count);
     header.start_offset = uint32_t(text.size());
     const data_message message{DATA_MESSAGE_MAGIC, 1, DATA_VIDEO, DATA_DELIVER, request.stream};
-    const int written =
-        stream_write(output, {bytes(&message, sizeof message), bytes(&header, sizeof header),
-                              bytes(text.data(), text.size()),
-                              bytes(encoded.data, header.size > 0 ? size_t(header.size) : 0)});
-    if (written < 0 && !encoded.key) { // the pictures that build on this one are of no use
-        std::lock_guard guard(streams_lock);
-        const auto& stream = streams[request.source_camera - 1][request.stream];
-        if (stream.encoder) {
-            encoder_restart(*stream.encoder);
-        }
-    }
-}
-
-void start(active_stream& stream, const stream_request_record& request) {
-    stream.request = request;
-    stream.request.state = STREAM_OPEN;
-    stream.encoder =
-        encoder_start(settings_of(request), [kept = stream.request](const encoded_picture& encoded) {
-            put_picture(kept, encoded);
-        });
+    return stream_write(output, {bytes(&message, sizeof message), bytes(&header, sizeof header),
+                                 bytes(text.data(), text.size()),
+                                 bytes(encoded.data, header.size > 0 ? size_t(header.size) : 0)}) > 0;
 }
 
 } // namespace
@@ -161,33 +139,32 @@ int stream_request(const stream_request_record& request) {
                    int(request.stream));
         return 0;
     }
-    std::shared_ptr<encoder_session> ended;
-    {
-        std::lock_guard guard(streams_lock);
-        active_stream& stream = streams[request.source_camera - 1][request.stream];
-        const uint32_t state = request.state & ~STREAM_RESEND;
-        if (state == STREAM_CLOSE) {
-            log_printf(LOG_DEBUG, "LOCAL_STREAMS: cancelling stream (%d) for camera %d \n",
-                       int(request.stream), int(request.source_camera));
-            ended.swap(stream.encoder);
-        } else if (!stream.encoder) {
-            log_printf(
-                LOG_DEBUG,
-                "LOCAL_STREAMS: requesting stream (%d) for camera %d (comp_type %d, res %d, mS %d, Q %d, "
-                "target %d), state = %d\n",
-                int(request.stream), int(request.source_camera), int(request.compression),
-                int(request.resolution), int(request.interval), int(request.factor), int(request.target),
-                int(state));
-            start(stream, request);
-        } else if (state == STREAM_CHANGE) {
-            ended.swap(stream.encoder);
-            start(stream, request);
-        } else if (request.flags & STREAM_RESTART) {
-            encoder_restart(*stream.encoder);
+    std::lock_guard guard(encoders_lock);
+    std::shared_ptr<encoder_session>& encoder = encoders[request.source_camera - 1][request.stream];
+    const uint32_t state = request.state & ~STREAM_RESEND;
+    if (encoder && state != STREAM_CLOSE && state != STREAM_CHANGE) {
+        if (request.flags & STREAM_RESTART) {
+            encoder_restart(*encoder);
         }
+        return 0;
     }
-    if (ended) {
-        encoder_stop(ended); // waits for its last picture, which may need the lock
+    if (encoder) {
+        encoder_stop(encoder);
+        encoder.reset();
     }
+    if (state == STREAM_CLOSE) {
+        log_printf(LOG_DEBUG, "LOCAL_STREAMS: cancelling stream (%d) for camera %d \n", int(request.stream),
+                   int(request.source_camera));
+        return 0;
+    }
+    log_printf(LOG_DEBUG,
+               "LOCAL_STREAMS: requesting stream (%d) for camera %d (comp_type %d, res %d, mS %d, Q %d, "
+               "target %d), state = %d\n",
+               int(request.stream), int(request.source_camera), int(request.compression),
+               int(request.resolution), int(request.interval), int(request.factor), int(request.target),
+               int(state));
+    encoder = encoder_start(settings_of(request), [request](const encoded_picture& encoded) {
+        return put_picture(request, encoded);
+    });
     return 0;
 }

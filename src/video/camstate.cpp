@@ -26,10 +26,26 @@ void set(mask_words& words, mask64 mask) {
     words[1] = mask.high;
 }
 
+bool is_local(int mode) {
+    return mode != CAMERA_UNUSED && mode <= CAMERA_LOCAL;
+}
+
+// The cameras in use follow from their modes.
+void update_live() {
+    mask64 now;
+    for (int input = 0; input < camera_inputs(); ++input) {
+        if (modes[input] != CAMERA_UNUSED) {
+            now.low |= 1u << input;
+        }
+    }
+    set(live, now);
+    sysvar_changed("live_cam");
+}
+
 void check_signals(int32_t, uintptr_t) {
     mask64 now;
     for (int input = 0; input < camera_inputs(); ++input) {
-        if (modes[input] == CAMERA_LOCAL && dmsd_check_video_present(0, input, 0) == 0) {
+        if (is_local(modes[input]) && dmsd_check_video_present(0, input, 0) == 0) {
             now.low |= 1u << input;
         }
     }
@@ -53,14 +69,14 @@ void camstate_init() {
     const int inputs = camera_inputs();
     const mask64 all(inputs >= 32 ? ~0u : (1u << inputs) - 1, 0);
     set(system_cameras, all);
-    set(live, all);
     for (int input = 0; input < CAMERA_MAX_INPUTS; ++input) {
         modes[input] = input < inputs ? CAMERA_LOCAL : CAMERA_UNUSED;
         titles.set("Camera " + std::to_string(input + 1), input);
     }
     create_sysvar("c_title", titles, 0, SV_TEXT);
-    create_sysvar("cam_mode", modes, 0, SV_IMAGE);
-    create_sysvar("live_cam", live, 0, SV_IMAGE);
+    create_sysvar("cam_mode", modes, 0, SV_IMAGE, [](int) { update_live(); });
+    create_sysvar("live_cam", live, SV_READ_ONLY | SV_NO_STORE, SV_IMAGE);
+    update_live();
     create_sysvar("sys_cam_mask", system_cameras, SV_READ_ONLY | SV_NO_STORE, SV_SYSTEM);
     create_sysvar("cam_fail_mask", failed, SV_READ_ONLY | SV_NO_STORE, SV_IMAGE);
     timerfn_add_second_hook(check_signals, 0);

@@ -8,7 +8,7 @@
 
 enum camera_mode : int {
     CAMERA_UNUSED = 0,
-    CAMERA_LOCAL = 2, // an input of this unit
+    CAMERA_LOCAL = 2, // an input of this unit; 1 too
     CAMERA_REMOTE = 4,
 };
 

@@ -17,12 +17,6 @@ namespace {
 constexpr size_t ALIGNMENT = 64;
 constexpr int MOST_BUFFERS = 12; // of one camera, in use or free
 
-// The tick, moved by less than a second so that it counts the milliseconds of the clock's seconds
-uint64_t capture_time(int64_t clock) {
-    const uint64_t tick = timerfn_now64();
-    return tick + uint64_t((clock % 1000 + 1000 - int64_t(tick % 1000)) % 1000);
-}
-
 class camera_capture {
   public:
     void set_input(int number) {
@@ -139,9 +133,7 @@ class camera_capture {
         auto* image = reinterpret_cast<codec_image*>(buffer);
         *image = {uint32_t(transfer.frame.width), uint32_t(transfer.frame.height),
                   memory_address(transfer.buffer)};
-        const int64_t clock = timerfn_clock();
-        const auto* made =
-            new captured_frame{image, transfer.frame, capture_time(clock), int32_t(clock / 1000)};
+        const auto* made = new captured_frame{image, transfer.frame, timerfn_now64(), timerfn_clock()};
         return {made, [this, size = buffer_size](const captured_frame* frame) {
                     give_back(reinterpret_cast<uint8_t*>(frame->image), size);
                     delete frame;

@@ -12,8 +12,8 @@
 struct captured_frame {
     codec_image* image; // in memory that the codec processor reaches
     frame_view view;
-    uint64_t captured_ms; // counts on evenly; its last three digits are those of the clock
-    int32_t seconds;      // of the unit's clock
+    uint64_t tick; // of timerfn_now64()
+    int64_t clock; // of the unit in ms
 };
 using captured = std::shared_ptr<const captured_frame>;
 

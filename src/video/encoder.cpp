@@ -5,6 +5,7 @@
 #include "board/memory.h"
 #include "platform/log.h"
 #include "platform/os.h"
+#include "platform/pace.h"
 #include "video/capture.h"
 #include "video/dsp.h"
 
@@ -14,7 +15,6 @@
 #include <condition_variable>
 #include <deque>
 #include <mutex>
-#include <thread>
 #include <utility>
 
 namespace {
@@ -58,22 +58,32 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         std::unique_lock guard(lock);
         stopped = true;
         waiting.clear();
-        sink_left.wait(guard, [this] { return !in_sink || sink_thread == std::this_thread::get_id(); });
-        queue_run();
+        sink_left.wait(guard, [this] { return !in_sink; });
+        const bool idle = !std::exchange(queued, true);
+        guard.unlock();
+        if (idle) {
+            queue_run();
+        }
     }
 
     void frame_captured(captured frame) override {
-        std::lock_guard guard(lock);
-        if (stopped) {
-            return;
+        bool idle = false;
+        {
+            std::lock_guard guard(lock);
+            if (stopped) {
+                return;
+            }
+            if (waiting.size() >= MOST_WAITING) {
+                waiting.pop_front();
+                ++lost;
+            }
+            waiting.push_back(std::move(frame));
+            idle = !std::exchange(queued, true);
         }
-        if (waiting.size() >= MOST_WAITING) {
-            waiting.pop_front();
-            ++lost;
-        }
-        waiting.push_back(std::move(frame));
         cgrab_request(settings.camera, shared_from_this());
-        queue_run();
+        if (idle) {
+            queue_run();
+        }
     }
 
     // One frame, on a compressing thread. No other one runs this session meanwhile.
@@ -93,42 +103,35 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         } else {
             close_codec(); // it was stopped
         }
-        std::lock_guard guard(lock);
-        queued = false;
-        if (!waiting.empty() || (stopped && any)) {
-            queue_run();
+        {
+            std::lock_guard guard(lock);
+            queued = !waiting.empty() || (stopped && any);
+            if (!queued) {
+                return;
+            }
         }
+        queue_run();
     }
 
   private:
     void queue_run() {
-        if (!queued) {
-            queued = true;
+        {
             std::lock_guard guard(ready_lock);
             ready.push_back(shared_from_this());
-            ready_changed.notify_one();
         }
+        ready_changed.notify_one();
     }
 
     void serve(const captured& frame) {
         encoded_picture picture;
         picture.status = CODEC_NO_PICTURE;
-        if (frame && !is_due(*frame)) {
+        if (frame && !rate.take(frame->tick, settings.interval_ms)) {
             return;
         }
         if (frame) {
             compress(frame, picture);
         }
         deliver(picture);
-    }
-
-    bool is_due(const captured_frame& frame) {
-        if (frame.captured_ms + 5 < next_due) { // a source's frames are not exact to the millisecond
-            return false;
-        }
-        const bool behind = next_due + settings.interval_ms < frame.captured_ms;
-        next_due = (behind ? frame.captured_ms : next_due) + settings.interval_ms;
-        return true;
     }
 
     void deliver(const encoded_picture& picture) {
@@ -138,10 +141,10 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
                 return;
             }
             in_sink = true;
-            sink_thread = std::this_thread::get_id();
         }
-        sink(picture);
+        const bool taken = sink(picture);
         std::lock_guard guard(lock);
+        wants_key |= !taken || picture.status != CODEC_OK;
         in_sink = false;
         sink_left.notify_all();
     }
@@ -149,8 +152,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     void compress(const captured& frame, encoded_picture& picture) {
         picture.frame_width = frame->view.width;
         picture.frame_height = frame->view.height;
-        picture.captured_ms = frame->captured_ms;
-        picture.seconds = frame->seconds;
+        picture.clock = frame->clock;
         count += 1 + lost.exchange(0);
         picture.count = count;
         picture.status = CODEC_FAILED;
@@ -278,7 +280,6 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     const encoder_settings settings;
     const encoder_sink sink;
     std::deque<captured> waiting;
-    std::thread::id sink_thread;
     bool in_sink = false;
     bool queued = false;
     bool stopped = false;
@@ -286,7 +287,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     std::atomic<uint32_t> lost = 0; // frames since the last picture
 
     // Of the thread that runs the session
-    uint64_t next_due = 0;
+    pace rate;
     uint32_t count = 0;
     uint32_t factor = FIRST_FACTOR;
     uint32_t handle = 0;

@@ -32,16 +32,16 @@ struct encoded_picture {
     int width = 0;
     int height = 0;
     uint32_t count = 0; // of frames: those that were lost leave a gap
-    uint64_t captured_ms = 0;
-    int32_t seconds = 0;
+    int64_t clock = 0;  // of the unit in ms, when the frame was captured
 };
 
-// Called in order, on one of the compressing threads. The data are valid during the call.
-using encoder_sink = std::function<void(const encoded_picture& picture)>;
+// Called in order, on one of the compressing threads. The data are valid during the call. False: the picture
+// was lost, so the next one must not build on it.
+using encoder_sink = std::function<bool(const encoded_picture& picture)>;
 
 class encoder_session;
 
 void encoders_init();
 std::shared_ptr<encoder_session> encoder_start(const encoder_settings& settings, encoder_sink sink);
 void encoder_restart(encoder_session& session);                     // the next picture is a key picture
-void encoder_stop(const std::shared_ptr<encoder_session>& session); // the sink isn't called after this
+void encoder_stop(const std::shared_ptr<encoder_session>& session); // waits until the sink has returned

@@ -17,9 +17,12 @@ int check_video_present(int, int input, int) {
 
 int get_max_res(int, int input, int* width, int* height) {
     const camera_status now = camera_get_status(input);
+    if (now.width == 0) {
+        return -1; // no frame has come yet
+    }
     *width = now.width;
     *height = now.height;
-    return now.width > 0 ? 0 : -1;
+    return 0;
 }
 
 uint32_t get_chan_mask() {

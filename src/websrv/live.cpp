@@ -8,6 +8,7 @@
 #include "pictures/picture.h"
 #include "pictures/profiles.h"
 #include "platform/cgi.h"
+#include "platform/pace.h"
 #include "platform/text.h"
 #include "platform/timerfn.h"
 #include "video/camstate.h"
@@ -55,10 +56,12 @@ int number_of(const char* const* argv, std::string_view name) {
 struct wish {
     uint64_t cameras = 0;
     int profile = 0;
-    int pictures = 0;              // 0: until the client leaves
-    uint32_t bit_rate = 0;         // bits a second, 0: no limit
-    uint32_t interval = 0;         // ms between two pictures of a camera
-    uint32_t duration = 0;         // ms, 0: no limit
+    int pictures = 0;      // 0: until the client leaves
+    uint32_t bit_rate = 0; // bits a second, 0: no limit
+    uint32_t interval = 0; // ms between two pictures of a camera
+    uint32_t duration = 0; // ms, 0: no limit
+    uint32_t dwell = 0;    // ms for each camera in turn, 0: all at the same time
+    bool key_only = false;
     uint32_t fail_interval = 8000; // between two pictures that say that a camera has failed
 };
 
@@ -69,15 +72,22 @@ bool read_wish(const char* const* argv, wish& wanted) {
         wanted.cameras = uint64_t(1) << (camera - 1);
     }
     wanted.cameras &= safe_get_live_cam_mask().bits() & web_current_request().live_cameras;
-    wanted.profile = get_trans_profile_number(value_of(argv, "res"), value_of(argv, "format") == "mp4");
+    wanted.profile =
+        get_trans_profile_number(value_of(argv, "res"), str_icmp(value_of(argv, "format"), "mp4") == 0);
     wanted.pictures = std::max(number_of(argv, "fields"), 0);
     wanted.bit_rate = uint32_t(std::clamp(number_of(argv, "rate"), 0, 4000000)) * 1000;
     wanted.duration = uint32_t(std::clamp(number_of(argv, "duration"), 0, 2000000)) * 1000;
+    wanted.dwell = uint32_t(std::clamp(number_of(argv, "dwell"), 0, 2000000)) * 1000;
     wanted.fail_interval = uint32_t(std::clamp(number_of(argv, "repcamfail"), 1, 3600)) * 1000;
+    wanted.key_only = str_icmp(value_of(argv, "pframes"), "off") == 0;
     if (const int rate = number_of(argv, "pps"); rate > 0) {
         wanted.interval = uint32_t(1000 / std::min(rate, 1000));
     }
     return wanted.cameras != 0 && wanted.profile >= 0;
+}
+
+uint64_t lowest(uint64_t cameras) {
+    return cameras & -cameras;
 }
 
 std::string_view view(const void* data, size_t size) {
@@ -127,9 +137,9 @@ class viewer {
 
     bool has_queue() const { return queue >= 0; }
 
-    void start() {
+    void start(uint64_t cameras) {
         live = profile_attach_live(
-            mask64(wanted.cameras), wanted.profile, queue,
+            mask64(cameras), wanted.profile, queue,
             [](uintptr_t self, int) { reinterpret_cast<viewer*>(self)->take_pictures(); },
             reinterpret_cast<uintptr_t>(this));
     }
@@ -149,29 +159,21 @@ class viewer {
     virtual void take_picture(IMG_STRUCT* img) = 0; // takes over one usage
 
     bool is_due(const IMG_STRUCT& img) {
-        const uint32_t now = timerfn_now();
         const size_t camera = size_t(img.pic->cam - 1) % MOST_CAMERAS;
-        uint32_t interval = wanted.interval;
+        const uint64_t now = timerfn_now64();
+        if (!(safe_get_live_cam_mask().bits() >> camera & 1)) {
+            return false; // it was switched off meanwhile
+        }
         if (img.pic->size <= 0) {
-            interval = img.pic->size == PIC_CAMERA_FAILED ? wanted.fail_interval : UINT32_MAX;
-            if (failed[camera] && now - last[camera] < interval) {
-                return false;
-            }
-            failed[camera] = true;
-            last[camera] = now;
-            return img.pic->size == PIC_CAMERA_FAILED;
+            return img.pic->size == PIC_CAMERA_FAILED && fail_rates[camera].take(now, wanted.fail_interval);
         }
-        const bool was_failed = std::exchange(failed[camera], false);
-        if (!was_failed && interval > 0 && last[camera] != 0 && now - last[camera] + 5 < interval) {
-            return false;
-        }
-        if (wanted.bit_rate > 0 && int32_t(next - now) > 0) {
+        fail_rates[camera] = {};
+        if (now < next || !rates[camera].take(now, wanted.interval)) {
             return false;
         }
         if (wanted.bit_rate > 0) {
-            next = now + uint32_t(uint64_t(img.total()) * 8000 / wanted.bit_rate);
+            next = now + img.total() * 8000 / wanted.bit_rate;
         }
-        last[camera] = now;
         return true;
     }
 
@@ -188,9 +190,9 @@ class viewer {
 
     const int queue;
     std::unique_ptr<live_attachment> live;
-    std::array<uint32_t, MOST_CAMERAS> last = {};
-    std::array<bool, MOST_CAMERAS> failed = {};
-    uint32_t next = 0;
+    std::array<pace, MOST_CAMERAS> rates;
+    std::array<pace, MOST_CAMERAS> fail_rates;
+    uint64_t next = 0; // when the bit rate allows another picture
 };
 
 class push_viewer : public viewer {
@@ -199,9 +201,19 @@ class push_viewer : public viewer {
 
     void run(int socket) {
         connection.emplace(socket, PICTURES_WAITING * std::popcount(wanted.cameras));
-        start();
-        connection->wait_end(wanted.duration > 0 ? int(wanted.duration) : -1);
-        stop();
+        const uint64_t end_time = wanted.duration > 0 ? timerfn_now64() + wanted.duration : UINT64_MAX;
+        uint64_t shown = wanted.dwell > 0 ? 0 : wanted.cameras;
+        for (uint64_t now = 0; !connection->ended() && (now = timerfn_now64()) < end_time;) {
+            uint64_t time = end_time - now;
+            if (wanted.dwell > 0) {
+                const uint64_t later = wanted.cameras & ~(shown | (shown - 1));
+                shown = lowest(later ? later : wanted.cameras);
+                time = std::min<uint64_t>(time, wanted.dwell);
+            }
+            start(shown);
+            connection->wait_end(time > INT32_MAX ? -1 : int(time));
+            stop();
+        }
         if (!connection->ended()) {
             end();
             connection->wait_end(SINGLE_TIMEOUT);
@@ -220,14 +232,15 @@ class push_viewer : public viewer {
 
     void take_picture(IMG_STRUCT* img) override {
         const size_t camera = size_t(img->pic->cam - 1) % MOST_CAMERAS;
-        const bool begins = img->pic->size <= 0 || vid_format_is_key(img->pic->vid_format);
-        if (finished || (incomplete[camera] && !begins) || !is_due(*img)) {
-            incomplete[camera] = incomplete[camera] || !begins;
+        const bool is_key = img->pic->size <= 0 || vid_format_is_key(img->pic->vid_format);
+        const bool usable = is_key || !(incomplete[camera] || wanted.key_only);
+        if (finished || !usable || !is_due(*img)) {
+            incomplete[camera] = true; // what follows builds on a picture that the client doesn't have
             imgrequest_release_image_structure(img);
             return;
         }
         const bool sent = connection->send(picture_part(img));
-        incomplete[camera] = !sent; // what follows builds on a picture that the client doesn't have
+        incomplete[camera] = !sent || img->pic->size <= 0;
         if (sent && wanted.pictures > 0 && ++count >= wanted.pictures) {
             end();
         }
@@ -249,7 +262,7 @@ class single_viewer : public viewer {
     }
 
     IMG_STRUCT* wait() {
-        start();
+        start(wanted.cameras);
         std::unique_lock guard(lock);
         arrived.wait_for(guard, std::chrono::milliseconds(SINGLE_TIMEOUT),
                          [this] { return picture != nullptr; });
@@ -296,7 +309,7 @@ void display_pic(int socket, int, const char* const* argv) {
         return;
     }
     if (wanted.pictures == 1 && wanted.profile <= 2) {
-        wanted.cameras &= -wanted.cameras; // the lowest one
+        wanted.cameras = lowest(wanted.cameras);
         send_single(socket, wanted);
         return;
     }
