@@ -14,6 +14,7 @@
 #include <optional>
 #include <sys/mman.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 #include <ucontext.h>
@@ -91,10 +92,19 @@ void* wait_for_stop(void*) {
     _exit(END_STOP); // without flushing: a stream may be locked by what hangs
 }
 
+// Hosts often grant a process 1,024 open files until it asks for more.
+void allow_many_connections() {
+    rlimit files{};
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = std::max(files.rlim_cur, std::min<rlim_t>(files.rlim_max, 65536));
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
 int run_firmware(const std::function<int()>& firmware) {
     const sigset_t set = stop_signals();
     pthread_sigmask(SIG_BLOCK, &set, nullptr);
     signal(SIGPIPE, SIG_IGN);
+    allow_many_connections();
     pthread_t handle;
     kernel::thread_start(handle, wait_for_stop, nullptr, "signals", 0);
     return firmware();

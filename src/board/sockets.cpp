@@ -115,7 +115,8 @@ int host_socket_wait_for_clients(int listener) {
 int host_socket_accept(int listener, ip_endpoint& peer) {
     sockaddr_in name{};
     socklen_t size = sizeof name;
-    const int socket = accept4(listener, reinterpret_cast<sockaddr*>(&name), &size, SOCK_CLOEXEC);
+    const int socket =
+        accept4(listener, reinterpret_cast<sockaddr*>(&name), &size, SOCK_CLOEXEC | SOCK_NONBLOCK);
     if (socket >= 0) {
         peer = from_host(name);
     }
@@ -123,22 +124,26 @@ int host_socket_accept(int listener, ip_endpoint& peer) {
 }
 
 int host_socket_connect(ip_endpoint to, int timeout_ms) {
-    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (socket < 0) {
         return -1;
     }
-    const timeval limit = {timeout_ms / 1000, timeout_ms % 1000 * 1000};
-    const timeval none = {};
-    setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit); // connect() obeys it
     const sockaddr_in name = to_host(to);
-    if (connect(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name) != 0) {
-        const int cause = errno == EINPROGRESS ? ETIMEDOUT : errno;
-        close(socket);
-        errno = cause;
-        return -1;
+    int cause = connect(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 ? 0 : errno;
+    if (cause == EINPROGRESS) {
+        socklen_t size = sizeof cause;
+        if (host_socket_wait(socket, SOCKET_WRITE, timeout_ms) <= 0) {
+            cause = ETIMEDOUT;
+        } else {
+            getsockopt(socket, SOL_SOCKET, SO_ERROR, &cause, &size);
+        }
     }
-    setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &none, sizeof none);
-    return socket;
+    if (cause == 0) {
+        return socket;
+    }
+    close(socket);
+    errno = cause;
+    return -1;
 }
 
 int host_socket_udp(ip_endpoint at) {
@@ -153,15 +158,11 @@ int host_socket_shutdown(int socket, bool both_ways) {
     return shutdown(socket, both_ways ? SHUT_RDWR : SHUT_WR);
 }
 
-ssize_t host_socket_receive(int socket, void* buffer, size_t size, bool wait) {
-    return recv(socket, buffer, size, wait ? 0 : MSG_DONTWAIT);
+ssize_t host_socket_receive(int socket, void* buffer, size_t size) {
+    return recv(socket, buffer, size, 0);
 }
 
-ssize_t host_socket_peek(int socket, void* buffer, size_t size) {
-    return recv(socket, buffer, size, MSG_DONTWAIT | MSG_PEEK);
-}
-
-ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces, bool wait) {
+ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces) {
     std::array<iovec, 16> vectors;
     const size_t count = std::min(pieces.size(), vectors.size());
     for (size_t i = 0; i < count; ++i) {
@@ -170,7 +171,7 @@ ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces, b
     msghdr message{};
     message.msg_iov = vectors.data();
     message.msg_iovlen = count;
-    return sendmsg(socket, &message, MSG_NOSIGNAL | (wait ? 0 : MSG_DONTWAIT));
+    return sendmsg(socket, &message, MSG_NOSIGNAL);
 }
 
 ssize_t host_socket_send_more(int socket, std::string_view start) {
@@ -221,11 +222,6 @@ bool host_socket_local(int socket, ip_endpoint& local) {
 
 int host_socket_no_delay(int socket, bool on) {
     return set_option(socket, IPPROTO_TCP, TCP_NODELAY, on);
-}
-
-int host_socket_send_timeout(int socket, int seconds) {
-    const timeval limit = {seconds, 0};
-    return setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
 }
 
 int host_socket_join(int socket, uint32_t group, bool member) {

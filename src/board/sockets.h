@@ -35,16 +35,15 @@ int host_socket_listen(ip_endpoint at, int backlog);
 // A connection is ready to be accepted once its client has sent something, or after a second.
 int host_socket_wait_for_clients(int listener);
 
-int host_socket_accept(int listener, ip_endpoint& peer); // the new socket waits, the listener may not
+int host_socket_accept(int listener, ip_endpoint& peer);
 int host_socket_connect(ip_endpoint to, int timeout_ms);
 int host_socket_udp(ip_endpoint at);
 int host_socket_close(int socket);
 int host_socket_shutdown(int socket, bool both_ways); // else only what this side sends
 
-// With wait false they return at once and fail with "again".
-ssize_t host_socket_receive(int socket, void* buffer, size_t size, bool wait);
-ssize_t host_socket_peek(int socket, void* buffer, size_t size);
-ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces, bool wait);
+// Transfers never wait: they fail with "again".
+ssize_t host_socket_receive(int socket, void* buffer, size_t size);
+ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces);
 ssize_t host_socket_send_more(int socket, std::string_view start); // of what follows at once
 ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from);
 ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);
@@ -59,7 +58,6 @@ int host_socket_wait(int socket, uint32_t events, int timeout_ms);
 bool host_socket_peer(int socket, ip_endpoint& peer);
 bool host_socket_local(int socket, ip_endpoint& local);
 int host_socket_no_delay(int socket, bool on);
-int host_socket_send_timeout(int socket, int seconds);
 int host_socket_join(int socket, uint32_t group, bool member);
 int host_socket_broadcast(int socket, bool on);
 

@@ -10,8 +10,10 @@
 #include <condition_variable>
 #include <deque>
 #include <list>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 namespace {
 
@@ -20,6 +22,7 @@ using steady = std::chrono::steady_clock;
 constexpr int MOST_IDLE_TASKS = 64;
 constexpr size_t STACK_SIZE = 512 * 1024;
 constexpr int PRIORITY = 10;
+constexpr std::chrono::seconds REQUEST_TIME{10};
 
 // What the poller reports: a port with a new connection, or a silent connection whose client has spoken.
 struct watched {
@@ -28,8 +31,34 @@ struct watched {
     std::list<watched>::iterator place{};
 };
 
-struct server_task {
+class server_task {
+  public:
     OS_THREAD thread;
+    waiting_note waits;
+
+    void serve(int connected, uint32_t from) {
+        std::lock_guard guard(lock);
+        socket = connected;
+        peer = from;
+    }
+
+    // The address of the client that it waits for
+    std::optional<uint32_t> awaited() {
+        std::lock_guard guard(lock);
+        return socket >= 0 && waits.since.load() != waiting_note::NEVER ? std::optional(peer) : std::nullopt;
+    }
+
+    // A shut-down socket ends the wait; the task closes it.
+    void cut_off() {
+        std::lock_guard guard(lock);
+        host_socket_shutdown(socket, true);
+        socket = -1;
+    }
+
+  private:
+    std::mutex lock;
+    int socket = -1; // of the connection that it serves
+    uint32_t peer = 0;
 };
 
 struct state {
@@ -46,8 +75,8 @@ struct state {
     std::list<daemon_row> rows;
     std::deque<watched> ports;
     std::vector<watched*> closed_ports;
-    std::list<watched> silent;                         // the oldest first
-    std::list<const daemon_connection*> half_requests; // the oldest first
+    std::list<watched> silent; // the oldest first
+    std::vector<server_task*> tasks;
     std::vector<std::unique_ptr<server_task>> ended;
 };
 
@@ -77,18 +106,27 @@ void add_task() {
     }
 }
 
-// A shut-down socket ends the read that its task waits in, or reports an event to the poller: whoever holds
-// the connection closes it.
 bool cut_longest_waiting(state& s) {
     std::lock_guard guard(s.lock);
-    if (s.half_requests.empty()) {
+    std::vector<std::pair<server_task*, uint32_t>> waiting;
+    std::map<uint32_t, int> of_address;
+    for (server_task* task : s.tasks) {
+        if (const std::optional<uint32_t> peer = task->awaited()) {
+            waiting.emplace_back(task, *peer);
+            ++of_address[*peer];
+        }
+    }
+    const auto longest = std::ranges::max_element(waiting, {}, [&](const auto& entry) {
+        return std::pair(of_address[entry.second], -entry.first->waits.since.load().time_since_epoch());
+    });
+    if (longest == waiting.end()) {
         return false;
     }
-    host_socket_shutdown(s.half_requests.front()->socket, true);
-    s.half_requests.pop_front();
+    longest->first->cut_off();
     return true;
 }
 
+// The poller reports a silent connection that is shut down: whoever gets the report closes it.
 void cut_oldest_silent(state& s) {
     std::lock_guard guard(s.lock);
     if (!s.silent.empty()) {
@@ -97,14 +135,16 @@ void cut_oldest_silent(state& s) {
     }
 }
 
-void run(state& s, daemon_connection& connection) {
+void run(state& s, server_task& self, daemon_connection& connection) {
     if (s.refusing) {
         log_printf(LOG_DEBUG, "DAEMON: New connections temporarily disabled due to low resources\n");
     } else if (s.busy_tasks >= s.most_tasks && !cut_longest_waiting(s)) {
         log_printf(LOG_DEBUG, "DAEMON: Too many server threads in progress, reject cleanly\n");
     } else {
         ++s.busy_tasks;
+        self.serve(connection.socket, connection.peer.address);
         connection.row->entry(connection);
+        self.serve(-1, 0);
         --s.busy_tasks;
     }
     socket_close(connection.socket);
@@ -118,7 +158,7 @@ void wait_for_client(state& s, const daemon_connection& connection) {
     wake_idle_keeper(s);
 }
 
-void take_connection(state& s, watched& port) {
+void take_connection(state& s, server_task& self, watched& port) {
     daemon_connection connection = port.connection;
     connection.socket = socket_accept(port.connection.socket, connection.peer);
     if (connection.socket < 0 && sys::error() != sys::eagain) {
@@ -135,12 +175,18 @@ void take_connection(state& s, watched& port) {
     if (connection.row->client_first && !socket_readable(connection.socket, 0)) {
         wait_for_client(s, connection);
     } else {
-        run(s, connection);
+        run(s, self, connection);
     }
 }
 
 void server(uintptr_t task, uintptr_t) {
     state& s = all();
+    server_task& self = *reinterpret_cast<server_task*>(task);
+    socket_note_waits(&self.waits);
+    {
+        std::lock_guard guard(s.lock);
+        s.tasks.push_back(&self);
+    }
     while (s.idle_tasks < MOST_IDLE_TASKS) {
         socket_poller::event event{};
         ++s.idle_tasks;
@@ -153,7 +199,7 @@ void server(uintptr_t task, uintptr_t) {
         }
         watched& entry = *static_cast<watched*>(event.tag);
         if (entry.is_port) {
-            take_connection(s, entry);
+            take_connection(s, self, entry);
             continue;
         }
         daemon_connection connection = entry.connection;
@@ -161,11 +207,12 @@ void server(uintptr_t task, uintptr_t) {
             std::lock_guard guard(s.lock);
             s.silent.erase(entry.place);
         }
-        run(s, connection);
+        run(s, self, connection);
     }
     {
         std::lock_guard guard(s.lock);
-        s.ended.emplace_back(reinterpret_cast<server_task*>(task));
+        std::erase(s.tasks, &self);
+        s.ended.emplace_back(&self);
         s.keeper_idle = false;
         s.work.notify_one();
     }
@@ -250,16 +297,9 @@ void listener_set_limit(int tasks) {
     all().most_tasks = std::max(tasks, 1);
 }
 
-awaiting_request::awaiting_request(const daemon_connection& connection) : client(connection) {
-    state& s = all();
-    std::lock_guard guard(s.lock);
-    s.half_requests.push_back(&connection);
-}
-
-awaiting_request::~awaiting_request() {
-    state& s = all();
-    std::lock_guard guard(s.lock);
-    s.half_requests.remove(&client);
+int request_time_left(const daemon_connection& connection) {
+    const auto left = connection.accepted + REQUEST_TIME - steady::now();
+    return int(std::max<int64_t>(std::chrono::ceil<std::chrono::milliseconds>(left).count(), 0));
 }
 
 only_waiting::only_waiting() {

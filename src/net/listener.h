@@ -5,24 +5,15 @@
 
 #include "net/daemon.h"
 
-inline constexpr std::chrono::seconds REQUEST_TIME{10}; // for a client to send its whole request
+// In ms: a client has 10 seconds to send its whole request.
+int request_time_left(const daemon_connection& connection);
 
 void listener_start(const daemon_row& row); // tries again every 2 seconds until it has got its port
 void listener_refuse_new(bool refuse);      // while memory is critically low
-void listener_set_limit(int tasks);         // connections served at the same time
 
-// While a task is inside, its client has sent no complete request yet: when all tasks are taken, the one that
-// has waited longest is cut off in favour of a new connection.
-class awaiting_request {
-  public:
-    explicit awaiting_request(const daemon_connection& connection);
-    ~awaiting_request();
-    awaiting_request(const awaiting_request&) = delete;
-    awaiting_request& operator=(const awaiting_request&) = delete;
-
-  private:
-    const daemon_connection& client;
-};
+// Connections served at the same time. When all are taken, a new one replaces one whose task waits for its
+// client: of the address that has most of them, the one that waits longest.
+void listener_set_limit(int tasks);
 
 // While a task is inside, it only waits for a connection's end and doesn't count as busy.
 class only_waiting {

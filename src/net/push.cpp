@@ -180,7 +180,7 @@ class push_writer {
         if (record.tls) {
             return record.tls->send(pieces[0], wanted);
         }
-        const ssize_t sent = host_socket_send(record.socket, std::span(pieces).first(count), false);
+        const ssize_t sent = host_socket_send(record.socket, std::span(pieces).first(count));
         wanted = sent < 0 && host_socket_cause() == socket_cause::again ? SOCKET_WRITE : 0;
         return sent;
     }

@@ -6,8 +6,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
-#include <chrono>
 
 namespace {
 
@@ -15,6 +13,7 @@ using steady = std::chrono::steady_clock;
 
 std::atomic<firewall_check> firewall = nullptr;
 std::atomic<host_lookup> host_table = nullptr;
+thread_local waiting_note* note = nullptr;
 
 constexpr int error_numbers[] = {
     0,              // none
@@ -72,12 +71,18 @@ int remaining(steady::time_point deadline) {
     return int(std::max<int64_t>(left, 0));
 }
 
-bool wait_for_data(int socket, int timeout_ms) {
-    const int events = timeout_ms == 0 ? 1 : host_socket_wait(socket, SOCKET_READ, timeout_ms);
-    if (events <= 0) {
-        events < 0 ? checked(-1) : fail(sys::eagain);
+// Tries first: mostly there is no need to wait.
+template <class CALL> ssize_t when_ready(int socket, uint32_t wanted, int timeout_ms, CALL call) {
+    while (true) {
+        const ssize_t result = call();
+        if (result >= 0 || host_socket_cause() != socket_cause::again) {
+            return checked(result);
+        }
+        const int events = timeout_ms == 0 ? 0 : socket_wait(socket, wanted, timeout_ms);
+        if (events <= 0) {
+            return events < 0 ? checked(-1) : fail(sys::eagain);
+        }
     }
-    return events > 0;
 }
 
 void take_off(std::span<std::string_view> pieces, size_t sent) {
@@ -154,15 +159,11 @@ void socket_close(int socket) {
     }
 }
 
-void socket_finish(int socket) {
-    constexpr int patience_ms = 1000;
+void socket_finish(int socket, int patience_ms) {
     host_socket_shutdown(socket, false);
-    const uint32_t start = timerfn_now();
+    const auto deadline = steady::now() + std::chrono::milliseconds(std::max(patience_ms, 1000));
     char unread[4096];
-    for (int left = patience_ms; left > 0; left = patience_ms - int(timerfn_elapsed(start))) {
-        if (socket_receive(socket, unread, sizeof unread, left) <= 0) {
-            return;
-        }
+    while (socket_receive(socket, unread, sizeof unread, remaining(deadline)) > 0) {
     }
 }
 
@@ -177,29 +178,20 @@ ssize_t socket_send_pieces(int socket, std::span<const std::string_view> pieces,
     std::ranges::copy(pieces.first(rest.size()), rest.begin());
     size_t total = 0;
     while (!(rest = rest.subspan(pieces_done(rest))).empty()) {
-        const ssize_t sent = host_socket_send(socket, rest, false);
-        if (sent >= 0) {
-            total += size_t(sent);
-            take_off(rest, size_t(sent));
-            continue;
+        const ssize_t sent =
+            when_ready(socket, SOCKET_WRITE, timeout_ms, [&] { return host_socket_send(socket, rest); });
+        if (sent < 0) {
+            return sys::error() == sys::eagain ? fail(sys::etimedout) : sent;
         }
-        if (host_socket_cause() != socket_cause::again) {
-            return checked(sent);
-        }
-        const int events = host_socket_wait(socket, SOCKET_WRITE, timeout_ms);
-        if (events <= 0) {
-            return events < 0 ? checked(-1) : fail(sys::etimedout);
-        }
+        total += size_t(sent);
+        take_off(rest, size_t(sent));
     }
     return ssize_t(total);
 }
 
 ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms) {
-    return wait_for_data(socket, timeout_ms) ? checked(host_socket_receive(socket, buffer, size, false)) : -1;
-}
-
-ssize_t socket_peek(int socket, void* buffer, size_t size, int timeout_ms) {
-    return wait_for_data(socket, timeout_ms) ? checked(host_socket_peek(socket, buffer, size)) : -1;
+    return when_ready(socket, SOCKET_READ, timeout_ms,
+                      [&] { return host_socket_receive(socket, buffer, size); });
 }
 
 ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to) {
@@ -237,8 +229,23 @@ int OS_SOCK_IS_CONNECTED(int socket) {
     return socket >= 0 && host_socket_wait(socket, SOCKET_GONE, 0) == 0;
 }
 
+int socket_wait(int socket, uint32_t events, int timeout_ms) {
+    if (note) {
+        note->since = steady::now();
+    }
+    const int found = host_socket_wait(socket, events, timeout_ms);
+    if (note) {
+        note->since = waiting_note::NEVER;
+    }
+    return found;
+}
+
+void socket_note_waits(waiting_note* own) {
+    note = own;
+}
+
 bool socket_readable(int socket, int timeout_ms) {
-    return host_socket_wait(socket, SOCKET_READ, timeout_ms) > 0;
+    return socket_wait(socket, SOCKET_READ, timeout_ms) > 0;
 }
 
 bool socket_peer(int socket, ip_endpoint& peer) {

@@ -6,6 +6,8 @@
 
 #include "board/sockets.h"
 
+#include <atomic>
+#include <chrono>
 #include <cstdio>
 #include <string>
 
@@ -18,9 +20,9 @@ int socket_connect(ip_endpoint to, int timeout_ms = 30000);
 int socket_udp(uint16_t port); // 0: any port
 void socket_close(int socket);
 
-// Nothing follows: waits up to a second for the peer to close. Closing a socket with unread data would make
-// the peer lose the last answer.
-void socket_finish(int socket);
+// Nothing follows: waits for the peer to close, at least a second if need be. Closing a socket with unread
+// data would make the peer lose the last answer.
+void socket_finish(int socket, int patience_ms = 0);
 
 // Sends everything; fails when the peer takes nothing for the time.
 ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms = 30000);
@@ -30,7 +32,6 @@ ssize_t socket_send_pieces(int socket, std::span<const std::string_view> pieces,
 
 // What has come, at least one byte; 0 when the peer has closed. Time 0 only looks; below 0 waits for ever.
 ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms = -1);
-ssize_t socket_peek(int socket, void* buffer, size_t size, int timeout_ms); // the same, but leaves it there
 
 ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);
 ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from, int timeout_ms);
@@ -40,7 +41,8 @@ ssize_t socket_reply(int socket, const void* data, size_t size, ip_endpoint from
 
 // 1 until the other side has closed its end, even with unread bytes waiting.
 int OS_SOCK_IS_CONNECTED(int socket);
-bool socket_readable(int socket, int timeout_ms); // data, or the peer's end, is there
+int socket_wait(int socket, uint32_t events, int timeout_ms); // as host_socket_wait()
+bool socket_readable(int socket, int timeout_ms);             // data, or the peer's end, is there
 
 bool socket_peer(int socket, ip_endpoint& peer);
 bool socket_local(int socket, ip_endpoint& local);
@@ -49,6 +51,13 @@ uint16_t socket_host_port(int socket); // for a port that is told to clients, wh
 // The connection as a stream for one direction ("r" or "w"); closing it leaves the socket open. Reading waits
 // for data or the peer's end, writing until the peer has taken the data, at most 30 seconds.
 FILE* socket_stream(int socket, const char* mode);
+
+// Tells others since when a thread waits for a peer: all waits here and behind the zq_ calls are noted.
+struct waiting_note {
+    static constexpr auto NEVER = std::chrono::steady_clock::time_point::max();
+    std::atomic<std::chrono::steady_clock::time_point> since = NEVER;
+};
+void socket_note_waits(waiting_note* note); // those of the calling thread
 
 // A name or dotted address: the unit's own host table is asked before the network.
 enum class resolve_status { found = 0, unknown_name = 8, failed = 1 };

@@ -1,6 +1,6 @@
 #include "net/tls.h"
 
-#include "board/sockets.h"
+#include "net/socket.h"
 #include "platform/log.h"
 
 #include <algorithm>
@@ -34,7 +34,7 @@ SSL* library(void* session) {
 int transport_write(BIO* transport, const char* data, int size) {
     BIO_clear_retry_flags(transport);
     const std::string_view piece(data, size_t(size));
-    const ssize_t sent = host_socket_send(int(intptr_t(BIO_get_data(transport))), {&piece, 1}, false);
+    const ssize_t sent = host_socket_send(int(intptr_t(BIO_get_data(transport))), {&piece, 1});
     if (sent < 0 && host_socket_cause() == socket_cause::again) {
         BIO_set_retry_write(transport);
     }
@@ -44,7 +44,7 @@ int transport_write(BIO* transport, const char* data, int size) {
 int transport_read(BIO* transport, char* buffer, int size) {
     BIO_clear_retry_flags(transport);
     const ssize_t received =
-        host_socket_receive(int(intptr_t(BIO_get_data(transport))), buffer, size_t(size), false);
+        host_socket_receive(int(intptr_t(BIO_get_data(transport))), buffer, size_t(size));
     if (received < 0 && host_socket_cause() == socket_cause::again) {
         BIO_set_retry_read(transport);
     }
@@ -233,7 +233,7 @@ bool tls_session::handshake(int timeout_ms) {
         }
         const auto left =
             std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-        if (wanted == 0 || left.count() <= 0 || host_socket_wait(socket, wanted, int(left.count())) <= 0) {
+        if (wanted == 0 || left.count() <= 0 || socket_wait(socket, wanted, int(left.count())) <= 0) {
             return false;
         }
     }

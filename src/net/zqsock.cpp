@@ -24,7 +24,7 @@ thread_local zq_collect* collecting = nullptr;
 thread_local uint64_t written = 0;
 
 bool wait_until(int socket, uint32_t wanted, int timeout_ms) {
-    const int events = wanted ? host_socket_wait(socket, wanted, timeout_ms) : -1;
+    const int events = wanted ? socket_wait(socket, wanted, timeout_ms) : -1;
     if (events <= 0) {
         sys::set_error(events < 0 ? sys::econnreset : sys::eagain);
     }
@@ -103,17 +103,18 @@ ssize_t zq_write_file(int socket, std::string_view header, const memory_file& co
         const std::array<std::string_view, 2> pieces = {header, bytes};
         return zq_write_pieces(socket, pieces);
     }
-    host_socket_send_timeout(socket, WRITE_TIME_MS / 1000);
     if (host_socket_send_more(socket, header) != ssize_t(header.size())) {
         return -1;
     }
     written += header.size() + bytes.size();
     for (size_t offset = 0; offset < bytes.size();) {
         const ssize_t sent = contents.send(socket, offset);
-        if (sent <= 0) {
+        if (sent > 0) {
+            offset += size_t(sent);
+        } else if (host_socket_cause() != socket_cause::again ||
+                   !wait_until(socket, SOCKET_WRITE, WRITE_TIME_MS)) {
             return -1;
         }
-        offset += size_t(sent);
     }
     return ssize_t(header.size() + bytes.size());
 }

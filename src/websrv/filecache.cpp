@@ -14,6 +14,7 @@ constexpr size_t LARGEST_CACHE = 32 << 20;
 
 // A file's date has steps of 2 seconds: one that is younger may change again without showing it.
 constexpr int64_t SETTLED_AFTER = 3;
+constexpr int64_t LARGEST_UNSETTLED = 256 << 10; // each request has its own copy
 
 struct cached_file {
     std::string path;
@@ -81,14 +82,15 @@ std::shared_ptr<const memory_file> read(const std::string& path, int64_t size) {
 } // namespace
 
 std::shared_ptr<const memory_file> file_contents(const std::string& path, const sys::file_status& status) {
-    if (status.size > LARGEST_FILE) {
+    const bool settled = timerfn_seconds() - status.modified > SETTLED_AFTER;
+    if (status.size > (settled ? LARGEST_FILE : LARGEST_UNSETTLED)) {
         return nullptr;
     }
     if (auto contents = find(path, status)) {
         return contents;
     }
     auto contents = read(path, status.size);
-    if (contents && timerfn_seconds() - status.modified > SETTLED_AFTER) {
+    if (contents && settled) {
         keep(path, status, contents);
     }
     return contents;

@@ -18,7 +18,8 @@ struct http_request {
     std::string fetch_site;
     std::string accept;
     std::string expect;
-    int64_t content_length = 0;
+    std::string transfer_encoding;
+    int64_t content_length = -1; // not told
     std::string body; // what has come of it with the header
 };
 

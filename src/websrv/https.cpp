@@ -16,14 +16,9 @@ sv_text<9> pass_phrase;
 
 void https_connection(daemon_connection& connection) {
     auto session = std::make_shared<tls_session>(connection.socket, identity);
-    {
-        const awaiting_request waiting(connection);
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(connection.accepted + REQUEST_TIME -
-                                                                       std::chrono::steady_clock::now());
-        if (!session->handshake(int(std::max<int64_t>(left.count(), 0)))) {
-            log_printf(LOG_DEBUG, "HTTPS: no handshake on sock %d\n", connection.socket);
-            return;
-        }
+    if (!session->handshake(request_time_left(connection))) {
+        log_printf(LOG_DEBUG, "HTTPS: no handshake on sock %d\n", connection.socket);
+        return;
     }
     sock_assign_ssl(connection.socket, session);
     web_connection(connection);

@@ -263,7 +263,10 @@ void execute_post_function(const daemon_connection& connection, http_request& re
 
 void serve(const daemon_connection& connection, http_request& request) {
     log_request(request);
-    if (request.method == "GET") {
+    if (!request.transfer_encoding.empty()) {
+        http_send_response_code(connection.socket, HTTP_NOT_IMPLEMENTED);
+        request.content_length = INT64_MAX;
+    } else if (request.method == "GET") {
         process_get_command(connection, request, request.target);
     } else if (request.method == "POST") {
         execute_post_function(connection, request);

@@ -167,8 +167,8 @@ http_code get_folder(int socket, const web_place& place, const std::string& path
     return listed ? http_list_dir(socket, place.path) : refuse(socket, path);
 }
 
-// What is too large to be kept in memory
-http_code send_large_file(int socket, const std::string& path, const std::string& header) {
+// What is too large to be kept in memory, up to the size that the header tells
+http_code send_large_file(int socket, const std::string& path, const std::string& header, int64_t size) {
     const int file = sys::open(path.c_str(), sys::open_read);
     if (file < 0) {
         http_send_response_code(socket, HTTP_NOT_FOUND);
@@ -176,9 +176,10 @@ http_code send_large_file(int socket, const std::string& path, const std::string
     }
     bool sent = zq_write(socket, header) >= 0;
     std::vector<char> piece(READ_SIZE);
-    ssize_t size;
-    while (sent && (size = sys::read(file, piece.data(), piece.size())) > 0) {
-        sent = zq_write(socket, piece.data(), size_t(size)) >= 0;
+    while (sent && size > 0) {
+        const ssize_t have = sys::read(file, piece.data(), size_t(std::min<int64_t>(size, READ_SIZE)));
+        sent = have > 0 && zq_write(socket, piece.data(), size_t(have)) >= 0;
+        size -= have;
     }
     sys::close(file);
     return HTTP_OK;
@@ -211,10 +212,14 @@ http_code execute_get_command(int socket, const std::string& path, const std::st
     header.content_type = content_type(place.path);
     if (includes_others(place.path)) { // what it shows changes without the file: no date
         const std::shared_ptr<const memory_file> page = file_contents(place.path, status);
+        if (!page) {
+            http_send_response_code(socket, HTTP_UNAVAILABLE);
+            return HTTP_UNAVAILABLE;
+        }
         header.content_type = http_text_type("text/html");
         const zq_collect together(socket);
         zq_write(socket, http_header_text(header));
-        ssi_send_page(socket, page ? page->view() : "");
+        ssi_send_page(socket, page->view());
         return HTTP_OK;
     }
     int64_t known = 0;
@@ -226,7 +231,7 @@ http_code execute_get_command(int socket, const std::string& path, const std::st
     header.content_length = status.size;
     const std::shared_ptr<const memory_file> contents = file_contents(place.path, status);
     if (!contents) {
-        return send_large_file(socket, place.path, http_header_text(header));
+        return send_large_file(socket, place.path, http_header_text(header), status.size);
     }
     zq_write_file(socket, http_header_text(header), *contents);
     return HTTP_OK;
@@ -241,7 +246,7 @@ http_code execute_respond_command(int socket, const std::string& path) {
     }
     const std::shared_ptr<const memory_file> contents = file_contents(place.path, status);
     if (!contents) {
-        return send_large_file(socket, place.path, "");
+        return send_large_file(socket, place.path, "", status.size);
     }
     if (includes_others(place.path)) {
         ssi_send_page(socket, contents->view());

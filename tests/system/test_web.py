@@ -95,6 +95,14 @@ class Pages(unittest.TestCase):
         date = lines[3].removeprefix("Last-modified: ")
         self.assertEqual(curl(self.unit, "/", "-H", f"If-Modified-Since: {date}")[0], 304)
 
+    def test_refuses_what_a_proxy_could_read_otherwise(self):
+        for headers, expected in {
+            b"Content-Length: 5\r\nContent-Length: 13": 400, b"Content-Length: 3x": 400, b"Content-Length: -3": 400,
+            b"Content-Length : 3": 400, b"Transfer-Encoding: chunked": 501, b"Content-Length: 3": 200,
+        }.items():
+            answer = raw(self.unit, b"POST /x.frm?NOCACHE=1 HTTP/1.1\r\n" + headers + b"\r\n\r\na=1")
+            self.assertEqual(int(answer.split()[1]), expected, headers)
+
     def test_refuses_what_stays_inside(self):
         for path, expected in {
             "/etc/USERS.INI": 403, "/%45TC/x": 403, "/mdd0/etc/server.pem": 403, "/x/../ETC/": 403,
@@ -135,16 +143,19 @@ class Pages(unittest.TestCase):
 
     def test_silent_and_endless_clients_disturb_nobody(self):
         silent = [self.unit.connect(80) for _ in range(400)]
-        half = [self.unit.connect(80) for _ in range(300)]
-        for connection in half:
-            connection.sendall(b"GET / HTTP/1.0\r\nX: ")
-        begin = time.monotonic()
-        self.assertEqual(curl(self.unit, "/")[0], 200)
-        self.assertLess(time.monotonic() - begin, 5)
+        for port, sent in ((80, b"GET / HTTP/1.0\r\nX: "), (80, b"GET /large.bin HTTP/1.0\r\n\r\n"), (23, b""), (5201, b"")):
+            busy = [self.unit.connect(port) for _ in range(300)]
+            for connection in busy:
+                connection.sendall(sent)
+            begin = time.monotonic()
+            self.assertEqual(curl(self.unit, "/")[0], 200, port)
+            self.assertLess(time.monotonic() - begin, 5)
+            for connection in busy:
+                connection.close()
         self.assertIn(b" 400 ", raw(self.unit, b"GET / HTTP/1.0\r\n" + b"X: y\r\n" * 20000))
         silent[-1].settimeout(15)
         self.assertEqual(silent[-1].recv(1), b"")  # closed after ten seconds
-        for connection in silent + half:
+        for connection in silent:
             connection.close()
 
     def test_services_of_the_card(self):
