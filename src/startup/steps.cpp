@@ -120,6 +120,11 @@ void log_safe_mode() {
     log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>--------RUNNING IN SAFE MODE------------<<<<<<<<<<<<<<<\n");
 }
 
+void start_cameras() {
+    cameras_start();
+    config.cameras = config.recorder ? camera_inputs() : 1; // a camera has one sensor
+}
+
 void start_codec_processor() {
     if (cw5631_dsp_start() != 0) {
         log_printf(LOG_DEBUG, "CW5631_DSP: Failed to start DSP\n");
@@ -208,7 +213,7 @@ constexpr start_step initialisation_steps[] = {
     {0, in_safe_mode, log_safe_mode},
     {0, always, eeprom_print_production_data},
     {0, always, [] { sysevent_init(); }},
-    {0, normal, cameras_start},
+    {0, normal, start_cameras},
     {0, normal, start_codec_processor},
 };
 

@@ -1,6 +1,7 @@
 #include "video/camstate.h"
 
 #include "board/camera.h"
+#include "platform/config.h"
 #include "platform/log.h"
 #include "platform/sysvar.h"
 #include "platform/timerfn.h"
@@ -33,7 +34,7 @@ bool is_local(int mode) {
 // The cameras in use follow from their modes.
 void update_live() {
     mask64 now;
-    for (int input = 0; input < camera_inputs(); ++input) {
+    for (int input = 0; input < config.cameras; ++input) {
         if (modes[input] != CAMERA_UNUSED) {
             now.low |= 1u << input;
         }
@@ -44,7 +45,7 @@ void update_live() {
 
 void check_signals(int32_t, uintptr_t) {
     mask64 now;
-    for (int input = 0; input < camera_inputs(); ++input) {
+    for (int input = 0; input < config.cameras; ++input) {
         if (is_local(modes[input]) && dmsd_check_video_present(0, input, 0) == 0) {
             now.low |= 1u << input;
         }
@@ -55,7 +56,7 @@ void check_signals(int32_t, uintptr_t) {
     }
     set(failed, now);
     sysvar_changed("cam_fail_mask");
-    for (int input = 0; input < camera_inputs(); ++input) {
+    for (int input = 0; input < config.cameras; ++input) {
         if ((now.low ^ before.low) >> input & 1) {
             log_printf(LOG_DEBUG, "CAMFAIL: Camera %d %s\n", input + 1,
                        now.low >> input & 1 ? "signal lost" : "restored");
@@ -66,11 +67,9 @@ void check_signals(int32_t, uintptr_t) {
 } // namespace
 
 void camstate_init() {
-    const int inputs = camera_inputs();
-    const mask64 all(inputs >= 32 ? ~0u : (1u << inputs) - 1, 0);
-    set(system_cameras, all);
+    set(system_cameras, mask64((uint64_t(1) << config.cameras) - 1));
     for (int input = 0; input < CAMERA_MAX_INPUTS; ++input) {
-        modes[input] = input < inputs ? CAMERA_LOCAL : CAMERA_UNUSED;
+        modes[input] = CAMERA_LOCAL; // also of an input that is fitted later
         titles.set("Camera " + std::to_string(input + 1), input);
     }
     create_sysvar("c_title", titles, 0, SV_TEXT);
@@ -107,7 +106,7 @@ bool camera_has_failed(int camera) {
 }
 
 std::string get_camconfig(int camera) {
-    if (camera < 1 || camera > camera_inputs()) {
+    if (camera < 1 || camera > config.cameras) {
         return "";
     }
     const camera_status now = camera_get_status(camera - 1);

@@ -135,6 +135,27 @@ class Live(unittest.TestCase):
             time.sleep(3)
             self.assertEqual("mjpeg,704,576,yuvj420p", probe(self.unit.get("/display_pic.cgi?cam=3&fields=1")[2]))
 
+    def test_a_file_of_one_picture_plays_at_its_own_speed(self):
+        with tempfile.NamedTemporaryFile(suffix=".jpg") as file:
+            file.write(self.unit.get("/display_pic.cgi?cam=1&fields=1&res=hi")[2])
+            file.flush()
+            self.unit.control(f"camera 3 {file.name}")
+            begin = time.monotonic()
+            with Push(self.unit, "cam=3&res=lo&fields=30") as push:
+                self.assertEqual(30, len(list(push)))
+            self.assertGreater(time.monotonic() - begin, 1)
+
+    def test_a_camera_that_is_switched_off_is_shown_to_nobody(self):
+        with Push(self.unit, "seq=3&res=lo") as push:
+            next(push)
+            self.unit.console("svars cam_mode[1] 0")
+            self.assertEqual(404, self.unit.get("/display_pic.cgi?cam=2&fields=1")[0])
+            next(push), next(push)  # may have been on their way
+            self.assertEqual({b"1"}, {text_of(next(push))[b"Number"] for _ in range(10)})
+            self.unit.console("svars cam_mode[1] 2")
+            while text_of(next(push))[b"Number"] != b"2":
+                pass
+
     def test_a_network_camera_comes_and_goes(self):
         camera = RtspCamera()
         with Push(self.unit, "cam=3&res=hi&repcamfail=1") as push:
