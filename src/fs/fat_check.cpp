@@ -15,7 +15,8 @@ namespace {
 
 class checker {
   public:
-    explicit checker(disk& damaged) : raw(damaged), owned(damaged.volume.last_cluster + 1) {}
+    explicit checker(disk& damaged)
+        : raw(damaged), owned(damaged.volume.last_cluster + 1), begins_file(owned.size()) {}
     int run();
 
   private:
@@ -27,9 +28,13 @@ class checker {
     uint32_t most_in_folder() const {
         return std::max(1u, MAX_FOLDER_ENTRIES * ENTRY / raw.volume.cluster_size());
     }
+    int is_of_other_chain(uint32_t cluster, uint32_t next, bool& result);
     int claim(uint32_t first, uint32_t most, uint32_t& count);
     int check_folder(found_folder at);
-    int check_entry(folder& parent, int slot);
+    int check_subfolder(folder& parent, int slot);
+    int check_files(uint32_t cluster);
+    int check_file(folder& parent, int slot);
+    int looks_like_folder(uint32_t cluster, bool& result) const;
     void check_dots(folder& checked, uint32_t parent);
     void drop_twins(folder& checked);
     void drop_stray_pieces(folder& checked);
@@ -38,23 +43,37 @@ class checker {
 
     disk& raw;
     std::vector<bool> owned;
-    std::vector<found_folder> waiting;
+    std::vector<bool> begins_file; // and so belongs to no other
+    std::vector<found_folder> folders;
     uint32_t mended = 0;
     uint32_t freed = 0;
 };
+
+// Where two chains meet, the one that comes from the cluster before goes on.
+int checker::is_of_other_chain(uint32_t cluster, uint32_t next, bool& result) {
+    uint32_t after_neighbour = FREE;
+    int error = next != cluster + 1 && raw.volume.is_cluster(next) && next > 2
+                    ? raw.entries.get(next - 1, after_neighbour)
+                    : 0;
+    result = after_neighbour == next || (raw.volume.is_cluster(next) && begins_file[next]);
+    return error;
+}
 
 // Takes the clusters of a chain for one owner and ends it where it stops making sense.
 int checker::claim(uint32_t first, uint32_t most, uint32_t& count) {
     count = 0;
     uint32_t last = 0;
     uint32_t cluster = first;
-    while (count < most && raw.volume.is_cluster(cluster) && !owned[cluster]) {
+    bool ends = false;
+    while (!ends && count < most && raw.volume.is_cluster(cluster) && !owned[cluster]) {
         uint32_t next;
         if (int error = raw.entries.get(cluster, next))
             return error;
         if (next == FREE || next == BAD)
             break;
         owned[cluster] = true;
+        if (int error = is_of_other_chain(cluster, next, ends))
+            return error;
         last = cluster;
         cluster = next;
         ++count;
@@ -75,10 +94,8 @@ void checker::check_dots(folder& checked, uint32_t parent) {
     uint32_t clusters[2] = {checked.cluster, parent};
     for (int slot : {0, 1}) {
         uint8_t* entry = checked.entry(slot);
-        bool is_dots = std::equal(dots[slot], dots[slot] + 11, entry);
-        if (is_dots && entry_cluster(entry) == clusters[slot])
-            continue;
-        if (!is_dots && entry[0] != ENTRY_END && entry[0] != ENTRY_DELETED)
+        if (std::equal(dots[slot], dots[slot] + 11, entry) && entry[ENTRY_ATTRIBUTES] == FILE_DIRECTORY &&
+            entry_cluster(entry) == clusters[slot])
             continue;
         std::fill_n(entry, ENTRY, uint8_t(0));
         std::copy_n(dots[slot], 11, entry);
@@ -123,22 +140,65 @@ void checker::drop_twins(folder& checked) {
     }
 }
 
-int checker::check_entry(folder& parent, int slot) {
+// A folder begins with its own two entries, or with nothing when it was new.
+int checker::looks_like_folder(uint32_t cluster, bool& result) const {
+    std::array<uint8_t, SECTOR> sector;
+    int error = raw.read(raw.volume.cluster_place(cluster), sector.data(), sector.size());
+    result = sector[0] == '.' || sector[0] == ENTRY_END;
+    return error;
+}
+
+int checker::check_subfolder(folder& parent, int slot) {
+    uint8_t* entry = parent.entry(slot);
+    uint32_t cluster = entry_cluster(entry);
+    bool is_folder = entry[ENTRY_ATTRIBUTES] & FILE_DIRECTORY;
+    if (is_folder && raw.volume.is_cluster(cluster)) {
+        if (int error = looks_like_folder(cluster, is_folder))
+            return error;
+        if (!is_folder) { // a file, and as long as its chain unless it tells
+            entry[ENTRY_ATTRIBUTES] &= uint8_t(~FILE_DIRECTORY);
+            if (load<uint32_t>(entry + ENTRY_SIZE) == 0)
+                store(entry + ENTRY_SIZE, MAX_FILE_SIZE);
+            parent.touch(slot);
+            ++mended;
+        }
+    }
+    if (!is_folder) {
+        if (raw.volume.is_cluster(cluster))
+            begins_file[cluster] = true;
+        return 0;
+    }
+    uint32_t count = 0;
+    if (int error = claim(cluster, most_in_folder(), count))
+        return error;
+    if (count == 0)
+        drop(parent, slot);
+    else
+        folders.push_back({cluster, parent.cluster});
+    return 0;
+}
+
+int checker::check_folder(found_folder at) {
+    folder checked;
+    if (int error = raw.read_folder(at.cluster, checked))
+        return error;
+    if (at.cluster != at.parent) // not the root
+        check_dots(checked, at.parent == raw.volume.root_cluster ? 0 : at.parent);
+    drop_stray_pieces(checked);
+    drop_twins(checked);
+    for (int slot = checked.next(0); slot >= 0; slot = checked.next(slot + 1))
+        if (int error = check_subfolder(checked, slot))
+            return error;
+    return raw.write_folder(checked);
+}
+
+int checker::check_file(folder& parent, int slot) {
     uint8_t* entry = parent.entry(slot);
     uint32_t cluster = entry_cluster(entry);
     uint32_t size = load<uint32_t>(entry + ENTRY_SIZE);
-    uint32_t count = 0;
-    if (entry[ENTRY_ATTRIBUTES] & FILE_DIRECTORY) {
-        if (int error = claim(cluster, most_in_folder(), count))
-            return error;
-        if (count == 0)
-            drop(parent, slot);
-        else
-            waiting.push_back({cluster, parent.cluster});
-        return 0;
-    }
     uint32_t cluster_size = raw.volume.cluster_size();
     uint32_t needed = uint32_t((uint64_t(size) + cluster_size - 1) / cluster_size);
+    uint32_t count = 0;
     if (int error = claim(cluster, needed, count))
         return error;
     if (count == needed && (size > 0 || cluster == 0))
@@ -155,23 +215,21 @@ int checker::check_entry(folder& parent, int slot) {
     return 0;
 }
 
-int checker::check_folder(found_folder at) {
+int checker::check_files(uint32_t cluster) {
     folder checked;
-    if (int error = raw.read_folder(at.cluster, checked))
+    if (int error = raw.read_folder(cluster, checked))
         return error;
-    if (at.cluster != at.parent) // not the root
-        check_dots(checked, at.parent == raw.volume.root_cluster ? 0 : at.parent);
-    drop_stray_pieces(checked);
-    drop_twins(checked);
     for (int slot = checked.next(0); slot >= 0; slot = checked.next(slot + 1))
-        if (int error = check_entry(checked, slot))
-            return error;
+        if ((checked.entry(slot)[ENTRY_ATTRIBUTES] & FILE_DIRECTORY) == 0)
+            if (int error = check_file(checked, slot))
+                return error;
     return raw.write_folder(checked);
 }
 
 int checker::free_unowned() {
     int result = 0;
-    int error = raw.entries.scan([&](cluster_run run) {
+    bool chains_meet;
+    auto free_run = [&](cluster_run run) {
         for (uint32_t cluster = run.first; cluster < run.end() && !result; ++cluster) {
             uint32_t value = FREE;
             if (!owned[cluster])
@@ -181,22 +239,27 @@ int checker::free_unowned() {
                 ++freed;
             }
         }
-    });
+    };
+    int error = raw.entries.scan(free_run, chains_meet);
     return error ? error : result;
 }
 
 int checker::run() {
+    if (int error = raw.write_state(true)) // until it is mended
+        return error;
+    if (int error = raw.sync())
+        return error;
     uint32_t root = raw.volume.root_cluster;
     uint32_t count = 0;
     if (int error = root == 0 ? 0 : claim(root, most_in_folder(), count))
         return error;
-    waiting.push_back({root, root});
-    while (!waiting.empty()) {
-        found_folder next = waiting.back();
-        waiting.pop_back();
-        if (int error = check_folder(next))
+    folders.push_back({root, root});
+    for (size_t i = 0; i < folders.size(); ++i)
+        if (int error = check_folder(found_folder(folders[i])))
             return error;
-    }
+    for (const found_folder& checked : folders)
+        if (int error = check_files(checked.cluster))
+            return error;
     if (int error = raw.entries.flush())
         return error;
     if (int error = free_unowned())

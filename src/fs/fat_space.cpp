@@ -13,14 +13,16 @@ constexpr uint32_t LEAST_CLEARED = 32;
 
 } // namespace
 
-int space::load(disk& of) {
+int space::load(disk& of, bool& chains_meet) {
     owner = &of;
     uint32_t taken_count = 0;
     map.reset(of.volume.last_cluster);
-    int error = of.entries.scan([&](cluster_run run) {
-        map.take(run);
-        taken_count += run.count;
-    });
+    int error = of.entries.scan(
+        [&](cluster_run run) {
+            map.take(run);
+            taken_count += run.count;
+        },
+        chains_meet);
     free_count = of.volume.last_cluster - 1 - taken_count;
     return error;
 }

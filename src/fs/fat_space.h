@@ -13,7 +13,7 @@ namespace fat {
 
 class space {
   public:
-    int load(disk& owner); // reads the whole allocation table
+    int load(disk& owner, bool& chains_meet); // reads the whole allocation table
 
     uint32_t free_clusters() const { return free_count; }
     uint32_t next_free() const { return map.next(); }

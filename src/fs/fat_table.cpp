@@ -247,9 +247,15 @@ int table::set_free(cluster_run run) {
     return 0;
 }
 
-int table::scan(const std::function<void(cluster_run)>& taken) {
+int table::scan(const std::function<void(cluster_run)>& taken, bool& chains_meet) {
+    std::vector<bool> is_led_to(volume.last_cluster + 1);
     cluster_run current;
-    auto note = [&](uint32_t cluster) {
+    chains_meet = false;
+    auto note = [&](uint32_t cluster, uint32_t next) {
+        if (volume.is_cluster(next)) {
+            chains_meet |= is_led_to[next];
+            is_led_to[next] = true;
+        }
         if (current.count != 0 && current.end() == cluster) {
             ++current.count;
             return;
@@ -264,7 +270,7 @@ int table::scan(const std::function<void(cluster_run)>& taken) {
             if (int error = get(cluster, value))
                 return error;
             if (value != FREE)
-                note(cluster);
+                note(cluster, value);
         }
     } else {
         constexpr uint32_t CHUNK = 1 << 20;
@@ -284,7 +290,7 @@ int table::scan(const std::function<void(cluster_run)>& taken) {
             for (; cluster < end; ++cluster, entry += width) {
                 uint32_t value = width == 4 ? load<uint32_t>(entry) & 0x0FFFFFFF : load<uint16_t>(entry);
                 if (value != FREE && cluster >= 2)
-                    note(cluster);
+                    note(cluster, value);
             }
         }
     }

@@ -30,8 +30,8 @@ class table {
     int flush();        // the first copy, which is the one that is read
     int flush_copies(); // the others
 
-    // Tells each run of clusters that are not free, in order, past the cache.
-    int scan(const std::function<void(cluster_run)>& taken);
+    // Tells each run of clusters that are not free, in order, past the cache, and whether chains meet.
+    int scan(const std::function<void(cluster_run)>& taken, bool& chains_meet);
 
     int set_media(uint8_t media); // in its first entry
 
@@ -55,7 +55,6 @@ class table {
     int write(uint32_t number, uint64_t& sectors, uint32_t copy);
     uint32_t page_sectors(uint32_t number) const;
     int64_t place(uint32_t number, uint32_t copy) const;
-    int narrow_byte(uint32_t place, uint8_t*& byte, bool change);
     template <typename word>
     int run_in_words(uint32_t cluster, uint32_t limit, uint32_t& count, uint32_t& next);
     template <typename word> int set_words(cluster_run run, bool chain, uint32_t next);

@@ -83,12 +83,15 @@ int volume::mount(const std::string& device, std::shared_ptr<file_system>& resul
     int error = device_is_disk(raw.device.type()) ? raw.attach() : int(sys::enotblk);
     if (!error && !raw.volume.in_use)
         error = raw.entries.get_in_use(raw.volume.in_use);
-    if (!error && raw.volume.in_use && !raw.write_protected) {
+    bool needs_check = raw.volume.in_use;
+    if (!error && !needs_check)
+        error = made->room.load(raw, needs_check);
+    if (!error && needs_check && !raw.write_protected) {
         error = check_volume(raw);
         made->in_use = true;
     }
-    if (!error)
-        error = made->room.load(raw);
+    if (!error && needs_check)
+        error = made->room.load(raw, needs_check);
     if (error) {
         made->gone = true;
         return error;

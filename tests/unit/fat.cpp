@@ -480,6 +480,33 @@ TEST_F(fat_test, survives_any_damage) {
     }
 }
 
+// A chain that leads into another's middle
+TEST_F(fat_test, gives_no_file_the_data_of_another) {
+    format(12 * MIB);
+    mount();
+    std::string mine = pattern(20'000, 1), other = pattern(20'000, 2);
+    ASSERT_EQ(write_file("/mine", mine), 0);
+    ASSERT_EQ(write_file("/other", other), 0);
+    sys::file_status first, second;
+    ASSERT_EQ(volume->stat("/mine", first) | volume->stat("/other", second), 0);
+    unmount();
+    auto entry = [&](uint32_t cluster) { return &disk->bytes[512 + cluster * 2]; };
+    uint32_t wrong = second.first_cluster + 20;
+    for (uint32_t in_use : {0, 1}) {
+        std::memcpy(entry(first.first_cluster + 9), &wrong, 2);
+        disk->bytes[37] = uint8_t(in_use);
+        mount();
+        EXPECT_TRUE(read_file("/mine") == mine.substr(0, 10 * 512));
+        EXPECT_EQ(volume->unlink("/mine"), 0);
+        unmount();
+        mount();
+        EXPECT_TRUE(read_file("/other") == other);
+        ASSERT_EQ(write_file("/mine", mine), 0);
+        ASSERT_EQ(volume->stat("/mine", first), 0);
+        unmount();
+    }
+}
+
 TEST_F(fat_test, serves_several_threads) {
     format(40 * MIB);
     mount();
