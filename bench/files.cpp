@@ -89,7 +89,7 @@ std::string bare_name(int i) {
 
 void write_bare() {
     for (int i = 0; i < LARGE_FILES; ++i) {
-        const int file = open(bare_name(i).c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+        const int file = open(bare_name(i).c_str(), O_WRONLY | O_CREAT, 0600);
         for (int64_t done = 0; done < large_size; done += PIECE) {
             check(write(file, piece.data(), PIECE) == PIECE, "bare write");
         }

@@ -25,8 +25,8 @@ void cluster_map::mark(cluster_run run, bool taken) {
 
 void cluster_map::release(cluster_run run) {
     mark(run, false);
-    if (run.end() == cursor) // what a file held back and didn't need
-        cursor = run.first;
+    if (run.count != 0) // what was used before is in the host's memory, and a sparse image stays small
+        cursor = std::min(cursor, run.first);
 }
 
 // The first taken or free cluster from this one on, or the limit.

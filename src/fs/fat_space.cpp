@@ -1,5 +1,6 @@
 #include "fs/fat_space.h"
 
+#include "fs/bytes.h"
 #include "platform/errors.h"
 
 #include <algorithm>
@@ -10,6 +11,7 @@ namespace {
 
 constexpr uint32_t CLEARED_BYTES = 1 << 20;
 constexpr uint32_t LEAST_CLEARED = 32;
+constexpr uint32_t BOUNDARY = 1 << 20; // of the disk: the host moves data fastest from there on
 
 } // namespace
 
@@ -24,11 +26,25 @@ int space::load(disk& of, bool& chains_meet) {
         },
         chains_meet);
     free_count = of.volume.last_cluster - 1 - taken_count;
+    uint32_t cluster_size = of.volume.cluster_size();
+    int64_t data_place =
+        int64_t(::load<uint32_t>(&of.boot[BOOT_HIDDEN])) * SECTOR + of.volume.cluster_place(2);
+    if (data_place % cluster_size == 0) {
+        boundary = BOUNDARY / cluster_size;
+        lead = uint32_t(data_place / cluster_size % boundary) + boundary - 2;
+    }
     return error;
 }
 
 cluster_run space::hold(uint32_t wanted, uint32_t near) {
-    cluster_run run = map.find(wanted, near);
+    uint32_t spare = wanted >= boundary ? boundary - 1 : 0;
+    cluster_run run = map.find(wanted + spare, near);
+    if (spare > 0 && run.first != near) {
+        uint32_t skipped = (boundary - (run.first + lead) % boundary) % boundary;
+        if (run.count >= skipped + wanted)
+            run = {run.first + skipped, run.count - skipped};
+    }
+    run.count = std::min(run.count, wanted);
     if (run.count == 0 && cleared.count != 0) {
         run = {cleared.first, std::min(cleared.count, wanted)};
         map.release(cleared);

@@ -40,6 +40,8 @@ class space {
   private:
     disk* owner = nullptr;
     cluster_map map;
+    uint32_t boundary = 1; // clusters from one to the next, where a larger file begins
+    uint32_t lead = 0;     // of cluster 0 behind one
     uint32_t free_count = 0;
     std::vector<cluster_run> freed;
     uint32_t resting = 0; // these, and those that a pass works on
