@@ -1,6 +1,6 @@
 #include "fs/fat_space.h"
 
-#include "fs/bytes.h"
+#include "board/bytes.h"
 #include "platform/errors.h"
 
 #include <algorithm>
