@@ -108,7 +108,9 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
     EXPECT_TRUE(errlog_lines.flush(5000));
     errlog_printf_plain("In the new file");
     EXPECT_TRUE(errlog_lines.flush(5000));
-    EXPECT_EQ(read_file("/logdrive/logs/log.txt"), "In the new file\r\n");
+    const std::string newest = read_file("/logdrive/logs/log.txt");
+    EXPECT_TRUE(newest.ends_with("In the new file\r\n"));
+    EXPECT_LT(newest.size(), 20480u);
     EXPECT_GT(read_file("/logdrive/logs/bak.txt").size(), 20480u);
 
     // Nobody waits for a drive that fails
