@@ -227,6 +227,7 @@ int supervise(const std::function<int()>& firmware) {
         if (code == END_HALT || stopping) {
             return END_STOP;
         }
+        options.restarted = true;
         short_lives = std::chrono::steady_clock::now() - started < SHORT_LIFE ? short_lives + 1 : 0;
         fprintf(stderr, "The unit restarts: %s\n", cause_of_end(status).c_str());
         if (pause_before_restart(short_lives, signals)) {

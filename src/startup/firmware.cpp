@@ -32,8 +32,11 @@ void start_machine() {
     }
 }
 
-// A service that waits for its port would look like a unit that is broken.
+// A service that waits for its port would look like a unit that is broken. After a restart it does wait.
 void check_ports() {
+    if (options.restarted) {
+        return;
+    }
     for (const uint16_t port : {80, 23, 443, 5201, 5202}) {
         const int listener = socket_listen(port, 1);
         if (listener < 0) {
