@@ -16,13 +16,12 @@ struct wrapped_thread {
     os_thread_entry entry;
     uintptr_t argument1;
     uintptr_t argument2;
-
-    ~wrapped_thread() { os_thread_leave(); }
 };
 
 void thread_shell(uintptr_t data, uintptr_t) {
     const std::unique_ptr<wrapped_thread> thread(reinterpret_cast<wrapped_thread*>(data));
     thread->entry(thread->argument1, thread->argument2);
+    os_thread_leave(); // before the record goes
 }
 
 std::mutex& jobs_lock = *new std::mutex;
@@ -33,11 +32,12 @@ void servant_task(uintptr_t, uintptr_t) {
     std::unique_lock guard(jobs_lock);
     for (;;) {
         jobs_changed.wait(guard, [] { return !jobs.empty(); });
-        const std::function<void()> job = std::move(jobs.front());
+        std::function<void()> job = std::move(jobs.front());
         jobs.pop_front();
         jobs_changed.notify_all();
         guard.unlock();
         job();
+        job = nullptr; // what it held goes outside the lock too
         guard.lock();
     }
 }

@@ -23,6 +23,21 @@ TEST(Threads, FreeTheirRecords) {
     }
 }
 
+TEST(Threads, ThatCannotStartLeaveTheirCallerAlone) {
+    static std::atomic<bool> kept = false;
+    const auto caller = [](uintptr_t, uintptr_t) {
+        const OS_THREAD* self = OS_THREAD_CURRENT_POINTER();
+        const auto nothing = [](uintptr_t, uintptr_t) {};
+        kept = !zqthread_create("too large", nothing, 0, 0, size_t(1) << 50, 10) &&
+               OS_THREAD_CURRENT_POINTER() == self;
+        OS_THREAD_AWAIT_DELETION();
+    };
+    OS_THREAD thread;
+    OS_THREAD_CREATE(&thread, "caller", caller, 0, 0, 8192, 10);
+    OS_THREAD_DELETE_WAIT(&thread);
+    EXPECT_TRUE(kept);
+}
+
 TEST(Servant, DoesItsJobsInOrder) {
     static std::string done;
     static OS_SEM finished;
