@@ -97,7 +97,9 @@ int tn_cmd_execute(const char* line, tn_session& session) {
     }
     tn_log_line(session, "", session.line);
     command.handler(session);
-    std::fflush(OS_THREAD_STDOUT_GET());
+    if (FILE* output = OS_THREAD_STDOUT_GET()) {
+        std::fflush(output);
+    }
     return 0;
 }
 
@@ -115,9 +117,13 @@ int tn_cmd_run_line(const char* line) {
 }
 
 int console_printf(const char* format, ...) {
+    FILE* output = OS_THREAD_STDOUT_GET();
+    if (!output) {
+        return 0;
+    }
     va_list arguments;
     va_start(arguments, format);
-    const int length = std::vfprintf(OS_THREAD_STDOUT_GET(), format, arguments);
+    const int length = std::vfprintf(output, format, arguments);
     va_end(arguments);
     return length;
 }

@@ -41,7 +41,7 @@ std::vector<tn_command> tn_commands();
 // Into the user log, under the session's name, without passwords and the values of hidden variables.
 void tn_log_line(const tn_session& session, const char* mark, const char* line);
 
-// Writes to the calling thread's output stream.
+// Writes to the calling thread's output stream, if it has one.
 int console_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // What follows the command word, without leading blanks.
