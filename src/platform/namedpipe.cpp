@@ -2,6 +2,7 @@
 
 #include "platform/command.h"
 #include "platform/errors.h"
+#include "platform/format.h"
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/text.h"
@@ -101,15 +102,20 @@ std::unique_ptr<tool_device> open_device(const char* name, bool waits) {
 }
 
 void list_pipes(tn_session&) {
-    std::lock_guard guard(table_lock);
-    for (const auto& [name, link] : table) {
-        if (const auto pipe = link.lock()) {
-            console_printf(
-                "Pipe %s, senders waiting %d, receivers waiting %d, links %ld, bytes stored %zu\r\n",
-                name.c_str(), pipe->pipe.senders_waiting, pipe->pipe.receivers_waiting, pipe.use_count() - 1,
-                pipe->pipe.stored);
+    std::string list;
+    {
+        std::lock_guard guard(table_lock);
+        for (const auto& [name, link] : table) {
+            if (const auto pipe = link.lock()) {
+                std::lock_guard counting(pipe->pipe.lock);
+                list += strprintf(
+                    "Pipe %s, senders waiting %d, receivers waiting %d, links %ld, bytes stored %zu\r\n",
+                    name.c_str(), pipe->pipe.senders_waiting, pipe->pipe.receivers_waiting,
+                    pipe.use_count() - 1, pipe->pipe.stored);
+            }
         }
     }
+    console_printf("%s", list.c_str());
 }
 
 } // namespace
