@@ -2,9 +2,9 @@
 
 #include "platform/config.h"
 #include "platform/gpiopins.h"
-#include "platform/os.h"
 
 #include <cstdint>
+#include <mutex>
 
 namespace {
 
@@ -14,18 +14,15 @@ constexpr int CAMERA_LINE = 2071;
 } // namespace
 
 int sdmmc_slot_enable(int slot, int reserved, int on) {
-    static bool line_ready = false;
+    static std::mutex lock;
     static uint32_t enabled = 0;
     if ((slot != 0 && slot != 16) || reserved != 0) {
         return -1;
     }
     const int line = config.recorder ? RECORDER_LINE : CAMERA_LINE;
-    const interrupts_off guard;
+    std::lock_guard guard(lock);
     enabled = on ? enabled | 1u << slot : enabled & ~(1u << slot);
     gpio_write_pin(line, enabled == 0);
-    if (!line_ready) {
-        gpio_set_direction(line, 1);
-        line_ready = true;
-    }
+    gpio_set_direction(line, 1);
     return 0;
 }

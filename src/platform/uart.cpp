@@ -160,6 +160,13 @@ template <class T> int set_value(uart_port& port, T& setting, T value) {
     return 0;
 }
 
+int cancel_read(uart_port& port) {
+    std::lock_guard guard(port.lock);
+    port.cancelled = port.blocking;
+    port.changed.notify_all();
+    return 0;
+}
+
 uint32_t word_of(const void* argument) {
     uint32_t word;
     memcpy(&word, argument, sizeof word);
@@ -319,7 +326,7 @@ int cw_uart_ioctl(int number, uint32_t command, void* argument) {
     case UART_DRAIN:
         return wait_for_output(*port);
     case UART_CANCEL_READ:
-        return set_value(*port, port->cancelled, port->blocking);
+        return cancel_read(*port);
     case UART_NO_BLOCKING:
         return set_value(*port, port->blocking, word_of(argument) == 0);
     case UART_CR_LF:
