@@ -1,5 +1,7 @@
 #include "platform/cgi.h"
 
+#include "platform/errors.h"
+
 #include <array>
 #include <atomic>
 #include <mutex>
@@ -21,12 +23,12 @@ std::string_view without_prefix(std::string_view name) {
 int web_cgi_register(const char* name, cgi_handler handler, const char* const* argument_names,
                      const char* const* argument_defaults, cgi_effect effect) {
     if (!name || !*name || !handler || !argument_names || !argument_defaults) {
-        return 22;
+        return sys::einval;
     }
     std::lock_guard guard(rows_lock);
     const size_t count = row_count;
     if (count == MAX_ROWS) {
-        return 28;
+        return sys::enospc;
     }
     rows[count] = {name, handler, argument_names, argument_defaults, effect};
     row_count = count + 1;

@@ -23,7 +23,8 @@ struct cgi_row {
     cgi_effect effect;
 };
 
-// Both lists end with a null pointer and are not copied. 0; 22 for bad arguments, 28 when the table is full.
+// Both lists end with a null pointer and are not copied. 0, sys::einval, or sys::enospc when the table is
+// full.
 int web_cgi_register(const char* name, cgi_handler handler, const char* const* argument_names,
                      const char* const* argument_defaults, cgi_effect effect = cgi_effect::changes);
 

@@ -1,8 +1,7 @@
 #pragma once
 
-// Building and splitting paths. "/" and "\" both separate names; "/" is what is written. A drive prefix ends
-// in
-// ":".
+// Building and splitting paths. "/" and "\" both separate names; "/" is what is written. A drive prefix such
+// as "hd0:" ends in a colon.
 
 #include <string>
 #include <string_view>
