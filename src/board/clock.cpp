@@ -15,15 +15,12 @@ namespace {
 
 constexpr char MAGIC[8] = {'C', 'L', 'O', 'C', 'K', ' ', '1', '\n'};
 
-enum clock_register : size_t { CONTROL = 0, SECONDS = 2, YEAR = 8, PRESENT = 10, REGISTERS = 12 };
-enum control_bit : uint8_t { LATCH_READ = 1, LATCH_WRITE = 2 };
-
 // The file as it lies in the data folder. It is mapped: every store survives the death of the process.
 struct clock_state {
     uint8_t memory[512];
     char magic[8];
     std::atomic<int64_t> offset; // seconds that the unit is ahead of the host
-    uint8_t registers[REGISTERS];
+    uint8_t registers[CLOCK_REGISTERS];
     uint8_t fresh;
 };
 static_assert(sizeof(clock_state) == 544);
@@ -36,21 +33,12 @@ int64_t host_ms() {
     return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
 }
 
-uint8_t to_bcd(int value) {
-    return uint8_t(value / 10 << 4 | value % 10);
-}
-
-int from_bcd(uint8_t value) {
-    return (value >> 4) * 10 + (value & 15);
-}
-
-// Registers 0 to 11; 2 to 8 hold the time, frozen while one of the control bits is set.
 class time_chip : public i2c_chip {
   public:
     bool read(std::span<const uint8_t> sub_address, std::span<uint8_t> data) override {
         size_t index = sub_address.empty() ? 0 : sub_address.back();
         for (uint8_t& byte : data) {
-            byte = index < REGISTERS ? state->registers[index] : 0;
+            byte = index < CLOCK_REGISTERS ? state->registers[index] : 0;
             ++index;
         }
         return true;
@@ -59,7 +47,7 @@ class time_chip : public i2c_chip {
     bool write(std::span<const uint8_t> sub_address, std::span<const uint8_t> data) override {
         size_t index = sub_address.empty() ? 0 : sub_address.back();
         for (const uint8_t byte : data) {
-            if (index < REGISTERS) {
+            if (index < CLOCK_REGISTERS) {
                 store(index++, byte);
             }
         }
@@ -69,15 +57,15 @@ class time_chip : public i2c_chip {
   private:
     void store(size_t index, uint8_t byte) {
         const uint8_t before = state->registers[index];
-        state->registers[index] = index == PRESENT ? byte | 1 : byte;
-        if (index != CONTROL) {
+        state->registers[index] = index == CLOCK_PRESENT ? byte | 1 : byte;
+        if (index != CLOCK_CONTROL) {
             return;
         }
         const uint8_t risen = byte & ~before;
-        if (risen & (LATCH_READ | LATCH_WRITE)) {
+        if (risen & (CLOCK_LATCH_READ | CLOCK_LATCH_WRITE)) {
             show_time();
         }
-        if (before & ~byte & LATCH_WRITE) {
+        if (before & ~byte & CLOCK_LATCH_WRITE) {
             take_time();
         }
     }
@@ -89,19 +77,19 @@ class time_chip : public i2c_chip {
         const int values[] = {parts.tm_sec,  parts.tm_min,     parts.tm_hour,      parts.tm_wday + 1,
                               parts.tm_mday, parts.tm_mon + 1, parts.tm_year % 100};
         for (size_t i = 0; i < std::size(values); ++i) {
-            state->registers[SECONDS + i] = to_bcd(values[i]);
+            state->registers[CLOCK_SECONDS + i] = to_bcd(values[i]);
         }
     }
 
     void take_time() {
-        const uint8_t* registers = state->registers;
+        const uint8_t* fields = state->registers + CLOCK_SECONDS;
         tm parts = {};
-        parts.tm_sec = from_bcd(registers[2]);
-        parts.tm_min = from_bcd(registers[3]);
-        parts.tm_hour = from_bcd(registers[4]);
-        parts.tm_mday = from_bcd(registers[6]);
-        parts.tm_mon = from_bcd(registers[7]) - 1;
-        parts.tm_year = from_bcd(registers[YEAR]);
+        parts.tm_sec = from_bcd(fields[0]);
+        parts.tm_min = from_bcd(fields[1]);
+        parts.tm_hour = from_bcd(fields[2]);
+        parts.tm_mday = from_bcd(fields[4]);
+        parts.tm_mon = from_bcd(fields[5]) - 1;
+        parts.tm_year = from_bcd(fields[6]);
         parts.tm_year += parts.tm_year < 70 ? 100 : 0;
         state->offset = timegm(&parts) - host_ms() / 1000;
     }
@@ -146,9 +134,26 @@ bool damaged(host_file& opened) {
 bool make_file(const std::string& path, bool fresh) {
     clock_state blank = {};
     memcpy(blank.magic, MAGIC, sizeof MAGIC);
-    blank.registers[PRESENT] = 1;
+    blank.registers[CLOCK_PRESENT] = 1;
     blank.fresh = fresh;
     return host_replace(path, {reinterpret_cast<const char*>(&blank), sizeof blank});
+}
+
+bool open_file(const std::string& path) {
+    bool fresh = options.new_folder;
+    if (host_exists(path)) {
+        if (!file.open(path)) {
+            return false;
+        }
+        if (!damaged(file)) {
+            return true;
+        }
+        if (!host_set_aside(path, "The clock's memory")) {
+            return false;
+        }
+        fresh = true;
+    }
+    return make_file(path, fresh) && file.open(path);
 }
 
 std::string shift_clock(const std::vector<std::string>& words) {
@@ -163,20 +168,9 @@ std::string shift_clock(const std::vector<std::string>& words) {
 } // namespace
 
 bool clock_chip_open(std::string& problem) {
-    const std::string path = options.data + "/clock";
-    bool fresh = options.new_folder;
-    if (host_exists(path) && file.open(path) && damaged(file)) {
-        host_say("The clock's memory was damaged and starts anew; the old one is kept as " +
-                 host_set_aside(path) + ".");
-        fresh = true;
-    }
-    if (!host_exists(path) && !make_file(path, fresh)) {
-        problem = "The clock can't be made: " + host_problem() + ".";
-        return false;
-    }
-    uint8_t* memory = file.open(path) ? file.map(sizeof(clock_state)) : nullptr;
+    uint8_t* memory = open_file(options.data + "/clock") ? file.map(sizeof(clock_state)) : nullptr;
     if (!memory) {
-        problem = "The clock can't be read: " + host_problem() + ".";
+        problem = "The clock's memory can't be used: " + host_problem() + ".";
         return false;
     }
     state = reinterpret_cast<clock_state*>(memory);

@@ -30,25 +30,29 @@ std::string path_of(const std::string& name) {
     return options.data + "/flash/" + name;
 }
 
-bool make_blank(const flash_partition& partition) {
-    return host_replace(path_of(partition.name), std::string(size_t(partition.size), '\xFF'));
+bool make_blank(const std::string& name) {
+    return host_replace(path_of(name), std::string(size_t(flash_size(name)), '\xFF'));
 }
 
 bool open_partition(const std::string& name, size_t end, host_file& file) {
     return int64_t(end) <= flash_size(name) && file.open(path_of(name));
 }
 
-std::map<std::string, std::string> read_settings() {
-    std::map<std::string, std::string> settings;
+using settings_map = std::map<std::string, std::string>;
+
+// False when there are some that can't be read: they must not be replaced.
+bool read_settings(settings_map& settings) {
     std::string text;
-    host_read(path_of("settings"), text);
+    if (host_exists(path_of("settings")) && !host_read(path_of("settings"), text)) {
+        return false;
+    }
     std::istringstream lines(text);
     for (std::string line; std::getline(lines, line);) {
         if (const size_t equals = line.find('='); equals != std::string::npos) {
             settings[line.substr(0, equals)] = line.substr(equals + 1);
         }
     }
-    return settings;
+    return true;
 }
 
 // Every unit has an address of its own, from the range for addresses that no manufacturer gave out.
@@ -69,7 +73,7 @@ bool flash_open(std::string& problem) {
         if (made && host_exists(path) && file.open(path) && file.size() != partition.size) {
             flash_set_aside(partition.name);
         }
-        made = made && (host_exists(path) || make_blank(partition));
+        made = made && (host_exists(path) || make_blank(partition.name));
     }
     if (made && !host_exists(path_of("settings"))) {
         made = boot_setting_set("eth0_esa", new_mac());
@@ -104,19 +108,15 @@ bool flash_erase(const std::string& partition, size_t length) {
 
 void flash_set_aside(const std::string& partition) {
     std::lock_guard guard(flash_lock);
-    const std::string kept = host_set_aside(path_of(partition));
-    host_say("The flash partition " + partition + " was damaged and starts anew; the old one is kept as " +
-             kept + ".");
-    for (const flash_partition& row : partitions) {
-        if (partition == row.name) {
-            make_blank(row);
-        }
+    if (host_set_aside(path_of(partition), "The flash partition " + partition)) {
+        make_blank(partition);
     }
 }
 
 bool boot_setting_get(const std::string& key, std::string& value) {
     std::lock_guard guard(settings_lock);
-    const auto settings = read_settings();
+    settings_map settings;
+    read_settings(settings);
     const auto found = settings.find(key);
     if (found == settings.end()) {
         return false;
@@ -127,7 +127,10 @@ bool boot_setting_get(const std::string& key, std::string& value) {
 
 bool boot_setting_set(const std::string& key, const std::string& value) {
     std::lock_guard guard(settings_lock);
-    auto settings = read_settings();
+    settings_map settings;
+    if (!read_settings(settings)) {
+        return false;
+    }
     settings[key] = value;
     std::string text;
     for (const auto& [name, setting] : settings) {

@@ -239,12 +239,16 @@ bool host_replace(const std::string& path, std::string_view text) {
            host_rename(draft, path);
 }
 
-std::string host_set_aside(const std::string& path) {
+bool host_set_aside(const std::string& path, const std::string& what) {
     std::string kept = path + ".damaged";
     for (int number = 2; host_exists(kept); ++number) {
         kept = path + ".damaged" + std::to_string(number);
     }
-    return host_rename(path, kept) ? kept : "";
+    if (!host_rename(path, kept)) {
+        return false;
+    }
+    host_say(what + " was damaged and starts anew; the old one is kept as " + kept + ".");
+    return true;
 }
 
 void host_say(const std::string& sentence) {

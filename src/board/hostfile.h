@@ -57,8 +57,8 @@ std::vector<std::string> host_list(const std::string& folder);    // names, sort
 bool host_read(const std::string& path, std::string& text);
 bool host_replace(const std::string& path, std::string_view text); // the old or the new file, never a part
 
-// Keeps a damaged file as "NAME.damaged" and returns that name.
-std::string host_set_aside(const std::string& path);
+// Keeps a damaged file as "NAME.damaged" and tells the user: "The clock was damaged and starts anew; ...".
+bool host_set_aside(const std::string& path, const std::string& what);
 
 // One sentence to the person who started the unit.
 void host_say(const std::string& sentence);

@@ -1,5 +1,6 @@
-// The clock chip's driver. Its registers hold the time in BCD and are frozen while they are read or written.
+// The clock chip's driver
 
+#include "board/clock.h"
 #include "platform/errors.h"
 #include "platform/i2cdrv.h"
 #include "platform/log.h"
@@ -13,23 +14,12 @@ namespace {
 constexpr uint32_t FIRST_ID = 0x10000;
 constexpr size_t sizes[] = {512, 2048, 8192, 32768, 512, 2048, 8192, 32768};
 
-enum chip_register : int { CONTROL = 0, OSCILLATOR = 1, SECONDS = 2, STATUS = 9, PRESENT = 10, OPTIONS = 11 };
-enum control_bit : uint8_t { LATCH_READ = 1, LATCH_WRITE = 2 };
-
 // Second, minute, hour, weekday, day, month, year
 constexpr int FIELDS = 7;
 using time_registers = uint8_t[FIELDS];
 constexpr uint8_t lowest[FIELDS] = {0, 0, 0, 1, 1, 1, 0};
 constexpr uint8_t highest[FIELDS] = {0x59, 0x59, 0x23, 7, 0x31, 0x12, 0x99};
 constexpr uint8_t default_time[FIELDS] = {0, 0, 0, 5, 1, 1, 0x70};
-
-uint8_t to_bcd(int value) {
-    return uint8_t(value / 10 << 4 | value % 10);
-}
-
-int from_bcd(uint8_t value) {
-    return (value >> 4) * 10 + (value & 15);
-}
 
 bool valid(const time_registers& fields) {
     for (int i = 0; i < FIELDS; ++i) {
@@ -64,15 +54,15 @@ class ramtron_driver : public rtc_drv_ops {
 
     int init() override {
         std::lock_guard guard(lock);
-        put(STATUS, 0);
-        put(CONTROL, 0);
-        put(OSCILLATOR, get_register(OSCILLATOR) & 0x7F);
-        put(OPTIONS, uint8_t((get_register(OPTIONS) & 0xE0) | (install_flag ? 4 : 0) | 1));
-        put(PRESENT, get_register(PRESENT) & 0x7F);
+        put(CLOCK_STATUS, 0);
+        put(CLOCK_CONTROL, 0);
+        put(CLOCK_OSCILLATOR, get_register(CLOCK_OSCILLATOR) & 0x7F);
+        put(CLOCK_OPTIONS, uint8_t((get_register(CLOCK_OPTIONS) & 0xE0) | (install_flag ? 4 : 0) | 1));
+        put(CLOCK_PRESENT, get_register(CLOCK_PRESENT) & 0x7F);
         time_registers fields;
         if (read_time(fields) != 0) {
             write_time(default_time, (1 << FIELDS) - 1);
-            put(OSCILLATOR, get_register(OSCILLATOR) & 0x7F);
+            put(CLOCK_OSCILLATOR, get_register(CLOCK_OSCILLATOR) & 0x7F);
         }
         return 0;
     }
@@ -141,10 +131,10 @@ class ramtron_driver : public rtc_drv_ops {
     int put(int number, uint8_t value) { return i2c_put_wait(clock_device, 1, uint32_t(number), 1, &value); }
 
     int read_time(time_registers& fields) {
-        const uint8_t control = get_register(CONTROL) & 0xFC;
-        const bool done = put(CONTROL, control | LATCH_READ) == 0 &&
-                          i2c_get_wait(clock_device, 1, SECONDS, FIELDS, fields) == 0;
-        put(CONTROL, control);
+        const uint8_t control = get_register(CLOCK_CONTROL) & 0xFC;
+        const bool done = put(CLOCK_CONTROL, control | CLOCK_LATCH_READ) == 0 &&
+                          i2c_get_wait(clock_device, 1, CLOCK_SECONDS, FIELDS, fields) == 0;
+        put(CLOCK_CONTROL, control);
         if (done && valid(fields)) {
             return 0;
         }
@@ -159,20 +149,20 @@ class ramtron_driver : public rtc_drv_ops {
         log_printf(LOG_DEBUG, "RTC_DRV_RAMTRON: set_time_regs\n");
         log_printf(LOG_DEBUG, "RTC_DRV_RAMTRON: SEC=%X MIN=%X HOU=%X DOW=%X DOM=%X MON=%X YR=%X\n", fields[0],
                    fields[1], fields[2], fields[3], fields[4], fields[5], fields[6]);
-        const uint8_t control = get_register(CONTROL) & 0xFC;
-        int result = put(CONTROL, control | LATCH_WRITE);
+        const uint8_t control = get_register(CLOCK_CONTROL) & 0xFC;
+        int result = put(CLOCK_CONTROL, control | CLOCK_LATCH_WRITE);
         for (int first = 0; first < FIELDS;) {
             int end = first;
             while (end < FIELDS && mask & 1 << end) {
                 ++end;
             }
             if (end > first) {
-                result |=
-                    i2c_put_wait(clock_device, 1, uint32_t(SECONDS + first), end - first, fields + first);
+                result |= i2c_put_wait(clock_device, 1, uint32_t(CLOCK_SECONDS + first), end - first,
+                                       fields + first);
             }
             first = end + 1;
         }
-        result |= put(CONTROL, control);
+        result |= put(CLOCK_CONTROL, control);
         return result == 0 ? 0 : -1;
     }
 

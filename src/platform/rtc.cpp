@@ -11,7 +11,6 @@
 namespace {
 
 constexpr uint32_t RAMTRON_ID = 0x10000;
-constexpr int PRESENT_REGISTER = 10;
 
 rtc_drv_ops* driver;
 size_t variables;
@@ -100,7 +99,7 @@ int rtc_drv_sysvar_write(unsigned slot, uint32_t value) {
 
 int board_rtc_probe() {
     uint8_t present = 0;
-    if (i2c_get_wait(CLOCK_CHIP, 1, PRESENT_REGISTER, 1, &present) != 0 || present == 0) {
+    if (i2c_get_wait(CLOCK_CHIP, 1, CLOCK_PRESENT, 1, &present) != 0 || present == 0) {
         log_printf(LOG_DEBUG, "NO RTC\r\n");
         soft_rtc_install();
         return probe_result = RTC_ABSENT;
