@@ -27,25 +27,26 @@ ip_endpoint from_host(const sockaddr_in& name) {
     return {ntohl(name.sin_addr.s_addr), ntohs(name.sin_port)};
 }
 
-int bound_socket(int type, ip_endpoint at) {
-    const int socket = ::socket(AF_INET, type | SOCK_CLOEXEC, 0);
-    if (socket < 0) {
-        return -1;
-    }
-    const int on = 1;
-    setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    const sockaddr_in name = to_host(at);
-    if (bind(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0) {
-        return socket;
-    }
-    const int cause = errno;
+int set_option(int socket, int level, int option, int value) {
+    return setsockopt(socket, level, option, &value, sizeof value);
+}
+
+// Closes the socket and leaves the cause of its failure.
+int give_up(int socket, int cause) {
     close(socket);
     errno = cause;
     return -1;
 }
 
-int set_option(int socket, int level, int option, int value) {
-    return setsockopt(socket, level, option, &value, sizeof value);
+int bound_socket(int type, ip_endpoint at) {
+    const int socket = ::socket(AF_INET, type | SOCK_CLOEXEC, 0);
+    if (socket < 0) {
+        return -1;
+    }
+    set_option(socket, SOL_SOCKET, SO_REUSEADDR, 1);
+    const sockaddr_in name = to_host(at);
+    const int result = bind(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name);
+    return result == 0 ? socket : give_up(socket, errno);
 }
 
 bool named(int (*call)(int, sockaddr*, socklen_t*), int socket, ip_endpoint& point) {
@@ -99,13 +100,7 @@ socket_cause host_socket_cause() {
 
 int host_socket_listen(ip_endpoint at, int backlog) {
     const int socket = bound_socket(SOCK_STREAM | SOCK_NONBLOCK, at);
-    if (socket >= 0 && listen(socket, backlog) != 0) {
-        const int cause = errno;
-        close(socket);
-        errno = cause;
-        return -1;
-    }
-    return socket;
+    return socket < 0 || listen(socket, backlog) == 0 ? socket : give_up(socket, errno);
 }
 
 int host_socket_wait_for_clients(int listener) {
@@ -138,16 +133,17 @@ int host_socket_connect(ip_endpoint to, int timeout_ms) {
             getsockopt(socket, SOL_SOCKET, SO_ERROR, &cause, &size);
         }
     }
-    if (cause == 0) {
-        return socket;
-    }
-    close(socket);
-    errno = cause;
-    return -1;
+    return cause == 0 ? socket : give_up(socket, cause);
 }
 
 int host_socket_udp(ip_endpoint at) {
     return bound_socket(SOCK_DGRAM, at);
+}
+
+int host_socket_ping(bool& raw) {
+    const int socket = ::socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_ICMP);
+    raw = socket >= 0;
+    return raw ? socket : ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, IPPROTO_ICMP);
 }
 
 int host_socket_close(int socket) {
@@ -222,17 +218,6 @@ bool host_socket_local(int socket, ip_endpoint& local) {
 
 int host_socket_no_delay(int socket, bool on) {
     return set_option(socket, IPPROTO_TCP, TCP_NODELAY, on);
-}
-
-int host_socket_join(int socket, uint32_t group, bool member) {
-    ip_mreq request{};
-    request.imr_multiaddr.s_addr = htonl(group);
-    return setsockopt(socket, IPPROTO_IP, member ? IP_ADD_MEMBERSHIP : IP_DROP_MEMBERSHIP, &request,
-                      sizeof request);
-}
-
-int host_socket_broadcast(int socket, bool on) {
-    return set_option(socket, SOL_SOCKET, SO_BROADCAST, on);
 }
 
 resolve_result host_resolve(const char* name, uint32_t& address) {

@@ -38,6 +38,11 @@ int host_socket_wait_for_clients(int listener);
 int host_socket_accept(int listener, ip_endpoint& peer);
 int host_socket_connect(ip_endpoint to, int timeout_ms);
 int host_socket_udp(ip_endpoint at);
+
+// For echo requests. With the right to it a raw socket, whose datagrams begin with the IP header; else the
+// host's ping socket, which gives the requests an identifier of its own.
+int host_socket_ping(bool& raw);
+
 int host_socket_close(int socket);
 int host_socket_shutdown(int socket, bool both_ways); // else only what this side sends
 
@@ -58,8 +63,6 @@ int host_socket_wait(int socket, uint32_t events, int timeout_ms);
 bool host_socket_peer(int socket, ip_endpoint& peer);
 bool host_socket_local(int socket, ip_endpoint& local);
 int host_socket_no_delay(int socket, bool on);
-int host_socket_join(int socket, uint32_t group, bool member);
-int host_socket_broadcast(int socket, bool on);
 
 enum class resolve_result { found, unknown, failed };
 resolve_result host_resolve(const char* name, uint32_t& address);

@@ -1,7 +1,7 @@
 #include "net/ping.h"
 
 #include "board/bytes.h"
-#include "board/ping.h"
+#include "board/sockets.h"
 #include "net/socket.h"
 #include "platform/command.h"
 #include "platform/errors.h"
@@ -129,7 +129,7 @@ void ping_command(tn_session& session) {
 
 int ping_remote(const char* host, int count, int delay_ticks, int timeout_ticks, FILE* stream, bool verbose) {
     ping_session session = {-1, false, {}, timeout_ticks * OS_MS_PER_TICK(), stream, verbose};
-    session.socket = host_ping_socket(session.raw);
+    session.socket = host_socket_ping(session.raw);
     if (session.socket < 0) {
         log_printf(LOG_DEBUG, "\"PING: socket\": %s\n", sys::error_text(sys::eacces));
         return -1;
