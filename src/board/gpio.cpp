@@ -24,24 +24,7 @@ std::array<std::atomic<uint8_t>, PINS> outputs;
 std::mutex watchers_lock;
 std::multimap<int, std::function<void(int)>> watchers;
 
-std::string gpio_command(const std::vector<std::string>& words) {
-    const int pin = words.size() == 2 || words.size() == 3 ? whole_number(words[1]).value_or(-1) : -1;
-    if (!gpio_exists(pin)) {
-        return "";
-    }
-    if (words.size() == 3) {
-        gpio_set(pin, words[2] != "0");
-    }
-    return std::to_string(gpio_level(pin));
-}
-
-} // namespace
-
-void gpio_start() {
-    control_add("gpio NUMBER [0|1]", gpio_command);
-}
-
-bool gpio_exists(int pin) {
+bool exists(int pin) {
     for (const pin_range& range : ranges) {
         if (pin >= range.first && pin < range.end) {
             return true;
@@ -50,13 +33,30 @@ bool gpio_exists(int pin) {
     return false;
 }
 
-int gpio_level(int pin) {
-    return gpio_exists(pin) ? levels[size_t(pin)].load() : 0;
+std::string gpio_command(const std::vector<std::string>& words) {
+    const int pin = words.size() == 2 || words.size() == 3 ? whole_number(words[1]).value_or(-1) : -1;
+    if (!exists(pin)) {
+        return "";
+    }
+    if (words.size() == 3) {
+        gpio_write_pin(pin, words[2] != "0");
+    }
+    return std::to_string(gpio_read_pin(pin));
 }
 
-void gpio_set(int pin, int level) {
+} // namespace
+
+void gpio_start() {
+    control_add("gpio NUMBER [0|1]", gpio_command);
+}
+
+int gpio_read_pin(int pin) {
+    return exists(pin) ? levels[size_t(pin)].load() : 0;
+}
+
+void gpio_write_pin(int pin, int level) {
     const uint8_t wanted = level != 0;
-    if (!gpio_exists(pin) || levels[size_t(pin)].exchange(wanted) == wanted) {
+    if (!exists(pin) || levels[size_t(pin)].exchange(wanted) == wanted) {
         return;
     }
     std::vector<std::function<void(int)>> told;
@@ -72,14 +72,14 @@ void gpio_set(int pin, int level) {
     }
 }
 
-void gpio_make_output(int pin, bool output) {
-    if (gpio_exists(pin)) {
+void gpio_set_direction(int pin, bool output) {
+    if (exists(pin)) {
         outputs[size_t(pin)] = output;
     }
 }
 
 bool gpio_is_output(int pin) {
-    return gpio_exists(pin) && outputs[size_t(pin)];
+    return exists(pin) && outputs[size_t(pin)];
 }
 
 void gpio_watch(int pin, std::function<void(int)> changed) {

@@ -7,11 +7,10 @@
 
 void gpio_start(); // the command "gpio N [0|1]" on board.sock
 
-int gpio_level(int pin);
-void gpio_set(int pin, int level); // by the firmware or by the world outside
-void gpio_make_output(int pin, bool output);
+int gpio_read_pin(int pin);
+void gpio_write_pin(int pin, int level); // by the firmware or by the world outside
+void gpio_set_direction(int pin, bool output);
 bool gpio_is_output(int pin);
-bool gpio_exists(int pin);
 
 // Called after a level has changed, by whoever changed it.
 void gpio_watch(int pin, std::function<void(int level)> changed);

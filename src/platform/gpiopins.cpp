@@ -1,6 +1,5 @@
 #include "platform/gpiopins.h"
 
-#include "board/gpio.h"
 #include "platform/command.h"
 
 #include <cctype>
@@ -54,7 +53,7 @@ void control_command(tn_session& session) {
     const int pin = range->first + port * range->width + number;
     console_printf("Setting GPIO pin %c[%d] (%d) to state %d\r\n", toupper(port_letter), number, pin, state);
     gpio_write_pin(pin, state);
-    gpio_set_direction(pin, 1);
+    gpio_set_direction(pin, true);
 }
 
 int hex_digit(char character) {
@@ -72,18 +71,6 @@ void send_byte(int byte) {
 }
 
 } // namespace
-
-int gpio_read_pin(int pin) {
-    return gpio_level(pin);
-}
-
-void gpio_write_pin(int pin, int level) {
-    gpio_set(pin, level);
-}
-
-void gpio_set_direction(int pin, int output) {
-    gpio_make_output(pin, output != 0);
-}
 
 void gpio_pulse_pin(int pin, int level) {
     gpio_write_pin(pin, level);
@@ -107,7 +94,7 @@ int gpio_serial_write_hex(int port, const char* text) {
         return -1;
     }
     for (const int pin : {serial_port.clock, serial_port.data, serial_port.strobe}) {
-        gpio_set_direction(pin, 1);
+        gpio_set_direction(pin, true);
         gpio_write_pin(pin, 0);
     }
     for (; text[0]; text += text[1] ? 2 : 1) {
@@ -121,7 +108,7 @@ int gpio_serial_enable(int port, int on) {
     if (port != 0) {
         return -1;
     }
-    gpio_set_direction(serial_port.enable, 1);
+    gpio_set_direction(serial_port.enable, true);
     gpio_write_pin(serial_port.enable, on != 0);
     return 0;
 }

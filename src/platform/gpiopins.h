@@ -1,10 +1,9 @@
 #pragma once
 
-// The board's digital lines by number; board/gpio.h tells the ranges.
+// What drivers do with the board's digital lines.
 
-int gpio_read_pin(int pin);
-void gpio_write_pin(int pin, int level);
-void gpio_set_direction(int pin, int output);
+#include "board/gpio.h"
+
 void gpio_pulse_pin(int pin, int level);
 int gpio_pin_to_vector(int pin);
 int gpio_pin_is_soc(int pin);

@@ -23,6 +23,6 @@ int sdmmc_slot_enable(int slot, int reserved, int on) {
     std::lock_guard guard(lock);
     enabled = on ? enabled | 1u << slot : enabled & ~(1u << slot);
     gpio_write_pin(line, enabled == 0);
-    gpio_set_direction(line, 1);
+    gpio_set_direction(line, true);
     return 0;
 }

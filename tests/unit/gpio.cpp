@@ -1,5 +1,3 @@
-#include "board/gpio.h"
-
 #include "platform/command.h"
 #include "platform/gpiopins.h"
 #include "platform/os.h"
