@@ -6,6 +6,7 @@
 #include "net/socket.h"
 #include "platform/config.h"
 #include "platform/eventlog.h"
+#include "platform/ip4.h"
 #include "platform/log.h"
 #include "platform/login.h"
 #include "platform/os.h"
@@ -366,7 +367,7 @@ static void serve_telnet(int socket) {
     session.handle = socket;
     session.service = tn_service::telnet;
     if (ip_endpoint peer; socket_peer(socket, peer)) {
-        str_ncopy(session.peer, address_text(peer.address).c_str(), sizeof session.peer - 1);
+        str_ncopy(session.peer, ip4_text(peer.address).c_str(), sizeof session.peer - 1);
     }
     process_telnet_requests(session);
 }

@@ -3,6 +3,7 @@
 #include "net/daemon.h"
 #include "net/socket.h"
 #include "platform/errors.h"
+#include "platform/ip4.h"
 #include "platform/log.h"
 #include "sysvars/notify.h"
 
@@ -39,7 +40,7 @@ void debug_server(daemon_connection& connection) {
 void notify_server(daemon_connection& connection) {
     log_printf(LOG_DEBUG, "DAEMON: launching notification server\n");
     const int socket = connection.socket;
-    const std::string name = address_text(connection.peer.address) + ":5202";
+    const std::string name = ip4_text(connection.peer.address) + ":5202";
     const int handle = attach_notify_stream(name.c_str(), [socket](std::string_view text) {
         return socket_send(socket, text.data(), text.size()) >= 0;
     });

@@ -5,12 +5,12 @@
 #include "net/socket.h"
 #include "platform/command.h"
 #include "platform/errors.h"
+#include "platform/ip4.h"
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/timerfn.h"
 
 #include <algorithm>
-#include <cstring>
 #include <span>
 #include <vector>
 
@@ -73,7 +73,7 @@ struct ping_session {
     }
 
     bool reply_is_good(std::span<const uint8_t> datagram, ip_endpoint from) const {
-        const std::string sender = address_text(from.address);
+        const std::string sender = ip4_text(from.address);
         if (raw && (datagram.size() < IP_HEADER || datagram[0] >> 4 != 4)) {
             fprintf(stream, "PING: %s: Short packet or not IP! - Len: %zu, Version: %d\r\n", sender.c_str(),
                     datagram.size(), datagram.empty() ? 0 : datagram[0] >> 4);
@@ -139,7 +139,7 @@ int ping_remote(const char* host, int count, int delay_ticks, int timeout_ticks,
     int sent = 0;
     if (find_host(host, stream, session.host.address)) {
         if (verbose) {
-            fprintf(stream, "PING: server %s\r\n", address_text(session.host.address).c_str());
+            fprintf(stream, "PING: server %s\r\n", ip4_text(session.host.address).c_str());
         }
         size_t size = FIRST_SIZE;
         for (; sent < count; ++sent) {

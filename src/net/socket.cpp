@@ -2,6 +2,7 @@
 
 #include "board/options.h"
 #include "platform/errors.h"
+#include "platform/ip4.h"
 #include "platform/timerfn.h"
 
 #include <algorithm>
@@ -41,9 +42,7 @@ int fail(int error) {
 }
 
 uint32_t bind_address() {
-    uint32_t address = 0;
-    address_parse(options.bind.c_str(), address);
-    return address;
+    return ip4_address(options.bind).value_or(0);
 }
 
 bool loopback(uint32_t address) {
@@ -275,7 +274,8 @@ FILE* socket_stream(int socket, const char* mode) {
 }
 
 resolve_status net_resolve(const char* name, uint32_t& address) {
-    if (address_parse(name, address)) {
+    if (const auto dotted = ip4_address(name)) {
+        address = *dotted;
         return resolve_status::found;
     }
     const host_lookup lookup = host_table;
@@ -290,24 +290,6 @@ resolve_status net_resolve(const char* name, uint32_t& address) {
     default:
         return resolve_status::failed;
     }
-}
-
-std::string address_text(uint32_t address) {
-    char text[16];
-    std::snprintf(text, sizeof text, "%u.%u.%u.%u", address >> 24, address >> 16 & 255, address >> 8 & 255,
-                  address & 255);
-    return text;
-}
-
-bool address_parse(const char* text, uint32_t& address) {
-    unsigned parts[4];
-    int length = 0;
-    if (std::sscanf(text, "%3u.%3u.%3u.%3u%n", &parts[0], &parts[1], &parts[2], &parts[3], &length) != 4 ||
-        text[length] != 0 || std::ranges::any_of(parts, [](unsigned part) { return part > 255; })) {
-        return false;
-    }
-    address = parts[0] << 24 | parts[1] << 16 | parts[2] << 8 | parts[3];
-    return true;
 }
 
 void socket_set_firewall(firewall_check check) {

@@ -63,9 +63,6 @@ void socket_note_waits(waiting_note* note); // those of the calling thread
 enum class resolve_status { found = 0, unknown_name = 8, failed = 1 };
 resolve_status net_resolve(const char* name, uint32_t& address);
 
-std::string address_text(uint32_t address);
-bool address_parse(const char* text, uint32_t& address);
-
 // The modules that know the rules; until they have started, everybody may connect and no name is known.
 using firewall_check = bool (*)(ip_endpoint peer, uint16_t port, bool udp);
 using host_lookup = bool (*)(const char* name, uint32_t& address);

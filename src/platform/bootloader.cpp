@@ -1,16 +1,17 @@
 #include "platform/bootloader.h"
 
+#include "board/bytes.h"
 #include "board/flash.h"
 #include "platform/command.h"
 #include "platform/config.h"
 #include "platform/files.h"
 #include "platform/format.h"
+#include "platform/ip4.h"
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/records.h"
 #include "platform/serial.h"
 
-#include <strings.h>
 #include <vector>
 
 namespace {
@@ -90,8 +91,7 @@ void redboot_set_bootp(bool on) {
 }
 
 void redboot_set_config_ip(const char* key, const uint8_t address[4]) {
-    ip4_bytes bytes = {address[0], address[1], address[2], address[3]};
-    const std::string text = ip4_text(bytes);
+    const std::string text = ip4_text(load_be<uint32_t>(address));
     std::string current = "0.0.0.0";
     boot_setting_get(key, current);
     set_when_different(

@@ -1,9 +1,11 @@
 #include "platform/records.h"
 
+#include "board/bytes.h"
 #include "board/flash.h"
 #include "platform/config.h"
 #include "platform/format.h"
 #include "platform/hooks.h"
+#include "platform/ip4.h"
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/rtc.h"
@@ -112,11 +114,15 @@ template <class T> T copy_of(const T& record) {
     return record;
 }
 
+std::string text_of(const ip4_bytes& address) {
+    return ip4_text(load_be<uint32_t>(address));
+}
+
 void print_addresses(const char* port, const ip4_bytes& ip, const ip4_bytes& subnet,
                      const ip4_bytes& gateway) {
-    log_printf(LOG_DEBUG, "EEPROM: %s ip %s\n", port, ip4_text(ip).c_str());
-    log_printf(LOG_DEBUG, "EEPROM: %s subnet %s\n", port, ip4_text(subnet).c_str());
-    log_printf(LOG_DEBUG, "EEPROM: %s gateway %s\n", port, ip4_text(gateway).c_str());
+    log_printf(LOG_DEBUG, "EEPROM: %s ip %s\n", port, text_of(ip).c_str());
+    log_printf(LOG_DEBUG, "EEPROM: %s subnet %s\n", port, text_of(subnet).c_str());
+    log_printf(LOG_DEBUG, "EEPROM: %s gateway %s\n", port, text_of(gateway).c_str());
 }
 
 void print_mac(const char* port, const uint8_t (&mac)[6]) {
@@ -246,10 +252,6 @@ void prceeprm_set_video_standard(unsigned standard) {
     eeprom_save_cal_data(&copy);
 }
 
-std::string ip4_text(const ip4_bytes& address) {
-    return strprintf("%u.%u.%u.%u", address[0], address[1], address[2], address[3]);
-}
-
 void eeprom_print_production_data() {
     const cal_data unit = cal_data_in_force();
     const boot_data site = boot_data_in_force();
@@ -271,7 +273,7 @@ void eeprom_print_production_data() {
     if (config.ethernet_ports > 1) {
         print_addresses("eth1", site.eth1_ip, site.eth1_subnet, site.eth1_gateway);
     }
-    log_printf(LOG_DEBUG, "EEPROM: base_ip %s\n", ip4_text(site.ppp_ip).c_str());
+    log_printf(LOG_DEBUG, "EEPROM: base_ip %s\n", text_of(site.ppp_ip).c_str());
     log_printf(LOG_DEBUG, "EEPROM: application %s.OUT\n", field_text(site.application).c_str());
     print_boot_loader();
 }

@@ -26,5 +26,3 @@ int records_factory_default(); // 0, or -1 when flash refused it
 
 void eeprom_print_production_data();
 void prceeprm_set_video_standard(unsigned standard);
-
-std::string ip4_text(const ip4_bytes& address);

@@ -1,6 +1,7 @@
 #include "platform/sysvar.h"
 
 #include "board/number.h"
+#include "platform/ip4.h"
 #include "platform/log.h"
 #include "platform/sysvarlist.h"
 #include "platform/text.h"
@@ -145,21 +146,6 @@ std::string_view skip_quote(std::string_view text) {
     return text.starts_with('"') ? text.substr(1) : text;
 }
 
-std::optional<uint32_t> parse_dotted(std::string_view text) {
-    text = skip_quote(text);
-    uint32_t address = 0;
-    for (int part = 0; part < 4; ++part) {
-        uint8_t value = 0;
-        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-        if (error != std::errc() || (part < 3 && (end == text.data() + text.size() || *end != '.'))) {
-            return {};
-        }
-        address = address << 8 | value;
-        text.remove_prefix(std::min(text.size(), size_t(end - text.data()) + 1));
-    }
-    return address;
-}
-
 std::string parse_hex(std::string_view text, size_t size) {
     text = skip_quote(text);
     std::string bytes;
@@ -183,7 +169,8 @@ bool store_element(const sysvar& variable, int index, std::string_view text) {
         return true;
     }
     if (variable.type == SV_IP_TEXT) {
-        const std::optional<uint32_t> address = parse_dotted(text);
+        text = skip_quote(text);
+        const auto address = ip4_address(text.substr(0, text.find_first_not_of("0123456789.")));
         if (address) {
             number<uint32_t>(variable, index) = *address;
         }
@@ -334,15 +321,6 @@ int set_found(std::string_view name, std::string_view text, bool silent) {
 void append_number(std::string& out, int64_t value) {
     char digits[24];
     out.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
-}
-
-void append_dotted(std::string& out, uint32_t address) {
-    for (int shift = 24; shift >= 0; shift -= 8) {
-        append_number(out, address >> shift & 0xFF);
-        if (shift) {
-            out += '.';
-        }
-    }
 }
 
 constexpr char hex_digits[] = "0123456789ABCDEF";
@@ -611,7 +589,7 @@ void sysvar_append_element(const sysvar& variable, int index, sv_style style, st
         out += '0';
         break;
     case SV_IP_TEXT:
-        append_dotted(out, number<uint32_t>(variable, index));
+        out += ip4_text(number<uint32_t>(variable, index));
         break;
     case SV_HEX:
         for (char byte : text_store(variable).bytes(index)) {

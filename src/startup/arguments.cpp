@@ -2,6 +2,7 @@
 
 #include "board/number.h"
 #include "net/socket.h"
+#include "platform/ip4.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -99,9 +100,8 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
         }
         out.port_offset = int(*offset);
     } else if (option == "--bind") {
-        uint32_t address;
         out.bind = value;
-        if (!address_parse(out.bind.c_str(), address)) {
+        if (!ip4_address(value)) {
             return "--bind takes an address, as in --bind 0.0.0.0.";
         }
     } else if (option == "--camera") {

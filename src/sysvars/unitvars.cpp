@@ -1,5 +1,6 @@
 #include "sysvars/unitvars.h"
 
+#include "board/bytes.h"
 #include "fs/drives.h"
 #include "platform/config.h"
 #include "platform/log.h"
@@ -147,14 +148,9 @@ void create_boot_record_variables() {
                 [port](boot_data& record) { set_field(record.dial[port].modem, modem[port].get()); });
         });
     }
-    const uint8_t* ip = stored.ppp_ip;
-    ppp_address = uint32_t(ip[0]) << 24 | ip[1] << 16 | ip[2] << 8 | ip[3];
+    ppp_address = load_be<uint32_t>(stored.ppp_ip);
     const sv_changed keep_address = [](int) {
-        boot_data_edit([](boot_data& record) {
-            for (int byte = 0; byte < 4; ++byte) {
-                record.ppp_ip[byte] = uint8_t(ppp_address >> (24 - 8 * byte));
-            }
-        });
+        boot_data_edit([](boot_data& record) { store_be(record.ppp_ip, ppp_address.load()); });
     };
     create_sysvar_action(
         "EEPROM_SAVE", [](std::string_view) { mci_wake_save_task(); }, SV_NO_STORE, SV_SYSTEM);

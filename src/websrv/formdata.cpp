@@ -10,6 +10,7 @@
 #include "platform/files.h"
 #include "platform/format.h"
 #include "platform/hooks.h"
+#include "platform/ip4.h"
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/path.h"
@@ -194,14 +195,14 @@ void variable_cgi(int socket, int argc, const char* const* argv) {
 void get_put_ip(int socket, int, const char* const*) {
     ip_endpoint local;
     if (socket_local(socket, local)) {
-        zq_write(socket, address_text(local.address));
+        zq_write(socket, ip4_text(local.address));
     }
 }
 
 void get_client_ip(int socket, int, const char* const*) {
     ip_endpoint peer;
     if (socket_peer(socket, peer)) {
-        zq_write(socket, address_text(peer.address));
+        zq_write(socket, ip4_text(peer.address));
     }
 }
 

@@ -7,6 +7,7 @@
 #include "platform/config.h"
 #include "platform/eventlog.h"
 #include "platform/format.h"
+#include "platform/ip4.h"
 #include "platform/log.h"
 #include "platform/path.h"
 #include "platform/sysvar.h"
@@ -65,7 +66,7 @@ void log_request(const http_request& request) {
 
 void security_entry(const web_call& call, const char* text) {
     seclog_printf("%s %.60s from %s", text, call.path.c_str(),
-                  address_text(call.connection.peer.address).c_str());
+                  ip4_text(call.connection.peer.address).c_str());
 }
 
 bool forbidden_path(std::string path) {
@@ -274,7 +275,7 @@ void serve(const daemon_connection& connection, http_request& request) {
         log_printf(LOG_DEBUG, "W_SERVER: process PUT command: not authorised\n");
     } else {
         log_printf(LOG_DEBUG, "W_SERVER: illegal command\n");
-        log_printf(LOG_DEBUG, "W_SERVER: Foreign IP %s\n", address_text(connection.peer.address).c_str());
+        log_printf(LOG_DEBUG, "W_SERVER: Foreign IP %s\n", ip4_text(connection.peer.address).c_str());
         http_send_response_code(connection.socket, HTTP_NOT_IMPLEMENTED);
     }
 }

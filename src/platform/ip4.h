@@ -1,0 +1,11 @@
+#pragma once
+
+// IPv4 addresses, in host byte order, and their dotted text.
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+std::string ip4_text(uint32_t address);
+std::optional<uint32_t> ip4_address(std::string_view text); // nothing for any other text
