@@ -1,0 +1,49 @@
+"""A unit whose memory card fails says so, lets no stranger in, and can be put right."""
+
+import os
+import time
+import unittest
+
+from unit import Unit
+
+
+class SerialConsole:
+    def __init__(self, unit):
+        self.line = os.open(f"{unit.data}/serial/com2", os.O_RDWR | os.O_NOCTTY | os.O_NONBLOCK)
+
+    def say(self, text, answer, again=False):
+        seen, end = b"", time.monotonic() + 20
+        os.write(self.line, text)
+        while answer not in seen:
+            assert time.monotonic() < end, seen
+            time.sleep(0.15)
+            try:
+                seen += os.read(self.line, 65536)
+            except BlockingIOError:
+                os.write(self.line, text if again else b"")
+
+
+class SafeMode(unittest.TestCase):
+    def test_damaged_card_is_put_right(self):
+        with Unit() as unit:
+            unit.stop()
+            with open(f"{unit.data}/card.img", "r+b") as card:
+                card.write(os.urandom(1 << 20))
+            unit.start()
+            self.assertIn("safe mode (Disk Error)", unit.output())
+            self.assertIn(b"Disk Error", unit.get("/")[2])
+            self.assertIn("nobody can log in", unit.console("svars"))
+            self.assertNotEqual(unit.get("/hdd0/")[0], 200)
+
+            console = SerialConsole(unit)
+            console.say(b"+", b"(SAFE MODE Disk Error) > ", again=True)
+            console.say(b"\b\b\bformat dm0\r", b"(y/n) ")  # a "+" may have come too late
+            console.say(b"y", b"Formatted")
+            os.write(console.line, b"reset\r")
+            unit.wait_line(" is up", 2)
+            self.assertIn("safemode = \r", unit.console("svars safemode"))
+            self.assertEqual(unit.get("/")[0], 200)
+
+
+if __name__ == "__main__":
+    unittest.main()
