@@ -58,8 +58,10 @@ void copy_pages() {
 void web_provision() {
     make_missing("/appdrive/ETC/USERS.INI",
                  [] { return std::string("[Web]\r\nauth_type=2\r\nconnection_type=2\r\n"); });
-    make_missing("/webdrive/etc/secwebuser.ini", [] { return std::string("[Web]\r\nobject=root\r\n"); });
     make_missing(SERVER_PEM, [] { return tls_make_certificate(host_name()); });
     make_missing(DH_PEM, tls_standard_group);
-    copy_pages();
+    if (safe_mode() != SAFE_MODE_USER_UPGRADE) { // then the web drive is somebody's USB stick
+        make_missing("/webdrive/etc/secwebuser.ini", [] { return std::string("[Web]\r\nobject=root\r\n"); });
+        copy_pages();
+    }
 }

@@ -217,7 +217,7 @@ http_code process_get_command(const daemon_connection& connection, const http_re
         return refuse(call, HTTP_MALFORMED, "GET malformed request");
     }
     if (call.path.empty()) {
-        call.path = "index.html";
+        call.path = safe_mode() == SAFE_MODE_USER_UPGRADE ? "upgrade.shtml" : "index.html";
     }
     if (call.path == "index.html" && safe_mode() != SAFE_MODE_OFF && safe_mode() != SAFE_MODE_USER_UPGRADE) {
         return web_send_safe_mode(call.socket());
@@ -325,7 +325,8 @@ void webserver_sysvars_init() {
 void webserver_init() {
     web_provision();
     accounts_init();
-    web_realm_read("/webdrive/etc/secwebuser");
+    web_realm_read(safe_mode() == SAFE_MODE_USER_UPGRADE ? "/appdrive/etc/secwebuser"
+                                                         : "/webdrive/etc/secwebuser");
     usercgi_init();
     formcgi_init();
     remote_debug_init();
