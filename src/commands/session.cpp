@@ -210,7 +210,7 @@ void console_session::take_password() {
     ++passwords;
     const login_kind kind = kind_of(session.service);
     const bool good = login_check(kind, session.user, session.line);
-    login_record(kind, session.user, session.peer, good);
+    login_record({kind, session.user, session.line, session.handle, good});
     t_server_set_echo(telnet, 1);
     if (good) {
         session.state = TN_LOGGED_IN;

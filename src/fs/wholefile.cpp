@@ -2,6 +2,21 @@
 
 #include "platform/files.h"
 
+#include <mutex>
+
+namespace {
+
+bool write_file(const char* path, std::string_view text, uint32_t flags) {
+    const int file = sys::open(path, sys::open_write | sys::open_create | flags);
+    if (file < 0) {
+        return false;
+    }
+    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
+    return sys::close(file) == 0 && written;
+}
+
+} // namespace
+
 bool read_whole_file(const char* path, std::string& text) {
     text.clear();
     const int file = sys::open(path, sys::open_read);
@@ -18,10 +33,16 @@ bool read_whole_file(const char* path, std::string& text) {
 }
 
 bool write_whole_file(const char* path, std::string_view text) {
-    const int file = sys::open(path, sys::open_write | sys::open_create | sys::open_truncate);
-    if (file < 0) {
-        return false;
+    return write_file(path, text, sys::open_truncate);
+}
+
+bool append_to_log(const char* path, const char* older_path, int64_t size, std::string_view text) {
+    static std::mutex lock;
+    std::lock_guard guard(lock);
+    sys::file_status status;
+    if (sys::stat(path, &status) == 0 && status.size > size) {
+        sys::unlink(older_path);
+        sys::rename(path, older_path);
     }
-    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
-    return sys::close(file) == 0 && written;
+    return write_file(path, text, sys::open_append);
 }

@@ -1,9 +1,13 @@
 #pragma once
 
-// Small files as one text.
+// Small files as one text, and logs that are kept in two files.
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
 bool read_whole_file(const char* path, std::string& text); // false: can't be read
 bool write_whole_file(const char* path, std::string_view text);
+
+// A log that has grown beyond its size replaces the older one first.
+bool append_to_log(const char* path, const char* older_path, int64_t size, std::string_view text);

@@ -2,6 +2,7 @@
 
 #include "platform/format.h"
 #include "platform/log.h"
+#include "platform/text.h"
 #include "platform/unitclock.h"
 
 #include <algorithm>
@@ -29,6 +30,11 @@ std::string format_cut(size_t size, const char* format, va_list arguments) {
     const int length = std::vsnprintf(text.data(), size, format, arguments);
     text.resize(std::min(size_t(std::max(length, 0)), size - 1));
     return text;
+}
+
+// What people send must not look like lines of the log's own.
+void make_one_line(std::string& text) {
+    std::ranges::replace_if(text, is_control, ' ');
 }
 
 int put_event(const std::string& line) {
@@ -97,8 +103,9 @@ std::string errlog_time_string(int32_t utc) {
 int user_log(user_log_category category, const char* user, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    const std::string text = format_cut(USER_SIZE, format, arguments);
+    std::string text = format_cut(USER_SIZE, format, arguments);
     va_end(arguments);
+    make_one_line(text);
     const unsigned last = unsigned(user_log_category::event_unknown);
     log_printf(LOG_USER, "USER_LOG: %s, %s, %s\n", category_names[std::min(unsigned(category), last)],
                user && *user ? user : "not authenticated", text.c_str());
@@ -110,8 +117,7 @@ int seclog_printf(const char* format, ...) {
     va_start(arguments, format);
     std::string text = format_cut(SECURITY_SIZE, format, arguments);
     va_end(arguments);
-    std::replace_if(
-        text.begin(), text.end(), [](char byte) { return byte == '\r' || byte == '\n'; }, ' ');
+    make_one_line(text);
     log_printf(LOG_DEBUG, "SECLOG: %s\r\n", text.c_str());
     seclog_lines.put(text + '\n');
     return int(text.size());

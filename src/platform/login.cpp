@@ -27,8 +27,8 @@ bool login_check(login_kind kind, const char* user, const char* password) {
     return !accounts || accounts->check(kind, user, password);
 }
 
-void login_record(login_kind kind, const char* user, const char* peer, bool success) {
+void login_record(const login_attempt& attempt) {
     if (const login_provider* accounts = provider) {
-        accounts->record(kind, user, peer, success);
+        accounts->record(attempt);
     }
 }

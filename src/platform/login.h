@@ -13,11 +13,19 @@ enum class login_state {
     unreadable, // its accounts could not be read: nobody comes in
 };
 
+struct login_attempt {
+    login_kind kind;
+    const char* user;
+    const char* password;
+    int socket; // -1: a serial line
+    bool success;
+};
+
 struct login_provider {
     login_state (*state)(login_kind kind);
     bool (*known)(login_kind kind, const char* user);
     bool (*check)(login_kind kind, const char* user, const char* password);
-    void (*record)(login_kind kind, const char* user, const char* peer, bool success); // the access log
+    void (*record)(const login_attempt& attempt);
 };
 
 void login_set_provider(const login_provider& provider); // not copied
@@ -25,4 +33,4 @@ void login_set_provider(const login_provider& provider); // not copied
 login_state login_required(login_kind kind);
 bool login_known(login_kind kind, const char* user);
 bool login_check(login_kind kind, const char* user, const char* password);
-void login_record(login_kind kind, const char* user, const char* peer, bool success);
+void login_record(const login_attempt& attempt); // in the access logs

@@ -20,6 +20,9 @@ constexpr char upper_case(char c) {
 constexpr bool is_digit(char c) {
     return c >= '0' && c <= '9';
 }
+constexpr bool is_control(char c) {
+    return (c >= 0 && c < ' ') || c == 0x7F;
+}
 std::string str_copy_lower(std::string_view text);
 std::string str_copy_upper(std::string_view text);
 

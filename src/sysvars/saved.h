@@ -18,7 +18,8 @@ std::string safe_get_site_id();
 int safe_get_tx_buffers(int port);
 int safe_get_tx_rate(int port);
 
-enum connection_log : uint32_t { LOG_ACCESS_FILE = 4, LOG_ACCESS_EVENT = 8 }; // bits of "log_connections"
+// Where log-ins are told: the bits of "log_connections"
+enum connection_log : uint32_t { LOG_VISITORS = 2, LOG_SECURITY = 4, LOG_USERS = 8 };
 uint32_t safe_get_log_connections();
 
 // What the pictures of a camera (from 0) measure.

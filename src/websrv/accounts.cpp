@@ -1,12 +1,11 @@
 #include "websrv/accounts.h"
 
-#include "fs/wholefile.h"
 #include "net/encode.h"
 #include "platform/eventlog.h"
-#include "platform/format.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "sysvars/saved.h"
+#include "sysvars/userlog.h"
+#include "websrv/accesslog.h"
 #include "websrv/nonce.h"
 
 #include <algorithm>
@@ -18,7 +17,6 @@
 namespace {
 
 constexpr size_t MAX_BASIC = 128;
-constexpr uint32_t LOG_TO_PIPE = 8; // of "log_connections"
 constexpr uint32_t LOOPBACK = 0x7F000001;
 
 constexpr const char* ftp_realms[] = {"Admin FTP", "Video FTP", "FTP"};
@@ -98,9 +96,11 @@ std::string_view without_slash(std::string_view path) {
     return path.starts_with('/') ? path.substr(1) : path;
 }
 
-const user_account* check_digest(user_realm& realm, const auth_request& request, bool& stale) {
+const user_account* check_digest(user_realm& realm, const auth_request& request, bool& stale,
+                                 std::string& name) {
     auto fields = parse_digest(request.credentials);
-    const user_account* user = realm.find(fields["username"]);
+    name = fields["username"];
+    const user_account* user = realm.find(name);
     if (!user || without_slash(fields["uri"]) != without_slash(request.target)) {
         return nullptr;
     }
@@ -129,6 +129,15 @@ bool connection_allowed(const user_realm& realm, uint32_t peer) {
     }
 }
 
+// The unit's own browser
+void tell_local_login(const user_realm& realm, const std::string& name, bool success) {
+    user_log_local_login(success ? name.c_str() : nullptr, realm.name.c_str());
+    if (!success) {
+        user_log(user_log_category::system, "", "Local login authentication failed '%s':'%s'", name.c_str(),
+                 realm.name.c_str());
+    }
+}
+
 login_state state_of(login_kind kind) {
     std::lock_guard guard(user_sem);
     if (!user_store_readable()) {
@@ -142,20 +151,6 @@ login_state state_of(login_kind kind) {
     return any ? login_state::asks : login_state::open;
 }
 
-void record(login_kind kind, const char* user, const char* peer, bool success) {
-    static constexpr const char* names[] = {"Web", "Telnet", "FTP", "SSH", "Serial"};
-    const char* connection = names[size_t(kind)];
-    const std::string address = *peer ? strprintf("Foreign IP %s\r\n", peer) : "";
-    const std::string line = strprintf(
-        success ? "%s User [%s] logged in\r\n" : "%s FAILED LOGIN User: [%s]\r\n", connection, user);
-    if (!success) {
-        seclog_printf("%s FAILED LOGIN User: [%s] %s", connection, user, peer);
-    }
-    if (safe_get_log_connections() & LOG_TO_PIPE) {
-        write_whole_file("/tool/pipe/connect", line + address);
-    }
-}
-
 constexpr login_provider provider = {
     state_of,
     [](login_kind kind, const char* user) { return validate_username(kind, user); },
@@ -163,7 +158,7 @@ constexpr login_provider provider = {
         std::string realm;
         return validate_user(kind, user, password, realm);
     },
-    record,
+    access_log,
 };
 
 } // namespace
@@ -197,7 +192,11 @@ auth_answer check_auth(std::string_view name, const auth_request& request) {
     }
     const user_account* user = nullptr;
     if (realm->auth_type == AUTH_DIGEST && request.scheme == auth_scheme::digest) {
-        user = check_digest(*realm, request, answer.stale);
+        std::string name;
+        user = check_digest(*realm, request, answer.stale, name);
+        if (request.peer == LOOPBACK && !answer.stale) {
+            tell_local_login(*realm, name, user);
+        }
     } else if (realm->salted() && request.scheme == auth_scheme::basic) {
         user = check_basic(*realm, request.credentials);
     }

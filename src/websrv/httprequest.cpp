@@ -89,7 +89,7 @@ read_result http_read_request(const daemon_connection& connection, http_request&
     }
     std::string_view head = std::string_view(text).substr(0, end);
     std::string_view line = head.substr(0, head.find("\r\n"));
-    if (line.size() > LARGEST_LINE) {
+    if (line.size() > LARGEST_LINE || std::ranges::any_of(line, is_control)) {
         return read_result::malformed;
     }
     head.remove_prefix(line.size() + 2);

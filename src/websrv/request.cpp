@@ -12,6 +12,7 @@
 #include "platform/path.h"
 #include "platform/sysvar.h"
 #include "platform/text.h"
+#include "sysvars/userlog.h"
 #include "websrv/accounts.h"
 #include "websrv/cgicall.h"
 #include "websrv/formdata.h"
@@ -47,6 +48,7 @@ struct web_call {
     std::string extension{};
     const cgi_row* function = nullptr;
     std::string user{};
+    uint64_t cameras = 0; // that a picture function may show
 
     int socket() const { return connection.socket; }
     bool is_form() const { return (extension == "frm" || extension == "var") && has_query; }
@@ -151,15 +153,28 @@ bool authorise(web_call& call) {
         current.live_cameras = realm.auth.live_cams & (realm.realm ? realm.realm->live_cams : ALL_CAMERAS);
         current.replay_cameras =
             realm.auth.replay_cams & (realm.realm ? realm.realm->replay_cams : ALL_CAMERAS);
-        const uint64_t cameras = use == camera_use::replay ? current.replay_cameras : current.live_cameras;
-        show_local_cameras(call, use, cameras);
-        if (web_realm_limit_cams(call.query, use, cameras)) {
+        const uint64_t allowed = use == camera_use::replay ? current.replay_cameras : current.live_cameras;
+        show_local_cameras(call, use, allowed);
+        call.cameras = web_realm_limit_cams(call.query, use, allowed);
+        if (call.cameras != 0 || allowed == ALL_CAMERAS) {
             return true;
         }
     }
     security_entry(call, "GET Authentication forbidden");
     http_send_response_code(call.socket(), HTTP_FORBIDDEN);
     return false;
+}
+
+void tell_user_log(const web_call& call) {
+    const std::string name = function_name(call);
+    const std::string query = without_secrets(call.query);
+    const std::string peer = ip4_text(call.connection.peer.address);
+    const cgi_log_request request = {peer.c_str(), call.user.c_str(), name, query, mask64(call.cameras)};
+    if (call.is_form()) {
+        user_log_form(request);
+    } else {
+        user_log_cgi_request(request);
+    }
 }
 
 bool wants_pages(const http_request& request) {
@@ -174,10 +189,12 @@ http_code answer(const web_call& call) {
             http_send_response_code(call.socket(), HTTP_NOT_FOUND);
             return HTTP_NOT_FOUND;
         }
+        tell_user_log(call);
         cgi_call(call.socket(), *call.function, call.query);
         return HTTP_OK;
     }
     if (call.is_form()) {
+        tell_user_log(call);
         cgi_dispatch(call.socket(), call.path, call.query);
         return HTTP_OK;
     }
@@ -194,9 +211,10 @@ http_code refuse(const web_call& call, http_code code, const char* entry) {
     return code;
 }
 
-// A function that has nothing to say has done what it was asked for.
+// A function that has nothing to say has done what it was asked for. Without a version, what other threads
+// have written may be the answer.
 void answer_in_any_case(int socket, uint64_t written_before) {
-    if (zq_bytes_written() == written_before) {
+    if (current.has_version && zq_bytes_written() == written_before) {
         web_send_header(socket, 200, "text/plain", 4);
         zq_write(socket, "OK\r\n");
     }
@@ -213,7 +231,7 @@ http_code process_get_command(const daemon_connection& connection, const http_re
     call.query = target.substr(std::min(mark + 1, target.size()));
     call.path = http_url_decode(std::string_view(target).substr(1, mark - 1));
     call.path.erase(0, call.path.find_first_not_of('/'));
-    if (call.path.find('\0') != std::string::npos) {
+    if (std::ranges::any_of(call.path, is_control)) {
         return refuse(call, HTTP_MALFORMED, "GET malformed request");
     }
     if (call.path.empty()) {

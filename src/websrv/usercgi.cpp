@@ -12,8 +12,7 @@
 namespace {
 
 bool plain_name(std::string_view text, size_t longest) {
-    const auto control = [](char c) { return uint8_t(c) < 0x20 || c == 0x7F; };
-    return !text.empty() && text.size() <= longest && std::ranges::none_of(text, control);
+    return !text.empty() && text.size() <= longest && std::ranges::none_of(text, is_control);
 }
 
 uint64_t read_cameras(const char* text) {

@@ -249,9 +249,9 @@ camera_use camera_use_of(std::string_view function) {
                                                           : camera_use::none;
 }
 
-bool web_realm_limit_cams(std::string& query, camera_use use, uint64_t allowed) {
-    if (use == camera_use::none || allowed == ALL_CAMERAS) {
-        return true;
+uint64_t web_realm_limit_cams(std::string& query, camera_use use, uint64_t allowed) {
+    if (use == camera_use::none) {
+        return ALL_CAMERAS;
     }
     uint64_t wanted = 0;
     bool named = false;
@@ -275,7 +275,9 @@ bool web_realm_limit_cams(std::string& query, camera_use use, uint64_t allowed) 
         wanted = use == camera_use::live ? 1 : ALL_CAMERAS;
     }
     const uint64_t left = wanted & allowed;
-    query = others + strprintf("%sseq=%08x%08x&cam=0", others.empty() ? "" : "&", uint32_t(left >> 32),
-                               uint32_t(left));
-    return left != 0;
+    if (allowed != ALL_CAMERAS) { // always: the function must not read the old text in another way
+        query = others + strprintf("%sseq=%08x%08x&cam=0", others.empty() ? "" : "&", uint32_t(left >> 32),
+                                   uint32_t(left));
+    }
+    return left;
 }

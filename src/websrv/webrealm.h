@@ -35,9 +35,9 @@ realm_answer web_realm_best(const web_object& object, const auth_request& reques
 enum class camera_use { none, live, replay };
 camera_use camera_use_of(std::string_view function);
 
-// Cuts the cameras that a picture request asks for down to the allowed ones. Without any it asks for its
-// default: camera 1, or all for a replay. False when nothing is left.
-bool web_realm_limit_cams(std::string& query, camera_use use, uint64_t allowed);
+// Cuts the cameras that a picture request asks for down to the allowed ones and returns them. Without any it
+// asks for its default: camera 1, or all for a replay.
+uint64_t web_realm_limit_cams(std::string& query, camera_use use, uint64_t allowed);
 
 // "*" stands for any text, "?" for a character; without either the pattern may stand anywhere in the text.
 // The number of characters that match literally is the measure of a match. It must begin before the limit:

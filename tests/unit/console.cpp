@@ -80,7 +80,7 @@ struct console : testing::Test {
             [](login_kind, const char* user, const char* password) {
                 return std::strcmp(user, "ann") == 0 && std::strcmp(password, "pw123") == 0;
             },
-            [](login_kind, const char*, const char*, bool) {},
+            [](const login_attempt&) {},
         };
         login_set_provider(provider);
         console_init();

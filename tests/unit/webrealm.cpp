@@ -66,7 +66,7 @@ TEST(WebRealm, CutsCamerasDownToTheAllowedOnes) {
     };
     for (const auto& row : cases) {
         std::string query = row.query;
-        EXPECT_EQ(web_realm_limit_cams(query, row.use, row.allowed), row.result != nullptr) << row.query;
+        EXPECT_EQ(web_realm_limit_cams(query, row.use, row.allowed) != 0, row.result != nullptr) << row.query;
         if (row.result) {
             EXPECT_EQ(query, row.result);
         }

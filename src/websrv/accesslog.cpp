@@ -1,0 +1,69 @@
+#include "websrv/accesslog.h"
+
+#include "fs/wholefile.h"
+#include "net/socket.h"
+#include "platform/eventlog.h"
+#include "platform/format.h"
+#include "platform/ip4.h"
+#include "platform/log.h"
+#include "platform/unitclock.h"
+#include "sysvars/saved.h"
+#include "sysvars/unitvars.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr const char* VISITORS_FILE = "/logdrive/logs/access.txt";
+constexpr const char* OLDER_VISITORS_FILE = "/logdrive/logs/access_bak.txt";
+
+std::string connection_name(const login_attempt& attempt, int port) {
+    switch (attempt.kind) {
+    case login_kind::serial:
+        return "Serial";
+    case login_kind::ftp:
+        return "FTP";
+    case login_kind::telnet:
+        return "Telnet";
+    default:
+        return strprintf("(Socket %d)", port);
+    }
+}
+
+// An anonymous visitor's password is no secret: it tells who he says he is.
+void log_visitor(const login_attempt& attempt, const std::string& connection, const std::string& address) {
+    const std::string line = strprintf("%s %s by <anonymous>/<%s> @ %s %s\r\n%s\r\n", connection.c_str(),
+                                       attempt.success ? "User login access" : "Login attempt",
+                                       attempt.password, local_time_text(time_current_secs(), "%c").c_str(),
+                                       utc_offset_text().c_str(), address.c_str());
+    if (!append_to_log(VISITORS_FILE, OLDER_VISITORS_FILE, unit.log_filesize, line)) {
+        log_printf(LOG_ERROR, "USERACC: %s can't be written\n", VISITORS_FILE);
+    }
+}
+
+} // namespace
+
+void access_log(const login_attempt& attempt) {
+    ip_endpoint peer;
+    ip_endpoint own;
+    std::string address;
+    if (socket_peer(attempt.socket, peer) && socket_local(attempt.socket, own)) {
+        address = strprintf("Foreign IP %s\r\nSocket no %d, myport %d, hisport %d\r\n",
+                            ip4_text(peer.address).c_str(), attempt.socket, own.port, peer.port);
+    }
+    const std::string connection = connection_name(attempt, own.port);
+    const std::string line =
+        strprintf(attempt.success ? "%s User [%s] logged in\r\n" : "%s FAILED LOGIN User: [%s]\r\n",
+                  connection.c_str(), attempt.user);
+    const bool visitor = attempt.kind == login_kind::ftp && std::strcmp(attempt.user, "anonymous") == 0;
+    const uint32_t wanted = safe_get_log_connections();
+    if (!attempt.success) {
+        seclog_printf("%s%s", line.c_str(), address.c_str());
+    }
+    if (visitor && wanted & LOG_VISITORS) {
+        log_visitor(attempt, connection, address);
+    }
+    if (!visitor && wanted & LOG_USERS) {
+        write_whole_file("/tool/pipe/connect", line + address);
+    }
+}

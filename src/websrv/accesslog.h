@@ -1,0 +1,7 @@
+#pragma once
+
+// Tells who has come in by console or FTP and who was refused, as "log_connections" wants it.
+
+#include "platform/login.h"
+
+void access_log(const login_attempt& attempt);
