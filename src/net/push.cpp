@@ -24,7 +24,10 @@ using steady = std::chrono::steady_clock;
 constexpr int WRITERS = 4;
 constexpr size_t MAX_PIECES = 16;
 
-std::atomic<uint32_t> push_timeout = 10; // seconds without progress after which a viewer has left
+// A viewer that takes nothing for these seconds has left.
+constexpr uint32_t USUAL_PATIENCE = 5;
+std::atomic<uint32_t> push_timeout = 10; // instead, when the mode isn't 0
+std::atomic<uint32_t> push_mode = 0;
 
 class push_writer;
 
@@ -191,6 +194,7 @@ class push_writer {
             return;
         }
         last_check = now;
+        const auto oldest = now - std::chrono::seconds(push_mode ? push_timeout.load() : USUAL_PATIENCE);
         std::vector<std::shared_ptr<push_record>> all;
         {
             std::lock_guard guard(lock);
@@ -200,7 +204,7 @@ class push_writer {
         }
         for (const auto& record : all) {
             std::lock_guard guard(record->lock);
-            if (record->blocked_since < now - std::chrono::seconds(push_timeout)) {
+            if (record->blocked_since < oldest) {
                 record->end();
             }
         }
@@ -298,5 +302,6 @@ unsigned push_connection::dropped() const {
 }
 
 void push_sysvars_init() {
+    create_sysvar("web_push_mode", push_mode, 0, SV_NETWORK);
     create_sysvar("web_push_timeout", push_timeout, 0, SV_NETWORK);
 }
