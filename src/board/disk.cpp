@@ -102,6 +102,7 @@ bool disk_image::sync() {
 
 void disk_image::take_out() {
     present = false;
+    std::lock_guard guard(power); // a write under way must not meet the next owner's
     file.unlock();
 }
 

@@ -196,8 +196,7 @@ int checker::check_file(folder& parent, int slot) {
     uint8_t* entry = parent.entry(slot);
     uint32_t cluster = entry_cluster(entry);
     uint32_t size = load<uint32_t>(entry + ENTRY_SIZE);
-    uint32_t cluster_size = raw.volume.cluster_size();
-    uint32_t needed = uint32_t((uint64_t(size) + cluster_size - 1) / cluster_size);
+    uint32_t needed = raw.volume.clusters_for(size);
     uint32_t count = 0;
     if (int error = claim(cluster, needed, count))
         return error;
@@ -207,7 +206,8 @@ int checker::check_file(folder& parent, int slot) {
         drop(parent, slot);
         return 0;
     }
-    store(entry + ENTRY_SIZE, uint32_t(std::min<uint64_t>(size, uint64_t(count) * cluster_size)));
+    store(entry + ENTRY_SIZE,
+          uint32_t(std::min<uint64_t>(size, uint64_t(count) * raw.volume.cluster_size())));
     if (count == 0)
         set_entry_cluster(entry, 0);
     parent.touch(slot);

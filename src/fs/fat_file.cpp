@@ -172,11 +172,11 @@ int file::write_range(int64_t position, const uint8_t* data, size_t size) {
 
 // Writes with the room that is there or can be had. The size grows when the data is in its place.
 int64_t file::add(int64_t position, const uint8_t* data, size_t size) {
-    int64_t cluster_size = owner->media().volume.cluster_size();
-    uint32_t needed = uint32_t((position + int64_t(size) + cluster_size - 1) / cluster_size);
+    const geometry& volume = owner->media().volume;
+    uint32_t needed = volume.clusters_for(uint64_t(position) + size);
     if (needed > node->clusters()) {
         int error = owner->grow(*node, needed);
-        int64_t room = node->clusters() * cluster_size - position;
+        int64_t room = int64_t(node->clusters()) * volume.cluster_size() - position;
         if (error && (error != sys::enospc || room <= 0))
             return -error;
         size = size_t(std::min<int64_t>(int64_t(size), room));
@@ -190,8 +190,11 @@ int64_t file::add(int64_t position, const uint8_t* data, size_t size) {
     return int64_t(size);
 }
 
-// Zeros from the present end on.
+// Zeros from the present end on, when there is room for all of them.
 int file::fill(int64_t end) {
+    if (uint32_t needed = owner->media().volume.clusters_for(uint64_t(end)); needed > node->clusters())
+        if (int error = owner->grow(*node, needed))
+            return error;
     while (node->size < end) {
         int64_t position = node->size;
         size_t size = size_t(std::min<int64_t>(end - position, int64_t(zeros.size())));

@@ -93,6 +93,9 @@ struct geometry {
     bool in_use = false; // by the boot sector
 
     uint32_t cluster_size() const { return cluster_sectors * SECTOR; }
+    uint32_t clusters_for(uint64_t bytes) const {
+        return uint32_t((bytes + cluster_size() - 1) / cluster_size());
+    }
     bool is_cluster(uint32_t cluster) const { return cluster >= 2 && cluster <= last_cluster; }
     int64_t cluster_place(uint32_t cluster) const {
         return (int64_t(data_start) + int64_t(cluster - 2) * cluster_sectors) * SECTOR;

@@ -45,10 +45,6 @@ entry_bytes new_entry(int attributes) {
     return fields;
 }
 
-uint32_t clusters_for(uint64_t bytes, const geometry& volume) {
-    return uint32_t((bytes + volume.cluster_size() - 1) / volume.cluster_size());
-}
-
 } // namespace
 
 uint32_t mode_of_attributes(uint8_t attributes) {
@@ -636,7 +632,7 @@ int volume::load_node(folder& parent, int slot, bool writes, node_pointer& node)
     uint32_t size = load<uint32_t>(entry + ENTRY_SIZE);
     uint32_t cluster = entry_cluster(entry);
     std::vector<cluster_run> runs;
-    int error = size == 0 ? 0 : raw.read_chain(cluster, clusters_for(size, raw.volume), runs);
+    int error = size == 0 ? 0 : raw.read_chain(cluster, raw.volume.clusters_for(size), runs);
     if (error && (error != sys::ebadformat || writes))
         return error;
     node = std::make_shared<file_node>();
@@ -776,7 +772,7 @@ int volume::grow_in_one_run(file_node& node, int64_t bytes, int64_t position) {
     int64_t size = int64_t(node.size) + bytes;
     if (bytes <= 0 || size > MAX_FILE_SIZE)
         return bytes <= 0 ? sys::einval : sys::enospc;
-    uint32_t count = clusters_for(uint64_t(size), volume) - node.clusters();
+    uint32_t count = volume.clusters_for(uint64_t(size)) - node.clusters();
     uint32_t first = node.runs.empty() ? 2 : node.runs.back().place.end();
     if (position >= 0) {
         int64_t from_data = std::max<int64_t>(0, position - volume.cluster_place(2));
@@ -804,7 +800,7 @@ int volume::grow_in_one_run(file_node& node, int64_t bytes, int64_t position) {
 int volume::cut(file_node& node, uint32_t size) {
     std::lock_guard alone(node.content);
     return change([&]() -> int {
-        uint32_t kept = clusters_for(size, raw.volume);
+        uint32_t kept = raw.volume.clusters_for(size);
         uint32_t behind = node.runs.empty() ? 0 : node.runs[0].place.first;
         {
             std::lock_guard guard(node.runs_lock);
@@ -855,7 +851,7 @@ int volume::save_entry(file_node& node) {
 }
 
 int volume::close(file_node& node, bool writer) {
-    bool surplus = writer && node.clusters() > clusters_for(node.size, raw.volume);
+    bool surplus = writer && node.clusters() > raw.volume.clusters_for(node.size);
     int error = surplus ? cut(node, node.size) : 0; // a write failed behind them
     std::lock_guard guard(lock);
     if (writer) {
@@ -979,7 +975,7 @@ int64_t volume::control(std::string_view path, uint32_t command, void* argument)
         std::lock_guard guard(lock);
         request.runs.clear();
         uint32_t minimum =
-            clusters_for(uint64_t(std::clamp<int64_t>(request.minimum, 1, INT64_C(1) << 40)), volume);
+            volume.clusters_for(uint64_t(std::clamp<int64_t>(request.minimum, 1, INT64_C(1) << 40)));
         for (cluster_run run : room.free_runs(minimum, request.limit))
             request.runs.push_back(
                 {volume.cluster_place(run.first), int64_t(run.count) * volume.cluster_size()});
