@@ -113,11 +113,17 @@ void checker::drop_stray_pieces(folder& checked) {
         int end = slot < 0 ? checked.slots_in_use() : checked.first_slot(slot);
         for (; handled < end; ++handled) {
             uint8_t* entry = checked.entry(handled);
-            if (entry[0] != ENTRY_DELETED && entry[ENTRY_ATTRIBUTES] == ATTRIBUTES_PIECE) {
+            uint8_t& attributes = entry[ENTRY_ATTRIBUTES];
+            if (entry[0] == ENTRY_DELETED || (attributes & FILE_LABEL) == 0)
+                continue;
+            if (load<uint16_t>(entry + ENTRY_CLUSTER) != 0) // neither a piece nor a label has a cluster
+                attributes &= uint8_t(~FILE_LABEL);
+            else if ((attributes & ATTRIBUTES_PIECE) != FILE_LABEL)
                 entry[0] = ENTRY_DELETED;
-                checked.touch(handled);
-                ++mended;
-            }
+            else
+                continue;
+            checked.touch(handled);
+            ++mended;
         }
         handled = slot + 1;
         if (slot < 0)

@@ -44,7 +44,8 @@ uint8_t checksum(const uint8_t* name) {
 }
 
 bool is_file(const uint8_t* entry) {
-    return entry[0] != ENTRY_DELETED && entry[0] != '.' && (entry[ENTRY_ATTRIBUTES] & 8) == 0;
+    bool is_dots = entry[0] == '.' && (entry[1] == ' ' || (entry[1] == '.' && entry[2] == ' '));
+    return entry[0] != ENTRY_DELETED && !is_dots && (entry[ENTRY_ATTRIBUTES] & 8) == 0;
 }
 
 std::string shown_short_name(const uint8_t* entry) {
