@@ -220,6 +220,10 @@ int host_socket_no_delay(int socket, bool on) {
     return set_option(socket, IPPROTO_TCP, TCP_NODELAY, on);
 }
 
+int host_socket_limit_unsent(int socket, int bytes) {
+    return set_option(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, bytes);
+}
+
 resolve_result host_resolve(const char* name, uint32_t& address) {
     addrinfo wanted{};
     wanted.ai_family = AF_INET;

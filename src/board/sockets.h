@@ -63,6 +63,7 @@ int host_socket_wait(int socket, uint32_t events, int timeout_ms);
 bool host_socket_peer(int socket, ip_endpoint& peer);
 bool host_socket_local(int socket, ip_endpoint& local);
 int host_socket_no_delay(int socket, bool on);
+int host_socket_limit_unsent(int socket, int bytes); // what the host keeps beyond what is on its way
 
 enum class resolve_result { found, unknown, failed };
 resolve_result host_resolve(const char* name, uint32_t& address);

@@ -23,6 +23,7 @@ using steady = std::chrono::steady_clock;
 
 constexpr int WRITERS = 4;
 constexpr size_t MAX_PIECES = 16;
+constexpr int MOST_UNSENT = 65536; // else the host keeps megabytes, and a slow viewer sees the past
 
 // A viewer that takes nothing for these seconds has left.
 constexpr uint32_t USUAL_PATIENCE = 5;
@@ -236,6 +237,7 @@ push_writer& next_writer() {
 push_connection::push_connection(int socket, int max_waiting) : record(std::make_shared<push_record>()) {
     zq_is_connected(socket); // sends what this task has still collected
     host_socket_no_delay(socket, true);
+    host_socket_limit_unsent(socket, MOST_UNSENT);
     static std::atomic<uintptr_t> last_id = 0;
     record->id = ++last_id;
     record->socket = socket;

@@ -201,18 +201,18 @@ class push_viewer : public viewer {
 
     void run(int socket) {
         connection.emplace(socket, PICTURES_WAITING * std::popcount(wanted.cameras));
-        const uint64_t end_time = wanted.duration > 0 ? timerfn_now64() + wanted.duration : UINT64_MAX;
+        uint64_t left = wanted.duration > 0 ? wanted.duration : UINT64_MAX;
         uint64_t shown = wanted.dwell > 0 ? 0 : wanted.cameras;
-        for (uint64_t now = 0; !connection->ended() && (now = timerfn_now64()) < end_time;) {
-            uint64_t time = end_time - now;
+        while (left > 0 && !connection->ended()) {
+            const uint64_t time = wanted.dwell > 0 ? std::min<uint64_t>(left, wanted.dwell) : left;
             if (wanted.dwell > 0) {
                 const uint64_t later = wanted.cameras & ~(shown | (shown - 1));
                 shown = lowest(later ? later : wanted.cameras);
-                time = std::min<uint64_t>(time, wanted.dwell);
             }
             start(shown);
             connection->wait_end(time > INT32_MAX ? -1 : int(time));
             stop();
+            left -= time;
         }
         if (!connection->ended()) {
             end();

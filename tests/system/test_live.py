@@ -1,5 +1,7 @@
 """Live pictures as browsers and other clients get them."""
 
+import calendar
+import itertools
 import re
 import socket
 import subprocess
@@ -184,6 +186,20 @@ class Live(unittest.TestCase):
             frames = [int(text_of(next(fast))[b"FrameNum"]) for _ in range(100)]
             slow.socket.recv(1)
             self.assertEqual(list(range(frames[0], frames[0] + 100)), frames)
+
+    def test_a_slow_viewer_sees_the_present(self):
+        with Push(self.unit, "cam=1&res=hi", receive_buffer=32768) as slow:
+            begin = time.monotonic()
+            while time.monotonic() < begin + 5:
+                text = text_of(next(slow))
+                time.sleep(0.25)
+            shown = time.strptime(f"{text[b'Date'].decode()} {text[b'Time'].decode()}", "%d/%m/%Y %H:%M:%S")
+            self.assertLess(time.time() - calendar.timegm(shown), 3)
+
+    def test_cameras_take_turns(self):
+        with Push(self.unit, "seq=5&dwell=1&duration=3&res=lo") as push:
+            numbers = [text_of(jpeg)[b"Number"] for jpeg in push]
+        self.assertEqual([b"1", b"3", b"1"], [number for number, _ in itertools.groupby(numbers)])
 
     def test_what_is_not_there(self):
         for query in "cam=77", "cam=0", "cam=1&res=huge", "seq=0000000000000000&cam=-5":
