@@ -83,7 +83,19 @@ class descriptor {
         return sys::lseek(file, position, SEEK_SET) < 0 ? -1 : sys::read(file, buffer, length);
     }
     bool write(int64_t position, const void* data, size_t length) const {
-        return sys::lseek(file, position, SEEK_SET) >= 0 && sys::write(file, data, length) == ssize_t(length);
+        if (sys::lseek(file, position, SEEK_SET) < 0) {
+            return false;
+        }
+        const char* left = static_cast<const char*>(data);
+        while (length > 0) {
+            ssize_t done = sys::write(file, left, length);
+            if (done <= 0) {
+                return false;
+            }
+            left += done;
+            length -= size_t(done);
+        }
+        return true;
     }
     bool fill(int64_t position, int64_t end) const {
         static constexpr uint8_t zeros[4096] = {};
@@ -156,8 +168,12 @@ int apply_shadow(const std::string& main, const std::string& shadow, const trail
     };
     trailer applied = end;
     applied.magic = APPLIED;
+    int64_t size = int64_t(end.length) + int64_t(sizeof end);
+    if (target.size() < size && !target.truncate(size)) { // no room: it stays as it is
+        return last_error();
+    }
     if (!for_each_piece(source, end.length, copy) || !target.write(end.length, &end, sizeof end) ||
-        !target.truncate(int64_t(end.length) + int64_t(sizeof end)) || !target.sync() || !target.close() ||
+        !target.truncate(size) || !target.sync() || !target.close() ||
         !source.write(source.size() - int64_t(sizeof end), &applied, sizeof applied) || !source.close()) {
         return last_error();
     }
@@ -171,13 +187,13 @@ std::string main_path(std::string_view path) {
     return canonical;
 }
 
-// Finishes a change that was committed before an interruption.
-void recover(const std::string& main, const std::string& shadow) {
+// Finishes a change that was committed before an interruption. With an error the shadow holds what counts.
+int recover(const std::string& main, const std::string& shadow) {
     trailer end;
     if (descriptor file(shadow, sys::open_read); !file || !read_valid_trailer(file, end)) {
-        return;
+        return 0;
     }
-    apply_shadow(main, shadow, end);
+    return apply_shadow(main, shadow, end);
 }
 
 class update_file : public open_file {
@@ -187,8 +203,11 @@ class update_file : public open_file {
 
     int open(uint32_t flags) {
         std::lock_guard guard(*lock);
-        recover(main, shadow);
-        descriptor source(main, sys::open_read);
+        int unfinished = recover(main, shadow);
+        if (unfinished && (flags & sys::open_write)) {
+            return unfinished;
+        }
+        descriptor source(unfinished ? shadow : main, sys::open_read);
         if (!source &&
             (sys::error() != sys::enoent || !(flags & sys::open_create) || !(flags & sys::open_write))) {
             return last_error();
@@ -223,7 +242,8 @@ class update_file : public open_file {
         }
         changed = true;
         if (!working.fill(length, position) || !working.write(position, data, size)) {
-            return -last_error();
+            failure = last_error();
+            return -failure;
         }
         length = std::max(length, position + int64_t(size));
         return int64_t(size);
@@ -253,6 +273,11 @@ class update_file : public open_file {
             return working.close() ? 0 : last_error();
         }
         std::lock_guard guard(*lock);
+        if (failure) { // the old content stays
+            working.close();
+            sys::unlink(shadow.c_str());
+            return failure;
+        }
         trailer end = {.length = uint32_t(length), .magic = COMMITTED};
         if (!working.truncate(length) || !sum_data(working, length, end.data_sum)) {
             return last_error();
@@ -294,7 +319,8 @@ class update_file : public open_file {
     int64_t truncate(int64_t wanted) {
         changed = true;
         if (!working.fill(length, wanted)) {
-            return -last_error();
+            failure = last_error();
+            return -failure;
         }
         length = wanted;
         return 0;
@@ -306,6 +332,7 @@ class update_file : public open_file {
     std::vector<uint8_t> snapshot;
     int64_t length = 0;
     bool changed = false;
+    int failure = 0; // of a write
 };
 
 int stat_through(std::string_view path, sys::file_status& status) {

@@ -88,6 +88,24 @@ TEST_F(updates, are_finished_after_an_interruption) {
     EXPECT_EQ(sys::access("/rdd0/b_upd", 0), -1);
 }
 
+TEST_F(updates, keep_the_old_content_when_the_disk_is_full) {
+    ASSERT_TRUE(write_file("/SAFE_UPD/rdd0/d", "old content"));
+    int64_t room = 0;
+    ASSERT_EQ(sys::path_ioctl("/rdd0", FS_GET_FREE_SPACE, &room), 0);
+    for (int64_t left : {4096, 24 * 1024}) { // for half of the shadow; for the shadow, but not for the copy
+        SCOPED_TRACE(left);
+        ASSERT_TRUE(write_file("/rdd0/filler", std::string(size_t(room - left), 'x')));
+        const std::string longer(16 * 1024, 'n');
+        EXPECT_FALSE(write_file("/SAFE_UPD/rdd0/d", longer));
+        const std::string text = read_file("/SAFE_UPD/rdd0/d");
+        EXPECT_TRUE(text == (left == 4096 ? "old content" : longer)) << text.substr(0, 20) << text.size();
+        EXPECT_EQ(read_file("/rdd0/d").substr(0, 11), "old content");
+        ASSERT_EQ(sys::unlink("/rdd0/filler"), 0);
+    }
+    ASSERT_TRUE(write_file("/SAFE_UPD/rdd0/d", "new content"));
+    EXPECT_EQ(read_file("/SAFE_UPD/rdd0/d"), "new content");
+}
+
 TEST_F(updates, can_be_read_while_they_are_saved) {
     ASSERT_TRUE(write_file("/SAFE_UPD/rdd0/c", std::string(20000, 'a')));
     std::atomic<bool> saving = true;
