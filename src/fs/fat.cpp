@@ -18,14 +18,22 @@ void say(const std::string& line) {
         std::fputs(line.c_str(), console);
 }
 
-// The device itself, or a partition of it
+bool is_part_of(const std::string& partition, const std::string& disk) {
+    std::string physical;
+    return fs_get_phys_devname(partition.c_str(), physical) == 0 && equal_without_case(physical, disk);
+}
+
+// Two volumes on the same blocks would destroy each other.
 bool is_mounted(const std::string& device) {
     auto mounts = fs_get_mounts("*", "*", "FAT");
     return std::any_of(mounts.begin(), mounts.end(), [&](const fs_mount_info& mount) {
-        std::string disk;
-        return equal_without_case(mount.device, device) ||
-               (fs_get_phys_devname(mount.device.c_str(), disk) == 0 && equal_without_case(disk, device));
+        return equal_without_case(mount.device, device) || is_part_of(mount.device, device) ||
+               is_part_of(device, mount.device);
     });
+}
+
+int rtfs_mount(const std::string& device, std::shared_ptr<file_system>& volume) {
+    return is_mounted(device) ? int(sys::einuse) : fat::volume::mount(device, volume);
 }
 
 int rtfs_format(const std::string& device) {
@@ -62,7 +70,7 @@ constexpr status_row disk_statuses[] = {
 } // namespace
 
 int rtfs_fs_register() {
-    return fs_filesys_register({"FAT", 1, fat::volume::mount, rtfs_format});
+    return fs_filesys_register({"FAT", 1, rtfs_mount, rtfs_format});
 }
 
 int map_device_error(int status) {

@@ -74,6 +74,11 @@ TEST_F(drives, are_made_and_mounted_at_the_first_start) {
     EXPECT_EQ(read_file("/C/a/b/c.txt"), "hdd0");
     EXPECT_EQ(sys::rename("/hdd0/a/b/c.txt", "/mdd0/x"), -1);
     EXPECT_EQ(sys::error(), sys::exdev);
+    for (const char* device : {"DH0A", "dh0"}) { // they share blocks with "/hdd0"
+        EXPECT_EQ(sys::mount(device, "/again", "FAT"), -1);
+        EXPECT_EQ(sys::error(), sys::einuse);
+        EXPECT_EQ(fs_format(device, "FAT"), sys::einuse);
+    }
     EXPECT_EQ(fs_deltree("/hdd0/a"), 0);
     EXPECT_EQ(sys::access("/hdd0/a", 0), -1);
 }
