@@ -252,9 +252,10 @@ void read_folder_changes() {
         if (change->len == 0) {
             continue;
         }
-        if (change->mask & (IN_MOVED_FROM | IN_DELETE)) {
+        if ((change->mask & IN_CLOSE_WRITE) == 0) { // also when another image takes the name
             pull(change->name);
-        } else {
+        }
+        if (change->mask & (IN_CLOSE_WRITE | IN_MOVED_TO)) {
             plug(change->name);
         }
     }
