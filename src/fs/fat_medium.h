@@ -3,6 +3,7 @@
 // The device under a FAT volume.
 
 #include "fs/transfer.h"
+#include "platform/errors.h"
 
 #include <atomic>
 
@@ -14,10 +15,10 @@ class medium {
     mutable std::atomic<bool> has_failed = false; // so the volume may be left half changed
 
     int read(int64_t place, void* buffer, size_t size) const {
-        return noted(read_all(device, place, buffer, size));
+        return is_other ? int(sys::emediachanged) : noted(read_all(device, place, buffer, size));
     }
     int write(int64_t place, const void* data, size_t size) const {
-        return noted(write_all(device, place, data, size));
+        return is_other ? int(sys::emediachanged) : noted(write_all(device, place, data, size));
     }
     int sync() const { // what was written is durable
         int64_t result = device.ioctl(IOC_SYNC_CACHE);
@@ -28,8 +29,12 @@ class medium {
     int noted(int error) const {
         if (error)
             has_failed = true;
+        if (error == sys::emediachanged)
+            is_other = true;
         return error;
     }
+
+    mutable std::atomic<bool> is_other = false; // than the one that was mounted: hands off
 };
 
 } // namespace fat

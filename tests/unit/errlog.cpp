@@ -114,7 +114,7 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
     EXPECT_GT(read_file("/logdrive/logs/bak.txt").size(), 20480u);
 
     // Nobody waits for a drive that fails
-    disk->broken = true;
+    disk->broken = sys::eio;
     errlog_printf_plain("Lost");
     EXPECT_TRUE(errlog_lines.flush(5000));
 }

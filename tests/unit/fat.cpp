@@ -416,6 +416,20 @@ TEST_F(fat_test, reports_what_a_failing_disk_did_not_take) {
     EXPECT_EQ(file->close(), sys::eacces);
 }
 
+TEST_F(fat_test, leaves_another_medium_alone) {
+    format(12 * MIB);
+    mount();
+    ASSERT_EQ(write_file("/file", "first medium"), 0);
+    disk->broken = sys::emediachanged; // as the drive tells once
+    EXPECT_EQ(read_file("/file"), "error 206");
+    disk->broken = 0;
+    auto other = disk->bytes = std::vector<uint8_t>(disk->bytes.size(), 'x');
+    EXPECT_EQ(read_file("/file"), "error 206");
+    EXPECT_EQ(write_file("/new", "text"), sys::emediachanged);
+    EXPECT_EQ(volume->unmount(), sys::emediachanged);
+    EXPECT_TRUE(disk->bytes == other);
+}
+
 // Walks, reads and empties a volume, whatever is on it.
 void use_everything(file_system& volume, const std::string& path, int depth) {
     std::unique_ptr<open_folder> folder;

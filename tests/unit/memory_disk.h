@@ -23,7 +23,7 @@ class memory_disk : public device_driver {
 
     int64_t read(int64_t position, void* buffer, size_t size, int) override {
         if (broken)
-            return -sys::eio;
+            return -broken;
         std::lock_guard guard(lock);
         size = std::min(size, bytes.size() - std::min(bytes.size(), size_t(position)));
         std::memcpy(buffer, &bytes[size_t(position)], size);
@@ -32,7 +32,7 @@ class memory_disk : public device_driver {
 
     int64_t write(int64_t position, const void* data, size_t size, int) override {
         if (broken || (writes_left >= 0 && writes_left-- == 0))
-            return -sys::eio;
+            return -(broken ? int(broken) : int(sys::eio));
         std::lock_guard guard(lock);
         size = std::min(size, bytes.size() - std::min(bytes.size(), size_t(position)));
         if (remembers)
@@ -51,7 +51,7 @@ class memory_disk : public device_driver {
             std::lock_guard guard(lock);
             versions.clear();
             ++syncs;
-            return broken ? -sys::eio : 0;
+            return -broken;
         }
         case IOC_GET_MEDIAINFO:
             *static_cast<media_information*>(argument) = {
@@ -88,7 +88,7 @@ class memory_disk : public device_driver {
     }
 
     std::vector<uint8_t> bytes;
-    std::atomic<bool> broken = false;
+    std::atomic<int> broken = 0;       // the error that everything gets
     std::atomic<int> writes_left = -1; // then one fails
     std::atomic<int> writes = 0;
     std::atomic<int> syncs = 0;
