@@ -3,6 +3,7 @@
 #include "board/camera_source.h"
 #include "board/control.h"
 #include "board/hostfile.h"
+#include "board/kernel.h"
 #include "board/options.h"
 #include "board/process.h"
 
@@ -12,8 +13,6 @@
 #include <condition_variable>
 #include <cstdio>
 #include <mutex>
-#include <pthread.h>
-#include <thread>
 #include <vector>
 
 namespace {
@@ -26,7 +25,7 @@ class input : public source_host {
   public:
     void start(int camera) {
         number = camera;
-        std::thread([this] { run(); }).detach();
+        kernel::thread_start("camera" + std::to_string(number), [this] { run(); });
     }
 
     void set_source(const std::string& name) {
@@ -60,7 +59,6 @@ class input : public source_host {
 
   private:
     [[noreturn]] void run() {
-        pthread_setname_np(pthread_self(), ("camera" + std::to_string(number)).c_str());
         for (;;) {
             std::string name;
             {

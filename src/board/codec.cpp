@@ -1,6 +1,7 @@
 #include "board/codec.h"
 
 #include "board/codec_work.h"
+#include "board/kernel.h"
 #include "board/memory.h"
 
 #include <algorithm>
@@ -8,7 +9,6 @@
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
-#include <pthread.h>
 #include <string>
 #include <thread>
 #include <utility>
@@ -119,15 +119,9 @@ int codec_workers() {
 void codec_start() {
     av_log_set_level(AV_LOG_QUIET);
     for (int worker = 0; worker < codec_workers(); ++worker) {
-        std::thread([worker] {
-            pthread_setname_np(pthread_self(), ("dsp" + std::to_string(worker)).c_str());
-            serve(RING_TO_DSP, RING_FROM_DSP, 0);
-        }).detach();
+        kernel::thread_start("dsp" + std::to_string(worker), [] { serve(RING_TO_DSP, RING_FROM_DSP, 0); });
     }
-    std::thread([] {
-        pthread_setname_np(pthread_self(), "sap");
-        serve(RING_TO_SAP, RING_FROM_SAP, 1);
-    }).detach();
+    kernel::thread_start("sap", [] { serve(RING_TO_SAP, RING_FROM_SAP, 1); });
 }
 
 uint32_t codec_ring_indexes(int ring) {

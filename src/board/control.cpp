@@ -68,8 +68,7 @@ bool answer(int connection, std::string text) {
     return send(connection, text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size());
 }
 
-void* serve(void* argument) {
-    const int connection = int(reinterpret_cast<intptr_t>(argument));
+void serve(int connection) {
     std::string input;
     char buffer[512];
     for (ssize_t got;
@@ -80,22 +79,16 @@ void* serve(void* argument) {
         }
     }
     close(connection);
-    return nullptr;
 }
 
-void* accept_connections(void* argument) {
-    const int listener = int(reinterpret_cast<intptr_t>(argument));
+[[noreturn]] void accept_connections(int listener) {
     for (;;) {
         const int connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
         if (connection < 0) {
             usleep(100000); // out of descriptors: some will be closed
             continue;
         }
-        pthread_t handle;
-        void* data = reinterpret_cast<void*>(intptr_t(connection));
-        if (kernel::thread_start(handle, serve, data, "control", 0)) {
-            pthread_detach(handle);
-        } else {
+        if (!kernel::thread_start("control", [=] { serve(connection); })) {
             close(connection);
         }
     }
@@ -133,7 +126,5 @@ bool control_start(std::string& problem) {
         close(listener);
         return false;
     }
-    pthread_t handle;
-    return kernel::thread_start(handle, accept_connections, reinterpret_cast<void*>(intptr_t(listener)),
-                                "control", 0);
+    return kernel::thread_start("control", [=] { accept_connections(listener); });
 }

@@ -21,23 +21,20 @@ namespace {
 using clock = std::chrono::steady_clock;
 
 constexpr size_t SMALLEST_STACK = 256 * 1024;
-constexpr size_t SPECIAL_STACK = 512 * 1024;
 
 thread_local context this_context = context::thread;
 thread_local char this_thread_mark; // its address tells threads apart
 
 struct start_record {
-    void* (*entry)(void*);
-    void* argument;
     std::string name;
+    std::function<void()> body;
 };
 
 void* thread_main(void* data) {
-    std::unique_ptr<start_record> start(static_cast<start_record*>(data));
+    const std::unique_ptr<start_record> start(static_cast<start_record*>(data));
     pthread_setname_np(pthread_self(), start->name.substr(0, 15).c_str());
-    const auto [entry, argument] = std::pair(start->entry, start->argument);
-    start.reset();
-    return entry(argument);
+    start->body();
+    return nullptr;
 }
 
 // Signals that the thread itself causes stay open, all others belong to the process.
@@ -64,7 +61,7 @@ handler_queue& handlers() {
     return *queue;
 }
 
-void* handlers_main(void*) {
+[[noreturn]] void run_handlers() {
     this_context = context::handlers;
     handler_queue& queue = handlers();
     std::unique_lock guard(queue.lock);
@@ -107,15 +104,16 @@ bool recursive_lock::held() const {
     return owner.load(std::memory_order_relaxed) == &this_thread_mark;
 }
 
-bool thread_start(pthread_t& handle, void* (*entry)(void*), void* argument, const char* name,
-                  size_t stack_hint) {
+bool thread_start(const std::string& name, std::function<void()> body, size_t stack_hint, pthread_t* handle) {
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     pthread_attr_setstacksize(&attributes, (std::max(stack_hint, SMALLEST_STACK) + 4095) / 4096 * 4096);
+    pthread_attr_setdetachstate(&attributes, handle ? PTHREAD_CREATE_JOINABLE : PTHREAD_CREATE_DETACHED);
     const sigset_t blocked = signals_of_others();
     pthread_attr_setsigmask_np(&attributes, &blocked);
-    auto start = std::make_unique<start_record>(start_record{entry, argument, name});
-    const int result = pthread_create(&handle, &attributes, thread_main, start.get());
+    auto start = std::make_unique<start_record>(start_record{name, std::move(body)});
+    pthread_t unused;
+    const int result = pthread_create(handle ? handle : &unused, &attributes, thread_main, start.get());
     pthread_attr_destroy(&attributes);
     if (result != 0) {
         return false;
@@ -177,8 +175,7 @@ void handler_post(deferred_handler& handler) {
     handler_queue& queue = handlers();
     std::lock_guard guard(queue.lock);
     if (!queue.started) {
-        pthread_t handle;
-        queue.started = thread_start(handle, handlers_main, nullptr, "handlers", SPECIAL_STACK);
+        queue.started = thread_start("handlers", run_handlers);
     }
     if (!handler.posted) {
         handler.posted = true;

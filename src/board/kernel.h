@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <pthread.h>
 #include <string>
@@ -32,8 +33,11 @@ extern recursive_lock scheduler;  // held: "scheduler locked"
 
 // Threads
 
-bool thread_start(pthread_t& handle, void* (*entry)(void*), void* argument, const char* name,
-                  size_t stack_hint);
+inline constexpr size_t USUAL_STACK = 8 << 20; // of which only what is used costs memory
+
+// Without a handle nobody can wait for its end.
+bool thread_start(const std::string& name, std::function<void()> body, size_t stack_hint = USUAL_STACK,
+                  pthread_t* handle = nullptr);
 int thread_id(); // the host's number of the calling thread
 
 struct thread_usage {

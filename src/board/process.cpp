@@ -9,7 +9,6 @@
 #include <chrono>
 #include <csignal>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <optional>
 #include <sys/mman.h>
@@ -70,7 +69,7 @@ void flush_output() {
     _exit(code);
 }
 
-void* call_stop_function(void*) {
+[[noreturn]] void call_stop_function() {
     std::function<void()> function;
     {
         std::lock_guard guard(hooks_lock);
@@ -82,12 +81,11 @@ void* call_stop_function(void*) {
     end(END_STOP);
 }
 
-void* wait_for_stop(void*) {
+[[noreturn]] void wait_for_stop() {
     const sigset_t set = stop_signals();
     int signal;
     sigwait(&set, &signal);
-    pthread_t handle;
-    kernel::thread_start(handle, call_stop_function, nullptr, "stop", 0);
+    kernel::thread_start("stop", call_stop_function);
     std::this_thread::sleep_for(STOP_LIMIT);
     _exit(END_STOP); // without flushing: a stream may be locked by what hangs
 }
@@ -105,8 +103,7 @@ int run_firmware(const std::function<int()>& firmware) {
     pthread_sigmask(SIG_BLOCK, &set, nullptr);
     signal(SIGPIPE, SIG_IGN);
     allow_many_connections();
-    pthread_t handle;
-    kernel::thread_start(handle, wait_for_stop, nullptr, "signals", 0);
+    kernel::thread_start("signals", wait_for_stop);
     return firmware();
 }
 

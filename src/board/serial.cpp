@@ -1,6 +1,7 @@
 #include "board/serial.h"
 
 #include "board/hostfile.h"
+#include "board/kernel.h"
 #include "board/options.h"
 
 #include <array>
@@ -11,11 +12,9 @@
 #include <cstring>
 #include <fcntl.h>
 #include <poll.h>
-#include <pthread.h>
 #include <sys/eventfd.h>
 #include <sys/inotify.h>
 #include <termios.h>
-#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -143,7 +142,6 @@ int wait_time() {
 }
 
 void serve_lines() {
-    pthread_setname_np(pthread_self(), "serial lines");
     std::array<pollfd, SERIAL_LINES + 2> waits;
     for (;;) {
         for (int number = 0; number < SERIAL_LINES; ++number) {
@@ -199,7 +197,7 @@ void serial_lines_start(const serial_user& driver) {
             break;
         }
     }
-    std::thread(serve_lines).detach();
+    kernel::thread_start("serial lines", serve_lines);
 }
 
 void serial_wake() {

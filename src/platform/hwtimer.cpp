@@ -33,8 +33,7 @@ class interrupt_thread {
             return false;
         }
         if (!started) {
-            pthread_t handle;
-            started = kernel::thread_start(handle, run, this, "interrupts", 0);
+            started = kernel::thread_start("interrupts", [this] { make_calls(); });
         }
         ++count;
         calls.emplace(clock::now() + delay, due_call{function, argument, &count});
@@ -46,13 +45,8 @@ class interrupt_thread {
     int queued = 0;
 
   private:
-    static void* run(void* data) {
+    [[noreturn]] void make_calls() {
         kernel::enter_context(kernel::context::interrupt);
-        static_cast<interrupt_thread*>(data)->make_calls();
-        return nullptr;
-    }
-
-    void make_calls() {
         std::unique_lock guard(lock);
         for (;;) {
             if (calls.empty()) {

@@ -27,13 +27,12 @@ void track(OS_THREAD* thread, const void* stack) {
     table[kernel::thread_id()] = {thread, stack};
 }
 
-void* thread_shell(void* data) {
-    this_thread = static_cast<OS_THREAD*>(data);
-    track(this_thread, &data);
+void thread_shell(OS_THREAD* thread) {
+    this_thread = thread;
+    track(thread, &thread);
     this_thread->entry(this_thread->argument1, this_thread->argument2);
     os_thread_leave();
     pthread_detach(pthread_self());
-    return nullptr;
 }
 
 const char* state_text(char state) {
@@ -106,7 +105,8 @@ int OS_THREAD_CREATE(OS_THREAD* thread, const char* name, os_thread_entry entry,
     thread->script_context = 0;
     thread->file_caller = 0;
     OS_SEM_CREATE(&thread->suspend, "", 0);
-    if (!kernel::thread_start(thread->handle, thread_shell, thread, thread->name, stack_size)) {
+    if (!kernel::thread_start(
+            thread->name, [=] { thread_shell(thread); }, stack_size, &thread->handle)) {
         log_printf(LOG_ERROR, "OS_THREAD_CREATE: Failed to create task %s\n", thread->name);
         return OS_FAILURE;
     }

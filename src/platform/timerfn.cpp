@@ -165,7 +165,7 @@ void sleep_until(std::unique_lock<std::mutex>& guard, int64_t tick) {
     last_tick = std::max(last_tick, std::min(now(), tick) - 1);
 }
 
-void* timer_interrupt(void*) {
+[[noreturn]] void timer_interrupt() {
     kernel::enter_context(kernel::context::interrupt);
     std::unique_lock guard(lock);
     for (;;) {
@@ -295,8 +295,7 @@ void timerfn_init() {
         OS_INTERRUPT_CREATE(&timer_handler, "TIMERHISR", run_deferred, 0);
         OS_EVENT_FLAG_CREATE(&second_flag, "SEC_TICK");
         OS_THREAD_CREATE(&second_thread, "SEC_TICK", second_task, 0, 0, 8192, 8);
-        pthread_t handle;
-        kernel::thread_start(handle, timer_interrupt, nullptr, "tick", 0);
+        kernel::thread_start("tick", timer_interrupt);
     });
 }
 
