@@ -7,6 +7,9 @@ const MOST_LARGE = 4; // so many cameras are shown in full size
 const LEAST_WIDTH = 220; // of a tile
 const GAP = 16;
 
+// The whole address: a relative one fails on a page that was opened with a name and password in its own.
+const ask = (path, options) => fetch(location.origin + path, options);
+
 const page = document.getElementById("cameras");
 const only = Number(new URLSearchParams(location.search).get("cam")) || 0;
 const tiles = new Map();
@@ -162,7 +165,7 @@ function nameField(camera) {
     field.addEventListener("keydown", event => event.key === "Enter" && field.blur());
     field.addEventListener("change", async () => {
         const body = new URLSearchParams({ [`c_title[${camera - 1}]`]: field.value.trim(), NOCACHE: "1" });
-        const answer = await fetch("/settings.frm?", { method: "POST", body }).catch(() => null);
+        const answer = await ask("/settings.frm?", { method: "POST", body }).catch(() => null);
         field.classList.toggle("bad", !answer?.ok); // the next picture brings the name that holds
     });
     return field;
@@ -209,7 +212,7 @@ async function findCameras(signal) {
     if (only) {
         return [only];
     }
-    const answer = await fetch("/notify.cgi?groups=SV_NONE&svars=live_cam&format=jsdeclare", { signal });
+    const answer = await ask("/notify.cgi?groups=SV_NONE&svars=live_cam&format=jsdeclare", { signal });
     const words = (await answer.text()).match(/live_cam = new Array\(([^)]*)\)/)?.[1].split(",").map(Number) ?? [];
     const cameras = [];
     for (let camera = 0; camera < 64; ++camera) {
@@ -230,7 +233,7 @@ async function watch(signal) {
     }
     const mask = cameras.reduce((bits, camera) => bits | (1n << BigInt(camera - 1)), 0n).toString(16);
     const size = cameras.length <= MOST_LARGE ? "hi" : "med";
-    const answer = await fetch(`/display_pic.cgi?seq=${mask}&fields=0&res=${size}&repcamfail=1`, { signal });
+    const answer = await ask(`/display_pic.cgi?seq=${mask}&fields=0&res=${size}&repcamfail=1`, { signal });
     if (!answer.ok) {
         throw new Error(`the unit answered ${answer.status}`);
     }
