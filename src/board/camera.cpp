@@ -4,6 +4,7 @@
 #include "board/control.h"
 #include "board/hostfile.h"
 #include "board/kernel.h"
+#include "board/number.h"
 #include "board/options.h"
 #include "board/process.h"
 
@@ -20,6 +21,17 @@ namespace {
 constexpr int LEAST_INPUTS = 4;
 constexpr auto RETRY = std::chrono::seconds(1);
 constexpr auto SIGNAL_LOST = std::chrono::milliseconds(1500); // since the last frame
+
+bool is_test_source(const std::string& name, int& width, int& height) {
+    width = 704;
+    height = 576;
+    char rest;
+    if (name != "test" && std::sscanf(name.c_str(), "test:%dx%d%c", &width, &height, &rest) != 2) {
+        return false;
+    }
+    return width >= 64 && height >= 64 && width <= FRAME_MAX_WIDTH && height <= FRAME_MAX_HEIGHT &&
+           width % 2 == 0 && height % 2 == 0;
+}
 
 class input : public source_host {
   public:
@@ -79,11 +91,11 @@ class input : public source_host {
     }
 
     std::unique_ptr<camera_source> open(const std::string& name) {
-        int width = 704, height = 576;
+        int width, height;
         if (name == "none") {
             return nullptr;
         }
-        if (name == "test" || std::sscanf(name.c_str(), "test:%dx%d", &width, &height) == 2) {
+        if (is_test_source(name, width, height)) {
             return open_test_source(number, width, height);
         }
         return open_media_source(name, *this);
@@ -128,32 +140,27 @@ class input : public source_host {
 std::array<input, CAMERA_MAX_INPUTS>& inputs = *new std::array<input, CAMERA_MAX_INPUTS>;
 int input_count = 0;
 
-bool is_source(const std::string& name) {
-    int width = 0, height = 0;
-    char rest = 0;
-    if (name == "test" || name == "none") {
-        return true;
+bool set_source(int index, const std::string& source) { // false for a source that can't be one
+    int width, height;
+    if (source.empty() || (source.starts_with("test:") && !is_test_source(source, width, height))) {
+        return false;
     }
-    if (name.starts_with("test:")) {
-        return std::sscanf(name.c_str(), "test:%dx%d%c", &width, &height, &rest) == 2 && width >= 64 &&
-               height >= 64 && width <= FRAME_MAX_WIDTH && height <= FRAME_MAX_HEIGHT && width % 2 == 0 &&
-               height % 2 == 0;
-    }
-    return !name.empty();
+    inputs[index].set_source(source);
+    return true;
 }
 
 std::string camera_command(const std::vector<std::string>& words) {
-    const int camera = words.size() == 3 ? std::atoi(words[1].c_str()) : 0;
+    const int camera = words.size() == 3 ? whole_number(words[1]).value_or(0) : 0;
     if (camera < 1 || camera > input_count) {
         return "error: name a camera from 1 to " + std::to_string(input_count) + " and its source";
     }
-    return camera_set_source(camera - 1, words[2]) == 0 ? "ok" : "error: no source: " + words[2];
+    return set_source(camera - 1, words[2]) ? "ok" : "error: no source: " + words[2];
 }
 
 // A slip on the command line must not look like a broken camera.
 void connect(int index, const std::string& source) {
     const std::string name = "Camera " + std::to_string(index + 1);
-    if (camera_set_source(index, source) != 0) {
+    if (!set_source(index, source)) {
         board_fail(name + " has no such source: " + source + ".");
     }
     if (source.starts_with('/') && !host_exists(source)) {
@@ -179,14 +186,6 @@ void cameras_start() {
 
 int camera_inputs() {
     return input_count;
-}
-
-int camera_set_source(int index, const std::string& source) {
-    if (!is_source(source)) {
-        return -1;
-    }
-    inputs[index].set_source(source);
-    return 0;
 }
 
 camera_status camera_get_status(int index) {

@@ -12,7 +12,6 @@ inline constexpr int CAMERA_MAX_INPUTS = 32;
 
 void cameras_start(); // takes the sources from the options and adds the command "camera"
 int camera_inputs();
-int camera_set_source(int input, const std::string& source); // 0, or -1 for a source that can't be one
 
 struct camera_status {
     bool signal = false; // frames arrive

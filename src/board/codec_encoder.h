@@ -18,5 +18,6 @@ class picture_encoder {
 // Baseline JPEG: the entropy-coded data alone, with the end marker.
 std::unique_ptr<picture_encoder> make_jpeg_encoder(const codec_encoder_settings& settings);
 
-// MPEG-4 and H.264. An H.264 picture has one slice, and each of its units a start code of four bytes.
+// MPEG-4 and H.264. An H.264 picture has one slice, and each of its units a start code of four bytes. Null
+// for settings that can't be.
 std::unique_ptr<picture_encoder> make_video_encoder(const codec_encoder_settings& settings);

@@ -59,8 +59,14 @@ std::shared_ptr<picture_encoder> make_encoder(const codec_encoder_settings& sett
 // Words: context, settings; result
 void encoder_open(uint32_t* words) {
     auto* settings = at<codec_encoder_settings>(words[1]);
-    settings->session = encoders.add(make_encoder(*settings));
-    words[3] = CODEC_OK;
+    std::shared_ptr<picture_encoder> encoder = make_encoder(*settings);
+    if (!encoder) {
+        codec_log("VISUAL: no encoder for " + std::to_string(settings->width) + "x" +
+                  std::to_string(settings->height) + ", compression " +
+                  std::to_string(settings->compression) + "\n");
+    }
+    settings->session = encoder ? encoders.add(encoder) : 0;
+    words[3] = uint32_t(encoder ? CODEC_OK : CODEC_FAILED);
 }
 
 // Words: session, frame, picture; result

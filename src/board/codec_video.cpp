@@ -47,8 +47,10 @@ class video_encoder : public picture_encoder {
         }
     }
 
+    bool is_open() const { return codec != nullptr; }
+
     codec_status encode(const frame_view& frame, uint8_t* data, codec_picture& picture) override {
-        if (!codec || frame.width != codec->width || frame.height != codec->height) {
+        if (frame.width != codec->width || frame.height != codec->height) {
             return CODEC_FAILED;
         }
         av_frame_unref(input.get());
@@ -121,5 +123,6 @@ class video_encoder : public picture_encoder {
 } // namespace
 
 std::unique_ptr<picture_encoder> make_video_encoder(const codec_encoder_settings& settings) {
-    return std::make_unique<video_encoder>(settings);
+    auto encoder = std::make_unique<video_encoder>(settings);
+    return encoder->is_open() ? std::move(encoder) : nullptr;
 }
