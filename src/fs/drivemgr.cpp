@@ -4,11 +4,11 @@
 #include "fs/diskmonitor.h"
 #include "fs/smart.h"
 #include "platform/command.h"
-#include "platform/config.h"
 #include "platform/errors.h"
 #include "platform/eventlog.h"
 #include "platform/log.h"
 #include "platform/os.h"
+#include "platform/records.h"
 #include "platform/sysvar.h"
 #include "platform/text.h"
 
@@ -110,7 +110,8 @@ void raise_alarm(bool failed) {
 
 void send_mail(const std::string& name, uint32_t state) {
     if (auto hook = mail_hook.load()) {
-        hook("Site-Id: " + config.site_name + "<br>\r\nDrive " + name + ": " + condition_text(state));
+        hook("Site-Id: " + field_text(boot_data_in_force().site_id) + "<br>\r\nDrive " + name + ": " +
+             condition_text(state));
     }
 }
 

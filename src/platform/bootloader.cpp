@@ -17,7 +17,6 @@
 namespace {
 
 constexpr const char* PARTITION = "RedBoot";
-constexpr const char* VERSION = "Boot loader version 1.0 ecos ancestry. Capabilities: 0x0";
 
 void set_when_different(const std::string& key, const std::string& value, const std::string& line) {
     std::string current;
@@ -70,13 +69,9 @@ void flashload_command(tn_session& session) {
 } // namespace
 
 const boot_information& redboot_read_boot_info() {
-    static boot_information information;
-    information.version = VERSION;
+    static const boot_information information = {"Boot loader version 1.0 ecos ancestry. Capabilities: 0x0",
+                                                 1, 0, 0};
     log_printf(LOG_DEBUG, "REDBOOT: %s\n", information.version.c_str());
-    const char* number = strstr(VERSION, "version ");
-    const char* capabilities = strstr(VERSION, "Capabilities: ");
-    sscanf(number, "version %d.%d", &information.major_version, &information.minor_version);
-    sscanf(capabilities, "Capabilities: 0x%X", &information.capabilities);
     log_printf(LOG_DEBUG, "REDBOOT: Capabilities string found: 0x%X\n", information.capabilities);
     log_printf(LOG_DEBUG, "REDBOOT: Version number %d.%d\n", information.major_version,
                information.minor_version);

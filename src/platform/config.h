@@ -15,31 +15,18 @@ struct product_config {
     std::string prompt = "> ";    // of the console; safe mode adds its reason
     std::string application;      // default application name
     std::string factory_password; // default engineering password
-    std::string site_name;
 
     int cameras = 4;
-    int decoders = 1;
-    bool no_sync = false;
     int ethernet_ports = 1;
     uint32_t serial_ports = 0x1FF; // bit n: COM n + 1
     int debug_port_index = 1;      // the serial port of safe mode, counted from 0
 
     bool recorder = true; // false: camera
-    bool video_inputs = true;
-    bool streams = true;
-    bool recording = false;
-    bool scripts = false;
-    bool basic = false;
     bool ram_disk = true;
-    bool alarms = false;
     bool unicode = true;
     bool master_form_file = true;
-    bool rs485_bus = false;
-    bool browser = false;
-    bool dome = false;
 
     int drive_wait_ms = 5000; // at most: the wait ends when every drive has been dealt with
-    int script_wait_ms = 15000;
 };
 
 extern product_config config;
