@@ -196,12 +196,7 @@ class formatter {
         }
     }
 
-    // format stands behind the "%"; returns what follows the conversion.
-    const char* convert(const char* format) {
-        if (*format == '%') {
-            put('%');
-            return format + 1;
-        }
+    const char* read_specification(const char* format) {
         format = read_flags(format);
         width = read_number(format);
         if (width < 0) {
@@ -213,7 +208,16 @@ class formatter {
             format++;
             precision = std::max(read_number(format), NO_PRECISION);
         }
-        format = read_length(format);
+        return read_length(format);
+    }
+
+    // format stands behind the "%"; returns what follows the conversion.
+    const char* convert(const char* format) {
+        if (*format == '%') {
+            put('%');
+            return format + 1;
+        }
+        format = read_specification(format);
         switch (*format) {
         case 'd':
         case 'i':
