@@ -9,10 +9,21 @@ const MOST_CAMERAS = 64;
 const services = document.getElementById("services");
 const add = document.getElementById("add");
 const dialog = document.getElementById("change");
+let open = []; // the realms without a user
 
 async function read(address) {
     const answer = await fetch(address);
-    return answer.ok ? answer.text() : "";
+    if (!answer.ok) {
+        throw new Error(answer.statusText);
+    }
+    return answer.text();
+}
+
+// What the unit keeps of a password. Realms of the types 0 and 1 hash it themselves.
+async function secret(realm, name, password) {
+    const rows = await read("/realmdetails.cgi");
+    const type = rows.match(new RegExp(`^\\d+,${realm},(\\d+)`, "m"))?.[1] ?? "2";
+    return type < 2 ? password : md5(`${name}:${realm}:${password}`);
 }
 
 // Rows of: number, name, live cameras, replay cameras. Names may hold commas.
@@ -29,6 +40,16 @@ async function administrate(values) {
     return answer.ok && (await answer.text()).trim() === "OK";
 }
 
+async function change(values) {
+    if (!await administrate(values)) {
+        alert("The account has not been changed.");
+    } else if (values.realm === "Web") {
+        location.reload(); // it may be the one that this browser has logged in with
+    } else {
+        show();
+    }
+}
+
 function camerasIn(bits) {
     const all = Array.from({ length: MOST_CAMERAS }, (_, i) => i + 1);
     return all.filter(camera => bits >> BigInt(camera - 1) & 1n);
@@ -36,7 +57,10 @@ function camerasIn(bits) {
 
 function camerasText(mask) {
     const cameras = camerasIn(BigInt("0x" + mask));
-    return cameras.length === MOST_CAMERAS ? "All cameras" : cameras.length ? "Cameras " + cameras.join(", ") : "No camera";
+    if (cameras.length === MOST_CAMERAS) {
+        return "All cameras";
+    }
+    return cameras.length ? `Camera${cameras.length > 1 ? "s" : ""} ${cameras.join(", ")}` : "No camera";
 }
 
 function button(text, action) {
@@ -53,6 +77,7 @@ function askPassword(name) {
     const mismatch = document.getElementById("mismatch");
     document.getElementById("who").textContent = name;
     form.reset();
+    form.user.value = name;
     mismatch.textContent = "";
     dialog.showModal();
     return new Promise(resolve => {
@@ -81,14 +106,12 @@ function userRow(realm, user) {
         button("Change password", async () => {
             const password = await askPassword(user.name);
             if (password) {
-                await administrate({ realm, user: user.name, password: md5(`${user.name}:${realm}:${password}`) });
-                show();
+                change({ realm, user: user.name, password: await secret(realm, user.name, password) });
             }
         }),
-        button("Delete", async () => {
+        button("Delete", () => {
             if (confirm(`Delete ${user.name}?`)) {
-                await administrate({ realm, user: user.name, delete: "1" });
-                show();
+                change({ realm, user: user.name, delete: "1" });
             }
         }));
     row.insertCell().append(actions);
@@ -108,13 +131,18 @@ function card(realm, users) {
 
 async function show() {
     const realms = Object.keys(SERVICES);
-    const users = await Promise.all(realms.map(readUsers));
-    const open = realms.filter((_, i) => users[i].length === 0);
     const warning = document.getElementById("open");
-    warning.hidden = open.length === 0;
-    warning.textContent = "Open to everybody who can reach the unit, because these realms have no user yet: " +
-        open.map(realm => `"${realm}" (${SERVICES[realm]})`).join(", ") + ".";
-    services.replaceChildren(...realms.flatMap((realm, i) => users[i].length ? [card(realm, users[i])] : []));
+    try {
+        const users = await Promise.all(realms.map(readUsers));
+        open = realms.filter((_, i) => users[i].length === 0);
+        warning.hidden = open.length === 0;
+        warning.textContent = "Open to everybody who can reach the unit, because these realms have no user yet: " +
+            open.map(realm => `"${realm}" (${SERVICES[realm]})`).join(", ") + ".";
+        services.replaceChildren(...realms.flatMap((realm, i) => users[i].length ? [card(realm, users[i])] : []));
+    } catch {
+        warning.hidden = false;
+        warning.textContent = "The accounts can't be shown. Load the page again to log in.";
+    }
 }
 
 function choice(name, value, text, checked) {
@@ -154,7 +182,7 @@ async function addUser(event) {
     const cameras = chosenCameras();
     const failed = [];
     for (const realm of realms.reverse()) { // the web pages last: from then on they ask for the password
-        const done = await administrate({ realm, username: name, password: md5(`${name}:${realm}:${password}`),
+        const done = await administrate({ realm, username: name, password: await secret(realm, name, password),
             livecams: cameras, replaycams: cameras });
         if (!done) {
             failed.push(SERVICES[realm]);
@@ -166,7 +194,7 @@ async function addUser(event) {
         return;
     }
     add.reset();
-    if (realms.includes("Web")) {
+    if (realms.includes("Web") && open.includes("Web")) {
         location.reload(); // the first user closes the pages: the browser asks for the name now
     } else {
         show();

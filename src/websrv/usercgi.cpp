@@ -31,11 +31,11 @@ void send_outcome(int socket, const char* format, const char* title, const char*
         return;
     }
     send(socket, "text/html",
-         strprintf(
-             "<!DOCTYPE html>\n<html><head><title>%s</title><link rel=\"stylesheet\" href=\"/style.css\">"
-             "</head>\n<body><main><h1>%s</h1><p>%s</p><p><a href=\"/users.html\">Back</a></p></main>"
-             "</body></html>\n",
-             title, title, text));
+         strprintf("<!DOCTYPE html>\n<html><head><title>%s</title><link rel=\"icon\" href=\"/icon.svg\">"
+                   "<link rel=\"stylesheet\" href=\"/style.css\">"
+                   "</head>\n<body><main><h1>%s</h1><p>%s</p><p><a href=\"/users.html\">Back</a></p></main>"
+                   "</body></html>\n",
+                   title, title, text));
 }
 
 // Every change lasts or doesn't happen.
