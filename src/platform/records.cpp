@@ -9,11 +9,11 @@
 #include "platform/log.h"
 #include "platform/os.h"
 #include "platform/rtc.h"
+#include "platform/unitclock.h"
 
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
-#include <ctime>
 #include <mutex>
 
 namespace {
@@ -38,15 +38,6 @@ bool save_at_once;
 
 std::mutex save_lock; // one save at a time, outside records_lock
 OS_THREAD save_thread;
-
-std::string today() {
-    const time_t now = rtc_seconds();
-    tm date;
-    gmtime_r(&now, &date);
-    char text[16];
-    strftime(text, sizeof text, "%d%m%Y", &date);
-    return text;
-}
 
 // Takes what is pending; the request comes back when flash refuses it.
 template <class T> int save(record<T>& kept, int (*store)(const T*), const char* name, const char* failure) {
@@ -75,7 +66,7 @@ int save_boot() {
 int save_cal() {
     log_printf(LOG_DEBUG, "MCI: cal update requested\n");
     {
-        const std::string date = today();
+        const std::string date = utc_time_text(rtc_seconds(), "%d%m%Y");
         std::lock_guard guard(records_lock);
         if (!calibration_counted) {
             ++cal.pending.cal_counter;

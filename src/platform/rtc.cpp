@@ -51,9 +51,14 @@ int rtc_drv_get_date_time(rtc_time& time) {
     return driver ? driver->get(time) : int(sys::einval);
 }
 
-int32_t rtc_seconds() {
-    rtc_time time;
-    rtc_drv_get_date_time(time);
+rtc_time rtc_time_of(int64_t seconds) {
+    const time_t time = seconds;
+    tm parts;
+    gmtime_r(&time, &parts);
+    return {parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday, parts.tm_hour, parts.tm_min, parts.tm_sec};
+}
+
+int64_t rtc_time_seconds(const rtc_time& time) {
     tm parts = {};
     parts.tm_year = time.year - 1900;
     parts.tm_mon = time.month - 1;
@@ -61,15 +66,17 @@ int32_t rtc_seconds() {
     parts.tm_hour = time.hour;
     parts.tm_min = time.minute;
     parts.tm_sec = time.second;
-    return int32_t(timegm(&parts));
+    return timegm(&parts);
+}
+
+int32_t rtc_seconds() {
+    rtc_time time;
+    rtc_drv_get_date_time(time);
+    return int32_t(rtc_time_seconds(time));
 }
 
 int rtc_set_seconds(int32_t seconds) {
-    const time_t time = seconds;
-    tm parts;
-    gmtime_r(&time, &parts);
-    return rtc_drv_set_date_time(
-        {parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday, parts.tm_hour, parts.tm_min, parts.tm_sec});
+    return rtc_drv_set_date_time(rtc_time_of(seconds));
 }
 
 int rtc_drv_sysvar_read(unsigned slot, uint32_t* value) {

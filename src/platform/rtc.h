@@ -14,6 +14,9 @@ struct rtc_time {   // UTC; a field that is -1 is kept when setting
     int second = -1;
 };
 
+rtc_time rtc_time_of(int64_t seconds); // since 1970 UTC
+int64_t rtc_time_seconds(const rtc_time& time);
+
 class rtc_drv_ops {
   public:
     virtual ~rtc_drv_ops() = default;

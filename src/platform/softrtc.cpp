@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <ctime>
 
 namespace {
 
@@ -23,26 +22,18 @@ class soft_driver : public rtc_drv_ops {
     }
 
     int get(rtc_time& time) override {
-        const time_t now = seconds();
-        tm parts;
-        gmtime_r(&now, &parts);
-        time = {parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday,
-                parts.tm_hour,        parts.tm_min,     parts.tm_sec};
+        time = rtc_time_of(seconds());
         return 0;
     }
 
     int set(const rtc_time& time) override {
-        rtc_time now;
-        get(now);
+        const rtc_time now = rtc_time_of(seconds());
         const auto pick = [](int wanted, int kept) { return wanted < 0 ? kept : wanted; };
-        tm parts = {};
-        parts.tm_year = std::clamp(pick(time.year, now.year), 1970, 2037) - 1900;
-        parts.tm_mon = pick(time.month, now.month) - 1;
-        parts.tm_mday = pick(time.day, now.day);
-        parts.tm_hour = pick(time.hour, now.hour);
-        parts.tm_min = pick(time.minute, now.minute);
-        parts.tm_sec = pick(time.second, now.second);
-        base = base + timegm(&parts) - seconds();
+        const int64_t wanted =
+            rtc_time_seconds({std::clamp(pick(time.year, now.year), 1970, 2037), pick(time.month, now.month),
+                              pick(time.day, now.day), pick(time.hour, now.hour),
+                              pick(time.minute, now.minute), pick(time.second, now.second)});
+        base += wanted - seconds();
         return 0;
     }
 

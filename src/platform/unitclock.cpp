@@ -6,6 +6,8 @@
 #include "platform/rtc.h"
 #include "platform/timerfn.h"
 
+#include <ctime>
+
 std::atomic<int32_t> utc_offset = 0;
 sv_text<32> locale_name("GMT");
 
@@ -33,15 +35,14 @@ std::string safe_get_locale() {
     return locale_name.get();
 }
 
-tm local_time(int32_t seconds) {
-    const time_t local = time_t(seconds) + utc_offset;
-    tm parts;
-    gmtime_r(&local, &parts);
-    return parts;
+std::string local_time_text(int64_t seconds, const char* format) {
+    return utc_time_text(seconds + utc_offset, format);
 }
 
-std::string local_time_text(int32_t seconds, const char* format) {
-    const tm parts = local_time(seconds);
+std::string utc_time_text(int64_t seconds, const char* format) {
+    const time_t time = seconds;
+    tm parts;
+    gmtime_r(&time, &parts);
     char text[128];
     return {text, strftime(text, sizeof text, format, &parts)};
 }

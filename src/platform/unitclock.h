@@ -5,7 +5,6 @@
 #include "platform/sysvar.h"
 
 #include <cstdint>
-#include <ctime>
 #include <string>
 
 void time_start(); // from the clock chip; once, before anybody asks
@@ -15,9 +14,11 @@ void time_secs_ms(int32_t* seconds, int32_t* milliseconds);
 
 int32_t safe_get_utc_offset(); // seconds that local time is ahead of UTC
 std::string safe_get_locale(); // the zone's short name, such as "GMT"
-tm local_time(int32_t seconds);
-std::string local_time_text(int32_t seconds, const char* format); // as strftime
-std::string utc_offset_text();                                    // "+0550" for five and a half hours
+
+// As strftime; the seconds are UTC in both.
+std::string local_time_text(int64_t seconds, const char* format);
+std::string utc_time_text(int64_t seconds, const char* format);
+std::string utc_offset_text(); // "+0550" for five and a half hours
 
 // The clock module sets these.
 extern std::atomic<int32_t> utc_offset;

@@ -10,7 +10,6 @@
 
 #include <atomic>
 #include <cstdlib>
-#include <cstring>
 
 namespace {
 
@@ -36,7 +35,7 @@ void tell_event_database(int32_t now, int32_t previous, const char* reason) {
         event += ')';
     }
     const std::string line = strprintf("%d,%d,0,\"%s\",\"%s\"\r\n", now, utc_offset.load(), event.c_str(),
-                                       local_time_text(previous - utc_offset, "(%H:%M:%S %d/%b/%Y)").c_str());
+                                       utc_time_text(previous, "(%H:%M:%S %d/%b/%Y)").c_str());
     sys::write(file, line.data(), line.size());
     sys::close(file);
 }

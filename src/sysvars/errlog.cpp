@@ -277,7 +277,7 @@ std::string errlog_debug_to_file(const std::string& name, const std::string& dri
     }
     log_printf(LOG_DEBUG, "ERRLOG: log debug to file %s\n", path.c_str());
     logger_pipe* log = logger_attach(LOG_ERROR | LOG_DEBUG);
-    std::string text = "Debug log @ " + local_time_text(time_current_secs() - utc_offset, "%c") + " (GMT)\n";
+    std::string text = "Debug log @ " + utc_time_text(time_current_secs(), "%c") + " (GMT)\n";
     char buffer[4096];
     size_t total = 0;
     while (const size_t length = log ? logger_read_nowait(log, buffer, sizeof buffer) : 0) {

@@ -305,8 +305,7 @@ void print_zone(tn_session&) {
     for (const zone_change& change : shown.changes) {
         if (change.date >= today) {
             console_printf("%s time on %s\r\n%s", change.summer ? "Daylight saving" : "Standard",
-                           local_time_text(change.date - utc_offset, "%x").c_str(),
-                           change.summer ? "" : "\r\n");
+                           utc_time_text(change.date, "%x").c_str(), change.summer ? "" : "\r\n");
         }
     }
     if (!shown.found) {

@@ -1,6 +1,7 @@
 #include "websrv/webdate.h"
 
 #include "platform/text.h"
+#include "platform/unitclock.h"
 
 #include <algorithm>
 #include <array>
@@ -11,19 +12,11 @@ namespace {
 
 constexpr std::array months = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
                                "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
-constexpr std::array days = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
 
 } // namespace
 
 std::string web_date(int64_t seconds) {
-    const time_t time = time_t(seconds);
-    tm when{};
-    gmtime_r(&time, &when);
-    char text[40];
-    std::snprintf(text, sizeof text, "%s, %02d %s %04d %02d:%02d:%02d GMT", days[size_t(when.tm_wday)],
-                  when.tm_mday, months[size_t(when.tm_mon)], when.tm_year + 1900, when.tm_hour, when.tm_min,
-                  when.tm_sec);
-    return text;
+    return utc_time_text(seconds, "%a, %d %b %Y %H:%M:%S GMT");
 }
 
 bool parse_web_date(std::string_view text, int64_t& seconds) {

@@ -11,6 +11,7 @@
 #include "platform/path.h"
 #include "platform/sysvar.h"
 #include "platform/text.h"
+#include "platform/unitclock.h"
 #include "websrv/filecache.h"
 #include "websrv/ssi.h"
 #include "websrv/webdate.h"
@@ -125,18 +126,13 @@ http_code refuse(int socket, const std::string& path) {
 }
 
 std::string list_line(const FS_DSTAT& entry, const std::string& folder) {
-    const time_t modified = time_t(entry.status.modified);
-    tm when{};
-    gmtime_r(&modified, &when);
-    static constexpr const char* months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                             "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
     const std::string name = html_encode(entry.name);
     const std::string blanks(entry.name.size() < 32 ? 32 - entry.name.size() : 0, ' ');
-    return strprintf("<A HREF=\"%s%s\">%s</A>%s %7lld %9s %02d-%s-%d  %02d:%02d \r\n",
-                     link_encode(folder).c_str(), link_encode(entry.name).c_str(), name.c_str(),
-                     blanks.c_str(), static_cast<long long>(entry.status.size),
-                     entry.status.mode & sys::mode_directory ? "Directory" : "", when.tm_mday,
-                     months[when.tm_mon], when.tm_year + 1900, when.tm_hour, when.tm_min);
+    return strprintf("<A HREF=\"%s%s\">%s</A>%s %7lld %9s %s \r\n", link_encode(folder).c_str(),
+                     link_encode(entry.name).c_str(), name.c_str(), blanks.c_str(),
+                     static_cast<long long>(entry.status.size),
+                     entry.status.mode & sys::mode_directory ? "Directory" : "",
+                     utc_time_text(entry.status.modified, "%d-%b-%Y  %H:%M").c_str());
 }
 
 http_code http_list_dir(int socket, const std::string& path) {
