@@ -131,6 +131,10 @@ bool store_number(const sysvar& variable, int index, int64_t value) {
         return store_as<int8_t>(variable, index, value);
     case SV_UINT8:
         return store_as<uint8_t>(variable, index, value);
+    case SV_F_UINT:
+    case SV_F_UINT_ARRAY:
+        variable.set_number(index, uint32_t(value));
+        return true;
     default:
         return store_as<uint32_t>(variable, index, value);
     }
@@ -196,7 +200,7 @@ class setting {
             return 0;
         case SV_F_UINT:
         case SV_F_UINT_ARRAY:
-            return set_by_function(index, text);
+            return variable.set_number ? set_elements(index, text) : -1;
         case SV_F_STRING:
             return -1;
         default:
@@ -240,26 +244,6 @@ class setting {
         }
         if (any) {
             finished();
-        }
-        return any ? 0 : -1;
-    }
-
-    int set_by_function(int index, std::string_view text) {
-        if (!variable.set_number) {
-            return -1;
-        }
-        bool any = false;
-        while (!text.empty() && index < variable.count) {
-            if (const std::optional<int64_t> value = leading_number<int64_t>(text)) {
-                any = true;
-                variable.set_number(index, uint32_t(*value));
-            }
-            ++index;
-            const size_t comma = text.find(',');
-            text.remove_prefix(comma == std::string_view::npos ? text.size() : comma + 1);
-        }
-        if (any) {
-            mark();
         }
         return any ? 0 : -1;
     }
