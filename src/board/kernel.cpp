@@ -1,12 +1,14 @@
 #include "board/kernel.h"
 
+#include "board/hostfile.h"
+
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <csignal>
 #include <cstdio>
 #include <deque>
-#include <dirent.h>
+#include <fstream>
 #include <memory>
 #include <thread>
 #include <unistd.h>
@@ -45,6 +47,12 @@ sigset_t signals_of_others() {
         sigdelset(&set, signal);
     }
     return set;
+}
+
+std::string first_line(const std::string& path) {
+    std::string line;
+    std::getline(std::ifstream(path), line);
+    return line;
 }
 
 struct handler_queue {
@@ -129,25 +137,17 @@ int thread_id() {
 
 std::vector<thread_usage> threads() {
     std::vector<thread_usage> found;
-    const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir("/proc/self/task"), closedir);
-    while (const dirent* entry = folder ? readdir(folder.get()) : nullptr) {
-        if (entry->d_name[0] == '.') {
-            continue;
-        }
-        const std::string path = std::string("/proc/self/task/") + entry->d_name;
-        const std::unique_ptr<FILE, int (*)(FILE*)> status(
-            fopen((path + "/stat").c_str(), "r"), [](FILE* file) { return file ? fclose(file) : 0; });
+    for (const std::string& number : host_list("/proc/self/task")) {
+        const std::string folder = "/proc/self/task/" + number;
         thread_usage thread = {};
         char name[64] = "";
-        if (!status || fscanf(status.get(), "%d (%63[^)]) %c", &thread.id, name, &thread.state) != 3) {
-            continue;
-        }
-        const std::unique_ptr<FILE, int (*)(FILE*)> times(fopen((path + "/schedstat").c_str(), "r"),
-                                                          [](FILE* file) { return file ? fclose(file) : 0; });
         unsigned long long nanoseconds = 0;
-        if (times && fscanf(times.get(), "%llu", &nanoseconds) == 1) {
-            thread.cpu_us = nanoseconds / 1000;
+        const std::string status = first_line(folder + "/stat");
+        if (sscanf(status.c_str(), "%d (%63[^)]) %c", &thread.id, name, &thread.state) != 3) {
+            continue; // it has just ended
         }
+        sscanf(first_line(folder + "/schedstat").c_str(), "%llu", &nanoseconds);
+        thread.cpu_us = nanoseconds / 1000;
         thread.name = name;
         found.push_back(thread);
     }
