@@ -9,7 +9,6 @@ enum codec_ring : int { RING_TO_DSP = 0, RING_TO_SAP = 1, RING_FROM_DSP = 2, RIN
 
 inline constexpr uint32_t CODEC_INTERFACE_VERSION = 0x10003;
 inline constexpr uint32_t CODEC_COMMON_AREA = 0x14000000; // where both sides find the rings
-inline constexpr int CODEC_MESSAGE_SIZE = 32;
 
 void codec_start(); // its two cores read the common area and answer
 int codec_workers();

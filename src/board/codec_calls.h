@@ -60,10 +60,7 @@ enum codec_module : int16_t {
     MODULE_VISUAL = 3,
     MODULE_SCALE = 5,
     MODULE_LOG = 7,
-    MODULE_DECIMATE = 100,
     MODULE_TOOLS = 101,
-    MODULE_DEINTERLACE = 104,
-    MODULE_DEWARP = 105,
 };
 
 enum codec_compression : uint32_t { CODEC_JPEG = 0, CODEC_MPEG4 = 1, CODEC_H264 = 4 };

@@ -253,10 +253,6 @@ void board_halt() {
     end(END_HALT);
 }
 
-void board_stop() {
-    end(END_STOP);
-}
-
 void board_fail(const std::string& sentence) {
     fprintf(stderr, "%s\n", sentence.c_str());
     end(END_ERROR);

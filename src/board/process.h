@@ -17,7 +17,6 @@ void heartbeat_watch(bool on); // at the start it is
 
 [[noreturn]] void board_reset(const char* why); // a restart; the parent prints the cause
 [[noreturn]] void board_halt();
-[[noreturn]] void board_stop();                            // the controlled end after SIGTERM
 [[noreturn]] void board_fail(const std::string& sentence); // one sentence to the user, no restart
 [[noreturn]] void board_power_cut();                       // as if the plug had been pulled
 

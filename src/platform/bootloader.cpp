@@ -105,12 +105,6 @@ void redboot_set_debug_port(int port, uint32_t baud) {
                        strprintf("REDBOOT: setting debug port COM%d baudrate %u\n", port, baud));
 }
 
-std::string redboot_get_config(const char* key) {
-    std::string value;
-    boot_setting_get(key, value);
-    return value;
-}
-
 int redboot_write_partition(const void* image, size_t size) {
     const size_t room = size_t(flash_size(PARTITION));
     log_printf(LOG_DEBUG, "REDBOOT: Partition %s, start 0x%p, size 0x%zx\n", PARTITION, nullptr, room);

@@ -18,8 +18,6 @@ void redboot_set_bootp(bool on);
 void redboot_set_config_ip(const char* key, const uint8_t address[4]);
 void redboot_set_debug_port(int port, uint32_t baud);
 
-std::string redboot_get_config(const char* key); // as text, empty without such a key
-
 int redboot_write_partition(const void* image, size_t size); // 0, or -1
 int redboot_upgrade(const char* drive);                      // from the drive's image file
 void redboot_command_init();                                 // the console command FLASHLOAD

@@ -189,11 +189,6 @@ int mci_save_init() {
     return OS_THREAD_CREATE(&save_thread, "MCI_save", save_task, 0, 0, 8192, 10);
 }
 
-bool mci_save_wanted() {
-    std::lock_guard guard(records_lock);
-    return boot.requested || cal.requested;
-}
-
 void mci_wake_save_task() {
     std::lock_guard guard(records_lock);
     save_at_once = true;

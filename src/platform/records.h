@@ -19,7 +19,6 @@ void boot_data_edit(const std::function<void(boot_data&)>& change);
 void cal_data_edit(const std::function<void(cal_data&)>& change);
 
 int mci_save_init(); // the task that saves
-bool mci_save_wanted();
 void mci_wake_save_task();
 int mci_save_now();            // saves what is pending before it returns; 0, or -1 when flash refused it
 int records_factory_default(); // 0, or -1 when flash refused it
