@@ -157,11 +157,17 @@ void path_server(daemon_connection& connection) {
 
 namespace {
 
+// The other name of the same pipe, whose reader doesn't wait: the task must notice that its client has left.
+std::string without_waiting(const std::string& path) {
+    constexpr std::string_view waiting = "/tool/spipe/";
+    return path.starts_with(waiting) ? "/tool/pipe/" + path.substr(waiting.size()) : path;
+}
+
 // Sends what appears at the reply path to the client, on a thread of its own.
 class reply_task {
   public:
     reply_task(int client, const daemon_row& row)
-        : socket(client), input(row.reply_path, sys::open_read), size(record_size(row)) {
+        : socket(client), input(without_waiting(row.reply_path), sys::open_read), size(record_size(row)) {
         if (input.descriptor() >= 0) {
             OS_THREAD_CREATE(
                 &thread, "xmlreply",

@@ -21,6 +21,17 @@ class DebugLog(unittest.TestCase):
         self.assertEqual(text.count("\n"), text.count("\r\n"))
         self.assertRegex(text, r"(?m)^[0-9]{7,}: '[^']*' MAIN: Starting up\r$")
 
+    def test_is_shown_on_the_console_of_another_unit(self):
+        with Unit() as unit, unit.connect(23) as session:
+            session.settimeout(10)
+            session.sendall(b"REMOTE_DBG 127.0.0.1\r\n")
+            text = b""
+            while b"127.0.0.1: " not in text:
+                text += session.recv(65536)
+            session.sendall(b"\x04mask 1-3\r\n")
+            while b"output 1-3" not in text:
+                text += session.recv(65536)
+
 
 if __name__ == "__main__":
     unittest.main()

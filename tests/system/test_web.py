@@ -17,7 +17,7 @@ PAGE = """<p>at <!--#exec cgi="/get_client_ip.fn"--> since</p>
 <!--#include file="part.txt"-->
 """
 
-SERVICES = b"""# two ways to bring records in
+SERVICES = b"""# ways to bring records in
 [lines]
 filter_text=report
 port=5300
@@ -26,6 +26,15 @@ delim=10
 persistent=1
 total_field_size=100
 path1=/mdd0/lines.txt
+
+[echo]
+port=5302
+input_format=xml
+delim=10
+persistent=1
+total_field_size=100
+path1=/tool/pipe/echo
+reply_path=/tool/spipe/echo
 
 [numbers]
 port=5301
@@ -167,6 +176,10 @@ class Pages(unittest.TestCase):
                 client.shutdown(socket.SHUT_WR)
                 self.assertEqual(client.recv(1), b"")
             self.assertEqual(curl(self.unit, path), (200, expected))
+        for text in (b"to and fro", b"once more"):
+            with self.unit.connect(5302) as client:
+                client.sendall(text + b"\n")
+                self.assertEqual(client.recv(100), text)
 
     def test_debug_log_hides_passwords(self):
         with self.unit.connect(5201) as log:
