@@ -324,5 +324,7 @@ void display_pic(int socket, int, const char* const* argv) {
 } // namespace
 
 void live_pictures_init() {
-    web_cgi_register("display_pic.cgi", display_pic, names, defaults, cgi_effect::reads);
+    for (const char* name : {"display_pic.cgi", "display_pic.asf"}) {
+        web_cgi_register(name, display_pic, names, defaults, cgi_effect::reads);
+    }
 }

@@ -55,7 +55,17 @@ struct web_call {
     bool is_function() const { return extension == "cgi" || (extension == "asf" && function); }
 };
 
+// Commands and keys never reach the log.
+bool secret_submission(const http_request& request) {
+    const std::string target = str_copy_lower(http_url_decode(request.target));
+    return target.find("mci.cgi") != std::string::npos || target.find("hmac_set.cgi") != std::string::npos;
+}
+
 void log_request(const http_request& request) {
+    if (secret_submission(request)) {
+        log_printf(LOG_DEBUG, "W_SERVER: suppressed CGI submission\n");
+        return;
+    }
     const size_t mark = std::min(request.target.find('?'), request.target.size());
     std::string line = request.method + " " + request.target.substr(0, mark);
     if (mark < request.target.size()) {
