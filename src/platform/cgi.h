@@ -43,7 +43,7 @@ bool zq_is_connected(int socket);
 void web_send_header(int socket, int status, const char* content_type, int64_t length = -1);
 
 // A complete answer without content of its own, such as 404.
-void web_send_status(int socket, int status);
+void http_send_response_code(int socket, int status);
 
 // What a handler may ask about the request that its thread serves.
 struct web_request_facts {

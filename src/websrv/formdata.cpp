@@ -270,7 +270,7 @@ void log_form_data(int socket, const std::string& path, const std::vector<std::s
     std::string name = path_file_part(path);
     name.resize(std::min(name.rfind('.'), name.size()));
     if (!plain_form_name(name)) {
-        web_send_status(socket, 403);
+        http_send_response_code(socket, 403);
         return;
     }
     const submitted_form form = read_pieces(pieces);

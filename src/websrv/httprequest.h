@@ -20,7 +20,7 @@ struct http_request {
     std::string expect;
     std::string transfer_encoding;
     int64_t content_length = -1; // not told
-    std::string body; // what has come of it with the header
+    std::string body;            // what has come of it with the header
 };
 
 enum class read_result { complete, nothing, malformed };

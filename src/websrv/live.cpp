@@ -291,7 +291,7 @@ void send_single(int socket, const wish& wanted) {
     single_viewer client(wanted);
     const IMG_STRUCT* img = client.has_queue() ? client.wait() : nullptr;
     if (!img) {
-        web_send_status(socket, 503);
+        http_send_response_code(socket, 503);
         return;
     }
     const pic_struct& header = *img->pic;
@@ -305,7 +305,7 @@ void send_single(int socket, const wish& wanted) {
 void display_pic(int socket, int, const char* const* argv) {
     wish wanted;
     if (!read_wish(argv, wanted)) {
-        web_send_status(socket, 404);
+        http_send_response_code(socket, 404);
         return;
     }
     if (wanted.pictures == 1 && wanted.profile <= 2) {
@@ -315,7 +315,7 @@ void display_pic(int socket, int, const char* const* argv) {
     }
     push_viewer client(wanted);
     if (!client.has_queue()) {
-        web_send_status(socket, 503);
+        http_send_response_code(socket, 503);
     } else if (zq_write(socket, http_push_header()) > 0) {
         client.run(socket);
     }

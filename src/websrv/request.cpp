@@ -81,6 +81,11 @@ void security_entry(const web_call& call, const char* text) {
                   ip4_text(call.connection.peer.address).c_str());
 }
 
+void refuse(const web_call& call, int status, const char* entry) {
+    security_entry(call, entry);
+    http_send_response_code(call.socket(), status);
+}
+
 bool forbidden_path(std::string path) {
     std::ranges::replace(path, '\\', '/');
     path = "/" + str_copy_upper(path) + " ";
@@ -170,8 +175,7 @@ bool authorise(web_call& call) {
             return true;
         }
     }
-    security_entry(call, "GET Authentication forbidden");
-    http_send_response_code(call.socket(), HTTP_FORBIDDEN);
+    refuse(call, 403, "GET Authentication forbidden");
     return false;
 }
 
@@ -191,34 +195,20 @@ bool wants_pages(const http_request& request) {
     return request.accept.find("text/html") != std::string::npos;
 }
 
-http_code answer(const web_call& call) {
-    if (call.is_function()) {
-        if (!call.function) {
-            log_printf(LOG_DEBUG, "WEBPROC: CGI function <%s> not found\n", call.path.c_str());
-            security_entry(call, "CGI does not exist");
-            http_send_response_code(call.socket(), HTTP_NOT_FOUND);
-            return HTTP_NOT_FOUND;
-        }
+void answer(const web_call& call) {
+    if (call.is_function() && !call.function) {
+        log_printf(LOG_DEBUG, "WEBPROC: CGI function <%s> not found\n", call.path.c_str());
+        security_entry(call, "CGI does not exist");
+        http_send_response_code(call.socket(), 404);
+    } else if (call.is_function()) {
         tell_user_log(call);
         cgi_call(call.socket(), *call.function, call.query);
-        return HTTP_OK;
-    }
-    if (call.is_form()) {
+    } else if (call.is_form()) {
         tell_user_log(call);
         cgi_dispatch(call.socket(), call.path, call.query);
-        return HTTP_OK;
-    }
-    const http_code code = execute_get_command(call.socket(), call.path, call.request.if_modified_since);
-    if (code == HTTP_NOT_FOUND) {
+    } else if (!execute_get_command(call.socket(), call.path, call.request.if_modified_since)) {
         web_send_missing(call.socket(), wants_pages(call.request));
     }
-    return code;
-}
-
-http_code refuse(const web_call& call, http_code code, const char* entry) {
-    security_entry(call, entry);
-    http_send_response_code(call.socket(), code);
-    return code;
 }
 
 // A function that has nothing to say has done what it was asked for. Without a version, what other threads
@@ -230,11 +220,11 @@ void answer_in_any_case(int socket, uint64_t written_before) {
     }
 }
 
-http_code process_get_command(const daemon_connection& connection, const http_request& request,
-                              const std::string& target) {
+void process_get_command(const daemon_connection& connection, const http_request& request,
+                         const std::string& target) {
     web_call call{connection, request};
     if (!target.starts_with('/')) {
-        return refuse(call, HTTP_MALFORMED, "GET malformed request");
+        return refuse(call, 400, "GET malformed request");
     }
     const size_t mark = std::min(target.find('?'), target.size());
     call.has_query = mark < target.size();
@@ -242,7 +232,7 @@ http_code process_get_command(const daemon_connection& connection, const http_re
     call.path = http_url_decode(std::string_view(target).substr(1, mark - 1));
     call.path.erase(0, call.path.find_first_not_of('/'));
     if (std::ranges::any_of(call.path, is_control)) {
-        return refuse(call, HTTP_MALFORMED, "GET malformed request");
+        return refuse(call, 400, "GET malformed request");
     }
     if (call.path.empty()) {
         call.path = safe_mode() == SAFE_MODE_USER_UPGRADE ? "upgrade.shtml" : "index.html";
@@ -251,22 +241,20 @@ http_code process_get_command(const daemon_connection& connection, const http_re
         return web_send_safe_mode(call.socket());
     }
     if (forbidden_path(call.path)) {
-        return refuse(call, HTTP_FORBIDDEN, "GET forbidden access");
+        return refuse(call, 403, "GET forbidden access");
     }
     call.extension = str_copy_lower(path_extension(call.path));
     call.function = web_cgi_find(path_file_part(call.path));
     const bool changes = call.is_form() || (call.is_function() && call.function &&
                                             call.function->effect == cgi_effect::changes);
     if (changes && from_another_site(request)) {
-        return refuse(call, HTTP_FORBIDDEN, "GET from another site");
+        return refuse(call, 403, "GET from another site");
     }
-    if (!authorise(call)) {
-        return HTTP_UNAUTHORISED;
+    if (authorise(call)) {
+        const uint64_t written = zq_bytes_written();
+        answer(call);
+        answer_in_any_case(call.socket(), written);
     }
-    const uint64_t written = zq_bytes_written();
-    const http_code code = answer(call);
-    answer_in_any_case(call.socket(), written);
-    return code;
 }
 
 // A form's body is the rest of its request: "/name.frm?" and "a=1&b=2".
@@ -284,7 +272,7 @@ void execute_post_function(const daemon_connection& connection, http_request& re
     if (!http_read_body(connection, request, LARGEST_FORM)) {
         log_printf(LOG_DEBUG, "Webproc: EPF - Expected %d bytes, received %d\n", int(request.content_length),
                    int(request.body.size()));
-        http_send_response_code(connection.socket, HTTP_MALFORMED);
+        http_send_response_code(connection.socket, 400);
         return;
     }
     process_get_command(connection, request, with_body(request.target, request.body));
@@ -293,7 +281,7 @@ void execute_post_function(const daemon_connection& connection, http_request& re
 void serve(const daemon_connection& connection, http_request& request) {
     log_request(request);
     if (!request.transfer_encoding.empty()) {
-        http_send_response_code(connection.socket, HTTP_NOT_IMPLEMENTED);
+        http_send_response_code(connection.socket, 501);
         request.content_length = INT64_MAX;
     } else if (request.method == "GET") {
         process_get_command(connection, request, request.target);
@@ -304,7 +292,7 @@ void serve(const daemon_connection& connection, http_request& request) {
     } else {
         log_printf(LOG_DEBUG, "W_SERVER: illegal command\n");
         log_printf(LOG_DEBUG, "W_SERVER: Foreign IP %s\n", ip4_text(connection.peer.address).c_str());
-        http_send_response_code(connection.socket, HTTP_NOT_IMPLEMENTED);
+        http_send_response_code(connection.socket, 501);
     }
 }
 
@@ -328,7 +316,7 @@ void web_connection(daemon_connection& connection) {
     case read_result::nothing:
         return;
     case read_result::malformed:
-        http_send_response_code(connection.socket, HTTP_MALFORMED);
+        http_send_response_code(connection.socket, 400);
         request.content_length = INT64_MAX;
         break;
     case read_result::complete:

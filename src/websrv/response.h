@@ -11,19 +11,8 @@
 #include <string>
 #include <string_view>
 
-enum http_code : int {
-    HTTP_OK,
-    HTTP_NOT_MODIFIED,
-    HTTP_MALFORMED,
-    HTTP_UNAUTHORISED,
-    HTTP_FORBIDDEN,
-    HTTP_NOT_FOUND,
-    HTTP_NOT_IMPLEMENTED,
-    HTTP_UNAVAILABLE,
-};
-
 struct http_header {
-    http_code status = HTTP_OK;
+    int status = 200;
     std::string file_created;
     std::string content_type;
     std::string last_modified;
@@ -32,7 +21,6 @@ struct http_header {
 
 std::string http_header_text(const http_header& header);
 std::string http_text_type(const char* type); // with the character set, when the unit speaks UTF-8
-bool http_send_response_code(int socket, http_code code);
 
 // An answer of many parts, each a picture with its own header.
 std::string http_push_header();

@@ -20,8 +20,7 @@ uint64_t read_cameras(const char* text) {
 }
 
 void send(int socket, const char* type, const std::string& text) {
-    const std::string header =
-        http_header_text({HTTP_OK, "", http_text_type(type), "", int64_t(text.size())});
+    const std::string header = http_header_text({200, "", http_text_type(type), "", int64_t(text.size())});
     zq_write(socket, header + text);
 }
 

@@ -117,12 +117,11 @@ std::string content_type(const std::string& path) {
     return row == std::end(content_types) ? "*/*" : row->type;
 }
 
-http_code refuse(int socket, const std::string& path) {
+void refuse(int socket, const std::string& path) {
     log_printf(LOG_DEBUG, "WEBPROC: execute_get_command - forbidden access to directory = %.100s\n",
                path.c_str());
     seclog_printf("GET forbidden access %.80s", path.c_str());
-    http_send_response_code(socket, HTTP_FORBIDDEN);
-    return HTTP_FORBIDDEN;
+    http_send_response_code(socket, 403);
 }
 
 std::string list_line(const FS_DSTAT& entry, const std::string& folder) {
@@ -135,7 +134,7 @@ std::string list_line(const FS_DSTAT& entry, const std::string& folder) {
                      utc_time_text(entry.status.modified, "%d-%b-%Y  %H:%M").c_str());
 }
 
-http_code http_list_dir(int socket, const std::string& path) {
+void http_list_dir(int socket, const std::string& path) {
     log_printf(LOG_DEBUG, "WEBFILE: http_list_dir %.100s\n", path.c_str());
     const std::string folder = path.ends_with('/') ? path : path + "/";
     std::string page =
@@ -151,26 +150,25 @@ http_code http_list_dir(int socket, const std::string& path) {
     fs_findclose(entry);
     page += "</PRE><P><I>Powered by Zarno Connected</A></I></BODY></HTML>";
     zq_write(socket,
-             http_header_text({HTTP_OK, "", http_text_type("text/html"), "", int64_t(page.size())}) + page);
-    return HTTP_OK;
+             http_header_text({200, "", http_text_type("text/html"), "", int64_t(page.size())}) + page);
 }
 
-http_code get_folder(int socket, const web_place& place, const std::string& path) {
+void get_folder(int socket, const web_place& place, const std::string& path) {
     const std::string shown = place.path.substr(std::min(place.root.size() + 1, place.path.size())) + "/";
     const bool listed = enable_dir_listings || std::ranges::any_of(listed_folders, [&](const char* prefix) {
                             return str_nicmp(shown, prefix, std::char_traits<char>::length(prefix)) == 0;
                         });
-    return listed ? http_list_dir(socket, place.path) : refuse(socket, path);
+    if (listed) {
+        http_list_dir(socket, place.path);
+    } else {
+        refuse(socket, path);
+    }
 }
 
 // What is too large to be kept in memory, up to the size that the header tells
-http_code send_large_file(int socket, const std::string& path, const std::string& header, int64_t size) {
+void send_large_file(int socket, const std::string& path, const std::string& header, int64_t size) {
     const int file = sys::open(path.c_str(), sys::open_read);
-    if (file < 0) {
-        http_send_response_code(socket, HTTP_NOT_FOUND);
-        return HTTP_NOT_FOUND;
-    }
-    bool sent = zq_write(socket, header) >= 0;
+    bool sent = file >= 0 && zq_write(socket, header) >= 0;
     std::vector<char> piece(READ_SIZE);
     while (sent && size > 0) {
         const ssize_t have = sys::read(file, piece.data(), size_t(std::min<int64_t>(size, READ_SIZE)));
@@ -178,7 +176,29 @@ http_code send_large_file(int socket, const std::string& path, const std::string
         size -= have;
     }
     sys::close(file);
-    return HTTP_OK;
+}
+
+// A page with directives. What it shows changes without the file: it has no date.
+void send_page(int socket, std::string_view page) {
+    const zq_collect together(socket);
+    zq_write(socket, http_header_text({200, "", http_text_type("text/html"), ""}));
+    ssi_send_page(socket, page);
+}
+
+void send_file(int socket, const std::string& path, const sys::file_status& status,
+               const std::string& if_modified_since) {
+    int64_t known = 0;
+    if (!if_modified_since.empty() && parse_web_date(if_modified_since, known) && status.modified <= known) {
+        http_send_response_code(socket, 304);
+        return;
+    }
+    const std::string header =
+        http_header_text({200, "", content_type(path), web_date(status.modified), status.size});
+    if (const std::shared_ptr<const memory_file> contents = file_contents(path, status)) {
+        zq_write_file(socket, header, *contents);
+    } else {
+        send_large_file(socket, path, header, status.size);
+    }
 }
 
 } // namespace
@@ -190,66 +210,42 @@ std::string web_object_name(const std::string& path) {
     return place.substr(below ? web_drive.size() : std::min<size_t>(1, place.size()));
 }
 
-http_code execute_get_command(int socket, const std::string& path, const std::string& if_modified_since) {
+bool execute_get_command(int socket, const std::string& path, const std::string& if_modified_since) {
     const web_place place = locate(path);
-    if (!place.allowed) {
-        return refuse(socket, path);
-    }
     sys::file_status status;
-    if (sys::stat(place.path.c_str(), &status) != 0) {
+    if (!place.allowed) {
+        refuse(socket, path);
+    } else if (sys::stat(place.path.c_str(), &status) != 0) {
         log_printf(LOG_DEBUG, "WEBPROC: execute_get_command - could not open file = %.100s\n", path.c_str());
         seclog_printf("GET file does not exist %.80s", path.c_str());
-        return HTTP_NOT_FOUND;
+        return false;
+    } else if (status.mode & sys::mode_directory) {
+        get_folder(socket, place, path);
+    } else if (!includes_others(place.path)) {
+        send_file(socket, place.path, status, if_modified_since);
+    } else if (const std::shared_ptr<const memory_file> page = file_contents(place.path, status)) {
+        send_page(socket, page->view());
+    } else {
+        http_send_response_code(socket, 503);
     }
-    if (status.mode & sys::mode_directory) {
-        return get_folder(socket, place, path);
-    }
-    http_header header;
-    header.content_type = content_type(place.path);
-    if (includes_others(place.path)) { // what it shows changes without the file: no date
-        const std::shared_ptr<const memory_file> page = file_contents(place.path, status);
-        if (!page) {
-            http_send_response_code(socket, HTTP_UNAVAILABLE);
-            return HTTP_UNAVAILABLE;
-        }
-        header.content_type = http_text_type("text/html");
-        const zq_collect together(socket);
-        zq_write(socket, http_header_text(header));
-        ssi_send_page(socket, page->view());
-        return HTTP_OK;
-    }
-    int64_t known = 0;
-    if (!if_modified_since.empty() && parse_web_date(if_modified_since, known) && status.modified <= known) {
-        http_send_response_code(socket, HTTP_NOT_MODIFIED);
-        return HTTP_NOT_MODIFIED;
-    }
-    header.last_modified = web_date(status.modified);
-    header.content_length = status.size;
-    const std::shared_ptr<const memory_file> contents = file_contents(place.path, status);
-    if (!contents) {
-        return send_large_file(socket, place.path, http_header_text(header), status.size);
-    }
-    zq_write_file(socket, http_header_text(header), *contents);
-    return HTTP_OK;
+    return true;
 }
 
-http_code execute_respond_command(int socket, const std::string& path) {
+void execute_respond_command(int socket, const std::string& path) {
     const web_place place = locate(path);
     sys::file_status status;
     if (!place.allowed || sys::stat(place.path.c_str(), &status) != 0) {
         log_printf(LOG_DEBUG, "WEBPROC: execute_respond_command - could not open file = %s\n", path.c_str());
-        return HTTP_NOT_FOUND;
+        return;
     }
     const std::shared_ptr<const memory_file> contents = file_contents(place.path, status);
     if (!contents) {
-        return send_large_file(socket, place.path, "", status.size);
-    }
-    if (includes_others(place.path)) {
+        send_large_file(socket, place.path, "", status.size);
+    } else if (includes_others(place.path)) {
         ssi_send_page(socket, contents->view());
     } else {
         zq_write(socket, contents->view());
     }
-    return HTTP_OK;
 }
 
 void web_send_missing(int socket, bool browser) {
@@ -258,20 +254,17 @@ void web_send_missing(int socket, bool browser) {
     const std::shared_ptr<const memory_file> page =
         browser && sys::stat(path.c_str(), &status) == 0 ? file_contents(path, status) : nullptr;
     if (!page) {
-        http_send_response_code(socket, HTTP_NOT_FOUND);
+        http_send_response_code(socket, 404);
         return;
     }
     const std::string header =
-        http_header_text({HTTP_NOT_FOUND, "", http_text_type("text/html"), "", int64_t(page->view().size())});
+        http_header_text({404, "", http_text_type("text/html"), "", int64_t(page->view().size())});
     zq_write_file(socket, header, *page);
 }
 
-http_code web_send_safe_mode(int socket) {
+void web_send_safe_mode(int socket) {
     const auto page = std::ranges::find(web_pages(), std::string_view("safemode.html"), &web_page::name);
-    const zq_collect together(socket);
-    zq_write(socket, http_header_text({HTTP_OK, "", http_text_type("text/html"), ""}));
-    ssi_send_page(socket, page->contents);
-    return HTTP_OK;
+    send_page(socket, page->contents);
 }
 
 void webfile_sysvars_init() {
