@@ -7,19 +7,25 @@
 namespace {
 
 constexpr size_t CACHE_SIZE = 16 << 20; // what is kept at most; older writes count as durable
-constexpr size_t SMALL_WRITE = 128 << 10;
-constexpr int64_t BLOCK = 4096; // is lost or kept as a whole
+constexpr int64_t BLOCK = 4096;         // is lost or kept as a whole
+constexpr size_t LARGEST_OLD = 128 << 10;
+
+// To keep what a write replaces doubles its cost, so of the larger ones only one in so many can be lost.
+constexpr unsigned LARGER_KEPT = 8;
 
 } // namespace
 
 void undo_log::remember(int64_t position, size_t size) {
-    record written = {position, size, {}};
+    if (size >= BLOCK && larger_writes++ % LARGER_KEPT != 0) {
+        return;
+    }
+    record written = {position, size, nullptr};
     if (!file.is_hole(uint64_t(position), size)) {
-        if (size > SMALL_WRITE) {
+        if (size > LARGEST_OLD) {
             return;
         }
-        written.old.resize(size);
-        if (!file.read_cached(uint64_t(position), written.old)) {
+        written.old = std::make_unique_for_overwrite<uint8_t[]>(size);
+        if (!file.read_cached(uint64_t(position), {written.old.get(), size})) {
             return;
         }
     }
@@ -70,6 +76,6 @@ void undo_log::forget_writes() {
 
 void undo_log::take_back(const record& written, size_t offset, size_t size) {
     static constexpr uint8_t nothing[BLOCK] = {};
-    const uint8_t* old = written.old.empty() ? nothing : written.old.data() + offset;
+    const uint8_t* old = written.old ? written.old.get() + offset : nothing;
     file.write(uint64_t(written.position) + offset, {old, size});
 }

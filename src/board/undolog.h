@@ -5,11 +5,12 @@
 
 #include "board/hostfile.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <mutex>
-#include <vector>
 
 class undo_log {
   public:
@@ -24,11 +25,12 @@ class undo_log {
     struct record {
         int64_t position;
         size_t size;
-        std::vector<uint8_t> old; // empty: nothing was stored there
+        std::unique_ptr<uint8_t[]> old; // null: nothing was stored there
     };
     void take_back(const record& written, size_t offset, size_t size);
 
     host_file& file;
+    std::atomic<unsigned> larger_writes = 0;
     std::mutex lock;
     std::deque<record> records;
     uint64_t first = 0; // number of records.front()

@@ -4,6 +4,7 @@
 #include "platform/errors.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace fat {
 
@@ -11,7 +12,7 @@ namespace {
 
 constexpr uint32_t CLEARED_BYTES = 1 << 20;
 constexpr uint32_t LEAST_CLEARED = 32;
-constexpr uint32_t BOUNDARY = 1 << 20; // of the disk: the host moves data fastest from there on
+constexpr uint32_t BOUNDARY = 1 << 20; // of the disk: larger files begin there, as the host likes it best
 
 } // namespace
 
@@ -37,13 +38,11 @@ int space::load(disk& of, bool& chains_meet) {
 }
 
 cluster_run space::hold(uint32_t wanted, uint32_t near) {
-    uint32_t spare = wanted >= boundary ? boundary - 1 : 0;
-    cluster_run run = map.find(wanted + spare, near);
-    if (spare > 0 && run.first != near) {
-        uint32_t skipped = (boundary - (run.first + lead) % boundary) % boundary;
-        if (run.count >= skipped + wanted)
-            run = {run.first + skipped, run.count - skipped};
-    }
+    uint32_t step = std::min(boundary, std::bit_floor(wanted));
+    cluster_run run = map.find(wanted + step - 1, near);
+    uint32_t skipped = run.first == near ? 0 : (step - (run.first + lead) % step) % step;
+    if (run.count >= skipped + wanted)
+        run = {run.first + skipped, run.count - skipped};
     run.count = std::min(run.count, wanted);
     if (run.count == 0 && cleared.count != 0) {
         run = {cleared.first, std::min(cleared.count, wanted)};
