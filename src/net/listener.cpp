@@ -51,7 +51,7 @@ class server_task {
     // A shut-down socket ends the wait; the task closes it.
     void cut_off() {
         std::lock_guard guard(lock);
-        host_socket_shutdown(socket, true);
+        socket_shutdown(socket);
         socket = -1;
     }
 
@@ -130,7 +130,7 @@ bool cut_longest_waiting(state& s) {
 void cut_oldest_silent(state& s) {
     std::lock_guard guard(s.lock);
     if (!s.silent.empty()) {
-        host_socket_shutdown(s.silent.front().connection.socket, true);
+        socket_shutdown(s.silent.front().connection.socket);
         s.silent.splice(s.silent.end(), s.silent, s.silent.begin());
     }
 }
@@ -239,7 +239,7 @@ void cut_silent(state& s) {
         if (entry.connection.accepted > oldest) {
             break;
         }
-        host_socket_shutdown(entry.connection.socket, true);
+        socket_shutdown(entry.connection.socket);
     }
 }
 

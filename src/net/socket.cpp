@@ -158,6 +158,10 @@ void socket_close(int socket) {
     }
 }
 
+void socket_shutdown(int socket) {
+    host_socket_shutdown(socket, true);
+}
+
 void socket_finish(int socket, int patience_ms) {
     host_socket_shutdown(socket, false);
     const auto deadline = steady::now() + std::chrono::milliseconds(std::max(patience_ms, 1000));

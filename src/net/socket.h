@@ -19,6 +19,7 @@ int socket_accept(int listener, ip_endpoint& peer);
 int socket_connect(ip_endpoint to, int timeout_ms = 30000);
 int socket_udp(uint16_t port); // 0: any port
 void socket_close(int socket);
+void socket_shutdown(int socket); // whoever waits for its peer goes on
 
 // Nothing follows: waits for the peer to close, at least a second if need be. Closing a socket with unread
 // data would make the peer lose the last answer.

@@ -169,6 +169,16 @@ bool zq_is_connected(int socket) {
     return OS_SOCK_IS_CONNECTED(socket);
 }
 
+void zq_finish(int socket, int patience_ms) {
+    if (collecting && collecting->target() == socket) {
+        collecting->flush();
+    }
+    if (const std::shared_ptr<tls_session> session = sock_ssl(socket)) {
+        session->close();
+    }
+    socket_finish(socket, patience_ms);
+}
+
 uint64_t zq_bytes_written() {
     return written;
 }

@@ -23,6 +23,9 @@ ssize_t zq_write_file(int socket, std::string_view header, const memory_file& co
 // What has come, at least one byte; 0 when the peer has closed; -1 after the time.
 ssize_t zq_receive(int socket, void* buffer, size_t size, int timeout_ms);
 
+// Nothing follows: tells the peer and waits for it to close, as socket_finish().
+void zq_finish(int socket, int patience_ms = 0);
+
 // While it lives, what this thread writes to the socket leaves in large pieces. Nothing else may write to it.
 class zq_collect {
   public:

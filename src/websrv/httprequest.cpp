@@ -1,6 +1,5 @@
 #include "websrv/httprequest.h"
 
-#include "net/socket.h"
 #include "net/zqsock.h"
 #include "platform/text.h"
 
@@ -133,8 +132,5 @@ void http_end_input(const daemon_connection& connection, const http_request& req
     if (int64_t(request.body.size()) >= request.content_length && request.has_version) {
         return;
     }
-    if (const std::shared_ptr<tls_session> session = sock_ssl(connection.socket)) {
-        session->close();
-    }
-    socket_finish(connection.socket, request_time_left(connection));
+    zq_finish(connection.socket, request_time_left(connection));
 }

@@ -54,7 +54,7 @@ void remote_debug(tn_session& session) {
     for (int key = 0; key >= 0 && key != CTRL_D;) {
         key = tn_cmd_getc();
     }
-    host_socket_shutdown(log.socket, true);
+    socket_shutdown(log.socket);
     OS_THREAD_DELETE_WAIT(&log.thread);
     socket_close(log.socket);
 }

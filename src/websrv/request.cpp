@@ -15,13 +15,14 @@
 #include "sysvars/userlog.h"
 #include "websrv/accounts.h"
 #include "websrv/cgicall.h"
-#include "websrv/formdata.h"
 #include "websrv/httprequest.h"
 #include "websrv/https.h"
 #include "websrv/nonce.h"
 #include "websrv/provision.h"
 #include "websrv/remotedebug.h"
 #include "websrv/response.h"
+#include "websrv/shutdown.h"
+#include "websrv/valuecgi.h"
 #include "websrv/webfile.h"
 #include "websrv/webrealm.h"
 
@@ -344,7 +345,8 @@ void webserver_init() {
     web_realm_read(safe_mode() == SAFE_MODE_USER_UPGRADE ? "/appdrive/etc/secwebuser"
                                                          : "/webdrive/etc/secwebuser");
     usercgi_init();
-    formcgi_init();
+    valuecgi_init();
+    shutdown_page_init();
     remote_debug_init();
     daemon_serve("www", web_connection);
     https_init();

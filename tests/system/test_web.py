@@ -144,6 +144,9 @@ class Pages(unittest.TestCase):
 
         self.assertEqual(curl(self.unit, "/set.frm?", "-d", "web_push_timeout=11&Submit=OK"), (200, b"OK\r\n"))
         self.assertEqual(value(), b"11")
+        self.assertEqual(  # asked for through another unit
+            curl(self.unit, "/variable.cgi?varlist=alm_sense,web_push_timeout&slaveip=127.0.0.1"),
+            (200, b"alm_sense=0\r\nweb_push_timeout=11\r\n"))
         for options in (["-H", "Origin: http://elsewhere.example"], ["-H", "Sec-Fetch-Site: cross-site"]):
             self.assertEqual(curl(self.unit, "/set.frm?web_push_timeout=12", *options)[0], 403, options)
         self.assertEqual(curl(self.unit, "/safevars.frm?web_push_timeout=12")[0], 403)
