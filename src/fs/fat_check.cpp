@@ -32,7 +32,8 @@ class checker {
     int claim(uint32_t first, uint32_t most, uint32_t& count);
     int check_folder(found_folder at);
     int check_subfolder(folder& parent, int slot);
-    int check_files(uint32_t cluster);
+    int check_entries(folder& checked, bool short_names, int (checker::*check)(folder&, int));
+    int check_again(uint32_t cluster, bool short_names, int (checker::*check)(folder&, int));
     int check_file(folder& parent, int slot);
     int looks_like_folder(uint32_t cluster, bool& result) const;
     void check_dots(folder& checked, uint32_t parent);
@@ -192,14 +193,23 @@ int checker::check_folder(found_folder at) {
         check_dots(checked, at.parent == raw.volume.root_cluster ? 0 : at.parent);
     drop_stray_pieces(checked);
     drop_twins(checked);
+    return check_entries(checked, false, &checker::check_subfolder);
+}
+
+// A name on its way from or to another sector may have lost its long form there. So whole names come first
+// in all folders, and where two entries lead to the same clusters the whole one keeps them.
+int checker::check_entries(folder& checked, bool short_names, int (checker::*check)(folder&, int)) {
     for (int slot = checked.next(0); slot >= 0; slot = checked.next(slot + 1))
-        if (int error = check_subfolder(checked, slot))
-            return error;
+        if ((checked.first_slot(slot) == slot) == short_names)
+            if (int error = (this->*check)(checked, slot))
+                return error;
     return raw.write_folder(checked);
 }
 
 int checker::check_file(folder& parent, int slot) {
     uint8_t* entry = parent.entry(slot);
+    if (entry[ENTRY_ATTRIBUTES] & FILE_DIRECTORY)
+        return 0;
     uint32_t cluster = entry_cluster(entry);
     uint32_t size = load<uint32_t>(entry + ENTRY_SIZE);
     uint32_t needed = raw.volume.clusters_for(size);
@@ -221,15 +231,10 @@ int checker::check_file(folder& parent, int slot) {
     return 0;
 }
 
-int checker::check_files(uint32_t cluster) {
+int checker::check_again(uint32_t cluster, bool short_names, int (checker::*check)(folder&, int)) {
     folder checked;
-    if (int error = raw.read_folder(cluster, checked))
-        return error;
-    for (int slot = checked.next(0); slot >= 0; slot = checked.next(slot + 1))
-        if ((checked.entry(slot)[ENTRY_ATTRIBUTES] & FILE_DIRECTORY) == 0)
-            if (int error = check_file(checked, slot))
-                return error;
-    return raw.write_folder(checked);
+    int error = raw.read_folder(cluster, checked);
+    return error ? error : check_entries(checked, short_names, check);
 }
 
 int checker::free_unowned() {
@@ -260,12 +265,17 @@ int checker::run() {
     if (int error = root == 0 ? 0 : claim(root, most_in_folder(), count))
         return error;
     folders.push_back({root, root});
-    for (size_t i = 0; i < folders.size(); ++i)
-        if (int error = check_folder(found_folder(folders[i])))
+    for (size_t whole = 0, cut_short = 0; cut_short < folders.size();) {
+        found_folder next = folders[whole < folders.size() ? whole : cut_short];
+        if (int error = whole < folders.size() ? check_folder(next)
+                                               : check_again(next.cluster, true, &checker::check_subfolder))
             return error;
-    for (const found_folder& checked : folders)
-        if (int error = check_files(checked.cluster))
-            return error;
+        ++(whole < folders.size() ? whole : cut_short);
+    }
+    for (bool short_names : {false, true})
+        for (const found_folder& checked : folders)
+            if (int error = check_again(checked.cluster, short_names, &checker::check_file))
+                return error;
     if (int error = raw.entries.flush())
         return error;
     if (int error = free_unowned())

@@ -27,6 +27,11 @@ int space::load(disk& of, bool& chains_meet) {
         },
         chains_meet);
     free_count = of.volume.last_cluster - 1 - taken_count;
+    for (uint32_t cluster = 2; of.volume.bits == 12 && cluster <= of.volume.last_cluster; ++cluster)
+        if (may_tear(cluster) && map.is_free({cluster, 1})) {
+            map.take({cluster, 1});
+            --free_count;
+        }
     uint32_t cluster_size = of.volume.cluster_size();
     int64_t data_place =
         int64_t(::load<uint32_t>(&of.boot[BOOT_HIDDEN])) * SECTOR + of.volume.cluster_place(2);
@@ -35,6 +40,23 @@ int space::load(disk& of, bool& chains_meet) {
         lead = uint32_t(data_place / cluster_size % boundary) + boundary - 2;
     }
     return error;
+}
+
+// Half of such an entry of FAT12 lies in the next sector. A power cut may keep one half only, which would
+// lead a chain into another file, so these few clusters are never given out.
+bool space::may_tear(uint32_t cluster) const {
+    return owner->volume.bits == 12 && (cluster + cluster / 2) % SECTOR == SECTOR - 1;
+}
+
+void space::let_rest(cluster_run run) {
+    if (run.count == 0)
+        return;
+    free_count += run.count;
+    resting += run.count;
+    if (!freed.empty() && freed.back().end() == run.first)
+        freed.back().count += run.count;
+    else
+        freed.push_back(run);
 }
 
 cluster_run space::hold(uint32_t wanted, uint32_t near) {
@@ -89,12 +111,13 @@ int space::free_chain(uint32_t first) {
             break;
         if (int error = owner->entries.set_free(run))
             return error;
-        free_count += run.count;
-        resting += run.count;
-        if (!freed.empty() && freed.back().end() == run.first)
-            freed.back().count += run.count;
-        else
-            freed.push_back(run);
+        uint32_t from = run.first;
+        for (uint32_t cluster = from; owner->volume.bits == 12 && cluster < run.end(); ++cluster)
+            if (may_tear(cluster)) {
+                let_rest({from, cluster - from});
+                from = cluster + 1;
+            }
+        let_rest({from, run.end() - from});
     }
     return 0;
 }

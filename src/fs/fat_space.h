@@ -38,6 +38,9 @@ class space {
     void end_pass(const pass& done, bool durable);
 
   private:
+    bool may_tear(uint32_t cluster) const;
+    void let_rest(cluster_run run);
+
     disk* owner = nullptr;
     cluster_map map;
     uint32_t boundary = 1; // clusters from one to the next, where a larger file begins

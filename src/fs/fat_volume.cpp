@@ -194,17 +194,21 @@ int volume::write_back() {
 
 int volume::sync() {
     space::pass work;
+    int64_t number;
     {
         std::lock_guard guard(lock);
         if (int error = write_back())
             return error;
         work = room.begin_pass();
+        number = ++passes_begun;
     }
     int error = raw.clear(work.cleared);
     if (!error)
         error = raw.sync();
     std::lock_guard guard(lock);
     room.end_pass(work, !error);
+    if (!error)
+        passes_done = std::max(passes_done, number);
     return error;
 }
 
@@ -366,6 +370,7 @@ int volume::remove_entry(folder& parent, int slot) {
     int first = parent.first_slot(slot);
     std::vector<uint8_t> old(parent.entry(first), parent.entry(slot) + ENTRY);
     parent.erase(slot);
+    last_erasure = passes_begun;
     int error = raw.write_folder(parent);
     if (error)
         parent.restore(first, old);
@@ -498,8 +503,12 @@ int volume::start_move(std::string_view from, std::string_view to, node_pointer&
             cached != folders.end() && cached->second->handles > 0)
             return sys::einuse;
 
-    if (destination == source && source->insert_over(slot, name) >= 0)
+    // An entry that was erased since the last pass may come back and dispute the new name.
+    bool may_replace = destination == source && last_erasure < passes_done;
+    if (may_replace && source->insert_over(slot, name) >= 0) {
+        last_erasure = passes_begun;
         return raw.write_folder(*source);
+    }
 
     entry_bytes fields;
     std::copy_n(entry, ENTRY, fields.begin());
@@ -551,6 +560,8 @@ int volume::rename(std::string_view from, std::string_view to) {
         int pass_error = sync();
         error = change([&] { return finish_move(moving, target, pass_error); });
     }
+    if (!error) // so that a new file may take the old name
+        error = sync();
     expect_pass(AFTER_CLOSE);
     return error;
 }

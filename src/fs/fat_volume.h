@@ -139,6 +139,9 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     std::unordered_map<uint32_t, folder_pointer> folders;
     uint64_t uses = 0;
     bool in_use = false; // and marked so on disk
+    int64_t passes_begun = 0;
+    int64_t passes_done = 0;   // what was written before this one began is durable
+    int64_t last_erasure = -1; // of a name: the pass that had begun
 
     std::mutex marking;
     std::atomic<uint64_t> changes = 0;

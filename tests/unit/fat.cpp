@@ -547,8 +547,8 @@ TEST_F(fat_test, serves_several_threads) {
     EXPECT_EQ(check(), "");
 }
 
-// Random work, a sync, more random work, and the power goes. What was there at the sync and was left alone
-// since must be there, and what moved must be at one of its two places.
+// Random work, a sync, and the power goes amid more random work. What was there at the sync and was left
+// alone since must be there, and what was on its way to another name must be at one of the two.
 class power_cut_test : public fat_test, public testing::WithParamInterface<int> {
   protected:
     std::string some_path() {
@@ -556,54 +556,80 @@ class power_cut_test : public fat_test, public testing::WithParamInterface<int> 
                ".bin";
     }
 
-    void work(int operations) {
-        for (int i = 0; i < operations; ++i) {
-            std::string path = some_path();
-            switch (random() % 8) {
-            case 0:
-                volume->unlink(path);
-                files.erase(path);
-                durable.erase(path);
-                break;
-            case 1: {
-                std::string target = some_path();
-                if (volume->rename(path, target) == 0) {
-                    files[target] = files.extract(path).mapped();
-                    if (auto moved = durable.extract(path))
-                        moved_since.push_back({path, target, moved.mapped()});
-                }
-                break;
-            }
-            case 2: {
-                std::string name =
-                    "/folder " + std::to_string(random() % 4) + "/sub " + std::to_string(random() % 30);
-                if (volume->mkdir(name, 0) != 0)
-                    volume->rmdir(name);
-                break;
-            }
-            default: {
-                std::string content =
-                    pattern(random() % 3 ? random() % 3000 : random() % 60000, int(random()));
-                durable.erase(path);
-                int error = write_file(path, content);
-                ASSERT_TRUE(error == 0 || error == sys::enospc) << error;
-                files[path] = content;
-                if (error != 0) {
-                    volume->unlink(path);
-                    files.erase(path);
-                }
-            }
-            }
-            std::erase_if(moved_since, [&](auto& move) { return move.from == path || move.to == path; });
+    void write(const std::string& path) {
+        std::string content = pattern(random() % 3 ? random() % 3000 : random() % 60000, int(random()));
+        int error = write_file(path, content);
+        ASSERT_TRUE(error == 0 || error == sys::enospc) << error;
+        files[path] = content;
+        if (error != 0) {
+            volume->unlink(path);
+            files.erase(path);
         }
     }
 
-    struct move {
-        std::string from, to, content;
-    };
+    void make_or_remove_folder() {
+        std::string name =
+            "/folder " + std::to_string(random() % 4) + "/sub " + std::to_string(random() % 30);
+        if (volume->mkdir(name, 0) != 0)
+            volume->rmdir(name);
+    }
+
+    void work(int operations) {
+        for (int i = 0; i < operations && !disk->is_cut(); ++i) {
+            path = some_path();
+            target = some_path();
+            durable_before = durable;
+            unsigned kind = random() % 24;
+            if (kind < 2) {
+                if (kind == 1 && path != target) { // replaces what is there
+                    durable_before.erase(target);
+                    volume->unlink(target);
+                    files.erase(target);
+                    durable.erase(target);
+                }
+                if (volume->rename(path, target) == 0) {
+                    files[target] = files.extract(path).mapped();
+                    durable = files;
+                }
+                continue;
+            }
+            target = path;
+            if (kind < 4) {
+                make_or_remove_folder();
+                continue;
+            }
+            durable.erase(path);
+            if (kind < 8) {
+                volume->unlink(path);
+                files.erase(path);
+            } else {
+                write(path);
+            }
+        }
+    }
+
+    void start_again() {
+        auto left = std::make_shared<memory_disk>(int64_t(disk->bytes.size()));
+        left->bytes = disk->after_power_cut();
+        left->remembers = true;
+        insert(left);
+        mount();
+    }
+
+    void learn_files() {
+        files.clear();
+        for (int folder = 0; folder < 4; ++folder)
+            for (auto& name : list("/folder " + std::to_string(folder)))
+                if (name.starts_with("some")) {
+                    std::string found = "/folder " + std::to_string(folder) + "/" + name;
+                    files[found] = read_file(found);
+                }
+    }
+
     std::mt19937 random;
     std::map<std::string, std::string> files, durable;
-    std::vector<move> moved_since;
+    std::map<std::string, std::string> durable_before; // the last operation, on these two:
+    std::string path, target;
 };
 
 TEST_P(power_cut_test, loses_nothing_that_was_durable) {
@@ -618,29 +644,19 @@ TEST_P(power_cut_test, loses_nothing_that_was_durable) {
         work(int(random() % 200));
         ASSERT_EQ(volume->control("", FS_SYNC, nullptr), 0);
         durable = files;
-        moved_since.clear();
-        work(int(random() % 100));
-
-        auto left = std::make_shared<memory_disk>(int64_t(disk->bytes.size()));
-        left->bytes = disk->after_power_cut(random);
-        left->remembers = true;
-        insert(left);
-        mount();
-        for (auto& [path, content] : durable)
-            EXPECT_TRUE(read_file(path) == content) << path << " after cut " << cut;
-        for (auto& move : moved_since)
-            EXPECT_TRUE(read_file(move.from) == move.content || read_file(move.to) == move.content)
-                << move.to;
+        disk->cut_power_after(int(random() % 300));
+        work(200);
+        start_again();
+        for (auto& [name, content] : durable_before) {
+            bool is_there = read_file(name) == content;
+            bool was_in_use = name == path || name == target;
+            EXPECT_TRUE(is_there || (was_in_use && path == target) || read_file(target) == content)
+                << name << " after cut " << cut;
+        }
         unmount();
         ASSERT_EQ(check(), "") << "after cut " << cut;
         mount();
-        files.clear();
-        for (int folder = 0; folder < 4; ++folder)
-            for (auto& name : list("/folder " + std::to_string(folder)))
-                if (name.starts_with("some")) {
-                    std::string path = "/folder " + std::to_string(folder) + "/" + name;
-                    files[path] = read_file(path);
-                }
+        learn_files();
     }
 }
 

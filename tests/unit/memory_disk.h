@@ -40,6 +40,8 @@ class memory_disk : public device_driver {
                 versions[at].emplace_back(&bytes[at], &bytes[at] + 512);
         std::memcpy(&bytes[size_t(position)], data, size);
         ++writes;
+        if (cut_after >= 0 && cut_after-- == 0)
+            cut_power();
         return int64_t(size);
     }
 
@@ -67,13 +69,21 @@ class memory_disk : public device_driver {
         }
     }
 
-    // What is on the disk after the power went at this moment.
-    std::vector<uint8_t> after_power_cut(std::mt19937& random) {
+    // Notes what would be on the disk if the power went after so many more writes.
+    void cut_power_after(int more_writes) {
         std::lock_guard guard(lock);
-        std::vector<uint8_t> left = bytes;
-        for (auto& [at, older] : versions)
-            if (size_t version = random() % (older.size() + 1); version < older.size())
-                std::copy(older[version].begin(), older[version].end(), left.begin() + int64_t(at));
+        left.clear();
+        cut_after = more_writes;
+    }
+    bool is_cut() {
+        std::lock_guard guard(lock);
+        return !left.empty();
+    }
+    std::vector<uint8_t> after_power_cut() {
+        std::lock_guard guard(lock);
+        if (left.empty())
+            cut_power();
+        cut_after = -1;
         return left;
     }
 
@@ -95,6 +105,16 @@ class memory_disk : public device_driver {
     bool remembers = false;
 
   private:
+    void cut_power() {
+        left = bytes;
+        for (auto& [at, older] : versions)
+            if (size_t version = random() % (older.size() + 1); version < older.size())
+                std::copy(older[version].begin(), older[version].end(), left.begin() + int64_t(at));
+    }
+
+    std::mt19937 random{1};
+    std::vector<uint8_t> left;
+    int cut_after = -1;
     std::mutex lock;
     std::map<size_t, std::vector<std::vector<uint8_t>>> versions;
 };
