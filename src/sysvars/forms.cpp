@@ -69,10 +69,13 @@ bool is_skipped(std::string_view name) {
     return form_name_is(name, TIME_NAME);
 }
 
-void set_line(const form_line& line) {
-    if (!is_skipped(line.name)) {
-        set_sysvar(std::string(line.name).c_str(), url_decoded(line.value).c_str());
-    }
+void set_all(std::string_view text) {
+    each_form_line(text, [](const form_line& line) {
+        if (!is_skipped(line.name)) {
+            set_sysvar(std::string(line.name).c_str(), url_decoded(line.value).c_str());
+        }
+        return true;
+    });
 }
 
 uint32_t write_time(const std::string& text) {
@@ -145,8 +148,16 @@ std::vector<sysvar*> saved_variables() { // a peripheral unit's have files of th
     return variables;
 }
 
+bool may_write() {
+    std::lock_guard guard(request_lock);
+    return writing_enabled;
+}
+
 bool write_master_forms() {
     std::lock_guard guard(files_lock);
+    if (!may_write()) { // switched off since it was asked for, maybe to delete the files
+        return false;
+    }
     std::string settings = form_text(saved_variables());
     if (settings == written_text) {
         return true;
@@ -198,17 +209,6 @@ void write_task(uintptr_t, uintptr_t) {
     }
 }
 
-void write_at_stop() {
-    {
-        std::lock_guard guard(request_lock);
-        if (!writing_enabled) {
-            return;
-        }
-        wanted = false;
-    }
-    write_master_forms();
-}
-
 } // namespace
 
 int dfile(const char* path) {
@@ -217,10 +217,7 @@ int dfile(const char* path) {
     if (const int error = read_form_file(path, text); error != 0) {
         return error;
     }
-    each_form_line(text, [](const form_line& line) {
-        set_line(line);
-        return true;
-    });
+    set_all(text);
     return 0;
 }
 
@@ -246,10 +243,7 @@ int read_sysvars_from_disk() {
         return -1;
     }
     const std::string text = form_in_force();
-    each_form_line(text, [](const form_line& line) {
-        set_line(line);
-        return true;
-    });
+    set_all(text);
     for (const char* path : VERSION_FORMS) {
         dfile(path);
     }
@@ -317,6 +311,6 @@ void forms_lock_time_zone(bool locked) {
 void forms_init() {
     static OS_THREAD thread;
     OS_THREAD_CREATE(&thread, "UPD_MF", write_task, 0, 0, 16384, 10);
-    stop_hook_add("settings", write_at_stop);
+    stop_hook_add("settings", [] { write_master_forms(); });
     factory_hook_add(delete_form_files);
 }
