@@ -3,23 +3,26 @@
 #include "platform/log.h"
 #include "platform/timerfn.h"
 
+#include <algorithm>
 #include <list>
 #include <mutex>
 #include <string>
-
-struct status_message {
-    std::string text;
-    int seconds;
-};
 
 sv_text<256> img_status_msg;
 
 namespace {
 
+struct status_message {
+    int number;
+    std::string text;
+    int seconds;
+};
+
 std::mutex messages_lock;
 std::list<status_message> messages;
 auto current = messages.end(); // the one shown last
 std::string shown;
+int last_number = 0;
 
 void remove(std::list<status_message>::iterator message) {
     log_printf(LOG_DEBUG, "STATUS_LINE: remove message %s\n", message->text.c_str());
@@ -71,19 +74,18 @@ void status_line_tick() {
     show(current == messages.end() ? "" : current->text);
 }
 
-status_message* add_message(const char* text, int seconds) {
+int add_message(const char* text, int seconds) {
     log_printf(LOG_DEBUG, "STATUS_LINE: add message <%s> for %d seconds\n", text, seconds);
     std::lock_guard guard(messages_lock);
     const auto place = current == messages.end() ? current : std::next(current);
-    return &*messages.insert(place, {text, seconds});
+    messages.insert(place, {++last_number, text, seconds});
+    return last_number;
 }
 
-void remove_message(status_message* message) {
+void remove_message(int number) {
     std::lock_guard guard(messages_lock);
-    for (auto known = messages.begin(); known != messages.end(); ++known) {
-        if (&*known == message) {
-            remove(known);
-            return;
-        }
+    const auto known = std::ranges::find(messages, number, &status_message::number);
+    if (known != messages.end()) {
+        remove(known);
     }
 }

@@ -23,10 +23,10 @@ TEST(status_line, shows_a_message_for_its_time) {
 }
 
 TEST(status_line, messages_take_turns) {
-    status_message* a = add_message("a", -1);
-    status_message* b = add_message("b", -1);
+    const int a = add_message("a", -1);
+    const int b = add_message("b", -1);
     EXPECT_EQ(watch(4), "abab");
-    status_message* c = add_message("c", -1); // behind b, which is shown now
+    const int c = add_message("c", -1); // behind b, which is shown now
     EXPECT_EQ(watch(4), "cabc");
     remove_message(c);
     remove_message(c);
