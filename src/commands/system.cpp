@@ -165,24 +165,12 @@ void mask_command(tn_session& session) {
 
 // The debug log
 
-std::string recent_log() {
-    std::string text;
-    char buffer[4096];
-    if (logger_pipe* log = logger_attach(LOG_ERROR | LOG_DEBUG)) {
-        while (const size_t length = logger_read_nowait(log, buffer, sizeof buffer)) {
-            text.append(buffer, length);
-        }
-        logger_detach(log);
-    }
-    return text;
-}
-
 void debug_command(tn_session& session) {
     const char* argument = tn_cmd_arguments(session);
     if (*argument) {
         logger_enable_output(str_icmp(argument, "ON") == 0);
     } else {
-        console_printf("%s", recent_log().c_str());
+        console_printf("%s", recent_debug_log().c_str());
     }
 }
 

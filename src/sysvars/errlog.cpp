@@ -49,10 +49,11 @@ bool append(const char* path, std::string& text, uint32_t flags = sys::open_appe
         return false;
     }
     const ssize_t written = sys::write(file, text.data(), text.size());
-    if (written > 0) {
-        text.erase(0, size_t(written));
+    if (sys::close(file) != 0 || written < 0) {
+        return false;
     }
-    return sys::close(file) == 0 && text.empty();
+    text.erase(0, size_t(written));
+    return text.empty();
 }
 
 // How the last run ended
@@ -268,6 +269,18 @@ void set_last_critical_warning(const char* text) {
     sysvar_changed("last_critical_warning");
 }
 
+std::string recent_debug_log() {
+    std::string text;
+    char buffer[4096];
+    if (logger_pipe* log = logger_attach(LOG_ERROR | LOG_DEBUG)) {
+        while (const size_t length = logger_read_nowait(log, buffer, sizeof buffer)) {
+            text.append(buffer, length);
+        }
+        logger_detach(log);
+    }
+    return text;
+}
+
 std::string errlog_debug_to_file(const std::string& name, const std::string& drive) {
     const std::string path = '/' + drive + "/logs/" + name;
     const int file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_append);
@@ -276,20 +289,13 @@ std::string errlog_debug_to_file(const std::string& name, const std::string& dri
         return "Couldn't open " + path + " for debug data";
     }
     log_printf(LOG_DEBUG, "ERRLOG: log debug to file %s\n", path.c_str());
-    logger_pipe* log = logger_attach(LOG_ERROR | LOG_DEBUG);
-    std::string text = "Debug log @ " + utc_time_text(time_current_secs(), "%c") + " (GMT)\n";
-    char buffer[4096];
-    size_t total = 0;
-    while (const size_t length = log ? logger_read_nowait(log, buffer, sizeof buffer) : 0) {
-        text.append(buffer, length);
-        total += length;
-    }
-    logger_detach(log);
-    text += "\n\n";
+    const std::string log = recent_debug_log();
+    const std::string text =
+        "Debug log @ " + utc_time_text(time_current_secs(), "%c") + " (GMT)\n" + log + "\n\n";
     const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
     if (sys::close(file) != 0 || !written) {
         log_printf(LOG_DEBUG, "ERRLOG: Failed to write to %s\n", path.c_str());
         return "Failed to write to " + path;
     }
-    return strprintf("Debug (%zu kBytes) written to file %s", total / 1024, path.c_str());
+    return strprintf("Debug (%zu kBytes) written to file %s", log.size() / 1024, path.c_str());
 }

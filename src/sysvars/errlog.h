@@ -8,5 +8,7 @@
 
 void errlog_init();
 
+std::string recent_debug_log();
+
 // Appends the recent debug log to a file in the folder "logs" of a drive and returns one line on the result.
 std::string errlog_debug_to_file(const std::string& name, const std::string& drive = "logdrive");
