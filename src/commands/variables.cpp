@@ -1,10 +1,9 @@
 // SVARS, PARSEFORM and WRITEFORM.
 
 #include "commands/builtin.h"
-#include "fs/paths.h"
+#include "fs/wholefile.h"
 #include "platform/cmdline.h"
 #include "platform/command.h"
-#include "platform/files.h"
 #include "platform/sysvarlist.h"
 #include "platform/text.h"
 #include "sysvars/forms.h"
@@ -182,16 +181,10 @@ void write_or_print(const std::string& name, const std::string& text) {
         print(text);
         return;
     }
-    const int file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
-    if (file < 0) {
-        console_printf("error opening %s\r\n", path.c_str());
-        print(text);
-        return;
-    }
     console_printf("Logging variables to %s\r\n", path.c_str());
-    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
-    if (sys::close(file) != 0 || !written) {
+    if (!write_whole_file(path.c_str(), text)) {
         console_printf("error writing %s\r\n", path.c_str());
+        print(text);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "sysvars/formfile.h"
 
+#include "fs/wholefile.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/path.h"
@@ -36,16 +37,9 @@ int read_form_file(const char* path, std::string& text) {
 }
 
 bool write_form_text(const char* path, const std::string& text) {
-    const int file = sys::open(path, sys::open_write | sys::open_create | sys::open_truncate);
-    if (file < 0) {
-        log_printf(LOG_ERROR, "SYS_VARS: failed to open %s for update\n", path);
-        return false;
-    }
-    const ssize_t written = sys::write(file, text.data(), text.size());
-    const bool closed = sys::close(file) == 0;
-    if (written != ssize_t(text.size()) || !closed) {
-        log_printf(LOG_ERROR, "SYS_VARS: failed write of %s (%zu) retval = %zd\n", path, text.size(),
-                   written);
+    if (!write_whole_file(path, text)) {
+        log_printf(LOG_ERROR, "SYS_VARS: failed write of %s (%zu): %s\n", path, text.size(),
+                   sys::error_text(sys::error()));
         return false;
     }
     return true;
