@@ -1,6 +1,8 @@
 #include "sysvars/timezone.h"
 
+#include "board/number.h"
 #include "fs/fileapi.h"
+#include "fs/wholefile.h"
 #include "platform/command.h"
 #include "platform/files.h"
 #include "platform/format.h"
@@ -63,6 +65,10 @@ sv_text<FILE_NAME_SIZE + 2, MOST_FILES + 1> zone_names;
 sv_text<136, MOST_FILES + 1> zone_descriptions;
 sv_text<FILE_NAME_SIZE + 1> chosen_zone;
 
+int32_t seconds_of_minutes(const std::string& minutes) {
+    return std::clamp(leading_number(minutes).value_or(0), -DAY / 60, DAY / 60) * 60;
+}
+
 void read_time_of_day(const std::string& text, int32_t& seconds) {
     int hours = 0;
     int minutes = 0;
@@ -80,7 +86,11 @@ void add_change(const std::string& text, bool summer, std::vector<zone_change>& 
     date.tm_mon -= 1;
     date.tm_year += date.tm_year < 70 ? 100 : 0;
     date.tm_year -= date.tm_year > 1900 ? 1900 : 0;
-    const zone_change change = {int32_t(timegm(&date)), summer};
+    const time_t midnight = timegm(&date);
+    if (midnight < 0 || midnight > INT32_MAX - 4 * DAY) { // beyond the unit's clock, or no date at all
+        return;
+    }
+    const zone_change change = {int32_t(midnight), summer};
     const auto place =
         std::lower_bound(changes.begin(), changes.end(), change,
                          [](const zone_change& a, const zone_change& b) { return a.date < b.date; });
@@ -96,13 +106,13 @@ void read_setting(const std::string& section, const std::string& key, const std:
         add_change(value, summer, read.changes);
     } else if (section == "locale") {
         if (key == "offset") {
-            read.offset = atoi(value.c_str()) * 60;
+            read.offset = seconds_of_minutes(value);
         } else {
             (summer ? read.summer_name : read.standard_name) = value.substr(0, FILE_NAME_SIZE);
         }
     } else if (section == "time") {
         if (key == "offset") {
-            read.extra = atoi(value.c_str()) * 60;
+            read.extra = seconds_of_minutes(value);
         } else {
             read_time_of_day(value, summer ? read.summer_begins : read.standard_begins);
         }
@@ -166,13 +176,11 @@ std::vector<std::string> listed_files(const std::string& folder) {
 
 void make_zone_files(const std::string& folder) {
     for (const zone_file& zone : zone_files()) {
-        const std::string path = folder + "/" + zone.name + ".ini";
-        const int file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
-        if (file < 0) {
+        if (!write_whole_file((folder + "/" + zone.name + ".ini").c_str(), zone.text)) {
+            log_printf(LOG_ERROR, "CLOCK: failed to write the time zones: %s\n",
+                       sys::error_text(sys::error()));
             return;
         }
-        sys::write(file, zone.text.data(), zone.text.size());
-        sys::close(file);
     }
 }
 
@@ -264,8 +272,9 @@ void leave_zone() {
 }
 
 int load_chosen_zone() {
+    time_zone found = find_chosen_zone();
     std::lock_guard guard(zone_lock);
-    zone = find_chosen_zone();
+    zone = std::move(found);
     forms_lock_time_zone(zone.found);
     if (!zone.found) {
         leave_zone();
