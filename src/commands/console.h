@@ -13,7 +13,7 @@ void process_telnet_requests(tn_session& session);
 
 enum tn_state : int { TN_USER_NAME = 0, TN_PASSWORD = 1, TN_LOGGED_IN = 2, TN_SILENT = 3 };
 
-// Waits for the operator's next character; -1 at the end of the connection.
+// Waits for the operator's next character; -1 when he has left or typed nothing for 15 minutes.
 int tn_cmd_getc();
 bool console_ask(const char* question); // "y" or "n"
 

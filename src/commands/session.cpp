@@ -15,7 +15,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <strings.h>
 #include <utility>
 
 namespace {
@@ -57,17 +56,25 @@ bool is_http_request(std::string_view line) {
     return line.find(" HTTP/1.") != std::string_view::npos;
 }
 
+void serve_telnet(int socket) {
+    tn_session session;
+    session.handle = socket;
+    session.service = tn_service::telnet;
+    if (ip_endpoint peer; socket_peer(socket, peer)) {
+        str_ncopy(session.peer, ip4_text(peer.address).c_str(), sizeof session.peer - 1);
+    }
+    process_telnet_requests(session);
+}
+
 } // namespace
 
 console_session::console_session(tn_session& record) : session(record), outer(current_session) {
     current_session = this;
     telnet.socket = session.handle;
-    session.editor = this;
 }
 
 console_session::~console_session() {
     current_session = outer;
-    session.editor = nullptr;
 }
 
 console_session* console_session::current() {
@@ -122,6 +129,20 @@ int console_session::next(int timeout_ms) {
         return option == AT_END ? AT_END : NOTHING_YET;
     }
     return command;
+}
+
+int console_session::wait_for_key() {
+    for (;;) {
+        const int character = next(POLL_MS);
+        if (character != NOTHING_YET) {
+            last_input = clock::now();
+            return character;
+        }
+        if (session.handle >= 0 && clock::now() - last_input > LONGEST_IDLE_TIME) {
+            log_printf(LOG_DEBUG, "TN_CMD: no data for 900 seconds, closing server\n");
+            return AT_END;
+        }
+    }
 }
 
 // Editing
@@ -215,7 +236,7 @@ void console_session::take_password() {
     if (good) {
         session.state = TN_LOGGED_IN;
         console_printf("\r\n%s%s", WELCOME, console_prompt().c_str());
-        log_start();
+        log_event("started");
         return;
     }
     session.state = TN_USER_NAME;
@@ -223,12 +244,12 @@ void console_session::take_password() {
     console_printf("\r\nUsername: ");
 }
 
-void console_session::log_start() {
+void console_session::log_event(const char* event) {
     if (session.peer[0]) {
-        user_log(user_log_category::telnet_access, session.user, "telnet session started from %s",
+        user_log(user_log_category::telnet_access, session.user, "telnet session %s from %s", event,
                  session.peer);
     } else {
-        user_log(user_log_category::telnet_access, session.user, "terminal session started");
+        user_log(user_log_category::telnet_access, session.user, "terminal session %s", event);
     }
 }
 
@@ -236,7 +257,7 @@ void console_session::log_start() {
 
 void console_session::run_line() {
     console_printf("\r\n");
-    if (strcasecmp(session.line, "QUIT") == 0) {
+    if (equal_without_case(session.line, "QUIT")) {
         finished = true;
         return;
     }
@@ -334,7 +355,7 @@ void console_session::greet() {
             session.state = TN_LOGGED_IN;
         }
     }
-    log_start();
+    log_event("started");
     console_printf("%s", console_prompt().c_str());
 }
 
@@ -342,34 +363,13 @@ void console_session::run() {
     greet();
     std::fflush(OS_THREAD_STDOUT_GET());
     while (!finished && !too_many_attempts()) {
-        const int character = next(POLL_MS);
+        const int character = wait_for_key();
         if (character == AT_END) {
             break;
         }
-        if (character >= 0) {
-            last_input = clock::now();
-            take(character);
-        } else if (session.handle >= 0 && clock::now() - last_input > LONGEST_IDLE_TIME) {
-            log_printf(LOG_DEBUG, "TN_CMD: no data for 900 seconds, closing server\n");
-            break;
-        }
+        take(character);
     }
-    if (session.peer[0]) {
-        user_log(user_log_category::telnet_access, session.user, "telnet session finished from %s",
-                 session.peer);
-    } else {
-        user_log(user_log_category::telnet_access, session.user, "terminal session finished");
-    }
-}
-
-static void serve_telnet(int socket) {
-    tn_session session;
-    session.handle = socket;
-    session.service = tn_service::telnet;
-    if (ip_endpoint peer; socket_peer(socket, peer)) {
-        str_ncopy(session.peer, ip4_text(peer.address).c_str(), sizeof session.peer - 1);
-    }
-    process_telnet_requests(session);
+    log_event("finished");
 }
 
 void process_telnet_requests(tn_session& session) {
@@ -378,10 +378,7 @@ void process_telnet_requests(tn_session& session) {
 
 int tn_cmd_getc() {
     if (console_session* running = console_session::current()) {
-        int character;
-        while ((character = running->next(POLL_MS)) == console_session::NOTHING_YET) {
-        }
-        return character;
+        return running->wait_for_key();
     }
     return std::fgetc(OS_THREAD_STDIN_GET());
 }

@@ -21,6 +21,7 @@ class console_session {
 
     enum : int { NOTHING_YET = -2, AT_END = -1 };
     int next(int timeout_ms); // what the operator typed, or one of these
+    int wait_for_key();       // AT_END also when nothing has been typed for long
 
     void receive_upload(const std::string& path); // all that comes now goes into the file
 
@@ -37,7 +38,7 @@ class console_session {
     void take_user_name();
     void take_password();
     void run_line();
-    void log_start();
+    void log_event(const char* event);
     bool take_block(console_upload& upload, bool& first_of_two);
     bool too_many_attempts() const;
 

@@ -15,8 +15,7 @@ struct tn_session {
     int length = 0;
     int state = 0;
     char user[32] = "";
-    char peer[48] = "";     // the other side's address; empty at a terminal
-    void* editor = nullptr; // what the console keeps for its own session
+    char peer[48] = ""; // the other side's address; empty at a terminal
 };
 
 using tn_handler = void (*)(tn_session& session);
