@@ -19,9 +19,8 @@ constexpr size_t COPY_BUFFER = 256 * 1024;
 
 using words = std::vector<std::string>;
 
-int report(const std::string& path) {
+void report(const std::string& path) {
     console_printf("%s: %s\r\n", path.c_str(), sys::error_text(sys::error()));
-    return 0;
 }
 
 // Settings with their passwords, accounts and keys are for nobody's eyes.
@@ -79,10 +78,10 @@ void print_entry(const FS_DSTAT& entry) {
     }
 }
 
-int command_dir(const words& line) {
+void command_dir(const words& line) {
     std::string path;
     if (!file_command_path(line.size() > 1 ? line[1] : ".", path)) {
-        return 0;
+        return;
     }
     console_printf("Directory of %s\r\n\r\n", path.c_str());
     FS_DSTAT search;
@@ -97,29 +96,32 @@ int command_dir(const words& line) {
         bytes += folder ? 0 : uint64_t(search.status.size);
     }
     if (sys::error() != sys::enoent || files + folders == 0) {
-        return files + folders == 0 && is_folder(path) ? console_printf("Empty\r\n") : report(path);
+        if (files + folders == 0 && is_folder(path)) {
+            console_printf("Empty\r\n");
+        } else {
+            report(path);
+        }
+        return;
     }
     console_printf("\r\n%d files, %s bytes, %d directories\r\n", files,
                    u64_format_grouped(bytes, ',').c_str(), folders);
     if (const int64_t space = fs_get_free_space(path.c_str()); space >= 0) {
         console_printf("%s bytes free\r\n", u64_format_grouped(uint64_t(space), ',').c_str());
     }
-    return 0;
 }
 
-int command_cd(const words& line) {
+void command_cd(const words& line) {
     if (line.size() > 1 && sys::chdir(line[1].c_str()) != 0) {
         return report(line[1]);
     }
     char folder[256];
     console_printf("%s\r\n", sys::getcwd(folder, sizeof folder) ? folder : "/");
-    return 0;
 }
 
-int command_type(const words& line) {
+void command_type(const words& line) {
     std::string path;
     if (!file_command_path(line[1], path)) {
-        return 0;
+        return;
     }
     const int file = sys::open(path.c_str(), sys::open_read);
     if (file < 0) {
@@ -137,19 +139,20 @@ int command_type(const words& line) {
             std::fputc(last, OS_THREAD_STDOUT_GET());
         }
     }
-    console_printf("\r\n");
     if (got < 0) {
         report(line[1]);
     }
+    console_printf("\r\n");
     sys::close(file);
-    return 0;
 }
 
 bool copy_data(int from, int to) {
     std::string buffer(COPY_BUFFER, '\0');
     ssize_t got;
     while ((got = sys::read(from, buffer.data(), buffer.size())) > 0) {
-        if (sys::write(to, buffer.data(), size_t(got)) != got) {
+        const ssize_t written = sys::write(to, buffer.data(), size_t(got));
+        if (written != got) {
+            sys::set_error(written < 0 ? sys::error() : int(sys::enospc));
             return false;
         }
     }
@@ -166,7 +169,8 @@ void copy_file(const std::string& source, const std::string& target) {
         report(source);
         return;
     }
-    const int to = sys::open(target.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
+    const std::string written = place_to_write(target);
+    const int to = sys::open(written.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
     if (to < 0) {
         report(target);
         sys::close(from);
@@ -175,40 +179,44 @@ void copy_file(const std::string& source, const std::string& target) {
     const bool copied = copy_data(from, to);
     const int error = sys::error();
     sys::close(from);
-    if (sys::close(to) == 0 && copied) {
-        console_printf("%s => %s\r\n", source.c_str(), target.c_str());
-        return;
+    const bool closed = sys::close(to) == 0;
+    if (!copied) {
+        sys::set_error(error);
     }
-    sys::set_error(copied ? sys::error() : error);
-    report(target);
-    sys::unlink(target.c_str()); // half a copy would pass for a whole one
+    if (finish_writing(written, target, copied && closed)) {
+        console_printf("%s => %s\r\n", source.c_str(), target.c_str());
+    } else {
+        report(target);
+    }
 }
 
 using pair_function = void (*)(const std::string& source, const std::string& target);
 
-int for_each_pair(const words& line, pair_function function) {
+void for_each_pair(const words& line, pair_function function) {
     std::string source;
     std::string target;
     if (!file_command_path(line[1], source) || !file_command_path(line.size() > 2 ? line[2] : ".", target)) {
-        return 0;
+        return;
     }
     const bool into_folder = is_folder(target);
     if (has_pattern(source) && !into_folder) {
         console_printf("%s: not a directory\r\n", target.c_str());
-        return 0;
+        return;
     }
     const bool any = each_file(source, [&](const std::string& file) {
         function(file, into_folder ? inside(target, file.substr(file.rfind('/') + 1)) : target);
     });
-    return any ? 0 : console_printf("%s: no files\r\n", line[1].c_str());
+    if (!any) {
+        console_printf("%s: no files\r\n", line[1].c_str());
+    }
 }
 
-int command_copy(const words& line) {
-    return for_each_pair(line, copy_file);
+void command_copy(const words& line) {
+    for_each_pair(line, copy_file);
 }
 
-int command_rename(const words& line) {
-    return for_each_pair(line, [](const std::string& source, const std::string& target) {
+void command_rename(const words& line) {
+    for_each_pair(line, [](const std::string& source, const std::string& target) {
         if (str_copy_upper(source).ends_with("/ETC")) { // under another name its secrets would be open
             sys::set_error(sys::eacces);
             report(source);
@@ -218,72 +226,77 @@ int command_rename(const words& line) {
     });
 }
 
-int command_del(const words& line) {
+void command_del(const words& line) {
     std::string path;
     if (!file_command_path(line[1], path) ||
         (has_pattern(path) && !console_ask(("Delete all files " + path + "?").c_str()))) {
-        return 0;
+        return;
     }
     const bool any = each_file(path, [](const std::string& file) {
         if (sys::unlink(file.c_str()) != 0) {
             report(file);
         }
     });
-    return any ? 0 : console_printf("%s: no files\r\n", line[1].c_str());
+    if (!any) {
+        console_printf("%s: no files\r\n", line[1].c_str());
+    }
 }
 
-int command_deltree(const words& line) {
+void command_deltree(const words& line) {
     std::string path;
     if (file_command_path(line[1], path) &&
         console_ask(("Delete " + path + " with all that is in it?").c_str()) &&
         fs_deltree(path.c_str()) != 0) {
         report(path);
     }
-    return 0;
 }
 
-int command_mkdir(const words& line) {
+void command_mkdir(const words& line) {
     std::string path;
-    return file_command_path(line[1], path) && sys::mkdir(path.c_str(), sys::mode_all_permissions) != 0
-               ? report(path)
-               : 0;
+    if (file_command_path(line[1], path) && sys::mkdir(path.c_str(), sys::mode_all_permissions) != 0) {
+        report(path);
+    }
 }
 
-int command_rmdir(const words& line) {
+void command_rmdir(const words& line) {
     std::string path;
-    return file_command_path(line[1], path) && sys::rmdir(path.c_str()) != 0 ? report(path) : 0;
+    if (file_command_path(line[1], path) && sys::rmdir(path.c_str()) != 0) {
+        report(path);
+    }
 }
 
-int command_mount(const words& line) {
+void command_mount(const words& line) {
     if (line.size() >= 3) {
-        return sys::mount(line[1].c_str(), line[2].c_str(), line.size() > 3 ? line[3].c_str() : "FAT") != 0
-                   ? report(line[1])
-                   : 0;
+        if (sys::mount(line[1].c_str(), line[2].c_str(), line.size() > 3 ? line[3].c_str() : "FAT") != 0) {
+            report(line[1]);
+        }
+        return;
     }
     console_printf("Name            Filesystem      Device          \r\n===========================\r\n");
     for (const fs_mount_info& mount : fs_get_mounts()) {
         console_printf("%-16s%-16s%-16s\r\n", mount.path.c_str(), mount.type.c_str(), mount.device.c_str());
     }
-    return 0;
 }
 
-int command_umount(const words& line) {
-    return sys::umount(line[1].c_str()) != 0 ? report(line[1]) : 0;
+void command_umount(const words& line) {
+    if (sys::umount(line[1].c_str()) != 0) {
+        report(line[1]);
+    }
 }
 
-int command_format(const words& line) {
+void command_format(const words& line) {
     const std::string question = "All data on " + line[1] + " will be lost. Continue?";
     if (!console_ask(question.c_str())) {
-        return 0;
+        return;
     }
     if (const int error = fs_format(line[1].c_str(), line.size() > 2 ? line[2].c_str() : "FAT")) {
         sys::set_error(error);
         return report(line[1]);
     }
-    return console_printf("Formatted\r\n");
+    console_printf("Formatted\r\n");
 }
 
-int command_free(const words& line) {
+void command_free(const words& line) {
     for (const fs_mount_info& mount : fs_get_mounts(line.size() > 1 ? line[1] : "*")) {
         const int64_t total = fs_get_total_size(mount.path.c_str());
         const int64_t space = fs_get_free_space(mount.path.c_str());
@@ -293,19 +306,17 @@ int command_free(const words& line) {
                            u64_format_grouped(uint64_t(std::max<int64_t>(space, 0)), ',').c_str());
         }
     }
-    return 0;
 }
 
-int command_sync(const words&) {
+void command_sync(const words&) {
     sys::sync();
-    return 0;
 }
 
-int command_help(const words&);
+void command_help(const words&);
 
 struct command_row {
     const char* name;
-    int (*run)(const words& line);
+    void (*run)(const words& line);
     size_t least_words;
     const char* usage;
 };
@@ -328,11 +339,10 @@ constexpr command_row commands[] = {
     {"UMOUNT", command_umount, 2, " path                       unmount a drive"},
 };
 
-int command_help(const words&) {
+void command_help(const words&) {
     for (const command_row& command : commands) {
         console_printf("   %-8s%s\r\n", command.name, command.usage);
     }
-    return 0;
 }
 
 } // namespace
@@ -346,6 +356,25 @@ bool file_command_path(const std::string& argument, std::string& path) {
         return true;
     }
     report(argument);
+    return false;
+}
+
+std::string place_to_write(const std::string& target) {
+    sys::file_status status;
+    const bool replaces = sys::stat(target.c_str(), &status) == 0 && status.mode & sys::mode_regular;
+    return replaces ? fs_unique_name(inside(folder_of(target), "").c_str(), "") : target;
+}
+
+bool finish_writing(const std::string& written, const std::string& target, bool whole) {
+    if (whole && written == target) {
+        return true;
+    }
+    if (whole && sys::unlink(target.c_str()) == 0) {
+        return sys::rename(written.c_str(), target.c_str()) == 0;
+    }
+    const int error = sys::error();
+    sys::unlink(written.c_str()); // half a file would pass for a whole one
+    sys::set_error(error);
     return false;
 }
 

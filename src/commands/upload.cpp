@@ -1,7 +1,9 @@
 #include "commands/upload.h"
 
-#include "platform/command.h"
+#include "commands/filecommands.h"
 #include "platform/files.h"
+
+#include <utility>
 
 namespace {
 
@@ -16,14 +18,20 @@ int whole_seconds(std::chrono::steady_clock::duration time) {
 
 console_upload::~console_upload() {
     if (file >= 0) {
-        sys::close(file);
+        close_file(false);
     }
+}
+
+bool console_upload::close_file(bool whole) {
+    const bool closed = sys::close(std::exchange(file, -1)) == 0;
+    return finish_writing(written_path, path, whole && closed);
 }
 
 void console_upload::open() {
     start = last_report = clock::now();
     console_printf("Opening file %s\r\n", path.c_str());
-    file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
+    written_path = place_to_write(path);
+    file = sys::open(written_path.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
     if (file < 0) {
         console_printf("Error opening file!\r\n");
     }
@@ -34,8 +42,7 @@ void console_upload::flush() {
         const ssize_t written = sys::write(file, buffer.data(), buffer.size());
         if (written != ssize_t(buffer.size())) {
             console_printf("Error writing to file (%d != %d)\r\n", int(written), int(buffer.size()));
-            sys::close(file);
-            file = -1;
+            close_file(false);
         }
     }
     buffer.clear();
@@ -73,9 +80,7 @@ void console_upload::finish() {
     if (file < 0) {
         return;
     }
-    const bool closed = sys::close(file) == 0;
-    file = -1;
-    if (closed) {
+    if (close_file(true)) {
         console_printf("saving file %s, checksum %X\r\n", path.c_str(), sum & 0xFFFF);
     } else {
         console_printf("Error closing file\r\n");

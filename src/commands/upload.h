@@ -22,8 +22,10 @@ class console_upload {
 
     void open();
     void flush();
+    bool close_file(bool whole);
 
     std::string path;
+    std::string written_path;
     std::string buffer;
     int file = -1;
     size_t count = 0;

@@ -4,22 +4,26 @@ import socket
 import time
 import unittest
 
-from unit import Unit
+from unit import PATIENCE, Unit, receive_all
+
+
+def receive_until(connection, text):
+    answer = b""
+    while text not in answer:
+        piece = connection.recv(65536)
+        assert piece, answer
+        answer += piece
+    return answer
 
 
 class Console(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
-        cls.unit = Unit().start()
-
-    @classmethod
-    def tearDownClass(cls):
-        cls.unit.stop()
+        cls.unit = cls.enterClassContext(Unit())
 
     def test_speaks_telnet_before_the_greeting(self):
         with self.unit.connect(23) as session:
-            time.sleep(1)
-            greeting = session.recv(200)
+            greeting = receive_until(session, b"Welcome to the ")
         self.assertTrue(greeting.startswith(b"\xff\xfd\x18\xff\xfb\x01Welcome to the "), greeting)
 
     def test_sends_a_long_listing_whole_to_a_slow_client(self):
@@ -36,27 +40,32 @@ class Console(unittest.TestCase):
         self.assertEqual(lines, expected)
 
     def test_uploads_a_file(self):
-        content = bytes(range(256)) * 400
+        content = bytes(range(256)) * 10000
         with self.unit.connect(23) as session:
-            session.sendall(b"app_load upload.bin\r\n")
-            time.sleep(0.5)
+            session.sendall(b"app_load rdd0/upload.bin\r\n")
+            receive_until(session, b"Waiting for ")
             session.sendall(content + b"!")
-            time.sleep(0.2)
             self.assertIn("output 4", self.unit.console("mask 4"))  # other sessions go on
             session.shutdown(socket.SHUT_WR)
-            answer = b""
-            while piece := session.recv(4096):
-                answer += piece
+            answer = receive_all(session)
         self.assertIn(b"checksum %X" % (sum(content) & 0xFFFF), answer)
-        self.assertIn(f"{len(content):,}", self.unit.console("dir /appdrive/upload.bin"))
+
+        # There is no room for a second one: what it would replace stays.
+        answer = self.unit.console("copy /mdd0/index.html /rdd0/page", "copy /rdd0/upload.bin /rdd0/page", "dir /rdd0")
+        self.assertIn("/rdd0/page: No space left", answer)
+        self.assertIn("2 files", answer)
+        self.assertIn(f"{len(content):,}", answer)
 
     def test_keeps_settings_and_files_over_a_power_cut(self):
-        with Unit() as unit:
-            answer = unit.console("svars user_type old\"man", "mkdir /appdrive/new", "copy /appdrive/frm_data/safevars.sfm /appdrive/new")
+        with Unit() as unit, unit.connect(5201) as log:
+            answer = unit.console("svars user_type old\"man", "mkdir /appdrive/new",
+                                  "copy /appdrive/frm_data/safevars.sfm /appdrive/new", "logger all is said")
             self.assertIn("safevars.sfm: Permission denied", answer)
+            receive_until(log, b"all is said")
+            receive_until(log, b"update_svars(")
             time.sleep(3)
             unit.control("power-cut")
-            unit.process.wait(10)
+            unit.process.wait(PATIENCE)
             unit.start()
             answer = unit.console("svars user_type", "dir /appdrive")
             self.assertIn('user_type = old"man', answer)
@@ -64,15 +73,9 @@ class Console(unittest.TestCase):
 
     def test_tells_listeners_of_changes(self):
         with self.unit.connect(5202) as listener:
-            text = b""
-            while b"workgroup=" not in text:
-                text += listener.recv(65536)
-            self.assertNotIn(b"password", text)
+            self.assertNotIn(b"password", receive_until(listener, b"workgroup="))
             self.unit.console("svars workgroup heron")
-            started = time.monotonic()
-            while b"workgroup=heron\r\n" not in text:
-                text += listener.recv(65536)
-            self.assertLess(time.monotonic() - started, 5)
+            receive_until(listener, b"workgroup=heron\r\n")
 
 
 if __name__ == "__main__":

@@ -15,6 +15,22 @@ import time
 RECORDER = os.environ.get(
     "RECORDER", str(pathlib.Path(__file__).resolve().parents[2] / "build/release/recorder"))
 PORTS = (22, 23, 80, 443, 554, 5201, 5202)
+PATIENCE = 60  # seconds for whatever will happen: other work may keep the machine busy
+
+
+def receive_all(connection):
+    """What comes until the other side closes the connection."""
+    answer = b""
+    while piece := connection.recv(65536):
+        answer += piece
+    return answer
+
+
+def becomes_true(condition):
+    end = time.monotonic() + PATIENCE
+    while not (result := condition()) and time.monotonic() < end:
+        time.sleep(0.05)
+    return result
 
 
 def free_offset():
@@ -31,22 +47,28 @@ def free_offset():
 
 
 class Unit:
-    def __init__(self, *options, product="hxr2", data=None):
+    def __init__(self, *options, product="hxr2"):
         self.product = product
         self.options = options
-        self.own_folder = data is None
-        self.data = data or tempfile.mkdtemp(prefix="unit-")
+        self.data = tempfile.mkdtemp(prefix="unit-")
         self.offset = free_offset()
         self.lines = []
         self.process = None
+        self.collector = None
 
     def __enter__(self):
-        return self.start()
+        try:
+            return self.start()
+        except BaseException:
+            self.kill()
+            shutil.rmtree(self.data)
+            raise
 
     def __exit__(self, *_):
-        self.stop()
-        if self.own_folder:
-            shutil.rmtree(self.data, ignore_errors=True)
+        try:
+            self.stop()
+        finally:
+            shutil.rmtree(self.data)
 
     def start(self, wait_up=True):
         self.lines = []
@@ -54,30 +76,32 @@ class Unit:
             [RECORDER, self.product, "--data", self.data, "--port-offset", str(self.offset),
              "--disk", f"0={self.data}/disk0.img:256M", "--card", f"{self.data}/card.img:128M", *self.options],
             stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True, errors="replace")
-        threading.Thread(target=self._collect, args=(self.process, self.lines), daemon=True).start()
+        self.collector = threading.Thread(target=self._collect, args=(self.process, self.lines), daemon=True)
+        self.collector.start()
         if wait_up:
             self.wait_line(" is up")
         return self
 
     @staticmethod
     def _collect(process, lines):
-        for line in process.stdout:
-            lines.append(line.rstrip("\n"))
+        with process.stdout:
+            for line in process.stdout:
+                lines.append(line.rstrip("\n"))
 
     def output(self):
         return "\n".join(self.lines)
 
-    def wait_line(self, text, count=1, seconds=60):
+    def wait_line(self, text, count=1):
         """Waits until the unit has printed the text so many times."""
-        end = time.monotonic() + seconds
+        end = time.monotonic() + PATIENCE
         while sum(text in line for line in list(self.lines)) < count:
             if self.process.poll() is not None:
-                time.sleep(0.1)
+                self.collector.join(PATIENCE)
                 if sum(text in line for line in self.lines) >= count:
                     return
                 raise AssertionError(f"the unit ended ({self.process.returncode}):\n{self.output()}")
             if time.monotonic() > end:
-                raise AssertionError(f"no {text!r} within {seconds} s:\n{self.output()}")
+                raise AssertionError(f"no {text!r} within {PATIENCE} s:\n{self.output()}")
             time.sleep(0.01)
 
     def stop(self):
@@ -85,10 +109,11 @@ class Unit:
         if self.process and self.process.poll() is None:
             self.process.send_signal(signal.SIGTERM)
             try:
-                self.process.wait(20)
+                self.process.wait(PATIENCE)
             except subprocess.TimeoutExpired:
                 self.process.kill()
                 raise AssertionError(f"the unit did not stop:\n{self.output()}") from None
+            self.collector.join(PATIENCE)
         for line in self.lines:
             assert "Sanitizer" not in line, self.output()
             assert "restarts:" not in line or "user RESET" in line, self.output()
@@ -96,46 +121,41 @@ class Unit:
     def kill(self):
         self.process.kill()
         self.process.wait()
+        self.collector.join(PATIENCE)  # ends with the last process that prints
 
     def port(self, nominal):
         return self.offset + nominal
 
-    def connect(self, nominal, seconds=10):
-        return socket.create_connection(("127.0.0.1", self.port(nominal)), seconds)
+    def connect(self, nominal):
+        return socket.create_connection(("127.0.0.1", self.port(nominal)), PATIENCE)
 
     def control(self, command):
         """Says one line to the world outside the box."""
         with socket.socket(socket.AF_UNIX) as world:
-            world.settimeout(10)
+            world.settimeout(PATIENCE)
             world.connect(f"{self.data}/board.sock")
             world.sendall(command.encode() + b"\n")
             world.shutdown(socket.SHUT_WR)
-            answer = b""
             try:
-                while piece := world.recv(4096):
-                    answer += piece
+                return receive_all(world).decode().rstrip("\n")
             except ConnectionResetError:  # the power was cut
-                pass
-            return answer.decode().rstrip("\n")
+                return ""
 
-    def get(self, path, headers=None, seconds=20):
+    def get(self, path):
         """(status, headers, body) of a GET."""
-        connection = http.client.HTTPConnection("127.0.0.1", self.port(80), timeout=seconds)
+        connection = http.client.HTTPConnection("127.0.0.1", self.port(80), timeout=PATIENCE)
         try:
-            connection.request("GET", path, headers=headers or {})
+            connection.request("GET", path)
             answer = connection.getresponse()
             return answer.status, answer.headers, answer.read()
         finally:
             connection.close()
 
-    def console(self, *commands, seconds=10):
+    def console(self, *commands):
         """What the console answers to the commands, telnet bytes removed."""
         with self.connect(23) as session:
-            session.settimeout(seconds)
             session.sendall("".join(command + "\r\n" for command in commands).encode() + b"quit\r\n")
-            answer = b""
-            while piece := session.recv(65536):
-                answer += piece
+            answer = receive_all(session)
         text, i = bytearray(), 0
         while i < len(answer):
             if answer[i] == 255 and i + 1 < len(answer):
