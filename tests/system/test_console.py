@@ -4,16 +4,7 @@ import socket
 import time
 import unittest
 
-from unit import PATIENCE, Unit, receive_all
-
-
-def receive_until(connection, text):
-    answer = b""
-    while text not in answer:
-        piece = connection.recv(65536)
-        assert piece, answer
-        answer += piece
-    return answer
+from unit import PATIENCE, Unit, receive_all, receive_until
 
 
 class Console(unittest.TestCase):

@@ -2,7 +2,7 @@
 
 import unittest
 
-from unit import Unit
+from unit import Unit, receive_until
 
 START = ["MAIN: Starting up", "MAIN: get cal_eeprom", "MAIN: get boot_eeprom", "HDWR_DRV: checking reboot count",
          "MAIN: logger started on /tool/com2", "MAIN: * Product <HXR2>", "OS Started"]
@@ -12,9 +12,7 @@ class DebugLog(unittest.TestCase):
     def test_begins_with_the_start_and_goes_on(self):
         with Unit() as unit, unit.connect(5201) as log:
             unit.console("mask 1-3")
-            text = ""
-            while "DAEMON: Telnet server" not in text:
-                text += log.recv(65536).decode()
+            text = receive_until(log, b"DAEMON: Telnet server").decode()
         places = [text.find(message) for message in START]
         self.assertNotIn(-1, places, text)
         self.assertEqual(places, sorted(places))

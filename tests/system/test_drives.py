@@ -3,19 +3,9 @@
 import os
 import shutil
 import subprocess
-import time
 import unittest
 
-from unit import Unit
-
-
-def becomes_true(condition, seconds=15):
-    end = time.monotonic() + seconds
-    while time.monotonic() < end:
-        if condition():
-            return True
-        time.sleep(0.05)
-    return False
+from unit import PATIENCE, Unit, becomes_true
 
 
 class Drives(unittest.TestCase):
@@ -56,10 +46,11 @@ class Drives(unittest.TestCase):
 
     def test_a_second_unit_leaves_the_images_alone(self):
         with Unit() as unit:
-            other = Unit("--disk", f"0={unit.data}/disk0.img").start(wait_up=False)
-            self.assertEqual(other.process.wait(20), 2)
-            other.wait_line("disk0.img is in use by another unit", seconds=5)
-            shutil.rmtree(other.data)
+            other = Unit("--disk", f"0={unit.data}/disk0.img")
+            self.addCleanup(other.__exit__)
+            other.start(wait_up=False)
+            self.assertEqual(other.process.wait(PATIENCE), 2)
+            other.wait_line("disk0.img is in use by another unit")
 
 
 if __name__ == "__main__":

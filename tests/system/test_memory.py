@@ -4,12 +4,12 @@ import os
 import pathlib
 import unittest
 
-import unit
+from unit import Unit
 
 
 class BatteryBackedMemory(unittest.TestCase):
     def test_lost_memory_means_safe_mode_once(self):
-        with unit.Unit() as recorder:
+        with Unit() as recorder:
             self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
             recorder.stop()
             clock = pathlib.Path(recorder.data, "clock")
@@ -24,7 +24,7 @@ class BatteryBackedMemory(unittest.TestCase):
             self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
 
     def test_killed_again_and_again(self):
-        with unit.Unit() as recorder:
+        with Unit() as recorder:
             for _ in range(15):
                 self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
                 recorder.kill()
@@ -40,7 +40,7 @@ class BatteryBackedMemory(unittest.TestCase):
 
 class Flash(unittest.TestCase):
     def test_damaged_files_are_kept(self):
-        with unit.Unit() as recorder:
+        with Unit() as recorder:
             recorder.console("svars site_id Harbour")
             recorder.stop()
             flash = pathlib.Path(recorder.data, "flash")

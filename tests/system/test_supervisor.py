@@ -3,10 +3,9 @@
 import os
 import pathlib
 import signal
-import time
 import unittest
 
-from unit import Unit
+from unit import PATIENCE, Unit, becomes_true
 
 
 def firmware(unit):
@@ -15,23 +14,16 @@ def firmware(unit):
     return int(pathlib.Path(f"/proc/{parent}/task/{parent}/children").read_text().split()[0])
 
 
-def ends_soon(process):
-    end = time.monotonic() + 2
-    while time.monotonic() < end:
-        try:
-            state = pathlib.Path(f"/proc/{process}/stat").read_text().rsplit(")", 1)[1].split()[0]
-        except FileNotFoundError:
-            return True
-        if state == "Z":
-            return True
-        time.sleep(0.01)
-    return False
+def has_ended(process):
+    try:
+        return pathlib.Path(f"/proc/{process}/stat").read_text().rsplit(")", 1)[1].split()[0] == "Z"
+    except (FileNotFoundError, ProcessLookupError):
+        return True
 
 
 class Supervisor(unittest.TestCase):
     def test_restarts_after_faults(self):
-        unit = Unit()
-        with unit:
+        with Unit() as unit:
             for count, (fault, cause) in enumerate([
                     (signal.SIGKILL, "The unit restarts: ended by signal 9"),
                     (signal.SIGSEGV, "The unit restarts: ended by signal 11"),
@@ -43,21 +35,20 @@ class Supervisor(unittest.TestCase):
             unit.lines.clear()
 
     def test_ends_when_told(self):
-        unit = Unit()
-        with unit:
+        with Unit() as unit:
             os.kill(unit.process.pid, signal.SIGINT)
-            self.assertEqual(unit.process.wait(10), 0)
+            self.assertEqual(unit.process.wait(PATIENCE), 0)
 
             unit.start()
             child = firmware(unit)
             unit.kill()
-            self.assertTrue(ends_soon(child), "the firmware outlives the process that watches it")
+            self.assertTrue(becomes_true(lambda: has_ended(child)), "the firmware outlives the process that watches it")
 
             unit.start()
             child = firmware(unit)
             unit.control("power-cut")
-            unit.process.wait(2)
-            self.assertTrue(ends_soon(child))
+            unit.process.wait(PATIENCE)
+            self.assertTrue(becomes_true(lambda: has_ended(child)))
             self.assertEqual(unit.output().count(" is up"), 1)
 
             unit.start()

@@ -8,7 +8,7 @@ import subprocess
 import time
 import unittest
 
-from unit import Unit
+from unit import PATIENCE, Unit, receive_all, receive_until
 
 CARD_VOLUME = 64 * 512
 
@@ -62,17 +62,14 @@ def raw(unit, request, port=80):
     """All that comes back for these bytes."""
     with unit.connect(port) as connection:
         connection.sendall(request)
-        answer = b""
-        while piece := connection.recv(65536):
-            answer += piece
-        return answer
+        return receive_all(connection)
 
 
 def curl(unit, path, *options, scheme="http"):
     """(status, body)"""
     port = unit.port(443 if scheme == "https" else 80)
     output = subprocess.run(
-        ["curl", "-sk", "--path-as-is", "-m", "30", "-w", "\n%{http_code}", *options,
+        ["curl", "-sk", "--path-as-is", "-m", str(PATIENCE), "-w", "\n%{http_code}", *options,
          f"{scheme}://127.0.0.1:{port}{path}"], capture_output=True, check=False).stdout
     body, status = output.rsplit(b"\n", 1)
     return int(status), body
@@ -84,12 +81,11 @@ class Pages(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
         cls.large = os.urandom(20 << 20)
-        cls.unit = Unit().start()
+        cls.unit = cls.enterClassContext(Unit())
         cls.unit.stop()
         put(cls.unit, {"large.bin": cls.large, "page.shtml": PAGE.encode(), "part.txt": b"the part",
                        "etc/daemons.ini": SERVICES})
         cls.unit.start()
-        cls.addClassCleanup(cls.unit.__exit__)
 
     def test_answers_to_the_byte(self):
         self.assertEqual(
@@ -161,11 +157,10 @@ class Pages(unittest.TestCase):
                 connection.sendall(sent)
             begin = time.monotonic()
             self.assertEqual(curl(self.unit, "/")[0], 200, port)
-            self.assertLess(time.monotonic() - begin, 5)
+            self.assertLess(time.monotonic() - begin, 9)  # after ten seconds there would be room anyway
             for connection in busy:
                 connection.close()
         self.assertIn(b" 400 ", raw(self.unit, b"GET / HTTP/1.0\r\n" + b"X: y\r\n" * 20000))
-        silent[-1].settimeout(15)
         self.assertEqual(silent[-1].recv(1), b"")  # closed after ten seconds
         for connection in silent:
             connection.close()
@@ -187,12 +182,9 @@ class Pages(unittest.TestCase):
     def test_debug_log_hides_passwords(self):
         with self.unit.connect(5201) as log:
             curl(self.unit, "/useradmin.cgi?realm=None&username=x&password=geheim12&format=csv")
-            log.settimeout(5)
-            text = b""
-            while b"username=x" not in text:
-                text += log.recv(65536)
-            time.sleep(0.2)
-            text += log.recv(65536)
+            self.unit.console("logger all is said")
+            text = receive_until(log, b"all is said")
+        self.assertIn(b"username=x", text)
         self.assertNotIn(b"geheim12", text)
 
 

@@ -26,6 +26,15 @@ def receive_all(connection):
     return answer
 
 
+def receive_until(connection, text):
+    answer = b""
+    while text not in answer:
+        piece = connection.recv(65536)
+        assert piece, answer
+        answer += piece
+    return answer
+
+
 def becomes_true(condition):
     end = time.monotonic() + PATIENCE
     while not (result := condition()) and time.monotonic() < end:
