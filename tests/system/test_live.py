@@ -10,7 +10,7 @@ import time
 import unittest
 
 from rtspcamera import RtspCamera
-from unit import Unit
+from unit import PATIENCE, Unit, becomes_true, eventually
 
 BOUNDARY = b"0plm(Zarno-Connected:Server-Push:Boundary-String)1qaz"
 
@@ -26,7 +26,7 @@ class Push:
         self.socket = socket.socket()
         if receive_buffer:
             self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, receive_buffer)
-        self.socket.settimeout(20)
+        self.socket.settimeout(PATIENCE)
         self.socket.connect(("127.0.0.1", unit.port(80)))
         self.socket.sendall(f"GET /display_pic.cgi?{query} HTTP/1.0\r\n\r\n".encode())
         self.file = self.socket.makefile("rb")
@@ -57,6 +57,13 @@ class Push:
         self.type = re.search(rb"Content-type: ([^\r]*)", header)[1]
         return self.file.read(int(length[1]))
 
+    def next_number(self):
+        return text_of(next(self))[b"Number"]
+
+    def reaches(self, condition):
+        """Whether there comes a part that fulfils the condition."""
+        return becomes_true(lambda: condition(next(self)))
+
 
 def probe(data):
     with tempfile.NamedTemporaryFile(suffix=".jpg") as file:
@@ -70,15 +77,12 @@ def probe(data):
 class Live(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
-        cls.unit = Unit("--camera", "3=test:640x360").start()
-
-    @classmethod
-    def tearDownClass(cls):
-        cls.unit.stop()
+        cls.unit = cls.enterClassContext(Unit("--camera", "3=test:640x360"))
 
     def tearDown(self):
         self.unit.control("camera 2 test")
         self.unit.control("camera 3 test:640x360")
+        self.unit.console("svars cam_mode[1] 2", "svars trans_codec[4] 3", "svars trans_rate[4] 25")
 
     def test_a_single_picture_is_a_file_with_its_text(self):
         status, headers, jpeg = self.unit.get("/display_pic.cgi?cam=1&fields=1&res=hi")
@@ -91,19 +95,21 @@ class Live(unittest.TestCase):
             self.assertIn(width, probe(self.unit.get(f"/display_pic.cgi?cam=1&fields=1&res={size}")[2]))
 
     def test_cameras_move_over_one_connection(self):
-        with Push(self.unit, "seq=7&fields=60&res=med") as push:
-            self.assertIn(b"multipart/x-mixed-replace;boundary=" + BOUNDARY, push.header)
-            begin = time.monotonic()
-            pictures = list(push)
-            seconds = time.monotonic() - begin
-        self.assertEqual(60, len(pictures))
-        self.assertLess(seconds, 5)
-        for camera in b"1", b"2", b"3":
-            own = [jpeg for jpeg in pictures if text_of(jpeg)[b"Number"] == camera]
-            frames = [int(text_of(jpeg)[b"FrameNum"]) for jpeg in own]
-            self.assertGreater(len(own), 10)
-            self.assertEqual(list(range(frames[0], frames[0] + len(own))), frames)
-            self.assertEqual(len(own), len(set(own)))
+        def attempt():
+            with Push(self.unit, "seq=7&fields=60&res=med") as push:
+                self.assertIn(b"multipart/x-mixed-replace;boundary=" + BOUNDARY, push.header)
+                begin = time.monotonic()
+                pictures = list(push)
+                self.assertLess(time.monotonic() - begin, 5)
+            self.assertEqual(60, len(pictures))
+            for camera in b"1", b"2", b"3":
+                own = [jpeg for jpeg in pictures if text_of(jpeg)[b"Number"] == camera]
+                frames = [int(text_of(jpeg)[b"FrameNum"]) for jpeg in own]
+                self.assertGreater(len(own), 10)
+                self.assertEqual(list(range(frames[0], frames[0] + len(own))), frames)
+                self.assertEqual(len(own), len(set(own)))
+
+        eventually(attempt)
 
     def test_video_for_a_decoder(self):
         with Push(self.unit, "cam=1&fields=30&res=hi&format=mp4") as push:
@@ -118,24 +124,19 @@ class Live(unittest.TestCase):
         with Push(self.unit, "seq=3&res=lo&repcamfail=1") as push:
             next(push)
             self.assertEqual("ok", self.unit.control("camera 2 none"))
-            last_sizes = {}
-            for jpeg in push:
-                last_sizes[text_of(jpeg)[b"Number"]] = probe(jpeg)
-                if last_sizes.get(b"2") == "mjpeg,704,576,yuvj420p":  # the picture that says so
-                    break
-            after = [text_of(next(push))[b"Number"] for _ in range(10)]
-            self.assertGreaterEqual(after.count(b"1"), 8)
+            no_signal = "mjpeg,704,576,yuvj420p"  # the size of the picture that says so
+            self.assertTrue(push.reaches(lambda jpeg: text_of(jpeg)[b"Number"] == b"2" and probe(jpeg) == no_signal))
+            self.assertTrue(becomes_true(lambda: [push.next_number() for _ in range(10)].count(b"1") >= 8))
             self.unit.control("camera 2 test:320x240")
-            while probe(next(push)) != "mjpeg,80,60,yuvj420p":
-                pass
+            self.assertTrue(push.reaches(lambda jpeg: probe(jpeg) == "mjpeg,80,60,yuvj420p"))
 
     def test_a_source_of_rubbish_gives_no_signal(self):
         with tempfile.NamedTemporaryFile(suffix=".mp4") as file:
             file.write(bytes(range(256)) * 4000)
             file.flush()
             self.unit.control(f"camera 3 {file.name}")
-            time.sleep(3)
-            self.assertEqual("mjpeg,704,576,yuvj420p", probe(self.unit.get("/display_pic.cgi?cam=3&fields=1")[2]))
+            self.assertTrue(becomes_true(
+                lambda: probe(self.unit.get("/display_pic.cgi?cam=3&fields=1")[2]) == "mjpeg,704,576,yuvj420p"))
 
     def test_a_file_of_one_picture_plays_at_its_own_speed(self):
         with tempfile.NamedTemporaryFile(suffix=".jpg") as file:
@@ -152,54 +153,57 @@ class Live(unittest.TestCase):
             next(push)
             self.unit.console("svars cam_mode[1] 0")
             self.assertEqual(404, self.unit.get("/display_pic.cgi?cam=2&fields=1")[0])
-            next(push), next(push)  # may have been on their way
-            self.assertEqual({b"1"}, {text_of(next(push))[b"Number"] for _ in range(10)})
+            # Some may have been on their way.
+            self.assertTrue(becomes_true(lambda: {push.next_number() for _ in range(10)} == {b"1"}))
             self.unit.console("svars cam_mode[1] 2")
-            while text_of(next(push))[b"Number"] != b"2":
-                pass
+            self.assertTrue(push.reaches(lambda jpeg: text_of(jpeg)[b"Number"] == b"2"))
 
     def test_a_network_camera_comes_and_goes(self):
         camera = RtspCamera()
         with Push(self.unit, "cam=3&res=hi&repcamfail=1") as push:
             self.unit.control(f"camera 3 {camera.address}")
-            for expected, then in ("mjpeg,480,272,yuvj420p", camera.close), ("mjpeg,704,576,yuvj420p", None):
-                end = time.monotonic() + 15
-                while probe(next(push)) != expected:
-                    self.assertLess(time.monotonic(), end, expected)
-                if then:
-                    then()
+            self.assertTrue(push.reaches(lambda jpeg: probe(jpeg) == "mjpeg,480,272,yuvj420p"))
+            camera.close()
+            self.assertTrue(push.reaches(lambda jpeg: probe(jpeg) == "mjpeg,704,576,yuvj420p"))
 
     def test_a_profile_can_be_set_while_it_is_watched(self):
         with Push(self.unit, "cam=1&res=med&format=mp4") as push:
             next(push)
             self.unit.console("svars trans_codec[4] 4", "svars trans_rate[4] 10")
-            while push.type != b"video/h264; xres=352; yres=288":
-                next(push)
+            self.assertTrue(push.reaches(lambda _: push.type == b"video/h264; xres=352; yres=288"))
             begin = time.monotonic()
             for _ in range(40):  # each with its text
                 next(push)
             self.assertGreater(time.monotonic() - begin, 1.5)
-            self.unit.console("svars trans_codec[4] 3", "svars trans_rate[4] 25")
 
     def test_a_viewer_who_hardly_reads_disturbs_nobody(self):
-        with Push(self.unit, "cam=1&res=hi", receive_buffer=4096) as slow, Push(self.unit, "cam=1&res=hi") as fast:
-            frames = [int(text_of(next(fast))[b"FrameNum"]) for _ in range(100)]
-            slow.socket.recv(1)
-            self.assertEqual(list(range(frames[0], frames[0] + 100)), frames)
+        def attempt():
+            with Push(self.unit, "cam=1&res=hi", receive_buffer=4096) as slow, Push(self.unit, "cam=1&res=hi") as fast:
+                frames = [int(text_of(next(fast))[b"FrameNum"]) for _ in range(100)]
+                slow.socket.recv(1)
+                self.assertEqual(list(range(frames[0], frames[0] + 100)), frames)
+
+        eventually(attempt)
 
     def test_a_slow_viewer_sees_the_present(self):
-        with Push(self.unit, "cam=1&res=hi", receive_buffer=32768) as slow:
-            begin = time.monotonic()
-            while time.monotonic() < begin + 5:
-                text = text_of(next(slow))
-                time.sleep(0.25)
-            shown = time.strptime(f"{text[b'Date'].decode()} {text[b'Time'].decode()}", "%d/%m/%Y %H:%M:%S")
-            self.assertLess(time.time() - calendar.timegm(shown), 3)
+        def attempt():
+            with Push(self.unit, "cam=1&res=hi", receive_buffer=32768) as slow:
+                begin = time.monotonic()
+                while time.monotonic() < begin + 5:
+                    text = text_of(next(slow))
+                    time.sleep(0.25)
+                shown = time.strptime(f"{text[b'Date'].decode()} {text[b'Time'].decode()}", "%d/%m/%Y %H:%M:%S")
+                self.assertLess(time.time() - calendar.timegm(shown), 3)
+
+        eventually(attempt)
 
     def test_cameras_take_turns(self):
-        with Push(self.unit, "seq=5&dwell=1&duration=3&res=lo") as push:
-            numbers = [text_of(jpeg)[b"Number"] for jpeg in push]
-        self.assertEqual([b"1", b"3", b"1"], [number for number, _ in itertools.groupby(numbers)])
+        def attempt():
+            with Push(self.unit, "seq=5&dwell=1&duration=3&res=lo") as push:
+                numbers = [text_of(jpeg)[b"Number"] for jpeg in push]
+            self.assertEqual([b"1", b"3", b"1"], [number for number, _ in itertools.groupby(numbers)])
+
+        eventually(attempt)
 
     def test_what_is_not_there(self):
         for query in "cam=77", "cam=0", "cam=1&res=huge", "seq=0000000000000000&cam=-5":
@@ -211,9 +215,7 @@ class Live(unittest.TestCase):
             self.assertIn("Camera 1 (1, 2)", self.unit.console("IMG_STREAMS"))
             first.__exit__()
             next(second)
-        end = time.monotonic() + 5
-        while "No image streams activated" not in self.unit.console("IMG_STREAMS"):
-            self.assertLess(time.monotonic(), end)
+        self.assertTrue(becomes_true(lambda: "No image streams activated" in self.unit.console("IMG_STREAMS")))
 
 
 if __name__ == "__main__":

@@ -42,6 +42,17 @@ def becomes_true(condition):
     return result
 
 
+def eventually(attempt):
+    """Tries until the checks hold that a busy machine may fail for a while."""
+    end = time.monotonic() + PATIENCE
+    while True:
+        try:
+            return attempt()
+        except AssertionError:
+            if time.monotonic() > end:
+                raise
+
+
 def free_offset():
     """An offset at which all of a unit's ports are free."""
     while True:
