@@ -213,7 +213,7 @@ void daemon_serve(const char* name, daemon_entry entry) {
 
 void daemon_sysvars_init() {
     create_sysvar("daemon_max_server_threads", max_server_threads, 0, SV_NETWORK,
-                  [](int) { listener_set_limit(int(max_server_threads)); });
+                  [](int) { listener_set_limit(max_server_threads); });
     create_sysvar("daemon_min_free_heap", min_free_heap, 0, SV_NETWORK);
     create_sysvar("secondary_web_srv", secondary_web_port, 0, SV_NETWORK);
     create_sysvar("blocked_net_services", blocked_services, 0, SV_NETWORK);

@@ -64,8 +64,8 @@ class server_task {
 struct state {
     socket_poller poller;
     std::atomic<int> idle_tasks = 0;
-    std::atomic<int> busy_tasks = 0;
-    std::atomic<int> most_tasks = 256;
+    std::atomic<uint32_t> busy_tasks = 0;
+    std::atomic<uint32_t> most_tasks = 256;
     std::atomic<bool> refusing = false;
 
     std::mutex lock;
@@ -293,8 +293,8 @@ void listener_refuse_new(bool refuse) {
     all().refusing = refuse;
 }
 
-void listener_set_limit(int tasks) {
-    all().most_tasks = std::max(tasks, 1);
+void listener_set_limit(uint32_t tasks) {
+    all().most_tasks = std::max(tasks, 1u);
 }
 
 int request_time_left(const daemon_connection& connection) {

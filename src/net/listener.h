@@ -13,7 +13,7 @@ void listener_refuse_new(bool refuse);      // while memory is critically low
 
 // Connections served at the same time. When all are taken, a new one replaces one whose task waits for its
 // client: of the address that has most of them, the one that waits longest.
-void listener_set_limit(int tasks);
+void listener_set_limit(uint32_t tasks);
 
 // While a task is inside, it only waits for a connection's end and doesn't count as busy.
 class only_waiting {

@@ -118,6 +118,30 @@ const user_account* check_digest(user_realm& realm, const auth_request& request,
     return state == nonce_state::good ? user : nullptr;
 }
 
+// The unit's own browser
+void tell_local_login(const user_realm& realm, const std::string& name, bool success) {
+    user_log_local_login(success ? name.c_str() : nullptr, realm.name.c_str());
+    if (!success) {
+        user_log(user_log_category::system, "", "Local login authentication failed '%s':'%s'", name.c_str(),
+                 realm.name.c_str());
+    }
+}
+
+const user_account* check_credentials(user_realm& realm, const auth_request& request, bool& stale) {
+    if (realm.salted()) {
+        return request.scheme == auth_scheme::basic ? check_basic(realm, request.credentials) : nullptr;
+    }
+    if (request.scheme != auth_scheme::digest) {
+        return nullptr;
+    }
+    std::string name;
+    const user_account* user = check_digest(realm, request, stale, name);
+    if (request.peer == LOOPBACK && !stale) {
+        tell_local_login(realm, name, user);
+    }
+    return user;
+}
+
 bool connection_allowed(const user_realm& realm, uint32_t peer) {
     switch (realm.connection_type) {
     case CONNECT_NETWORK:
@@ -126,15 +150,6 @@ bool connection_allowed(const user_realm& realm, uint32_t peer) {
         return peer == LOOPBACK;
     default:
         return true;
-    }
-}
-
-// The unit's own browser
-void tell_local_login(const user_realm& realm, const std::string& name, bool success) {
-    user_log_local_login(success ? name.c_str() : nullptr, realm.name.c_str());
-    if (!success) {
-        user_log(user_log_category::system, "", "Local login authentication failed '%s':'%s'", name.c_str(),
-                 realm.name.c_str());
     }
 }
 
@@ -190,16 +205,7 @@ auth_answer check_auth(std::string_view name, const auth_request& request) {
     if (realm->users.empty() || realm->auth_type < 0 || realm->auth_type > AUTH_DIGEST) {
         return answer;
     }
-    const user_account* user = nullptr;
-    if (realm->auth_type == AUTH_DIGEST && request.scheme == auth_scheme::digest) {
-        std::string name;
-        user = check_digest(*realm, request, answer.stale, name);
-        if (request.peer == LOOPBACK && !answer.stale) {
-            tell_local_login(*realm, name, user);
-        }
-    } else if (realm->salted() && request.scheme == auth_scheme::basic) {
-        user = check_basic(*realm, request.credentials);
-    }
+    const user_account* user = check_credentials(*realm, request, answer.stale);
     if (!user) {
         answer.result = auth_result::unauthorised;
         return answer;
