@@ -94,8 +94,12 @@ void bucket_command(tn_session& session) {
 
 void parrot_command(tn_session& session) {
     const words line = cmd_words(session.line);
+    if (line.size() < 2) {
+        console_printf("Usage: %s host\r\n", line[0].c_str());
+        return;
+    }
     double open_time = 0;
-    const int file = line.size() < 2 ? -1 : connect_to(line[1], 888, open_time);
+    const int file = connect_to(line[1], 888, open_time);
     if (file < 0) {
         return;
     }

@@ -75,11 +75,15 @@ void runtime_command(tn_session&) {
                    total % 86400 / 3600, total % 3600 / 60);
 }
 
-void clear_runtime_command(tn_session&) {
+void clear_runtime() {
     if (console_ask("Reset total runtime counter?")) {
         safe_clear_total_secs();
         console_printf("\r\nRuntime reset.\r\n\n");
     }
+}
+
+void clear_runtime_command(tn_session&) {
+    clear_runtime();
 }
 
 void threads_command(tn_session&) {
@@ -130,7 +134,7 @@ void mount_list_command(tn_session&) {
 
 void driveinfo_command(tn_session& session) {
     const char* argument = tn_cmd_arguments(session);
-    const int number = std::isdigit(uint8_t(*argument)) ? std::atoi(argument) : -1;
+    const int number = is_digit(*argument) ? std::atoi(argument) : -1;
     if (number < 0 || number > 99) {
         console_printf("Usage: driveinfo 0-99\r\n");
         return;
@@ -270,8 +274,7 @@ void default_command(tn_session&) {
         });
     }
     delete_logs();
-    tn_session none;
-    clear_runtime_command(none);
+    clear_runtime();
     factory_hooks_run();
     mci_save_now();
     console_printf("\r\nThe system is now ready for shipping\r\n\n");
@@ -297,7 +300,7 @@ void app_load_command(tn_session& session) {
     }
 }
 
-// These looked at hardware that no unit has any more.
+// Operators and scripts know these, but a unit has nothing that they could show.
 
 void no_records_command(tn_session&) {
     console_printf("Please wait, extracting data from video partitions....\r\nNo records found\r\n");

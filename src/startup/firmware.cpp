@@ -58,7 +58,7 @@ void main_thread(uintptr_t, uintptr_t) {
     logger_init("/tool/nil"); // until the output is chosen
     log_printf(LOG_DEBUG, "Starting Application_Initialize\n");
     take_steps(initialisation);
-    log_printf(LOG_DEBUG, "OS Started (DSP speed = %lu)\r\n", 0ul);
+    log_printf(LOG_DEBUG, "OS Started (DSP speed = 0)\n");
     take_steps(main_task_steps);
     for (;;) {
         OS_THREAD_SLEEP(8 * OS_TICKS_PER_SECOND());

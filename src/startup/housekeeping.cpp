@@ -112,8 +112,8 @@ void tidy_log_drive() {
     std::vector<log_file> exceptions;
     std::copy_if(files.begin(), files.end(), std::back_inserter(exceptions), is_exception_log);
     if (exceptions.size() > MOST_EXCEPTION_LOGS) {
-        log_printf(LOG_DEBUG, "MAIN: log directory '%s/%s' %dMiB, deleting some old exception logs\n",
-                   drive.c_str(), "logs", int(total / int64_t(MIB)));
+        log_printf(LOG_DEBUG, "MAIN: log directory '%s/logs' %dMiB, deleting some old exception logs\n",
+                   drive.c_str(), int(total / int64_t(MIB)));
         exceptions.resize(exceptions.size() - MOST_EXCEPTION_LOGS);
         for (const log_file& file : exceptions) {
             sys::unlink((folder + "/" + file.name).c_str());
@@ -121,9 +121,9 @@ void tidy_log_drive() {
     } else if (!files.empty()) {
         const bool gone = sys::unlink((folder + "/" + files[0].name).c_str()) == 0;
         log_printf(LOG_DEBUG,
-                   gone ? "MAIN: log directory '%s/%s' %dMiB, deleting oldest file '%s'\n"
-                        : "MAIN: log directory '%s/%s' %dMiB, failed to delete oldest file '%s'\n",
-                   drive.c_str(), "logs", int(total / int64_t(MIB)), files[0].name.c_str());
+                   gone ? "MAIN: log directory '%s/logs' %dMiB, deleting oldest file '%s'\n"
+                        : "MAIN: log directory '%s/logs' %dMiB, failed to delete oldest file '%s'\n",
+                   drive.c_str(), int(total / int64_t(MIB)), files[0].name.c_str());
     }
 }
 

@@ -52,6 +52,24 @@ struct watch {
 std::mutex watches_lock;
 std::vector<std::shared_ptr<watch>> watches;
 
+// With CR LF
+void append_line(const sysvar& variable, int format, std::string& out) {
+    const bool script = (format & 3) == NOTIFY_JAVASCRIPT;
+    if (format & ONCE) {
+        out += "var ";
+    }
+    out += variable.name;
+    if (!script) {
+        out += variable.indexed() ? "[0]=" : "=";
+        sysvar_append_value(variable, format == NOTIFY_QUOTED ? sv_style::quoted : sv_style::plain, out);
+        out += "\r\n";
+        return;
+    }
+    out += variable.indexed() ? " = new Array(" : " = ";
+    sysvar_append_value(variable, sv_style::javascript, out);
+    out += variable.indexed() ? ");\r\n" : ";\r\n";
+}
+
 // The texts of one pass. Listeners of all variables share theirs.
 class pass_texts {
   public:
@@ -75,7 +93,7 @@ class pass_texts {
         std::string actions; // these stand last
         for (const sysvar* variable : variables) {
             if (!variable->hidden() && (!only_changed || is_changed.contains(variable))) {
-                notify_append_line(*variable, format, variable->type == SV_ACTION ? actions : values);
+                append_line(*variable, format, variable->type == SV_ACTION ? actions : values);
             }
         }
         return std::make_shared<const std::string>(values + actions);
@@ -195,23 +213,6 @@ void notify_task(uintptr_t, uintptr_t) {
 }
 
 } // namespace
-
-void notify_append_line(const sysvar& variable, int format, std::string& out) {
-    const bool script = (format & 3) == NOTIFY_JAVASCRIPT;
-    if (format & ONCE) {
-        out += "var ";
-    }
-    out += variable.name;
-    if (!script) {
-        out += variable.indexed() ? "[0]=" : "=";
-        sysvar_append_value(variable, format == NOTIFY_QUOTED ? sv_style::quoted : sv_style::plain, out);
-        out += "\r\n";
-        return;
-    }
-    out += variable.indexed() ? " = new Array(" : " = ";
-    sysvar_append_value(variable, sv_style::javascript, out);
-    out += variable.indexed() ? ");\r\n" : ";\r\n";
-}
 
 int attach_notify_stream(const char* name, notify_writer write, std::vector<sysvar*> variables, int format) {
     auto added = std::make_shared<listener>();

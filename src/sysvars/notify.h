@@ -31,6 +31,3 @@ void sysvar_watch(const char* name, std::function<void(sysvar& variable)> watche
 
 void notify_init(); // starts the notifying task
 void notify_cgi_init();
-
-// One variable as a line of the format, with CR LF.
-void notify_append_line(const sysvar& variable, int format, std::string& out);

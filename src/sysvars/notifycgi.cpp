@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <set>
-#include <strings.h>
 
 namespace {
 
@@ -52,7 +51,7 @@ int format_named(const char* name) {
     static constexpr format_name formats[] = {
         {"quotestrings", NOTIFY_QUOTED}, {"jsdeclare", NOTIFY_DECLARE}, {"jsupdate", NOTIFY_JAVASCRIPT}};
     for (const format_name& row : formats) {
-        if (strcasecmp(name, row.name) == 0) {
+        if (equal_without_case(name, row.name)) {
             return row.format;
         }
     }

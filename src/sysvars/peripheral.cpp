@@ -7,14 +7,13 @@
 #include "sysvars/forms.h"
 
 #include <algorithm>
-#include <chrono>
 #include <condition_variable>
 #include <map>
 #include <mutex>
 
 namespace {
 
-constexpr auto WRITE_DELAY = std::chrono::milliseconds(250);
+constexpr int WRITE_DELAY_TICKS = 25;
 
 struct peripheral_group {
     peripheral_reader read = nullptr;
@@ -103,7 +102,7 @@ void write_task(uintptr_t, uintptr_t) {
                                    [](const auto& each) { return each.second.write_pending; });
             });
         }
-        std::this_thread::sleep_for(WRITE_DELAY);
+        OS_THREAD_SLEEP(WRITE_DELAY_TICKS);
         write_pending_forms();
     }
 }
