@@ -3,8 +3,6 @@
 
 #include "../tests/unit/memory_disk.h"
 #include "board/options.h"
-#include "fs/fat.h"
-#include "fs/fat_format.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
 #include "fs/wholefile.h"
@@ -29,11 +27,7 @@ int main(int argc, char** argv) {
     timerfn_init();
     timerfn_set_clock(int64_t(time(nullptr)) * 1000);
     fs_init();
-    rtfs_fs_register();
-    fs_device_install("DT0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0,
-                      std::make_shared<memory_disk>(256 << 20));
-    fat::format("DT0");
-    if (sys::mount("DT0", "/mdd0", "FAT") != 0) {
+    if (!mount_memory_disk(256 << 20, "/mdd0")) {
         std::fprintf(stderr, "no volume: %s\n", sys::error_text(sys::error()));
         return 1;
     }

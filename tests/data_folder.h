@@ -11,14 +11,20 @@
 #include <filesystem>
 #include <string>
 
+inline void make_data_folder() {
+    std::string name = testing::TempDir() + "unit.XXXXXX";
+    options.data = mkdtemp(name.data());
+    options.new_folder = true;
+}
+
+inline void remove_data_folder() {
+    std::filesystem::remove_all(options.data);
+}
+
 class DataFolder : public testing::Test {
   protected:
-    DataFolder() {
-        std::string name = testing::TempDir() + "unit.XXXXXX";
-        options.data = mkdtemp(name.data());
-        options.new_folder = true;
-    }
-    ~DataFolder() override { std::filesystem::remove_all(options.data); }
+    DataFolder() { make_data_folder(); }
+    ~DataFolder() override { remove_data_folder(); }
 
     void open_memories() {
         std::string problem;

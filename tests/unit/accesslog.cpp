@@ -1,11 +1,8 @@
 #include "websrv/accesslog.h"
 
+#include "../files.h"
 #include "../matches.h"
-#include "fs/fat.h"
-#include "fs/fat_format.h"
-#include "fs/wholefile.h"
 #include "memory_disk.h"
-#include "platform/files.h"
 #include "platform/sysvarlist.h"
 #include "sysvars/saved.h"
 #include "sysvars/unitvars.h"
@@ -14,18 +11,8 @@
 
 namespace {
 
-std::string contents(const char* path) {
-    std::string text;
-    read_whole_file(path, text);
-    return text;
-}
-
 TEST(AccessLog, KeepsVisitorsAndNoPasswords) {
-    fs_device_install("DT0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0,
-                      std::make_shared<memory_disk>(8 << 20));
-    ASSERT_EQ(fat::format("DT0"), 0);
-    ASSERT_EQ(rtfs_fs_register(), 0);
-    ASSERT_EQ(sys::mount("DT0", "/logdrive", "FAT"), 0);
+    ASSERT_TRUE(mount_memory_disk(8 << 20, "/logdrive"));
     init_safe_sysvars();
     ASSERT_EQ(set_sysvar("log_connections", "2"), 0);
 

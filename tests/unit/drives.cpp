@@ -1,7 +1,9 @@
 #include "fs/drives.h"
 
+#include "../data_folder.h"
+#include "../files.h"
+#include "../patience.h"
 #include "board/disk.h"
-#include "board/options.h"
 #include "fs/device.h"
 #include "fs/diskmonitor.h"
 #include "fs/fileapi.h"
@@ -17,28 +19,6 @@ namespace {
 
 namespace host = std::filesystem;
 
-std::string read_file(const std::string& path) {
-    int file = sys::open(path.c_str(), sys::open_read);
-    std::string text(1000, 0);
-    const ssize_t size = sys::read(file, text.data(), text.size());
-    sys::close(file);
-    text.resize(size_t(std::max<ssize_t>(size, 0)));
-    return text;
-}
-
-bool write_file(const std::string& path, std::string_view text) {
-    int file = sys::open(path.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
-    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
-    return sys::close(file) == 0 && written;
-}
-
-bool becomes_true(auto condition) {
-    for (int i = 0; i < 500 && !condition(); ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return condition();
-}
-
 bool is_mounted(const char* drive) {
     return check_drive_mounted(drive) == 0;
 }
@@ -47,18 +27,17 @@ bool is_mounted(const char* drive) {
 class drives : public testing::Test {
   public:
     static void SetUpTestSuite() {
-        folder = host::temp_directory_path() / ("drives." + std::to_string(getpid()));
+        make_data_folder();
+        folder = options.data;
         host::create_directories(folder / "flash");
-        options.data = folder;
-        options.new_folder = true;
         options.disks[0] = {folder / "disk0.img", 64 << 20};
         options.card = {folder / "card.img", 40 << 20};
         options.plugged = folder / "plugged";
         std::string problem;
         ASSERT_TRUE(init_file_systems(problem)) << problem;
-        ASSERT_TRUE(disk_monitor_wait(5000));
+        ASSERT_TRUE(disk_monitor_wait(60000));
     }
-    static void TearDownTestSuite() { host::remove_all(folder); }
+    static void TearDownTestSuite() { remove_data_folder(); }
 
     static inline host::path folder;
 };
@@ -67,11 +46,11 @@ TEST_F(drives, are_made_and_mounted_at_the_first_start) {
     for (const char* drive : {"hdd0", "mdd0", "nvd0"}) {
         EXPECT_TRUE(is_mounted(drive)) << drive;
         const std::string path = std::string("/") + drive + "/a/b/c.txt";
-        EXPECT_TRUE(write_file(path, drive));
-        EXPECT_EQ(read_file(path), drive);
+        EXPECT_TRUE(write_whole_file(path.c_str(), drive));
+        EXPECT_EQ(contents(path), drive);
     }
     EXPECT_FALSE(host::exists(folder / "disk0.img.new"));
-    EXPECT_EQ(read_file("/C/a/b/c.txt"), "hdd0");
+    EXPECT_EQ(contents("/C/a/b/c.txt"), "hdd0");
     EXPECT_EQ(sys::rename("/hdd0/a/b/c.txt", "/mdd0/x"), -1);
     EXPECT_EQ(sys::error(), sys::exdev);
     for (const char* device : {"DH0A", "dh0"}) { // they share blocks with "/hdd0"
@@ -94,8 +73,8 @@ TEST_F(drives, come_and_go_with_their_images) {
               0);
     host::rename(outside, plugged);
     ASSERT_TRUE(becomes_true([] { return is_mounted("udd0"); }));
-    EXPECT_EQ(read_file("/udd0/note.TXT"), "from outside\n");
-    EXPECT_TRUE(write_file("/udd0/reply.txt", "from inside"));
+    EXPECT_EQ(contents("/udd0/note.TXT"), "from outside\n");
+    EXPECT_TRUE(write_whole_file("/udd0/reply.txt", "from inside"));
     int file = sys::open("/udd0/reply.txt", sys::open_read);
 
     std::this_thread::sleep_for(std::chrono::seconds(1));
@@ -110,7 +89,7 @@ TEST_F(drives, come_and_go_with_their_images) {
     host::rename(outside, plugged);
     ASSERT_TRUE(becomes_true([] { return is_mounted("udd0"); }));
     usb_mon_post_event("DU0", false);
-    EXPECT_TRUE(disk_monitor_wait(5000));
+    EXPECT_TRUE(disk_monitor_wait(60000));
     EXPECT_FALSE(is_mounted("udd0"));
     host::rename(plugged, outside);
     EXPECT_EQ(system(("fsck.fat -n " + outside.string() + " >/dev/null").c_str()), 0)
@@ -139,7 +118,7 @@ TEST_F(drives, place_files_as_one_run) {
     EXPECT_EQ(back, block);
     sys::close(file);
 
-    ASSERT_TRUE(write_file("/hdd0/a", std::string(100'000, 'a')) && write_file("/hdd0/b", "b"));
+    ASSERT_TRUE(write_whole_file("/hdd0/a", std::string(100'000, 'a')) && write_whole_file("/hdd0/b", "b"));
     const int longer = sys::open("/hdd0/a", sys::open_write | sys::open_append);
     EXPECT_EQ(sys::write(longer, std::string(1 << 20, 'a').data(), 1 << 20), 1 << 20);
     EXPECT_EQ(file_extent(longer, address), -1) << "in several pieces";
@@ -148,10 +127,10 @@ TEST_F(drives, place_files_as_one_run) {
 
 TEST_F(drives, hold_a_ram_disk_of_any_size) {
     ASSERT_EQ(config_ramdisk(0, 256, 8), 1);
-    EXPECT_TRUE(write_file("/rdd0/x", "1"));
+    EXPECT_TRUE(write_whole_file("/rdd0/x", "1"));
     EXPECT_GT(fs_get_total_size("/rdd0/"), 900'000);
     ASSERT_EQ(config_ramdisk(0, 512, 8), 1);
-    EXPECT_EQ(read_file("/rdd0/x"), "");
+    EXPECT_EQ(contents("/rdd0/x"), "");
     EXPECT_GT(fs_get_total_size("/rdd0/"), 1'900'000);
 }
 

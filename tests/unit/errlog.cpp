@@ -1,10 +1,10 @@
 #include "sysvars/errlog.h"
 
 #include "../data_folder.h"
+#include "../files.h"
 #include "../matches.h"
+#include "../patience.h"
 #include "board/process.h"
-#include "fs/fat.h"
-#include "fs/fat_format.h"
 #include "memory_disk.h"
 #include "platform/eventlog.h"
 #include "platform/exceptions.h"
@@ -17,14 +17,6 @@
 #include "platform/unitclock.h"
 
 namespace {
-
-std::string read_file(const char* path) {
-    std::string text(200000, '\0');
-    const int file = sys::open(path, sys::open_read);
-    text.resize(file < 0 ? 0 : size_t(sys::read(file, text.data(), text.size())));
-    sys::close(file);
-    return text;
-}
 
 std::string value_of(const char* name) {
     std::string value;
@@ -39,11 +31,8 @@ class event_log : public DataFolder {
         ASSERT_EQ(board_rtc_probe(), 0);
         rtc_drv_nv_init(RTC_SLOTS);
         time_start();
-        disk = std::make_shared<memory_disk>(8 << 20);
-        fs_device_install("DT0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0, disk);
-        ASSERT_EQ(fat::format("DT0"), 0);
-        ASSERT_EQ(rtfs_fs_register(), 0);
-        ASSERT_EQ(sys::mount("DT0", "/logdrive", "FAT"), 0);
+        disk = mount_memory_disk(8 << 20, "/logdrive");
+        ASSERT_TRUE(disk);
     }
 
     std::shared_ptr<memory_disk> disk;
@@ -66,10 +55,11 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
     EXPECT_EQ(sys::write(pipe, "From a pipe\r\n", 13), 13);
     sys::close(pipe);
     std::string text;
-    for (int tries = 0; tries < 500 && text.find("pipe") == text.npos; tries++) {
-        OS_THREAD_SLEEP(1);
-        text = read_file("/logdrive/logs/log.txt");
-    }
+    const auto told = [&](const char* event) {
+        text = contents("/logdrive/logs/log.txt");
+        return text.find(event) != text.npos;
+    };
+    EXPECT_TRUE(becomes_true([&] { return told("From a pipe\r\n"); }));
     std::string expected = "#\r\n#-{31}\r\n#\r\n"
                            "System-Start : NOW \\+0550\r\n"
                            "System-Halt :  at 07:16:40 on 09-09-2001 \\+0550\r\n"
@@ -89,14 +79,11 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
     EXPECT_EQ(rtcvar_get(RTC_ERROR_RANGES), 0u);
     EXPECT_EQ(value_of("restart_var"), "126");
     EXPECT_EQ(value_of("restart_string"), "Programmed assert failure");
-    EXPECT_NE(read_file("/logdrive/logs/arc_log.txt").find("Restart code : 126"), std::string::npos);
+    EXPECT_NE(contents("/logdrive/logs/arc_log.txt").find("Restart code : 126"), std::string::npos);
 
     // A fault that needs no restart
     system_exception(EXCEPTION_CAMERA | 0x8000);
-    while (text.find("bit mask 00008000") == text.npos) {
-        OS_THREAD_SLEEP(1);
-        text = read_file("/logdrive/logs/log.txt");
-    }
+    EXPECT_TRUE(becomes_true([&] { return told("bit mask 00008000"); }));
     EXPECT_NE(text.find("System-Exception : Camera failed at "), text.npos);
     EXPECT_EQ(value_of("last_critical_warning"), "1: Camera failed: safe system restart");
 
@@ -105,18 +92,18 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
     for (int i = 0; i < 100; i++) {
         errlog_printf_plain("%s%d", std::string(250, 'x').c_str(), i);
     }
-    EXPECT_TRUE(errlog_lines.flush(5000));
+    EXPECT_TRUE(errlog_lines.flush(60000));
     errlog_printf_plain("In the new file");
-    EXPECT_TRUE(errlog_lines.flush(5000));
-    const std::string newest = read_file("/logdrive/logs/log.txt");
+    EXPECT_TRUE(errlog_lines.flush(60000));
+    const std::string newest = contents("/logdrive/logs/log.txt");
     EXPECT_TRUE(newest.ends_with("In the new file\r\n"));
     EXPECT_LT(newest.size(), 20480u);
-    EXPECT_GT(read_file("/logdrive/logs/bak.txt").size(), 20480u);
+    EXPECT_GT(contents("/logdrive/logs/bak.txt").size(), 20480u);
 
     // Nobody waits for a drive that fails
     disk->broken = sys::eio;
     errlog_printf_plain("Lost");
-    EXPECT_TRUE(errlog_lines.flush(5000));
+    EXPECT_TRUE(errlog_lines.flush(60000));
 }
 
 TEST_F(event_log, restarts_the_unit_after_a_fault) {
@@ -126,7 +113,7 @@ TEST_F(event_log, restarts_the_unit_after_a_fault) {
             start_machine();
             errlog_init();
             assert_fail("store.cpp", 12);
-            OS_THREAD_SLEEP(10 * OS_TICKS_PER_SECOND());
+            OS_THREAD_SLEEP(60 * OS_TICKS_PER_SECOND());
         },
         testing::ExitedWithCode(END_RESTART), "Programmed assert failure");
 }

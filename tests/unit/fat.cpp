@@ -1,4 +1,4 @@
-
+#include "../files.h"
 #include "board/bytes.h"
 #include "fs/fat_format.h"
 #include "fs/fat_volume.h"
@@ -16,16 +16,6 @@
 namespace {
 
 constexpr int64_t MIB = 1 << 20;
-
-std::string run(const std::string& command) {
-    std::string output;
-    FILE* pipe = popen((command + " 2>&1").c_str(), "r");
-    char buffer[4096];
-    while (size_t count = fread(buffer, 1, sizeof buffer, pipe))
-        output.append(buffer, count);
-    int status = pclose(pipe);
-    return output + (status == 0 ? "" : "status " + std::to_string(WEXITSTATUS(status)));
-}
 
 class fat_test : public testing::Test {
   protected:

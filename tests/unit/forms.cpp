@@ -1,5 +1,6 @@
 #include "sysvars/forms.h"
 
+#include "../patience.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
 #include "fs/smallfs.h"
@@ -124,13 +125,7 @@ sv_text<60> site;
 sv_text<30, 2> titles;
 
 bool wait_for(const char* name, const std::string& part) {
-    for (int tries = 0; tries < 800; ++tries) {
-        if (content(name).find(part) != std::string::npos) {
-            return true;
-        }
-        OS_THREAD_SLEEP(1);
-    }
-    return false;
+    return becomes_true([&] { return content(name).find(part) != std::string::npos; });
 }
 
 struct forms : testing::Test {

@@ -1,6 +1,7 @@
 #include "platform/log.h"
 
 #include "../matches.h"
+#include "../patience.h"
 #include "platform/os.h"
 #include "platform/tool.h"
 
@@ -143,14 +144,13 @@ TEST_F(logger, output_begins_with_what_was_logged_before_it) {
     logger_enable_output(true);
     log_printf(LOG_DEBUG, "last line\n");
     std::string text;
-    for (int tries = 0; tries < 1000 && text.find("last line\r\n") == std::string::npos; tries++) {
-        OS_THREAD_SLEEP(1);
+    EXPECT_TRUE(becomes_true([&] {
         std::lock_guard guard(line_lock);
         text = line_text;
-    }
+        return text.find("last line\r\n") != text.npos;
+    }));
     EXPECT_NE(text.find("first line\r\n"), std::string::npos);
     EXPECT_NE(text.find("early 999\r\n"), std::string::npos);
-    EXPECT_NE(text.find("last line\r\n"), std::string::npos);
 }
 
 } // namespace

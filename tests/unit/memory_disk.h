@@ -4,7 +4,10 @@
 // afterwards any of the versions it had, independent of the others.
 
 #include "fs/device.h"
+#include "fs/fat.h"
+#include "fs/fat_format.h"
 #include "platform/errors.h"
+#include "platform/files.h"
 
 #include <algorithm>
 #include <atomic>
@@ -118,3 +121,12 @@ class memory_disk : public device_driver {
     std::mutex lock;
     std::map<size_t, std::vector<std::vector<uint8_t>>> versions;
 };
+
+// A new one, formatted and mounted. Null when that failed.
+inline std::shared_ptr<memory_disk> mount_memory_disk(int64_t size, const char* path) {
+    auto disk = std::make_shared<memory_disk>(size);
+    const bool mounted =
+        fs_device_install("DT0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0, disk) == 0 &&
+        fat::format("DT0") == 0 && rtfs_fs_register() == 0 && sys::mount("DT0", path, "FAT") == 0;
+    return mounted ? disk : nullptr;
+}

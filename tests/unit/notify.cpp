@@ -1,12 +1,11 @@
 #include "sysvars/notify.h"
+#include "../patience.h"
 #include "platform/os.h"
 
 #include <gtest/gtest.h>
 
 #include <condition_variable>
 #include <mutex>
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -30,7 +29,7 @@ class reader {
 
     bool waits_for(std::string_view text) {
         std::unique_lock guard(lock);
-        return arrived.wait_for(guard, 5s, [&] { return received.find(text) != std::string::npos; });
+        return arrived.wait_for(guard, PATIENCE, [&] { return received.find(text) != std::string::npos; });
     }
     std::string take_all() {
         std::lock_guard guard(lock);

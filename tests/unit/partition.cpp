@@ -1,5 +1,6 @@
 #include "fs/partition.h"
 
+#include "../files.h"
 #include "memory_disk.h"
 #include "platform/timerfn.h"
 
@@ -10,16 +11,6 @@
 namespace {
 
 constexpr int64_t MIB = 1 << 20;
-
-std::string run(const std::string& command) {
-    std::string output;
-    FILE* pipe = popen((command + " 2>&1").c_str(), "r");
-    char buffer[4096];
-    while (size_t count = fread(buffer, 1, sizeof buffer, pipe))
-        output.append(buffer, count);
-    pclose(pipe);
-    return output;
-}
 
 class partition_test : public testing::Test {
   protected:

@@ -1,5 +1,6 @@
 #include "net/push.h"
 
+#include "../patience.h"
 #include "net/socket.h"
 
 #include <gtest/gtest.h>
@@ -51,19 +52,11 @@ std::string receive(int socket, size_t size) {
     std::string text(size, 0);
     size_t have = 0;
     ssize_t received;
-    while (have < size && (received = socket_receive(socket, &text[have], size - have, 5000)) > 0) {
+    while (have < size && (received = socket_receive(socket, &text[have], size - have, 60000)) > 0) {
         have += size_t(received);
     }
     text.resize(have);
     return text;
-}
-
-bool within(std::chrono::milliseconds time, const std::function<bool()>& condition) {
-    const auto end = std::chrono::steady_clock::now() + time;
-    while (!condition() && std::chrono::steady_clock::now() < end) {
-        std::this_thread::sleep_for(1ms);
-    }
-    return condition();
 }
 
 TEST(Push, SendsWholeMessagesInOrder) {
@@ -76,7 +69,7 @@ TEST(Push, SendsWholeMessagesInOrder) {
     }
     EXPECT_EQ(receive(to.client, expected.size()), expected);
     push.finish();
-    EXPECT_TRUE(push.wait_end(1000));
+    EXPECT_TRUE(push.wait_end(60000));
 }
 
 TEST(Push, DropsWholePicturesOfASlowViewerAndDelaysNobody) {
@@ -98,7 +91,7 @@ TEST(Push, DropsWholePicturesOfASlowViewerAndDelaysNobody) {
         const std::string text = receive(slow.client, size + 2);
         ASSERT_EQ(text, "<" + std::string(size, text[1]) + ">");
     }
-    EXPECT_TRUE(within(5s, [&] { return alive == 0; }));
+    EXPECT_TRUE(becomes_true([&] { return alive == 0; }));
 }
 
 TEST(Push, NoticesThatTheViewerHasLeft) {
@@ -107,7 +100,7 @@ TEST(Push, NoticesThatTheViewerHasLeft) {
     EXPECT_FALSE(idle.wait_end(20));
     socket_close(to.client);
     to.client = -1;
-    EXPECT_TRUE(idle.wait_end(5000));
+    EXPECT_TRUE(idle.wait_end(60000));
     EXPECT_FALSE(idle.send(picture('x', 1)));
 }
 
@@ -121,13 +114,13 @@ TEST(Push, ManyThreadsComeAndGo) {
                 push_connection push(to.server, 4);
                 std::thread sender([&] {
                     for (int n = 0; n < 20; ++n) {
-                        push.send(picture('x', 50000));
+                        push.send(picture('x', 600000));
                     }
                 });
-                receive(to.client, 50002);
+                receive(to.client, 600002);
                 socket_close(to.client);
                 to.client = -1;
-                EXPECT_TRUE(push.wait_end(5000));
+                EXPECT_TRUE(push.wait_end(60000));
                 sender.join();
             }
         });

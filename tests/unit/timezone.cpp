@@ -1,6 +1,7 @@
 #include "sysvars/timezone.h"
 
 #include "../data_folder.h"
+#include "../patience.h"
 #include "fs/drives.h"
 #include "platform/files.h"
 #include "platform/records.h"
@@ -9,17 +10,13 @@
 #include "platform/unitclock.h"
 #include "sysvars/clock.h"
 
-#include <chrono>
-
 namespace {
 
 // One unit for all tests: its variables and drives live as long as the process.
 class TimeZones : public testing::Test {
   protected:
     static void SetUpTestSuite() {
-        std::string name = testing::TempDir() + "unit.XXXXXX";
-        options.data = mkdtemp(name.data());
-        options.new_folder = true;
+        make_data_folder();
         options.card = {options.data + "/card.img", 64 << 20};
         std::string problem;
         ASSERT_TRUE(clock_chip_open(problem) && flash_open(problem)) << problem;
@@ -34,7 +31,7 @@ class TimeZones : public testing::Test {
         clock_init_timezones();
         init_clock_sysvars();
     }
-    static void TearDownTestSuite() { std::filesystem::remove_all(options.data); }
+    static void TearDownTestSuite() { remove_data_folder(); }
 
     static std::string value(const char* name) {
         std::string text;
@@ -99,10 +96,7 @@ TEST_F(TimeZones, RunningUnitSwitches) {
     set_clock("2011-03-27 00:59:59");
     EXPECT_EQ(value("utc_offset"), "0");
     clock_take_offset_change();
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
-    while (value("utc_offset") != "3600" && std::chrono::steady_clock::now() < end) {
-        timerfn_sleep(10);
-    }
+    EXPECT_TRUE(becomes_true([] { return value("utc_offset") == "3600"; }));
     EXPECT_EQ(value("locale"), "BST");
     EXPECT_EQ(value("current_dst"), "3600");
     EXPECT_EQ(clock_take_offset_change(), 3600);

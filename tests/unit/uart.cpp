@@ -16,14 +16,13 @@ namespace {
 class SerialPorts : public testing::Test {
   protected:
     static void SetUpTestSuite() {
-        std::string name = testing::TempDir() + "unit.XXXXXX";
-        options.data = mkdtemp(name.data());
+        make_data_folder();
         std::string problem;
         ASSERT_TRUE(serial_lines_open(problem)) << problem;
         timerfn_init();
         cw_uart_init();
     }
-    static void TearDownTestSuite() { std::filesystem::remove_all(options.data); }
+    static void TearDownTestSuite() { remove_data_folder(); }
 
     static int attach(const char* link) {
         const int terminal = open((options.data + "/serial/" + link).c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK);

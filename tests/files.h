@@ -1,0 +1,27 @@
+#pragma once
+
+// The unit's files, and programs of the host that look at its disks.
+
+#include "fs/wholefile.h"
+
+#include <cstdio>
+#include <string>
+#include <sys/wait.h>
+
+inline std::string contents(const std::string& path) {
+    std::string text;
+    read_whole_file(path.c_str(), text);
+    return text;
+}
+
+// What the command prints, with its status behind it when it fails.
+inline std::string run(const std::string& command) {
+    std::string output;
+    FILE* pipe = popen((command + " 2>&1").c_str(), "r");
+    char buffer[4096];
+    while (const size_t count = fread(buffer, 1, sizeof buffer, pipe)) {
+        output.append(buffer, count);
+    }
+    const int status = pclose(pipe);
+    return status == 0 ? output : output + "status " + std::to_string(WEXITSTATUS(status));
+}
