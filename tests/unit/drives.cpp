@@ -13,7 +13,6 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <thread>
 
 namespace {
 
@@ -77,8 +76,9 @@ TEST_F(drives, come_and_go_with_their_images) {
     EXPECT_TRUE(write_whole_file("/udd0/reply.txt", "from inside"));
     int file = sys::open("/udd0/reply.txt", sys::open_read);
 
-    std::this_thread::sleep_for(std::chrono::seconds(1));
-
+    EXPECT_TRUE(becomes_true([&] {
+        return run("mtype -i " + plugged.string() + " ::/reply.txt").find("inside") != std::string::npos;
+    }));
     host::rename(plugged, outside);
     EXPECT_TRUE(becomes_true([] { return !is_mounted("udd0"); }));
     char byte;

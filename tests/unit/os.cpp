@@ -257,6 +257,7 @@ TEST(Threads, AreListedWhileTheyRun) {
 
 TEST(Handlers, RunOnceForEachRoundOfPosts) {
     static std::atomic<int> runs = 0;
+    static std::atomic<bool> running = false;
     static OS_SEM entered, leave;
     OS_SEM_CREATE(&entered, "entered", 0);
     OS_SEM_CREATE(&leave, "leave", 0);
@@ -265,11 +266,13 @@ TEST(Handlers, RunOnceForEachRoundOfPosts) {
         &handler, "handler",
         [](uintptr_t) {
             ++runs;
+            running = true;
             EXPECT_EQ(OS_CURRENT_CONTEXT(), OS_CONTEXT_HISR);
             OS_SEM_POST(&entered);
             while (OS_SEM_TRYWAIT(&leave) != OS_SUCCESS) {
                 std::this_thread::yield();
             }
+            running = false;
         },
         0);
     OS_INTERRUPT_POST_HISR(&handler);
@@ -285,7 +288,8 @@ TEST(Handlers, RunOnceForEachRoundOfPosts) {
         OS_THREAD_SLEEP(2);
         OS_SEM_POST(&leave);
     });
-    EXPECT_GE(milliseconds_of([&] { OS_INTERRUPT_DELETE(&handler); }), 15); // it was running
+    OS_INTERRUPT_DELETE(&handler);
+    EXPECT_FALSE(running);
     release.join();
     OS_THREAD_SLEEP(2);
     EXPECT_EQ(runs, 2); // the third post was dropped

@@ -86,7 +86,7 @@ TEST(Push, DropsWholePicturesOfASlowViewerAndDelaysNobody) {
         ASSERT_EQ(receive(quick.client, size + 2), "<" + std::string(size, char('A' + i)) + ">");
     }
     EXPECT_GT(to_slow.dropped(), 10u);
-    EXPECT_LE(alive, 4); // of pictures that nobody waits for, nothing is left
+    EXPECT_TRUE(becomes_true([&] { return alive <= 4; })); // nothing is left of what nobody waits for
     for (unsigned left = 40 - to_slow.dropped(); left > 0; --left) {
         const std::string text = receive(slow.client, size + 2);
         ASSERT_EQ(text, "<" + std::string(size, text[1]) + ">");

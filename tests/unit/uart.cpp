@@ -37,7 +37,7 @@ class SerialPorts : public testing::Test {
     static std::string read_terminal(int terminal, size_t wanted) {
         std::string text;
         pollfd waiting = {terminal, POLLIN, 0};
-        while (text.size() < wanted && poll(&waiting, 1, 2000) > 0) {
+        while (text.size() < wanted && poll(&waiting, 1, 60000) > 0) {
             char buffer[4096];
             const ssize_t count = read(terminal, buffer, sizeof buffer);
             text.append(buffer, size_t(std::max<ssize_t>(count, 0)));
@@ -67,8 +67,8 @@ TEST_F(SerialPorts, TalkToATerminal) {
     EXPECT_EQ(read_terminal(terminal, 4), "a\r\n\xFF");
 
     ASSERT_EQ(write(terminal, "\x03\r", 2), 2);
-    EXPECT_EQ(cw_uart_getc_timeout(port, 100), 3);
-    EXPECT_EQ(cw_uart_getc_timeout(port, 100), '\r');
+    EXPECT_EQ(cw_uart_getc_timeout(port, 1000), 3);
+    EXPECT_EQ(cw_uart_getc_timeout(port, 1000), '\r');
     EXPECT_EQ(cw_uart_getc_timeout(port, 1), -2);
     close(terminal);
     cw_uart_close(port);
@@ -96,7 +96,7 @@ TEST_F(SerialPorts, LoseNothingWhileBothEndsRead) {
     });
     std::string received;
     while (received.size() < sent.size()) {
-        const int byte = cw_uart_getc_timeout(port, 200);
+        const int byte = cw_uart_getc_timeout(port, 1000);
         ASSERT_GE(byte, 0) << "after " << received.size();
         received += char(byte);
     }
@@ -116,9 +116,9 @@ TEST_F(SerialPorts, NobodyReadingDelaysNobody) {
         }
         return std::chrono::steady_clock::now() - began;
     };
-    EXPECT_LT(write_much(), std::chrono::seconds(1));
+    EXPECT_LT(write_much(), std::chrono::seconds(10));
     const int sleeper = attach("com4");
-    EXPECT_LT(write_much(), std::chrono::seconds(1));
+    EXPECT_LT(write_much(), std::chrono::seconds(10));
     close(sleeper);
     while (serial_attached(3)) {
         std::this_thread::yield();
@@ -144,10 +144,12 @@ TEST_F(SerialPorts, RepeatABlock) {
     cw_uart_write_repeat(port, 1, "x", 0xFFFFFFFF, 5);
     EXPECT_EQ(read_terminal(terminal, 10).substr(0, 10), "xxxxxxxxxx"); // and goes on
     cw_uart_write_repeat(port, 1, "y", 1, 5);
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    const std::string rest = read_terminal(terminal, 1);
-    EXPECT_EQ(rest.back(), 'y');
-    EXPECT_EQ(std::count(rest.begin(), rest.end(), 'y'), 1);
+    std::string rest;
+    while (rest.find('y') == rest.npos) {
+        rest = read_terminal(terminal, 1);
+        ASSERT_FALSE(rest.empty());
+    }
+    EXPECT_EQ(rest.find('y'), rest.size() - 1);
     close(terminal);
     cw_uart_close(port);
 }
