@@ -165,6 +165,13 @@ struct admin_request {
     bool remove;
 };
 
+// Nobody gives away cameras that he may not see himself, nor changes an account that sees more: else a limit
+// would last no longer than its user wants.
+bool within_own_rights(uint64_t live_cams, uint64_t replay_cams) {
+    const web_request_facts& request = web_current_request();
+    return (live_cams & ~request.live_cameras) == 0 && (replay_cams & ~request.replay_cameras) == 0;
+}
+
 const char* add_user(user_realm& realm, const admin_request& request, bool& done) {
     if (!plain_name(request.new_name, MAX_USER_NAME)) {
         return "The new username is invalid.";
@@ -178,6 +185,9 @@ const char* add_user(user_realm& realm, const admin_request& request, bool& done
     const std::vector<user_realm> before = user_realms;
     user_account user{std::string(request.new_name), "", "", read_cameras(request.live_cams),
                       read_cameras(request.replay_cams)};
+    if (!within_own_rights(user.live_cams, user.replay_cams)) {
+        return "Invalid submission.";
+    }
     set_password(realm, user, request.password);
     realm.users.push_back(std::move(user));
     done = save(before);
@@ -207,6 +217,9 @@ const char* change_user(user_realm& realm, user_account& user, const admin_reque
     }
     changed.live_cams = *request.live_cams ? read_cameras(request.live_cams) : user.live_cams;
     changed.replay_cams = *request.replay_cams ? read_cameras(request.replay_cams) : user.replay_cams;
+    if (!within_own_rights(changed.live_cams, changed.replay_cams)) {
+        return "Invalid submission.";
+    }
     const bool details =
         renamed || changed.live_cams != user.live_cams || changed.replay_cams != user.replay_cams;
     if (!details && changed.password == user.password) {
@@ -236,6 +249,9 @@ const char* administrate(const admin_request& request, bool& done) {
     user_account* user = realm.find(request.user);
     if (!user) {
         return "User not found.";
+    }
+    if (!within_own_rights(user->live_cams, user->replay_cams)) {
+        return "Invalid submission.";
     }
     if (!request.remove) {
         return change_user(realm, *user, request, done);

@@ -230,11 +230,16 @@ class Accounts(unittest.TestCase):
 
     def test_camera_rights(self):
         with Unit() as self.unit:
-            self.administrate(username="two", password="pass", livecams=f"{2:016x}")
+            owner = ["--digest", "-u", "owner:pass"]
+            self.administrate(username="owner", password="pass", livecams="f" * 16)
+            self.administrate(*owner, username="two", password="pass", livecams=f"{2:016x}")
             login = ["--digest", "-u", "two:pass"]
             for query, expected in (("cam=2&fields=1", 200), ("cam=1&fields=1", 403), ("fields=1", 403),
                                     ("c%61m=3&fields=1", 403), ("seq=1&fields=1", 403)):
                 self.assertEqual(self.status(*login, path=f"/display_pic.cgi?{query}"), expected, query)
+            self.assertEqual(self.administrate(*login, username="all", password="pass", livecams="f" * 16), b"FAIL")
+            self.assertEqual(self.administrate(*login, username="one", password="pass", livecams="2"), b"OK")
+            self.assertEqual(self.administrate(*login, user="owner", password="mine"), b"FAIL")
 
     def test_realms_guard_their_files_however_written(self):
         with Unit() as self.unit:
