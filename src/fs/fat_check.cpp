@@ -266,11 +266,11 @@ int checker::run() {
         return error;
     folders.push_back({root, root});
     for (size_t whole = 0, cut_short = 0; cut_short < folders.size();) {
-        found_folder next = folders[whole < folders.size() ? whole : cut_short];
-        if (int error = whole < folders.size() ? check_folder(next)
-                                               : check_again(next.cluster, true, &checker::check_subfolder))
+        bool is_new = whole < folders.size();
+        found_folder next = folders[is_new ? whole++ : cut_short++];
+        if (int error =
+                is_new ? check_folder(next) : check_again(next.cluster, true, &checker::check_subfolder))
             return error;
-        ++(whole < folders.size() ? whole : cut_short);
     }
     for (bool short_names : {false, true})
         for (const found_folder& checked : folders)
