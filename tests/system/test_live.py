@@ -205,6 +205,12 @@ class Live(unittest.TestCase):
 
         eventually(attempt)
 
+    def test_a_camera_unit_shows_its_own_picture(self):
+        with Unit(product="wmt5") as unit:
+            self.assertEqual("mjpeg,704,576,yuvj420p", probe(unit.get("/display_pic.cgi?cam=1&fields=1&res=hi")[2]))
+            self.assertEqual(404, unit.get("/display_pic.cgi?cam=2&fields=1")[0])
+            self.assertIn("WMT5> ", unit.console())
+
     def test_what_is_not_there(self):
         for query in "cam=77", "cam=0", "cam=1&res=huge", "seq=0000000000000000&cam=-5":
             self.assertEqual(404, self.unit.get(f"/display_pic.cgi?{query}&fields=1")[0], query)
