@@ -42,6 +42,8 @@ class media_source : public camera_source {
             kind = av_find_input_format("video4linux2");
         } else if (address.starts_with("rtsp://")) {
             av_dict_set(&options, "rtsp_transport", "tcp", 0);
+        } else if (!live) {
+            av_dict_set(&options, "loop", "1", 0); // a single picture is shown again and again
         }
         touch();
         const int failed = avformat_open_input(&context, address.c_str(), kind, &options);

@@ -145,7 +145,9 @@ class Live(unittest.TestCase):
             self.unit.control(f"camera 3 {file.name}")
             begin = time.monotonic()
             with Push(self.unit, "cam=3&res=lo&fields=30") as push:
-                self.assertEqual(30, len(list(push)))
+                frames = [text_of(jpeg)[b"FrameNum"] for jpeg in push]
+            self.assertEqual(30, len(frames))
+            self.assertNotIn(b"0", frames)  # of the picture that tells of a lost signal
             self.assertGreater(time.monotonic() - begin, 1)
 
     def test_a_camera_that_is_switched_off_is_shown_to_nobody(self):
