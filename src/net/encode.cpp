@@ -1,24 +1,11 @@
 #include "net/encode.h"
 
-#include "platform/utf8.h"
-
-#include <charconv>
 #include <cstdint>
 #include <cstdio>
 #include <cstring>
 #include <openssl/evp.h>
 
 namespace {
-
-// The value of exactly that many hexadecimal digits, or -1
-int hex_value(std::string_view digits, size_t count) {
-    int value = 0;
-    if (digits.size() < count) {
-        return -1;
-    }
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + count, value, 16);
-    return error == std::errc() && end == digits.data() + count && digits[0] != '-' ? value : -1;
-}
 
 void append_hex(std::string& text, char byte) {
     char code[4];
@@ -64,28 +51,6 @@ std::string md5_hex(std::string_view data) {
         text += "0123456789abcdef"[digest[i] & 15];
     }
     return text;
-}
-
-std::string http_url_decode(std::string_view text) {
-    std::string decoded;
-    decoded.reserve(text.size());
-    for (size_t i = 0; i < text.size(); ++i) {
-        const std::string_view rest = text.substr(i + 1);
-        if (text[i] == '+') {
-            decoded += ' ';
-        } else if (const int byte = hex_value(rest, 2); text[i] == '%' && byte >= 0) {
-            decoded += char(byte);
-            i += 2;
-        } else if (const int unit = rest.starts_with('u') ? hex_value(rest.substr(1), 4) : -1;
-                   text[i] == '%' && unit >= 0) {
-            char bytes[4];
-            decoded.append(bytes, size_t(codepoint_to_utf8(uint32_t(unit), bytes)));
-            i += 5;
-        } else {
-            decoded += text[i];
-        }
-    }
-    return decoded;
 }
 
 std::string http_url_encode(std::string_view text) {

@@ -10,9 +10,6 @@ bool base64_decode(std::string_view text, std::string& data); // false for anyth
 
 std::string md5_hex(std::string_view data); // 32 lower-case digits
 
-// "+" and "%20" are a blank, "%u20AC" stands for a UTF-16 unit; a "%" before anything else stays.
-std::string http_url_decode(std::string_view text);
-
 // As the units have always sent it: "+", ",", "\" and "%" become %XX, a blank "+".
 std::string http_url_encode(std::string_view text);
 

@@ -64,4 +64,8 @@ std::string u64_format_grouped(uint64_t value, char group); // groups of three d
 std::string hex_word(uint32_t value);                       // 4 digits, or 8 from 0x10000 on
 std::string hex_byte(uint8_t value);
 
+// As forms and addresses write it: "+" and "%20" are a blank, "%u20AC" stands for a UTF-16 unit; a "%" before
+// anything else stays.
+std::string http_url_decode(std::string_view text);
+
 int scale_ppm(double factor, int n); // n x factor / 1000000

@@ -7,7 +7,6 @@
 #include "platform/text.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace {
 
@@ -66,28 +65,12 @@ bool form_name_is(std::string_view name, std::string_view wanted) {
     return equal_without_case(name.substr(0, name.find('[')), wanted);
 }
 
-std::string url_decoded(std::string_view text) {
-    std::string decoded;
-    decoded.reserve(text.size());
-    for (size_t at = 0; at < text.size(); ++at) {
-        uint8_t byte = 0;
-        if (text[at] == '%' && at + 2 < text.size() &&
-            std::from_chars(text.data() + at + 1, text.data() + at + 3, byte, 16).ptr ==
-                text.data() + at + 3) {
-            decoded += char(byte);
-            at += 2;
-        } else {
-            decoded += text[at] == '+' ? ' ' : text[at];
-        }
-    }
-    return decoded;
-}
-
 bool set_form_variable(std::string_view text, std::string_view name) {
     bool found = false;
     each_form_line(text, [&](const form_line& line) {
         if (form_name_is(line.name, name)) {
-            found = set_sysvar(std::string(line.name).c_str(), url_decoded(line.value).c_str()) == 0 || found;
+            found =
+                set_sysvar(std::string(line.name).c_str(), http_url_decode(line.value).c_str()) == 0 || found;
         }
         return true;
     });

@@ -22,7 +22,6 @@ bool write_form_text(const char* path, const std::string& text); // all of it, o
 void each_form_line(std::string_view text, const std::function<bool(const form_line&)>& function);
 
 bool form_name_is(std::string_view name, std::string_view wanted); // without regard to letter case and index
-std::string url_decoded(std::string_view text);
 
 // Sets this one from the text; false when it isn't there.
 bool set_form_variable(std::string_view text, std::string_view name);

@@ -7,6 +7,7 @@
 #include "platform/hooks.h"
 #include "platform/log.h"
 #include "platform/os.h"
+#include "platform/text.h"
 #include "platform/timerfn.h"
 #include "platform/unitclock.h"
 #include "sysvars/formfile.h"
@@ -72,7 +73,7 @@ bool is_skipped(std::string_view name) {
 void set_all(std::string_view text) {
     each_form_line(text, [](const form_line& line) {
         if (!is_skipped(line.name)) {
-            set_sysvar(std::string(line.name).c_str(), url_decoded(line.value).c_str());
+            set_sysvar(std::string(line.name).c_str(), http_url_decode(line.value).c_str());
         }
         return true;
     });
