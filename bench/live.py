@@ -15,24 +15,10 @@ import time
 sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[1] / "tests/system"))
 BUILD = pathlib.Path(sys.argv[1]).resolve()
 os.environ["RECORDER"] = str(BUILD / "recorder")
-from unit import Unit, free_offset  # noqa: E402
+from reference import nginx  # noqa: E402
+from unit import Unit  # noqa: E402
 
 SECONDS = 8
-NGINX = """
-worker_processes 2;
-error_log stderr crit;
-pid {folder}/nginx.pid;
-events {{ worker_connections 1024; }}
-http {{
-    access_log off;
-    sendfile on;
-    tcp_nopush on;
-    keepalive_requests 1000000;
-    client_body_temp_path {folder}; proxy_temp_path {folder}; fastcgi_temp_path {folder};
-    uwsgi_temp_path {folder}; scgi_temp_path {folder};
-    server {{ listen 127.0.0.1:{port}; root {folder}; }}
-}}
-"""
 
 
 def cpu_seconds(process):
@@ -61,21 +47,15 @@ def watch(unit, *wishes):
 
 def nginx_cost(size):
     """CPU seconds for each megabyte of files of this size."""
-    with tempfile.TemporaryDirectory() as folder:
-        os.chmod(folder, 0o755)
-        pathlib.Path(folder, "picture").write_bytes(os.urandom(size))
-        port = free_offset() + 80
-        config = pathlib.Path(folder, "nginx.conf")
-        config.write_text(NGINX.format(folder=folder, port=port))
-        nginx = subprocess.Popen(["nginx", "-c", config, "-g", "daemon off;"])
-        time.sleep(0.5)
-        cpu = cpu_seconds(nginx)
-        output = subprocess.run(["wrk", "-t2", "-c200", f"-d{SECONDS}s", f"http://127.0.0.1:{port}/picture"],
-                                capture_output=True, text=True, check=True).stdout
-        cpu = cpu_seconds(nginx) - cpu
-        nginx.terminate()
-        nginx.wait()
-        return cpu / (int(re.search(r"(\d+) requests in", output)[1]) * size / 1e6)
+    with tempfile.TemporaryDirectory() as files:
+        os.chmod(files, 0o755)
+        pathlib.Path(files, "picture").write_bytes(os.urandom(size))
+        with nginx(files, workers=2) as (port, process):
+            cpu = cpu_seconds(process)
+            output = subprocess.run(["wrk", "-t2", "-c200", f"-d{SECONDS}s", f"http://127.0.0.1:{port}/picture"],
+                                    capture_output=True, text=True, check=True).stdout
+            cpu = cpu_seconds(process) - cpu
+    return cpu / (int(re.search(r"(\d+) requests in", output)[1]) * size / 1e6)
 
 
 def main():
