@@ -4,6 +4,7 @@
 #include "fs/wholefile.h"
 #include "platform/cmdline.h"
 #include "platform/command.h"
+#include "platform/path.h"
 #include "platform/sysvarlist.h"
 #include "platform/text.h"
 #include "sysvars/forms.h"
@@ -176,7 +177,7 @@ void print(const std::string& text) {
 
 // Into the log folder, whatever path the name pretends to have.
 void write_or_print(const std::string& name, const std::string& text) {
-    const std::string path = "/datadrive/logs/" + name.substr(name.find_last_of("/\\") + 1);
+    const std::string path = "/datadrive/logs/" + path_file_part(name);
     if (name.empty()) {
         print(text);
         return;
@@ -223,7 +224,7 @@ void svars_command(tn_session& session) {
 
 // A form keeps passwords, so it belongs into the folder that nobody serves.
 std::string form_path(const std::string& name) {
-    std::string path = "/appdrive/frm_data/" + name.substr(name.find_last_of("/\\") + 1);
+    std::string path = "/appdrive/frm_data/" + path_file_part(name);
     return path.ends_with(".sfm") ? path : path + ".sfm";
 }
 

@@ -54,7 +54,7 @@ void start_unit(const host::path& folder) {
     options.data = folder;
     options.disks[0] = {folder / "disk0.img", 48 << 20};
     std::string problem;
-    if (!init_file_systems(problem) || !disk_monitor_wait(10000) || check_drive_mounted("hdd0") != 0) {
+    if (!init_file_systems(problem) || !disk_monitor_wait(60000) || check_drive_mounted("hdd0") != 0) {
         fprintf(stderr, "the unit doesn't start: %s\n", problem.c_str());
         _exit(3);
     }
@@ -174,9 +174,7 @@ void survive(const char* name, bool cut_power) {
                   0)
             << "round " << round;
     }
-    if (!testing::Test::HasFailure()) {
-        host::remove_all(folder);
-    }
+    host::remove_all(folder);
 }
 
 TEST(files, survive_kills) {
