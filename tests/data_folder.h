@@ -11,14 +11,18 @@
 #include <filesystem>
 #include <string>
 
+// A death test's process uses the folder of the one that started it, which then removes it.
 inline void make_data_folder() {
     std::string name = testing::TempDir() + "unit.XXXXXX";
-    options.data = mkdtemp(name.data());
+    const char* given = getenv("DATA_FOLDER");
+    options.data = given ? given : mkdtemp(name.data());
     options.new_folder = true;
+    setenv("DATA_FOLDER", options.data.c_str(), 1);
 }
 
 inline void remove_data_folder() {
     std::filesystem::remove_all(options.data);
+    unsetenv("DATA_FOLDER");
 }
 
 class DataFolder : public testing::Test {
