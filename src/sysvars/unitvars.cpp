@@ -1,10 +1,8 @@
 #include "sysvars/unitvars.h"
 
-#include "board/bytes.h"
 #include "fs/drives.h"
 #include "platform/config.h"
 #include "platform/log.h"
-#include "platform/records.h"
 #include "platform/rtcvar.h"
 #include "platform/timerfn.h"
 #include "sysvars/engmode.h"
@@ -12,10 +10,6 @@
 unit_settings unit;
 
 namespace {
-
-// Fields of the boot record that are settings too: they are kept there, not in the form files.
-sv_text<11> password;
-std::atomic<uint32_t> ppp_address = 0;
 
 struct number_row {
     const char* name;
@@ -133,31 +127,6 @@ void create_notices() {
     }
 }
 
-void create_boot_record_variables() {
-    const boot_data stored = boot_data_in_force();
-    password.set(field_text(stored.password));
-    create_sysvar("password", password, SV_NO_ECHO | SV_NO_STORE, SV_SYSTEM, [](int) {
-        boot_data_edit([](boot_data& record) { set_field(record.password, password.get()); });
-    });
-    static const char* const modem_names[] = {"modem1", "modem2", "modem3"};
-    static sv_text<10> modem[3];
-    for (int port = 0; port < 3; ++port) {
-        modem[port].set(field_text(stored.dial[port].modem));
-        create_sysvar(modem_names[port], modem[port], SV_NO_STORE, SV_SYSTEM, [port](int) {
-            boot_data_edit(
-                [port](boot_data& record) { set_field(record.dial[port].modem, modem[port].get()); });
-        });
-    }
-    ppp_address = load_be<uint32_t>(stored.ppp_ip);
-    const sv_changed keep_address = [](int) {
-        boot_data_edit([](boot_data& record) { store_be(record.ppp_ip, ppp_address.load()); });
-    };
-    create_sysvar_action(
-        "EEPROM_SAVE", [](std::string_view) { mci_wake_save_task(); }, SV_NO_STORE, SV_SYSTEM);
-    create_sysvar_ip("ppp_ip", ppp_address, SV_IP_NUMBER, SV_NO_STORE, SV_SYSTEM, keep_address);
-    create_sysvar_ip("ppp_ip_str", ppp_address, SV_IP_TEXT, SV_NO_STORE, SV_SYSTEM, keep_address);
-}
-
 void create_battery_variables() {
     create_sysvar_getter("sticky_boot_count", rtcvar_take_boot_count, {}, SV_STICKY | SV_NO_STORE, SV_SYSTEM);
     create_sysvar_getter("sticky_drive_fail", rtcvar_take_drive_fail, {}, SV_STICKY | SV_NO_STORE, SV_SYSTEM);
@@ -201,7 +170,6 @@ void unitvars_init() {
     create_sysvar("user_logging_enable", unit.user_logging_enable, 0, SV_SYSTEM);
     create_sysvar("warn_min_free_heap", unit.warn_min_free_heap, 0, SV_SYSTEM);
     create_relay_variables();
-    create_boot_record_variables();
     create_battery_variables();
     create_state_variables();
     create_notices();
