@@ -24,7 +24,7 @@
 #include "platform/text.h"
 #include "platform/timerfn.h"
 #include "sysvars/errlog.h"
-#include "sysvars/saved.h"
+#include "sysvars/shared.h"
 
 #include <algorithm>
 #include <atomic>

@@ -51,7 +51,7 @@
 #include "sysvars/forms.h"
 #include "sysvars/notify.h"
 #include "sysvars/recordvars.h"
-#include "sysvars/saved.h"
+#include "sysvars/shared.h"
 #include "sysvars/statusline.h"
 #include "sysvars/svarstream.h"
 #include "sysvars/timezone.h"

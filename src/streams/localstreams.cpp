@@ -7,7 +7,7 @@
 #include "platform/text.h"
 #include "streams/datamessage.h"
 #include "streams/stream.h"
-#include "sysvars/saved.h"
+#include "sysvars/shared.h"
 #include "video/encoder.h"
 #include "video/resolution.h"
 

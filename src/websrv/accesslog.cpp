@@ -7,7 +7,7 @@
 #include "platform/ip4.h"
 #include "platform/log.h"
 #include "platform/unitclock.h"
-#include "sysvars/saved.h"
+#include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
 
 #include <cstring>

@@ -4,7 +4,7 @@
 #include "../matches.h"
 #include "memory_disk.h"
 #include "platform/sysvarlist.h"
-#include "sysvars/saved.h"
+#include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
 
 #include <gtest/gtest.h>

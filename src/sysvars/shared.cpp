@@ -1,4 +1,4 @@
-#include "sysvars/saved.h"
+#include "sysvars/shared.h"
 
 #include "platform/config.h"
 #include "platform/records.h"
