@@ -492,8 +492,8 @@ int volume::start_move(std::string_view from, std::string_view to, node_pointer&
     bool same = destination == source && present == slot;
     if (name.empty() || (present >= 0 && !same))
         return sys::eexist;
-    if (!is_valid_name(name) || (to.size() > from.size() && to[from.size()] == '/' &&
-                                 equal_without_case(to.substr(0, from.size()), from)))
+    if (!is_valid_name(name) ||
+        (to.size() > from.size() && to[from.size()] == '/' && str_nicmp(to, from, from.size()) == 0))
         return sys::einval;
     if (int error = may_remove(*source, slot))
         return error;

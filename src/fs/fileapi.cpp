@@ -8,11 +8,6 @@
 
 namespace {
 
-int fail(int error) {
-    sys::set_error(error);
-    return -1;
-}
-
 std::string join(std::string_view folder, std::string_view name) {
     std::string path(folder);
     if (!path.ends_with('/')) {
@@ -26,7 +21,7 @@ std::string join(std::string_view folder, std::string_view name) {
 int fs_mktree(const char* path) {
     std::string canonical;
     if (int error = fs_canonical_path(path, canonical)) {
-        return fail(error);
+        return sys::fail(error);
     }
     for (size_t end = canonical.find('/', 1); end != std::string::npos; end = canonical.find('/', end + 1)) {
         std::string folder = canonical.substr(0, end);
@@ -44,7 +39,7 @@ int fs_mktree(const char* path) {
 int fs_deltree(const char* path) {
     std::string canonical;
     if (int error = fs_canonical_path(path, canonical)) {
-        return fail(error);
+        return sys::fail(error);
     }
     sys::directory* folder = sys::opendir(canonical.c_str());
     if (!folder) {
@@ -70,7 +65,7 @@ int fs_findfirst(FS_DSTAT& search, const char* pattern) {
     search = {};
     std::string folder;
     if (int error = fs_split_path(pattern, folder, search.pattern)) {
-        return fail(error);
+        return sys::fail(error);
     }
     if (search.pattern.empty() || search.pattern == "*.*") {
         search.pattern = "*";
@@ -82,7 +77,7 @@ int fs_findfirst(FS_DSTAT& search, const char* pattern) {
 
 int fs_findnext(FS_DSTAT& search) {
     if (!search.folder) {
-        return fail(sys::ebadf);
+        return sys::fail(sys::ebadf);
     }
     for (sys::directory_entry entry; sys::readdir(search.folder.get(), &entry);) {
         if (fs_wildcard_match(search.pattern, entry.name)) {
@@ -91,12 +86,12 @@ int fs_findnext(FS_DSTAT& search) {
             return 0;
         }
     }
-    return fail(sys::enoent);
+    return sys::fail(sys::enoent);
 }
 
 int fs_findclose(FS_DSTAT& search) {
     if (!search.folder) {
-        return fail(sys::ebadf);
+        return sys::fail(sys::ebadf);
     }
     search.folder.reset();
     return 0;
@@ -166,7 +161,7 @@ int file_extent(int file, file_address& address) {
         return -1;
     }
     if (count != 1) {
-        return fail(sys::enosupp);
+        return sys::fail(sys::enosupp);
     }
     return sys::fcntl(file, FILE_GET_ADDRESS, reinterpret_cast<uintptr_t>(&address)) < 0 ? -1 : 0;
 }

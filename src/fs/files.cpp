@@ -36,17 +36,12 @@ std::array<std::shared_ptr<file_entry>, MAX_FILES> table;
 
 sys::connection_calls connections;
 
-int fail(int error) {
-    sys::set_error(error);
-    return -1;
-}
-
 int64_t result_or_fail(int64_t result) {
-    return result < 0 ? fail(int(-result)) : result;
+    return result < 0 ? sys::fail(int(-result)) : result;
 }
 
 int zero_or_fail(int error) {
-    return error ? fail(error) : 0;
+    return error ? sys::fail(error) : 0;
 }
 
 std::shared_ptr<file_entry> find_file(int file) {
@@ -65,7 +60,7 @@ int add_file(std::shared_ptr<file_entry> entry, const char* path) {
     auto free = std::find(table.begin(), table.end(), nullptr);
     if (free == table.end()) {
         log_printf(LOG_DEBUG, "FILEAPI: fs_open, alloc fte fail, %s\n", path);
-        return fail(sys::emfile);
+        return sys::fail(sys::emfile);
     }
     *free = std::move(entry);
     return FIRST_DESCRIPTOR + int(free - table.begin());
@@ -120,7 +115,7 @@ class tool_file : public open_file {
     }
 
   private:
-    static int64_t counted(int64_t result) { return result < 0 ? -std::max(sys::error(), 1) : result; }
+    static int64_t counted(int64_t result) { return result < 0 ? -sys::failure() : result; }
 
     std::unique_ptr<tool_device> device;
 };
@@ -128,7 +123,7 @@ class tool_file : public open_file {
 constexpr std::string_view TOOL = "/tool/";
 
 bool is_tool_path(std::string_view canonical) {
-    return canonical.size() > TOOL.size() && equal_without_case(canonical.substr(0, TOOL.size()), TOOL);
+    return canonical.size() > TOOL.size() && str_nicmp(canonical, TOOL, TOOL.size()) == 0;
 }
 
 int open_tool(const std::string& path, uint32_t flags) {
@@ -147,7 +142,7 @@ int open_on_volume(const std::string& path, uint32_t flags, uint32_t mode) {
     std::string_view rest;
     entry->volume = fs_find_mount(path, rest);
     if (!entry->volume) {
-        return fail(sys::enodev);
+        return sys::fail(sys::enodev);
     }
     if ((flags & sys::open_timeout) == 0) {
         mode &= sys::mode_all_permissions;
@@ -158,7 +153,7 @@ int open_on_volume(const std::string& path, uint32_t flags, uint32_t mode) {
         error = entry->volume->open(rest, flags, mode, entry->file);
     }
     if (error) {
-        return fail(error);
+        return sys::fail(error);
     }
     entry->flags = flags;
     int file = add_file(entry, path.c_str());

@@ -27,7 +27,7 @@ constexpr drive_row rows[] = {
 
 const drive_row* find_row(std::string_view device) {
     for (const drive_row& row : rows) {
-        if (device.size() > 2 && equal_without_case(device.substr(0, 2), row.device) && is_digit(device[2])) {
+        if (device.size() > 2 && str_nicmp(device, row.device, 2) == 0 && is_digit(device[2])) {
             return &row;
         }
     }
@@ -40,10 +40,6 @@ bool is_partition(std::string_view device) {
 
 const char* text_of(int error) {
     return sys::error_text(error);
-}
-
-int last_error() {
-    return sys::error() ? sys::error() : int(sys::eio);
 }
 
 int check_medium(const std::string& device, media_information& media, drive_information& drive) {
@@ -113,7 +109,7 @@ int format_volume(const std::string& device, const drive_information& drive) {
 
 int mount_volume(const std::string& device, const std::string& path) {
     if (sys::mount(device.c_str(), path.c_str(), "FAT") != 0) {
-        int error = last_error();
+        int error = sys::failure();
         log_printf(LOG_DEBUG, "DRIVES: %s mount failed for device %s, %s\r\n", "FAT", device.c_str(),
                    text_of(error));
         return error;

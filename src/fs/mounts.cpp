@@ -250,18 +250,12 @@ namespace sys {
 
 int mount(const char* device, const char* path, const char* type) {
     int error = mount_volume(device, path, type);
-    if (error) {
-        set_error(error);
-    }
-    return error ? -1 : 0;
+    return error ? fail(error) : 0;
 }
 
 int umount(const char* path) {
     int error = unmount_volume(path);
-    if (error) {
-        set_error(error);
-    }
-    return error ? -1 : 0;
+    return error ? fail(error) : 0;
 }
 
 } // namespace sys

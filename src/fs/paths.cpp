@@ -121,8 +121,7 @@ int fs_canonical_path(const char* path, std::string& canonical) {
 
 std::string fs_data_path(std::string canonical) {
     constexpr std::string_view update = "/SAFE_UPD/";
-    while (canonical.size() > update.size() &&
-           equal_without_case(std::string_view(canonical).substr(0, update.size()), update)) {
+    while (canonical.size() > update.size() && str_nicmp(canonical, update, update.size()) == 0) {
         canonical.erase(0, update.size() - 1);
         fs_canonical_path(canonical.c_str(), canonical);
     }
@@ -206,8 +205,7 @@ int chdir(const char* path) {
         error = status.mode & mode_directory ? 0 : enotdir;
     }
     if (error) {
-        set_error(error);
-        return -1;
+        return fail(error);
     }
     current_folder = canonical;
     return 0;

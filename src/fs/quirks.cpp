@@ -107,10 +107,6 @@ bool same_as_file(const std::string& path) {
     return true;
 }
 
-int last_error() {
-    return sys::error() ? sys::error() : int(sys::eio);
-}
-
 quirk_entry* find_entry(uint32_t type, const std::string& vendor, const std::string& product) {
     for (quirk_entry& entry : table) {
         if (entry.type == type && entry.vendor == vendor && entry.product == product) {
@@ -147,7 +143,7 @@ int device_quirks_load(const std::string& drive) {
     log_printf(LOG_DEBUG, "DEV_QUIRK: device_quirks_load %s\n", drive.c_str());
     stream file = open_stream(file_name(drive), "r");
     if (!file) {
-        int error = last_error();
+        int error = sys::failure();
         log_printf(LOG_DEBUG, "DEV_QUIRK: device_quirks_load, no quirks file on %s\n", drive.c_str());
         return error;
     }
@@ -181,7 +177,7 @@ int device_quirks_save(const std::string& drive) {
     }
     stream file = open_stream(path, "w");
     if (!file) {
-        return last_error();
+        return sys::failure();
     }
     fprintf(file.get(), "DEVICETYPE/%-*s/%-*s/QUIRKVALUE\n", int(VENDOR_WIDTH), "VENDOR_ID",
             int(PRODUCT_WIDTH), "PRODUCT_ID");
@@ -189,5 +185,5 @@ int device_quirks_save(const std::string& drive) {
         fprintf(file.get(), "0x%8.8X/%-*s/%-*s/0x%8.8X\n", entry.type, int(VENDOR_WIDTH),
                 entry.vendor.c_str(), int(PRODUCT_WIDTH), entry.product.c_str(), entry.value);
     }
-    return fclose(file.release()) == 0 ? 0 : last_error();
+    return fclose(file.release()) == 0 ? 0 : sys::failure();
 }

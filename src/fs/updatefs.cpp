@@ -152,16 +152,12 @@ int64_t valid_length(const descriptor& file) {
     return read_valid_trailer(file, end) ? int64_t(end.length) : file.size();
 }
 
-int last_error() {
-    return sys::error() ? sys::error() : int(sys::eio);
-}
-
 // Puts a committed shadow's content into the main file. The caller holds the path's lock.
 int apply_shadow(const std::string& main, const std::string& shadow, const trailer& end) {
     descriptor source(shadow, sys::open_read | sys::open_write);
     descriptor target(main, sys::open_read | sys::open_write | sys::open_create);
     if (!source || !target) {
-        return last_error();
+        return sys::failure();
     }
     auto copy = [&](int64_t position, std::span<const uint8_t> piece) {
         return target.write(position, piece.data(), piece.size());
@@ -170,12 +166,12 @@ int apply_shadow(const std::string& main, const std::string& shadow, const trail
     applied.magic = APPLIED;
     int64_t size = int64_t(end.length) + int64_t(sizeof end);
     if (target.size() < size && !target.truncate(size)) { // no room: it stays as it is
-        return last_error();
+        return sys::failure();
     }
     if (!for_each_piece(source, end.length, copy) || !target.write(end.length, &end, sizeof end) ||
         !target.truncate(size) || !target.sync() || !target.close() ||
         !source.write(source.size() - int64_t(sizeof end), &applied, sizeof applied) || !source.close()) {
-        return last_error();
+        return sys::failure();
     }
     return 0;
 }
@@ -210,7 +206,7 @@ class update_file : public open_file {
         descriptor source(unfinished ? shadow : main, sys::open_read);
         if (!source &&
             (sys::error() != sys::enoent || !(flags & sys::open_create) || !(flags & sys::open_write))) {
-            return last_error();
+            return sys::failure();
         }
         if (source && (flags & sys::open_create) && (flags & sys::open_exclusive)) {
             return sys::eexist;
@@ -233,7 +229,7 @@ class update_file : public open_file {
             return int64_t(size);
         }
         int64_t done = working.read(position, buffer, size);
-        return done < 0 ? -last_error() : done;
+        return done < 0 ? -sys::failure() : done;
     }
 
     int64_t write(int64_t position, const void* data, size_t size) override {
@@ -242,7 +238,7 @@ class update_file : public open_file {
         }
         changed = true;
         if (!working.fill(length, position) || !working.write(position, data, size)) {
-            failure = last_error();
+            failure = sys::failure();
             return -failure;
         }
         length = std::max(length, position + int64_t(size));
@@ -251,7 +247,7 @@ class update_file : public open_file {
 
     int status(sys::file_status& status) override {
         if (sys::stat(changed ? shadow.c_str() : main.c_str(), &status) != 0) {
-            return last_error();
+            return sys::failure();
         }
         status.size = length;
         return 0;
@@ -259,18 +255,18 @@ class update_file : public open_file {
 
     int64_t control(uint32_t command, void* argument) override {
         if (command == FILE_FLUSH) {
-            return working.sync() ? 0 : -last_error();
+            return working.sync() ? 0 : -sys::failure();
         }
         if (command == FILE_TRUNCATE) {
             return truncate(*static_cast<int64_t*>(argument));
         }
         int64_t result = working.control(command, argument);
-        return result < 0 ? -last_error() : result;
+        return result < 0 ? -sys::failure() : result;
     }
 
     int close() override {
         if (!changed) {
-            return working.close() ? 0 : last_error();
+            return working.close() ? 0 : sys::failure();
         }
         std::lock_guard guard(*lock);
         if (failure) { // the old content stays
@@ -280,11 +276,11 @@ class update_file : public open_file {
         }
         trailer end = {.length = uint32_t(length), .magic = COMMITTED};
         if (!working.truncate(length) || !sum_data(working, length, end.data_sum)) {
-            return last_error();
+            return sys::failure();
         }
         end.check = uint16_t(~sum_of(end));
         if (!working.write(length, &end, sizeof end) || !working.sync() || !working.close()) {
-            return last_error();
+            return sys::failure();
         }
         return apply_shadow(main, shadow, end);
     }
@@ -294,7 +290,7 @@ class update_file : public open_file {
         working =
             descriptor(shadow, sys::open_read | sys::open_write | sys::open_create | sys::open_truncate);
         if (!working) {
-            return last_error();
+            return sys::failure();
         }
         changed = !source || (flags & sys::open_truncate);
         if (changed) {
@@ -304,7 +300,7 @@ class update_file : public open_file {
         auto copy = [&](int64_t position, std::span<const uint8_t> piece) {
             return working.write(position, piece.data(), piece.size());
         };
-        return for_each_piece(source, length, copy) ? 0 : last_error();
+        return for_each_piece(source, length, copy) ? 0 : sys::failure();
     }
 
     // A reader keeps what it opened while somebody else saves the file.
@@ -313,13 +309,13 @@ class update_file : public open_file {
             return 0;
         }
         snapshot.resize(size_t(length));
-        return working.read(0, snapshot.data(), snapshot.size()) == length ? 0 : last_error();
+        return working.read(0, snapshot.data(), snapshot.size()) == length ? 0 : sys::failure();
     }
 
     int64_t truncate(int64_t wanted) {
         changed = true;
         if (!working.fill(length, wanted)) {
-            failure = last_error();
+            failure = sys::failure();
             return -failure;
         }
         length = wanted;
@@ -338,7 +334,7 @@ class update_file : public open_file {
 int stat_through(std::string_view path, sys::file_status& status) {
     std::string main = main_path(path);
     if (sys::stat(main.c_str(), &status) != 0) {
-        return last_error();
+        return sys::failure();
     }
     if (status.mode & sys::mode_directory) {
         return 0;
@@ -383,7 +379,7 @@ class update_folder : public open_folder {
 };
 
 int result_of(int call) {
-    return call < 0 ? last_error() : 0;
+    return call < 0 ? sys::failure() : 0;
 }
 
 class update_volume : public file_system {
@@ -402,7 +398,7 @@ class update_volume : public file_system {
     int opendir(std::string_view path, std::unique_ptr<open_folder>& folder) override {
         auto opened = std::make_unique<update_folder>(path.empty() ? "/" : path);
         if (!opened->is_open()) {
-            return last_error();
+            return sys::failure();
         }
         folder = std::move(opened);
         return 0;

@@ -41,10 +41,6 @@ bool parse_domain(std::string_view line, int& domain) {
     return domain >= 0 && domain < 32;
 }
 
-bool starts_with(std::string_view text, std::string_view beginning) {
-    return equal_without_case(text.substr(0, beginning.size()), beginning);
-}
-
 bool read_config(const std::string& path, config& result) {
     std::unique_ptr<FILE, int (*)(FILE*)> file(sys::fopen(path.c_str(), "r"), fclose);
     if (!file) {
@@ -58,9 +54,9 @@ bool read_config(const std::string& path, config& result) {
             section = line.substr(1, line.find(']') - 1);
         } else if (line.empty()) {
             continue;
-        } else if (starts_with(section, "desc") && result.description.empty()) {
+        } else if (str_nicmp(section, "desc", 4) == 0 && result.description.empty()) {
             result.description = line;
-        } else if (starts_with(section, "partition") && parse_domain(line, domain)) {
+        } else if (str_nicmp(section, "partition", 9) == 0 && parse_domain(line, domain)) {
             result.domains |= 1u << domain;
             ++result.tasks;
         }

@@ -36,11 +36,6 @@ template <class T> T checked(T result) {
     return result;
 }
 
-int fail(int error) {
-    sys::set_error(error);
-    return -1;
-}
-
 uint32_t bind_address() {
     return ip4_address(options.bind).value_or(0);
 }
@@ -79,7 +74,7 @@ template <class CALL> ssize_t when_ready(int socket, uint32_t wanted, int timeou
         }
         const int events = timeout_ms == 0 ? 0 : socket_wait(socket, wanted, timeout_ms);
         if (events <= 0) {
-            return events < 0 ? checked(-1) : fail(sys::eagain);
+            return events < 0 ? checked(-1) : sys::fail(sys::eagain);
         }
     }
 }
@@ -111,7 +106,7 @@ ssize_t stream_write(void* cookie, const char* data, size_t size) {
 int socket_listen(uint16_t port, int backlog) {
     uint16_t bound;
     if (!host_port(port, bound)) {
-        return fail(sys::einval);
+        return sys::fail(sys::einval);
     }
     return checked(host_socket_listen({bind_address(), bound}, backlog));
 }
@@ -138,7 +133,7 @@ int socket_accept(int listener, ip_endpoint& peer) {
 
 int socket_connect(ip_endpoint to, int timeout_ms) {
     if (loopback(to.address) && !host_port(to.port, to.port)) {
-        return fail(sys::einval);
+        return sys::fail(sys::einval);
     }
     return checked(host_socket_connect(to, timeout_ms));
 }
@@ -146,7 +141,7 @@ int socket_connect(ip_endpoint to, int timeout_ms) {
 int socket_udp(uint16_t port) {
     uint16_t bound;
     if (!host_port(port, bound)) {
-        return fail(sys::einval);
+        return sys::fail(sys::einval);
     }
     // A socket that only asks must reach hosts beyond the address that the servers are bound to.
     return checked(host_socket_udp({port == 0 ? 0 : bind_address(), bound}));
@@ -184,7 +179,7 @@ ssize_t socket_send_pieces(int socket, std::span<const std::string_view> pieces,
         const ssize_t sent =
             when_ready(socket, SOCKET_WRITE, timeout_ms, [&] { return host_socket_send(socket, rest); });
         if (sent < 0) {
-            return sys::error() == sys::eagain ? fail(sys::etimedout) : sent;
+            return sys::error() == sys::eagain ? sys::fail(sys::etimedout) : sent;
         }
         total += size_t(sent);
         take_off(rest, size_t(sent));
@@ -199,7 +194,7 @@ ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms) {
 
 ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to) {
     if (loopback(to.address) && !host_port(to.port, to.port)) {
-        return fail(sys::einval);
+        return sys::fail(sys::einval);
     }
     return checked(host_socket_send_to(socket, data, size, to));
 }
@@ -215,7 +210,7 @@ ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& 
     while (true) {
         const int events = host_socket_wait(socket, SOCKET_READ, timeout_ms < 0 ? -1 : remaining(deadline));
         if (events <= 0) {
-            return events < 0 ? checked(-1) : fail(sys::eagain);
+            return events < 0 ? checked(-1) : sys::fail(sys::eagain);
         }
         const ssize_t received = host_socket_receive_from(socket, buffer, size, from);
         if (received < 0) {

@@ -60,6 +60,15 @@ void set_error(int number) {
     last_error = number;
 }
 
+int fail(int number) {
+    last_error = number;
+    return -1;
+}
+
+int failure() {
+    return last_error ? last_error : int(eio);
+}
+
 const char* error_text(int number) {
     for (const error_row& row : error_texts) {
         if (row.number == number) {

@@ -44,6 +44,8 @@ enum error_number : int {
 
 int error(); // the calling thread's last error
 void set_error(int number);
+int fail(int number); // sets it, for a call that then returns -1
+int failure();        // why the last call failed: never 0
 const char* error_text(int number);
 
 } // namespace sys

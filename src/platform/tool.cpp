@@ -42,8 +42,7 @@ tool_open find_device(std::string_view name) {
 } // namespace
 
 int tool_device::ioctl(uint32_t, void*) {
-    sys::set_error(sys::enosupp);
-    return -1;
+    return sys::fail(sys::enosupp);
 }
 
 int tool_register(const char* prefix, tool_open open) {

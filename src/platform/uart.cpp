@@ -237,8 +237,7 @@ void cw_uart_init() {
 int cw_uart_open(const char* name) {
     const int number = port_of(name);
     if (number < 0 || !(config.serial_ports >> number & 1)) {
-        sys::set_error(sys::enodev);
-        return -1;
+        return sys::fail(sys::enodev);
     }
     uart_port& port = ports[size_t(number)];
     std::lock_guard guard(port.lock);
@@ -348,8 +347,7 @@ int cw_uart_ioctl(int number, uint32_t command, void* argument) {
         return 0;
     }
     log_printf(LOG_DEBUG, "CW_UART_DRV: unknown IOCTL command %d\n", int(command));
-    sys::set_error(sys::enotsup);
-    return -1;
+    return sys::fail(sys::enotsup);
 }
 
 int cw_uart_rx_count(int port) {

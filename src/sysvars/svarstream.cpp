@@ -35,8 +35,7 @@ class svar_stream : public tool_device {
     ssize_t read(void* buffer, size_t size) override {
         std::lock_guard guard(lock);
         if (waiting.empty()) {
-            sys::set_error(sys::eagain);
-            return -1;
+            return sys::fail(sys::eagain);
         }
         const size_t length = std::min(size, waiting.size());
         std::copy_n(waiting.begin(), length, static_cast<char*>(buffer));
