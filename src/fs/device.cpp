@@ -117,20 +117,27 @@ int close_entry(device_entry& entry) {
     return entry.parent ? close_entry(*entry.parent) : entry.driver->close();
 }
 
-// Cuts a transfer to the window and turns its position into the disk's. False when nothing is left.
-bool place_transfer(device_entry& entry, int64_t& position, size_t& size) {
-    if (!device_is_disk(entry.type)) {
-        return true;
+int check_usable(const device_entry* entry) {
+    return !entry ? int(sys::enxio) : entry->removed ? int(sys::eacces) : 0;
+}
+
+// Cuts a transfer to the window and turns its position into the disk's.
+int place_transfer(device_entry* entry, int64_t& position, size_t& size) {
+    if (int error = check_usable(entry)) {
+        return error;
     }
-    device_window window = entry.current_window();
+    if (position < 0) {
+        return sys::einval;
+    }
+    if (!device_is_disk(entry->type)) {
+        return 0;
+    }
+    device_window window = entry->current_window();
     if (window.size >= 0) {
-        if (position >= window.size) {
-            return false;
-        }
-        size = size_t(std::min<uint64_t>(size, uint64_t(window.size - position)));
+        size = size_t(std::min<uint64_t>(size, uint64_t(std::max<int64_t>(0, window.size - position))));
     }
     position += window.start;
-    return true;
+    return 0;
 }
 
 int64_t media_information_of(device_entry& entry, media_information& media) {
@@ -294,39 +301,22 @@ uint32_t open_device::type() const {
 }
 
 int64_t open_device::read(int64_t position, void* buffer, size_t size, int timeout_ms) const {
-    if (!entry) {
-        return -sys::enxio;
+    if (int error = place_transfer(entry.get(), position, size); error || size == 0) {
+        return -error;
     }
-    if (entry->removed) {
-        return -sys::eacces;
-    }
-    if (position < 0) {
-        return -sys::einval;
-    }
-    return place_transfer(*entry, position, size) ? entry->driver->read(position, buffer, size, timeout_ms)
-                                                  : 0;
+    return entry->driver->read(position, buffer, size, timeout_ms);
 }
 
 int64_t open_device::write(int64_t position, const void* data, size_t size, int timeout_ms) const {
-    if (!entry) {
-        return -sys::enxio;
+    if (int error = place_transfer(entry.get(), position, size); error || size == 0) {
+        return -error;
     }
-    if (entry->removed) {
-        return -sys::eacces;
-    }
-    if (position < 0) {
-        return -sys::einval;
-    }
-    return place_transfer(*entry, position, size) ? entry->driver->write(position, data, size, timeout_ms)
-                                                  : 0;
+    return entry->driver->write(position, data, size, timeout_ms);
 }
 
 int64_t open_device::ioctl(uint32_t command, void* argument) const {
-    if (!entry) {
-        return -sys::enxio;
-    }
-    if (entry->removed) {
-        return -sys::eacces;
+    if (int error = check_usable(entry.get())) {
+        return -error;
     }
     bool takes_argument = (command & 0x20000000) == 0;
     if (takes_argument && !argument) {

@@ -72,7 +72,8 @@ class host_disk : public device_driver {
             awake = false;
             return 0;
         case IOC_WAKE:
-            return wake();
+            wake();
+            return 0;
         case IOC_POWER_STATE:
             return awake;
         case IOC_GET_MEDIAINFO:
@@ -95,11 +96,10 @@ class host_disk : public device_driver {
   private:
     bool has_smart() const { return bay == disk_bay::hard_disk; }
 
-    int wake() {
+    void wake() {
         if (!awake.exchange(true)) {
             ++starts;
         }
-        return disk->is_present() ? 0 : int(sys::enxio);
     }
 
     // A failed transfer shows in the next health check, which follows at once.

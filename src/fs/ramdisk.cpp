@@ -77,10 +77,6 @@ class ram_disk : public device_driver {
     int64_t set_pages(const ram_pages& wanted) {
         size_t blocks_in_page = (size_t(std::max(wanted.size, 0)) + BLOCK - 1) / BLOCK;
         size_t size = size_t(std::max(wanted.count, 0)) * blocks_in_page * BLOCK;
-        if (size == memory.size()) {
-            blank();
-            return 0;
-        }
         std::unique_lock guard(lock);
         ++changes;
         memory = {};
