@@ -1,6 +1,7 @@
 #include "board/scsitarget.h"
 
 #include "board/bytes.h"
+#include "board/scsicodes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -8,18 +9,6 @@
 namespace {
 
 constexpr size_t BLOCK = 512;
-
-enum command_code : uint8_t {
-    TEST_UNIT_READY = 0x00,
-    REQUEST_SENSE = 0x03,
-    INQUIRY = 0x12,
-    MODE_SENSE = 0x1A,
-    START_STOP = 0x1B,
-    READ_CAPACITY = 0x25,
-    READ = 0x28,
-    WRITE = 0x2A,
-    SYNCHRONIZE_CACHE = 0x35,
-};
 
 scsi_target::result answer(std::span<const uint8_t> reply, std::span<uint8_t> data, size_t& moved) {
     moved = std::min(reply.size(), data.size());
@@ -47,10 +36,10 @@ scsi_target::result scsi_target::transfer(std::span<const uint8_t> block, std::s
         return fail(5, 0x21);
     }
     const size_t wanted = std::min(size, data.size());
-    const int64_t done = block[0] == READ ? disk->read(position, data.data(), wanted)
-                                          : disk->write(position, data.data(), wanted);
+    const int64_t done = block[0] == SCSI_READ ? disk->read(position, data.data(), wanted)
+                                               : disk->write(position, data.data(), wanted);
     if (done < 0) {
-        return disk->is_present() ? fail(3, block[0] == READ ? 0x11 : 0x0C) : gone;
+        return disk->is_present() ? fail(3, block[0] == SCSI_READ ? 0x11 : 0x0C) : gone;
     }
     moved = size_t(done);
     return good;
@@ -62,38 +51,38 @@ scsi_target::result scsi_target::command(std::span<const uint8_t> block, std::sp
     if (!disk->is_present()) {
         return gone;
     }
-    if (attention && block[0] != INQUIRY && block[0] != REQUEST_SENSE) {
+    if (attention && block[0] != SCSI_INQUIRY && block[0] != SCSI_REQUEST_SENSE) {
         attention = false;
         return check_condition;
     }
     switch (block[0]) {
-    case TEST_UNIT_READY:
-    case START_STOP:
+    case SCSI_TEST_UNIT_READY:
+    case SCSI_START_STOP:
         return good;
-    case SYNCHRONIZE_CACHE:
+    case SCSI_SYNCHRONIZE_CACHE:
         return disk->sync() ? good : fail(3, 0x0C);
-    case REQUEST_SENSE: {
+    case SCSI_REQUEST_SENSE: {
         answer(sense, data, moved);
         fail(0, 0);
         return good;
     }
-    case INQUIRY: {
+    case SCSI_INQUIRY: {
         uint8_t reply[37] = {0, 0x80, 4, 2, 31, 0, 0, 0};
         memcpy(reply + 8, "KWV     USB DISK        1.0 ", 28);
         return answer({reply, 36}, data, moved);
     }
-    case MODE_SENSE: {
+    case SCSI_MODE_SENSE: {
         constexpr uint8_t reply[] = {3, 0, 0, 0};
         return answer(reply, data, moved);
     }
-    case READ_CAPACITY: {
+    case SCSI_READ_CAPACITY: {
         uint8_t reply[8];
         store_be(reply, uint32_t(disk->size() / int64_t(BLOCK) - 1));
         store_be(reply + 4, uint32_t(BLOCK));
         return answer(reply, data, moved);
     }
-    case READ:
-    case WRITE:
+    case SCSI_READ:
+    case SCSI_WRITE:
         return transfer(block, data, moved);
     }
     return fail(5, 0x20);

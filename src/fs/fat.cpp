@@ -45,36 +45,8 @@ int rtfs_format(const std::string& device) {
     return error;
 }
 
-struct status_row {
-    int status;
-    int error;
-};
-constexpr status_row disk_statuses[] = {
-    {0, 0},
-    {-1, sys::enxio},
-    {-2, sys::eagain},
-    {-6, sys::einval},
-    {-9, sys::eacces},
-    {-11, sys::eagain},
-    {-12, sys::enomedium},
-    {-13, sys::emediachanged},
-    {-14, sys::enomedium},
-    {-15, sys::enomedium},
-    {-17, sys::ebadformat},
-    {-20, sys::emediarequest},
-    {-21, sys::eagain},
-    {-23, sys::eagain},
-    {-24, sys::eacces},
-};
-
 } // namespace
 
 int rtfs_fs_register() {
     return fs_filesys_register({"FAT", 1, rtfs_mount, rtfs_format});
-}
-
-int map_device_error(int status) {
-    auto row = std::find_if(std::begin(disk_statuses), std::end(disk_statuses),
-                            [&](const status_row& known) { return known.status == status; });
-    return row == std::end(disk_statuses) ? int(sys::eio) : row->error;
 }

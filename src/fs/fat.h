@@ -3,6 +3,3 @@
 // FAT volumes (FAT12, FAT16, FAT32) for the switch.
 
 int rtfs_fs_register(); // makes the type "FAT" known; 0 or an error number
-
-// A disk driver's status, 0 or negative, as an error number.
-int map_device_error(int status);

@@ -30,7 +30,7 @@ struct column_widths {
 
 using stream = std::unique_ptr<FILE, int (*)(FILE*)>;
 
-std::recursive_mutex lock;
+std::mutex lock;
 std::vector<quirk_entry> table;
 
 std::string stripped(std::string_view id) {
@@ -91,20 +91,26 @@ bool parse_entry(const std::string& line, const column_widths& widths, quirk_ent
            sscanf(line.c_str() + value, "%x", &entry.value) == 1;
 }
 
-bool same_as_file(const std::string& path) {
+bool same_as_file(const std::string& path, const std::vector<quirk_entry>& entries) {
     stream file = open_stream(path, "r");
     std::string line;
     column_widths widths;
     if (!file || !read_line(file.get(), line) || !parse_header(line, widths)) {
         return false;
     }
-    for (const quirk_entry& known : table) {
+    for (const quirk_entry& known : entries) {
         quirk_entry entry;
         if (!read_line(file.get(), line) || !parse_entry(line, widths, entry) || entry != known) {
             return false;
         }
     }
     return true;
+}
+
+// Files are read and written without the lock: their disk may ask for its own quirks meanwhile.
+std::vector<quirk_entry> known_quirks() {
+    std::lock_guard guard(lock);
+    return table;
 }
 
 quirk_entry* find_entry(uint32_t type, const std::string& vendor, const std::string& product) {
@@ -128,7 +134,7 @@ int device_quirks_lookup(uint32_t type, std::string_view vendor, std::string_vie
     return 0;
 }
 
-int device_quirks_add(uint32_t type, std::string_view vendor, std::string_view product, uint32_t value) {
+void device_quirks_add(uint32_t type, std::string_view vendor, std::string_view product, uint32_t value) {
     std::lock_guard guard(lock);
     quirk_entry added = {type, stripped(vendor), stripped(product), value};
     if (quirk_entry* entry = find_entry(type, added.vendor, added.product)) {
@@ -136,7 +142,6 @@ int device_quirks_add(uint32_t type, std::string_view vendor, std::string_view p
     } else {
         table.push_back(std::move(added));
     }
-    return 0;
 }
 
 int device_quirks_load(const std::string& drive) {
@@ -158,21 +163,20 @@ int device_quirks_load(const std::string& drive) {
                    drive.c_str());
         return sys::ebadformat;
     }
-    std::lock_guard guard(lock);
     while (read_line(file.get(), line)) {
         if (quirk_entry entry; parse_entry(line, widths, entry)) {
             device_quirks_add(entry.type, entry.vendor, entry.product, entry.value);
         }
     }
     log_printf(LOG_DEBUG, "DEV_QUIRK: device_quirks_load, %s, quirks file loaded okay\n", drive.c_str());
-    log_printf(LOG_DEBUG, "DEV_QUIRK: %d entries in quirks database\n", int(table.size()));
+    log_printf(LOG_DEBUG, "DEV_QUIRK: %d entries in quirks database\n", int(known_quirks().size()));
     return 0;
 }
 
 int device_quirks_save(const std::string& drive) {
-    std::lock_guard guard(lock);
+    const std::vector<quirk_entry> entries = known_quirks();
     std::string path = file_name(drive);
-    if (table.empty() || same_as_file(path)) {
+    if (entries.empty() || same_as_file(path, entries)) {
         return 0;
     }
     stream file = open_stream(path, "w");
@@ -181,7 +185,7 @@ int device_quirks_save(const std::string& drive) {
     }
     fprintf(file.get(), "DEVICETYPE/%-*s/%-*s/QUIRKVALUE\n", int(VENDOR_WIDTH), "VENDOR_ID",
             int(PRODUCT_WIDTH), "PRODUCT_ID");
-    for (const quirk_entry& entry : table) {
+    for (const quirk_entry& entry : entries) {
         fprintf(file.get(), "0x%8.8X/%-*s/%-*s/0x%8.8X\n", entry.type, int(VENDOR_WIDTH),
                 entry.vendor.c_str(), int(PRODUCT_WIDTH), entry.product.c_str(), entry.value);
     }

@@ -1,9 +1,11 @@
 #include "fs/scsi.h"
 
+#include "board/scsicodes.h"
 #include "fs/device.h"
 #include "platform/errors.h"
 #include "platform/log.h"
 
+#include <algorithm>
 #include <atomic>
 #include <string_view>
 
@@ -20,8 +22,8 @@ std::string text_at(const uint8_t* bytes, size_t size) {
 bool identify_unit(scsi_device& device, int lun) {
     uint8_t reply[36] = {};
     scsi_request inquiry = {
-        .block = {0x12, 0, 0, 0, sizeof reply}, .count = sizeof reply, .lun = lun, .buffer = reply};
-    scsi_request ready = {.lun = lun};
+        .block = {SCSI_INQUIRY, 0, 0, 0, sizeof reply}, .count = sizeof reply, .lun = lun, .buffer = reply};
+    scsi_request ready = {.block = {SCSI_TEST_UNIT_READY}, .lun = lun};
     if (scsi_send_command(device, inquiry) != 0 || inquiry.status != SCSI_GOOD ||
         scsi_send_command(device, ready) != 0 || ready.status >= 0x100) {
         return false;
@@ -46,6 +48,28 @@ int install_unit(const std::shared_ptr<scsi_device>& device, int lun) {
     const scsi_install install = install_disc_drive;
     return type == 5 && install ? install(device, lun) : int(sys::enodev);
 }
+
+struct status_row {
+    int status;
+    int error;
+};
+constexpr status_row disk_statuses[] = {
+    {0, 0},
+    {-1, sys::enxio},
+    {-2, sys::eagain},
+    {-6, sys::einval},
+    {-9, sys::eacces},
+    {-11, sys::eagain},
+    {-12, sys::enomedium},
+    {-13, sys::emediachanged},
+    {-14, sys::enomedium},
+    {-15, sys::enomedium},
+    {-17, sys::ebadformat},
+    {-20, sys::emediarequest},
+    {-21, sys::eagain},
+    {-23, sys::eagain},
+    {-24, sys::eacces},
+};
 
 } // namespace
 
@@ -92,4 +116,10 @@ int scsi_send_command(scsi_device& device, scsi_request& request) {
 
 void scsi_disc_drives_set(scsi_install install) {
     install_disc_drive = install;
+}
+
+int map_device_error(int status) {
+    auto row = std::find_if(std::begin(disk_statuses), std::end(disk_statuses),
+                            [&](const status_row& known) { return known.status == status; });
+    return row == std::end(disk_statuses) ? int(sys::eio) : row->error;
 }

@@ -60,3 +60,6 @@ int scsi_send_command(scsi_device& device, scsi_request& request);
 using scsi_install = int (*)(const std::shared_ptr<scsi_device>& device, int lun);
 void scsi_disc_drives_set(scsi_install install);
 int scsi_disk_install(const std::shared_ptr<scsi_device>& device, int lun);
+
+// A disk driver's status, 0 or negative, as an error number.
+int map_device_error(int status);

@@ -2,9 +2,9 @@
 // as offline.
 
 #include "board/bytes.h"
+#include "board/scsicodes.h"
 #include "fs/device.h"
 #include "fs/diskstats.h"
-#include "fs/fat.h"
 #include "fs/quirks.h"
 #include "fs/scsi.h"
 #include "platform/errors.h"
@@ -12,6 +12,7 @@
 #include "platform/timerfn.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -69,10 +70,10 @@ class scsi_disk : public device_driver {
     int open() override;
     int close() override { return int(-ioctl(IOC_SYNC_CACHE, nullptr)); }
     int64_t read(int64_t position, void* buffer, size_t size, int) override {
-        return transfer(0x28, position, static_cast<uint8_t*>(buffer), size);
+        return transfer(SCSI_READ, position, static_cast<uint8_t*>(buffer), size);
     }
     int64_t write(int64_t position, const void* data, size_t size, int) override {
-        return transfer(0x2A, position, static_cast<uint8_t*>(const_cast<void*>(data)), size);
+        return transfer(SCSI_WRITE, position, static_cast<uint8_t*>(const_cast<void*>(data)), size);
     }
     int64_t ioctl(uint32_t command, void* argument) override;
 
@@ -84,7 +85,7 @@ class scsi_disk : public device_driver {
     int invalid_request(const scsi_request& failed, const uint8_t* sense);
     int not_ready(uint8_t qualifier);
     int medium_missing();
-    int simple(uint8_t command, uint8_t option = 0);
+    int simple(scsi_command command, uint8_t option = 0);
     void switch_offline(const char* reason);
     bool check_disk_alive();
     int check_media_format();
@@ -94,7 +95,8 @@ class scsi_disk : public device_driver {
     void store_quirks();
     int wake();
     int standby();
-    int64_t transfer(uint8_t command, int64_t position, uint8_t* buffer, size_t size);
+    int64_t transfer(scsi_command command, int64_t position, uint8_t* buffer, size_t size);
+    int64_t move_blocks(scsi_command command, int64_t first, int64_t left, uint8_t* buffer, int& status);
 
     const std::shared_ptr<scsi_device> device;
     const int lun;
@@ -108,6 +110,7 @@ class scsi_disk : public device_driver {
     bool usable = false;
     bool sleeping = false;
     bool offline = false;
+    bool has_new_quirks = false;
     media_information media = {0, BLOCK, MEDIA_BLOCK_READABLE | MEDIA_BLOCK_WRITABLE, 0, 0, 0};
     uint8_t sense_key = 0, sense_code = 0, sense_qualifier = 0;
     disk_counters counters;
@@ -182,8 +185,10 @@ int scsi_disk::execute(scsi_request& request) {
 
 int scsi_disk::analyse_sense(const scsi_request& failed) {
     uint8_t sense[18] = {};
-    scsi_request request = {
-        .block = {0x03, 0, 0, 0, sizeof sense}, .count = sizeof sense, .lun = lun, .buffer = sense};
+    scsi_request request = {.block = {SCSI_REQUEST_SENSE, 0, 0, 0, sizeof sense},
+                            .count = sizeof sense,
+                            .lun = lun,
+                            .buffer = sense};
     if (scsi_send_command(*device, request) != 0) {
         return DISK_TRANSPORT;
     }
@@ -252,7 +257,7 @@ int scsi_disk::not_ready(uint8_t qualifier) {
         return DISK_BECOMING_READY;
     case 0:
     case 2: {
-        scsi_request start = {.block = {0x1B, 0, 0, 0, 1}, .lun = lun};
+        scsi_request start = {.block = {SCSI_START_STOP, 0, 0, 0, 1}, .lun = lun};
         scsi_send_command(*device, start);
         return DISK_BUSY;
     }
@@ -339,14 +344,15 @@ int scsi_disk::analyse_code(uint8_t code, uint8_t qualifier) {
 }
 
 // A command without data; option goes into its fifth byte.
-int scsi_disk::simple(uint8_t command, uint8_t option) {
+int scsi_disk::simple(scsi_command command, uint8_t option) {
     scsi_request request = {.block = {command, 0, 0, 0, option}, .length = command >= 0x20 ? 10 : 6};
     return execute(request);
 }
 
 bool scsi_disk::check_disk_alive() {
     uint8_t reply[36];
-    scsi_request inquiry = {.block = {0x12, 0, 0, 0, sizeof reply}, .count = sizeof reply, .buffer = reply};
+    scsi_request inquiry = {
+        .block = {SCSI_INQUIRY, 0, 0, 0, sizeof reply}, .count = sizeof reply, .buffer = reply};
     if (is_dead(execute(inquiry))) {
         switch_offline("check_disk_alive, inquiry fail");
         return false;
@@ -360,7 +366,8 @@ bool scsi_disk::check_disk_alive() {
 
 int scsi_disk::read_capacity() {
     uint8_t reply[8] = {};
-    scsi_request request = {.block = {0x25}, .length = 10, .count = sizeof reply, .buffer = reply};
+    scsi_request request = {
+        .block = {SCSI_READ_CAPACITY}, .length = 10, .count = sizeof reply, .buffer = reply};
     const int status = execute(request);
     if (status == DISK_OK && request.actual == sizeof reply) {
         media.block_size = load_be<uint32_t>(reply + 4);
@@ -381,7 +388,7 @@ int scsi_disk::check_media_format() {
     if (!(quirks & QUIRK_NO_MODE_SENSE)) {
         uint8_t reply[12] = {};
         scsi_request request = {
-            .block = {0x1A, 0, 0x3F, 0, sizeof reply}, .count = sizeof reply, .buffer = reply};
+            .block = {SCSI_MODE_SENSE, 0, 0x3F, 0, sizeof reply}, .count = sizeof reply, .buffer = reply};
         const bool answered = execute(request) == DISK_OK && request.actual >= 4;
         const bool is_protected = answered && (reply[2] & 0x80);
         media.flags = (media.flags & ~uint32_t(MEDIA_WRITE_PROTECTED)) |
@@ -398,7 +405,7 @@ int scsi_disk::check_media_loaded() {
     wake();
     int status = DISK_NO_MEDIUM;
     for (int tries = 0; tries < 5 && (status == DISK_NO_MEDIUM || status == DISK_CHANGED); ++tries) {
-        status = simple(0x00);
+        status = simple(SCSI_TEST_UNIT_READY);
     }
     if (is_dead(status)) {
         switch_offline("check_media_loaded, drive fail");
@@ -424,7 +431,7 @@ int scsi_disk::check_media_loaded() {
 
 void scsi_disk::store_quirks() {
     device_quirks_add(type, unit.vendor, unit.product, quirks);
-    device_quirks_save("/appdrive");
+    has_new_quirks = true;
 }
 
 // Finds out what an unknown disk doesn't support.
@@ -436,18 +443,18 @@ void scsi_disk::test_disk_quirks() {
     if (!(media.flags & MEDIA_LOADED)) {
         uint8_t block[BLOCK];
         scsi_request request = {
-            .block = {0x28, 0, 0, 0, 0, 0, 0, 0, 1}, .length = 10, .count = BLOCK, .buffer = block};
+            .block = {SCSI_READ, 0, 0, 0, 0, 0, 0, 0, 1}, .length = 10, .count = BLOCK, .buffer = block};
         quirks |= execute(request) == DISK_OK ? uint32_t(QUIRK_PRESENT_BY_CAPACITY) : 0;
     }
-    int status = simple(0x1B, 0);
-    status = status == DISK_OK ? simple(0x1B, 1) : status;
+    int status = simple(SCSI_START_STOP, 0);
+    status = status == DISK_OK ? simple(SCSI_START_STOP, 1) : status;
     if (is_unsupported(status)) {
         quirks |= QUIRK_NO_START_STOP;
     } else if (status != DISK_OK) {
         log_printf(LOG_DEBUG, "SCSI_DISK: test_disk_quirks %s, START/STOP UNIT failed, dstat %d\n",
                    name.c_str(), status);
     }
-    status = simple(0x35);
+    status = simple(SCSI_SYNCHRONIZE_CACHE);
     if (is_unsupported(status)) {
         quirks |= QUIRK_NO_SYNC;
     } else if (status != DISK_OK) {
@@ -459,16 +466,22 @@ void scsi_disk::test_disk_quirks() {
 }
 
 int scsi_disk::start() {
-    std::lock_guard guard(device->lock);
+    std::unique_lock guard(device->lock);
     media.flags |= unit.removable ? uint32_t(MEDIA_REMOVABLE) : 0;
     if (device_quirks_lookup(type, unit.vendor, unit.product, quirks) != 0) {
         test_disk_quirks();
     }
-    return is_dead(check_media_loaded()) ? int(sys::eio) : 0;
+    const int status = check_media_loaded();
+    const bool save = std::exchange(has_new_quirks, false);
+    guard.unlock(); // a volume that is written may wait for this disk
+    if (save) {
+        device_quirks_save("/appdrive");
+    }
+    return is_dead(status) ? int(sys::eio) : 0;
 }
 
 int scsi_disk::standby() {
-    if (!(quirks & QUIRK_NO_START_STOP) && is_unsupported(simple(0x1B, 0))) {
+    if (!(quirks & QUIRK_NO_START_STOP) && is_unsupported(simple(SCSI_START_STOP, 0))) {
         quirks |= QUIRK_NO_START_STOP;
     }
     sleeping = true;
@@ -477,7 +490,7 @@ int scsi_disk::standby() {
 
 int scsi_disk::wake() {
     if (sleeping && !(quirks & QUIRK_NO_START_STOP)) {
-        simple(0x1B, 1);
+        simple(SCSI_START_STOP, 1);
     }
     sleeping = false;
     return 0;
@@ -505,7 +518,7 @@ int64_t scsi_disk::ioctl(uint32_t command, void* argument) {
         return check_disk_alive() ? 0 : -sys::enxio;
     case IOC_SYNC_CACHE:
         wake();
-        return quirks & QUIRK_NO_SYNC ? 0 : -map_device_error(simple(0x35));
+        return quirks & QUIRK_NO_SYNC ? 0 : -map_device_error(simple(SCSI_SYNCHRONIZE_CACHE));
     case IOC_STANDBY:
         return standby();
     case IOC_WAKE:
@@ -533,7 +546,7 @@ int64_t scsi_disk::ioctl(uint32_t command, void* argument) {
     return -sys::enotsup;
 }
 
-int64_t scsi_disk::transfer(uint8_t command, int64_t position, uint8_t* buffer, size_t size) {
+int64_t scsi_disk::transfer(scsi_command command, int64_t position, uint8_t* buffer, size_t size) {
     if (gone) {
         return -sys::enxio;
     }
@@ -542,40 +555,45 @@ int64_t scsi_disk::transfer(uint8_t command, int64_t position, uint8_t* buffer, 
         return -sys::enxio;
     }
     wake();
-    const int64_t block_size = media.block_size;
-    const int64_t last = media.capacity / block_size;
-    int64_t first = position / block_size;
-    int64_t left = std::clamp<int64_t>(int64_t(size) / block_size, 0, std::max<int64_t>(0, last - first));
+    const int64_t first = position / media.block_size;
+    const int64_t behind = std::max<int64_t>(0, media.capacity / media.block_size - first);
+    const int64_t blocks = std::min(int64_t(size / media.block_size), behind);
     int status = DISK_OK;
-    const int64_t done = counters.count(command == 0x2A, [&]() -> int64_t {
-        int64_t total = 0;
-        while (left > 0 && status == DISK_OK) {
-            const uint32_t count = uint32_t(std::min<int64_t>(left, MAX_BLOCKS));
-            const int32_t bytes = int32_t(count * block_size);
-            scsi_request request = {.block = {command, 0, uint8_t(first >> 24), uint8_t(first >> 16),
-                                              uint8_t(first >> 8), uint8_t(first), 0, uint8_t(count >> 8),
-                                              uint8_t(count)},
-                                    .length = 10,
-                                    .count = command == 0x2A ? -bytes : bytes,
-                                    .timeout_ms = 120000,
-                                    .buffer = buffer + total};
-            status = execute(request);
-            const int64_t moved = request.actual / block_size;
-            total += moved * block_size;
-            first += moved;
-            left -= moved;
-            if (request.actual != bytes) {
-                log_printf(LOG_DEBUG,
-                           "SCSI_DISK: Disk %s, %s - start_block %u requested byte count %d not equal to "
-                           "actual %d\n",
-                           name.c_str(), command == 0x2A ? "write" : "read", uint32_t(first), bytes,
-                           request.actual);
-                break;
-            }
-        }
-        return total;
-    });
+    const int64_t done = counters.count(command == SCSI_WRITE,
+                                        [&] { return move_blocks(command, first, blocks, buffer, status); });
     return done > 0 || status == DISK_OK ? done : -map_device_error(status);
+}
+
+// The bytes moved until all blocks were or a command failed.
+int64_t scsi_disk::move_blocks(scsi_command command, int64_t first, int64_t left, uint8_t* buffer,
+                               int& status) {
+    const int64_t block_size = media.block_size;
+    int64_t total = 0;
+    while (left > 0 && status == DISK_OK) {
+        const uint32_t count = uint32_t(std::min<int64_t>(left, MAX_BLOCKS));
+        const int32_t bytes = int32_t(count * block_size);
+        scsi_request request = {.block = {command},
+                                .length = 10,
+                                .count = command == SCSI_WRITE ? -bytes : bytes,
+                                .timeout_ms = 120000,
+                                .buffer = buffer + total};
+        store_be(&request.block[2], uint32_t(first));
+        store_be(&request.block[7], uint16_t(count));
+        status = execute(request);
+        const int64_t moved = request.actual / block_size;
+        total += moved * block_size;
+        first += moved;
+        left -= moved;
+        if (request.actual != bytes) {
+            log_printf(LOG_DEBUG,
+                       "SCSI_DISK: Disk %s, %s - start_block %u requested byte count %d not equal to "
+                       "actual %d\n",
+                       name.c_str(), command == SCSI_WRITE ? "write" : "read", uint32_t(first), bytes,
+                       request.actual);
+            break;
+        }
+    }
+    return total;
 }
 
 } // namespace
