@@ -37,10 +37,12 @@ enum gpt_entry_field : size_t { TYPE = 0, GUID = 16, FIRST = 32, LAST = 40, ATTR
 
 enum pmbr_field : size_t { PMBR_ENTRY = 446, PMBR_SIGNATURE = 510 };
 
-constexpr std::array<uint8_t, 16> basic_data = {0xA2, 0xA0, 0xD0, 0xEB, 0xE5, 0xB9, 0x33, 0x44,
-                                                0x87, 0xC0, 0x68, 0xB6, 0xB7, 0x26, 0x99, 0xC7};
-constexpr std::array<uint8_t, 16> reserved = {0x16, 0xE3, 0xC9, 0xE3, 0x5C, 0x0B, 0xB8, 0x4D,
-                                              0x81, 0x7D, 0xF9, 0x2D, 0xF0, 0x02, 0x15, 0xAE};
+using type_guid = std::array<uint8_t, 16>;
+
+constexpr type_guid basic_data = {0xA2, 0xA0, 0xD0, 0xEB, 0xE5, 0xB9, 0x33, 0x44,
+                                  0x87, 0xC0, 0x68, 0xB6, 0xB7, 0x26, 0x99, 0xC7};
+constexpr type_guid reserved = {0x16, 0xE3, 0xC9, 0xE3, 0x5C, 0x0B, 0xB8, 0x4D,
+                                0x81, 0x7D, 0xF9, 0x2D, 0xF0, 0x02, 0x15, 0xAE};
 
 using bytes = std::vector<uint8_t>;
 
@@ -155,7 +157,7 @@ const char* find_header_fault(const partition_disk& disk, gpt& table, int64_t at
     if (entry_size < 72 || entry_size % 8 != 0 || entry_size > disk.block_size ||
         table.get<uint32_t>(ENTRIES) == 0 || table.array_bytes() > MOST_ARRAY_BYTES)
         return "Invalid PT entry size or invalid entry count";
-    uint64_t blocks = (table.array_bytes() + disk.block_size - 1) / disk.block_size;
+    uint64_t blocks = uint64_t(disk.blocks_for(int64_t(table.array_bytes())));
     uint64_t total = uint64_t(disk.blocks());
     uint64_t first = table.get<uint64_t>(FIRST_USABLE);
     uint64_t last = table.get<uint64_t>(LAST_USABLE);
@@ -244,14 +246,14 @@ int build_gpt_info(const partition_disk& disk, const partition_entry& wanted, in
                    int64_t& end, uint8_t* entry) {
     int64_t block = disk.block_size;
     int64_t start = wanted.start < 0 ? (end + block + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT / block
-                                     : (wanted.start + block - 1) / block;
+                                     : disk.blocks_for(wanted.start);
     if (start * block <= end || start > last_usable) {
         log_printf(LOG_DEBUG, "PART_GPT: build_gpt_info, part_num %d, start block %lld invalid\n", number,
                    static_cast<long long>(start));
         return sys::ebadformat;
     }
     int64_t count = wanted.size < 0 ? std::min(last_usable - start + 1, MOST_AUTOMATIC / block)
-                                    : (wanted.size + block - 1) / block;
+                                    : disk.blocks_for(wanted.size);
     if (count > last_usable - start + 1) {
         log_printf(LOG_DEBUG, "PART_GPT: build_gpt_info, part_num %d, size_blocks invalid\n", number);
         log_printf(LOG_DEBUG, "PART_GPT: start_block %lld, size_blocks %lld, LastUsableLBA %lld\n",
@@ -271,6 +273,57 @@ int build_gpt_info(const partition_disk& disk, const partition_entry& wanted, in
     return 0;
 }
 
+// A table without partitions, for a disk that gets a new identity.
+gpt start_table(const partition_disk& disk, int64_t array_blocks, partition_info& info) {
+    gpt table{bytes(disk.block_size), bytes(size_t(array_blocks) * disk.block_size)};
+    std::copy_n(GPT_SIGNATURE, 8, table.header.begin());
+    table.set(REVISION, uint32_t(0x00010000));
+    table.set(HEADER_SIZE, uint32_t(512));
+    table.set(FIRST_USABLE, array_blocks + 2);
+    table.set(LAST_USABLE, disk.blocks() - 2 - array_blocks);
+    table.set(ENTRIES, uint32_t(info.table_slots));
+    table.set(SIZE_OF_ENTRY, ENTRY_SIZE);
+    uuid_create(info.disk_guid);
+    uuid_to_disk(info.disk_guid, std::span<uint8_t, 16>(&table.header[DISK_GUID], 16));
+    return table;
+}
+
+type_guid type_of(const uint8_t* entry) {
+    type_guid type;
+    std::copy_n(entry + TYPE, type.size(), type.begin());
+    return type;
+}
+
+// Tells a partition that lies where the table allows.
+int read_entry(const partition_disk& disk, const gpt& table, int number, partition_entry& found) {
+    const uint32_t entry_size = table.get<uint32_t>(SIZE_OF_ENTRY);
+    const uint8_t* entry = &table.array[size_t(number) * entry_size];
+    type_guid type = type_of(entry);
+    int64_t first = load<int64_t>(entry + FIRST);
+    int64_t last = load<int64_t>(entry + LAST);
+    found.type = type == basic_data || type == reserved ? PARTITION_FAT32 : 255;
+    found.guid = uuid_from_disk(std::span<const uint8_t, 16>(entry + GUID, 16));
+    found.attributes = load<uint64_t>(entry + ATTRIBUTES);
+    found.flags = found.attributes & 1 ? PARTITION_ACTIVE : 0;
+    found.name = name_from_disk(entry + NAME, (entry_size - NAME) / 2);
+    log_printf(LOG_DEBUG, "PART_GPT: partition %d, start LBA %lld, end LBA %lld, attr 0x%llX\n\r", number,
+               static_cast<long long>(first), static_cast<long long>(last),
+               static_cast<unsigned long long>(found.attributes));
+    log_printf(LOG_DEBUG, "PART_GPT: part name <%s>, guid %s, type %s\n", found.name.c_str(),
+               uuid_to_text(found.guid).c_str(), uuid_to_text(uuid_from_disk(type)).c_str());
+
+    int64_t last_usable = table.get<int64_t>(LAST_USABLE);
+    bool starts_well = first >= table.get<int64_t>(FIRST_USABLE) && first <= last_usable;
+    if (!starts_well || last < first || last > last_usable) {
+        log_printf(LOG_DEBUG, starts_well ? "PART_GPT: Invalid end LBA\n" : "PART_GPT: Invalid start LBA\n");
+        return sys::ebadformat;
+    }
+    found.start = first * disk.block_size;
+    found.absolute_start = found.start + disk.absolute_start;
+    found.size = (last - first + 1) * disk.block_size;
+    return 0;
+}
+
 } // namespace
 
 int make_gpt_partitions(open_device& device, partition_info& info) {
@@ -284,23 +337,13 @@ int make_gpt_partitions(open_device& device, partition_info& info) {
 
     info.last_index = std::min(info.last_index, int(info.entries.size()) - 1);
     info.table_slots = std::max({info.table_slots, info.last_index + 1, USUAL_ENTRIES});
-    int64_t array_blocks = (int64_t(info.table_slots) * ENTRY_SIZE + disk.block_size - 1) / disk.block_size;
+    int64_t array_blocks = disk.blocks_for(int64_t(info.table_slots) * ENTRY_SIZE);
     int64_t first_usable = array_blocks + 2;
     int64_t last_usable = disk.blocks() - 2 - array_blocks;
     if (last_usable < first_usable)
         return sys::enospc;
 
-    gpt table{bytes(disk.block_size), bytes(size_t(array_blocks) * disk.block_size)};
-    std::copy_n(GPT_SIGNATURE, 8, table.header.begin());
-    table.set(REVISION, uint32_t(0x00010000));
-    table.set(HEADER_SIZE, uint32_t(512));
-    table.set(FIRST_USABLE, first_usable);
-    table.set(LAST_USABLE, last_usable);
-    table.set(ENTRIES, uint32_t(info.table_slots));
-    table.set(SIZE_OF_ENTRY, ENTRY_SIZE);
-    uuid_create(info.disk_guid);
-    uuid_to_disk(info.disk_guid, std::span<uint8_t, 16>(&table.header[DISK_GUID], 16));
-
+    gpt table = start_table(disk, array_blocks, info);
     int64_t end = first_usable * disk.block_size;
     int64_t lowest = 0;
     for (int i = 0; i <= info.last_index; ++i) {
@@ -336,49 +379,22 @@ int load_gpt_partitions(open_device& device, partition_info& info) {
     info.kind = PARTITIONS_GPT;
     info.disk_guid = uuid_from_disk(std::span<const uint8_t, 16>(&table.header[DISK_GUID], 16));
     info.table_slots = int(table.get<uint32_t>(ENTRIES));
-    uint32_t entry_size = table.get<uint32_t>(SIZE_OF_ENTRY);
-    int64_t first_usable = table.get<int64_t>(FIRST_USABLE);
-    int64_t last_usable = table.get<int64_t>(LAST_USABLE);
     int64_t lowest = 0;
     int result = 0;
     for (int i = 0; i < info.table_slots; ++i) {
-        const uint8_t* entry = &table.array[size_t(i) * entry_size];
-        std::array<uint8_t, 16> type;
-        std::copy_n(entry + TYPE, 16, type.begin());
-        if (type == std::array<uint8_t, 16>{})
+        if (type_of(&table.array[size_t(i) * table.get<uint32_t>(SIZE_OF_ENTRY)]) == type_guid{})
             continue;
         info.last_index = i;
-        int64_t first = load<int64_t>(entry + FIRST);
-        int64_t last = load<int64_t>(entry + LAST);
-        uuid id = uuid_from_disk(std::span<const uint8_t, 16>(entry + GUID, 16));
-        uint64_t attributes = load<uint64_t>(entry + ATTRIBUTES);
-        std::string name = name_from_disk(entry + NAME, (entry_size - NAME) / 2);
-        log_printf(LOG_DEBUG, "PART_GPT: partition %d, start LBA %lld, end LBA %lld, attr 0x%llX\n\r", i,
-                   static_cast<long long>(first), static_cast<long long>(last),
-                   static_cast<unsigned long long>(attributes));
-        log_printf(LOG_DEBUG, "PART_GPT: part name <%s>, guid %s, type %s\n", name.c_str(),
-                   uuid_to_text(id).c_str(), uuid_to_text(uuid_from_disk(type)).c_str());
-        if (first < first_usable || first > last_usable) {
-            log_printf(LOG_DEBUG, "PART_GPT: Invalid start LBA\n");
-            result = sys::ebadformat;
+        partition_entry found;
+        if (int error = read_entry(disk, table, i, found)) {
+            result = error;
+            continue;
         }
-        if (last < first || last > last_usable) {
-            log_printf(LOG_DEBUG, "PART_GPT: Invalid end LBA\n");
-            result = sys::ebadformat;
-        }
+        int64_t first = found.start / disk.block_size;
         lowest = lowest == 0 ? first : std::min(lowest, first);
-        if (size_t(i) < info.entries.size() && !result) {
-            partition_entry& stored = info.entries[size_t(i)];
-            stored.start = first * disk.block_size;
-            stored.absolute_start = stored.start + disk.absolute_start;
-            stored.size = (last - first + 1) * disk.block_size;
-            stored.type = type == basic_data || type == reserved ? PARTITION_FAT32 : 255;
-            stored.flags = attributes & 1 ? PARTITION_ACTIVE : 0;
-            stored.guid = id;
-            stored.attributes = attributes;
-            stored.name = name;
-        }
+        if (size_t(i) < info.entries.size())
+            info.entries[size_t(i)] = std::move(found);
     }
-    find_hole(disk, first_usable, lowest, info);
+    find_hole(disk, table.get<int64_t>(FIRST_USABLE), lowest, info);
     return result;
 }

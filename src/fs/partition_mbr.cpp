@@ -70,7 +70,7 @@ int build_partition_info(const partition_disk& disk, const partition_entry& want
                          uint8_t* entry) {
     int64_t capacity = std::min<int64_t>(disk.blocks(), UINT32_MAX);
     int64_t track = std::max(disk.geometry.sectors_per_track, 1u);
-    int64_t start = (wanted.start + BLOCK - 1) / BLOCK;
+    int64_t start = disk.blocks_for(wanted.start);
     if (wanted.start < 0) {
         start = (end / track + 1) * track;
         if (capacity >= ALIGNED_FROM)
@@ -81,7 +81,7 @@ int build_partition_info(const partition_disk& disk, const partition_entry& want
                    number, static_cast<long long>(start));
         return sys::ebadformat;
     }
-    int64_t count = wanted.size < 0 ? (capacity - start) / track * track : (wanted.size + BLOCK - 1) / BLOCK;
+    int64_t count = wanted.size < 0 ? (capacity - start) / track * track : disk.blocks_for(wanted.size);
     if (count <= 0 || count > capacity - start) {
         log_printf(LOG_DEBUG, "PART_LEG: build_partition_info, part_num %d, size_blocks %lld invalid\n",
                    number, static_cast<long long>(count));
@@ -138,6 +138,24 @@ void warn_of_chs(const partition_disk& disk, const uint8_t* entry, int number) {
                    number);
     if (last < chs_to_lba(entry + CHS_LAST, disk.geometry))
         log_printf(LOG_DEBUG, "PART_LEG: Partition %d - WARNING: CHS end value out of valid range\n", number);
+}
+
+void log_entry(const partition_disk& disk, const uint8_t* entry, int number) {
+    mbr_partition partition = read_entry(entry);
+    log_printf(LOG_DEBUG,
+               "PART_LEG: partition %d, state %X, CHS start %lld, type %X, CHS end %lld, LBA start %u, LBA "
+               "size %u\n\r",
+               number, partition.state, static_cast<long long>(chs_to_lba(entry + CHS_FIRST, disk.geometry)),
+               partition.type, static_cast<long long>(chs_to_lba(entry + CHS_LAST, disk.geometry)),
+               unsigned(partition.first), unsigned(partition.count));
+}
+
+void tell_partition(const partition_disk& disk, const mbr_partition& partition, partition_entry& told) {
+    told.start = BLOCK * partition.first;
+    told.absolute_start = partition.first == 0 ? 0 : told.start + disk.absolute_start;
+    told.size = BLOCK * partition.count;
+    told.type = partition.type;
+    told.flags = partition.state;
 }
 
 } // namespace
@@ -218,13 +236,7 @@ int load_legacy_partitions(open_device& device, partition_info& info) {
     for (int i = 0; i < SLOTS; ++i) {
         const uint8_t* entry = &mbr[TABLE + size_t(i) * 16];
         mbr_partition partition = read_entry(entry);
-        log_printf(
-            LOG_DEBUG,
-            "PART_LEG: partition %d, state %X, CHS start %lld, type %X, CHS end %lld, LBA start %u, LBA "
-            "size %u\n\r",
-            i, partition.state, static_cast<long long>(chs_to_lba(entry + CHS_FIRST, disk.geometry)),
-            partition.type, static_cast<long long>(chs_to_lba(entry + CHS_LAST, disk.geometry)),
-            unsigned(partition.first), unsigned(partition.count));
+        log_entry(disk, entry, i);
         if (int error = check_entry(entry, disk.blocks()))
             result = error;
         if (partition.count != 0) {
@@ -233,14 +245,8 @@ int load_legacy_partitions(open_device& device, partition_info& info) {
             lowest = lowest == 0 ? partition.first : std::min(lowest, partition.first);
             info.last_index = i;
         }
-        if (size_t(i) < info.entries.size()) {
-            partition_entry& stored = info.entries[size_t(i)];
-            stored.start = BLOCK * partition.first;
-            stored.absolute_start = partition.first == 0 ? 0 : stored.start + disk.absolute_start;
-            stored.size = BLOCK * partition.count;
-            stored.type = partition.type;
-            stored.flags = partition.state;
-        }
+        if (size_t(i) < info.entries.size())
+            tell_partition(disk, partition, info.entries[size_t(i)]);
     }
     if (total == 0) {
         log_printf(LOG_DEBUG, "PART_LEG: Invalid partition table, total size of partitions is zero\n");

@@ -14,6 +14,7 @@ struct partition_disk {
     disk_geometry geometry{};
 
     int64_t blocks() const { return capacity / block_size; }
+    int64_t blocks_for(int64_t bytes) const { return (bytes + block_size - 1) / block_size; }
     int inspect(const char* caller, uint32_t needed_flags);
     int read(int64_t block, void* buffer, size_t size) const;
     int write(int64_t block, const void* data, size_t size) const;
