@@ -39,7 +39,7 @@ bool is_usb(const std::string& device) {
 
 std::string usb_path(const std::string& device, const usb_mount_hooks& hooks) {
     std::string usual = drive_path(device);
-    partition_info info(26);
+    partition_info info;
     if (hooks.partitions && read_partitions(device, info) == 0) {
         hooks.partitions(device, info);
     }

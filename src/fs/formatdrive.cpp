@@ -77,7 +77,8 @@ partition_info plan_partitions(const std::string& device, int64_t capacity) {
             ++count;
         }
     }
-    partition_info info{size_t(count)};
+    partition_info info;
+    info.entries.resize(size_t(count));
     info.kind = count == 1 ? PARTITIONS_MBR : PARTITIONS_GPT;
     info.table_slots = count;
     info.last_index = count - 1;
@@ -144,7 +145,7 @@ int mount_device(const std::string& device, const std::string& wanted_base) {
     if (base.empty()) {
         return sys::enodev;
     }
-    partition_info info(26);
+    partition_info info;
     const drive_row* row = find_row(device);
     if (!row || !row->partitioned || load_partitions(device, info) != 0) {
         return mount_volume(device, base);

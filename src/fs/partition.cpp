@@ -10,7 +10,6 @@
 namespace {
 
 constexpr size_t MAX_NAME = 30; // leaves room for the letter
-constexpr int MAX_LETTERS = 26;
 
 int open_disk(const char* caller, const std::string& name, open_device& device, bool check_alive) {
     if (name.empty()) {
@@ -46,11 +45,10 @@ bool has_overlap(const partition_info& info) {
 }
 
 int read_table(open_device& device, partition_info& info) {
-    size_t capacity = info.entries.size();
-    info = partition_info(capacity);
+    info = {};
     int error = load_gpt_partitions(device, info);
     if (error) {
-        info = partition_info(capacity);
+        info = {};
         error = load_legacy_partitions(device, info);
     }
     return !error && has_overlap(info) ? int(sys::ebadformat) : error;
@@ -94,9 +92,8 @@ int configure_partition(const std::string& disk, partition_entry& entry) {
 
 int configure_virtual_devices(const std::string& disk, partition_info& info) {
     log_printf(LOG_DEBUG, "PART_MGR: configure_virtual_devices, devname = %s\n", disk.c_str());
-    int count = std::min({int(info.entries.size()), MAX_LETTERS, info.table_slots});
     int result = 0;
-    for (int i = 0; i < count; ++i) {
+    for (int i = 0; i < MAX_PARTITIONS; ++i) { // all: the table before may have had more
         partition_entry& entry = info.entries[size_t(i)];
         entry.device = partition_name(disk, i);
         int error = configure_partition(disk, entry);
@@ -142,7 +139,7 @@ int unload_partitions(const std::string& name) {
     if (int error = open_disk("unload_partitions", name, device, false))
         return error;
     int result = 0;
-    for (int i = 0; i < MAX_LETTERS; ++i) {
+    for (int i = 0; i < MAX_PARTITIONS; ++i) {
         int error = drop_window(partition_name(name, i));
         result = result ? result : error;
     }

@@ -15,6 +15,7 @@
 enum partition_kind : int { PARTITIONS_MBR = 1, PARTITIONS_GPT = 2 };
 inline constexpr uint32_t PARTITION_ACTIVE = 0x80;
 inline constexpr int PARTITION_FAT32 = 12;
+inline constexpr int MAX_PARTITIONS = 26; // that become devices: a letter each
 
 struct partition_entry {
     int64_t start = 0; // bytes from the start of the device; negative: place it behind the previous one
@@ -29,14 +30,12 @@ struct partition_entry {
 };
 
 struct partition_info {
-    explicit partition_info(size_t capacity = 4) : entries(capacity) {}
-
     int kind = 0;
     uuid disk_guid;
     int table_slots = 0;
     int last_index = -1; // of the last partition in use; the makers write the entries up to it
     device_window hole;  // free space between the table and the lowest partition
-    std::vector<partition_entry> entries;
+    std::vector<partition_entry> entries = std::vector<partition_entry>(MAX_PARTITIONS);
 };
 
 int read_partitions(const std::string& device, partition_info& info);

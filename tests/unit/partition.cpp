@@ -36,7 +36,7 @@ class partition_test : public testing::Test {
         return text;
     }
     int make(int kind, std::vector<partition_entry> entries) {
-        partition_info info(entries.size());
+        partition_info info;
         info.kind = kind;
         info.last_index = int(entries.size()) - 1;
         info.entries = std::move(entries);
