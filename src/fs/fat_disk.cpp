@@ -27,16 +27,7 @@ int disk::attach() {
 }
 
 int disk::clear(cluster_run run) const {
-    static const std::array<uint8_t, 65536> zeros{};
-    int64_t place = volume.cluster_place(run.first);
-    for (uint64_t left = uint64_t(run.count) * volume.cluster_size(); left > 0;) {
-        size_t size = size_t(std::min<uint64_t>(left, zeros.size()));
-        if (int error = write(place, zeros.data(), size))
-            return error;
-        place += int64_t(size);
-        left -= size;
-    }
-    return 0;
+    return medium::clear(volume.cluster_place(run.first), uint64_t(run.count) * volume.cluster_size());
 }
 
 int disk::read_chain(uint32_t first, uint32_t clusters, std::vector<cluster_run>& runs) {

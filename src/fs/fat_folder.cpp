@@ -1,7 +1,7 @@
 #include "fs/fat_folder.h"
 
 #include "board/bytes.h"
-#include "fs/paths.h"
+#include "fs/filesys.h"
 #include "platform/text.h"
 
 #include <algorithm>
@@ -45,7 +45,7 @@ uint8_t checksum(const uint8_t* name) {
 
 bool is_file(const uint8_t* entry) {
     bool is_dots = entry[0] == '.' && (entry[1] == ' ' || (entry[1] == '.' && entry[2] == ' '));
-    return entry[0] != ENTRY_DELETED && !is_dots && (entry[ENTRY_ATTRIBUTES] & 8) == 0;
+    return entry[0] != ENTRY_DELETED && !is_dots && (entry[ENTRY_ATTRIBUTES] & FILE_LABEL) == 0;
 }
 
 std::string shown_short_name(const uint8_t* entry) {
@@ -317,7 +317,7 @@ void folder::write_dots(const uint8_t* fields, uint32_t parent) {
         std::memcpy(entry(slot), fields, ENTRY);
         std::memset(entry(slot), ' ', 11);
         std::memset(entry(slot), '.', size_t(slot) + 1);
-        entry(slot)[ENTRY_ATTRIBUTES] = 0x10;
+        entry(slot)[ENTRY_ATTRIBUTES] = FILE_DIRECTORY;
         store(entry(slot) + ENTRY_SIZE, uint32_t(0));
     }
     set_entry_cluster(entry(0), cluster);

@@ -3,6 +3,7 @@
 #include "board/bytes.h"
 #include "fs/device.h"
 #include "fs/fat_layout.h"
+#include "fs/filesys.h"
 #include "fs/transfer.h"
 #include "platform/errors.h"
 #include "platform/log.h"
@@ -140,13 +141,7 @@ int formatter::write(uint32_t at, const void* data, uint32_t count) {
 }
 
 int formatter::clear(uint32_t first, uint32_t count) {
-    static constexpr std::array<uint8_t, 128 * SECTOR> zeros{};
-    for (uint32_t part; count > 0; first += part, count -= part) {
-        part = std::min(count, uint32_t(zeros.size() / SECTOR));
-        if (int error = write(first, zeros.data(), part))
-            return error;
-    }
-    return 0;
+    return clear_all(device, int64_t(first) * SECTOR, uint64_t(count) * SECTOR);
 }
 
 int formatter::clear_with_progress(uint32_t first, uint32_t count) {
@@ -199,7 +194,7 @@ sector formatter::make_boot_sector() const {
     } else {
         store(&boot[BOOT_TABLE_SECTORS_16], uint16_t(plan.table_sectors));
     }
-    uint8_t* tail = &boot[wide ? size_t(BOOT_TAIL_32) : size_t(BOOT_TAIL_16)];
+    uint8_t* tail = &boot[wide ? BOOT_TAIL_32 : BOOT_TAIL_16];
     tail[TAIL_DRIVE] = 0x80;
     tail[TAIL_SIGNATURE] = 0x29;
     store(tail + TAIL_SERIAL, serial);
@@ -229,7 +224,7 @@ int formatter::start_tables() {
     sector root{}; // tells the label once more, as checkers expect
     stamp time = make_stamp(time_current_secs());
     std::copy_n(LABEL, 11, root.begin());
-    root[ENTRY_ATTRIBUTES] = 8;
+    root[ENTRY_ATTRIBUTES] = FILE_LABEL;
     store(&root[ENTRY_TIME], time.time);
     store(&root[ENTRY_DATE], time.date);
     return write(plan.reserved + plan.tables * plan.table_sectors, root.data());

@@ -20,6 +20,9 @@ class medium {
     int write(int64_t place, const void* data, size_t size) const {
         return is_other ? int(sys::emediachanged) : noted(write_all(device, place, data, size));
     }
+    int clear(int64_t place, uint64_t size) const {
+        return is_other ? int(sys::emediachanged) : noted(clear_all(device, place, size));
+    }
     int sync() const { // what was written is durable
         int64_t result = device.ioctl(IOC_SYNC_CACHE);
         return noted(result < 0 ? int(-result) : 0);

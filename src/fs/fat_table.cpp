@@ -42,60 +42,60 @@ int64_t table::place(uint32_t number, uint32_t copy) const {
            SECTOR;
 }
 
-int table::write(uint32_t number, uint64_t& sectors, uint32_t copy) {
-    page& source = pages[number];
-    uint64_t left = sectors;
-    while (left != 0) {
-        uint32_t first = std::countr_zero(left);
-        uint32_t count = std::countr_one(left >> first);
+int table::write(uint32_t number, uint64_t sectors, uint32_t copy) {
+    while (sectors != 0) {
+        uint32_t first = std::countr_zero(sectors);
+        uint32_t count = std::countr_one(sectors >> first);
         if (int error = disk->write(place(number, copy) + int64_t(first) * SECTOR,
-                                    source.bytes.get() + first * SECTOR, size_t(count) * SECTOR)) {
+                                    pages[number].bytes.get() + first * SECTOR, size_t(count) * SECTOR)) {
             log_printf(LOG_DEBUG, "FATCACHE: Cache flush failed for FAT page %u\n", number);
             return error;
         }
-        left &= first + count == 64 ? 0 : ~0ull << (first + count);
+        sectors &= first + count == 64 ? 0 : ~0ull << (first + count);
     }
+    return 0;
+}
+
+int table::write_page(uint32_t number) {
+    page& changed = pages[number];
+    if (int error = write(number, changed.changed, 0))
+        return error;
+    changed.stale |= changed.changed;
+    changed.changed = 0;
+    return 0;
+}
+
+int table::write_copies(uint32_t number) {
+    page& changed = pages[number];
+    for (uint32_t copy = 1; copy < volume.tables; ++copy)
+        if (int error = write(number, changed.stale, copy))
+            return error;
+    changed.stale = 0;
     return 0;
 }
 
 int table::flush() {
-    for (uint32_t number : loaded) {
-        page& changed = pages[number];
-        if (changed.changed == 0)
-            continue;
-        if (int error = write(number, changed.changed, 0))
+    for (uint32_t number : loaded)
+        if (int error = write_page(number))
             return error;
-        changed.stale |= changed.changed;
-        changed.changed = 0;
-    }
     return 0;
 }
 
 int table::flush_copies() {
-    for (uint32_t number : loaded) {
-        page& changed = pages[number];
-        if (changed.stale == 0)
-            continue;
-        for (uint32_t copy = 1; copy < volume.tables; ++copy)
-            if (int error = write(number, changed.stale, copy))
-                return error;
-        changed.stale = 0;
-    }
+    for (uint32_t number : loaded)
+        if (int error = write_copies(number))
+            return error;
     return 0;
 }
 
 int table::drop_oldest() {
     auto oldest = std::min_element(loaded.begin(), loaded.end(),
                                    [&](uint32_t a, uint32_t b) { return pages[a].used < pages[b].used; });
-    page& victim = pages[*oldest];
-    if (int error = write(*oldest, victim.changed, 0))
+    if (int error = write_page(*oldest))
         return error;
-    victim.stale |= victim.changed;
-    victim.changed = 0;
-    for (uint32_t copy = 1; copy < volume.tables; ++copy)
-        if (int error = write(*oldest, victim.stale, copy))
-            return error;
-    victim = {};
+    if (int error = write_copies(*oldest))
+        return error;
+    pages[*oldest] = {};
     *oldest = loaded.back();
     loaded.pop_back();
     return 0;

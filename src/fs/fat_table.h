@@ -52,7 +52,9 @@ class table {
 
     int load_page(uint32_t number, page*& result);
     int drop_oldest();
-    int write(uint32_t number, uint64_t& sectors, uint32_t copy);
+    int write(uint32_t number, uint64_t sectors, uint32_t copy);
+    int write_page(uint32_t number);
+    int write_copies(uint32_t number);
     uint32_t page_sectors(uint32_t number) const;
     int64_t place(uint32_t number, uint32_t copy) const;
     template <typename word>
