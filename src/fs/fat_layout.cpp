@@ -1,6 +1,7 @@
 #include "fs/fat_layout.h"
 
 #include "board/bytes.h"
+#include "fs/filesys.h"
 #include "platform/errors.h"
 
 #include <algorithm>
@@ -57,6 +58,41 @@ int read_geometry(std::span<const uint8_t, SECTOR> boot, int64_t device_size, ge
     }
     volume.in_use = (field[volume.state_place()] & 1) != 0;
     return 0;
+}
+
+entry_bytes new_entry(int attributes, int64_t time) {
+    entry_bytes fields{};
+    stamp now = make_stamp(time);
+    fields[ENTRY_ATTRIBUTES] = uint8_t(attributes);
+    for (auto at : {ENTRY_CREATED_TIME, ENTRY_TIME})
+        store(&fields[at], now.time);
+    for (auto at : {ENTRY_CREATED_DATE, ENTRY_ACCESSED_DATE, ENTRY_DATE})
+        store(&fields[at], now.date);
+    return fields;
+}
+
+uint32_t mode_of_attributes(uint8_t attributes) {
+    uint32_t mode = sys::mode_all_permissions;
+    if (attributes & FILE_READ_ONLY)
+        mode &= ~0x920000u;
+    if (attributes & FILE_HIDDEN)
+        mode &= ~0x1240000u;
+    if (attributes & FILE_SYSTEM)
+        mode &= 0x70000u;
+    return mode | (attributes & FILE_DIRECTORY ? sys::mode_directory : sys::mode_regular);
+}
+
+uint8_t attributes_of_mode(uint32_t mode) {
+    int attributes = 0;
+    if ((mode & sys::mode_all_permissions) == 0) // the caller doesn't care
+        return 0;
+    if ((mode & 0x920000) == 0)
+        attributes |= FILE_READ_ONLY;
+    if ((mode & 0x1240000) == 0)
+        attributes |= FILE_HIDDEN;
+    if ((mode & 0x1F80000) == 0)
+        attributes |= FILE_SYSTEM;
+    return uint8_t(attributes);
 }
 
 uint32_t entry_cluster(const uint8_t* entry) {

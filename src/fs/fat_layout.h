@@ -2,6 +2,7 @@
 
 // What the boot sector of a FAT volume says, checked, and the places of the fields on disk.
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -112,6 +113,11 @@ struct cluster_run {
 
 // 0, or EBADFORMAT for a volume that is none or doesn't fit the device.
 int read_geometry(std::span<const uint8_t, SECTOR> boot, int64_t device_size, geometry& volume);
+
+using entry_bytes = std::array<uint8_t, ENTRY>;
+entry_bytes new_entry(int attributes, int64_t time); // without a name and clusters
+uint32_t mode_of_attributes(uint8_t attributes);
+uint8_t attributes_of_mode(uint32_t mode);
 
 uint32_t entry_cluster(const uint8_t* entry);
 void set_entry_cluster(uint8_t* entry, uint32_t cluster);

@@ -8,21 +8,23 @@
 // clusters freed since then rest, folders grow into clusters that were cleared before, and a name that moves
 // is durable at its new place before the old one goes. check_volume() mends what a cut left behind.
 
+#include "fs/fat_cache.h"
 #include "fs/fat_disk.h"
+#include "fs/fat_keeper.h"
 #include "fs/fat_space.h"
 #include "fs/filesys.h"
-#include "platform/os.h"
 
 #include <array>
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
 #include <string>
-#include <unordered_map>
+#include <utility>
+#include <vector>
 
 namespace fat {
 
@@ -84,7 +86,7 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     int cut(file_node& node, uint32_t size);
     int close(file_node& node, bool writer);
     int sync();
-    void expect_pass(std::chrono::milliseconds delay);
+    void expect_pass(std::chrono::milliseconds delay = std::chrono::milliseconds(200));
     void get_status(const file_node& node, sys::file_status& status);
     int next_entry(folder& opened, int& slot, const std::string& pattern, folder_entry& entry);
     void close_folder(folder& opened);
@@ -94,14 +96,14 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     using node_pointer = std::shared_ptr<file_node>;
     using place = std::pair<uint32_t, int>; // folder and slot
 
-    template <class OPERATION> int change(OPERATION operation);
+    static constexpr int AFTER_PASS = -1; // from an operation: a pass will make room, try again then
+    int change(const std::function<int()>& operation);
     int mark_in_use();
     int mark_clean(uint64_t seen);
     int write_back();
-    void keep_durable();
+    keeper::time keep_durable();
 
-    int get_folder(uint32_t cluster, folder_pointer& found);
-    void trim_cache();
+    // fat_names.cpp
     int enter(const uint8_t* entry, folder_pointer& found);
     int find_parent(std::string_view path, folder_pointer& parent, std::string_view& name);
     int find(std::string_view path, folder_pointer& parent, int& slot);
@@ -111,8 +113,12 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     int remove_entry(folder& parent, int slot);
     int may_remove(const folder& parent, int slot) const;
     void entry_status(const folder& parent, int slot, sys::file_status& status) const;
+    int start_move(std::string_view from, std::string_view to, node_pointer& moving, place& target);
+    int finish_move(const node_pointer& moving, place target, int pass_error);
+    int remove_file(std::string_view path);
     uint32_t root() const { return raw.volume.root_cluster; } // 0: it has a fixed place
 
+    // fat_nodes.cpp
     int open_node(std::string_view path, uint32_t flags, uint32_t mode, node_pointer& node);
     int find_node(std::string_view path, uint32_t flags, uint32_t mode, node_pointer& node);
     int load_node(folder& parent, int slot, bool writes, node_pointer& node);
@@ -120,9 +126,7 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     void add_run(file_node& node, cluster_run run);
     int chain(file_node& node, cluster_run run);
     int no_room();
-    int start_move(std::string_view from, std::string_view to, node_pointer& moving, place& target);
-    int finish_move(const node_pointer& moving, place target, int pass_error);
-    int remove_file(std::string_view path);
+
     int create_contiguous(std::string_view path, contiguous_request& request);
     int set_attributes(std::string_view path, uint32_t attributes);
     int get_parameter(volume_parameter& parameter);
@@ -136,8 +140,7 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     std::mutex lock; // everything from here on, but never while waiting for the device to be durable
     space room;
     std::map<place, node_pointer> nodes;
-    std::unordered_map<uint32_t, folder_pointer> folders;
-    uint64_t uses = 0;
+    folder_cache folders{raw};
     bool in_use = false; // and marked so on disk
     int64_t passes_begun = 0;
     int64_t passes_done = 0;   // what was written before this one began is durable
@@ -145,19 +148,11 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
 
     std::mutex marking;
     std::atomic<uint64_t> changes = 0;
-
-    OS_THREAD keeper;
-    std::mutex pass_lock;
-    std::condition_variable pass_wanted;
-    std::atomic<std::chrono::steady_clock::time_point> next_pass =
-        std::chrono::steady_clock::time_point::max();
-    bool stopping = false;
+    uint64_t durable_changes = 0; // for the keeper alone
+    keeper passes;
 };
 
 // Mends a volume that was in use when it was last seen: chains, sizes, names, copies of the table.
 int check_volume(disk& damaged);
-
-uint32_t mode_of_attributes(uint8_t attributes);
-uint8_t attributes_of_mode(uint32_t mode);
 
 } // namespace fat
