@@ -36,11 +36,10 @@ int volume::mount(const std::string& device, std::shared_ptr<file_system>& resul
     }
     if (!error && needs_check)
         error = made->room.load(raw, needs_check);
-    if (error) {
-        made->gone = true;
+    if (error)
         return error;
-    }
     made->device_name = device;
+    made->gone = false;
     made->passes.start("FAT " + device, [self = made.get()] { return self->keep_durable(); });
     if (made->in_use)
         made->expect_pass();

@@ -134,8 +134,8 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     disk raw;
     std::string device_name;
 
-    std::shared_mutex users; // exclusive to unmount
-    std::atomic<bool> gone = false;
+    std::shared_mutex users;       // exclusive to unmount
+    std::atomic<bool> gone = true; // but for the time between mount() and unmount()
 
     std::mutex lock; // everything from here on, but never while waiting for the device to be durable
     space room;

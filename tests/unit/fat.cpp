@@ -406,6 +406,10 @@ TEST_F(fat_test, reports_what_a_failing_disk_did_not_take) {
     EXPECT_EQ(file->close(), sys::eacces);
 }
 
+TEST_F(fat_test, refuses_a_device_that_is_not_there) {
+    EXPECT_EQ(fat::volume::mount("DT9", volume), sys::enodev);
+}
+
 TEST_F(fat_test, leaves_another_medium_alone) {
     format(12 * MIB);
     mount();
