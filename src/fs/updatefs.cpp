@@ -313,6 +313,9 @@ class update_file : public open_file {
     }
 
     int64_t truncate(int64_t wanted) {
+        if (wanted < 0 || wanted > int64_t(UINT32_MAX)) {
+            return -sys::einval;
+        }
         changed = true;
         if (!working.fill(length, wanted)) {
             failure = sys::failure();
