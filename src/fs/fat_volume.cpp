@@ -63,7 +63,7 @@ int volume::unmount() {
 int volume::change(const std::function<int()>& operation) {
     if (raw.write_protected)
         return sys::eacces;
-    for (int passes = 0;;) {
+    for (int waited = 0;;) {
         std::unique_lock guard(lock);
         if (!in_use) {
             guard.unlock();
@@ -76,7 +76,7 @@ int volume::change(const std::function<int()>& operation) {
         if (result != AFTER_PASS)
             return result;
         guard.unlock();
-        if (++passes > MAX_PASSES)
+        if (++waited > MAX_PASSES)
             return sys::enospc;
         if (int error = sync())
             return error;
