@@ -53,17 +53,21 @@ def eventually(attempt):
                 raise
 
 
-def free_offset():
-    """An offset at which all of a unit's ports are free."""
+def take_offset():
+    """An offset at which all of a unit's ports are free, and the claim that keeps other tests away from it until
+    it is closed, also while the unit is down. No two ports of a unit are a multiple of 16 apart, so the ports of
+    different offsets never meet."""
     while True:
-        offset = random.randrange(10000, 27000)  # below the host's own range for outgoing connections
+        offset = random.randrange(10000, 27000, 16)  # below the host's own range for outgoing connections
+        claim = socket.socket(socket.AF_UNIX)
         try:
+            claim.bind(f"\0test-unit-{offset}")
             for port in PORTS:
                 with socket.socket() as probe:
                     probe.bind(("127.0.0.1", offset + port))
-            return offset
+            return offset, claim
         except OSError:
-            continue
+            claim.close()
 
 
 class Unit:
@@ -71,7 +75,7 @@ class Unit:
         self.product = product
         self.options = options
         self.data = tempfile.mkdtemp(prefix="unit-")
-        self.offset = free_offset()
+        self.offset, self.claim = take_offset()
         self.lines = []
         self.process = None
         self.collector = None
@@ -88,6 +92,7 @@ class Unit:
         try:
             self.stop()
         finally:
+            self.claim.close()
             shutil.rmtree(self.data)
 
     def start(self, wait_up=True):
