@@ -48,5 +48,5 @@ int rtfs_format(const std::string& device) {
 } // namespace
 
 int rtfs_fs_register() {
-    return fs_filesys_register({"FAT", 1, rtfs_mount, rtfs_format});
+    return fs_filesys_register({"FAT", rtfs_mount, rtfs_format});
 }

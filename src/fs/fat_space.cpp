@@ -77,10 +77,11 @@ cluster_run space::hold(uint32_t wanted, uint32_t near) {
 
 cluster_run space::hold_whole(uint32_t count, uint32_t first, bool only_there) {
     cluster_run run{first, count};
-    if (!only_there)
-        do
-            run = map.next_free_run(run.first, count);
-        while (run.count != 0 && run.count < count && (run.first = run.end()));
+    if (!only_there) {
+        run = map.next_free_run(first, count);
+        while (run.count != 0 && run.count < count)
+            run = map.next_free_run(run.end(), count);
+    }
     if (run.count < count || !map.is_free(run))
         return {};
     map.take(run);

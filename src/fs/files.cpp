@@ -44,11 +44,16 @@ int zero_or_fail(int error) {
     return error ? sys::fail(error) : 0;
 }
 
+// A descriptor's place in the table, or null. The caller holds the table's lock.
+std::shared_ptr<file_entry>* place_of(int file) {
+    bool is_valid = file >= FIRST_DESCRIPTOR && file < FIRST_DESCRIPTOR + int(MAX_FILES);
+    return is_valid ? &table[size_t(file - FIRST_DESCRIPTOR)] : nullptr;
+}
+
 std::shared_ptr<file_entry> find_file(int file) {
     std::lock_guard guard(table_lock);
-    size_t index = size_t(file) - FIRST_DESCRIPTOR;
-    std::shared_ptr<file_entry> entry =
-        file >= FIRST_DESCRIPTOR && index < MAX_FILES ? table[index] : nullptr;
+    auto* place = place_of(file);
+    std::shared_ptr<file_entry> entry = place ? *place : nullptr;
     if (!entry) {
         sys::set_error(sys::ebadf);
     }
@@ -235,9 +240,8 @@ int close(int file) {
     std::shared_ptr<file_entry> entry;
     {
         std::lock_guard guard(table_lock);
-        size_t index = size_t(file) - FIRST_DESCRIPTOR;
-        if (file >= FIRST_DESCRIPTOR && index < MAX_FILES) {
-            entry = std::move(table[index]);
+        if (auto* place = place_of(file)) {
+            entry = std::move(*place);
         }
     }
     if (!entry) {

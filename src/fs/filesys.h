@@ -135,8 +135,7 @@ class file_system {
 };
 
 struct file_system_type {
-    std::string name;   // "FAT"
-    int32_t number = 0; // 1 for FAT
+    std::string name; // "FAT"
     int (*mount)(const std::string& device, std::shared_ptr<file_system>& volume) = nullptr;
     int (*format)(const std::string& device) = nullptr; // progress goes to the caller's console
 };

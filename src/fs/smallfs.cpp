@@ -111,5 +111,5 @@ std::shared_ptr<file_system> root_file_system() {
 }
 
 file_system_type device_file_system() {
-    return {"DEV_FS", 6, mount_devices, nullptr};
+    return {"DEV_FS", mount_devices};
 }

@@ -447,5 +447,5 @@ int mount_updates(const std::string&, std::shared_ptr<file_system>& volume) {
 } // namespace
 
 file_system_type update_file_system() {
-    return {"UPDATE_FS", 7, mount_updates, nullptr};
+    return {"UPDATE_FS", mount_updates};
 }

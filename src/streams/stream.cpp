@@ -125,12 +125,11 @@ void streams_init() {
          {"stream_crc_count", "stream_byte_count", "stream_purge_count", "stream_overrun_count"}) {
         create_sysvar(name, damaged, SV_READ_ONLY | SV_NO_STORE, SV_SYSTEM);
     }
-    fs_filesys_register({.name = "STREAM_FS",
-                         .number = 6,
-                         .mount = [](const std::string&, std::shared_ptr<file_system>& volume) {
-                             volume = std::make_shared<stream_volume>();
-                             return 0;
-                         }});
+    fs_filesys_register(
+        {.name = "STREAM_FS", .mount = [](const std::string&, std::shared_ptr<file_system>& volume) {
+             volume = std::make_shared<stream_volume>();
+             return 0;
+         }});
     if (sys::mount("", "/stream", "STREAM_FS") != 0) {
         log_printf(LOG_DEBUG, "STREAMS: mount /stream, status %d\n", sys::error());
     }

@@ -131,7 +131,7 @@ bool wait_for(const char* name, const std::string& part) {
 struct forms : testing::Test {
     static void SetUpTestSuite() {
         fs_init();
-        fs_filesys_register({"MEMORY", 99,
+        fs_filesys_register({"MEMORY",
                              [](const std::string&, std::shared_ptr<file_system>& volume) {
                                  volume = std::make_shared<memory_drive>();
                                  return 0;
