@@ -142,6 +142,7 @@ int place_transfer(device_entry* entry, int64_t& position, size_t& size) {
 
 int64_t media_information_of(device_entry& entry, media_information& media) {
     int64_t result = entry.driver->ioctl(IOC_GET_MEDIAINFO, &media);
+    media.loaded = (media.flags & MEDIA_LOADED) != 0;
     device_window window = entry.current_window();
     if (result >= 0 && window.size >= 0) {
         media.capacity = std::min(window.size, std::max<int64_t>(0, media.capacity - window.start));

@@ -74,7 +74,7 @@ struct media_information {
     uint32_t block_size = 512;
     uint32_t flags = 0;
     uint16_t changes = 0;
-    uint16_t loaded = 0;
+    uint16_t loaded = 0; // 1 with MEDIA_LOADED
     uint32_t reserved = 0;
 };
 

@@ -113,7 +113,7 @@ class host_disk : public device_driver {
     }
 
     int64_t tell_media(media_information& media) const {
-        media = {disk->size(), BLOCK, MEDIA_LOADED | MEDIA_BLOCK_READABLE | MEDIA_BLOCK_WRITABLE, 1, 1, 0};
+        media = {disk->size(), BLOCK, MEDIA_LOADED | MEDIA_BLOCK_READABLE | MEDIA_BLOCK_WRITABLE, 1};
         media.flags |= bay == disk_bay::card ? uint32_t(MEDIA_REMOVABLE) : 0;
         return 0;
     }

@@ -90,11 +90,8 @@ class ram_disk : public device_driver {
 
     int64_t tell_media(media_information& media) const {
         std::shared_lock guard(lock);
-        media = {int64_t(memory.size()), BLOCK, MEDIA_BLOCK_READABLE | MEDIA_BLOCK_WRITABLE, changes, 0, 0};
-        if (!memory.empty()) {
-            media.flags |= MEDIA_LOADED;
-            media.loaded = 1;
-        }
+        media = {int64_t(memory.size()), BLOCK, MEDIA_BLOCK_READABLE | MEDIA_BLOCK_WRITABLE, changes};
+        media.flags |= memory.empty() ? 0 : uint32_t(MEDIA_LOADED);
         return 0;
     }
 

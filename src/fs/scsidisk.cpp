@@ -111,7 +111,7 @@ class scsi_disk : public device_driver {
     bool sleeping = false;
     bool offline = false;
     bool has_new_quirks = false;
-    media_information media = {0, BLOCK, MEDIA_BLOCK_READABLE | MEDIA_BLOCK_WRITABLE, 0, 0, 0};
+    media_information media = {0, BLOCK, MEDIA_BLOCK_READABLE | MEDIA_BLOCK_WRITABLE};
     uint8_t sense_key = 0, sense_code = 0, sense_qualifier = 0;
     disk_counters counters;
 };
@@ -272,7 +272,6 @@ int scsi_disk::not_ready(uint8_t qualifier) {
                sense_qualifier);
     const bool was_loaded = media.flags & MEDIA_LOADED;
     media.flags &= ~uint32_t(MEDIA_LOADED);
-    media.loaded = 0;
     return was_loaded ? DISK_REMOVED : DISK_NO_MEDIUM;
 }
 
@@ -284,7 +283,6 @@ int scsi_disk::medium_missing() {
         return DISK_NO_MEDIUM;
     }
     media.flags &= ~uint32_t(MEDIA_LOADED);
-    media.loaded = 0;
     log_printf(LOG_DEBUG,
                unit.removable ? "SCSI_DISK: Drive %s, disk removed from drive\n"
                               : "SCSI_DISK: Drive %s, fixed disk shows medium removed?\n",
@@ -417,7 +415,6 @@ int scsi_disk::check_media_loaded() {
         media.flags &= ~uint32_t(MEDIA_LOADED);
         media.capacity = 0;
         media.block_size = BLOCK;
-        media.loaded = 0;
         return status;
     }
     if ((media.flags & MEDIA_LOADED) && media.capacity > 0) {
@@ -425,7 +422,6 @@ int scsi_disk::check_media_loaded() {
     }
     ++media.changes;
     media.flags |= MEDIA_LOADED;
-    media.loaded = 1;
     return check_media_format();
 }
 
