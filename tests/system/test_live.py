@@ -147,7 +147,9 @@ class Live(unittest.TestCase):
             with Push(self.unit, "cam=3&res=lo&fields=30") as push:
                 frames = [text_of(jpeg)[b"FrameNum"] for jpeg in push]
             self.assertEqual(30, len(frames))
-            self.assertNotIn(b"0", frames)  # of the picture that tells of a lost signal
+            playing = list(itertools.dropwhile(lambda number: number == b"0", frames))  # once the file is open
+            self.assertGreater(len(playing), 20)
+            self.assertNotIn(b"0", playing)  # of the picture that tells of a lost signal
             self.assertGreater(time.monotonic() - begin, 1)
 
     def test_a_camera_that_is_switched_off_is_shown_to_nobody(self):
