@@ -11,7 +11,6 @@
 namespace {
 
 constexpr const char* BOUNDARY = "0plm(Zarno-Connected:Server-Push:Boundary-String)1qaz";
-constexpr size_t SEND_PIECE = 32768;
 
 constexpr struct {
     int status;
@@ -95,49 +94,4 @@ std::string http_push_part(std::string_view content_type, int64_t length) {
 
 std::string http_push_close() {
     return std::string("\n--") + BOUNDARY + "--\n";
-}
-
-http_push::http_push(int connection, int bits_per_second, bool without_boundaries)
-    : socket(connection), bit_rate(bits_per_second), no_boundaries(without_boundaries),
-      next(std::chrono::steady_clock::now()) {}
-
-bool http_push::start() {
-    return no_boundaries || zq_write(socket, http_push_header()) >= 0;
-}
-
-void http_push::pace(size_t bytes) {
-    if (bit_rate <= 0) {
-        return;
-    }
-    const auto now = std::chrono::steady_clock::now();
-    if (next > now) {
-        timerfn_sleep(int(std::chrono::ceil<std::chrono::milliseconds>(next - now).count()));
-    }
-    next = std::max(now, next) + std::chrono::microseconds(int64_t(bytes) * 8'000'000 / bit_rate);
-}
-
-bool http_push::send(std::span<const std::string_view> pieces, std::string_view content_type) {
-    const zq_collect together(socket);
-    size_t length = 0;
-    for (const std::string_view piece : pieces) {
-        length += piece.size();
-    }
-    if (!no_boundaries && zq_write(socket, http_push_part(content_type, int64_t(length))) < 0) {
-        return false;
-    }
-    for (std::string_view piece : pieces) {
-        while (!piece.empty()) {
-            const std::string_view part = piece.substr(0, SEND_PIECE);
-            pace(part.size());
-            if (zq_write(socket, part) < 0) {
-                return false;
-            }
-            piece.remove_prefix(part.size());
-        }
-    }
-    return zq_is_connected(socket);
-}
-
-bool http_push::finish() {
-    return no_boundaries || zq_write(socket, http_push_close()) >= 0;
 }

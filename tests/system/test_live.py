@@ -152,6 +152,13 @@ class Live(unittest.TestCase):
             self.assertNotIn(b"0", playing)  # of the picture that tells of a lost signal
             self.assertGreater(time.monotonic() - begin, 1)
 
+    def test_a_bit_rate_holds_pictures_back(self):
+        begin = time.monotonic()
+        with Push(self.unit, "cam=1&res=med&fields=12&rate=800") as push:  # kbit/s
+            sizes = [len(jpeg) for jpeg in push]
+        self.assertEqual(12, len(sizes))
+        self.assertGreaterEqual(time.monotonic() - begin, sum(sizes[:-1]) * 8 / 800000)
+
     def test_a_camera_that_is_switched_off_is_shown_to_nobody(self):
         with Push(self.unit, "seq=3&res=lo") as push:
             next(push)
