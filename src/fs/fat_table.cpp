@@ -127,14 +127,20 @@ int table::load_page(uint32_t number, page*& result) {
 }
 
 // FAT12: three bytes hold two entries. The whole table is one page.
-int table::get(uint32_t cluster, uint32_t& value) {
+int table::find_entry(uint32_t cluster, page*& holder, uint32_t& offset) {
     if (!volume.is_cluster(cluster))
         return sys::ebadformat;
-    uint32_t offset = volume.bits == 12 ? cluster + cluster / 2 : cluster * (volume.bits / 8);
+    uint32_t position = volume.bits == 12 ? cluster + cluster / 2 : cluster * (volume.bits / 8);
+    offset = position % PAGE;
+    return load_page(position / PAGE, holder);
+}
+
+int table::get(uint32_t cluster, uint32_t& value) {
     page* holder;
-    if (int error = load_page(offset / PAGE, holder))
+    uint32_t offset;
+    if (int error = find_entry(cluster, holder, offset))
         return error;
-    const uint8_t* entry = holder->bytes.get() + offset % PAGE;
+    const uint8_t* entry = holder->bytes.get() + offset;
     uint32_t raw = volume.bits == 32 ? load<uint32_t>(entry) : load<uint16_t>(entry);
     if (volume.bits == 12)
         raw = cluster % 2 ? raw >> 4 : raw & 0xFFF;
@@ -143,14 +149,12 @@ int table::get(uint32_t cluster, uint32_t& value) {
 }
 
 int table::set(uint32_t cluster, uint32_t value) {
-    if (!volume.is_cluster(cluster))
-        return sys::ebadformat;
-    uint32_t offset = volume.bits == 12 ? cluster + cluster / 2 : cluster * (volume.bits / 8);
     page* holder;
-    if (int error = load_page(offset / PAGE, holder))
+    uint32_t offset;
+    if (int error = find_entry(cluster, holder, offset))
         return error;
-    uint8_t* entry = holder->bytes.get() + offset % PAGE;
-    holder->changed |= 1ull << (offset % PAGE / SECTOR);
+    uint8_t* entry = holder->bytes.get() + offset;
+    holder->changed |= 1ull << (offset / SECTOR);
     if (volume.bits == 32) {
         store(entry, value == LAST ? LAST : (load<uint32_t>(entry) & 0xF0000000) | value);
     } else if (volume.bits == 16) {
@@ -158,7 +162,7 @@ int table::set(uint32_t cluster, uint32_t value) {
     } else {
         uint16_t old = load<uint16_t>(entry);
         store(entry, uint16_t(cluster % 2 ? (old & 0x000F) | value << 4 : (old & 0xF000) | (value & 0xFFF)));
-        holder->changed |= 1ull << ((offset + 1) % PAGE / SECTOR);
+        holder->changed |= 1ull << ((offset + 1) / SECTOR);
     }
     return 0;
 }

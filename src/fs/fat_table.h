@@ -51,6 +51,7 @@ class table {
     };
 
     int load_page(uint32_t number, page*& result);
+    int find_entry(uint32_t cluster, page*& holder, uint32_t& offset); // offset: in the page
     int drop_oldest();
     int write(uint32_t number, uint64_t sectors, uint32_t copy);
     int write_page(uint32_t number);

@@ -527,26 +527,34 @@ int write_sysvar_value(sysvar* variable, int index, std::string_view text) {
     return setting(*variable, false).run(index, text);
 }
 
+namespace {
+
+// Ready to be shown, with an empty value; else null, and the value says "undefined".
+sysvar* readable_sysvar(const char* name, int& index, std::string& value) {
+    sysvar* variable = find_sysvar(name, &index);
+    const bool readable = variable && sysvar_refresh(*variable) == 0;
+    value = readable ? "" : "undefined";
+    return readable ? variable : nullptr;
+}
+
+} // namespace
+
 int find_sysvar_value(const char* name, std::string& value) {
     int index = 0;
-    sysvar* variable = find_sysvar(name, &index);
-    if (!variable || sysvar_refresh(*variable) != 0) {
-        value = "undefined";
+    sysvar* variable = readable_sysvar(name, index, value);
+    if (!variable) {
         return -1;
     }
-    value.clear();
     sysvar_append_element(*variable, std::max(index, 0), sv_style::bare, value);
     return 0;
 }
 
 int echo_ssi_var(const char* name, std::string& value) {
     int index = 0;
-    sysvar* variable = find_sysvar(name, &index);
-    if (!variable || sysvar_refresh(*variable) != 0) {
-        value = "undefined";
+    sysvar* variable = readable_sysvar(name, index, value);
+    if (!variable) {
         return -1;
     }
-    value.clear();
     if (variable->hidden()) {
         value = "********"; // not even its length
     } else if (variable->indexed() && !std::strchr(name, '[')) {
