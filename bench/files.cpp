@@ -3,12 +3,12 @@
 //
 // usage: bench_files [MiB in each of four large files] [small files] [folder]
 
-#include "platform/files.h"
+#include "base/files.h"
 #include "board/disk.h"
-#include "fs/device.h"
-#include "fs/fat.h"
-#include "fs/formatdrive.h"
-#include "fs/hostdisk.h"
+#include "disks/device.h"
+#include "disks/hostdisk.h"
+#include "drives/formatdrive.h"
+#include "fs/fat/fat.h"
 
 #include <algorithm>
 #include <chrono>

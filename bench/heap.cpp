@@ -1,6 +1,6 @@
 // The picture heap against the host's malloc: four threads that take and return picture buffers.
 
-#include "platform/heap.h"
+#include "os/heap.h"
 
 #include <algorithm>
 #include <chrono>

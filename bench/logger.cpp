@@ -1,6 +1,6 @@
 // 100,000 lines a second from four threads: how long a call takes, and whether a reader gets every line.
 
-#include "platform/log.h"
+#include "os/log.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,7 +1,7 @@
 // How an OS_QUEUE compares with what a program would write by hand: the time of a hand-over between two
 // threads against a bare condition variable, and the rate of a stream against a std::deque under one mutex.
 
-#include "platform/os.h"
+#include "os/os.h"
 
 #include <algorithm>
 #include <chrono>

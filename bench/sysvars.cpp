@@ -1,6 +1,6 @@
 // Setting variables as text, and what many listeners cost the one who sets.
 
-#include "platform/os.h"
+#include "os/os.h"
 #include "sysvars/notify.h"
 
 #include <algorithm>

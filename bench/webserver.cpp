@@ -2,16 +2,16 @@
 // bench_webserver PORT_OFFSET FOLDER: the files of the host's folder are put on the web drive.
 
 #include "../tests/unit/memory_disk.h"
+#include "base/files.h"
 #include "board/options.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
 #include "fs/wholefile.h"
+#include "hub/config.h"
 #include "net/daemon.h"
 #include "net/logserver.h"
 #include "net/telnet.h"
-#include "platform/config.h"
-#include "platform/files.h"
-#include "platform/timerfn.h"
+#include "os/timerfn.h"
 #include "sysvars/notify.h"
 #include "websrv/request.h"
 

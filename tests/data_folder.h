@@ -2,8 +2,8 @@
 
 // A data folder of a test's own, with the machine's small memories opened in it.
 
-#include "board/clock.h"
-#include "board/flash.h"
+#include "board/chips/clock.h"
+#include "board/chips/flash.h"
 #include "board/options.h"
 
 #include <gtest/gtest.h>

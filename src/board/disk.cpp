@@ -1,8 +1,8 @@
 #include "board/disk.h"
 
+#include "base/number.h"
 #include "board/control.h"
 #include "board/hostfile.h"
-#include "board/number.h"
 #include "board/options.h"
 #include "board/process.h"
 

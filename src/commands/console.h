@@ -2,7 +2,7 @@
 
 // Console sessions: log-in, edited command line, commands, and the pass to files and messages.
 
-#include "platform/command.h"
+#include "hub/command.h"
 
 #include <cstdio>
 

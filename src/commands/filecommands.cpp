@@ -1,13 +1,13 @@
 #include "commands/filecommands.h"
 
+#include "base/text.h"
 #include "commands/console.h"
 #include "fs/fileapi.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
-#include "platform/cmdline.h"
-#include "platform/os.h"
-#include "platform/text.h"
-#include "platform/unitclock.h"
+#include "hub/cmdline.h"
+#include "os/os.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <array>

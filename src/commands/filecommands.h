@@ -2,7 +2,7 @@
 
 // The file commands of a console: DIR, TYPE, COPY, DEL, MOUNT and the like.
 
-#include "platform/command.h"
+#include "hub/command.h"
 
 #include <string>
 

@@ -1,12 +1,12 @@
 // SERIAL joins the session to one of the unit's serial ports, MDM_LIGHTS shows the lines at its other end.
 
+#include "base/text.h"
 #include "commands/builtin.h"
 #include "commands/session.h"
-#include "platform/cmdline.h"
-#include "platform/os.h"
-#include "platform/serial.h"
-#include "platform/text.h"
-#include "platform/uart.h"
+#include "drivers/uart.h"
+#include "hub/cmdline.h"
+#include "os/os.h"
+#include "unit/serial.h"
 
 #include <bit>
 

@@ -1,11 +1,11 @@
 #include "commands/serialparser.h"
 
+#include "base/files.h"
 #include "commands/console.h"
-#include "platform/files.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/records.h"
-#include "platform/uart.h"
+#include "drivers/uart.h"
+#include "os/log.h"
+#include "os/os.h"
+#include "unit/records.h"
 
 #include <chrono>
 #include <string>

@@ -1,16 +1,16 @@
 #include "commands/session.h"
 
+#include "base/ip4.h"
+#include "base/text.h"
 #include "commands/builtin.h"
 #include "commands/filecommands.h"
 #include "commands/upload.h"
+#include "hub/config.h"
+#include "hub/login.h"
 #include "net/socket.h"
-#include "platform/config.h"
-#include "platform/eventlog.h"
-#include "platform/ip4.h"
-#include "platform/log.h"
-#include "platform/login.h"
-#include "platform/os.h"
-#include "platform/text.h"
+#include "os/log.h"
+#include "os/os.h"
+#include "unit/eventlog.h"
 
 #include <algorithm>
 #include <atomic>

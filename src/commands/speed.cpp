@@ -1,9 +1,9 @@
 // FSREAD, NETREAD, TAP, BUCKET and PARROT measure how fast files and the network are.
 
+#include "base/files.h"
 #include "commands/builtin.h"
-#include "platform/cmdline.h"
-#include "platform/command.h"
-#include "platform/files.h"
+#include "hub/cmdline.h"
+#include "hub/command.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,7 +1,7 @@
 #include "commands/upload.h"
 
+#include "base/files.h"
 #include "commands/filecommands.h"
-#include "platform/files.h"
 
 #include <utility>
 

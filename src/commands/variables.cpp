@@ -1,12 +1,12 @@
 // SVARS, PARSEFORM and WRITEFORM.
 
+#include "base/path.h"
+#include "base/text.h"
 #include "commands/builtin.h"
 #include "fs/wholefile.h"
-#include "platform/cmdline.h"
-#include "platform/command.h"
-#include "platform/path.h"
-#include "platform/sysvarlist.h"
-#include "platform/text.h"
+#include "hub/cmdline.h"
+#include "hub/command.h"
+#include "hub/sysvarlist.h"
 #include "sysvars/forms.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "commands/vt100.h"
 
 #include "commands/console.h"
-#include "platform/os.h"
+#include "os/os.h"
 
 #include <cstdarg>
 #include <vector>

@@ -1,8 +1,8 @@
 #include "fs/fileapi.h"
 
 #include "fs/paths.h"
-#include "platform/log.h"
-#include "platform/timerfn.h"
+#include "os/log.h"
+#include "os/timerfn.h"
 
 #include <mutex>
 

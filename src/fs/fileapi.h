@@ -3,8 +3,8 @@
 // What callers do with whole trees, searches and volumes, over the calls of platform/files.h. Like those,
 // they return 0 or -1 and leave the reason in sys::error().
 
+#include "base/files.h"
 #include "fs/filesys.h"
-#include "platform/files.h"
 
 #include <memory>
 #include <string>

@@ -1,16 +1,16 @@
 // The file calls of platform/files.h: descriptors, and paths on their way to the volume or "/tool" device
 // that serves them.
 
-#include "platform/files.h"
+#include "base/files.h"
 
+#include "base/text.h"
 #include "fs/fileapi.h"
 #include "fs/filesys.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/text.h"
-#include "platform/tool.h"
+#include "hub/tool.h"
+#include "os/log.h"
+#include "os/os.h"
 
 #include <algorithm>
 #include <array>

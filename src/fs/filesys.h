@@ -8,7 +8,7 @@
 // hold is listed by an alias that can be opened. Counts below 0 are error numbers with their sign changed;
 // int results are 0 or an error number.
 
-#include "platform/files.h"
+#include "base/files.h"
 
 #include <cstddef>
 #include <cstdint>

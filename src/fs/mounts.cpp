@@ -1,9 +1,9 @@
 #include "fs/mounts.h"
 
+#include "base/text.h"
 #include "fs/paths.h"
 #include "fs/smallfs.h"
-#include "platform/log.h"
-#include "platform/text.h"
+#include "os/log.h"
 
 #include <algorithm>
 #include <map>

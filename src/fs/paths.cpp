@@ -1,9 +1,9 @@
 #include "fs/paths.h"
 
-#include "platform/errors.h"
-#include "platform/files.h"
-#include "platform/log.h"
-#include "platform/text.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "os/log.h"
 
 #include <algorithm>
 #include <map>

@@ -1,8 +1,8 @@
 #include "fs/smallfs.h"
 
-#include "fs/device.h"
+#include "disks/device.h"
 #include "fs/mounts.h"
-#include "platform/log.h"
+#include "os/log.h"
 
 namespace {
 

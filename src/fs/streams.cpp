@@ -1,6 +1,6 @@
 // FILE streams over the system's own descriptors.
 
-#include "platform/files.h"
+#include "base/files.h"
 
 #include <algorithm>
 #include <memory>

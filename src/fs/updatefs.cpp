@@ -2,10 +2,10 @@
 // ("x.ini_upd") first, whose trailer commits it; then it is copied into the main file. Whoever opens the file
 // after an interruption finishes the copy.
 
+#include "base/text.h"
 #include "fs/fileapi.h"
 #include "fs/paths.h"
 #include "fs/smallfs.h"
-#include "platform/text.h"
 
 #include <algorithm>
 #include <cstddef>

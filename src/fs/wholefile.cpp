@@ -1,6 +1,6 @@
 #include "fs/wholefile.h"
 
-#include "platform/files.h"
+#include "base/files.h"
 
 #include <mutex>
 

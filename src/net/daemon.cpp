@@ -1,13 +1,13 @@
 #include "net/daemon.h"
 
-#include "board/number.h"
+#include "base/files.h"
+#include "base/number.h"
+#include "hub/sysvar.h"
 #include "net/hostrd.h"
 #include "net/listener.h"
 #include "net/pathserver.h"
 #include "net/socket.h"
-#include "platform/files.h"
-#include "platform/log.h"
-#include "platform/sysvar.h"
+#include "os/log.h"
 
 #include <algorithm>
 #include <cstring>

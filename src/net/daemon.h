@@ -3,7 +3,7 @@
 // The daemon table: every TCP service of the unit, its port and what serves its connections.
 
 #include "board/sockets.h"
-#include "platform/login.h"
+#include "hub/login.h"
 
 #include <chrono>
 #include <cstdint>

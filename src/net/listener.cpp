@@ -1,9 +1,9 @@
 #include "net/listener.h"
 
+#include "base/errors.h"
 #include "net/socket.h"
-#include "platform/errors.h"
-#include "platform/log.h"
-#include "platform/os.h"
+#include "os/log.h"
+#include "os/os.h"
 
 #include <algorithm>
 #include <atomic>

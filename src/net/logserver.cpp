@@ -1,10 +1,10 @@
 #include "net/logserver.h"
 
+#include "base/errors.h"
+#include "base/ip4.h"
 #include "net/daemon.h"
 #include "net/socket.h"
-#include "platform/errors.h"
-#include "platform/ip4.h"
-#include "platform/log.h"
+#include "os/log.h"
 #include "sysvars/notify.h"
 
 namespace {

@@ -1,12 +1,12 @@
 #include "net/pathserver.h"
 
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/format.h"
 #include "net/socket.h"
-#include "platform/errors.h"
-#include "platform/files.h"
-#include "platform/format.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/timerfn.h"
+#include "os/log.h"
+#include "os/os.h"
+#include "os/timerfn.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,14 +1,14 @@
 #include "net/ping.h"
 
-#include "board/bytes.h"
+#include "base/bytes.h"
+#include "base/errors.h"
+#include "base/ip4.h"
 #include "board/sockets.h"
+#include "hub/command.h"
 #include "net/socket.h"
-#include "platform/command.h"
-#include "platform/errors.h"
-#include "platform/ip4.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/timerfn.h"
+#include "os/log.h"
+#include "os/os.h"
+#include "os/timerfn.h"
 
 #include <algorithm>
 #include <span>

@@ -4,10 +4,10 @@
 #include "net/push.h"
 
 #include "board/sockets.h"
+#include "hub/sysvar.h"
 #include "net/listener.h"
 #include "net/zqsock.h"
-#include "platform/os.h"
-#include "platform/sysvar.h"
+#include "os/os.h"
 
 #include <algorithm>
 #include <array>

@@ -1,13 +1,13 @@
 #include "net/sntp.h"
 
-#include "board/bytes.h"
+#include "base/bytes.h"
+#include "base/errors.h"
+#include "hub/command.h"
 #include "net/socket.h"
-#include "platform/command.h"
-#include "platform/errors.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/unitclock.h"
+#include "os/log.h"
+#include "os/os.h"
 #include "sysvars/clock.h"
+#include "unit/unitclock.h"
 
 #include <array>
 #include <chrono>

@@ -1,9 +1,9 @@
 #include "net/socket.h"
 
+#include "base/errors.h"
+#include "base/ip4.h"
 #include "board/options.h"
-#include "platform/errors.h"
-#include "platform/ip4.h"
-#include "platform/timerfn.h"
+#include "os/timerfn.h"
 
 #include <algorithm>
 #include <array>

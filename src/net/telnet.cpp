@@ -1,12 +1,12 @@
 #include "net/telnet.h"
 
+#include "base/errors.h"
+#include "base/text.h"
+#include "hub/tool.h"
 #include "net/daemon.h"
 #include "net/socket.h"
-#include "platform/errors.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/text.h"
-#include "platform/tool.h"
+#include "os/log.h"
+#include "os/os.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,11 +1,11 @@
 // The task that keeps the clock close to a time server.
 
+#include "hub/sysvar.h"
 #include "net/sntp.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/sysvar.h"
-#include "platform/unitclock.h"
+#include "os/log.h"
+#include "os/os.h"
 #include "sysvars/clock.h"
+#include "unit/unitclock.h"
 
 #include <chrono>
 #include <condition_variable>

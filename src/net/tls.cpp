@@ -1,7 +1,7 @@
 #include "net/tls.h"
 
 #include "net/socket.h"
-#include "platform/log.h"
+#include "os/log.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,7 +1,7 @@
 #include "net/zqsock.h"
 
+#include "base/errors.h"
 #include "net/socket.h"
-#include "platform/errors.h"
 
 #include <algorithm>
 #include <array>

@@ -4,8 +4,8 @@
 // through, if it has one, and small writes that are collected into one.
 
 #include "board/memoryfile.h"
+#include "hub/cgi.h"
 #include "net/tls.h"
-#include "platform/cgi.h"
 
 #include <memory>
 #include <span>

@@ -1,8 +1,8 @@
 #include "pictures/buffqueue.h"
 
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/text.h"
+#include "base/text.h"
+#include "os/log.h"
+#include "os/os.h"
 
 #include <algorithm>
 #include <array>

@@ -1,9 +1,9 @@
 #include "pictures/imgrequest.h"
 
+#include "os/log.h"
 #include "pictures/buffqueue.h"
 #include "pictures/pictext.h"
 #include "pictures/profiles.h"
-#include "platform/log.h"
 
 #include <algorithm>
 #include <array>

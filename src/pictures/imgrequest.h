@@ -3,9 +3,9 @@
 // The distribution of pictures. A requester stands for one wish (cameras, stream); each attachment to it is a
 // reader's buffer queue, into which a reference to every picture goes.
 
+#include "base/mask64.h"
 #include "pictures/picture.h"
 #include "pictures/streamrequest.h"
-#include "platform/mask64.h"
 
 #include <cstdint>
 

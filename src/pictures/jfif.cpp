@@ -1,8 +1,8 @@
 #include "pictures/jfif.h"
 
-#include "board/bytes.h"
+#include "base/bytes.h"
+#include "base/files.h"
 #include "pictures/pictext.h"
-#include "platform/files.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,9 +1,9 @@
 #include "pictures/pictext.h"
 
-#include "board/bytes.h"
-#include "board/jpegtables.h"
-#include "platform/format.h"
-#include "platform/text.h"
+#include "base/bytes.h"
+#include "base/format.h"
+#include "base/text.h"
+#include "board/media/jpegtables.h"
 #include "sysvars/statusline.h"
 
 #include <algorithm>

@@ -1,11 +1,11 @@
 #include "pictures/picture.h"
 
+#include "base/text.h"
+#include "os/heap.h"
+#include "os/log.h"
+#include "os/timerfn.h"
 #include "pictures/buffqueue.h"
-#include "platform/heap.h"
-#include "platform/log.h"
-#include "platform/text.h"
-#include "platform/timerfn.h"
-#include "platform/unitclock.h"
+#include "unit/unitclock.h"
 #include "video/camstate.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "pictures/profiles.h"
 
-#include "board/camera.h"
-#include "platform/sysvar.h"
-#include "platform/text.h"
+#include "base/text.h"
+#include "board/media/camera.h"
+#include "hub/sysvar.h"
 #include "video/resolution.h"
 
 #include <algorithm>

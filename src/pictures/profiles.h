@@ -3,8 +3,8 @@
 // Transmission profiles: the sizes, rates and codecs in which a camera can be watched. All viewers of a
 // camera's profile share one encoding.
 
+#include "base/mask64.h"
 #include "pictures/imgrequest.h"
-#include "platform/mask64.h"
 
 #include <memory>
 #include <string_view>

@@ -1,9 +1,9 @@
 #include "pictures/seqcam.h"
 
+#include "os/log.h"
+#include "os/os.h"
 #include "pictures/buffqueue.h"
 #include "pictures/profiles.h"
-#include "platform/log.h"
-#include "platform/os.h"
 
 #include <map>
 #include <memory>

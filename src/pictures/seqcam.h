@@ -3,8 +3,8 @@
 // One queue of pictures from a set of cameras, for consumers with a thread of their own: recorder, multicast,
 // monitors. Event bits wake them; the consumer's own events share the same group.
 
+#include "base/mask64.h"
 #include "pictures/picture.h"
-#include "platform/mask64.h"
 
 #include <cstdint>
 

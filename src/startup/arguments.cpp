@@ -1,8 +1,8 @@
 #include "startup/arguments.h"
 
-#include "board/number.h"
+#include "base/ip4.h"
+#include "base/number.h"
 #include "net/socket.h"
-#include "platform/ip4.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,19 +1,19 @@
 #include "startup/firmware.h"
 
-#include "board/clock.h"
+#include "board/chips/clock.h"
+#include "board/chips/flash.h"
 #include "board/control.h"
-#include "board/flash.h"
 #include "board/memory.h"
 #include "board/options.h"
 #include "board/process.h"
+#include "hub/hooks.h"
 #include "net/socket.h"
-#include "platform/eventlog.h"
-#include "platform/hooks.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/rtcvar.h"
+#include "os/log.h"
+#include "os/os.h"
 #include "startup/products.h"
 #include "startup/steps.h"
+#include "unit/eventlog.h"
+#include "unit/rtcvar.h"
 
 namespace {
 

@@ -1,18 +1,18 @@
 #include "startup/housekeeping.h"
 
-#include "fs/drives.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "drives/drives.h"
+#include "hub/config.h"
 #include "net/daemon.h"
 #include "net/listener.h"
-#include "platform/config.h"
-#include "platform/eventlog.h"
-#include "platform/exceptions.h"
-#include "platform/files.h"
-#include "platform/heap.h"
-#include "platform/log.h"
-#include "platform/text.h"
-#include "platform/timerfn.h"
-#include "platform/unitclock.h"
+#include "os/heap.h"
+#include "os/log.h"
+#include "os/timerfn.h"
 #include "sysvars/unitvars.h"
+#include "unit/eventlog.h"
+#include "unit/exceptions.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <vector>

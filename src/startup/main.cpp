@@ -1,7 +1,7 @@
+#include "board/chips/serial.h"
 #include "board/folder.h"
 #include "board/memory.h"
 #include "board/process.h"
-#include "board/serial.h"
 #include "startup/arguments.h"
 #include "startup/firmware.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/config.h"
+#include "hub/config.h"
 
 #include <string>
 

@@ -1,9 +1,9 @@
 #include "startup/upgrade.h"
 
-#include "fs/drives.h"
-#include "platform/config.h"
-#include "platform/files.h"
-#include "platform/log.h"
+#include "base/files.h"
+#include "drives/drives.h"
+#include "hub/config.h"
+#include "os/log.h"
 
 namespace {
 

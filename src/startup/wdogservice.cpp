@@ -1,12 +1,12 @@
 #include "startup/wdogservice.h"
 
-#include "platform/eventlog.h"
-#include "platform/files.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/restart.h"
-#include "platform/unitclock.h"
-#include "platform/watchdog.h"
+#include "base/files.h"
+#include "os/log.h"
+#include "os/os.h"
+#include "unit/eventlog.h"
+#include "unit/restart.h"
+#include "unit/unitclock.h"
+#include "unit/watchdog.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "streams/localstreams.h"
 
-#include "board/camera.h"
+#include "base/text.h"
+#include "board/media/camera.h"
+#include "os/log.h"
 #include "pictures/pictext.h"
 #include "pictures/picture.h"
-#include "platform/log.h"
-#include "platform/text.h"
 #include "streams/datamessage.h"
 #include "streams/stream.h"
 #include "sysvars/shared.h"

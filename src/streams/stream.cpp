@@ -1,14 +1,14 @@
 #include "streams/stream.h"
 
-#include "board/number.h"
+#include "base/errors.h"
+#include "base/number.h"
+#include "base/text.h"
 #include "fs/filesys.h"
-#include "platform/command.h"
-#include "platform/config.h"
-#include "platform/errors.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/sysvar.h"
-#include "platform/text.h"
+#include "hub/command.h"
+#include "hub/config.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/os.h"
 #include "streams/localstreams.h"
 
 #include <algorithm>

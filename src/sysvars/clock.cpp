@@ -1,12 +1,12 @@
 #include "sysvars/clock.h"
 
-#include "platform/files.h"
-#include "platform/format.h"
-#include "platform/log.h"
-#include "platform/rtc.h"
-#include "platform/timerfn.h"
-#include "platform/unitclock.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "drivers/rtc.h"
+#include "os/log.h"
+#include "os/timerfn.h"
 #include "sysvars/timezone.h"
+#include "unit/unitclock.h"
 
 #include <atomic>
 #include <cstdlib>

@@ -1,10 +1,10 @@
 #include "sysvars/engmode.h"
 
-#include "platform/config.h"
-#include "platform/exceptions.h"
-#include "platform/files.h"
-#include "platform/log.h"
-#include "platform/timerfn.h"
+#include "base/files.h"
+#include "hub/config.h"
+#include "os/log.h"
+#include "os/timerfn.h"
+#include "unit/exceptions.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,16 +1,16 @@
 #include "sysvars/errlog.h"
 
-#include "platform/eventlog.h"
-#include "platform/exceptions.h"
-#include "platform/files.h"
-#include "platform/format.h"
-#include "platform/hooks.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/restart.h"
-#include "platform/rtcvar.h"
-#include "platform/sysvar.h"
-#include "platform/unitclock.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "hub/hooks.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/os.h"
+#include "unit/eventlog.h"
+#include "unit/exceptions.h"
+#include "unit/restart.h"
+#include "unit/rtcvar.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <atomic>

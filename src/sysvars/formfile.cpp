@@ -1,10 +1,10 @@
 #include "sysvars/formfile.h"
 
+#include "base/files.h"
+#include "base/path.h"
+#include "base/text.h"
 #include "fs/wholefile.h"
-#include "platform/files.h"
-#include "platform/log.h"
-#include "platform/path.h"
-#include "platform/text.h"
+#include "os/log.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 // The text of form files: "name=value" lines, "#" before a comment, values as in a web form's query.
 
-#include "platform/sysvarlist.h"
+#include "hub/sysvarlist.h"
 
 #include <functional>
 

@@ -1,16 +1,16 @@
 #include "sysvars/forms.h"
 
-#include "board/number.h"
-#include "platform/config.h"
-#include "platform/eventlog.h"
-#include "platform/files.h"
-#include "platform/hooks.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/text.h"
-#include "platform/timerfn.h"
-#include "platform/unitclock.h"
+#include "base/files.h"
+#include "base/number.h"
+#include "base/text.h"
+#include "hub/config.h"
+#include "hub/hooks.h"
+#include "os/log.h"
+#include "os/os.h"
+#include "os/timerfn.h"
 #include "sysvars/formfile.h"
+#include "unit/eventlog.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <atomic>

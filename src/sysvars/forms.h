@@ -3,7 +3,7 @@
 // Settings that last: all storable variables in a text file on the application drive, one "name=value" a
 // line. The file is rewritten half a second after a change, and a copy is kept beside it.
 
-#include "platform/sysvarlist.h"
+#include "hub/sysvarlist.h"
 
 // Sets what a form file says. 0, or -2: the name does not end ".sfm", -3: can't be opened, -5: can't be read.
 int dfile(const char* path);

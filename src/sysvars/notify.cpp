@@ -1,7 +1,7 @@
 #include "sysvars/notify.h"
 
-#include "platform/log.h"
-#include "platform/os.h"
+#include "os/log.h"
+#include "os/os.h"
 #include "sysvars/forms.h"
 #include "sysvars/peripheral.h"
 

@@ -4,7 +4,7 @@
 // second. Each listener has a task of its own, so a slow one delays nobody; one that falls behind gets the
 // whole set again. Hidden values are never sent.
 
-#include "platform/sysvarlist.h"
+#include "hub/sysvarlist.h"
 
 #include <functional>
 #include <string_view>

@@ -1,9 +1,9 @@
 // notify.cgi: a web page's listener for chosen variables.
 
-#include "platform/cgi.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/text.h"
+#include "base/text.h"
+#include "hub/cgi.h"
+#include "os/log.h"
+#include "os/os.h"
 #include "sysvars/notify.h"
 
 #include <algorithm>

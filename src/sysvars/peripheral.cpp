@@ -1,8 +1,8 @@
 #include "sysvars/peripheral.h"
 
 #include "fs/fileapi.h"
-#include "platform/log.h"
-#include "platform/os.h"
+#include "os/log.h"
+#include "os/os.h"
 #include "sysvars/formfile.h"
 #include "sysvars/forms.h"
 

@@ -3,7 +3,7 @@
 // Variables of units behind this one, such as domes. The variables of a group show one selected unit at a
 // time; each unit's settings are kept in a form file of its own.
 
-#include "platform/sysvarlist.h"
+#include "hub/sysvarlist.h"
 
 // Asks a unit for one variable; the reply is "name=value". 0, else an error.
 using peripheral_reader = int (*)(int unit, const char* name, std::string& reply);

@@ -1,8 +1,8 @@
 #include "sysvars/recordvars.h"
 
-#include "board/bytes.h"
-#include "platform/records.h"
-#include "platform/sysvar.h"
+#include "base/bytes.h"
+#include "hub/sysvar.h"
+#include "unit/records.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "sysvars/shared.h"
 
-#include "platform/config.h"
-#include "platform/records.h"
-#include "platform/rtcvar.h"
-#include "platform/sysvar.h"
-#include "platform/timerfn.h"
+#include "hub/config.h"
+#include "hub/sysvar.h"
+#include "os/timerfn.h"
+#include "unit/records.h"
+#include "unit/rtcvar.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 // Settings and states that many modules share.
 
-#include "platform/mask64.h"
+#include "base/mask64.h"
 
 #include <cstdint>
 #include <string>

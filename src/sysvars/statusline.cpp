@@ -1,7 +1,7 @@
 #include "sysvars/statusline.h"
 
-#include "platform/log.h"
-#include "platform/timerfn.h"
+#include "os/log.h"
+#include "os/timerfn.h"
 
 #include <algorithm>
 #include <list>

@@ -3,7 +3,7 @@
 // The short text that the unit shows about itself, in the variable img_status_msg. Messages take turns, a
 // second each.
 
-#include "platform/sysvar.h"
+#include "hub/sysvar.h"
 
 extern sv_text<256> img_status_msg;
 

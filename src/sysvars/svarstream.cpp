@@ -1,7 +1,7 @@
 #include "sysvars/svarstream.h"
 
-#include "platform/files.h"
-#include "platform/tool.h"
+#include "base/files.h"
+#include "hub/tool.h"
 #include "sysvars/notify.h"
 
 #include <algorithm>

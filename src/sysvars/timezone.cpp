@@ -1,19 +1,19 @@
 #include "sysvars/timezone.h"
 
-#include "board/number.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "base/number.h"
+#include "base/path.h"
+#include "base/text.h"
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
-#include "platform/command.h"
-#include "platform/files.h"
-#include "platform/format.h"
-#include "platform/log.h"
-#include "platform/path.h"
-#include "platform/records.h"
-#include "platform/text.h"
-#include "platform/unitclock.h"
+#include "hub/command.h"
+#include "os/log.h"
 #include "sysvars/clock.h"
 #include "sysvars/forms.h"
 #include "sysvars/zonefiles.h"
+#include "unit/records.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <cstring>

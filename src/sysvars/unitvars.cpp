@@ -1,11 +1,11 @@
 #include "sysvars/unitvars.h"
 
-#include "fs/drives.h"
-#include "platform/config.h"
-#include "platform/log.h"
-#include "platform/rtcvar.h"
-#include "platform/timerfn.h"
+#include "drives/drives.h"
+#include "hub/config.h"
+#include "os/log.h"
+#include "os/timerfn.h"
 #include "sysvars/engmode.h"
+#include "unit/rtcvar.h"
 
 unit_settings unit;
 

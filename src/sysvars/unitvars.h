@@ -2,7 +2,7 @@
 
 // Settings and states of the unit as a whole. The modules that act on them read them here.
 
-#include "platform/sysvar.h"
+#include "hub/sysvar.h"
 
 struct unit_settings {
     // Alarms

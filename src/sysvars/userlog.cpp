@@ -1,9 +1,9 @@
 #include "sysvars/userlog.h"
 
-#include "platform/eventlog.h"
-#include "platform/log.h"
-#include "platform/text.h"
+#include "base/text.h"
+#include "os/log.h"
 #include "sysvars/unitvars.h"
+#include "unit/eventlog.h"
 
 #include <algorithm>
 #include <mutex>

@@ -2,7 +2,7 @@
 
 // What people do with the unit's pages, told in the user activity log when "user_logging_enable" is set.
 
-#include "platform/mask64.h"
+#include "base/mask64.h"
 
 #include <string_view>
 

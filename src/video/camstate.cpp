@@ -1,10 +1,10 @@
 #include "video/camstate.h"
 
-#include "board/camera.h"
-#include "platform/config.h"
-#include "platform/log.h"
-#include "platform/sysvar.h"
-#include "platform/timerfn.h"
+#include "board/media/camera.h"
+#include "hub/config.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/timerfn.h"
 #include "video/dmsd.h"
 
 #include <cstdio>

@@ -2,7 +2,7 @@
 
 // What is known of each camera: its title, whether it is used, and whether it gives a picture now.
 
-#include "platform/mask64.h"
+#include "base/mask64.h"
 
 #include <string>
 

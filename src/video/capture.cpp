@@ -1,10 +1,10 @@
 #include "video/capture.h"
 
-#include "board/camera.h"
+#include "board/media/camera.h"
 #include "board/memory.h"
-#include "platform/heap.h"
-#include "platform/log.h"
-#include "platform/timerfn.h"
+#include "os/heap.h"
+#include "os/log.h"
+#include "os/timerfn.h"
 #include "video/dmsd.h"
 
 #include <algorithm>

@@ -3,8 +3,8 @@
 // Frames from the cameras. A request takes the next frame of its camera; all requests for the same frame
 // share one buffer, which returns to its camera when the last user lets go.
 
-#include "board/codec_calls.h"
-#include "board/frame.h"
+#include "board/media/codec_calls.h"
+#include "board/media/frame.h"
 
 #include <cstdint>
 #include <memory>

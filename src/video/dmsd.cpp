@@ -1,7 +1,7 @@
 #include "video/dmsd.h"
 
-#include "platform/errors.h"
-#include "platform/log.h"
+#include "base/errors.h"
+#include "os/log.h"
 #include "video/hostdecoder.h"
 
 #include <utility>

@@ -1,9 +1,9 @@
 #include "video/dsp.h"
 
-#include "board/codec.h"
+#include "board/media/codec.h"
 #include "board/memory.h"
-#include "platform/log.h"
-#include "platform/os.h"
+#include "os/log.h"
+#include "os/os.h"
 #include "video/ipc.h"
 
 #include <cstring>

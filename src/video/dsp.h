@@ -3,7 +3,7 @@
 // The codec processor as its users see it: start-up, and one function for each of its services. Pictures are
 // never copied into a call: arguments are addresses in memory that the processor reaches.
 
-#include "board/codec_calls.h"
+#include "board/media/codec_calls.h"
 
 #include <cstdint>
 #include <memory>

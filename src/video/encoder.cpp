@@ -1,11 +1,11 @@
 #include "video/encoder.h"
 
-#include "board/camera.h"
-#include "board/codec.h"
+#include "base/pace.h"
+#include "board/media/camera.h"
+#include "board/media/codec.h"
 #include "board/memory.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/pace.h"
+#include "os/log.h"
+#include "os/os.h"
 #include "video/capture.h"
 #include "video/dsp.h"
 

@@ -3,7 +3,7 @@
 // An encoder session: takes every frame of a camera, has the codec processor compress it and hands the result
 // on. A few threads serve all sessions; each session's pictures stay in order.
 
-#include "board/codec_calls.h"
+#include "board/media/codec_calls.h"
 
 #include <cstdint>
 #include <functional>

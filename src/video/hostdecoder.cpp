@@ -1,6 +1,6 @@
 #include "video/hostdecoder.h"
 
-#include "board/camera.h"
+#include "board/media/camera.h"
 #include "video/dmsd.h"
 
 namespace {

@@ -1,10 +1,10 @@
 #include "video/ipc.h"
 
-#include "board/codec.h"
+#include "board/media/codec.h"
 #include "board/memory.h"
-#include "platform/log.h"
-#include "platform/os.h"
-#include "platform/timerfn.h"
+#include "os/log.h"
+#include "os/os.h"
+#include "os/timerfn.h"
 
 #include <array>
 #include <atomic>

@@ -2,7 +2,7 @@
 
 // The link to the codec processor: message rings in memory that both sides reach, and remote calls over them.
 
-#include "board/codec_calls.h"
+#include "board/media/codec_calls.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,6 +1,6 @@
 #include "video/resolution.h"
 
-#include "platform/text.h"
+#include "base/text.h"
 
 #include <iterator>
 

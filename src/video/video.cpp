@@ -1,6 +1,6 @@
 #include "video/video.h"
 
-#include "platform/log.h"
+#include "os/log.h"
 #include "video/camstate.h"
 #include "video/capture.h"
 #include "video/dmsd.h"

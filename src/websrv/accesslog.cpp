@@ -1,14 +1,14 @@
 #include "websrv/accesslog.h"
 
+#include "base/format.h"
+#include "base/ip4.h"
 #include "fs/wholefile.h"
 #include "net/socket.h"
-#include "platform/eventlog.h"
-#include "platform/format.h"
-#include "platform/ip4.h"
-#include "platform/log.h"
-#include "platform/unitclock.h"
+#include "os/log.h"
 #include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
+#include "unit/eventlog.h"
+#include "unit/unitclock.h"
 
 #include <cstring>
 

@@ -1,10 +1,10 @@
 #include "websrv/accounts.h"
 
+#include "base/text.h"
 #include "net/encode.h"
-#include "platform/eventlog.h"
-#include "platform/log.h"
-#include "platform/text.h"
+#include "os/log.h"
 #include "sysvars/userlog.h"
+#include "unit/eventlog.h"
 #include "websrv/accesslog.h"
 #include "websrv/nonce.h"
 

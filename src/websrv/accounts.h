@@ -2,7 +2,7 @@
 
 // Who may do what: log-ins of web requests, telnet, FTP and the serial console, checked against the accounts.
 
-#include "platform/login.h"
+#include "hub/login.h"
 #include "websrv/userstore.h"
 
 #include <cstdint>

@@ -1,9 +1,9 @@
 #include "websrv/cgicall.h"
 
+#include "base/text.h"
+#include "hub/sysvarlist.h"
 #include "net/encode.h"
-#include "platform/log.h"
-#include "platform/sysvarlist.h"
-#include "platform/text.h"
+#include "os/log.h"
 #include "websrv/formdata.h"
 
 #include <algorithm>

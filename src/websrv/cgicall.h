@@ -2,7 +2,7 @@
 
 // From a request to the row of the function table that serves it.
 
-#include "platform/cgi.h"
+#include "hub/cgi.h"
 
 #include <string_view>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "websrv/filecache.h"
 
-#include "platform/timerfn.h"
+#include "os/timerfn.h"
 
 #include <algorithm>
 #include <list>

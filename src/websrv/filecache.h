@@ -2,8 +2,8 @@
 
 // The contents of small files that are often asked for, kept in a bounded amount of memory.
 
+#include "base/files.h"
 #include "board/memoryfile.h"
-#include "platform/files.h"
 
 #include <memory>
 #include <string>

@@ -1,7 +1,7 @@
 #include "websrv/ftprealm.h"
 
+#include "base/text.h"
 #include "fs/paths.h"
-#include "platform/text.h"
 
 #include <algorithm>
 #include <mutex>

@@ -1,7 +1,7 @@
 #include "websrv/httprequest.h"
 
+#include "base/text.h"
 #include "net/zqsock.h"
-#include "platform/text.h"
 
 #include <algorithm>
 #include <charconv>

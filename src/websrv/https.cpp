@@ -1,9 +1,9 @@
 #include "websrv/https.h"
 
 #include "fs/wholefile.h"
+#include "hub/sysvar.h"
 #include "net/zqsock.h"
-#include "platform/log.h"
-#include "platform/sysvar.h"
+#include "os/log.h"
 #include "websrv/provision.h"
 #include "websrv/request.h"
 

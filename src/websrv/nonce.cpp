@@ -1,8 +1,8 @@
 #include "websrv/nonce.h"
 
+#include "base/format.h"
 #include "net/encode.h"
-#include "platform/format.h"
-#include "platform/timerfn.h"
+#include "os/timerfn.h"
 
 #include <array>
 #include <chrono>

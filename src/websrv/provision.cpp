@@ -2,10 +2,10 @@
 
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
+#include "hub/config.h"
 #include "net/encode.h"
 #include "net/tls.h"
-#include "platform/config.h"
-#include "platform/log.h"
+#include "os/log.h"
 #include "websrv/webpages.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "websrv/remotedebug.h"
 
 #include "commands/console.h"
+#include "hub/command.h"
 #include "net/socket.h"
-#include "platform/command.h"
-#include "platform/os.h"
+#include "os/os.h"
 
 #include <string>
 

@@ -1,10 +1,10 @@
 #include "websrv/response.h"
 
+#include "base/format.h"
+#include "hub/config.h"
 #include "net/zqsock.h"
-#include "platform/config.h"
-#include "platform/format.h"
-#include "platform/log.h"
-#include "platform/timerfn.h"
+#include "os/log.h"
+#include "os/timerfn.h"
 
 #include <algorithm>
 

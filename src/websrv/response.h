@@ -3,7 +3,7 @@
 // How the web server and its functions answer: the header record, the status table, and answers of many
 // parts.
 
-#include "platform/cgi.h"
+#include "hub/cgi.h"
 
 #include <cstdint>
 #include <string>

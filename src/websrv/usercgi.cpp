@@ -1,9 +1,9 @@
 // The web functions that show and change accounts. No answer ever holds a password.
 
+#include "base/format.h"
+#include "base/text.h"
 #include "net/encode.h"
 #include "net/zqsock.h"
-#include "platform/format.h"
-#include "platform/text.h"
 #include "websrv/accounts.h"
 #include "websrv/response.h"
 

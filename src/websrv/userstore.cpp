@@ -1,13 +1,13 @@
 #include "websrv/userstore.h"
 
-#include "board/number.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "base/number.h"
+#include "base/text.h"
 #include "fs/wholefile.h"
 #include "net/encode.h"
 #include "net/hostrd.h"
-#include "platform/files.h"
-#include "platform/format.h"
-#include "platform/log.h"
-#include "platform/text.h"
+#include "os/log.h"
 #include "websrv/ftprealm.h"
 
 #include <algorithm>

@@ -1,13 +1,13 @@
 #include "websrv/valuecgi.h"
 
+#include "base/ip4.h"
+#include "base/text.h"
+#include "hub/sysvarlist.h"
 #include "net/encode.h"
 #include "net/socket.h"
-#include "platform/ip4.h"
-#include "platform/log.h"
-#include "platform/sysvarlist.h"
-#include "platform/text.h"
-#include "platform/timerfn.h"
-#include "platform/unitclock.h"
+#include "os/log.h"
+#include "os/timerfn.h"
+#include "unit/unitclock.h"
 #include "websrv/response.h"
 
 #include <cstring>

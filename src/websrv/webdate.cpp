@@ -1,7 +1,7 @@
 #include "websrv/webdate.h"
 
-#include "platform/text.h"
-#include "platform/unitclock.h"
+#include "base/text.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <array>

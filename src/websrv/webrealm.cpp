@@ -1,12 +1,12 @@
 #include "websrv/webrealm.h"
 
+#include "base/files.h"
+#include "base/format.h"
+#include "base/text.h"
+#include "hub/sysvar.h"
 #include "net/encode.h"
 #include "net/hostrd.h"
-#include "platform/files.h"
-#include "platform/format.h"
-#include "platform/log.h"
-#include "platform/sysvar.h"
-#include "platform/text.h"
+#include "os/log.h"
 
 #include <algorithm>
 #include <charconv>

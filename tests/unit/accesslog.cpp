@@ -2,8 +2,8 @@
 
 #include "../files.h"
 #include "../matches.h"
+#include "hub/sysvarlist.h"
 #include "memory_disk.h"
-#include "platform/sysvarlist.h"
 #include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
 

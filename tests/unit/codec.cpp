@@ -1,9 +1,9 @@
 // The codec processor's services through its link: what is compressed looks the same afterwards.
 
-#include "board/camera_source.h"
+#include "board/media/camera_source.h"
 #include "board/memory.h"
+#include "os/timerfn.h"
 #include "pictures/pictext.h"
-#include "platform/timerfn.h"
 #include "video/capture.h"
 #include "video/dsp.h"
 

@@ -1,10 +1,10 @@
 #include "commands/console.h"
 #include "commands/vt100.h"
-#include "platform/config.h"
-#include "platform/log.h"
-#include "platform/login.h"
-#include "platform/os.h"
-#include "platform/sysvar.h"
+#include "hub/config.h"
+#include "hub/login.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/os.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
-#include "fs/device.h"
+#include "disks/device.h"
 
+#include "base/errors.h"
+#include "base/files.h"
+#include "disks/ramdisk.h"
 #include "fs/mounts.h"
-#include "fs/ramdisk.h"
 #include "fs/smallfs.h"
-#include "platform/errors.h"
-#include "platform/files.h"
 
 #include <gtest/gtest.h>
 #include <numeric>

@@ -1,13 +1,13 @@
-#include "fs/drives.h"
+#include "drives/drives.h"
 
 #include "../data_folder.h"
 #include "../files.h"
 #include "../patience.h"
 #include "board/disk.h"
-#include "fs/device.h"
-#include "fs/diskmonitor.h"
+#include "disks/device.h"
+#include "drives/diskmonitor.h"
+#include "drives/formatdrive.h"
 #include "fs/fileapi.h"
-#include "fs/formatdrive.h"
 #include "fs/mounts.h"
 
 #include <filesystem>

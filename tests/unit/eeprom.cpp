@@ -1,4 +1,4 @@
-#include "platform/eeprom.h"
+#include "unit/eeprom.h"
 
 #include "../data_folder.h"
 

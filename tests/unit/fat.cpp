@@ -1,11 +1,11 @@
 #include "../files.h"
-#include "board/bytes.h"
-#include "fs/fat_format.h"
-#include "fs/fat_volume.h"
+#include "base/bytes.h"
+#include "base/errors.h"
+#include "fs/fat/format.h"
+#include "fs/fat/volume.h"
 #include "fs/filesys.h"
 #include "memory_disk.h"
-#include "platform/errors.h"
-#include "platform/timerfn.h"
+#include "os/timerfn.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "platform/command.h"
-#include "platform/gpiopins.h"
-#include "platform/os.h"
+#include "drivers/gpiopins.h"
+#include "hub/command.h"
+#include "os/os.h"
 
 #include <gtest/gtest.h>
 

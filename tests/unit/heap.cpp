@@ -1,7 +1,7 @@
-#include "platform/heap.h"
+#include "os/heap.h"
 
 #include "board/memory.h"
-#include "platform/regionheap.h"
+#include "os/regionheap.h"
 
 #include <algorithm>
 #include <cstring>

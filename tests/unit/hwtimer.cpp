@@ -1,7 +1,7 @@
-#include "platform/hwtimer.h"
+#include "os/hwtimer.h"
 
-#include "platform/dma.h"
-#include "platform/os.h"
+#include "drivers/dma.h"
+#include "os/os.h"
 
 #include <atomic>
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
 // The link to the codec processor. The test itself plays the processor.
 
 #include "video/ipc.h"
-#include "board/codec.h"
-#include "board/codec_work.h"
+#include "board/media/codec.h"
+#include "board/media/codec_work.h"
 #include "board/memory.h"
-#include "platform/timerfn.h"
+#include "os/timerfn.h"
 
 #include <chrono>
 #include <gtest/gtest.h>

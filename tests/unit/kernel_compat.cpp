@@ -1,4 +1,4 @@
-#include "platform/kernel_compat.h"
+#include "os/kernel_compat.h"
 
 #include <gtest/gtest.h>
 #include <thread>

@@ -1,9 +1,9 @@
-#include "platform/log.h"
+#include "os/log.h"
 
 #include "../matches.h"
 #include "../patience.h"
-#include "platform/os.h"
-#include "platform/tool.h"
+#include "hub/tool.h"
+#include "os/os.h"
 
 #include <gtest/gtest.h>
 

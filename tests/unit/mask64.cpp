@@ -1,4 +1,4 @@
-#include "platform/mask64.h"
+#include "base/mask64.h"
 
 #include <gtest/gtest.h>
 

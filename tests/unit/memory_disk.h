@@ -3,11 +3,11 @@
 // A disk in memory that remembers what a power cut may forget: each sector written since the last sync is
 // afterwards any of the versions it had, independent of the others.
 
-#include "fs/device.h"
-#include "fs/fat.h"
-#include "fs/fat_format.h"
-#include "platform/errors.h"
-#include "platform/files.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "disks/device.h"
+#include "fs/fat/fat.h"
+#include "fs/fat/format.h"
 
 #include <algorithm>
 #include <atomic>

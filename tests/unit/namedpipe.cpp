@@ -1,7 +1,7 @@
-#include "platform/namedpipe.h"
+#include "hub/namedpipe.h"
 
-#include "platform/files.h"
-#include "platform/os.h"
+#include "base/files.h"
+#include "os/os.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "sysvars/notify.h"
 #include "../patience.h"
-#include "platform/os.h"
+#include "os/os.h"
 
 #include <gtest/gtest.h>
 

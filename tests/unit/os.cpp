@@ -1,6 +1,6 @@
-#include "platform/os.h"
+#include "os/os.h"
 
-#include "platform/errors.h"
+#include "base/errors.h"
 
 #include <atomic>
 #include <chrono>

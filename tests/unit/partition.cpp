@@ -1,8 +1,8 @@
-#include "fs/partition.h"
+#include "disks/partition.h"
 
 #include "../files.h"
 #include "memory_disk.h"
-#include "platform/timerfn.h"
+#include "os/timerfn.h"
 
 #include <gtest/gtest.h>
 

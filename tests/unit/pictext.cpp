@@ -1,6 +1,6 @@
 #include "pictures/pictext.h"
-#include "board/codec_encoder.h"
-#include "board/jpegtables.h"
+#include "board/media/codec_encoder.h"
+#include "board/media/jpegtables.h"
 #include "pictures/jfif.h"
 
 #include <cstdio>

@@ -3,10 +3,10 @@
 
 #include "board/options.h"
 #include "board/process.h"
-#include "fs/diskmonitor.h"
-#include "fs/drives.h"
+#include "drives/diskmonitor.h"
+#include "drives/drives.h"
 #include "fs/fileapi.h"
-#include "platform/hooks.h"
+#include "hub/hooks.h"
 
 #include <chrono>
 #include <csignal>

@@ -1,13 +1,13 @@
 // The whole road of a picture: cameras, codec processor, stream, distribution and a consumer's queue.
 
 #include "../patience.h"
-#include "board/camera.h"
+#include "board/media/camera.h"
 #include "board/memory.h"
 #include "board/options.h"
+#include "os/os.h"
+#include "os/timerfn.h"
 #include "pictures/imgrequest.h"
 #include "pictures/seqcam.h"
-#include "platform/os.h"
-#include "platform/timerfn.h"
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"

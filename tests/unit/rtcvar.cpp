@@ -1,9 +1,9 @@
-#include "platform/rtcvar.h"
+#include "unit/rtcvar.h"
 
 #include "../data_folder.h"
-#include "board/i2c.h"
-#include "platform/config.h"
-#include "platform/rtc.h"
+#include "board/chips/i2c.h"
+#include "drivers/rtc.h"
+#include "hub/config.h"
 
 #include <fstream>
 

@@ -1,7 +1,7 @@
-#include "fs/scsi.h"
+#include "disks/scsi.h"
 
-#include "fs/device.h"
-#include "platform/errors.h"
+#include "base/errors.h"
+#include "disks/device.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

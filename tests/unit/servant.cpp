@@ -1,6 +1,6 @@
-#include "platform/servant.h"
+#include "os/servant.h"
 
-#include "platform/xqueue.h"
+#include "os/xqueue.h"
 
 #include <gtest/gtest.h>
 #include <string>

@@ -2,11 +2,11 @@
 
 #include "board/options.h"
 #include "board/sockets.h"
+#include "drivers/rtc.h"
 #include "net/ping.h"
 #include "net/socket.h"
-#include "platform/rtc.h"
-#include "platform/timerfn.h"
-#include "platform/unitclock.h"
+#include "os/timerfn.h"
+#include "unit/unitclock.h"
 
 #include <array>
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 #include "streams/stream.h"
+#include "base/files.h"
 #include "fs/fileapi.h"
 #include "fs/mounts.h"
-#include "platform/files.h"
 
 #include <gtest/gtest.h>
 #include <string>

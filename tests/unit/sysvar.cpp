@@ -1,5 +1,5 @@
-#include "platform/sysvar.h"
-#include "platform/sysvarlist.h"
+#include "hub/sysvar.h"
+#include "hub/sysvarlist.h"
 
 #include <gtest/gtest.h>
 

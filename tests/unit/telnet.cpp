@@ -1,9 +1,9 @@
 #include "net/telnet.h"
 
 #include "board/options.h"
+#include "hub/tool.h"
 #include "net/socket.h"
-#include "platform/os.h"
-#include "platform/tool.h"
+#include "os/os.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
-#include "platform/text.h"
-#include "platform/bits.h"
-#include "platform/gpiopins.h"
-#include "platform/path.h"
-#include "platform/random.h"
-#include "platform/sdslot.h"
-#include "platform/utf8.h"
+#include "base/text.h"
+#include "base/bits.h"
+#include "base/path.h"
+#include "base/random.h"
+#include "base/utf8.h"
+#include "drivers/gpiopins.h"
+#include "drivers/sdslot.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
-#include "platform/timerfn.h"
+#include "os/timerfn.h"
 
-#include "platform/os.h"
-#include "platform/timerlist.h"
+#include "os/os.h"
+#include "os/timerlist.h"
 
 #include <atomic>
 #include <chrono>

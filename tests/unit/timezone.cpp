@@ -2,13 +2,13 @@
 
 #include "../data_folder.h"
 #include "../patience.h"
-#include "fs/drives.h"
-#include "platform/files.h"
-#include "platform/records.h"
-#include "platform/rtc.h"
-#include "platform/timerfn.h"
-#include "platform/unitclock.h"
+#include "base/files.h"
+#include "drivers/rtc.h"
+#include "drives/drives.h"
+#include "os/timerfn.h"
 #include "sysvars/clock.h"
+#include "unit/records.h"
+#include "unit/unitclock.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "platform/uart.h"
+#include "drivers/uart.h"
 
 #include "../data_folder.h"
-#include "board/serial.h"
-#include "platform/errors.h"
-#include "platform/timerfn.h"
+#include "base/errors.h"
+#include "board/chips/serial.h"
+#include "os/timerfn.h"
 
 #include <chrono>
 #include <fcntl.h>

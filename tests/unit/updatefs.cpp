@@ -1,9 +1,9 @@
 #include "../files.h"
-#include "fs/fat.h"
-#include "fs/formatdrive.h"
-#include "fs/ramdisk.h"
+#include "base/files.h"
+#include "disks/ramdisk.h"
+#include "drives/formatdrive.h"
+#include "fs/fat/fat.h"
 #include "fs/smallfs.h"
-#include "platform/files.h"
 
 #include <atomic>
 #include <gtest/gtest.h>

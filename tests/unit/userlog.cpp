@@ -1,6 +1,6 @@
 #include "sysvars/userlog.h"
 
-#include "platform/log.h"
+#include "os/log.h"
 #include "sysvars/unitvars.h"
 
 #include <gtest/gtest.h>

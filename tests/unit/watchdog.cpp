@@ -1,8 +1,8 @@
-#include "platform/watchdog.h"
+#include "unit/watchdog.h"
 
 #include "board/process.h"
-#include "platform/os.h"
-#include "platform/timerfn.h"
+#include "os/os.h"
+#include "os/timerfn.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,197 @@
+#include "board/media/camera.h"
+
+#include "base/number.h"
+#include "board/control.h"
+#include "board/hostfile.h"
+#include "board/kernel.h"
+#include "board/media/camera_source.h"
+#include "board/options.h"
+#include "board/process.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdio>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+constexpr int LEAST_INPUTS = 4;
+constexpr auto RETRY = std::chrono::seconds(1);
+constexpr auto SIGNAL_LOST = std::chrono::milliseconds(1500); // since the last frame
+
+bool is_test_source(const std::string& name, int& width, int& height) {
+    width = 704;
+    height = 576;
+    char rest;
+    if (name != "test" && std::sscanf(name.c_str(), "test:%dx%d%c", &width, &height, &rest) != 2) {
+        return false;
+    }
+    return width >= 64 && height >= 64 && width <= FRAME_MAX_WIDTH && height <= FRAME_MAX_HEIGHT &&
+           width % 2 == 0 && height % 2 == 0;
+}
+
+class input : public source_host {
+  public:
+    void start(int camera) {
+        number = camera;
+        kernel::thread_start("camera" + std::to_string(number), [this] { run(); });
+    }
+
+    void set_source(const std::string& name) {
+        std::lock_guard guard(lock);
+        source_name = name;
+        changed = true;
+        last_frame =
+            name == "none" ? source_clock::time_point{} : source_clock::now(); // it has time to begin
+        wake.notify_all();
+    }
+
+    camera_status get_status() {
+        std::lock_guard guard(lock);
+        camera_status now = status;
+        now.signal = source_clock::now() < last_frame + SIGNAL_LOST;
+        return now;
+    }
+
+    void queue(port_transfer* transfer) {
+        std::lock_guard guard(lock);
+        transfers.push_back(transfer);
+        any_wanted = true;
+    }
+
+    bool wait_until(source_clock::time_point time) override {
+        std::unique_lock guard(lock);
+        return !wake.wait_until(guard, time, [this] { return changed.load(); });
+    }
+    bool stopped() const override { return changed; }
+    bool wanted() const override { return any_wanted; }
+
+  private:
+    [[noreturn]] void run() {
+        for (;;) {
+            std::string name;
+            {
+                std::lock_guard guard(lock);
+                name = source_name;
+                changed = false;
+            }
+            if (const auto source = open(name)) {
+                frame_view frame;
+                while (source->next(*this, frame)) {
+                    deliver(frame, source->frame_rate());
+                }
+            }
+            std::unique_lock guard(lock);
+            last_frame = {};
+            wake.wait_for(guard, RETRY, [this] { return changed.load(); });
+        }
+    }
+
+    std::unique_ptr<camera_source> open(const std::string& name) {
+        int width, height;
+        if (name == "none") {
+            return nullptr;
+        }
+        if (is_test_source(name, width, height)) {
+            return open_test_source(number, width, height);
+        }
+        return open_media_source(name, *this);
+    }
+
+    void deliver(const frame_view& frame, int rate) {
+        std::vector<port_transfer*> ready;
+        {
+            std::lock_guard guard(lock);
+            last_frame = source_clock::now();
+            status.frame_rate = rate;
+            if (!frame.data) {
+                return;
+            }
+            status.width = frame.width;
+            status.height = frame.height;
+            ready.swap(transfers);
+            any_wanted = false;
+        }
+        for (port_transfer* transfer : ready) {
+            const bool fits = transfer->capacity >= frame.size();
+            transfer->frame = {transfer->buffer, frame.width, frame.height};
+            if (fits) {
+                frame_copy(transfer->frame, frame);
+            }
+            transfer->done(transfer, fits ? PORT_DONE : PORT_TOO_SMALL);
+        }
+    }
+
+    std::mutex lock;
+    std::condition_variable wake;
+    std::string source_name = "none";
+    std::atomic<bool> changed = false;
+    std::atomic<bool> any_wanted = false;
+    std::vector<port_transfer*> transfers;
+    camera_status status;
+    source_clock::time_point last_frame;
+    int number = 0;
+};
+
+// Never destroyed: its threads run to the end of the process.
+std::array<input, CAMERA_MAX_INPUTS>& inputs = *new std::array<input, CAMERA_MAX_INPUTS>;
+int input_count = 0;
+
+bool set_source(int index, const std::string& source) { // false for a source that can't be one
+    int width, height;
+    if (source.empty() || (source.starts_with("test:") && !is_test_source(source, width, height))) {
+        return false;
+    }
+    inputs[index].set_source(source);
+    return true;
+}
+
+std::string camera_command(const std::vector<std::string>& words) {
+    const int camera = words.size() == 3 ? whole_number(words[1]).value_or(0) : 0;
+    if (camera < 1 || camera > input_count) {
+        return "error: name a camera from 1 to " + std::to_string(input_count) + " and its source";
+    }
+    return set_source(camera - 1, words[2]) ? "ok" : "error: no source: " + words[2];
+}
+
+// A slip on the command line must not look like a broken camera.
+void connect(int index, const std::string& source) {
+    const std::string name = "Camera " + std::to_string(index + 1);
+    if (!set_source(index, source)) {
+        board_fail(name + " has no such source: " + source + ".");
+    }
+    if (source.starts_with('/') && !host_exists(source)) {
+        host_say(name + " has no picture: " + source + " doesn't exist.");
+    }
+}
+
+} // namespace
+
+void cameras_start() {
+    input_count = LEAST_INPUTS;
+    if (!options.cameras.empty()) {
+        input_count = std::clamp(options.cameras.rbegin()->first, LEAST_INPUTS, CAMERA_MAX_INPUTS);
+    }
+    for (int index = 0; index < input_count; ++index) {
+        const auto named = options.cameras.find(index + 1);
+        const std::string otherwise = index < LEAST_INPUTS ? "test" : "none";
+        connect(index, named != options.cameras.end() ? named->second : otherwise);
+        inputs[index].start(index + 1);
+    }
+    control_add("camera N test|test:WIDTHxHEIGHT|FILE|DEVICE|ADDRESS|none", camera_command);
+}
+
+int camera_inputs() {
+    return input_count;
+}
+
+camera_status camera_get_status(int index) {
+    return inputs[index].get_status();
+}
+
+void port_queue(port_transfer* transfer) {
+    inputs[transfer->input].queue(transfer);
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+// The camera inputs of the box and the video port behind them. Each input's source (test picture, video file,
+// V4L2 device, network address) keeps its own rhythm; a queued transfer takes the next frame of its input.
+
+#include "board/media/frame.h"
+
+#include <cstdint>
+#include <string>
+
+inline constexpr int CAMERA_MAX_INPUTS = 32;
+
+void cameras_start(); // takes the sources from the options and adds the command "camera"
+int camera_inputs();
+
+struct camera_status {
+    bool signal = false; // frames arrive
+    int width = 0;       // of the latest frame
+    int height = 0;
+    int frame_rate = 25;
+};
+camera_status camera_get_status(int input);
+
+enum port_status : int { PORT_DONE = 0, PORT_TOO_SMALL = -4 };
+
+// The record belongs to the caller and stays until done was called, on a thread of the port that must not
+// wait. The frame's size is known only then; too small a buffer is told with the size that it needs.
+struct port_transfer {
+    int input = 0;
+    uint8_t* buffer = nullptr;
+    size_t capacity = 0;
+    void (*done)(port_transfer* transfer, port_status status) = nullptr;
+    frame_view frame; // out
+};
+
+void port_queue(port_transfer* transfer);

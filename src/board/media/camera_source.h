@@ -1,0 +1,34 @@
+#pragma once
+
+// What stands behind a camera input. A source runs on its input's own thread and keeps the rhythm itself.
+
+#include "board/media/frame.h"
+
+#include <chrono>
+#include <memory>
+#include <string>
+
+using source_clock = std::chrono::steady_clock;
+
+// A source that is later than this goes on from now: no camera delivers frames in a burst.
+inline constexpr auto LATEST = std::chrono::milliseconds(100);
+
+class source_host {
+  public:
+    virtual ~source_host() = default;
+    virtual bool wait_until(source_clock::time_point time) = 0; // false: the source is to end
+    virtual bool stopped() const = 0;
+    virtual bool wanted() const = 0; // somebody waits for a frame of this input
+};
+
+class camera_source {
+  public:
+    virtual ~camera_source() = default;
+    // Returns when the next frame is due; its memory stays until the next call. Without data: nobody wanted
+    // it. False: the source has ended or failed.
+    virtual bool next(source_host& host, frame_view& frame) = 0;
+    virtual int frame_rate() const = 0;
+};
+
+std::unique_ptr<camera_source> open_test_source(int number, int width, int height);
+std::unique_ptr<camera_source> open_media_source(const std::string& address, source_host& host);

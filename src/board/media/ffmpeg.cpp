@@ -1,0 +1,51 @@
+#include "board/media/ffmpeg.h"
+
+namespace {
+
+struct plane_list {
+    uint8_t* data[4] = {};
+    int pitches[4] = {};
+
+    explicit plane_list(const frame_view& frame) {
+        for (int index = 0; index < 3; ++index) {
+            data[index] = frame.plane(index).data;
+            pitches[index] = frame.plane(index).pitch;
+        }
+    }
+};
+
+bool has_full_range(const AVFrame& frame) {
+    return frame.color_range == AVCOL_RANGE_JPEG || frame.format == AV_PIX_FMT_YUVJ420P ||
+           frame.format == AV_PIX_FMT_YUVJ422P || frame.format == AV_PIX_FMT_YUVJ444P;
+}
+
+} // namespace
+
+bool frame_scaler::convert(const AVFrame& from, const frame_view& to) {
+    context.reset(sws_getCachedContext(context.release(), from.width, from.height, AVPixelFormat(from.format),
+                                       to.width, to.height, AV_PIX_FMT_YUV420P, SWS_BILINEAR, nullptr,
+                                       nullptr, nullptr));
+    if (!context) {
+        return false;
+    }
+    const int standard = from.colorspace == AVCOL_SPC_BT709 ? SWS_CS_ITU709 : SWS_CS_ITU601;
+    sws_setColorspaceDetails(context.get(), sws_getCoefficients(standard), has_full_range(from),
+                             sws_getCoefficients(SWS_CS_ITU601), 1, 0, 1 << 16, 1 << 16);
+    const plane_list planes(to);
+    sws_scale(context.get(), from.data, from.linesize, 0, from.height, planes.data, planes.pitches);
+    frame_pad(to);
+    return true;
+}
+
+bool frame_scaler::scale(const frame_view& from, const frame_view& to) {
+    context.reset(sws_getCachedContext(context.release(), from.width, from.height, AV_PIX_FMT_YUV420P,
+                                       to.width, to.height, AV_PIX_FMT_YUV420P, SWS_AREA, nullptr, nullptr,
+                                       nullptr));
+    if (!context) {
+        return false;
+    }
+    const plane_list sources(from), targets(to);
+    sws_scale(context.get(), sources.data, sources.pitches, 0, from.height, targets.data, targets.pitches);
+    frame_pad(to);
+    return true;
+}

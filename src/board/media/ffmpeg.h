@@ -1,0 +1,30 @@
+#pragma once
+
+// FFmpeg's objects as owned pointers, and its frames in our own layout.
+
+#include "board/media/frame.h"
+
+#include <memory>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libswscale/swscale.h>
+}
+
+struct ffmpeg_deleter {
+    void operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
+    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+    void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
+};
+template <class T> using ffmpeg_pointer = std::unique_ptr<T, ffmpeg_deleter>;
+
+// Scales pictures and keeps what it needs for the next one of the same kind.
+class frame_scaler {
+  public:
+    bool convert(const AVFrame& from, const frame_view& to); // any format; limited range becomes full range
+    bool scale(const frame_view& from, const frame_view& to);
+
+  private:
+    ffmpeg_pointer<SwsContext> context;
+};

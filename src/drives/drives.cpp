@@ -1,0 +1,260 @@
+#include "drives/drives.h"
+
+#include "base/text.h"
+#include "board/hostfile.h"
+#include "board/options.h"
+#include "disks/device.h"
+#include "disks/drivemgr.h"
+#include "disks/hostdisk.h"
+#include "disks/quirks.h"
+#include "disks/ramdisk.h"
+#include "disks/usbdisks.h"
+#include "drives/diskmonitor.h"
+#include "drives/formatdrive.h"
+#include "fs/fat/fat.h"
+#include "fs/fileapi.h"
+#include "fs/mounts.h"
+#include "fs/paths.h"
+#include "fs/smallfs.h"
+#include "hub/hooks.h"
+#include "os/log.h"
+#include "os/os.h"
+#include "unit/records.h"
+
+drive_name app_drive, data_drive, pc_app_drive, log_drive, dbase_drive, ftp_drive, nvr_drive, web_drive,
+    temp_drive;
+
+namespace {
+
+constexpr int64_t FLASH_DRIVE_SIZE = 32 << 20;
+constexpr int PAGE_BLOCKS = 8;
+
+sv_text<33> default_file_name;
+sv_array<int32_t, 2> ramdisk_size = {4096, 0}; // KiB
+
+struct role {
+    const char* variable;
+    const char* path;
+    drive_name* drive;
+    char (boot_data::*saved)[8];
+};
+
+constexpr role roles[] = {
+    {"app_drive", "/appdrive", &app_drive, &boot_data::app_drive},
+    {"data_drive", "/datadrive", &data_drive, &boot_data::data_drive},
+    {"pc_app_drive", "/pcappdrive", &pc_app_drive, &boot_data::pc_app_drive},
+    {"log_drive", "/logdrive", &log_drive, &boot_data::log_drive},
+    {"dbase_drive", "/dbasedrive", &dbase_drive, &boot_data::dbase_drive},
+    {"ftp_drive", "/ftpdrive", &ftp_drive, &boot_data::ftp_drive},
+    {"nvr_drive", "/nvrdrive", &nvr_drive, &boot_data::nvr_drive},
+    {"web_drive", "/webdrive", &web_drive, &boot_data::web_drive},
+    {"temp_drive", "/tempdrive", &temp_drive, &boot_data::temp_drive},
+};
+
+void set_logical_name(const std::string& name, const std::string& target) {
+    if (int error = fs_set_logname(name.c_str(), target.c_str())) {
+        log_printf(LOG_DEBUG, "DRIVES: setup_bootdata_lognames, failed to set logname %s = %s, %s\n",
+                   name.c_str(), target.c_str(), sys::error_text(error));
+    }
+}
+
+void name_role(const role& r) {
+    std::string drive = r.drive->get();
+    if (drive.empty()) {
+        fs_set_logname(r.path, nullptr);
+    } else {
+        set_logical_name(r.path, "/" + drive);
+    }
+}
+
+void load_roles() {
+    const boot_data saved = boot_data_in_force();
+    for (const role& r : roles) {
+        r.drive->set(field_text(saved.*r.saved));
+        name_role(r);
+    }
+}
+
+void save_role(const role& r) {
+    name_role(r);
+    boot_data_edit([&](boot_data& data) { set_field(data.*r.saved, r.drive->get()); });
+}
+
+// The letters under which other systems know the drives.
+void set_letter_names() {
+    for (int disk = 0; disk < 20; ++disk) {
+        set_logical_name(std::string("/") + char('C' + disk), "/hdd" + std::to_string(disk));
+    }
+    set_logical_name("/A", "/rdd0");
+    set_logical_name("/X", "/udd0");
+    set_logical_name("/Y", "/udd1");
+    set_logical_name("/W", "/mdd0");
+}
+
+bool make_image(disk_bay bay, int number, const image_option& image, std::string& problem) {
+    return disk_make(image.file, image.size, problem, [&](std::shared_ptr<disk_image> disk) {
+        std::string name = host_disk_name(bay, number);
+        int error = host_disk_install(name, bay, number, std::move(disk));
+        error = error ? error : format_medium(name);
+        fs_device_remove(name.c_str());
+        return error == 0;
+    });
+}
+
+bool make_missing_image(disk_bay bay, int number, const image_option& image, std::string& problem) {
+    if (image.file.empty() || host_exists(image.file) || (image.usual && !options.new_folder)) {
+        return true;
+    }
+    if (image.size == 0) {
+        problem = image.file + " doesn't exist: add a size to have it made, as in " + image.file + ":4G.";
+        return false;
+    }
+    return make_image(bay, number, image, problem);
+}
+
+bool make_missing_images(std::string& problem) {
+    for (auto& [number, image] : options.disks) {
+        if (!make_missing_image(disk_bay::hard_disk, number, image, problem)) {
+            return false;
+        }
+    }
+    return make_missing_image(disk_bay::card, 0, options.card, problem);
+}
+
+void disk_changed(const disk_event& event) {
+    if (event.bay == disk_bay::usb) {
+        if (event.present) {
+            usb_disk_attach(event.disk);
+        } else {
+            usb_disk_detach(event.disk);
+        }
+        return;
+    }
+    std::string name = host_disk_name(event.bay, event.number);
+    event.present ? host_disk_install(name, event.bay, event.number, event.disk)
+                  : fs_device_remove(name.c_str());
+}
+
+void watch_bays(uintptr_t, uintptr_t) {
+    for (;;) {
+        disk_changed(disk_next_event());
+    }
+}
+
+// The flash drive: small, fixed, without partitions.
+int mount_flash_drive() {
+    const image_option image = {options.data + "/flash/nvd0.img", FLASH_DRIVE_SIZE, true};
+    std::string problem;
+    if (options.new_folder && !host_exists(image.file) && !make_image(disk_bay::flash, 0, image, problem)) {
+        return sys::eio;
+    }
+    auto disk = disk_image::open(image.file, problem);
+    if (!disk) {
+        return sys::enodev;
+    }
+    std::string name = host_disk_name(disk_bay::flash, 0);
+    int error = host_disk_install(name, disk_bay::flash, 0, std::move(disk));
+    return error ? error : mount_device(name);
+}
+
+void start_flash_drive() {
+    if (int error = mount_flash_drive()) {
+        log_printf(LOG_DEBUG, "MAIN: mount flash drive (error %d)\n", error);
+        return;
+    }
+    set_logical_name("/application", "/nvd0/bin");
+    set_logical_name("/z", "/nvd0");
+    device_quirks_load("/nvd0");
+}
+
+void unmount_all() {
+    auto mounts = fs_get_mounts();
+    for (auto mount = mounts.rbegin(); mount != mounts.rend(); ++mount) {
+        if (!mount->device.empty()) {
+            sys::umount(mount->path.c_str());
+        }
+    }
+}
+
+std::string mounted_drives() {
+    std::string list;
+    for (const fs_mount_info& mount : fs_get_mounts("/?DD*")) {
+        list += (list.empty() ? "" : ",") + str_copy_lower(mount.path.substr(1));
+    }
+    return list;
+}
+
+} // namespace
+
+bool init_file_systems(std::string& problem) {
+    fs_init();
+    rtfs_fs_register();
+    fs_filesys_register(device_file_system());
+    fs_filesys_register(update_file_system());
+    sys::mount("", "/DEVICE", "DEV_FS");
+    sys::mount("", "/SAFE_UPD", "UPDATE_FS");
+    set_letter_names();
+    load_roles();
+
+    ram_disk_install(0);
+    open_device ram_disk;
+    media_information media;
+    if (ram_disk.open("DR0") == 0 && ram_disk.ioctl(IOC_GET_MEDIAINFO, &media) == 0) {
+        log_printf(LOG_DEBUG, "ram disk size = %d blocks\r\n", int(media.capacity / 512));
+    }
+
+    std::vector<disk_event> present;
+    if (!make_missing_images(problem) || !disks_start(present, problem)) {
+        return false;
+    }
+    start_flash_drive();
+    disk_monitor_start();
+    for (const disk_event& event : present) {
+        disk_changed(event);
+    }
+    static OS_THREAD thread;
+    OS_THREAD_CREATE(&thread, "DISK_BAYS", watch_bays, 0, 0, 65536, 10);
+    stop_hook_add("drives", unmount_all);
+    drive_mgr_start();
+    return true;
+}
+
+void drives_sysvars_init() {
+    for (const role& r : roles) {
+        create_sysvar(r.variable, *r.drive, SV_NO_STORE, SV_DISK, [&r](int) { save_role(r); });
+    }
+    create_sysvar("default_file_name", default_file_name, 0, SV_DISK);
+    create_sysvar("ramdisk_size", ramdisk_size, 0, SV_DISK);
+    create_sysvar_text_getter("disk_string", mounted_drives, SV_NO_STORE | SV_READ_ONLY, SV_DISK);
+}
+
+void default_log_drives() {
+    for (const role& r : roles) {
+        if (r.drive != &dbase_drive && r.drive != &log_drive) {
+            continue;
+        }
+        if (!r.drive->get().empty()) {
+            log_printf(LOG_DEBUG, "DRIVES: %s = [%s]\n", r.variable, r.drive->get().c_str());
+            continue;
+        }
+        log_printf(LOG_DEBUG, "DRIVES: %s not set, defaulting to data_drive\n", r.variable);
+        r.drive->set(data_drive.get());
+        save_role(r);
+    }
+}
+
+void ram_disks_configure() {
+    if (int kilobytes = ramdisk_size[0]; kilobytes > 0) {
+        config_ramdisk(0, kilobytes * 2 / PAGE_BLOCKS, PAGE_BLOCKS);
+    }
+}
+
+void web_drive_borrow(const std::string& drive) {
+    web_drive.set(drive);
+    set_logical_name("/webdrive", "/" + drive);
+}
+
+int check_drive_mounted(const std::string& drive) {
+    volume_information information;
+    return sys::path_ioctl(("/" + drive).c_str(), FS_GET_INFORMATION, &information) < 0 ? -1 : 0;
+}

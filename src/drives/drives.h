@@ -1,0 +1,22 @@
+#pragma once
+
+// The unit's drives: how they start, and which drive serves as application, data, log drive and so on.
+
+#include "hub/sysvar.h"
+
+#include <string>
+
+// Prepares the file calls, makes missing disk images, mounts what is there and starts the monitors. The
+// problem is a sentence for the person who started the unit.
+bool init_file_systems(std::string& problem);
+
+// Role variables: names such as "hdd0". "/appdrive", "/datadrive" and so on lead to them.
+using drive_name = sv_text<8>;
+extern drive_name app_drive, data_drive, pc_app_drive, log_drive, dbase_drive, ftp_drive, nvr_drive,
+    web_drive, temp_drive;
+
+void drives_sysvars_init();
+void default_log_drives();                         // an empty log or database drive is the data drive
+void ram_disks_configure();                        // by the variable ramdisk_size
+void web_drive_borrow(const std::string& drive);   // until the next start
+int check_drive_mounted(const std::string& drive); // 0 when it is

@@ -1,0 +1,57 @@
+#pragma once
+
+// What this unit is. startup/ fills the record before anything else starts; afterwards it is only read. A
+// module that can be fitted or not has a flag here, on once the module exists.
+
+#include "base/mask64.h"
+
+#include <cstdint>
+#include <string>
+
+struct product_config {
+    std::string product_name;     // "HXR2"
+    std::string version;          // of this program
+    std::string boot_version;     // of the boot loader
+    std::string prompt = "> ";    // of the console; safe mode adds its reason
+    std::string application;      // default application name
+    std::string factory_password; // default engineering password
+
+    int cameras = 4;
+    int ethernet_ports = 1;
+    uint32_t serial_ports = 0x1FF; // bit n: COM n + 1
+    int debug_port_index = 1;      // the serial port of safe mode, counted from 0
+
+    bool recorder = true; // false: camera
+    bool ram_disk = true;
+    bool unicode = true;
+    bool master_form_file = true;
+
+    int drive_wait_ms = 5000; // at most: the wait ends when every drive has been dealt with
+};
+
+extern product_config config;
+
+// 0 in normal operation, else why the unit runs in safe mode.
+enum safe_mode_reason : int32_t {
+    SAFE_MODE_OFF = 0,
+    SAFE_MODE_REBOOT_COUNT = 1,
+    SAFE_MODE_DISK_ERROR = 2,
+    SAFE_MODE_NO_CODECS = 3,
+    SAFE_MODE_USER = 4,
+    SAFE_MODE_BOOT_LINK = 5,
+    SAFE_MODE_INIT = 6,
+    SAFE_MODE_CODEC_FAIL = 7,
+    SAFE_MODE_CODEC_INCOMPATIBLE = 8,
+    SAFE_MODE_USER_UPGRADE = 9,
+    SAFE_MODE_APP_LOAD_FAILED = 11,
+};
+int32_t safe_mode();
+void safe_mode_set(int32_t reason); // the console prompt shows it
+const char* safe_mode_text(int32_t reason);
+std::string console_prompt();
+
+// 1 to 10: 10 means up. Null only reads; a new state is told to the listeners. Returns the previous state.
+int32_t system_up_state_update(const int32_t* state);
+inline int32_t system_up_state() {
+    return system_up_state_update(nullptr);
+}

@@ -1,0 +1,3 @@
+#pragma once
+
+void diagnostics_register(); // the commands PROFILE, PROFEN and SUB_HEAP

@@ -1,0 +1,34 @@
+#include "hub/login.h"
+
+#include <atomic>
+
+namespace {
+
+std::atomic<const login_provider*> provider = nullptr;
+
+} // namespace
+
+void login_set_provider(const login_provider& answers) {
+    provider = &answers;
+}
+
+login_state login_required(login_kind kind) {
+    const login_provider* accounts = provider;
+    return accounts ? accounts->state(kind) : login_state::open;
+}
+
+bool login_known(login_kind kind, const char* user) {
+    const login_provider* accounts = provider;
+    return !accounts || accounts->known(kind, user);
+}
+
+bool login_check(login_kind kind, const char* user, const char* password) {
+    const login_provider* accounts = provider;
+    return !accounts || accounts->check(kind, user, password);
+}
+
+void login_record(const login_attempt& attempt) {
+    if (const login_provider* accounts = provider) {
+        accounts->record(attempt);
+    }
+}

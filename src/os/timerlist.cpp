@@ -1,0 +1,69 @@
+#include "os/timerlist.h"
+
+#include <algorithm>
+
+void timer_call::run() const {
+    if (tick_hook) {
+        tick_hook();
+    } else if (second_hook) {
+        second_hook(timerfn_seconds(), argument);
+    } else {
+        callback(argument);
+    }
+}
+
+timer_list::running_timer* timer_list::find(const timerfn_timer* identifier) {
+    const auto found = std::find_if(timers.begin(), timers.end(), [&](const running_timer& timer) {
+        return timer.call.timer == identifier;
+    });
+    return found == timers.end() ? nullptr : &*found;
+}
+
+bool timer_list::add(const timerfn_timer& settings, const timerfn_timer* identifier, int64_t now) {
+    if (timers.size() == MAX_TIMERS) {
+        return false;
+    }
+    const timer_call call = {
+        .timer = identifier, .callback = settings.callback, .argument = settings.argument};
+    timers.push_back({call, settings.in_interrupt, settings.reload, now + settings.counter + 1});
+    return true;
+}
+
+bool timer_list::has(const timerfn_timer* identifier) const {
+    return const_cast<timer_list*>(this)->find(identifier);
+}
+
+bool timer_list::suspend(const timerfn_timer* identifier, int64_t now) {
+    running_timer* timer = find(identifier);
+    if (!timer || timer->due == NEVER) {
+        return false;
+    }
+    timer->remaining = timer->due - now;
+    timer->due = NEVER;
+    return true;
+}
+
+bool timer_list::resume(const timerfn_timer* identifier, int64_t now) {
+    running_timer* timer = find(identifier);
+    if (!timer || timer->due != NEVER) {
+        return false;
+    }
+    timer->due = now + timer->remaining;
+    return true;
+}
+
+int64_t timer_list::next_due() const {
+    int64_t next = NEVER;
+    for (const running_timer& timer : timers) {
+        next = std::min(next, timer.due);
+    }
+    return next;
+}
+
+void timer_list::postpone(int64_t ms) {
+    for (running_timer& timer : timers) {
+        if (timer.due != NEVER) {
+            timer.due += ms;
+        }
+    }
+}

@@ -1,0 +1,65 @@
+#pragma once
+
+// The software timers and hooks of timerfn.h as plain data: what is due at a given millisecond, and when the
+// next thing is.
+
+#include "os/timerfn.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+// A call that is due. Exactly one of the three functions is set.
+struct timer_call {
+    const timerfn_timer* timer = nullptr; // who may cancel it
+    void (*callback)(uintptr_t) = nullptr;
+    timerfn_tick_hook tick_hook = nullptr;
+    timerfn_second_hook second_hook = nullptr;
+    uintptr_t argument = 0;
+
+    void run() const;
+};
+
+class timer_list {
+  public:
+    static constexpr size_t MAX_TIMERS = 200;
+    static constexpr int64_t NEVER = INT64_MAX;
+
+    bool add(const timerfn_timer& settings, const timerfn_timer* identifier, int64_t now); // false: full
+    bool has(const timerfn_timer* identifier) const;
+    bool suspend(const timerfn_timer* identifier, int64_t now);
+    bool resume(const timerfn_timer* identifier, int64_t now);
+
+    template <class Match> bool remove(Match match) {
+        return std::erase_if(timers, [&](const running_timer& timer) { return match(timer.call); }) > 0;
+    }
+
+    int64_t next_due() const;
+    void postpone(int64_t ms); // all of them: time has passed that does not count
+
+    // Hands out what is due: take(call, in_interrupt).
+    template <class Take> void take_due(int64_t now, Take take) {
+        std::erase_if(timers, [&](running_timer& timer) {
+            if (timer.due > now) {
+                return false;
+            }
+            if (timer.call.callback) {
+                take(timer.call, timer.in_interrupt);
+            }
+            timer.due += timer.reload + 1;
+            return timer.reload == 0;
+        });
+    }
+
+  private:
+    struct running_timer {
+        timer_call call;
+        bool in_interrupt;
+        int reload;
+        int64_t due;           // NEVER while suspended
+        int64_t remaining = 0; // of a suspended one
+    };
+    running_timer* find(const timerfn_timer* identifier);
+
+    std::vector<running_timer> timers;
+};

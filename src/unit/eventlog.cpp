@@ -1,0 +1,124 @@
+#include "unit/eventlog.h"
+
+#include "base/format.h"
+#include "base/text.h"
+#include "os/log.h"
+#include "unit/unitclock.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdarg>
+
+line_queue errlog_lines;
+line_queue seclog_lines;
+sv_text<80> disk_failure_text;
+
+namespace {
+
+constexpr size_t QUEUE_SIZE = 262144;
+constexpr size_t EVENT_SIZE = 256;
+constexpr size_t SECURITY_SIZE = 128;
+constexpr size_t USER_SIZE = 1000;
+
+const char* const category_names[] = {
+    "startup",     "system",       "telemetry",     "ftp access",    "live mode",
+    "replay mode", "archive mode", "config change", "telnet access", "event unknown",
+};
+
+std::string format_cut(size_t size, const char* format, va_list arguments) {
+    std::string text(size, '\0');
+    const int length = std::vsnprintf(text.data(), size, format, arguments);
+    text.resize(std::min(size_t(std::max(length, 0)), size - 1));
+    return text;
+}
+
+// What people send must not look like lines of the log's own.
+void make_one_line(std::string& text) {
+    std::ranges::replace_if(text, is_control, ' ');
+}
+
+int put_event(const std::string& line) {
+    errlog_lines.put(line);
+    return int(line.size());
+}
+
+} // namespace
+
+void line_queue::put(std::string_view line) {
+    std::lock_guard guard(lock);
+    if (text.size() + line.size() > QUEUE_SIZE) {
+        missing++;
+        return;
+    }
+    text += line;
+    changed.notify_all();
+}
+
+std::string line_queue::take() {
+    std::unique_lock guard(lock);
+    started = true;
+    writing = false;
+    changed.notify_all();
+    changed.wait(guard, [this] { return !text.empty(); });
+    writing = true;
+    if (missing) {
+        text += strprintf("System-Error : %d lines are missing\r\n", missing);
+        missing = 0;
+    }
+    return std::exchange(text, {});
+}
+
+void line_queue::set_stuck() {
+    std::lock_guard guard(lock);
+    started = false;
+    changed.notify_all();
+}
+
+bool line_queue::flush(int ms) {
+    std::unique_lock guard(lock);
+    return changed.wait_for(guard, std::chrono::milliseconds(ms),
+                            [this] { return !started || (text.empty() && !writing); });
+}
+
+int errlog_printf(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    const std::string text = format_cut(EVENT_SIZE, format, arguments);
+    va_end(arguments);
+    return put_event(text + errlog_time_string(time_current_secs()) + ' ' + utc_offset_text() + "\r\n");
+}
+
+int errlog_printf_plain(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    const std::string text = format_cut(EVENT_SIZE, format, arguments);
+    va_end(arguments);
+    return put_event(text + "\r\n");
+}
+
+std::string errlog_time_string(int32_t utc) {
+    return local_time_text(utc, " at %H:%M:%S on %d-%m-%Y");
+}
+
+int user_log(user_log_category category, const char* user, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    std::string text = format_cut(USER_SIZE, format, arguments);
+    va_end(arguments);
+    make_one_line(text);
+    const unsigned last = unsigned(user_log_category::event_unknown);
+    log_printf(LOG_USER, "USER_LOG: %s, %s, %s\n", category_names[std::min(unsigned(category), last)],
+               user && *user ? user : "not authenticated", text.c_str());
+    return 0;
+}
+
+int seclog_printf(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    std::string text = format_cut(SECURITY_SIZE, format, arguments);
+    va_end(arguments);
+    make_one_line(text);
+    log_printf(LOG_DEBUG, "SECLOG: %s\r\n", text.c_str());
+    seclog_lines.put(text + '\n');
+    return int(text.size());
+}

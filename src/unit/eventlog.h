@@ -1,0 +1,52 @@
+#pragma once
+
+// The operational logs, callable before the modules that keep them have started and without waiting.
+
+#include "hub/sysvar.h"
+#include "hub/userlog.h"
+
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+// Shown as the variable last_critical_warning, with a running number.
+void set_last_critical_warning(const char* text);
+
+// System event log: one line with the local time and the UTC offset behind it; the plain form without them.
+// They return the length of the line.
+int errlog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
+int errlog_printf_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string errlog_time_string(int32_t utc); // " at 14:03:09 on 05-03-2012", local time
+
+// What the drive code says about the failure that it reports with EXCEPTION_DISK.
+extern sv_text<80> disk_failure_text;
+
+int seclog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// Lines on their way to the one task that writes them to a file. What comes before that task has started, or
+// while the file can't be written, waits; lines that find no room are counted, and the text says how many.
+class line_queue {
+  public:
+    void put(std::string_view line);
+
+    // For the task: waits for text and takes all of it. What it could not write it reports as stuck.
+    std::string take();
+    void set_stuck();
+
+    // Waits until everything put before has been written, or is stuck.
+    bool flush(int ms);
+
+  private:
+    std::mutex lock;
+    std::condition_variable changed;
+    std::string text;
+    int missing = 0;
+    bool started = false;
+    bool writing = false;
+};
+
+extern line_queue errlog_lines;
+extern line_queue seclog_lines;

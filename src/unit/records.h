@@ -1,0 +1,27 @@
+#pragma once
+
+// The boot and calibration records in force, and the pending copies that commands edit. An edit is in force
+// and in flash within a second.
+
+#include "unit/eeprom.h"
+
+#include <functional>
+#include <string>
+
+void records_load(); // at the start, from flash or defaults
+
+boot_data boot_data_in_force();
+cal_data cal_data_in_force();
+boot_data boot_data_pending();
+cal_data cal_data_pending();
+
+void boot_data_edit(const std::function<void(boot_data&)>& change);
+void cal_data_edit(const std::function<void(cal_data&)>& change);
+
+int mci_save_init(); // the task that saves
+void mci_wake_save_task();
+int mci_save_now();            // saves what is pending before it returns; 0, or -1 when flash refused it
+int records_factory_default(); // 0, or -1 when flash refused it
+
+void eeprom_print_production_data();
+void prceeprm_set_video_standard(unsigned standard);

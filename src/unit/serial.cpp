@@ -1,0 +1,380 @@
+#include "unit/serial.h"
+
+#include "drivers/uart.h"
+#include "hub/config.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "unit/bootloader.h"
+#include "unit/records.h"
+
+#include <algorithm>
+#include <strings.h>
+
+namespace {
+
+struct usage_row {
+    const char* name;
+    const char* stored;  // in the boot record, which holds 8 characters of it
+    int compared;        // of these, so many tell the usage
+    serial_usage served; // whose port it shares
+};
+
+constexpr usage_row usages[SERIAL_USAGES] = {
+    {"Disabled", "Disabled", 8, SERIAL_DISABLED},
+    {"Debug", "Debug", 5, SERIAL_DEBUG},
+    {"PPP", "PPP", 3, SERIAL_PPP},
+    {"Telemetry", "Telem", 5, SERIAL_TELEMETRY},
+    {"Enhanced Communicator", "EnhCom", 6, SERIAL_ENHANCED_COMMUNICATOR},
+    {"General Purpose", "General Purpose", 7, SERIAL_GENERAL},
+    {"DAL100", "DAL100", 6, SERIAL_DAL100},
+    {"DAL200", "DAL200", 6, SERIAL_DAL100},
+    {"Text In Image", "Text-in-image", 4, SERIAL_TEXT_IN_IMAGE},
+    {"", "RUD Remote Control", 3, SERIAL_REMOTE_CONTROL},
+    {"LED Box", "LED Box", 3, SERIAL_LED_BOX},
+    {"Retail Solutions", "Retail Solutions", 6, SERIAL_RETAIL},
+    {"Radar", "Radar", 5, SERIAL_RADAR},
+    {"Microbus ANPR", "Microbus ANPR", 3, SERIAL_ANPR},
+    {"Telematics", "Telematics", 6, SERIAL_TELEMATICS},
+};
+
+constexpr const char* parities[] = {"none", "odd", "even"};
+constexpr const char* handshakes[] = {"none", "hware", "sware"};
+constexpr const char* interfaces[] = {"Serial RS232", "Serial RS485", "Serial RS422"};
+
+constexpr int NAMED_PORTS = 4;    // the boot record names their usage
+constexpr int RECORDED_PORTS = 3; // and keeps the line settings of these
+constexpr int PPP_PORTS = 2;
+constexpr serial_usage default_usages[NAMED_PORTS] = {SERIAL_DEBUG, SERIAL_PPP, SERIAL_DISABLED,
+                                                      SERIAL_TELEMETRY};
+constexpr uint32_t ALL_USAGES = (1 << SERIAL_USAGES) - 1;
+constexpr uint32_t ALARM_UNITS = 1 << SERIAL_DAL100 | 1 << SERIAL_DAL200;
+
+sv_array<int32_t, SERIAL_PORTS> baud_rates;
+sv_array<int32_t, SERIAL_PORTS> data_bits;
+sv_array<int32_t, SERIAL_PORTS> stop_bits;
+sv_array<int32_t, SERIAL_PORTS> parity;
+sv_array<int32_t, SERIAL_PORTS> handshake;
+sv_array<int32_t, SERIAL_PORTS> port_types;
+sv_array<int32_t, SERIAL_PORTS> port_interfaces;
+sv_array<int32_t, SERIAL_PORTS> port_directions;
+sv_array<uint32_t, SERIAL_PORTS> allowed_usages;
+sv_array<uint32_t, SERIAL_PORTS> allowed_interfaces;
+std::atomic<uint32_t> ports_present;
+std::atomic<int32_t> port_set;
+std::atomic<int32_t> port_test;
+
+std::array<std::atomic<int>, SERIAL_USAGES> usage_ports;
+std::atomic<uint32_t> ppp_ports;
+
+bool present(int port) {
+    return port >= 1 && port <= SERIAL_PORTS && ser_set_ports() >> (port - 1) & 1;
+}
+
+bool allowed(int port, int usage) {
+    return allowed_usages[size_t(port - 1)] >> usage & 1;
+}
+
+template <size_t N> int index_of(const char* const (&names)[N], const char* name, int otherwise) {
+    const auto found = std::find_if(std::begin(names), std::end(names),
+                                    [&](const char* row) { return strcasecmp(row, name) == 0; });
+    return found == std::end(names) ? otherwise : int(found - names);
+}
+
+// The row that agrees over the most letters: "Telematics" begins like "Telemetry".
+int usage_from_name(const std::string& name) {
+    int best = -1;
+    for (int usage = 0; usage < SERIAL_USAGES; ++usage) {
+        const usage_row& row = usages[usage];
+        if (strncasecmp(name.c_str(), row.stored, size_t(row.compared)) == 0 &&
+            (best < 0 || row.compared > usages[best].compared)) {
+            best = usage;
+        }
+    }
+    return best;
+}
+
+void give_port(int port, int usage) {
+    if (usage == SERIAL_PPP) {
+        ppp_ports |= 1u << (port - 1);
+    } else if (usage != SERIAL_DISABLED) {
+        usage_ports[usages[usage].served] = port;
+    }
+}
+
+void take_usage_from_record(int port, const boot_data& boot) {
+    const std::string name = field_text(boot.serial_usage[port - 1]);
+    log_printf(LOG_DEBUG, "SER_SET: port %d, EEPROM serial usage %s\n\r", port, name.c_str());
+    int usage = usage_from_name(name);
+    if (usage < 0 || !allowed(port, usage)) {
+        usage = default_usages[port - 1];
+        log_printf(LOG_DEBUG, "SER_SET: setting port %d to default (%s)\n\r", port, usages[usage].name);
+    }
+    port_types[size_t(port - 1)] = usage;
+    give_port(port, usage);
+}
+
+void log_later_port(int port, int usage) {
+    constexpr std::pair<int, const char*> texts[] = {{SERIAL_DEBUG, " DEBUG"},
+                                                     {SERIAL_GENERAL, " GENERAL PURPOSE"},
+                                                     {SERIAL_TEXT_IN_IMAGE, " EPOS"},
+                                                     {SERIAL_RETAIL, " RETAIL SOLUTION"}};
+    const auto found =
+        std::find_if(std::begin(texts), std::end(texts), [&](const auto& row) { return row.first == usage; });
+    log_printf(LOG_DEBUG, "SER_SET: setting port %d to %s\n", port,
+               found == std::end(texts) ? " (not configured)" : found->second);
+}
+
+serial_data settings_of(int port) {
+    const size_t i = size_t(port - 1);
+    serial_data settings = {uint32_t(baud_rates[i]), uint32_t(data_bits[i]), uint32_t(stop_bits[i]), "", ""};
+    set_field(settings.parity, parities[std::clamp(parity[i].load(), 0, 2)]);
+    set_field(settings.handshake, handshakes[std::clamp(handshake[i].load(), 0, 2)]);
+    return settings;
+}
+
+void settings_changed(int index) {
+    if (index < 0 || index >= RECORDED_PORTS) {
+        return;
+    }
+    const serial_data settings = settings_of(index + 1);
+    const serial_data recorded = boot_data_pending().serial[index];
+    if (memcmp(&settings, &recorded, sizeof settings) != 0) {
+        log_printf(LOG_DEBUG, "SER_SET: save baudrate for %d in EEPROM\n", index + 1);
+        boot_data_edit([&](boot_data& boot) { boot.serial[index] = settings; });
+    }
+}
+
+void type_changed(int index) {
+    const int port = index + 1;
+    std::atomic<int32_t>& type = port_types[size_t(index)];
+    if (type < 0 || type >= SERIAL_USAGES) {
+        type = SERIAL_DISABLED;
+    }
+    if (!allowed(port, type)) {
+        log_printf(LOG_DEBUG, "SER_SET: Invalid %s port COM%d\n", usages[type].name, port);
+        type = SERIAL_DISABLED;
+    }
+    const int usage = type;
+    const boot_data boot = boot_data_pending();
+    const bool renamed =
+        port <= NAMED_PORTS && usage_from_name(field_text(boot.serial_usage[index])) != usage;
+    if (!renamed && boot.serial_mode[port] == usage) {
+        return;
+    }
+    log_printf(LOG_DEBUG, "SER_SET: set port %d to %s in EEPROM\n", port, usages[usage].name);
+    boot_data_edit([&](boot_data& pending) {
+        pending.serial_mode[port] = uint8_t(usage);
+        if (renamed) {
+            set_field(pending.serial_usage[index], usages[usage].stored);
+        }
+    });
+    if (usage == SERIAL_DEBUG) {
+        redboot_set_debug_port(port, uint32_t(baud_rates[size_t(index)]));
+    }
+}
+
+// Variables that stand for fields of the boot record
+void create_record_numbers(int port) {
+    struct field {
+        const char* name;
+        uint32_t serial_data::*member;
+    };
+    constexpr field fields[] = {
+        {"baud", &serial_data::baud}, {"nbits", &serial_data::data_bits}, {"stop", &serial_data::stop_bits}};
+    for (const auto& [name, member] : fields) {
+        create_sysvar_getter(("port" + std::to_string(port) + "_" + name).c_str(),
+                             [=] { return boot_data_pending().serial[port - 1].*member; },
+                             [=](uint32_t value) {
+                                 boot_data_edit(
+                                     [&](boot_data& boot) { boot.serial[port - 1].*member = value; });
+                             },
+                             SV_NO_STORE, SV_SERIAL);
+    }
+}
+
+template <size_t N>
+void create_record_text(const char* name, sv_text<N>& text, std::function<char (&(boot_data&))[N]> field) {
+    boot_data boot = boot_data_pending();
+    text.set(field_text(field(boot)));
+    create_sysvar(name, text, SV_NO_STORE, SV_SERIAL, [&text, field](int) {
+        boot_data_edit([&](boot_data& pending) { set_field(field(pending), text.get()); });
+    });
+}
+
+void create_record_texts() {
+    static sv_text<8> parity_texts[2];
+    static sv_text<8> handshake_texts[2];
+    static sv_text<9> type_texts[2];
+    constexpr const char* names[2][3] = {{"port1_parity", "port1_hand", "port1_type"},
+                                         {"port2_parity", "port2_hand", "port2_type"}};
+    for (size_t i = 0; i < 2; ++i) {
+        create_record_text<8>(names[i][0], parity_texts[i],
+                              [i](boot_data& boot) -> char(&)[8] { return boot.serial[i].parity; });
+        create_record_text<8>(names[i][1], handshake_texts[i],
+                              [i](boot_data& boot) -> char(&)[8] { return boot.serial[i].handshake; });
+        create_record_text<9>(names[i][2], type_texts[i],
+                              [i](boot_data& boot) -> char(&)[9] { return boot.serial_usage[i]; });
+    }
+}
+
+void create_name_lists() {
+    static sv_text<24, SERIAL_USAGES> usage_names;
+    for (int usage = 0; usage < SERIAL_USAGES; ++usage) {
+        usage_names.set(usages[usage].name, usage);
+    }
+    create_sysvar("port_function", usage_names, SV_READ_ONLY, SV_SERIAL);
+
+    constexpr std::pair<const char*, const char* const*> lists[] = {
+        {"port_parity", parities}, {"port_flow_control", handshakes}, {"port_interface", interfaces}};
+    static sv_text<16, 3> texts[std::size(lists)];
+    for (size_t list = 0; list < std::size(lists); ++list) {
+        for (int i = 0; i < texts[list].count(); ++i) {
+            texts[list].set(lists[list].second[i], i);
+        }
+        create_sysvar(lists[list].first, texts[list], SV_READ_ONLY, SV_SERIAL);
+    }
+}
+
+} // namespace
+
+void ser_set_init() {
+    ports_present = config.serial_ports & ((1 << SERIAL_PORTS) - 1);
+    const boot_data boot = boot_data_in_force();
+    for (int port = 1; port <= SERIAL_PORTS; ++port) {
+        const size_t i = size_t(port - 1);
+        allowed_usages[i] = ALL_USAGES & ~(port <= PPP_PORTS ? ALARM_UNITS : 1u << SERIAL_PPP);
+        allowed_interfaces[i] = (1 << std::size(interfaces)) - 1;
+        baud_rates[i] = 115200;
+        data_bits[i] = 8;
+        stop_bits[i] = 1;
+        if (port <= NAMED_PORTS) {
+            take_usage_from_record(port, boot);
+        } else {
+            port_types[i] = boot.serial_mode[port] < SERIAL_USAGES ? boot.serial_mode[port] : 0;
+            log_later_port(port, port_types[i]);
+        }
+    }
+}
+
+void ser_set_assign_usages() {
+    for (int port = NAMED_PORTS + 1; port <= SERIAL_PORTS; ++port) {
+        std::atomic<int32_t>& type = port_types[size_t(port - 1)];
+        if (!allowed(port, type) || ALARM_UNITS >> type & 1) {
+            type = SERIAL_DISABLED;
+        }
+        if (type != SERIAL_DISABLED && present(port)) {
+            log_printf(LOG_DEBUG, "SER_SET: port %d = %s\n", port, usages[type].name);
+            give_port(port, type);
+        }
+    }
+}
+
+void ser_set_sysvars() {
+    create_sysvar("baudrate", baud_rates, 0, SV_SERIAL, settings_changed);
+    create_sysvar("databits", data_bits, 0, SV_SERIAL, settings_changed);
+    create_sysvar("stopbits", stop_bits, 0, SV_SERIAL, settings_changed);
+    create_sysvar("parity", parity, 0, SV_SERIAL, settings_changed);
+    create_sysvar("handshake", handshake, 0, SV_SERIAL, settings_changed);
+    create_sysvar("port_type", port_types, 0, SV_SERIAL, type_changed);
+    create_sysvar("port_iface", port_interfaces, 0, SV_SERIAL);
+    create_sysvar("port_direction", port_directions, 0, SV_SERIAL);
+    create_sysvar("port_functions", allowed_usages, SV_READ_ONLY, SV_SERIAL);
+    create_sysvar("port_iface_functions", allowed_interfaces, SV_READ_ONLY, SV_SERIAL);
+    create_sysvar("serial_ports", ports_present, SV_READ_ONLY, SV_SERIAL);
+    create_sysvar("port_set", port_set, SV_NO_STORE, SV_SERIAL, [](int) { ser_set_apply_port(port_set); });
+    create_sysvar("port_test", port_test, SV_NO_STORE, SV_SERIAL);
+    create_sysvar_action(
+        "set_serial",
+        [](std::string_view) {
+            for (int port = 1; port <= SERIAL_PORTS; ++port) {
+                ser_set_apply_port(port);
+            }
+        },
+        0, SV_SERIAL);
+    create_record_numbers(1);
+    create_record_numbers(2);
+    create_record_texts();
+    create_name_lists();
+}
+
+int ser_set_get_port(int port, serial_data* settings, int* usage) {
+    if (!present(port)) {
+        return -1;
+    }
+    *settings = settings_of(port);
+    *usage = port_types[size_t(port - 1)];
+    return 0;
+}
+
+int ser_set_store_port(int port, const serial_data* settings, int usage) {
+    if (!present(port)) {
+        return -1;
+    }
+    const size_t i = size_t(port - 1);
+    if (settings) {
+        baud_rates[i] = int32_t(settings->baud);
+        data_bits[i] = int32_t(settings->data_bits);
+        stop_bits[i] = int32_t(settings->stop_bits);
+        parity[i] = index_of(parities, field_text(settings->parity).c_str(), parity[i]);
+        handshake[i] = index_of(handshakes, field_text(settings->handshake).c_str(), handshake[i]);
+    }
+    port_types[i] = usage;
+    return 0;
+}
+
+int ser_set_apply_port(int port) {
+    if (!present(port)) {
+        return -1;
+    }
+    log_printf(LOG_DEBUG, "SER_SET: set port %d\n", port);
+    const serial_data settings = settings_of(port);
+    cw_uart_set_line(port - 1, &settings);
+    return 0;
+}
+
+int ser_set_usage_port(serial_usage usage) {
+    return usage_ports[usages[usage].served];
+}
+
+uint32_t ser_set_ppp_ports() {
+    return ppp_ports;
+}
+
+uint32_t ser_set_ports() {
+    return ports_present;
+}
+
+const char* ser_mode_name(int usage) {
+    return usage >= 0 && usage < SERIAL_USAGES ? usages[usage].name : "";
+}
+
+int ser_mode_from_name(std::string_view name) {
+    return usage_from_name(std::string(name));
+}
+
+int cw_uart_set_format(int port, uint32_t flags) {
+    serial_data settings;
+    int usage = 0;
+    if (ser_set_get_port(port + 1, &settings, &usage) != 0) {
+        return 0;
+    }
+    settings.data_bits = flags & UART_SEVEN_BITS ? 7 : 8;
+    settings.stop_bits = flags & UART_TWO_STOP_BITS ? 2 : 1;
+    const char* parity = flags & UART_EVEN ? "even" : "odd";
+    set_field(settings.parity, flags & UART_PARITY ? parity : "none");
+    ser_set_store_port(port + 1, &settings, usage);
+    ser_set_apply_port(port + 1);
+    return 1;
+}
+
+int cw_uart_set_baud(int port, uint32_t baud) {
+    serial_data settings;
+    int usage = 0;
+    if (ser_set_get_port(port + 1, &settings, &usage) != 0) {
+        return 0;
+    }
+    settings.baud = baud;
+    ser_set_store_port(port + 1, &settings, usage);
+    ser_set_apply_port(port + 1);
+    return 1;
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+// What time it is at the unit: UTC from the battery-backed clock, and the local time of its zone.
+
+#include "hub/sysvar.h"
+
+#include <cstdint>
+#include <string>
+
+void time_start(); // from the clock chip; once, before anybody asks
+
+int32_t time_current_secs(); // since 1970 UTC
+void time_secs_ms(int32_t* seconds, int32_t* milliseconds);
+
+int32_t safe_get_utc_offset(); // seconds that local time is ahead of UTC
+std::string safe_get_locale(); // the zone's short name, such as "GMT"
+
+// As strftime; the seconds are UTC in both.
+std::string local_time_text(int64_t seconds, const char* format);
+std::string utc_time_text(int64_t seconds, const char* format);
+std::string utc_offset_text(); // "+0550" for five and a half hours
+
+// The clock module sets these.
+extern std::atomic<int32_t> utc_offset;
+extern sv_text<32> locale_name;
