@@ -1,0 +1,52 @@
+#pragma once
+
+// The partitions of all realms in the order of their start times, as those who read the store see them.
+// Records are copies: nobody holds a lock of the store while he reads.
+
+#include "store/store.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// Where a picture at this time may be: every partition whose span holds the time and, first of all, the last
+// one that begins not after it. 0 found, 1 the time lies behind the last partition (which is given), -1
+// before the first one (which is given), -3 nothing. A camera from 1 must have pictures in them; 0 takes any.
+int fs_find_by_sorted_time_and_camera(int camera, domain_selector domain, int32_t time,
+                                      std::vector<partition_place>& found);
+
+// Moves n partitions on in time, back when below 0, within the domain. 0, or -2 when an end of the list was
+// in the way: the place is then the last or first partition. Partitions never written are not met.
+int step_file(partition_place& place, int n);
+
+// Partitions whose span meets [from, to], by start time
+std::vector<stored_partition> fs_partitions_between(domain_selector domain, int32_t from, int32_t to);
+
+// False for a place that doesn't exist or whose realm is disabled.
+bool fs_get_partition(partition_place place, partition_record& record);
+std::string fs_partition_path(partition_place place); // "/hdd0/video/DIR00000/VID00007.PAR", or empty
+
+struct realm_facts {
+    int number = 0;
+    std::string path;  // "/hdd0/video"
+    std::string drive; // "DH0A"
+    int nfiles = 0;
+    domain_index domain = domain_index::primary;
+    bool disabled = false;
+};
+std::vector<realm_facts> fs_get_realms(); // those in use
+
+struct store_totals {
+    int storage_mb = 0;
+    int partitions = 0;
+    int max_protected = 0;
+    int protected_now = 0;
+    int reserved = 0;
+    int of_domain[RECORD_DOMAINS] = {};
+};
+store_totals fs_get_totals();
+
+// Protects what was recorded in this span until a time; below 0 for ever, 0 to 2 ends its protection.
+int fs_protect(int32_t from, int32_t to, int32_t until);
+
+int fs_reinitialise_realm(const std::string& path); // reads the control data of a mounted realm anew
