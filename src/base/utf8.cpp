@@ -108,6 +108,16 @@ size_t utf8_fit_length(std::string_view text, size_t limit) {
     return length;
 }
 
+std::string_view utf8_cut(std::string_view text, size_t size) {
+    if (text.size() <= size) {
+        return text;
+    }
+    while (size > 0 && (text[size] & 0xC0) == 0x80) {
+        --size;
+    }
+    return text.substr(0, size);
+}
+
 size_t utf8_copy_fit(char* destination, std::string_view text, size_t limit) {
     return text.copy(destination, utf8_fit_length(text, limit));
 }

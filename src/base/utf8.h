@@ -17,6 +17,8 @@ size_t codepoints_length(const uint32_t* text);
 
 // The length of the longest run of whole characters within the limit.
 size_t utf8_fit_length(std::string_view text, size_t limit);
+// The text cut to that size, without half a character at its end. Bytes that are no UTF-8 stay.
+std::string_view utf8_cut(std::string_view text, size_t size);
 size_t utf8_copy_fit(char* destination, std::string_view text, size_t limit); // writes no terminator
 
 uint32_t ascii_to_upper(uint32_t value);

@@ -1,29 +1,17 @@
 #include "startup/wdogservice.h"
 
-#include "base/files.h"
 #include "os/log.h"
 #include "os/os.h"
-#include "unit/eventlog.h"
+#include "unit/events.h"
 #include "unit/restart.h"
-#include "unit/unitclock.h"
 #include "unit/watchdog.h"
 
 namespace {
 
 OS_THREAD thread;
 
-void report_start() {
-    FILE* database = sys::fopen("/tool/spipe/dbase", "w");
-    if (!database) {
-        log_printf(LOG_ERROR, "MAIN: failed to open database pipe\n");
-        return;
-    }
-    fprintf(database, "%d,%d,0,\"System Startup\",\" \"\r\n", time_current_secs(), utc_offset.load());
-    fclose(database);
-}
-
 void main_wdog_service(uintptr_t, uintptr_t) {
-    report_start();
+    database_write("System Startup");
     log_printf(LOG_DEBUG, "MAIN: starting wdog service\n");
     for (;;) {
         OS_THREAD_SLEEP(OS_TICKS_PER_SECOND());

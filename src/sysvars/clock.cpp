@@ -1,11 +1,11 @@
 #include "sysvars/clock.h"
 
-#include "base/files.h"
 #include "base/format.h"
 #include "drivers/rtc.h"
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "sysvars/timezone.h"
+#include "unit/events.h"
 #include "unit/unitclock.h"
 
 #include <atomic>
@@ -15,7 +15,6 @@ namespace {
 
 constexpr int32_t DAY = 86400;
 constexpr int32_t TOLERANCE = 2; // seconds between the unit's clock and the chip
-constexpr size_t REASON_SIZE = 32;
 
 std::atomic<int32_t> date_format;
 std::atomic<int32_t> time_format;
@@ -24,20 +23,12 @@ std::atomic<int32_t> offset_change;
 std::atomic<int32_t> known_offset;
 
 void tell_event_database(int32_t now, int32_t previous, const char* reason) {
-    const int file = sys::open("/tool/spipe/dbase", sys::open_write);
-    if (file < 0) {
-        log_printf(LOG_DEBUG, "CLOCK: failed to open database pipe\n");
-        return;
-    }
     std::string event = strprintf("RTC reset (%s)", reason);
-    if (event.size() > REASON_SIZE) {
-        event.resize(REASON_SIZE - 1);
+    if (event.size() > sizeof event_entry::text) {
+        event.resize(sizeof event_entry::text - 1);
         event += ')';
     }
-    const std::string line = strprintf("%d,%d,0,\"%s\",\"%s\"\r\n", now, utc_offset.load(), event.c_str(),
-                                       utc_time_text(previous, "(%H:%M:%S %d/%b/%Y)").c_str());
-    sys::write(file, line.data(), line.size());
-    sys::close(file);
+    event_line_write(now, 0, event, utc_time_text(previous, "(%H:%M:%S %d/%b/%Y)"));
 }
 
 // Scripts set date and time in two steps through the clock chip.

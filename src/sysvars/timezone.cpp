@@ -356,3 +356,7 @@ void clock_check_dst(bool force) {
         switch_to(summer, std::exchange(summer_now, summer));
     }
 }
+
+int32_t clock_summer_offset() {
+    return current_dst;
+}
