@@ -1,0 +1,79 @@
+#pragma once
+
+// Writing recordings: one write control for each record domain, used by one thread, its recorder.
+//
+// A write copies the block into memory; from there it goes to the disk twice a second. A write waits only
+// when the disks can't follow or no partition can be had, and at most five seconds. One that fails has lost
+// its block and nothing else: the next one tries again, and works as soon as there is a partition.
+
+#include "pictures/picture.h"
+#include "store/records.h"
+#include "store/store.h"
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+struct write_control;
+
+enum write_result : int {
+    WRITE_STORED = 1,
+    WRITE_FAILED = -1,
+    WRITE_PARTITION_FULL = -9, // only without look-ahead
+};
+
+// With look-ahead the next partitions are opened in time and taken by themselves; without it the caller
+// chooses each one with fs_select_write_partition. Null when the domain has a writer already.
+write_control* fs_open_write(domain_number domain, bool look_ahead);
+void fs_close_write(write_control* control); // what was written is durable when it returns
+
+// A header, which may be a changed copy, and what follows it in the caller's memory: all that the header
+// announces, with a picture's trailing text.
+int fs_write_pic(write_control* control, const pic_struct& header, std::span<const uint8_t> content);
+int fs_write_audio(write_control* control, const audio_block_header& header,
+                   std::span<const uint8_t> samples);
+int fs_write_layout(write_control* control, const layout_header& header, std::span<const uint8_t> content);
+
+int fs_flush_write(write_control* control); // for those who read the partition's file elsewhere: 0 or -1
+int fs_write_text(write_control* control);  // stores the domain's pending text: a new partition begins
+int fs_move_to_next_write_partition(write_control* control); // 0 or -1
+
+// The partition to go on in, by its place in the time order of the primary domain; out: the one that was
+// free. 0 or -1.
+int fs_select_write_partition(int& place, write_control* control);
+
+int64_t fs_write_space_of_domain(domain_number domain); // free bytes of the open partition, less pending text
+
+// Where the primary domain writes, or wrote before the open partition when there is one.
+bool fs_get_write_position(partition_place& place);
+bool fs_is_write_partition(partition_place place);
+int fs_get_write_partition_size();
+int32_t fs_get_last_pic_time();
+
+uint32_t fs_get_pictures_stored(domain_number domain, int camera); // since the start; camera from 1
+
+// What could not be stored since the start, and since when nothing can (0: all is well).
+struct write_losses {
+    uint32_t blocks = 0;
+    int32_t failing_since = 0;
+};
+write_losses fs_get_write_losses(domain_number domain);
+
+// Who keeps the text that is recorded beside the pictures. A partition takes it when it is closed.
+struct store_text_hook {
+    size_t (*pending)(domain_number domain) = nullptr;    // bytes, without waiting
+    std::string (*block)(domain_number domain) = nullptr; // the pending text; what comes later is the next
+    void (*done)(domain_number domain, bool stored) = nullptr; // false: offer that text again
+};
+void store_text_hook_set(const store_text_hook& hook);
+
+// What the cameras say of themselves, as XML. The open partition and all later ones carry it.
+void fs_set_camera_xml(domain_selector domains, const std::string& xml);
+
+// Told after a writer has gone on in another partition.
+struct partition_change {
+    partition_place previous; // realm -1: none
+    partition_place current;
+    int32_t time;
+};
+void fs_partition_change_hook_add(void (*hook)(const partition_change& change));
