@@ -3,11 +3,9 @@
 #include "os/log.h"
 #include "pictures/buffqueue.h"
 #include "pictures/pictext.h"
-#include "pictures/profiles.h"
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -27,9 +25,9 @@ constexpr int LARGEST_PICTURE = 524288;
 
 struct requester {
     const char* name;
-    collection_control control;
-    uintptr_t context;
     mask64 cameras;
+    int stream;
+    stream_describer describe;
     std::list<attachment> attachments;
 };
 
@@ -49,20 +47,11 @@ requester* find(int handle) {
 
 // The request that opens the stream of the requester's lowest camera
 stream_request_record make_request(const requester& from) {
-    collection_request wanted;
-    if (from.control(&wanted, COLLECTION_STREAM, from.context) < 0 || wanted.cameras.bits() == 0) {
-        log_printf(LOG_ERROR, "IMGREQUEST: collection_control error\n");
-        return {};
-    }
     stream_request_record request{};
-    request.stream = uint32_t(wanted.stream);
-    request.server_camera = request.source_camera = uint32_t(std::countr_zero(wanted.cameras.bits()) + 1);
-    request.state = STREAM_OPEN;
-    request.interval = uint32_t(std::max(wanted.interval_ms, 0));
-    if (wanted.audio) {
-        request.flags = STREAM_AUDIO;
+    if (from.describe && from.cameras.bits() != 0) {
+        request = from.describe(mask64_first(from.cameras) + 1, from.stream);
+        request.state = STREAM_OPEN;
     }
-    profile_fill_request(request);
     return request;
 }
 
@@ -105,21 +94,19 @@ void deliver(attachment& reader, IMG_STRUCT* img) {
 
 void imgrequest_init() {
     set_max_pic_size(LARGEST_PICTURE);
-    profiles_init();
     if (!img_heap_create()) {
         log_printf(LOG_ERROR, "IMGREQUEST: no memory for pictures\n");
     }
 }
 
-int imgrequest_create_requester(const char* name, collection_control control, uintptr_t context,
-                                mask64 cameras) {
+int imgrequest_create_requester(const char* name, mask64 cameras, int stream, stream_describer describe) {
     std::lock_guard guard(requesters_lock);
     const auto slot = std::ranges::find_if(requesters, [](const auto& entry) { return !entry; });
     if (slot == requesters.end()) {
         log_printf(LOG_DEBUG, "IMGREQUEST: No spare entries found in imgrequest_create_requester()\n");
         return -1;
     }
-    *slot = std::make_unique<requester>(requester{name, control, context, cameras, {}});
+    *slot = std::make_unique<requester>(requester{name, cameras, stream, describe, {}});
     return int(slot - requesters.begin());
 }
 
@@ -229,10 +216,7 @@ void imgrequest_distribute_img_struct(int camera, int stream, IMG_STRUCT* img) {
         std::lock_guard guard(requesters_lock);
         for (const int handle : active) {
             requester& to = *requesters[handle];
-            collection_request wanted;
-            wanted.camera = camera;
-            wanted.stream = stream;
-            if (!has_camera(to.cameras, camera) || to.control(&wanted, COLLECTION_WANTED, to.context) < 0) {
+            if (to.stream != stream || !has_camera(to.cameras, camera)) {
                 continue;
             }
             for (attachment& reader : to.attachments) {

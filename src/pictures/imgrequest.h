@@ -11,19 +11,8 @@
 
 inline constexpr int MAX_REQUESTERS = 800;
 
-enum collection_command : int { COLLECTION_WANTED = 2, COLLECTION_STREAM = 3 };
-
-struct collection_request {
-    int camera = 0; // COLLECTION_WANTED: the picture's
-    int stream = 0; // COLLECTION_WANTED: the picture's; COLLECTION_STREAM: the one to open
-    mask64 cameras; // COLLECTION_STREAM: the lowest one is opened
-    int interval_ms = 0;
-    bool audio = false;
-    char alarm_text[31] = "";
-};
-
-// Negative: not wanted, or an error.
-using collection_control = int (*)(collection_request* request, int command, uintptr_t context);
+// Says what a camera's stream (a stream_number) is to be like.
+using stream_describer = stream_request_record (*)(int camera, int stream);
 
 // Called after each delivery, on the distributing thread: it must not wait.
 using attachment_notify = void (*)(uintptr_t argument, int status);
@@ -38,8 +27,10 @@ enum attachment_flag : uint32_t {
 struct attachment;
 
 void imgrequest_init();
-int imgrequest_create_requester(const char* name, collection_control control, uintptr_t context,
-                                mask64 cameras); // a handle, or -1
+
+// Each attachment opens the stream of the lowest camera, described by the function; without a function the
+// requester takes what others have asked for. A handle, or -1.
+int imgrequest_create_requester(const char* name, mask64 cameras, int stream, stream_describer describe);
 int imgrequest_destroy_requester(int handle);
 int imgrequest_set_cameras(int handle, mask64 cameras);
 attachment* imgrequest_attach_to_requester(int handle, int queue, attachment_notify notify,

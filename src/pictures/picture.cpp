@@ -6,7 +6,7 @@
 #include "os/timerfn.h"
 #include "pictures/buffqueue.h"
 #include "unit/unitclock.h"
-#include "video/camstate.h"
+#include "video/cameras.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,8 +1,8 @@
 #include "pictures/profiles.h"
 
 #include "base/text.h"
-#include "board/media/camera.h"
 #include "hub/sysvar.h"
+#include "video/cameras.h"
 #include "video/resolution.h"
 
 #include <algorithm>
@@ -42,23 +42,28 @@ int divisor_of(int profile) {
 
 // Requesters by camera and profile, made when they are first wanted
 std::mutex requesters_lock;
-std::array<std::array<int, PROFILES>, 64>& requesters = *[] {
-    auto* table = new std::array<std::array<int, PROFILES>, 64>;
+std::array<std::array<int, PROFILES>, MAX_CAMERAS>& requesters = *[] {
+    auto* table = new std::array<std::array<int, PROFILES>, MAX_CAMERAS>;
     for (auto& row : *table) {
         row.fill(-1);
     }
     return table;
 }();
 
-int control(collection_request* request, int command, uintptr_t context) {
-    const int camera = int(context / PROFILES), profile = int(context % PROFILES);
-    if (command == COLLECTION_WANTED) {
-        return request->stream == profile ? 0 : -1;
-    }
-    request->cameras = mask64(uint64_t(1) << camera);
-    request->stream = profile;
-    request->interval_ms = get_profile_setting(PROFILE_INTERVAL, camera, profile);
-    return 0;
+stream_request_record describe(int camera, int profile) {
+    const auto get = [=](profile_setting setting) {
+        return uint32_t(get_profile_setting(setting, camera - 1, profile));
+    };
+    stream_request_record request{};
+    request.stream = uint32_t(profile);
+    request.server_camera = request.source_camera = uint32_t(camera);
+    request.interval = get(PROFILE_INTERVAL);
+    request.compression = get(PROFILE_CODEC);
+    request.resolution = get(PROFILE_RESOLUTION);
+    request.quality = uint32_t(profile % 3);
+    request.target = request.compression == 0 ? get(PROFILE_TARGET_SIZE) : get(PROFILE_BIT_RATE) * 1000;
+    request.key_interval = get(PROFILE_KEY_INTERVAL);
+    return request;
 }
 
 // Running streams go on with the new setting.
@@ -68,13 +73,9 @@ void setting_changed(const profile_variable& variable, int profile) {
     if (&variable.values == &codecs) {
         value = profile < 3 ? 0 : value == 4 ? 4 : 3;
     }
-    for (int camera = 1; camera <= camera_inputs(); ++camera) {
-        stream_request_record request{};
-        request.stream = uint32_t(profile);
-        request.server_camera = request.source_camera = uint32_t(camera);
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        stream_request_record request = describe(camera, profile);
         request.state = STREAM_CHANGE;
-        request.interval = uint32_t(get_profile_setting(PROFILE_INTERVAL, camera - 1, profile));
-        profile_fill_request(request);
         img_stream_request(request);
     }
 }
@@ -83,8 +84,7 @@ int requester_for(int camera, int profile) {
     std::lock_guard guard(requesters_lock);
     int& handle = requesters[camera][profile];
     if (handle < 0) {
-        handle = imgrequest_create_requester("profile", control, uintptr_t(camera * PROFILES + profile),
-                                             mask64(uint64_t(1) << camera));
+        handle = imgrequest_create_requester("profile", mask64(uint64_t(1) << camera), profile, describe);
     }
     return handle;
 }
@@ -108,7 +108,7 @@ int get_trans_profile_number(std::string_view name, bool mpeg) {
 }
 
 int get_profile_setting(int setting, int camera_index, int profile) {
-    if (profile < 0 || profile >= PROFILES || camera_index < 0 || camera_index >= camera_inputs()) {
+    if (profile < 0 || profile >= PROFILES || camera_index < 0 || camera_index >= MAX_CAMERAS) {
         return -1;
     }
     switch (setting) {
@@ -123,8 +123,8 @@ int get_profile_setting(int setting, int camera_index, int profile) {
     case PROFILE_RATE:
         return rates[profile];
     case PROFILE_RESOLUTION: {
-        const camera_status now = camera_get_status(camera_index);
-        return find_resolution(now.width / divisor_of(profile), now.height / divisor_of(profile));
+        const camera_picture full = camera_full_picture(camera_index + 1);
+        return find_resolution(full.width / divisor_of(profile), full.height / divisor_of(profile));
     }
     case PROFILE_CODEC:
         return codecs[profile];
@@ -133,25 +133,10 @@ int get_profile_setting(int setting, int camera_index, int profile) {
     }
 }
 
-void profile_fill_request(stream_request_record& request) {
-    if (request.stream >= PROFILES) {
-        return;
-    }
-    const int profile = int(request.stream), camera = int(request.source_camera) - 1;
-    const auto get = [=](profile_setting setting) {
-        return uint32_t(get_profile_setting(setting, camera, profile));
-    };
-    request.compression = get(PROFILE_CODEC);
-    request.resolution = get(PROFILE_RESOLUTION);
-    request.quality = uint32_t(profile % 3);
-    request.target = request.compression == 0 ? get(PROFILE_TARGET_SIZE) : get(PROFILE_BIT_RATE) * 1000;
-    request.key_interval = get(PROFILE_KEY_INTERVAL);
-}
-
 std::unique_ptr<live_attachment> profile_attach_live(mask64 cameras, int profile, int queue,
                                                      attachment_notify notify, uintptr_t argument) {
     auto live = std::make_unique<live_attachment>();
-    for (int camera = 0; camera < 64; ++camera) {
+    for (int camera = 0; camera < MAX_CAMERAS; ++camera) {
         if (!(cameras.bits() >> camera & 1)) {
             continue;
         }

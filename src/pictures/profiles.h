@@ -26,8 +26,6 @@ void profiles_init(); // registers their settings
 int get_trans_profile_number(std::string_view name, bool mpeg);
 int get_profile_setting(int setting, int camera_index, int profile);
 
-void profile_fill_request(stream_request_record& request); // what the profile says, for its stream numbers
-
 // A consumer's queue on the same profile of several cameras
 struct live_attachment {
     struct reader {

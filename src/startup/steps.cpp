@@ -33,6 +33,7 @@
 #include "os/servant.h"
 #include "os/timerfn.h"
 #include "pictures/imgrequest.h"
+#include "pictures/profiles.h"
 #include "startup/wdogservice.h"
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
@@ -122,8 +123,12 @@ void log_safe_mode() {
 }
 
 void start_cameras() {
-    cameras_start();
-    config.cameras = config.recorder ? camera_inputs() : 1; // a camera has one sensor
+    if (config.recorder) {
+        cameras_start();
+    } else {
+        cameras_start(1, 1); // a camera has one sensor
+    }
+    config.cameras = camera_inputs();
 }
 
 void start_codec_processor() {
@@ -256,6 +261,7 @@ constexpr start_step bring_up_steps[] = {
     // The road of a picture
     {6, normal, video_init},
     {0, normal, imgrequest_init},
+    {0, normal, profiles_init},
     {0, normal, streams_init},
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},

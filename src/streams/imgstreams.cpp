@@ -1,6 +1,6 @@
 #include "streams/imgstreams.h"
 
-#include "board/media/camera.h"
+#include "base/format.h"
 #include "hub/command.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
@@ -10,91 +10,174 @@
 #include "pictures/picture.h"
 #include "streams/datamessage.h"
 #include "streams/stream.h"
+#include "video/cameras.h"
 #include "video/resolution.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <condition_variable>
 #include <deque>
+#include <list>
 #include <mutex>
 
 namespace {
 
 constexpr size_t STREAM_SIZE = 16 << 20;
-constexpr uint32_t STATISTICS_INTERVAL = 60000;
+constexpr uint32_t SECOND = 1000;
+constexpr uint32_t STATISTICS_INTERVAL = 60 * SECOND;
 constexpr const char* LOCAL_STREAM = "/local/image";
 
-std::mutex lock;
-std::condition_variable& changed = *new std::condition_variable;
-std::deque<stream_request_record>& requests = *new std::deque<stream_request_record>;
-bool data_waits = false;
+struct receiver {
+    std::string path;
+    stream_record* stream = nullptr; // none yet while it can't be opened
+    uint64_t bytes = 0;              // since the last statistics
+};
 
 struct stored_request {
     stream_request_record request{};
     int users = 0;
+    receiver* sent_to = nullptr;
+    bool due = false; // to be sent, though the stream is open
 };
-std::array<std::array<stored_request, STREAM_COUNT>, CAMERA_MAX_INPUTS> stored; // under the lock
+
+std::mutex lock;
+std::condition_variable& changed = *new std::condition_variable;
+std::deque<stream_request_record>& requests = *new std::deque<stream_request_record>;
+std::array<std::string, MAX_CAMERAS>& paths = *new std::array<std::string, MAX_CAMERAS>; // not of own inputs
+bool data_waits = false;
+
+// Changed by the receiving thread alone, with the lock
+std::list<receiver>& receivers = *new std::list<receiver>;
+std::array<std::array<stored_request, STREAM_COUNT>, MAX_CAMERAS> stored;
 
 std::atomic<int32_t> statistics = 0; // img_stream_stats
 
-// Belong to the thread
-stream_record* input = nullptr;
-uint64_t total_bytes = 0;
-uint32_t statistics_time = 0;
-
-// The first user of a camera's stream opens it, the last one closes it. Whoever comes in between gets a key
-// picture.
-bool count_users(stream_request_record& request) {
-    std::lock_guard guard(lock);
-    stored_request& known = stored[request.source_camera - 1][request.stream];
-    if (request.state == STREAM_CLOSE) {
-        known.users -= known.users > 0 ? 1 : 0;
-        if (known.users > 0) {
-            return false;
-        }
-        known.request.state = STREAM_CLOSE;
-        return true;
-    }
-    if (request.state == STREAM_CHANGE && known.users == 0) {
-        return false;
-    }
-    if (request.state == STREAM_OPEN && !(request.flags & STREAM_RESTART) && known.users++ > 0) {
-        request.flags |= STREAM_RESTART;
-        return true;
-    }
-    known.request = request;
-    known.request.state = STREAM_OPEN;
-    return true;
+int camera_of(const stream_request_record& request) {
+    return int(get_stream_class(int(request.stream)) == 2 ? request.source_camera : request.server_camera);
 }
 
-void serve(stream_request_record request) {
-    if (count_users(request)) {
-        stream_ioctl(input, STREAM_READ, STREAM_REQUEST, &request);
+std::string path_of(int camera) {
+    if (is_local_camera(camera)) {
+        return LOCAL_STREAM;
+    }
+    std::lock_guard guard(lock);
+    return get_cam_mode(camera) == CAMERA_UNUSED ? "" : paths[size_t(camera - 1)];
+}
+
+void open_receiver(receiver& from) {
+    int error = 0;
+    from.stream = stream_open(from.path, STREAM_READ, STREAM_SIZE, &error);
+    if (from.stream) {
+        stream_set_notify(from.stream, [] {
+            std::lock_guard guard(lock);
+            data_waits = true;
+            changed.notify_one();
+        });
+    }
+}
+
+// What brings the pictures of a camera now; null when nothing does.
+receiver* receiver_of(int camera) {
+    const std::string path = path_of(camera);
+    if (path.empty()) {
+        return nullptr;
+    }
+    const auto found = std::ranges::find(receivers, path, &receiver::path);
+    receiver* from = found != receivers.end() ? &*found : nullptr;
+    if (!from) {
+        std::lock_guard guard(lock);
+        from = &receivers.emplace_back(receiver{.path = path});
+    }
+    if (!from->stream) {
+        open_receiver(*from);
+    }
+    return from->stream ? from : nullptr;
+}
+
+int send(const receiver& to, stream_request_record request) {
+    return stream_ioctl(to.stream, STREAM_READ, STREAM_REQUEST, &request);
+}
+
+// Brings the stream into the state that its users want.
+void serve(stored_request& known) {
+    if (known.users == 0 && !known.sent_to) {
+        return;
+    }
+    stored_request now = known;
+    receiver* from = now.users > 0 ? receiver_of(camera_of(now.request)) : nullptr;
+    if (now.sent_to && now.sent_to != from) {
+        now.request.state = STREAM_CLOSE;
+        send(*now.sent_to, now.request);
+        now.sent_to = nullptr;
+    }
+    if (from && (!now.sent_to || now.due)) {
+        now.request.state = now.sent_to ? now.request.state : STREAM_OPEN;
+        now.due = send(*from, now.request) != 0;
+        now.sent_to = now.due ? nullptr : from;
+        now.request.state = STREAM_OPEN;
+        now.request.flags &= ~STREAM_RESTART;
+    }
+    std::lock_guard guard(lock);
+    known = now;
+}
+
+// Whoever comes to an open stream gets a key picture.
+void take_request(const stream_request_record& request) {
+    stored_request& known = stored[size_t(camera_of(request) - 1)][request.stream];
+    {
+        std::lock_guard guard(lock);
+        const bool comes = request.state == STREAM_OPEN && !(request.flags & STREAM_RESTART);
+        if (request.state == STREAM_CLOSE) {
+            known.users -= known.users > 0 ? 1 : 0;
+        } else if (known.users > 0 && request.state == STREAM_OPEN) {
+            known.request.flags |= STREAM_RESTART;
+            known.due = true;
+        } else if (known.users > 0 || comes) {
+            known.request = request;
+            known.request.state = STREAM_CHANGE; // it may not be closed yet
+            known.due = true;
+        }
+        known.users += comes ? 1 : 0;
+    }
+    serve(known);
+}
+
+void serve_all() {
+    for (auto& camera : stored) {
+        for (stored_request& known : camera) {
+            serve(known);
+        }
     }
 }
 
 bool is_sound(const IMG_STRUCT& img, size_t size) {
     const pic_struct& header = *img.pic;
-    return size >= sizeof header && header.cam >= 1 && header.cam <= 32 &&
+    return size >= sizeof header && header.cam >= 1 && header.cam <= MAX_CAMERAS &&
            header.start_offset <= size - sizeof header && img.total() <= size;
 }
 
-void receive_message(size_t size) {
+bool is_wanted(const receiver& from, int camera, uint32_t stream) {
+    return stored[size_t(camera - 1)][stream].sent_to == &from;
+}
+
+void receive_message(receiver& from, size_t size) {
     IMG_STRUCT* img = size > sizeof(data_message) ? create_image_structure(size) : nullptr;
     if (!img) {
         uint8_t rest;
-        stream_read(input, &rest, 1); // the message is lost
+        stream_read(from.stream, &rest, 1); // the message is lost
         return;
     }
     auto* message =
         reinterpret_cast<data_message*>(reinterpret_cast<uint8_t*>(img->pic) - sizeof(data_message));
-    stream_read(input, message, size);
-    total_bytes += size;
+    stream_read(from.stream, message, size);
+    from.bytes += size;
     if (message->magic != DATA_MESSAGE_MAGIC) {
         log_printf(LOG_DEBUG, "IMG_STREAMS: invalid magic\n");
     } else if (message->type != DATA_VIDEO) {
         log_printf(LOG_DEBUG, "IMG_STREAMS: data type %d unknown\n", int(message->type));
-    } else if (message->stream < STREAM_COUNT && is_sound(*img, size - sizeof(data_message))) {
+    } else if (message->stream < STREAM_COUNT && is_sound(*img, size - sizeof(data_message)) &&
+               is_wanted(from, img->pic->cam, message->stream)) {
         img->frame_tag = message->stream << 16;
         imgrequest_distribute_img_struct(img->pic->cam, int(message->stream), img);
         return;
@@ -102,93 +185,103 @@ void receive_message(size_t size) {
     destroy_image_structure(img);
 }
 
-size_t next_size() {
+size_t next_size(const receiver& from) {
     stream_answer answer{};
-    stream_ioctl(input, STREAM_READ, STREAM_GET_LEVEL, &answer);
+    stream_ioctl(from.stream, STREAM_READ, STREAM_GET_LEVEL, &answer);
     return answer.value;
 }
 
 void show_statistics() {
-    if (timerfn_elapsed(statistics_time) < STATISTICS_INTERVAL) {
-        return;
+    for (receiver& from : receivers) {
+        if (statistics) {
+            log_printf(LOG_DEBUG, "IMG_STREAMS: STATS %s = TOTAL %dk, VID %dk\n", from.path.c_str(),
+                       int(from.bytes / 1024), int(from.bytes / 1024));
+        }
+        from.bytes = 0;
     }
-    if (statistics) {
-        log_printf(LOG_DEBUG, "IMG_STREAMS: STATS %s = TOTAL %dk, VID %dk\n", LOCAL_STREAM,
-                   int(total_bytes / 1024), int(total_bytes / 1024));
-    }
-    total_bytes = 0;
-    statistics_time = timerfn_now();
 }
 
 void receive_thread(uintptr_t, uintptr_t) {
+    uint32_t last_pass = timerfn_now(), last_statistics = last_pass;
     for (;;) {
         std::deque<stream_request_record> taken;
         {
             std::unique_lock guard(lock);
-            changed.wait_for(guard, std::chrono::seconds(1), [] { return data_waits || !requests.empty(); });
+            changed.wait_for(guard, std::chrono::milliseconds(SECOND),
+                             [] { return data_waits || !requests.empty(); });
             data_waits = false;
             taken.swap(requests);
         }
-        for (const stream_request_record& request : taken) {
-            serve(request);
+        std::ranges::for_each(taken, take_request);
+        if (timerfn_elapsed(last_pass) >= SECOND) {
+            last_pass = timerfn_now();
+            serve_all();
         }
-        while (const size_t size = next_size()) {
-            receive_message(size);
+        for (receiver& from : receivers) {
+            while (const size_t size = from.stream ? next_size(from) : 0) {
+                receive_message(from, size);
+            }
         }
-        show_statistics();
+        if (timerfn_elapsed(last_statistics) >= STATISTICS_INTERVAL) {
+            last_statistics = timerfn_now();
+            show_statistics();
+        }
     }
 }
 
-void list_requests(tn_session&) {
-    std::lock_guard guard(lock);
-    bool any = false;
+std::string describe(const stream_request_record& request) {
+    static constexpr const char* qualities[] = {"HI", "MED", "LO"};
+    const double rate = request.interval ? 1000.0 / request.interval : 25;
+    return strprintf("\tCamera %d (%d, %d), state 0x%X, flags 0x%08X, %s, %s, %.*f pps, %d%s\r\n",
+                     int(request.server_camera), int(request.source_camera), int(request.stream),
+                     int(request.state), request.flags, qualities[std::min(request.quality, 2u)],
+                     get_resolution_name(int(request.resolution)), request.interval > 1000 ? 2 : 0, rate,
+                     int(request.target / 1024), request.compression > 1 ? "k" : "");
+}
+
+std::string describe_requests(const receiver& from) {
+    std::string lines;
     for (const auto& camera : stored) {
         for (const stored_request& known : camera) {
-            if (known.request.state == STREAM_CLOSE) {
-                continue;
-            }
-            const stream_request_record& request = known.request;
-            if (!any) {
-                console_printf("Image stream %s, host open, slave open, error count 0\r\n", LOCAL_STREAM);
-            }
-            any = true;
-            const double rate = request.interval ? 1000.0 / request.interval : 25;
-            console_printf("\tCamera %d (%d, %d), state 0x%X, flags 0x%08X, %s, %s, %.*f pps, %d%s\r\n",
-                           int(request.server_camera), int(request.source_camera), int(request.stream),
-                           int(request.state), request.flags,
-                           request.quality == 0   ? "HI"
-                           : request.quality == 1 ? "MED"
-                                                  : "LO",
-                           get_resolution_name(int(request.resolution)), request.interval > 1000 ? 2 : 0,
-                           rate, int(request.target / 1024), request.compression > 1 ? "k" : "");
+            lines += known.sent_to == &from ? describe(known.request) : "";
         }
     }
-    if (!any) {
-        console_printf("No image streams activated\r\n");
+    return lines;
+}
+
+void list_requests(tn_session&) {
+    std::string text;
+    {
+        std::lock_guard guard(lock);
+        for (const receiver& from : receivers) {
+            const std::string lines = describe_requests(from);
+            if (!lines.empty()) {
+                text += "Image stream " + from.path + ", host open, slave open, error count 0\r\n" + lines;
+            }
+        }
     }
+    console_printf("%s", text.empty() ? "No image streams activated\r\n" : text.c_str());
 }
 
 } // namespace
 
 void img_streams_init() {
-    static OS_THREAD receiver;
-    int error = 0;
-    input = stream_open(LOCAL_STREAM, STREAM_READ, STREAM_SIZE, &error);
-    stream_set_notify(input, [] {
-        std::lock_guard guard(lock);
-        data_waits = true;
-        changed.notify_one();
-    });
+    static OS_THREAD receiver_thread;
+    open_receiver(receivers.emplace_back(receiver{.path = LOCAL_STREAM}));
     tn_cmd_add("IMG_STREAMS", list_requests, "List active image streams\r\n");
     create_sysvar("img_stream_stats", statistics, 0, SV_IMAGE);
-    OS_THREAD_CREATE(&receiver, "streamrx", receive_thread, 0, 0, 0x4000, 10);
+    OS_THREAD_CREATE(&receiver_thread, "streamrx", receive_thread, 0, 0, 0x4000, 10);
+}
+
+void img_stream_set_path(int camera, std::string_view path) {
+    std::lock_guard guard(lock);
+    paths[size_t(camera - 1)] = path;
 }
 
 int img_stream_request(const stream_request_record& request) {
-    if (request.source_camera < 1 || int(request.source_camera) > camera_inputs() ||
-        !get_stream_class(int(request.stream))) {
-        log_printf(LOG_DEBUG, "IMG_STREAMS: Error in img_stream_request() - camera=%d\n",
-                   int(request.server_camera));
+    const int camera = camera_of(request);
+    if (camera < 1 || camera > MAX_CAMERAS || !get_stream_class(int(request.stream))) {
+        log_printf(LOG_DEBUG, "IMG_STREAMS: Error in img_stream_request() - camera=%d\n", camera);
         return -1;
     }
     std::lock_guard guard(lock);

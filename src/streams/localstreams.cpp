@@ -1,13 +1,14 @@
 #include "streams/localstreams.h"
 
 #include "base/text.h"
-#include "board/media/camera.h"
+#include "hub/config.h"
 #include "os/log.h"
 #include "pictures/pictext.h"
 #include "pictures/picture.h"
 #include "streams/datamessage.h"
 #include "streams/stream.h"
 #include "sysvars/shared.h"
+#include "video/cameras.h"
 #include "video/encoder.h"
 #include "video/resolution.h"
 
@@ -27,8 +28,7 @@ stream_record* output = nullptr;
 
 using camera_encoders = std::array<std::shared_ptr<encoder_session>, STREAM_COUNT>;
 std::mutex encoders_lock;
-std::array<camera_encoders, CAMERA_MAX_INPUTS>& encoders =
-    *new std::array<camera_encoders, CAMERA_MAX_INPUTS>;
+std::array<camera_encoders, MAX_CAMERAS>& encoders = *new std::array<camera_encoders, MAX_CAMERAS>;
 
 encoder_settings settings_of(const stream_request_record& request) {
     encoder_settings settings;
@@ -121,15 +121,8 @@ bool put_picture(const stream_request_record& request, const encoded_picture& en
                                  bytes(encoded.data, header.size > 0 ? size_t(header.size) : 0)}) > 0;
 }
 
-} // namespace
-
-void local_streams_init() {
-    int error = 0;
-    output = stream_open("/local/image", STREAM_WRITE, STREAM_SIZE, &error);
-}
-
 int stream_request(const stream_request_record& request) {
-    if (request.source_camera < 1 || int(request.source_camera) > camera_inputs()) {
+    if (request.source_camera < 1 || int(request.source_camera) > config.cameras) {
         log_printf(LOG_DEBUG, "LOCAL_STREAMS: stream_request() Requested camera %d invalid\n",
                    int(request.source_camera));
         return 0;
@@ -167,4 +160,12 @@ int stream_request(const stream_request_record& request) {
         return put_picture(request, encoded);
     });
     return 0;
+}
+
+} // namespace
+
+void local_streams_init() {
+    int error = 0;
+    output = stream_open("/local/image", STREAM_WRITE, STREAM_SIZE, &error);
+    stream_set_request(output, stream_request);
 }

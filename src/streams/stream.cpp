@@ -9,7 +9,6 @@
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/os.h"
-#include "streams/localstreams.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -66,6 +65,15 @@ bool parse_path(std::string_view path, stream_path& parsed) {
 size_t free_space(const stream_record& stream) {
     const size_t kept = stream.used + 4;
     return stream.size > kept ? stream.size - kept : 0;
+}
+
+int send_request(stream_record& stream, const stream_request_record& request) {
+    stream_request_function requested;
+    {
+        std::lock_guard guard(stream.lock);
+        requested = stream.requested;
+    }
+    return requested ? requested(request) : sys::enotsup;
 }
 
 void list_streams(tn_session&) {
@@ -238,7 +246,7 @@ int stream_ioctl(stream_record* stream, uint32_t mode, uint32_t command, void* a
         return sys::einval;
     }
     if (command == STREAM_REQUEST) {
-        return stream_request(*static_cast<const stream_request_record*>(argument));
+        return send_request(*stream, *static_cast<const stream_request_record*>(argument));
     }
     std::lock_guard guard(stream->lock);
     auto* answer = static_cast<stream_answer*>(argument);
@@ -278,4 +286,9 @@ int stream_ioctl(stream_record* stream, uint32_t mode, uint32_t command, void* a
 void stream_set_notify(stream_record* stream, std::function<void()> written) {
     std::lock_guard guard(stream->lock);
     stream->written = std::move(written);
+}
+
+void stream_set_request(stream_record* stream, stream_request_function requested) {
+    std::lock_guard guard(stream->lock);
+    stream->requested = std::move(requested);
 }

@@ -35,6 +35,9 @@ struct stream_answer {
     uint32_t status; // 3 when both ends are open
 };
 
+// Answers a request that the reader sends to whoever writes. 0, or an error number: it may be sent again.
+using stream_request_function = std::function<int(const stream_request_record&)>;
+
 struct stream_record {
     stream_type type = STREAM_LOCAL;
     int slot = -1;
@@ -48,6 +51,7 @@ struct stream_record {
     size_t used = 0;
     std::deque<std::vector<uint8_t>> messages;
     std::function<void()> written; // called after each message, without the lock
+    stream_request_function requested;
 };
 
 void streams_init(); // mounts "/stream"
@@ -62,3 +66,4 @@ int stream_read(stream_record* stream, void* buffer, size_t size);
 int stream_ioctl(stream_record* stream, uint32_t mode, uint32_t command, void* argument); // an error number
 
 void stream_set_notify(stream_record* stream, std::function<void()> written);
+void stream_set_request(stream_record* stream, stream_request_function requested);

@@ -1,7 +1,7 @@
 #include "video/video.h"
 
 #include "os/log.h"
-#include "video/camstate.h"
+#include "video/cameras.h"
 #include "video/capture.h"
 #include "video/dmsd.h"
 #include "video/encoder.h"
@@ -10,7 +10,7 @@ void video_init() {
     if (dmsd_init(0, 0) != 0) {
         log_printf(LOG_DEBUG, "IMG_GRAB: dmsd_init failed\n");
     }
-    camstate_init();
+    cameras_init();
     cgrab_init();
     encoders_init();
 }

@@ -11,7 +11,7 @@
 #include "pictures/pictext.h"
 #include "pictures/picture.h"
 #include "pictures/profiles.h"
-#include "video/camstate.h"
+#include "video/cameras.h"
 #include "websrv/camfail.h"
 #include "websrv/response.h"
 

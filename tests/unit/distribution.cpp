@@ -16,14 +16,10 @@ class Distribution : public testing::Test {
         imgrequest_init();
     }
 
-    static int control(collection_request* request, int command, uintptr_t stream) {
-        return command == COLLECTION_STREAM ? -1 : request->stream == int(stream) ? 0 : -1;
-    }
-
     struct reader {
         reader(int camera, int size, uint32_t flags)
             : queue(buffqueue_create(size)),
-              requester(imgrequest_create_requester("test", control, 0, mask64(1u << (camera - 1), 0))),
+              requester(imgrequest_create_requester("test", mask64(1u << (camera - 1), 0), 0, nullptr)),
               handle(imgrequest_attach_to_requester(requester, queue, nullptr, 0, flags)) {}
         ~reader() {
             imgrequest_detach_from_requester(requester, handle);

@@ -4,13 +4,17 @@
 #include "board/media/camera.h"
 #include "board/memory.h"
 #include "board/options.h"
+#include "hub/sysvar.h"
 #include "os/os.h"
 #include "os/timerfn.h"
 #include "pictures/imgrequest.h"
+#include "pictures/profiles.h"
 #include "pictures/seqcam.h"
+#include "streams/datamessage.h"
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"
+#include "video/cameras.h"
 #include "video/dsp.h"
 #include "video/video.h"
 
@@ -31,6 +35,7 @@ class Road : public testing::Test {
         ASSERT_EQ(0, cw5631_dsp_start());
         video_init();
         imgrequest_init();
+        profiles_init();
         img_streams_init();
         local_streams_init();
     }
@@ -104,6 +109,42 @@ TEST_F(Road, ANewcomerBeginsWithAKeyPicture) {
     imgrequest_release_image_structure(img);
     seqcam_destroy(first);
     seqcam_destroy(second);
+}
+
+TEST_F(Road, ACameraFromElsewhereComesThroughItsOwnStream) {
+    int error = 0;
+    stream_record* source = stream_open("/local/elsewhere", STREAM_WRITE, 1 << 20, &error);
+    std::atomic<uint32_t> state = STREAM_DUMMY;
+    stream_set_request(source, [&](const stream_request_record& request) {
+        EXPECT_EQ(9u, request.server_camera);
+        state = request.state;
+        pic_struct header{};
+        for (header.cam = 9; header.cam >= 1 && state == STREAM_OPEN; header.cam -= 8) {
+            const data_message message{DATA_MESSAGE_MAGIC, 1, DATA_VIDEO, DATA_DELIVER, request.stream};
+            stream_write(source, {{reinterpret_cast<const uint8_t*>(&message), sizeof message},
+                                  {reinterpret_cast<const uint8_t*>(&header), sizeof header}});
+        }
+        return 0;
+    });
+    seqcam* stream = seqcam_init({.cameras = mask64(0x101, 0), .profile = 2, .buffqueue_size = 10});
+    EXPECT_EQ(0, collect(stream, 3)[1].failed);
+    EXPECT_EQ(4, camera_count());
+    set_sysvar("cam_mode[8]", "4"); // before its stream is known
+    EXPECT_EQ(9, camera_count());
+    img_stream_set_path(9, "/local/elsewhere");
+    IMG_STRUCT* img = nullptr;
+    int from_elsewhere = 0;
+    becomes_true([&] {
+        for (; seqcam_read(stream, &img) == 0; imgrequest_release_image_structure(img)) {
+            from_elsewhere += img->pic->size == 0;
+            EXPECT_EQ(img->pic->size == 0 ? 9 : 1, img->pic->cam); // it can't pass for another camera
+        }
+        return from_elsewhere > 0;
+    });
+    EXPECT_EQ(1, from_elsewhere);
+    set_sysvar("cam_mode[8]", "0");
+    EXPECT_TRUE(becomes_true([&] { return state == STREAM_CLOSE; }));
+    seqcam_destroy(stream);
 }
 
 TEST_F(Road, ConsumersComeAndGoAtTheSameTime) {

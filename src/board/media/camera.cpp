@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr int LEAST_INPUTS = 4;
 constexpr auto RETRY = std::chrono::seconds(1);
 constexpr auto SIGNAL_LOST = std::chrono::milliseconds(1500); // since the last frame
 
@@ -170,14 +169,14 @@ void connect(int index, const std::string& source) {
 
 } // namespace
 
-void cameras_start() {
-    input_count = LEAST_INPUTS;
+void cameras_start(int least_inputs, int most_inputs) {
+    input_count = least_inputs;
     if (!options.cameras.empty()) {
-        input_count = std::clamp(options.cameras.rbegin()->first, LEAST_INPUTS, CAMERA_MAX_INPUTS);
+        input_count = std::clamp(options.cameras.rbegin()->first, least_inputs, most_inputs);
     }
     for (int index = 0; index < input_count; ++index) {
         const auto named = options.cameras.find(index + 1);
-        const std::string otherwise = index < LEAST_INPUTS ? "test" : "none";
+        const std::string otherwise = index < least_inputs ? "test" : "none";
         connect(index, named != options.cameras.end() ? named->second : otherwise);
         inputs[index].start(index + 1);
     }

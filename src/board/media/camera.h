@@ -10,7 +10,8 @@
 
 inline constexpr int CAMERA_MAX_INPUTS = 32;
 
-void cameras_start(); // takes the sources from the options and adds the command "camera"
+// Takes the sources from the options, and with them the number of inputs; adds the command "camera".
+void cameras_start(int least_inputs = 4, int most_inputs = CAMERA_MAX_INPUTS);
 int camera_inputs();
 
 struct camera_status {

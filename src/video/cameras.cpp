@@ -1,0 +1,184 @@
+#include "video/cameras.h"
+
+#include "board/media/camera.h"
+#include "hub/config.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/timerfn.h"
+#include "video/dmsd.h"
+
+#include <array>
+#include <bit>
+#include <cstdio>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+constexpr size_t TITLE_SIZE = 31;
+constexpr const char* NO_SIGNAL = "no signal";
+constexpr const char* NOT_CONNECTED = "not connected";
+
+using mask_words = sv_array<uint32_t, 2>;
+mask_words live, system_cameras, failed;
+sv_array<int32_t, MAX_CAMERAS> modes;
+sv_text<TITLE_SIZE, MAX_CAMERAS>& titles = *new sv_text<TITLE_SIZE, MAX_CAMERAS>;
+
+std::mutex lock;
+std::array<std::string, MAX_CAMERAS>& faults = *new std::array<std::string, MAX_CAMERAS>;
+std::vector<camera_signal_hook>& hooks = *new std::vector<camera_signal_hook>;
+
+mask64 get(const mask_words& words) {
+    return {words[0], words[1]};
+}
+
+void set(mask_words& words, mask64 mask) {
+    words[0] = mask.low;
+    words[1] = mask.high;
+}
+
+bool is_number(int camera) {
+    return camera >= 1 && camera <= MAX_CAMERAS;
+}
+
+// Which cameras there are and which of them are in use follows from their modes.
+void update_masks() {
+    mask64 used;
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        if (get_cam_mode(camera) != CAMERA_UNUSED) {
+            mask64_set(used, unsigned(camera - 1));
+        }
+    }
+    set(live, used);
+    set(system_cameras, mask64((uint64_t(1) << camera_count()) - 1));
+    sysvar_changed("live_cam");
+}
+
+void tell_signal(int camera, bool signal) {
+    log_printf(LOG_DEBUG, "CAMFAIL: Camera %d %s\n", camera, signal ? "restored" : "signal lost");
+    std::vector<camera_signal_hook> called;
+    {
+        std::lock_guard guard(lock);
+        called = hooks;
+    }
+    for (const camera_signal_hook& hook : called) {
+        hook(camera, signal);
+    }
+}
+
+void check_signals(int32_t, uintptr_t) {
+    mask64 now;
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        if (!camera_fault(camera).empty()) {
+            mask64_set(now, unsigned(camera - 1));
+        }
+    }
+    const mask64 before = get(failed);
+    if (now == before) {
+        return;
+    }
+    set(failed, now);
+    sysvar_changed("cam_fail_mask");
+    for (uint64_t changed = (now.bits() ^ before.bits()) & get(live).bits(); changed != 0;
+         changed &= changed - 1) {
+        const int index = std::countr_zero(changed);
+        tell_signal(index + 1, !mask64_test(now, unsigned(index)));
+    }
+}
+
+} // namespace
+
+void cameras_init() {
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        modes[camera - 1] = CAMERA_LOCAL; // also of an input that is fitted later
+        titles.set("Camera " + std::to_string(camera), camera - 1);
+        faults[camera - 1] = NOT_CONNECTED;
+    }
+    create_sysvar("c_title", titles, 0, SV_TEXT);
+    create_sysvar("cam_mode", modes, 0, SV_IMAGE, [](int) { update_masks(); });
+    create_sysvar("live_cam", live, SV_READ_ONLY | SV_NO_STORE, SV_IMAGE);
+    create_sysvar("sys_cam_mask", system_cameras, SV_READ_ONLY | SV_NO_STORE, SV_SYSTEM);
+    create_sysvar("cam_fail_mask", failed, SV_READ_ONLY | SV_NO_STORE, SV_IMAGE);
+    update_masks();
+    timerfn_add_second_hook(check_signals, 0);
+}
+
+int camera_count() {
+    int highest = MAX_CAMERAS;
+    while (highest > config.cameras && get_cam_mode(highest) == CAMERA_UNUSED) {
+        --highest;
+    }
+    return highest;
+}
+
+int get_cam_mode(int camera) {
+    const int mode = is_number(camera) ? modes[camera - 1].load() : CAMERA_UNUSED;
+    const bool is_there = mode > CAMERA_LOCAL ? mode <= CAMERA_REMOTE : camera <= config.cameras;
+    return is_there && mode > CAMERA_UNUSED ? mode : CAMERA_UNUSED;
+}
+
+bool is_local_camera(int camera) {
+    const int mode = get_cam_mode(camera);
+    return mode != CAMERA_UNUSED && mode <= CAMERA_LOCAL;
+}
+
+std::string safe_get_cam_title(int camera) {
+    return is_number(camera + 1) ? titles.get(camera) : "";
+}
+
+mask64 safe_get_cam_mask() {
+    return get(system_cameras);
+}
+
+mask64 safe_get_live_cam_mask() {
+    return get(live);
+}
+
+mask64 camfail_get_mask() {
+    return get(failed);
+}
+
+std::string camera_fault(int camera) {
+    if (get_cam_mode(camera) == CAMERA_UNUSED) {
+        return "";
+    }
+    if (is_local_camera(camera)) {
+        return dmsd_check_video_present(0, camera - 1, 0) == 0 ? NO_SIGNAL : "";
+    }
+    std::lock_guard guard(lock);
+    return faults[camera - 1];
+}
+
+void camera_set_fault(int camera, std::string_view fault) {
+    if (is_number(camera)) {
+        std::lock_guard guard(lock);
+        faults[camera - 1] = fault;
+    }
+}
+
+void camera_signal_hook_add(camera_signal_hook hook) {
+    std::lock_guard guard(lock);
+    hooks.push_back(std::move(hook));
+}
+
+camera_picture camera_full_picture(int camera) {
+    camera_picture picture;
+    if (is_local_camera(camera)) {
+        const camera_status now = camera_get_status(camera - 1);
+        if (now.width > 0) {
+            picture = {now.width, now.height, now.frame_rate};
+        }
+    }
+    return picture;
+}
+
+std::string get_camconfig(int camera) {
+    if (get_cam_mode(camera) == CAMERA_UNUSED) {
+        return "";
+    }
+    const camera_picture full = camera_full_picture(camera);
+    char text[128];
+    std::snprintf(text, sizeof text, "lens_type=0;pixel_aspect=1:1;width=%d;height=%d;rate=%d;", full.width,
+                  full.height, full.rate);
+    return text;
+}
