@@ -3,14 +3,12 @@
 #include "hub/sysvar.h"
 #include "net/sntp.h"
 #include "os/log.h"
-#include "os/os.h"
+#include "os/task.h"
 #include "sysvars/clock.h"
 #include "unit/unitclock.h"
 
 #include <chrono>
-#include <condition_variable>
 #include <cstdlib>
-#include <mutex>
 
 namespace {
 
@@ -23,11 +21,7 @@ constexpr int64_t TOLERANCE_MS = 2000;
 std::atomic<int32_t> interval_seconds;
 sv_text<128> server_name;
 
-std::mutex settings_lock;
-std::condition_variable settings_changed;
-bool changed;
-bool started;
-OS_THREAD thread;
+soon_task synchroniser;
 
 bool wanted() {
     return interval_seconds != 0 && !server_name.get().empty();
@@ -47,37 +41,25 @@ void synchronise() {
     }
 }
 
-void timesync_task(uintptr_t, uintptr_t) {
-    std::chrono::seconds wait = FIRST_WAIT;
-    for (;;) {
-        {
-            std::unique_lock lock(settings_lock);
-            settings_changed.wait(lock, wanted);
-            const bool woken = settings_changed.wait_for(lock, wait, [] { return changed; });
-            changed = false;
-            if (woken) {
-                wait = WAIT_AFTER_CHANGE;
-                continue;
-            }
-        }
-        synchronise();
-        wait = interval_seconds > 0 ? std::chrono::seconds(interval_seconds) : FIRST_WAIT;
+soon_task::duration synchronise_if_wanted() {
+    if (!wanted()) {
+        return soon_task::DONE;
     }
+    synchronise();
+    return interval_seconds > 0 ? std::chrono::seconds(interval_seconds) : FIRST_WAIT;
 }
 
 void setting_changed(int) {
-    std::lock_guard guard(settings_lock);
-    changed = started;
-    if (!started && wanted()) {
-        started = true;
-        OS_THREAD_CREATE(&thread, "SNTP_TS", timesync_task, 0, 0, 8192, 8);
+    static std::atomic<bool> started = false;
+    if (wanted()) {
+        synchroniser.run_after(started.exchange(true) ? WAIT_AFTER_CHANGE : FIRST_WAIT);
     }
-    settings_changed.notify_all();
 }
 
 } // namespace
 
 void timesync_sysvars_register() {
+    synchroniser.start("SNTP_TS", synchronise_if_wanted);
     create_sysvar("sntp_interval_secs", interval_seconds, 0, SV_NETWORK, setting_changed);
     create_sysvar("sntp_server", server_name, 0, SV_NETWORK, setting_changed);
 }

@@ -5,6 +5,7 @@
 #include "os/os.h"
 
 #include <chrono>
+#include <functional>
 #include <string>
 
 // Copies a name of at most 31 characters; a longer one is cut, which one line says, beginning with `what`.
@@ -13,7 +14,10 @@ void os_set_name(char (&field)[OS_NAME_SIZE], const char* name, const char* what
 // Waiting calls belong to threads: in the timer interrupt and in handlers they are a fault that is reported.
 void os_expect_thread(const char* call);
 
-// Takes the calling thread off the list. Afterwards its record may be freed.
+// Starts a thread that is on the list until it calls os_thread_leave(); then its record may be freed. Without
+// a handle nobody can join it.
+int os_thread_start(OS_THREAD* thread, const char* name, std::function<void()> body, size_t stack_size,
+                    int priority, pthread_t* handle);
 void os_thread_leave();
 
 // What a listing shows of a thread: its record's values, or the host's name for those without one.

@@ -27,10 +27,8 @@ void track(OS_THREAD* thread, const void* stack) {
     table[kernel::thread_id()] = {thread, stack};
 }
 
-void thread_shell(OS_THREAD* thread) {
-    this_thread = thread;
-    track(thread, &thread);
-    this_thread->entry(this_thread->argument1, this_thread->argument2);
+void run_entry(OS_THREAD* thread) {
+    thread->entry(thread->argument1, thread->argument2);
     os_thread_leave();
     pthread_detach(pthread_self());
 }
@@ -91,13 +89,10 @@ void os_thread_leave() {
     this_thread = nullptr;
 }
 
-int OS_THREAD_CREATE(OS_THREAD* thread, const char* name, os_thread_entry entry, uintptr_t argument1,
-                     uintptr_t argument2, size_t stack_size, int priority) {
+int os_thread_start(OS_THREAD* thread, const char* name, std::function<void()> body, size_t stack_size,
+                    int priority, pthread_t* handle) {
     os_set_name(thread->name, name, "OS_THREAD_CREATE: Threadname");
     thread->magic = THREAD_MAGIC;
-    thread->entry = entry;
-    thread->argument1 = argument1;
-    thread->argument2 = argument2;
     thread->priority = priority;
     thread->stack_size = stack_size;
     thread->deletion = os_deletion::none;
@@ -105,12 +100,25 @@ int OS_THREAD_CREATE(OS_THREAD* thread, const char* name, os_thread_entry entry,
     thread->script_context = 0;
     thread->file_caller = 0;
     OS_SEM_CREATE(&thread->suspend, "", 0);
-    if (!kernel::thread_start(
-            thread->name, [=] { thread_shell(thread); }, stack_size, &thread->handle)) {
+    const auto run = [thread, body = std::move(body)] {
+        this_thread = thread;
+        track(thread, &thread);
+        body();
+    };
+    if (!kernel::thread_start(thread->name, run, stack_size, handle)) {
         log_printf(LOG_ERROR, "OS_THREAD_CREATE: Failed to create task %s\n", thread->name);
         return OS_FAILURE;
     }
     return OS_SUCCESS;
+}
+
+int OS_THREAD_CREATE(OS_THREAD* thread, const char* name, os_thread_entry entry, uintptr_t argument1,
+                     uintptr_t argument2, size_t stack_size, int priority) {
+    thread->entry = entry;
+    thread->argument1 = argument1;
+    thread->argument2 = argument2;
+    return os_thread_start(
+        thread, name, [thread] { run_entry(thread); }, stack_size, priority, &thread->handle);
 }
 
 void OS_THREAD_CLEANEXIT(int exit_value) {

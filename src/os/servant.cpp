@@ -1,7 +1,7 @@
 #include "os/servant.h"
 
 #include "os/log.h"
-#include "os/os_private.h"
+#include "os/thread.h"
 
 #include <condition_variable>
 #include <deque>
@@ -11,24 +11,11 @@ namespace {
 
 constexpr size_t QUEUE_SIZE = 32;
 
-struct wrapped_thread {
-    OS_THREAD record;
-    os_thread_entry entry;
-    uintptr_t argument1;
-    uintptr_t argument2;
-};
-
-void thread_shell(uintptr_t data, uintptr_t) {
-    const std::unique_ptr<wrapped_thread> thread(reinterpret_cast<wrapped_thread*>(data));
-    thread->entry(thread->argument1, thread->argument2);
-    os_thread_leave(); // before the record goes
-}
-
 std::mutex& jobs_lock = *new std::mutex;
 std::condition_variable& jobs_changed = *new std::condition_variable;
 std::deque<std::function<void()>> jobs;
 
-void servant_task(uintptr_t, uintptr_t) {
+void servant_task() {
     std::unique_lock guard(jobs_lock);
     for (;;) {
         jobs_changed.wait(guard, [] { return !jobs.empty(); });
@@ -44,23 +31,9 @@ void servant_task(uintptr_t, uintptr_t) {
 
 } // namespace
 
-OS_THREAD* zqthread_create(const char* name, os_thread_entry entry, uintptr_t argument1, uintptr_t argument2,
-                           size_t stack_size, int priority) {
-    auto* thread = new wrapped_thread{{}, entry, argument1, argument2};
-    OS_THREAD* record = &thread->record;
-    if (OS_THREAD_CREATE(record, name, thread_shell, uintptr_t(thread), 0, stack_size, priority) !=
-        OS_SUCCESS) {
-        log_printf(LOG_DEBUG, "ZQTHREAD: Unable to create task %s\r\n", name);
-        delete thread;
-        return nullptr;
-    }
-    return record;
-}
-
 int servant_init() {
-    static OS_THREAD thread;
-    static const int result = OS_THREAD_CREATE(&thread, "Servant", servant_task, 0, 0, 16384, 3);
-    return result;
+    static const bool started = zqthread_create("Servant", servant_task, 3);
+    return started ? OS_SUCCESS : OS_FAILURE;
 }
 
 int servant_request(std::function<void()> job, servant_mode mode) {

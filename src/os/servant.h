@@ -1,15 +1,10 @@
 #pragma once
 
-// Threads that clean up after themselves, and the Servant: a thread for small jobs that a caller can't do
-// itself.
+// The Servant: a thread for small jobs that a caller can't do itself.
 
 #include "os/os.h"
 
 #include <functional>
-
-// The record is freed when the entry has returned. Null when the thread could not be started.
-OS_THREAD* zqthread_create(const char* name, os_thread_entry entry, uintptr_t argument1, uintptr_t argument2,
-                           size_t stack_size, int priority);
 
 int servant_init();
 

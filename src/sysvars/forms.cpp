@@ -6,7 +6,7 @@
 #include "hub/config.h"
 #include "hub/hooks.h"
 #include "os/log.h"
-#include "os/os.h"
+#include "os/task.h"
 #include "os/timerfn.h"
 #include "sysvars/formfile.h"
 #include "unit/eventlog.h"
@@ -15,7 +15,6 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <mutex>
 
 namespace {
@@ -32,21 +31,19 @@ constexpr uint32_t ONE_DAY = 86400;
 constexpr const char* TIME_NAME = "frm_write_time";
 
 using clock = std::chrono::steady_clock;
-constexpr auto WRITE_DELAY = std::chrono::milliseconds(500);
+constexpr clock::duration WRITE_DELAY = std::chrono::milliseconds(500);
 constexpr auto LATEST_WRITE = std::chrono::seconds(5); // for a variable that changes all the time
-constexpr auto LONGEST_PAUSE = std::chrono::minutes(5);
 
 std::atomic<bool> time_zone_locked = false;
 
 std::mutex files_lock;    // the master files are written by one at a time
 std::string written_text; // what both of them hold
 
+soon_task writer;
 std::mutex request_lock;
-std::condition_variable request_changed;
 bool wanted = false;
 bool writing_enabled = false;
-clock::time_point first_request;
-clock::time_point last_request;
+clock::time_point latest_write; // of what is wanted
 
 // Reading
 
@@ -178,36 +175,22 @@ bool write_master_forms() {
     return true;
 }
 
-clock::time_point due_time() {
-    return std::min(last_request + WRITE_DELAY, first_request + LATEST_WRITE);
-}
-
-void wait_for_request() {
-    std::unique_lock guard(request_lock);
-    for (;;) {
-        request_changed.wait(guard, [] { return wanted && writing_enabled; });
-        const clock::time_point due = due_time();
-        if (clock::now() >= due) {
-            wanted = false;
-            return;
+std::chrono::milliseconds write_wanted_forms() {
+    static growing_pause pause(std::chrono::seconds(1), std::chrono::minutes(5));
+    {
+        std::lock_guard guard(request_lock);
+        if (!writing_enabled) {
+            return soon_task::DONE;
         }
-        request_changed.wait_until(guard, due);
+        wanted = false;
     }
-}
-
-void write_task(uintptr_t, uintptr_t) {
-    clock::duration pause = std::chrono::seconds(1);
-    for (;;) {
-        wait_for_request();
-        if (write_master_forms()) {
-            pause = std::chrono::seconds(1);
-            continue;
-        }
-        OS_THREAD_SLEEP(
-            int(std::chrono::duration_cast<std::chrono::milliseconds>(pause).count() / OS_MS_PER_TICK()));
-        pause = std::min<clock::duration>(pause * 2, LONGEST_PAUSE);
-        schedule_update_svars();
+    if (write_master_forms()) {
+        pause.reset();
+        return soon_task::DONE;
     }
+    std::lock_guard guard(request_lock);
+    wanted = true;
+    return pause.after_failure();
 }
 
 } // namespace
@@ -275,12 +258,11 @@ int write_form_file(const char* path) {
 
 void schedule_update_svars() {
     std::lock_guard guard(request_lock);
-    last_request = clock::now();
-    if (!wanted) {
-        wanted = true;
-        first_request = last_request;
-        request_changed.notify_one();
+    const clock::time_point now = clock::now();
+    if (!std::exchange(wanted, true)) {
+        latest_write = now + LATEST_WRITE;
     }
+    writer.run_after(std::chrono::ceil<std::chrono::milliseconds>(std::min(WRITE_DELAY, latest_write - now)));
 }
 
 int enable_disable_master_formfile_writing(int enable) {
@@ -289,7 +271,9 @@ int enable_disable_master_formfile_writing(int enable) {
     log_printf(LOG_DEBUG, "SYS_VARS: enable_disable_master_formfile_writing(%d), previously %d\n", enable,
                previous);
     writing_enabled = enable != 0;
-    request_changed.notify_one();
+    if (writing_enabled && wanted) {
+        writer.run_soon();
+    }
     return previous;
 }
 
@@ -310,8 +294,7 @@ void forms_lock_time_zone(bool locked) {
 }
 
 void forms_init() {
-    static OS_THREAD thread;
-    OS_THREAD_CREATE(&thread, "UPD_MF", write_task, 0, 0, 16384, 10);
+    writer.start("UPD_MF", write_wanted_forms);
     stop_hook_add("settings", [] { write_master_forms(); });
     factory_hook_add(delete_form_files);
 }

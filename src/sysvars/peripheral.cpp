@@ -2,18 +2,18 @@
 
 #include "fs/fileapi.h"
 #include "os/log.h"
-#include "os/os.h"
+#include "os/task.h"
 #include "sysvars/formfile.h"
 #include "sysvars/forms.h"
 
 #include <algorithm>
-#include <condition_variable>
+#include <chrono>
 #include <map>
 #include <mutex>
 
 namespace {
 
-constexpr int WRITE_DELAY_TICKS = 25;
+constexpr std::chrono::milliseconds WRITE_DELAY(250);
 
 struct peripheral_group {
     peripheral_reader read = nullptr;
@@ -22,9 +22,9 @@ struct peripheral_group {
 };
 
 std::mutex groups_lock;
-std::condition_variable groups_changed;
 std::map<int, peripheral_group> groups;
 std::mutex files_lock;
+soon_task writer;
 
 std::string form_name(int group, const std::string& which) {
     return "/appdrive/frm_data/peripheral/" + sysvar_group_name(group) + "_" + which + ".sfm";
@@ -81,40 +81,38 @@ int fetch(sysvar& variable) {
     return set_sysvar_silently(variable.name, value);
 }
 
-void write_pending_forms() {
+bool write_pending_forms() {
+    bool all_written = true;
     std::unique_lock guard(groups_lock);
     for (auto& [number, group] : groups) {
         if (std::exchange(group.write_pending, false) && group.unit >= 0) {
             const int unit = group.unit;
             guard.unlock(); // no group is ever taken out
-            write_peripheral_sfm(number, unit);
+            const bool written = write_peripheral_sfm(number, unit) == 0;
             guard.lock();
+            group.write_pending |= !written;
+            all_written &= written;
         }
     }
+    return all_written;
 }
 
-void write_task(uintptr_t, uintptr_t) {
-    for (;;) {
-        {
-            std::unique_lock guard(groups_lock);
-            groups_changed.wait(guard, [] {
-                return std::any_of(groups.begin(), groups.end(),
-                                   [](const auto& each) { return each.second.write_pending; });
-            });
-        }
-        OS_THREAD_SLEEP(WRITE_DELAY_TICKS);
-        write_pending_forms();
+soon_task::duration write_until_done() {
+    static growing_pause pause(std::chrono::seconds(1), std::chrono::minutes(5));
+    if (!write_pending_forms()) {
+        return pause.after_failure();
     }
+    pause.reset();
+    return soon_task::DONE;
 }
 
 } // namespace
 
 void peripheral_group_add(int group, peripheral_reader read) {
-    static OS_THREAD thread;
     std::lock_guard guard(groups_lock);
     if (groups.empty()) {
         sysvar_set_fetcher(fetch);
-        OS_THREAD_CREATE(&thread, "UPD_PERI", write_task, 0, 0, 16384, 10);
+        writer.start("UPD_PERI", write_until_done);
     }
     groups[group].read = read;
 }
@@ -167,7 +165,7 @@ void peripherals_changed(const std::vector<sysvar*>& changes) {
         const auto group = groups.find(variable->group);
         if (group != groups.end() && belongs(variable, variable->group) && variable->stored()) {
             group->second.write_pending = true;
-            groups_changed.notify_one();
+            writer.run_within(WRITE_DELAY);
         }
     }
 }

@@ -8,12 +8,11 @@
 #include "hub/config.h"
 #include "hub/hooks.h"
 #include "os/log.h"
-#include "os/os.h"
+#include "os/task.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
 #include <mutex>
 
 namespace {
@@ -21,7 +20,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto GATHER_TIME = 1s; // edits that follow each other are saved together
-constexpr auto LONGEST_PAUSE = 60s;
 
 template <class T> struct record {
     T in_force;
@@ -30,14 +28,12 @@ template <class T> struct record {
 };
 
 std::mutex records_lock;
-std::condition_variable records_changed;
 record<boot_data> boot;
 record<cal_data> cal;
 bool calibration_counted; // a save that is tried again is still the same calibration
-bool save_at_once;
 
 std::mutex save_lock; // one save at a time, outside records_lock
-OS_THREAD save_thread;
+soon_task saver;
 
 // Takes what is pending; the request comes back when flash refuses it.
 template <class T> int save(record<T>& kept, int (*store)(const T*), const char* name, const char* failure) {
@@ -83,17 +79,13 @@ int save_cal() {
     return result;
 }
 
-void save_task(uintptr_t, uintptr_t) {
-    auto pause = GATHER_TIME;
-    for (;;) {
-        {
-            std::unique_lock lock(records_lock);
-            records_changed.wait(lock, [] { return boot.requested || cal.requested; });
-            records_changed.wait_for(lock, pause, [] { return save_at_once; });
-            save_at_once = false;
-        }
-        pause = mci_save_now() == 0 ? GATHER_TIME : std::min(pause * 2, decltype(pause)(LONGEST_PAUSE));
+soon_task::duration save_records() {
+    static growing_pause pause(GATHER_TIME, 60s);
+    if (mci_save_now() != 0) {
+        return pause.after_failure();
     }
+    pause.reset();
+    return soon_task::DONE;
 }
 
 void save_at_stop() {
@@ -174,25 +166,23 @@ void boot_data_edit(const std::function<void(boot_data&)>& change) {
     std::lock_guard guard(records_lock);
     change(boot.pending);
     boot.requested = true;
-    records_changed.notify_all();
+    saver.run_within(GATHER_TIME);
 }
 
 void cal_data_edit(const std::function<void(cal_data&)>& change) {
     std::lock_guard guard(records_lock);
     change(cal.pending);
     cal.requested = true;
-    records_changed.notify_all();
+    saver.run_within(GATHER_TIME);
 }
 
 int mci_save_init() {
     stop_hook_add("MCI_save", save_at_stop);
-    return OS_THREAD_CREATE(&save_thread, "MCI_save", save_task, 0, 0, 8192, 10);
+    return saver.start("MCI_save", save_records) ? 0 : -1;
 }
 
 void mci_wake_save_task() {
-    std::lock_guard guard(records_lock);
-    save_at_once = true;
-    records_changed.notify_all();
+    saver.run_soon();
 }
 
 int mci_save_now() {

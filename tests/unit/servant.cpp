@@ -7,37 +7,6 @@
 
 namespace {
 
-TEST(Threads, FreeTheirRecords) {
-    static std::atomic<int> ended = 0;
-    for (uintptr_t n = 0; n < 200; ++n) {
-        const auto entry = [](uintptr_t number, uintptr_t) {
-            ++ended;
-            if (number % 2) {
-                OS_THREAD_CLEANEXIT(0);
-            }
-        };
-        ASSERT_TRUE(zqthread_create("short-lived", entry, n, 0, 8192, 10));
-    }
-    while (ended < 200) {
-        OS_THREAD_SLEEP(1);
-    }
-}
-
-TEST(Threads, ThatCannotStartLeaveTheirCallerAlone) {
-    static std::atomic<bool> kept = false;
-    const auto caller = [](uintptr_t, uintptr_t) {
-        const OS_THREAD* self = OS_THREAD_CURRENT_POINTER();
-        const auto nothing = [](uintptr_t, uintptr_t) {};
-        kept = !zqthread_create("too large", nothing, 0, 0, size_t(1) << 50, 10) &&
-               OS_THREAD_CURRENT_POINTER() == self;
-        OS_THREAD_AWAIT_DELETION();
-    };
-    OS_THREAD thread;
-    OS_THREAD_CREATE(&thread, "caller", caller, 0, 0, 8192, 10);
-    OS_THREAD_DELETE_WAIT(&thread);
-    EXPECT_TRUE(kept);
-}
-
 TEST(Servant, DoesItsJobsInOrder) {
     static std::string done;
     static OS_SEM finished;

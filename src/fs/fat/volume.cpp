@@ -152,21 +152,20 @@ int volume::sync() {
 
 void volume::expect_pass(std::chrono::milliseconds delay) {
     ++changes;
-    passes.expect(delay);
+    passes.run_within(delay);
 }
 
-keeper::time volume::keep_durable() {
-    auto after = [](std::chrono::milliseconds delay) { return std::chrono::steady_clock::now() + delay; };
+std::chrono::milliseconds volume::keep_durable() {
     uint64_t current = changes;
     if (current == durable_changes) {
         mark_clean(current);
-        return keeper::NEVER;
+        return soon_task::DONE;
     }
     if (sync() != 0)
-        return after(AFTER_FAILURE);
+        return AFTER_FAILURE;
     durable_changes = current;
     bool may_be_pulled = raw.device.type() & DEVICE_REMOVABLE;
-    return may_be_pulled ? after(UNTIL_QUIET) : keeper::NEVER;
+    return may_be_pulled ? UNTIL_QUIET : soon_task::DONE;
 }
 
 // Control of paths

@@ -10,9 +10,9 @@
 
 #include "fs/fat/cache.h"
 #include "fs/fat/disk.h"
-#include "fs/fat/keeper.h"
 #include "fs/fat/space.h"
 #include "fs/filesys.h"
+#include "os/task.h"
 
 #include <array>
 #include <atomic>
@@ -101,7 +101,7 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     int mark_in_use();
     int mark_clean(uint64_t seen);
     int write_back();
-    keeper::time keep_durable();
+    std::chrono::milliseconds keep_durable();
 
     // fat_names.cpp
     int enter(const uint8_t* entry, folder_pointer& found);
@@ -148,8 +148,8 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
 
     std::mutex marking;
     std::atomic<uint64_t> changes = 0;
-    uint64_t durable_changes = 0; // for the keeper alone
-    keeper passes;
+    uint64_t durable_changes = 0; // for the task alone
+    soon_task passes;
 };
 
 // Mends a volume that was in use when it was last seen: chains, sizes, names, copies of the table.
