@@ -1,10 +1,8 @@
 #include "base/text.h"
 
 #include "base/format.h"
-#include "base/utf8.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 
 namespace {
@@ -19,16 +17,6 @@ std::string pad_number(std::string digits, int width) {
         digits.insert(digits[0] == '-' ? 1 : 0, wanted - digits.size(), '0');
     }
     return digits;
-}
-
-// The value of exactly that many hexadecimal digits, or -1
-int hex_value(std::string_view digits, size_t count) {
-    int value = 0;
-    if (digits.size() < count) {
-        return -1;
-    }
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + count, value, 16);
-    return error == std::errc() && end == digits.data() + count && digits[0] != '-' ? value : -1;
 }
 
 } // namespace
@@ -90,6 +78,15 @@ std::string_view str_take_word(std::string_view& text) {
     const std::string_view word = text.substr(0, text.find_first_of(" \t"));
     text.remove_prefix(word.size());
     return word;
+}
+
+std::vector<std::string_view> str_split(std::string_view text, std::string_view separators) {
+    std::vector<std::string_view> pieces;
+    for (size_t end; (end = text.find_first_of(separators)) != text.npos; text.remove_prefix(end + 1)) {
+        pieces.push_back(text.substr(0, end));
+    }
+    pieces.push_back(text);
+    return pieces;
 }
 
 size_t str_pad_right(std::string& text, char character, size_t width) {
@@ -170,28 +167,6 @@ std::string hex_word(uint32_t value) {
 
 std::string hex_byte(uint8_t value) {
     return strprintf("%02X", value);
-}
-
-std::string http_url_decode(std::string_view text) {
-    std::string decoded;
-    decoded.reserve(text.size());
-    for (size_t i = 0; i < text.size(); ++i) {
-        const std::string_view rest = text.substr(i + 1);
-        if (text[i] == '+') {
-            decoded += ' ';
-        } else if (const int byte = hex_value(rest, 2); text[i] == '%' && byte >= 0) {
-            decoded += char(byte);
-            i += 2;
-        } else if (const int unit = rest.starts_with('u') ? hex_value(rest.substr(1), 4) : -1;
-                   text[i] == '%' && unit >= 0) {
-            char bytes[4];
-            decoded.append(bytes, size_t(codepoint_to_utf8(uint32_t(unit), bytes)));
-            i += 5;
-        } else {
-            decoded += text[i];
-        }
-    }
-    return decoded;
 }
 
 int scale_ppm(double factor, int n) {

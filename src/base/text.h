@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // For the fixed fields of records: copies up to n characters and always terminates, so the destination holds
 // n + 1 bytes.
@@ -39,6 +40,9 @@ std::string_view str_trimmed(std::string_view text); // leaves the text itself a
 // The next word between blanks, taken from the text; empty at its end.
 std::string_view str_take_word(std::string_view& text);
 
+// The pieces between these characters, empty ones too: one more than there are separators.
+std::vector<std::string_view> str_split(std::string_view text, std::string_view separators);
+
 size_t str_pad_right(std::string& text, char character, size_t width); // returns the length before
 size_t str_span_right(std::string_view text, std::string_view set);    // trailing characters of the set
 
@@ -63,9 +67,5 @@ std::string hex_format(uint32_t value, int width);
 std::string u64_format_grouped(uint64_t value, char group); // groups of three digits; 0: none
 std::string hex_word(uint32_t value);                       // 4 digits, or 8 from 0x10000 on
 std::string hex_byte(uint8_t value);
-
-// As forms and addresses write it: "+" and "%20" are a blank, "%u20AC" stands for a UTF-16 unit; a "%" before
-// anything else stays.
-std::string http_url_decode(std::string_view text);
 
 int scale_ppm(double factor, int n); // n x factor / 1000000

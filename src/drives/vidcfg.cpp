@@ -5,11 +5,10 @@
 #include "drives/drives.h"
 #include "fs/fileapi.h"
 #include "fs/paths.h"
+#include "fs/wholefile.h"
 #include "os/log.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <memory>
 #include <vector>
 
 namespace {
@@ -30,38 +29,28 @@ struct config {
     uint32_t domains = 0;
 };
 
-// "record_domain=2"
-bool parse_domain(std::string_view line, int& domain) {
-    constexpr std::string_view key = "record_domain";
-    const size_t equals = line.find('=');
-    if (equals == line.npos || !equal_without_case(str_trimmed(line.substr(0, equals)), key)) {
-        return false;
-    }
-    domain = leading_number(line.substr(equals + 1)).value_or(0);
-    return domain >= 0 && domain < 32;
-}
-
-bool read_config(const std::string& path, config& result) {
-    std::unique_ptr<FILE, int (*)(FILE*)> file(sys::fopen(path.c_str(), "r"), fclose);
-    if (!file) {
-        return false;
-    }
-    std::string section;
-    for (char text[256]; fgets(text, sizeof text, file.get());) {
-        const std::string_view line = str_trimmed(text);
-        int domain;
-        if (line.starts_with('[')) {
-            section = line.substr(1, line.find(']') - 1);
-        } else if (line.empty()) {
-            continue;
-        } else if (str_nicmp(section, "desc", 4) == 0 && result.description.empty()) {
-            result.description = line;
-        } else if (str_nicmp(section, "partition", 9) == 0 && parse_domain(line, domain)) {
+void read_partition(const text_section& section, config& result) {
+    for (const section_line& line : section.lines) {
+        const int domain = leading_number(line.value).value_or(0);
+        if (equal_without_case(line.key, "record_domain") && domain >= 0 && domain < 32) {
             result.domains |= 1u << domain;
             ++result.tasks;
         }
     }
-    return true;
+}
+
+config read_config(const std::string& path) {
+    config result;
+    std::vector<text_section> sections;
+    read_section_file(path.c_str(), sections);
+    for (const text_section& section : sections) {
+        if (str_nicmp(section.name, "desc", 4) == 0 && result.description.empty() && !section.lines.empty()) {
+            result.description = section.lines[0].text;
+        } else if (str_nicmp(section.name, "partition", 9) == 0) {
+            read_partition(section, result);
+        }
+    }
+    return result;
 }
 
 std::vector<config> find_configs() {
@@ -77,9 +66,8 @@ std::vector<config> find_configs() {
             log_printf(LOG_DEBUG, "DRIVES exceeded max files count (255)\n");
             break;
         }
-        config found_config;
+        config found_config = read_config(folder + search.name);
         found_config.name = search.name.substr(0, search.name.size() - 4);
-        read_config(folder + search.name, found_config);
         if (found_config.description.empty()) {
             found_config.description = "[" + found_config.name + ".ini] video drive description";
         }
@@ -108,8 +96,7 @@ void vidcfg_load() {
         vidcfg_desc.set(configs[i].description, int(i));
     }
     vidcfg_files = int32_t(configs.size());
-    config active;
-    read_config(vidcfg_path(), active);
+    const config active = read_config(vidcfg_path());
     record_domains = active.domains;
     video_record_tasks = active.tasks;
     log_printf(LOG_DEBUG, "DRIVES: video configuration specifies %d record tasks\n", active.tasks);

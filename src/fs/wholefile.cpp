@@ -32,6 +32,13 @@ bool read_whole_file(const char* path, std::string& text) {
     return size == 0;
 }
 
+bool read_section_file(const char* path, std::vector<text_section>& sections) {
+    std::string text;
+    const bool readable = read_whole_file(path, text);
+    sections = read_sections(text);
+    return readable;
+}
+
 bool write_whole_file(const char* path, std::string_view text) {
     return write_file(path, text, sys::open_truncate);
 }

@@ -2,11 +2,14 @@
 
 // Small files as one text, and logs that are kept in two files.
 
+#include "base/sections.h"
+
 #include <cstdint>
 #include <string>
 #include <string_view>
 
 bool read_whole_file(const char* path, std::string& text); // false: can't be read
+bool read_section_file(const char* path, std::vector<text_section>& sections);
 bool write_whole_file(const char* path, std::string_view text);
 
 // A log that has grown beyond its size replaces the older one first.

@@ -1,5 +1,6 @@
 #include "hub/sysvar.h"
 
+#include "base/escape.h"
 #include "base/ip4.h"
 #include "base/number.h"
 #include "base/text.h"
@@ -307,45 +308,16 @@ void append_number(std::string& out, int64_t value) {
     out.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
 }
 
-constexpr char hex_digits[] = "0123456789ABCDEF";
-
-void append_hex(std::string& out, uint8_t byte) {
-    out += hex_digits[byte >> 4];
-    out += hex_digits[byte & 0xF];
-}
-
-void append_script_text(std::string& out, std::string_view text) {
-    for (char c : text) {
-        if (uint8_t(c) < ' ' || c == '"' || c == '\'' || c == '\\' || c == '<') {
-            out += "\\x";
-            append_hex(out, uint8_t(c));
-        } else {
-            out += c;
-        }
-    }
-}
-
-void append_form_text(std::string& out, std::string_view text) {
-    for (char c : text) {
-        if (c == '%' || c == '+' || c == '\r' || c == '\n') {
-            out += '%';
-            append_hex(out, uint8_t(c));
-        } else {
-            out += c;
-        }
-    }
-}
-
 void append_text(std::string& out, std::string_view text, sv_style style) {
     switch (style) {
     case sv_style::bare:
         out += text;
         break;
     case sv_style::javascript:
-        append_script_text(out, text);
+        out += script_encode(text);
         break;
     case sv_style::form:
-        append_form_text(out, text);
+        out += form_encode(text);
         break;
     default: // a value is one line
         const size_t start = out.size();
@@ -585,7 +557,7 @@ void sysvar_append_element(const sysvar& variable, int index, sv_style style, st
         break;
     case SV_HEX:
         for (char byte : text_store(variable).bytes(index)) {
-            append_hex(out, uint8_t(byte));
+            out += hex_byte(uint8_t(byte));
         }
         break;
     default:

@@ -1,9 +1,9 @@
 #include "net/daemon.h"
 
-#include "base/files.h"
 #include "base/number.h"
+#include "base/text.h"
+#include "fs/wholefile.h"
 #include "hub/sysvar.h"
-#include "net/hostrd.h"
 #include "net/listener.h"
 #include "net/pathserver.h"
 #include "net/socket.h"
@@ -11,12 +11,11 @@
 
 #include <algorithm>
 #include <cstring>
-#include <memory>
 
 namespace {
 
 constexpr size_t MAX_ROWS = 50;
-constexpr int MAX_BLOCKED = 25;
+constexpr size_t MAX_BLOCKED = 25;
 constexpr int FTP_PORT = 21;
 
 std::atomic<uint32_t> max_server_threads = 256;
@@ -48,11 +47,6 @@ int number(std::string_view text) {
     return leading_number(text).value_or(0);
 }
 
-struct ini_reader {
-    std::vector<daemon_row> added;
-    int declared_fields = 0;
-};
-
 void set_port(daemon_row& row, std::string_view value) {
     row.port = number(value);
     if (row.port != 0 && uint32_t(row.port) == secondary_web_port) {
@@ -61,16 +55,15 @@ void set_port(daemon_row& row, std::string_view value) {
     }
 }
 
-bool add_field(ini_reader& reader, std::string_view value) {
-    daemon_row& row = reader.added.back();
-    if (int(row.fields.size()) >= reader.declared_fields) {
+bool add_field(daemon_row& row, int declared, const std::string& value) {
+    if (int(row.fields.size()) >= declared) {
         log_printf(LOG_ERROR, "IDBASE: mismatch between specified and actual number of fields\n");
         return false;
     }
     char name[32] = "";
     char format[8] = "";
     int size = 0;
-    std::sscanf(std::string(value).c_str(), "%31s %d %7s", name, &size, format);
+    std::sscanf(value.c_str(), "%31s %d %7s", name, &size, format);
     row.fields.push_back({std::max(size, 0), name, format});
     return true;
 }
@@ -109,64 +102,46 @@ constexpr ini_key ini_keys[] = {
     {"field", nullptr},
 };
 
-bool read_key(ini_reader& reader, std::string_view key, std::string_view value) {
-    const auto found = std::ranges::find_if(
-        ini_keys, [&](const ini_key& row) { return key.find(row.name) != std::string_view::npos; });
-    if (found == std::end(ini_keys)) {
-        return true;
-    }
-    if (found->set) {
-        found->set(reader.added.back(), value);
-        return true;
-    }
-    if (std::strcmp(found->name, "n_fields") == 0) {
-        reader.declared_fields = number(value);
-        return true;
-    }
-    return add_field(reader, value);
-}
-
-// False ends the reading; the rows read so far stay.
-bool read_ini_line(ini_reader& reader, std::string_view line) {
-    const size_t open = line.find('[');
-    const size_t close = line.find(']', open);
-    if (line.starts_with('#')) {
-        return true;
-    }
-    if (open != std::string_view::npos) {
-        if (close != std::string_view::npos) {
-            daemon_row& row = reader.added.emplace_back();
-            row.name = line.substr(open + 1, std::min<size_t>(close - open - 1, 31));
-            row.entry = path_server;
-            reader.declared_fields = 0;
+// False at a fault that ends the reading; what was read so far stays.
+bool read_service(const text_section& section, daemon_row& row) {
+    row.name = section.name.substr(0, 31);
+    row.entry = path_server;
+    int declared_fields = 0;
+    for (const section_line& line : section.lines) {
+        const auto known =
+            std::ranges::find_if(ini_keys, [&](const ini_key& key) { return line.has(key.name); });
+        if (known == std::end(ini_keys)) {
+            continue;
         }
-        return true;
+        if (known->set) {
+            known->set(row, line.value);
+        } else if (line.has("n_fields")) {
+            declared_fields = number(line.value);
+        } else if (!add_field(row, declared_fields, line.value)) {
+            return false;
+        }
     }
-    const size_t equals = line.find('=');
-    if (reader.added.empty() || equals == std::string_view::npos) {
-        return true;
-    }
-    return read_key(reader, line.substr(0, equals), line.substr(equals + 1));
+    return true;
 }
 
 void read_ini(const char* path) {
-    const std::unique_ptr<FILE, int (*)(FILE*)> file(sys::fopen(path, "r"), std::fclose);
-    if (!file) {
+    std::vector<text_section> sections;
+    if (!read_section_file(path, sections)) {
         log_printf(LOG_DEBUG, "DAEMON: No config file %s, use built-in daemons\n", path);
         return;
     }
-    ini_reader reader;
-    char line[128];
-    while (hostrd_read_line(file.get(), line, sizeof line) > 0) {
-        if (rows.size() + reader.added.size() >= MAX_ROWS) {
-            log_printf(LOG_ERROR, "DAEMON: --WARNING-- exceeded allowable daemons\n");
-            break;
+    for (const text_section& section : sections) {
+        if (section.name.empty()) {
+            continue;
         }
-        if (!read_ini_line(reader, {line, std::strcspn(line, "\r\n")})) {
-            break;
+        if (rows.size() >= MAX_ROWS) {
+            log_printf(LOG_ERROR, "DAEMON: --WARNING-- exceeded allowable daemons\n");
+            return;
+        }
+        if (!read_service(section, rows.emplace_back())) {
+            return;
         }
     }
-    std::ranges::move(reader.added, std::back_inserter(rows));
 }
 
 const daemon_row* find_row(std::string_view name) {
@@ -189,14 +164,11 @@ std::vector<int> read_blocked_ports() {
     const std::string text = blocked_services.get();
     log_printf(LOG_DEBUG, "DAEMON: blocked services %s\n", text.c_str());
     std::vector<int> ports;
-    size_t start = 0;
-    for (int item = 0; item < MAX_BLOCKED && start <= text.size(); ++item) {
-        const size_t end = std::min(text.find(',', start), text.size());
-        if (const int port = number(std::string_view(text).substr(start, end - start)); port > 0) {
+    for (const std::string_view item : str_split(text, ",")) {
+        if (const int port = number(item); port > 0 && ports.size() < MAX_BLOCKED) {
             log_printf(LOG_DEBUG, "DAEMON: blocked service %d\n", port);
             ports.push_back(port);
         }
-        start = end + 1;
     }
     log_printf(LOG_DEBUG, "DAEMON %d network ports blocked\n", int(ports.size()));
     return ports;

@@ -1,24 +1,7 @@
 #include "net/encode.h"
 
 #include <cstdint>
-#include <cstdio>
-#include <cstring>
 #include <openssl/evp.h>
-
-namespace {
-
-void append_hex(std::string& text, char byte) {
-    char code[4];
-    std::snprintf(code, sizeof code, "%%%02X", uint8_t(byte));
-    text += code;
-}
-
-bool link_safe(char c) {
-    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
-           std::strchr("/-._~:", c) != nullptr;
-}
-
-} // namespace
 
 std::string base64_encode(std::string_view data) {
     std::string text((data.size() + 2) / 3 * 4 + 1, '\0');
@@ -51,67 +34,4 @@ std::string md5_hex(std::string_view data) {
         text += "0123456789abcdef"[digest[i] & 15];
     }
     return text;
-}
-
-std::string http_url_encode(std::string_view text) {
-    std::string encoded;
-    for (const char c : text) {
-        if (c == ' ') {
-            encoded += '+';
-        } else if (c == '+' || c == ',' || c == '\\' || c == '%') {
-            append_hex(encoded, c);
-        } else {
-            encoded += c;
-        }
-    }
-    return encoded;
-}
-
-std::string link_encode(std::string_view path) {
-    std::string encoded;
-    for (const char c : path) {
-        if (link_safe(c)) {
-            encoded += c;
-        } else {
-            append_hex(encoded, c);
-        }
-    }
-    return encoded;
-}
-
-std::string html_encode(std::string_view text) {
-    std::string encoded;
-    for (const char c : text) {
-        switch (c) {
-        case '&':
-            encoded += "&amp;";
-            break;
-        case '<':
-            encoded += "&lt;";
-            break;
-        case '>':
-            encoded += "&gt;";
-            break;
-        case '"':
-            encoded += "&quot;";
-            break;
-        default:
-            encoded += c;
-        }
-    }
-    return encoded;
-}
-
-std::string script_encode(std::string_view text) {
-    std::string encoded;
-    for (const char c : text) {
-        if (uint8_t(c) < 0x20 || c == '"' || c == '\'' || c == '\\' || c == '<') {
-            char code[5];
-            std::snprintf(code, sizeof code, "\\x%02X", uint8_t(c));
-            encoded += code;
-        } else {
-            encoded += c;
-        }
-    }
-    return encoded;
 }

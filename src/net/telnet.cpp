@@ -130,18 +130,6 @@ std::unique_ptr<tool_device> open_link(int socket, bool made_here) {
     return std::make_unique<telnet_device>(std::move(link));
 }
 
-std::vector<std::string> split(std::string_view text, char separator) {
-    std::vector<std::string> words;
-    while (true) {
-        const size_t end = text.find(separator);
-        words.emplace_back(text.substr(0, end));
-        if (end == std::string_view::npos) {
-            return words;
-        }
-        text.remove_prefix(end + 1);
-    }
-}
-
 std::unique_ptr<tool_device> connect_to(const std::vector<std::string>& words) {
     const std::string& host = words[0];
     const std::string profile = words.size() > 1 ? words[1] : "ETHER";
@@ -173,9 +161,8 @@ std::unique_ptr<tool_device> connect_to(const std::vector<std::string>& words) {
 
 // name is "telnet/NUMBER" or "telnet/HOST[/PROFILE[/PORT]]", with "/" or "\".
 std::unique_ptr<tool_device> open_telnet(const char* name, uint32_t) {
-    const char separator = std::strchr(name, '/') ? '/' : '\\';
-    std::vector<std::string> words = split(name, separator);
-    words.erase(words.begin());
+    const std::vector<std::string_view> pieces = str_split(name, std::strchr(name, '/') ? "/" : "\\");
+    const std::vector<std::string> words(pieces.begin() + 1, pieces.end());
     if (words.empty() || words[0].empty()) {
         log_printf(LOG_DEBUG, "TN_DRV: No slashes found in path %s\n", name);
         sys::set_error(sys::enoent);

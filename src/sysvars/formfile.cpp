@@ -1,5 +1,6 @@
 #include "sysvars/formfile.h"
 
+#include "base/escape.h"
 #include "base/files.h"
 #include "base/path.h"
 #include "base/text.h"
@@ -45,10 +46,7 @@ bool write_form_text(const char* path, const std::string& text) {
 }
 
 void each_form_line(std::string_view text, const std::function<bool(const form_line&)>& function) {
-    while (!text.empty()) {
-        const size_t end = std::min(text.find_first_of("\r\n"), text.size());
-        const std::string_view line = text.substr(0, end);
-        text.remove_prefix(std::min(end + 1, text.size()));
+    for (const std::string_view line : str_split(text, "\r\n")) {
         const size_t equals = line.find('=');
         if (line.starts_with('#') || equals == std::string_view::npos || equals == 0) {
             continue;

@@ -1,5 +1,6 @@
 #include "sysvars/forms.h"
 
+#include "base/escape.h"
 #include "base/files.h"
 #include "base/number.h"
 #include "base/text.h"

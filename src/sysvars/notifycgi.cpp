@@ -11,33 +11,25 @@
 
 namespace {
 
-std::vector<std::string> split(std::string_view text) {
-    std::vector<std::string> parts;
-    while (!text.empty()) {
-        const size_t comma = std::min(text.find(','), text.size());
-        parts.emplace_back(text.substr(0, comma));
-        text.remove_prefix(std::min(comma + 1, text.size()));
-    }
-    return parts;
-}
-
 std::vector<sysvar*> chosen_variables(const char* groups, const char* names) {
     std::set<int> wanted;
-    for (const std::string& name : split(groups)) {
+    for (const std::string_view name : str_split(groups, ",")) {
         const int group = find_sysvar_group(str_copy_upper(name));
         if (group < 0) {
-            log_printf(LOG_DEBUG, "SYS_VARS: notify_cgi: group %s not found\n", name.c_str());
+            log_printf(LOG_DEBUG, "SYS_VARS: notify_cgi: group %.*s not found\n", int(name.size()),
+                       name.data());
         } else {
             wanted.insert(group);
         }
     }
     std::vector<sysvar*> variables = sysvar_list();
     std::erase_if(variables, [&wanted](const sysvar* each) { return !wanted.contains(each->group); });
-    for (const std::string& name : split(names)) {
+    for (const std::string_view name : str_split(names, ",")) {
         if (sysvar* variable = find_sysvar(name)) {
             variables.push_back(variable);
         } else {
-            log_printf(LOG_DEBUG, "SYS_VARS: notify_cgi: couldn't find system variable %s\n", name.c_str());
+            log_printf(LOG_DEBUG, "SYS_VARS: notify_cgi: couldn't find system variable %.*s\n",
+                       int(name.size()), name.data());
         }
     }
     return variables;

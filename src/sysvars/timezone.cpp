@@ -29,7 +29,6 @@ constexpr const char* ZONE_FOLDER = "/appdrive/etc/tz";
 constexpr int32_t LONGEST_SUMMER = 250 * DAY;
 constexpr size_t MOST_FILES = 255;
 constexpr size_t FILE_NAME_SIZE = 8;
-constexpr size_t LINE_SIZE = 256;
 
 struct zone_change {
     int32_t date; // local midnight, in seconds
@@ -99,51 +98,39 @@ void add_change(const std::string& text, bool summer, std::vector<zone_change>& 
     }
 }
 
-void read_setting(const std::string& section, const std::string& key, const std::string& value,
-                  time_zone& read) {
-    const bool summer = key == "summer";
+void read_setting(const std::string& section, const section_line& line, time_zone& read) {
+    const bool summer = line.key == "summer";
     if (section == "dates") {
-        add_change(value, summer, read.changes);
+        add_change(line.value, summer, read.changes);
     } else if (section == "locale") {
-        if (key == "offset") {
-            read.offset = seconds_of_minutes(value);
+        if (line.key == "offset") {
+            read.offset = seconds_of_minutes(line.value);
         } else {
-            (summer ? read.summer_name : read.standard_name) = value.substr(0, FILE_NAME_SIZE);
+            (summer ? read.summer_name : read.standard_name) = line.value.substr(0, FILE_NAME_SIZE);
         }
     } else if (section == "time") {
-        if (key == "offset") {
-            read.extra = seconds_of_minutes(value);
+        if (line.key == "offset") {
+            read.extra = seconds_of_minutes(line.value);
         } else {
-            read_time_of_day(value, summer ? read.summer_begins : read.standard_begins);
+            read_time_of_day(line.value, summer ? read.summer_begins : read.standard_begins);
         }
+    } else if (section == "desc" && read.description.empty()) {
+        read.description = line.text;
     }
 }
 
 std::optional<time_zone> read_zone(const std::string& path) {
-    FILE* file = sys::fopen(path.c_str(), "r");
-    if (!file) {
+    std::vector<text_section> sections;
+    if (!read_section_file(path.c_str(), sections)) {
         return {};
     }
     time_zone read;
     read.found = true;
-    std::string section;
-    for (char buffer[LINE_SIZE]; fgets(buffer, sizeof buffer, file);) {
-        const std::string line(str_trimmed(buffer));
-        const size_t equals = line.find('=');
-        if (line.empty() || line[0] == '#') {
-            continue;
-        }
-        if (line[0] == '[') {
-            section = line.substr(1, line.find(']') - 1);
-        } else if (section == "desc" && read.description.empty()) {
-            read.description = line;
-        } else if (equals != std::string::npos) {
-            const std::string_view text = line;
-            read_setting(section, std::string(str_trimmed(text.substr(0, equals))),
-                         std::string(str_trimmed(text.substr(equals + 1))), read);
+    for (const text_section& section : sections) {
+        for (const section_line& line : section.lines) {
+            read_setting(section.name, line, read);
         }
     }
-    fclose(file);
     return read;
 }
 

@@ -1,8 +1,8 @@
 #include "websrv/cgicall.h"
 
+#include "base/escape.h"
 #include "base/text.h"
 #include "hub/sysvarlist.h"
-#include "net/encode.h"
 #include "os/log.h"
 #include "websrv/formdata.h"
 

@@ -1,12 +1,12 @@
 #include "websrv/formdata.h"
 
+#include "base/escape.h"
 #include "base/files.h"
 #include "base/format.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "fs/wholefile.h"
 #include "hub/sysvarlist.h"
-#include "net/encode.h"
 #include "net/zqsock.h"
 #include "os/log.h"
 #include "sysvars/formfile.h"
@@ -55,16 +55,10 @@ bool plain_form_name(std::string_view name) {
     }) && std::ranges::none_of(OWN_FORMS, [&](const char* own) { return str_icmp(name, own) == 0; });
 }
 
-// The form reader decodes values: what it would take apart is written as %XX.
 std::string form_text(const std::vector<setting>& settings) {
     std::string text;
     for (const setting& row : settings) {
-        text += row.name + "=";
-        for (const char c : row.value) {
-            text += c == '%' || c == '+' || c == '\r' || c == '\n' ? strprintf("%%%02X", uint8_t(c))
-                                                                   : std::string(1, c);
-        }
-        text += "\r\n";
+        text += row.name + "=" + form_encode(row.value) + "\r\n";
     }
     return text;
 }

@@ -1,12 +1,12 @@
 #include "websrv/request.h"
 
+#include "base/escape.h"
 #include "base/format.h"
 #include "base/ip4.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
-#include "net/encode.h"
 #include "net/push.h"
 #include "net/socket.h"
 #include "net/zqsock.h"

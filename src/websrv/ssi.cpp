@@ -1,8 +1,8 @@
 #include "websrv/ssi.h"
 
+#include "base/escape.h"
 #include "hub/cgi.h"
 #include "hub/sysvarlist.h"
-#include "net/encode.h"
 #include "os/log.h"
 #include "unit/eventlog.h"
 #include "websrv/cgicall.h"

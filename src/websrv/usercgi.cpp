@@ -1,8 +1,8 @@
 // The web functions that show and change accounts. No answer ever holds a password.
 
+#include "base/escape.h"
 #include "base/format.h"
 #include "base/text.h"
-#include "net/encode.h"
 #include "net/zqsock.h"
 #include "websrv/accounts.h"
 #include "websrv/response.h"

@@ -6,13 +6,10 @@
 #include "base/text.h"
 #include "fs/wholefile.h"
 #include "net/encode.h"
-#include "net/hostrd.h"
 #include "os/log.h"
 #include "websrv/ftprealm.h"
 
 #include <algorithm>
-#include <functional>
-#include <memory>
 #include <random>
 
 std::mutex user_sem;
@@ -31,17 +28,6 @@ size_t file_size = FILE_STEP;
 bool no_users_file = false; // so the default users of the realms' settings are taken
 bool unreadable = false;
 
-using stream = std::unique_ptr<FILE, int (*)(FILE*)>;
-
-std::vector<std::string_view> split(std::string_view text, char separator) {
-    std::vector<std::string_view> fields;
-    for (size_t end; (end = text.find(separator)) != std::string_view::npos; text.remove_prefix(end + 1)) {
-        fields.push_back(text.substr(0, end));
-    }
-    fields.push_back(text);
-    return fields;
-}
-
 // "high|low" in hexadecimal
 bool read_mask(std::string_view text, uint64_t& mask) {
     unsigned high = 0;
@@ -54,7 +40,7 @@ bool read_mask(std::string_view text, uint64_t& mask) {
 }
 
 void read_user_line(std::string_view line) {
-    const std::vector<std::string_view> fields = split(line, '\t');
+    const std::vector<std::string_view> fields = str_split(line, "\t");
     if (fields.size() < 3 || fields[0].empty()) {
         log_printf(LOG_ERROR, "USERACC: Invalid line in user file %s\n", USERS_FILE);
         return;
@@ -93,7 +79,7 @@ void read_users_file() {
         return;
     }
     file_size = std::max(text.size(), FILE_STEP);
-    for (std::string_view line : split(std::string_view(text).substr(0, text.find('\0')), '\n')) {
+    for (std::string_view line : str_split(std::string_view(text).substr(0, text.find('\0')), "\n")) {
         line = line.substr(0, line.find('\r'));
         if (line.empty() || line.starts_with(END_OF_USERS)) {
             break;
@@ -135,52 +121,41 @@ void read_realm_line(user_realm& realm, std::string_view line) {
     }
 }
 
-void each_line(FILE* file, const std::function<void(std::string_view)>& function) {
-    char buffer[133];
-    while (hostrd_read_line(file, buffer, sizeof buffer) > 0) {
-        std::string line(buffer);
-        str_trim(line);
-        if (!line.empty() && line[0] != '#') {
-            function(line);
-        }
-    }
-}
-
 bool read_realms_file() {
-    const stream file(sys::fopen(REALMS_FILE, "r"), std::fclose);
-    if (!file) {
+    std::vector<text_section> sections;
+    if (!read_section_file(REALMS_FILE, sections)) {
         log_printf(LOG_DEBUG, "USERACC: Realms ini file %s not found, use default operation\n", REALMS_FILE);
         return false;
     }
-    std::string realm;
-    each_line(file.get(), [&](std::string_view line) {
-        if (line.starts_with('[')) {
-            realm = line.substr(1, line.find(']') - 1);
-            str_trim(realm);
-            get_user_realm(realm);
-        } else if (!realm.empty()) {
-            read_realm_line(get_user_realm(realm), line);
+    for (const text_section& section : sections) {
+        if (section.name.empty()) {
+            continue;
         }
-    });
+        user_realm& realm = get_user_realm(section.name);
+        for (const section_line& line : section.lines) {
+            read_realm_line(realm, line.text);
+        }
+    }
     return true;
 }
 
 void read_old_users_file() {
-    const stream file(sys::fopen(OLD_USERS_FILE, "r"), std::fclose);
-    if (!file) {
+    std::string text;
+    if (!read_whole_file(OLD_USERS_FILE, text)) {
         return;
     }
     log_printf(LOG_DEBUG, "USERACC: detected old style password file\n");
     int count = 0;
-    each_line(file.get(), [&](std::string_view line) {
-        char name[33];
-        char password[33];
-        if (++count <= 10 && std::sscanf(std::string(line).c_str(), "%32s %32s", name, password) == 2) {
-            for (const char* realm : {"FTP", "Telnet", "Serial"}) {
-                add_upw(get_user_realm(realm), strprintf("%s=%s", name, password));
-            }
+    for (std::string_view line : str_split(text, "\r\n")) {
+        const std::string_view name = str_take_word(line).substr(0, MAX_USER_NAME);
+        const std::string_view password = str_take_word(line).substr(0, HASH_LENGTH);
+        if (name.starts_with('#') || password.empty() || ++count > 10) {
+            continue;
         }
-    });
+        for (const char* realm : {"FTP", "Telnet", "Serial"}) {
+            add_upw(get_user_realm(realm), std::string(name) + "=" + std::string(password));
+        }
+    }
 }
 
 std::string users_text() {

@@ -1,9 +1,9 @@
 #include "websrv/valuecgi.h"
 
+#include "base/escape.h"
 #include "base/ip4.h"
 #include "base/text.h"
 #include "hub/sysvarlist.h"
-#include "net/encode.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/timerfn.h"

@@ -1,5 +1,6 @@
 #include "websrv/webfile.h"
 
+#include "base/escape.h"
 #include "base/files.h"
 #include "base/format.h"
 #include "base/path.h"
@@ -7,7 +8,6 @@
 #include "fs/fileapi.h"
 #include "fs/paths.h"
 #include "hub/sysvar.h"
-#include "net/encode.h"
 #include "net/zqsock.h"
 #include "os/log.h"
 #include "unit/eventlog.h"

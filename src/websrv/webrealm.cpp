@@ -1,17 +1,15 @@
 #include "websrv/webrealm.h"
 
-#include "base/files.h"
+#include "base/escape.h"
 #include "base/format.h"
 #include "base/text.h"
+#include "fs/wholefile.h"
 #include "hub/sysvar.h"
-#include "net/encode.h"
-#include "net/hostrd.h"
 #include "os/log.h"
 
 #include <algorithm>
 #include <charconv>
 #include <deque>
-#include <memory>
 
 namespace {
 
@@ -74,24 +72,15 @@ void read_object(web_realm& realm, std::string_view value) {
     }
 }
 
-void read_line(std::string& realm, std::string_view line) {
-    if (line.starts_with('[')) {
-        realm = line.substr(1, line.find(']') - 1);
-        str_trim(realm);
-        return;
-    }
-    const size_t mark = line.find('=');
-    if (realm.empty() || mark == std::string_view::npos) {
-        return;
-    }
-    const std::string_view key = line.substr(0, mark);
-    const std::string_view value = line.substr(mark + 1);
-    if (key.find("object") != std::string_view::npos) {
-        read_object(get_realm(realm), value);
-    } else if (key.find("live_cams") != std::string_view::npos) {
-        get_realm(realm).live_cams = read_cameras(value);
-    } else if (key.find("replay_cams") != std::string_view::npos) {
-        get_realm(realm).replay_cams = read_cameras(value);
+void read_section(const text_section& section) {
+    for (const section_line& line : section.lines) {
+        if (line.has("object")) {
+            read_object(get_realm(section.name), line.value);
+        } else if (line.has("live_cams")) {
+            get_realm(section.name).live_cams = read_cameras(line.value);
+        } else if (line.has("replay_cams")) {
+            get_realm(section.name).replay_cams = read_cameras(line.value);
+        }
     }
 }
 
@@ -164,20 +153,16 @@ void web_realm_sysvars_init() {
 }
 
 void web_realm_read(const std::string& path) {
-    FILE* file = sys::fopen((path + ".ini").c_str(), "r");
-    file = file ? file : sys::fopen(path.c_str(), "r");
-    if (!file) {
+    std::vector<text_section> sections;
+    if (!read_section_file((path + ".ini").c_str(), sections) && !read_section_file(path.c_str(), sections)) {
         log_printf(LOG_ERROR, "REALM: Couldn't open realm database file %s\n", path.c_str());
         return;
     }
-    char line[4096];
-    std::string realm;
-    while (hostrd_read_line(file, line, sizeof line) > 0) {
-        if (line[0] != '#') {
-            read_line(realm, line);
+    for (const text_section& section : sections) {
+        if (!section.name.empty()) {
+            read_section(section);
         }
     }
-    std::fclose(file);
 }
 
 bool web_pattern_match(std::string_view pattern, std::string_view text, size_t& count, size_t begin_limit) {

@@ -1,7 +1,9 @@
 #include "base/text.h"
 #include "base/bits.h"
+#include "base/escape.h"
 #include "base/path.h"
 #include "base/random.h"
+#include "base/sections.h"
 #include "base/utf8.h"
 #include "drivers/gpiopins.h"
 #include "drivers/sdslot.h"
@@ -50,6 +52,57 @@ TEST(text, numbers) {
     EXPECT_EQ(u64_format_grouped(1234567, ','), "1,234,567");
     EXPECT_EQ(u64_format_grouped(123, ','), "123");
     EXPECT_EQ(hex_word(0xABC) + hex_word(0x12345) + hex_byte(7), "0ABC0001234507");
+}
+
+TEST(text, splitting) {
+    using pieces = std::vector<std::string_view>;
+    EXPECT_EQ(str_split("a,,b,", ","), (pieces{"a", "", "b", ""}));
+    EXPECT_EQ(str_split("a;b c", "; "), (pieces{"a", "b", "c"}));
+    EXPECT_EQ(str_split("", ","), pieces{""});
+}
+
+TEST(escape, what_is_written_is_read_back) {
+    std::string all;
+    for (int c = 0; c < 256; ++c) {
+        all += char(c);
+    }
+    for (const auto encode : {http_url_encode, form_encode, link_encode}) {
+        EXPECT_EQ(http_url_decode(encode(all)), all);
+    }
+    EXPECT_EQ(http_url_encode("a b+c,d\\e%f/"), "a+b%2Bc%2Cd%5Ce%25f/");
+    EXPECT_EQ(form_encode("50 % \"x\"\r\n"), "50 %25 \"x\"%0D%0A");
+    EXPECT_EQ(link_encode("/a b?\xC3\xA9"), "/a%20b%3F%C3%A9");
+    EXPECT_EQ(http_url_decode("%u20AC%2z%"), "\xE2\x82\xAC%2z%");
+    EXPECT_EQ(script_encode("</a>'\n"), "\\x3C/a>\\x27\\x0A");
+}
+
+// One text for each case: sections as "[name]", lines as "key=value" or "(text)".
+TEST(sections, reading) {
+    const struct {
+        std::string_view file;
+        const char* read;
+    } cases[] = {
+        {"", ""},
+        {"[a]\r\nx=1\r\n\r\n[b]\r\n", "[a]x=1[b]"},
+        {"[a]\ny=2\n[a]\ny=3", "[a]y=2[a]y=3"}, // again the same name, no end of line
+        {"  [ a b ] rest\n\t x = 1 = 2 \n", "[a b]x=1 = 2"},
+        {"# [no]\n[a]\n  #x=1\nx=#1\n", "[a]x=#1"},
+        {"x=1\n[a]\n", "[]x=1[a]"}, // before the first section
+        {"[a]\nsome text\nx=\n=1\n", "[a](some text)x==1"},
+        {"[open\nx=[1]\n[]\n", "[open]x=[1][]"},
+        {std::string_view("[a]\nx=1\n\0\0\n[b]\n", 16), "[a]x=1"}, // filled up with zeros
+    };
+    for (const auto& row : cases) {
+        std::string read;
+        for (const text_section& section : read_sections(row.file)) {
+            read += "[" + section.name + "]";
+            for (const section_line& line : section.lines) {
+                const bool plain = line.text.find('=') == std::string::npos;
+                read += plain ? "(" + line.text + ")" : line.key + "=" + line.value;
+            }
+        }
+        EXPECT_EQ(read, row.read) << row.file;
+    }
 }
 
 TEST(path, building) {
