@@ -24,9 +24,14 @@ struct index_info {
 int index_entry_size(uint32_t type);                          // 0 for an unknown type
 index_info index_decode(uint32_t type, const uint8_t* entry); // of a known type
 
-// What the header of a picture, an audio block or a layout tells. -1 for any other.
-int64_t block_length(std::span<const uint8_t> header); // with the header
-int block_kind(std::span<const uint8_t> header);       // 0 to 12, as data_header counts them
+// What a block tells of itself by its header, that of a picture, an audio block or a layout
+struct block_facts {
+    int64_t length = -1;    // with the header; below 0 when it is none of them
+    int kind = 0;           // as data_header counts them
+    uint32_t text_size = 0; // of a picture, behind its header
+    bool has_trailing_text = false;
+};
+block_facts describe_block(std::span<const uint8_t> header);
 
-// The entry of a block with this header. A picture's text tells its activity and its frame number.
+// The entry of such a block. A picture's text tells its activity and its frame number.
 index_entry index_encode(std::span<const uint8_t> header, std::string_view text, uint32_t offset);

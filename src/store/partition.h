@@ -28,7 +28,8 @@ struct partition_span { // of what a partition holds
     mask64 cameras; // with pictures
 };
 
-// One thread writes blocks while another one commits. The destructor closes without writing anything.
+// One object for each time that a partition is opened. One thread writes blocks while another one commits.
+// The destructor closes without writing anything.
 class partition_writer {
   public:
     partition_writer();
@@ -54,10 +55,9 @@ class partition_writer {
 
     int flush(); // a commit, and index and header for those who read the file elsewhere
 
-    // Text, database and XML follow the data when the file is closed. Room may be reserved for them before:
-    // -5 for another section, -6 without so much room.
-    int reserve_space(section_type section, size_t size, bool add = false);
-    int set_content(section_type section, std::string content); // its text block or XML; -5, -6
+    // Text, database and XML follow the data when the file is closed; the last content given counts. -5 for
+    // another section, -6 without so much room.
+    int set_content(section_type section, std::string content);
 
     // Everything is durable when it returns 0. Without a block the file stays as it was before open().
     int close();

@@ -1,7 +1,7 @@
 #pragma once
 
-// Reads partition files, also while this process writes them. Calls return 0, or -1 with the reason in
-// sys::error(), unless stated otherwise.
+// Reads a partition file, also while this process writes it: it then grows as its writer commits. For one
+// thread. Calls return 0, or -1 with the reason in sys::error(), unless stated otherwise.
 
 #include "store/index.h"
 #include "store/records.h"
@@ -11,8 +11,6 @@
 #include <string>
 #include <vector>
 
-// Reads a partition file, also while this process writes it: it then grows as its writer commits. For one
-// thread.
 class partition_reader {
   public:
     partition_reader();
@@ -29,8 +27,15 @@ class partition_reader {
     bool get_index_info(int entry, index_info& info);
     int find_time(int32_t time, int ms); // the first entry that is not earlier
 
+    // The current entry, -1 after open(). Steps forward give everything once, also what is committed late and
+    // lies before the current entry. A step over an end does nothing and is false; one of 0 gives the same
+    // again.
+    int entry() const;
+    void set_entry(int entry);
+    bool step(int direction, index_info& info);
+
     int read_block(const index_info& info, std::vector<uint8_t>& block);
-    int read_content(section_type section, std::string& content); // text, database or XML; empty without any
+    int read_content(section_type section, std::string& content); // empty when the file has none
 
   private:
     struct state;

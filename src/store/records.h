@@ -88,8 +88,10 @@ struct index_header {
 };
 static_assert(sizeof(index_header) == 24);
 
-// An entry of type 5, the one that is written
-struct index_entry {
+inline constexpr uint32_t WRITTEN_INDEX_TYPE = 5;
+
+struct index_entry { // of this type
+
     uint32_t offset; // of the block, from the start of the data section
     uint32_t length;
     int32_t time;

@@ -1,0 +1,60 @@
+#include "store/blockwalk.h"
+
+#include "base/bytes.h"
+#include "pictures/picture.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr size_t WINDOW = 65536;
+constexpr uint32_t LONGEST_TEXT = 65536;
+
+} // namespace
+
+// Bytes of the file, fewer at its end or when they can't be read
+std::span<const uint8_t> block_walk::look(int64_t position, size_t size) {
+    if (position < window_place || position + int64_t(size) > window_place + int64_t(window.size())) {
+        window_place = position / SECTOR_SIZE * SECTOR_SIZE;
+        window.resize(
+            size_t(std::clamp<int64_t>(file.size() - window_place, 0, int64_t(std::max(WINDOW, 2 * size)))));
+        if (file.read(window_place, window.data(), window.size()) != 0) {
+            window.clear();
+        }
+    }
+    const size_t from = std::min(size_t(position - window_place), window.size());
+    return std::span(window).subspan(from, std::min(size, window.size() - from));
+}
+
+// The next one follows at once, or in the next sector.
+bool block_walk::next(found_block& block) {
+    return read(place, block) ||
+           (place % SECTOR_SIZE != 0 && read(int64_t(whole_sectors(uint64_t(place))), block));
+}
+
+bool block_walk::read(int64_t position, found_block& block) {
+    std::span<const uint8_t> header = look(position, sizeof(pic_struct));
+    const block_facts facts = describe_block(header);
+    if (facts.length < 0 || facts.length > file.size() - position || facts.text_size > LONGEST_TEXT) {
+        return false;
+    }
+    const std::vector<uint8_t> kept(header.begin(), header.end());
+    const auto text = look(position + int64_t(kept.size()), facts.text_size);
+    block.entry = index_encode(kept, {reinterpret_cast<const char*>(text.data()), text.size()},
+                               uint32_t(position - SECTOR_SIZE));
+    block.kind = facts.kind;
+    place = position + facts.length;
+    if (facts.has_trailing_text) {
+        place = end_of_trailing_text(place, position);
+    }
+    block.stored = uint32_t(place - position);
+    return true;
+}
+
+// Its length stands in front of it, 32 bytes aligned.
+int64_t block_walk::end_of_trailing_text(int64_t end, int64_t start) {
+    const int64_t text = start + (end - start + 31) / 32 * 32;
+    const auto word = look(text, sizeof(uint32_t));
+    const uint32_t length = word.size() < sizeof(uint32_t) ? 0 : load<uint32_t>(word.data());
+    return length > 1000 && length < 10000 ? text + int64_t(sizeof length + length) : end;
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+// What the writer and the readers of one partition file share while any of them has it open.
+
+#include "store/records.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+// Of all committed blocks, by time. Readers keep it until they have found the index in the file.
+struct written_index {
+    std::mutex lock;
+    std::vector<index_entry> entries;
+    uint32_t data_size = 0;
+    bool is_closed = false; // the file is complete or given up
+
+    bool closed();
+    void add(const index_entry& entry); // with the lock held
+};
+
+struct live_partition {
+    std::atomic<int> readers = 0;
+    std::atomic<uint32_t> recycled = 0; // how often a writer began to write over what was in it
+
+    std::shared_ptr<written_index> index() const; // null when nobody writes it
+    void set_index(std::shared_ptr<written_index> written);
+
+  private:
+    mutable std::mutex lock;
+    std::shared_ptr<written_index> current;
+};
+
+std::shared_ptr<live_partition> live_partition_of(const std::string& path);

@@ -1,0 +1,439 @@
+#include "store/partition.h"
+
+#include "base/bytes.h"
+#include "base/errors.h"
+#include "os/log.h"
+#include "store/atomicappend.h"
+#include "store/blockwalk.h"
+#include "store/contiguous.h"
+#include "store/livepartition.h"
+#include "store/sections.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+constexpr int64_t DATA = SECTOR_SIZE; // where the data section begins
+constexpr int64_t FIRST_BLOCK = 2 * SECTOR_SIZE;
+constexpr size_t MOST_GATHERED = 32 << 20; // then who writes blocks waits for the disk
+
+constexpr data_header NO_DATA = {DATA_MAGIC_NO, 0, 0, 0, 0, 0, SECTOR_SIZE - sizeof(data_header),
+                                 BLOCK_KINDS,   {}};
+
+// Blocks for the file, from a sector on
+struct batch {
+    int64_t start = FIRST_BLOCK;
+    std::vector<uint8_t> bytes;
+    std::vector<found_block> blocks;
+
+    int64_t end() const { return start + int64_t(bytes.size()); }
+    const uint8_t* at(const found_block& block) const {
+        return &bytes[size_t(DATA + block.entry.offset - start)];
+    }
+};
+
+struct content_plan {
+    section_type type;
+    std::string text;
+    uint64_t size() const { return SECTOR_SIZE + text.size(); }
+};
+
+uint64_t index_size(uint64_t entries) {
+    return SECTOR_SIZE + whole_sectors(entries * sizeof(index_entry));
+}
+
+partition_span span_of(const data_header& data) {
+    partition_span span{data.first_time, data.last_time, int(data.blocks), {}};
+    for (const int kind : {0, 2, 3, 10, 11}) { // pictures
+        span.cameras = mask64_or(span.cameras, data.cameras[kind]);
+    }
+    return span;
+}
+
+} // namespace
+
+struct partition_writer::state {
+    // The file belongs to who holds this lock.
+    std::mutex writing;
+    contiguous_file file;
+    atomic_append data{file};
+    std::shared_ptr<live_partition> live;
+    std::shared_ptr<written_index> index;
+    std::atomic<bool> is_open = false;
+    bool has_begun = false; // the file holds our blocks
+    int64_t data_end = FIRST_BLOCK;
+
+    mutable std::mutex lock; // for what follows; taken after `writing`
+    int64_t size = 0;        // of the file
+    batch gathered;
+    std::vector<uint8_t> spare; // memory for the next batch
+    data_header summary = NO_DATA;
+    std::array<content_plan, 3> contents = {{{SECTION_TEXT, ""}, {SECTION_DATABASE, ""}, {SECTION_XML, ""}}};
+
+    int begin();
+    int commit();
+    int complete(bool with_contents);
+    int write_index(section_entry& section, uint32_t& count);
+    void publish(const batch& written);
+    int end_writing();
+
+    bool has_too_much() const;
+    bool take_gathered(batch& next);
+    void put_back(batch& failed);
+
+    // With `lock` held
+    int64_t room() const;
+    void append(found_block block, std::span<const uint8_t> header, std::span<const uint8_t> content);
+    void count(const found_block& block);
+    content_plan* find_content(section_type type);
+};
+
+// What has gathered
+
+int64_t partition_writer::state::room() const {
+    if (summary.blocks >= uint32_t(INDEX_CAPACITY)) {
+        return 0;
+    }
+    // The blocks end with a part of a sector and an empty one.
+    uint64_t needed =
+        whole_sectors(uint64_t(gathered.end())) + 2 * SECTOR_SIZE + index_size(summary.blocks + 1);
+    for (const content_plan& content : contents) {
+        needed += whole_sectors(content.size());
+    }
+    return std::max<int64_t>(0, size - int64_t(needed));
+}
+
+void partition_writer::state::count(const found_block& block) {
+    if (summary.blocks++ == 0) {
+        summary.first_time = summary.last_time = block.entry.time;
+    }
+    summary.last_time = std::max(summary.last_time, block.entry.time);
+    summary.kinds |= uint32_t(block.kind);
+    mask64_set(summary.cameras[block.kind], block.entry.camera);
+}
+
+void partition_writer::state::append(found_block block, std::span<const uint8_t> header,
+                                     std::span<const uint8_t> content) {
+    const size_t end = gathered.bytes.size() + block.stored;
+    block.entry.offset = uint32_t(gathered.end() - DATA);
+    gathered.bytes.insert(gathered.bytes.end(), header.begin(), header.end());
+    gathered.bytes.insert(gathered.bytes.end(), content.begin(), content.end());
+    gathered.bytes.resize(end);
+    gathered.blocks.push_back(block);
+    count(block);
+}
+
+bool partition_writer::state::has_too_much() const {
+    std::lock_guard guard(lock);
+    return gathered.bytes.size() > MOST_GATHERED;
+}
+
+bool partition_writer::state::take_gathered(batch& next) {
+    std::lock_guard guard(lock);
+    if (gathered.blocks.empty()) {
+        return false;
+    }
+    next = std::move(gathered);
+    gathered = {int64_t(whole_sectors(uint64_t(next.end()))), std::move(spare), {}};
+    gathered.bytes.clear();
+    return true;
+}
+
+// What came since follows it.
+void partition_writer::state::put_back(batch& failed) {
+    std::lock_guard guard(lock);
+    failed.bytes.resize(size_t(gathered.start - failed.start));
+    failed.bytes.insert(failed.bytes.end(), gathered.bytes.begin(), gathered.bytes.end());
+    failed.blocks.insert(failed.blocks.end(), gathered.blocks.begin(), gathered.blocks.end());
+    gathered = std::move(failed);
+}
+
+content_plan* partition_writer::state::find_content(section_type type) {
+    const auto found = std::find_if(contents.begin(), contents.end(),
+                                    [type](const content_plan& plan) { return plan.type == type; });
+    return found == contents.end() ? nullptr : &*found;
+}
+
+// Writing
+
+// Gives up the old recordings. The empty sector keeps the first of them from being found as one of ours.
+int partition_writer::state::begin() {
+    ++live->recycled;
+    index = std::make_shared<written_index>();
+    live->set_index(index);
+    constexpr section_entry sections[] = {{SECTION_DATA, DATA, SECTOR_SIZE},
+                                          {SECTION_INDEX, 0, 0},
+                                          {SECTION_TEXT, 0, 0},
+                                          {SECTION_DATABASE, 0, 0},
+                                          {SECTION_XML, 0, 0}};
+    static constexpr uint8_t empty[SECTOR_SIZE] = {};
+    has_begun = write_sections(file, sections, NO_DATA) == 0 &&
+                file.write(FIRST_BLOCK, empty, sizeof empty) == 0 && file.sync() == 0;
+    return has_begun ? 0 : -1;
+}
+
+int partition_writer::state::commit() {
+    if (!file.is_open()) {
+        return sys::fail(sys::ebadf);
+    }
+    batch next;
+    if (!take_gathered(next)) {
+        return data.make_durable();
+    }
+    if ((!has_begun && begin() != 0) || data.add(next.start, next.bytes) != 0) {
+        put_back(next);
+        return -1;
+    }
+    data_end = next.end();
+    publish(next);
+    std::lock_guard guard(lock);
+    spare = std::move(next.bytes);
+    return 0;
+}
+
+void partition_writer::state::publish(const batch& written) {
+    std::lock_guard guard(index->lock);
+    for (const found_block& block : written.blocks) {
+        index->add(block.entry);
+    }
+    index->data_size = uint32_t(data_end - DATA);
+}
+
+int partition_writer::state::write_index(section_entry& section, uint32_t& count) {
+    std::vector<uint8_t> bytes(SECTOR_SIZE);
+    {
+        std::lock_guard guard(index->lock);
+        const std::span entries = index->entries;
+        const auto* first = reinterpret_cast<const uint8_t*>(entries.data());
+        count = uint32_t(entries.size());
+        store(bytes.data(), index_header{INDEX_MAGIC_NO, count, sizeof(index_entry), 0, WRITTEN_INDEX_TYPE,
+                                         SECTOR_SIZE - sizeof(index_header)});
+        bytes.insert(bytes.end(), first, first + entries.size_bytes());
+    }
+    bytes.resize(whole_sectors(bytes.size()));
+    section = {SECTION_INDEX, uint32_t(size - int64_t(bytes.size())), uint32_t(bytes.size())};
+    return file.write(section.offset, bytes.data(), bytes.size());
+}
+
+// Index and headers, which count only when all else is durable
+int partition_writer::state::complete(bool with_contents) {
+    std::vector<section_entry> sections = {{SECTION_DATA, DATA, uint32_t(data_end - DATA)}, {}};
+    uint32_t entries;
+    if (write_index(sections[1], entries) != 0) {
+        return -1;
+    }
+    data_header header;
+    std::array<content_plan, 3> plans;
+    {
+        std::lock_guard guard(lock);
+        header = summary;
+        plans = contents;
+    }
+    header.blocks = entries;
+    uint64_t place = whole_sectors(uint64_t(data_end));
+    for (const content_plan& content : plans) {
+        section_entry section = {content.type, 0, 0};
+        if (with_contents) {
+            section = {content.type, uint32_t(place), uint32_t(content.size())};
+            place += whole_sectors(content.size());
+            if (place > sections[1].offset) {
+                return sys::fail(sys::enospc);
+            }
+            if (write_content(file, section, content.text) != 0) {
+                return -1;
+            }
+        }
+        sections.push_back(section);
+    }
+    return file.sync() != 0 || write_sections(file, sections, header) != 0 || file.sync() != 0 ? -1 : 0;
+}
+
+int partition_writer::state::end_writing() {
+    if (index) {
+        live->set_index(nullptr);
+        std::lock_guard guard(index->lock);
+        index->is_closed = true;
+    }
+    index = nullptr;
+    has_begun = is_open = false;
+    return file.close();
+}
+
+// Interface
+
+partition_writer::partition_writer() : own(std::make_unique<state>()) {}
+
+partition_writer::~partition_writer() {
+    abandon();
+}
+
+int partition_writer::open(const std::string& path) {
+    std::scoped_lock guard(own->writing, own->lock);
+    if (own->file.open(path, true) != 0) {
+        log_printf(LOG_DEBUG, "PARTITION: partition_open_next_write_file, failed fopen (%s)\n", path.c_str());
+        return -1;
+    }
+    own->live = live_partition_of(path);
+    own->size = own->file.size() / SECTOR_SIZE * SECTOR_SIZE;
+    own->is_open = true;
+    return 0;
+}
+
+int partition_writer::recover(const std::string& path) {
+    if (open(path) != 0) {
+        return -1;
+    }
+    std::scoped_lock guard(own->writing, own->lock);
+    const auto index = std::make_shared<written_index>();
+    block_walk walk(own->file);
+    for (found_block block; index->entries.size() < size_t(INDEX_CAPACITY) && walk.next(block);) {
+        own->count(block);
+        index->add(block.entry);
+    }
+    partition_sections sections;
+    std::string text;
+    if (read_sections(own->file, sections) == 0) {
+        read_content(own->file, sections, SECTION_TEXT, text);
+        read_content(own->file, sections, SECTION_XML, own->find_content(SECTION_XML)->text);
+    }
+    if (index->entries.empty() || !text.empty()) {
+        own->end_writing();
+        return sys::fail(index->entries.empty() ? sys::enoent : sys::eexist);
+    }
+    log_printf(LOG_DEBUG, "PARTITION: found %zu blocks in %s, up to %d\n", index->entries.size(),
+               path.c_str(), own->summary.last_time);
+    own->has_begun = true;
+    own->data_end = walk.end();
+    own->gathered.start = int64_t(whole_sectors(uint64_t(walk.end())));
+    index->data_size = uint32_t(walk.end() - DATA);
+    own->index = index;
+    own->live->set_index(index);
+    return 0;
+}
+
+int partition_writer::write_data(std::span<const uint8_t> header, std::span<const uint8_t> content,
+                                 size_t stored) {
+    const block_facts facts = describe_block(header);
+    const size_t size = header.size() + content.size();
+    if (facts.length < 0 || size_t(facts.length) > size || facts.text_size > content.size() ||
+        stored < size) {
+        return sys::fail(sys::einval);
+    }
+    if (own->has_too_much() && commit() != 0) {
+        return -1;
+    }
+    const std::string_view text(reinterpret_cast<const char*>(content.data()), facts.text_size);
+    const found_block block = {index_encode(header, text, 0), uint32_t(stored), facts.kind};
+    std::lock_guard guard(own->lock);
+    if (int64_t(stored) > own->room()) {
+        return sys::fail(sys::enospc);
+    }
+    own->append(block, header, content);
+    return 0;
+}
+
+int partition_writer::commit() {
+    std::lock_guard guard(own->writing);
+    return own->commit();
+}
+
+int partition_writer::take_uncommitted(partition_writer& failed) {
+    std::lock_guard source(failed.own->writing);
+    batch rest;
+    if (!failed.own->take_gathered(rest)) {
+        return 0;
+    }
+    size_t taken = 0;
+    {
+        std::lock_guard guard(own->lock);
+        for (; taken < rest.blocks.size() && rest.blocks[taken].stored <= own->room(); ++taken) {
+            const found_block& block = rest.blocks[taken];
+            own->append(block, {rest.at(block), block.stored}, {});
+        }
+    }
+    if (taken == rest.blocks.size()) {
+        return 0;
+    }
+    rest.blocks.erase(rest.blocks.begin(), rest.blocks.begin() + ptrdiff_t(taken));
+    failed.own->put_back(rest);
+    return sys::fail(sys::enospc);
+}
+
+int partition_writer::flush() {
+    std::lock_guard guard(own->writing);
+    return own->commit() != 0 || (own->has_begun && own->complete(false) != 0) ? -1 : 0;
+}
+
+int partition_writer::set_content(section_type section, std::string content) {
+    std::lock_guard guard(own->lock);
+    content_plan* plan = own->find_content(section);
+    if (!plan) {
+        return -5;
+    }
+    if (int64_t(content.size()) > own->room() + int64_t(plan->text.size())) {
+        return -6;
+    }
+    plan->text = std::move(content);
+    return 0;
+}
+
+int partition_writer::close() {
+    std::lock_guard guard(own->writing);
+    if (!own->file.is_open()) {
+        return 0;
+    }
+    if (own->commit() != 0 || (own->has_begun && own->complete(true) != 0)) {
+        return -1;
+    }
+    return own->end_writing();
+}
+
+void partition_writer::abandon() {
+    std::lock_guard guard(own->writing);
+    own->end_writing();
+}
+
+int partition_writer::wipe() {
+    std::lock_guard guard(own->writing);
+    ++own->live->recycled;
+    static constexpr uint8_t nothing[4096] = {};
+    return own->file.write(0, nothing, sizeof nothing) != 0 || own->file.sync() != 0 ? -1 : 0;
+}
+
+bool partition_writer::is_open() const {
+    return own->is_open;
+}
+
+partition_span partition_writer::span() const {
+    std::lock_guard guard(own->lock);
+    return span_of(own->summary);
+}
+
+int64_t partition_writer::free_space() const {
+    std::lock_guard guard(own->lock);
+    return own->room();
+}
+
+int partition_writer::uncommitted() const {
+    std::lock_guard guard(own->lock);
+    return int(own->gathered.blocks.size());
+}
+
+int partition_read_span(const std::string& path, partition_span& span) {
+    contiguous_file file;
+    partition_sections sections;
+    if (file.open(path, false) != 0 || read_sections(file, sections) != 0) {
+        return -1;
+    }
+    span = span_of(sections.data);
+    const section_entry& data = sections.of[SECTION_DATA];
+    block_walk behind(file, int64_t(data.offset) + data.size);
+    if (found_block block; behind.next(block)) { // these headers are older, those of a flush
+        span.entries = 0;
+    }
+    return 0;
+}
