@@ -1,56 +1,152 @@
 #pragma once
 
-// The registry of web functions (".cgi", ".frm", ".asf", ".fn"). A handler writes its whole answer, headers
-// included, to the connection, always through the zq_ calls: they work over HTTP and HTTPS alike.
+// Web functions (".cgi", ".frm", ".asf", ".fn"): a table of what they ask for, and a function that answers.
+//
+//     constexpr web_argument asked[] = {{"realm"}, {"format", "html"}};
+//
+//     int realm_page(web_answer& to, const web_query<asked>& ask) {
+//         if (!find_realm(ask["realm"])) {
+//             return 404;
+//         }
+//         return to.text("OK");
+//     }
+//
+//     web_cgi_register("realm.cgi", realm_page);
+//
+// A name that isn't in the table doesn't compile. A function returns the status of its answer. Where it has
+// sent nothing the server answers for it: with the refusal, or with "OK".
 
-#include <cstddef>
+#include "base/mask64.h"
+#include "base/number.h"
+
+#include <array>
 #include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
 #include <string_view>
-#include <sys/types.h>
+#include <vector>
 
-// For a query argv[i] is the value of the i-th declared argument (its default when not given); for a form
-// argv holds the raw "name=value" pieces.
-using cgi_handler = void (*)(int socket, int argc, const char* const* argv);
+struct web_argument {
+    const char* name;
+    const char* fallback = ""; // its value when it isn't given
+};
+
+// What a request gives for a table, decoded
+struct web_values {
+    web_values(std::span<const web_argument> asked, std::span<const std::string_view> encoded_pieces);
+
+    std::vector<std::string> texts; // one for each row of the table
+    std::vector<bool> given;
+    std::vector<std::string> pieces; // "name=value" as they came, those of other names among them
+};
+
+template <const auto& ASKED> struct web_name {
+    consteval web_name(const char* name) {
+        while (name != std::string_view(std::data(ASKED)[index].name)) { // an error here: no such argument
+            ++index;
+        }
+    }
+    size_t index = 0;
+};
+
+inline constexpr std::array<web_argument, 0> no_arguments = {};
+
+template <const auto& ASKED = no_arguments> class web_query {
+  public:
+    using name = web_name<ASKED>;
+
+    explicit web_query(const web_values& values) : values(values) {}
+
+    const std::string& operator[](name argument) const { return values.texts[argument.index]; }
+    bool given(name argument) const { return values.given[argument.index]; }
+    int64_t number(name argument) const { // 0 when it begins with none
+        return leading_number<int64_t>((*this)[argument]).value_or(0);
+    }
+    int64_t number(name argument, int64_t least, int64_t most) const { // the nearest one within the limits
+        return std::clamp(number(argument), least, most);
+    }
+    mask64 mask(name argument) const { return mask64_from_hex((*this)[argument]); }
+    const std::vector<std::string>& pieces() const { return values.pieces; } // of a form with its own names
+
+  private:
+    const web_values& values;
+};
+
+// Who asks
+struct web_client {
+    std::string user; // who has logged in; empty without a login
+    mask64 live_cameras = mask64(~uint64_t(0));
+    mask64 replay_cameras = mask64(~uint64_t(0));
+    bool has_version = true; // the request names its HTTP version
+};
+
+struct web_head {
+    std::string_view type; // a text's character set is added
+    int64_t length = -1;   // of all that follows; -1: the answer ends with the connection
+    int status = 200;
+    std::string_view file_name = {}; // to be saved under this name
+};
+
+// The answer to a request, over HTTP or HTTPS, or a part of a page that includes it: then no head is sent.
+class web_answer {
+  public:
+    web_answer(int socket, const web_client& client, bool within_page = false);
+
+    // A whole answer. Returns its status.
+    int text(std::string_view body, int status = 200); // also lists, such as csv
+    int html(std::string_view page, int status = 200);
+    int script(std::string_view body);
+    int json(std::string_view body);
+    int whole(web_head head, std::string_view body); // sets the length
+
+    // A long answer: its head (a page's where none was begun), then piece by piece. False when the client has
+    // left.
+    bool begin(const web_head& head);
+    bool write(std::string_view piece);
+    bool connected();
+    void finish(); // nothing follows, while the function goes on
+
+    // For pushes (net/push.h): whoever takes it sends everything himself, the head too.
+    int connection();
+
+    void without_head() { head_wanted = false; }
+    bool within_page() const { return inside; }
+    const web_client& client() const { return asking; }
+
+    void complete(int status); // by the server, for a function that has sent nothing
+
+  private:
+    const int socket;
+    const web_client& asking;
+    const bool inside;
+    bool head_wanted;
+    bool begun = false;
+};
 
 // A page of another site may show a picture, but it may neither change settings nor read them as a script.
 enum class cgi_effect { changes, reads }; // reads: other sites' pages may call it
 
+using web_function = std::function<int(web_answer& to, const web_values& values)>;
+
 struct cgi_row {
-    const char* name;
-    cgi_handler handler;
-    const char* const* argument_names;
-    const char* const* argument_defaults;
+    std::string name;
+    web_function function;
+    std::span<const web_argument> asked;
     cgi_effect effect;
 };
 
-// Both lists end with a null pointer and are not copied. 0, sys::einval, or sys::enospc when the table is
-// full.
-int web_cgi_register(const char* name, cgi_handler handler, const char* const* argument_names,
-                     const char* const* argument_defaults, cgi_effect effect = cgi_effect::changes);
+// During the start. A bad or a second registration of a name ends it with a sentence.
+void web_cgi_add(cgi_row row);
+
+template <const auto& ASKED>
+void web_cgi_register(const char* name, int (*function)(web_answer&, const web_query<ASKED>&),
+                      cgi_effect effect = cgi_effect::changes) {
+    const auto call = [function](web_answer& to, const web_values& values) {
+        return function(to, web_query<ASKED>(values));
+    };
+    web_cgi_add({name, function ? web_function(call) : nullptr, ASKED, effect});
+}
 
 // Null when there is none. A name that begins with "zq_" also finds the row without it.
 const cgi_row* web_cgi_find(std::string_view name);
-
-// Writes all of it or fails; a peer that takes nothing for 30 seconds has left.
-ssize_t zq_write(int socket, const void* data, size_t size);
-ssize_t zq_write(int socket, std::string_view text);
-int zq_printf(int socket, const char* format, ...) __attribute__((format(printf, 2, 3)));
-ssize_t zq_read(int socket, void* buffer, size_t size);
-bool zq_is_connected(int socket);
-
-// The status line and headers of a plain answer: status 200, 304, 400, 401, 403, 404, 501 or 503. A length
-// below 0 isn't sent: the answer then ends with the connection.
-void web_send_header(int socket, int status, const char* content_type, int64_t length = -1);
-
-// A complete answer without content of its own, such as 404.
-void http_send_response_code(int socket, int status);
-
-// What a handler may ask about the request that its thread serves.
-struct web_request_facts {
-    const char* user = "";      // who has logged in for it; empty without a login
-    bool expects_header = true; // false when the answer goes into a page that has begun
-    bool has_version = true;    // the request names its HTTP version
-    uint64_t live_cameras = ~0ull;
-    uint64_t replay_cameras = ~0ull;
-};
-const web_request_facts& web_current_request();

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <cstdarg>
 #include <shared_mutex>
 #include <unordered_map>
 
@@ -21,7 +20,6 @@ std::unordered_map<int, std::shared_ptr<tls_session>> sessions;
 std::atomic<size_t> session_count = 0;
 
 thread_local zq_collect* collecting = nullptr;
-thread_local uint64_t written = 0;
 
 bool wait_until(int socket, uint32_t wanted, int timeout_ms) {
     const int events = wanted ? socket_wait(socket, wanted, timeout_ms) : -1;
@@ -73,7 +71,6 @@ std::shared_ptr<tls_session> sock_ssl(int socket) {
 }
 
 ssize_t zq_write(int socket, std::string_view text) {
-    written += text.size();
     if (collecting && collecting->target() == socket) {
         return collecting->add(text) ? ssize_t(text.size()) : -1;
     }
@@ -82,9 +79,7 @@ ssize_t zq_write(int socket, std::string_view text) {
 
 ssize_t zq_write_pieces(int socket, std::span<const std::string_view> pieces) {
     if (!collecting && !sock_ssl(socket)) {
-        const ssize_t sent = socket_send_pieces(socket, pieces, WRITE_TIME_MS);
-        written += uint64_t(std::max<ssize_t>(sent, 0));
-        return sent;
+        return socket_send_pieces(socket, pieces, WRITE_TIME_MS);
     }
     const zq_collect together(socket);
     ssize_t total = 0;
@@ -106,7 +101,6 @@ ssize_t zq_write_file(int socket, std::string_view header, const memory_file& co
     if (host_socket_send_more(socket, header) != ssize_t(header.size())) {
         return -1;
     }
-    written += header.size() + bytes.size();
     for (size_t offset = 0; offset < bytes.size();) {
         const ssize_t sent = contents.send(socket, offset);
         if (sent > 0) {
@@ -121,24 +115,6 @@ ssize_t zq_write_file(int socket, std::string_view header, const memory_file& co
 
 ssize_t zq_write(int socket, const void* data, size_t size) {
     return zq_write(socket, std::string_view(static_cast<const char*>(data), size));
-}
-
-int zq_printf(int socket, const char* format, ...) {
-    char text[1024];
-    va_list arguments;
-    va_start(arguments, format);
-    va_list again;
-    va_copy(again, arguments);
-    const int length = std::vsnprintf(text, sizeof text, format, arguments);
-    va_end(arguments);
-    std::string long_text;
-    if (length >= int(sizeof text)) {
-        long_text.resize(size_t(length));
-        std::vsnprintf(long_text.data(), long_text.size() + 1, format, again);
-    }
-    va_end(again);
-    const std::string_view whole = long_text.empty() ? std::string_view(text, size_t(length)) : long_text;
-    return int(zq_write(socket, whole));
 }
 
 ssize_t zq_receive(int socket, void* buffer, size_t size, int timeout_ms) {
@@ -179,17 +155,17 @@ void zq_finish(int socket, int patience_ms) {
     socket_finish(socket, patience_ms);
 }
 
-uint64_t zq_bytes_written() {
-    return written;
-}
-
 zq_collect::zq_collect(int connected) : socket(connected), outer(collecting) {
-    collecting = this;
+    if (!outer || outer->target() != connected) { // else the outer one goes on, and keeps the order
+        collecting = this;
+    }
 }
 
 zq_collect::~zq_collect() {
-    flush();
-    collecting = outer;
+    if (collecting == this) {
+        flush();
+        collecting = outer;
+    }
 }
 
 bool zq_collect::add(std::string_view text) {

@@ -1,15 +1,22 @@
 #pragma once
 
-// What stands behind the zq_ calls (platform/cgi.h): for each connection the TLS session that it goes
-// through, if it has one, and small writes that are collected into one.
+// A connection that may go through TLS: whoever writes and reads with the zq_ calls needn't know. Small
+// writes can be collected into one.
 
 #include "board/memoryfile.h"
-#include "hub/cgi.h"
 #include "net/tls.h"
 
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
+#include <sys/types.h>
+
+// Writes all of it or fails; a peer that takes nothing for 30 seconds has left.
+ssize_t zq_write(int socket, const void* data, size_t size);
+ssize_t zq_write(int socket, std::string_view text);
+ssize_t zq_read(int socket, void* buffer, size_t size);
+bool zq_is_connected(int socket);
 
 void sock_assign_ssl(int socket, std::shared_ptr<tls_session> session);
 void sock_remove_ssl(int socket);
@@ -44,5 +51,3 @@ class zq_collect {
     zq_collect* outer;
     bool broken = false;
 };
-
-uint64_t zq_bytes_written(); // by this thread, so far

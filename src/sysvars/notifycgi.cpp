@@ -11,7 +11,7 @@
 
 namespace {
 
-std::vector<sysvar*> chosen_variables(const char* groups, const char* names) {
+std::vector<sysvar*> chosen_variables(std::string_view groups, std::string_view names) {
     std::set<int> wanted;
     for (const std::string_view name : str_split(groups, ",")) {
         const int group = find_sysvar_group(str_copy_upper(name));
@@ -35,7 +35,7 @@ std::vector<sysvar*> chosen_variables(const char* groups, const char* names) {
     return variables;
 }
 
-int format_named(const char* name) {
+int format_named(std::string_view name) {
     struct format_name {
         const char* name;
         int format;
@@ -50,28 +50,29 @@ int format_named(const char* name) {
     return NOTIFY_PLAIN;
 }
 
-void notify_cgi(int socket, int, const char* const* argv) {
-    const int format = format_named(argv[2]);
-    if (web_current_request().has_version) {
-        web_send_header(socket, 200, format & NOTIFY_JAVASCRIPT ? "text/javascript" : "text/plain", -1);
+constexpr web_argument asked[] = {{"groups", "SV_NONE"}, {"svars", "zq_copyright"}, {"format", "none"}};
+
+int notify_cgi(web_answer& to, const web_query<asked>& ask) {
+    const int format = format_named(ask["format"]);
+    if (!to.client().has_version) {
+        to.without_head();
     }
+    to.begin({format & NOTIFY_JAVASCRIPT ? "text/javascript" : "text/plain"});
     const int handle = attach_notify_stream(
-        "notify.cgi",
-        [socket](std::string_view text) { return zq_write(socket, text) == ssize_t(text.size()); },
-        chosen_variables(argv[0], argv[1]), format);
+        "notify.cgi", [&to](std::string_view text) { return to.write(text); },
+        chosen_variables(ask["groups"], ask["svars"]), format);
     if (handle < 0) {
-        return;
+        return 503;
     }
-    while (zq_is_connected(socket) && !notify_stream_ended(handle)) {
+    while (to.connected() && !notify_stream_ended(handle)) {
         OS_THREAD_SLEEP(OS_TICKS_PER_SECOND() / 20);
     }
     detach_notify_stream(handle);
+    return 200;
 }
 
 } // namespace
 
 void notify_cgi_init() {
-    static constexpr const char* names[] = {"groups", "svars", "format", nullptr};
-    static constexpr const char* defaults[] = {"SV_NONE", "zq_copyright", "none", nullptr};
-    web_cgi_register("notify.cgi", notify_cgi, names, defaults);
+    web_cgi_register("notify.cgi", notify_cgi);
 }

@@ -7,10 +7,8 @@
 #include "base/text.h"
 #include "fs/wholefile.h"
 #include "hub/sysvarlist.h"
-#include "net/zqsock.h"
 #include "os/log.h"
 #include "sysvars/formfile.h"
-#include "websrv/response.h"
 
 #include <algorithm>
 #include <cctype>
@@ -82,38 +80,29 @@ std::string apply(const std::vector<setting>& settings) {
     return refused;
 }
 
-void go_on_with(int socket, std::string page) {
+int go_on_with(web_answer& to, std::string page) {
     page.erase(0, std::min(page.find_first_not_of("/\\"), page.size()));
-    const std::string text =
-        strprintf("<HTML><HEAD><META HTTP-EQUIV=REFRESH CONTENT=\"0;URL=/%s\"></HEAD></HTML>\r\n",
-                  html_encode(page).c_str());
-    web_send_header(socket, 200, "text/html", int64_t(text.size()));
-    zq_write(socket, text);
-}
-
-void send_text(int socket, int status, const std::string& text) {
-    web_send_header(socket, status, http_text_type("text/plain").c_str(), int64_t(text.size()));
-    zq_write(socket, text);
+    return to.html(strprintf("<HTML><HEAD><META HTTP-EQUIV=REFRESH CONTENT=\"0;URL=/%s\"></HEAD></HTML>\r\n",
+                             html_encode(page).c_str()));
 }
 
 } // namespace
 
-void log_form_data(int socket, const std::string& path, const std::vector<std::string>& pieces) {
+int log_form_data(web_answer& to, const std::string& path, const std::vector<std::string>& pieces) {
     std::string name = path_file_part(path);
     name.resize(std::min(name.rfind('.'), name.size()));
     if (!plain_form_name(name)) {
-        http_send_response_code(socket, 403);
-        return;
+        return 403;
     }
     const submitted_form form = read_pieces(pieces);
     const std::string refused = apply(form.settings);
     if (!refused.empty()) {
-        send_text(socket, 400, "Not changed: " + refused + "\r\n");
-    } else if (form.keep && !write_form(name, form_text(form.settings))) {
-        send_text(socket, 503, "The settings are in force, but the form could not be kept\r\n");
-    } else if (!form.response.empty()) {
-        go_on_with(socket, form.response);
+        return to.text("Not changed: " + refused + "\r\n", 400);
     }
+    if (form.keep && !write_form(name, form_text(form.settings))) {
+        return to.text("The settings are in force, but the form could not be kept\r\n", 503);
+    }
+    return form.response.empty() ? 200 : go_on_with(to, form.response);
 }
 
 bool replace_default_form(const std::string& name) {

@@ -1,10 +1,11 @@
 #include "websrv/live.h"
 
-#include "base/number.h"
 #include "base/pace.h"
 #include "base/text.h"
 #include "hub/cgi.h"
 #include "net/push.h"
+#include "net/response.h"
+#include "net/zqsock.h"
 #include "os/timerfn.h"
 #include "pictures/buffqueue.h"
 #include "pictures/imgrequest.h"
@@ -13,14 +14,12 @@
 #include "pictures/profiles.h"
 #include "video/cameras.h"
 #include "websrv/camfail.h"
-#include "websrv/response.h"
 
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <condition_variable>
 #include <cstdio>
-#include <cstdlib>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -31,27 +30,39 @@ constexpr int PICTURES_WAITING = 2; // of each camera
 constexpr int SINGLE_TIMEOUT = 10000;
 constexpr int MOST_CAMERAS = 64;
 
-constexpr const char* names[] = {"cam",       "fields",     "res",        "seq",      "dwell",   "id",
-                                 "dindex",    "presel",     "channel",    "rate",     "forcedq", "duration",
-                                 "nbuffers",  "telemq",     "pkt_size",   "udp_port", "audio",   "audmask",
-                                 "format",    "audmode",    "txmode",     "pps",      "mp4rate", "repcamfail",
-                                 "mp4mode",   "query_only", "pframes",    "slaveip",  "opchan",  "xml",
-                                 "proxymode", "proxypri",   "proxyretry", nullptr};
-constexpr const char* defaults[] = {"1",       "0",   "med",     "0",         "0",  "0", "0",       "0", "-1",
-                                    "0",       "0",   "0",       "0",         "-1", "0", "0",       "0", "0",
-                                    "jfif",    "udp", "default", "default",   "0",  "8", "default", "0", "on",
-                                    "0.0.0.0", "-1",  "0",       "transient", "1",  "0", nullptr};
-static_assert(std::size(names) == std::size(defaults));
-
-std::string_view value_of(const char* const* argv, std::string_view name) {
-    const auto found = std::find_if(std::begin(names), std::end(names) - 1,
-                                    [name](const char* entry) { return name == entry; });
-    return argv[found - std::begin(names)];
-}
-
-int number_of(const char* const* argv, std::string_view name) {
-    return leading_number(value_of(argv, name)).value_or(0);
-}
+constexpr web_argument asked[] = {{"cam", "1"},
+                                  {"fields", "0"},
+                                  {"res", "med"},
+                                  {"seq", "0"},
+                                  {"dwell", "0"},
+                                  {"id", "0"},
+                                  {"dindex", "0"},
+                                  {"presel", "0"},
+                                  {"channel", "-1"},
+                                  {"rate", "0"},
+                                  {"forcedq", "0"},
+                                  {"duration", "0"},
+                                  {"nbuffers", "0"},
+                                  {"telemq", "-1"},
+                                  {"pkt_size", "0"},
+                                  {"udp_port", "0"},
+                                  {"audio", "0"},
+                                  {"audmask", "0"},
+                                  {"format", "jfif"},
+                                  {"audmode", "udp"},
+                                  {"txmode", "default"},
+                                  {"pps", "default"},
+                                  {"mp4rate", "0"},
+                                  {"repcamfail", "8"},
+                                  {"mp4mode", "default"},
+                                  {"query_only", "0"},
+                                  {"pframes", "on"},
+                                  {"slaveip", "0.0.0.0"},
+                                  {"opchan", "-1"},
+                                  {"xml", "0"},
+                                  {"proxymode", "transient"},
+                                  {"proxypri", "1"},
+                                  {"proxyretry", "0"}};
 
 struct wish {
     uint64_t cameras = 0;
@@ -65,25 +76,25 @@ struct wish {
     uint32_t fail_interval = 8000; // between two pictures that say that a camera has failed
 };
 
-bool read_wish(const char* const* argv, wish& wanted) {
-    wanted.cameras = std::strtoull(std::string(value_of(argv, "seq")).c_str(), nullptr, 16);
-    const int camera = number_of(argv, "cam");
+wish read_wish(const web_query<asked>& ask, const web_client& client) {
+    wish wanted;
+    wanted.cameras = ask.mask("seq").bits();
+    const int64_t camera = ask.number("cam");
     if (wanted.cameras == 0 && camera >= 1 && camera <= MOST_CAMERAS) {
         wanted.cameras = uint64_t(1) << (camera - 1);
     }
-    wanted.cameras &= safe_get_live_cam_mask().bits() & web_current_request().live_cameras;
-    wanted.profile =
-        get_trans_profile_number(value_of(argv, "res"), str_icmp(value_of(argv, "format"), "mp4") == 0);
-    wanted.pictures = std::max(number_of(argv, "fields"), 0);
-    wanted.bit_rate = uint32_t(std::clamp(number_of(argv, "rate"), 0, 4000000)) * 1000;
-    wanted.duration = uint32_t(std::clamp(number_of(argv, "duration"), 0, 2000000)) * 1000;
-    wanted.dwell = uint32_t(std::clamp(number_of(argv, "dwell"), 0, 2000000)) * 1000;
-    wanted.fail_interval = uint32_t(std::clamp(number_of(argv, "repcamfail"), 1, 3600)) * 1000;
-    wanted.key_only = str_icmp(value_of(argv, "pframes"), "off") == 0;
-    if (const int rate = number_of(argv, "pps"); rate > 0) {
-        wanted.interval = uint32_t(1000 / std::min(rate, 1000));
+    wanted.cameras &= safe_get_live_cam_mask().bits() & client.live_cameras.bits();
+    wanted.profile = get_trans_profile_number(ask["res"], str_icmp(ask["format"], "mp4") == 0);
+    wanted.pictures = int(ask.number("fields", 0, INT32_MAX));
+    wanted.bit_rate = uint32_t(ask.number("rate", 0, 4000000)) * 1000;
+    wanted.duration = uint32_t(ask.number("duration", 0, 2000000)) * 1000;
+    wanted.dwell = uint32_t(ask.number("dwell", 0, 2000000)) * 1000;
+    wanted.fail_interval = uint32_t(ask.number("repcamfail", 1, 3600)) * 1000;
+    wanted.key_only = str_icmp(ask["pframes"], "off") == 0;
+    if (const int64_t rate = ask.number("pps", 0, 1000); rate > 0) {
+        wanted.interval = uint32_t(1000 / rate);
     }
-    return wanted.cameras != 0 && wanted.profile >= 0;
+    return wanted;
 }
 
 uint64_t lowest(uint64_t cameras) {
@@ -287,44 +298,41 @@ class single_viewer : public viewer {
     IMG_STRUCT* picture = nullptr;
 };
 
-void send_single(int socket, const wish& wanted) {
+int send_single(web_answer& to, const wish& wanted) {
     single_viewer client(wanted);
     const IMG_STRUCT* img = client.has_queue() ? client.wait() : nullptr;
     if (!img) {
-        http_send_response_code(socket, 503);
-        return;
+        return 503;
     }
     const pic_struct& header = *img->pic;
     const std::string picture =
         header.size <= 0 ? camfail_picture(header, pic_header_text(&header))
                          : build_jfif_image(header, pic_header_text(&header), {img->data(), img->size()});
-    web_send_header(socket, 200, "image/jpeg", int64_t(picture.size()));
-    zq_write(socket, picture);
+    return to.whole({"image/jpeg"}, picture);
 }
 
-void display_pic(int socket, int, const char* const* argv) {
-    wish wanted;
-    if (!read_wish(argv, wanted)) {
-        http_send_response_code(socket, 404);
-        return;
+int display_pic(web_answer& to, const web_query<asked>& ask) {
+    wish wanted = read_wish(ask, to.client());
+    if (wanted.cameras == 0 || wanted.profile < 0) {
+        return 404;
     }
     if (wanted.pictures == 1 && wanted.profile <= 2) {
         wanted.cameras = lowest(wanted.cameras);
-        send_single(socket, wanted);
-        return;
+        return send_single(to, wanted);
     }
     push_viewer client(wanted);
     if (!client.has_queue()) {
-        http_send_response_code(socket, 503);
-    } else if (zq_write(socket, http_push_header()) > 0) {
-        client.run(socket);
+        return 503;
     }
+    if (zq_write(to.connection(), http_push_header()) > 0) {
+        client.run(to.connection());
+    }
+    return 200;
 }
 
 } // namespace
 
 void live_pictures_init() {
-    for (const char* name : {"display_pic.cgi", "display_pic.asf"}) {
-        web_cgi_register(name, display_pic, names, defaults, cgi_effect::reads);
-    }
+    web_cgi_register("display_pic.cgi", display_pic, cgi_effect::reads);
+    web_cgi_register("display_pic.asf", display_pic, cgi_effect::reads);
 }

@@ -8,6 +8,7 @@
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "net/push.h"
+#include "net/response.h"
 #include "net/socket.h"
 #include "net/zqsock.h"
 #include "os/log.h"
@@ -20,7 +21,6 @@
 #include "websrv/nonce.h"
 #include "websrv/provision.h"
 #include "websrv/remotedebug.h"
-#include "websrv/response.h"
 #include "websrv/shutdown.h"
 #include "websrv/valuecgi.h"
 #include "websrv/webfile.h"
@@ -34,8 +34,6 @@ constexpr size_t LARGEST_FORM = 1 << 20;
 constexpr size_t LOG_PIECE = 100;
 constexpr uint32_t LOOPBACK = 0x7F000001;
 
-thread_local web_request_facts current;
-
 sv_array<uint32_t, 2> local_live_cams;
 sv_array<uint32_t, 2> local_replay_cams;
 
@@ -48,7 +46,7 @@ struct web_call {
     bool has_query = false;
     std::string extension{};
     const cgi_row* function = nullptr;
-    std::string user{};
+    web_client client{};
     uint64_t cameras = 0; // that a picture function may show
 
     int socket() const { return connection.socket; }
@@ -165,11 +163,13 @@ bool authorise(web_call& call) {
     }
     const camera_use use = function ? camera_use_of(object) : camera_use::none;
     if (realm.auth.result != auth_result::forbidden) {
-        current.user = call.user.assign(realm.auth.user).c_str();
-        current.live_cameras = realm.auth.live_cams & (realm.realm ? realm.realm->live_cams : ALL_CAMERAS);
-        current.replay_cameras =
-            realm.auth.replay_cams & (realm.realm ? realm.realm->replay_cams : ALL_CAMERAS);
-        const uint64_t allowed = use == camera_use::replay ? current.replay_cameras : current.live_cameras;
+        const web_realm* limits = realm.realm;
+        call.client.user = realm.auth.user;
+        call.client.live_cameras = mask64(realm.auth.live_cams & (limits ? limits->live_cams : ALL_CAMERAS));
+        call.client.replay_cameras =
+            mask64(realm.auth.replay_cams & (limits ? limits->replay_cams : ALL_CAMERAS));
+        const uint64_t allowed =
+            (use == camera_use::replay ? call.client.replay_cameras : call.client.live_cameras).bits();
         show_local_cameras(call, use, allowed);
         call.cameras = web_realm_limit_cams(call.query, use, allowed);
         if (call.cameras != 0 || allowed == ALL_CAMERAS) {
@@ -184,7 +184,8 @@ void tell_user_log(const web_call& call) {
     const std::string name = function_name(call);
     const std::string query = without_secrets(call.query);
     const std::string peer = ip4_text(call.connection.peer.address);
-    const cgi_log_request request = {peer.c_str(), call.user.c_str(), name, query, mask64(call.cameras)};
+    const cgi_log_request request = {peer.c_str(), call.client.user.c_str(), name, query,
+                                     mask64(call.cameras)};
     if (call.is_form()) {
         user_log_form(request);
     } else {
@@ -196,34 +197,32 @@ bool wants_pages(const http_request& request) {
     return request.accept.find("text/html") != std::string::npos;
 }
 
-void answer(const web_call& call) {
+int answer(web_answer& to, const web_call& call) {
     if (call.is_function() && !call.function) {
         log_printf(LOG_DEBUG, "WEBPROC: CGI function <%s> not found\n", call.path.c_str());
         security_entry(call, "CGI does not exist");
-        http_send_response_code(call.socket(), 404);
-    } else if (call.is_function()) {
-        tell_user_log(call);
-        cgi_call(call.socket(), *call.function, call.query);
-    } else if (call.is_form()) {
-        tell_user_log(call);
-        cgi_dispatch(call.socket(), call.path, call.query);
-    } else if (!execute_get_command(call.socket(), call.path, call.request.if_modified_since)) {
-        web_send_missing(call.socket(), wants_pages(call.request));
+        return 404;
     }
-}
-
-// A function that has nothing to say has done what it was asked for. Without a version, what other threads
-// have written may be the answer.
-void answer_in_any_case(int socket, uint64_t written_before) {
-    if (current.has_version && zq_bytes_written() == written_before) {
-        web_send_header(socket, 200, "text/plain", 4);
-        zq_write(socket, "OK\r\n");
+    if (call.is_function()) {
+        tell_user_log(call);
+        return cgi_call(to, *call.function, call.query);
     }
+    if (call.is_form()) {
+        tell_user_log(call);
+        return cgi_dispatch(to, call.path, call.query);
+    }
+    const int status = execute_get_command(to, call.path, call.request.if_modified_since);
+    if (status == 404 && wants_pages(call.request)) {
+        web_send_missing(to);
+    }
+    return status;
 }
 
 void process_get_command(const daemon_connection& connection, const http_request& request,
                          const std::string& target) {
     web_call call{connection, request};
+    call.client.has_version = request.has_version;
+    web_answer to(connection.socket, call.client);
     if (!target.starts_with('/')) {
         return refuse(call, 400, "GET malformed request");
     }
@@ -239,7 +238,7 @@ void process_get_command(const daemon_connection& connection, const http_request
         call.path = safe_mode() == SAFE_MODE_USER_UPGRADE ? "upgrade.shtml" : "index.html";
     }
     if (call.path == "index.html" && safe_mode() != SAFE_MODE_OFF && safe_mode() != SAFE_MODE_USER_UPGRADE) {
-        return web_send_safe_mode(call.socket());
+        return web_send_safe_mode(to);
     }
     if (forbidden_path(call.path)) {
         return refuse(call, 403, "GET forbidden access");
@@ -252,9 +251,7 @@ void process_get_command(const daemon_connection& connection, const http_request
         return refuse(call, 403, "GET from another site");
     }
     if (authorise(call)) {
-        const uint64_t written = zq_bytes_written();
-        answer(call);
-        answer_in_any_case(call.socket(), written);
+        to.complete(answer(to, call));
     }
 }
 
@@ -299,18 +296,6 @@ void serve(const daemon_connection& connection, http_request& request) {
 
 } // namespace
 
-const web_request_facts& web_current_request() {
-    return current;
-}
-
-page_in_progress::page_in_progress() : before(current.expects_header) {
-    current.expects_header = false;
-}
-
-page_in_progress::~page_in_progress() {
-    current.expects_header = before;
-}
-
 void web_connection(daemon_connection& connection) {
     http_request request;
     switch (http_read_request(connection, request)) {
@@ -321,10 +306,7 @@ void web_connection(daemon_connection& connection) {
         request.content_length = INT64_MAX;
         break;
     case read_result::complete:
-        current = {};
-        current.has_version = request.has_version;
         serve(connection, request);
-        current = {};
     }
     http_end_input(connection, request);
 }

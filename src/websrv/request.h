@@ -7,15 +7,3 @@
 void web_connection(daemon_connection& connection); // serves "www", and "https" behind its handshake
 void webserver_sysvars_init();                      // before the settings are read
 void webserver_init();                              // afterwards
-
-// While it lives, functions are called from within a page and begin no answer of their own.
-class page_in_progress {
-  public:
-    page_in_progress();
-    ~page_in_progress();
-    page_in_progress(const page_in_progress&) = delete;
-    page_in_progress& operator=(const page_in_progress&) = delete;
-
-  private:
-    bool before;
-};

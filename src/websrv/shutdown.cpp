@@ -1,22 +1,22 @@
 #include "websrv/shutdown.h"
 
 #include "base/files.h"
+#include "base/format.h"
 #include "base/text.h"
 #include "board/process.h"
+#include "hub/cgi.h"
 #include "hub/config.h"
 #include "hub/hooks.h"
-#include "net/zqsock.h"
 #include "os/log.h"
 #include "os/os.h"
 #include "unit/restart.h"
 #include "unit/rtcvar.h"
 #include "websrv/formdata.h"
-#include "websrv/response.h"
 
 namespace {
 
-void restore_defaults(int socket, const std::string& form) {
-    zq_write(socket, "</tr><tr><td>Restoring factory defaults\n</td></tr>");
+void restore_defaults(web_answer& to, const std::string& form) {
+    to.write("</tr><tr><td>Restoring factory defaults\n</td></tr>");
     factory_hooks_run();
     if (str_icmp(form, "default.sfm") == 0) {
         return;
@@ -29,35 +29,34 @@ void restore_defaults(int socket, const std::string& form) {
     }
 }
 
-void web_shutdown(int socket, int, const char* const* argv) {
+constexpr web_argument asked[] = {{"restart", "false"}, {"restore", "false"}, {"sfmfile", "default.sfm"}};
+
+int web_shutdown(web_answer& to, const web_query<asked>& ask) {
     log_printf(LOG_DEBUG, "Web Shutdown CGI submitted - restart => '%s' restore = '%s' sfmfile = '%s'\n",
-               argv[0], argv[1], argv[2]);
-    const bool stays_off = str_icmp(argv[0], "true") == 0;
-    if (web_current_request().expects_header) {
-        web_send_header(socket, 200, "text/html");
-        zq_write(socket, "<html><body><div><center><table><tr>");
+               ask["restart"].c_str(), ask["restore"].c_str(), ask["sfmfile"].c_str());
+    const bool stays_off = str_icmp(ask["restart"], "true") == 0;
+    if (!to.within_page()) {
+        to.write("<html><body><div><center><table><tr>");
     }
-    if (str_icmp(argv[1], "true") == 0) {
-        restore_defaults(socket, argv[2]);
+    if (str_icmp(ask["restore"], "true") == 0) {
+        restore_defaults(to, ask["sfmfile"]);
     }
     rtcvar_clear_reboot_count();
-    zq_write(socket, "</tr><tr><td>Shutting down video recording.....\n</td></tr>");
+    to.write("</tr><tr><td>Shutting down video recording.....\n</td></tr>");
     const int32_t down = 0;
     system_up_state_update(&down);
     const char* unit = config.product_name.c_str();
-    zq_printf(socket,
-              "<tr><td>Flushing data to drives....\n</td></tr>"
-              "<tr><td>It is safe to shut down your %s when the HDD light turns off\n</td></tr>"
-              "<tr><td></td></tr>",
-              unit);
+    to.write(strprintf("<tr><td>Flushing data to drives....\n</td></tr>"
+                       "<tr><td>It is safe to shut down your %s when the HDD light turns off\n</td></tr>"
+                       "<tr><td></td></tr>",
+                       unit));
     if (!stays_off) {
-        zq_printf(
-            socket,
-            "<tr><td>The %s will restart automatically in 30 seconds if the power is not removed\n</td></tr>",
-            unit);
+        to.write(strprintf("<tr><td>The %s will restart automatically in 30 seconds if the power is not "
+                           "removed\n</td></tr>",
+                           unit));
     }
-    zq_write(socket, "</table></center></div></body></html>");
-    zq_finish(socket);
+    to.write("</table></center></div></body></html>");
+    to.finish();
     stop_hooks_run();
     sys::sync();
     if (stays_off) {
@@ -70,7 +69,5 @@ void web_shutdown(int socket, int, const char* const* argv) {
 } // namespace
 
 void shutdown_page_init() {
-    static constexpr const char* names[] = {"restart", "restore", "sfmfile", nullptr};
-    static constexpr const char* defaults[] = {"false", "false", "default.sfm", nullptr};
-    web_cgi_register("shutdown.cgi", web_shutdown, names, defaults);
+    web_cgi_register("shutdown.cgi", web_shutdown);
 }

@@ -1,12 +1,10 @@
 #include "websrv/ssi.h"
 
 #include "base/escape.h"
-#include "hub/cgi.h"
 #include "hub/sysvarlist.h"
 #include "os/log.h"
 #include "unit/eventlog.h"
 #include "websrv/cgicall.h"
-#include "websrv/request.h"
 #include "websrv/webfile.h"
 
 #include <algorithm>
@@ -18,11 +16,11 @@ namespace {
 constexpr int MAX_DEPTH = 8; // of files that include each other
 thread_local int depth = 0;
 
-void exec_cgi(int socket, std::string_view argument) {
+void exec_cgi(web_answer& to, std::string_view argument) {
     const size_t mark = std::min(argument.find('?'), argument.size());
     const std::string_view name = argument.substr(0, mark);
     if (const cgi_row* row = web_cgi_find(name)) {
-        cgi_call(socket, *row, argument.substr(std::min(mark + 1, argument.size())));
+        cgi_call(to, *row, argument.substr(std::min(mark + 1, argument.size())));
         return;
     }
     log_printf(LOG_DEBUG, "WEBPROC: SSI function <%s>not found\n", std::string(name).c_str());
@@ -30,13 +28,13 @@ void exec_cgi(int socket, std::string_view argument) {
 }
 
 // A text made safe for the page; those of a whole array stand in quotes between commas.
-void echo_variable(int socket, std::string_view argument) {
+void echo_variable(web_answer& to, std::string_view argument) {
     const std::string name(argument);
     std::string value;
     const sysvar* variable = find_sysvar(name);
     if (!variable || variable->hidden() || !variable->indexed() || name.find('[') != std::string::npos) {
         echo_ssi_var(name.c_str(), value);
-        zq_write(socket, html_encode(value));
+        to.write(html_encode(value));
         return;
     }
     const bool texts = variable->type == SV_STRING;
@@ -46,27 +44,27 @@ void echo_variable(int socket, std::string_view argument) {
         value += index > 0 ? "," : "";
         value += texts ? '"' + html_encode(element) + '"' : element;
     }
-    zq_write(socket, value);
+    to.write(value);
 }
 
-void include_file(int socket, std::string_view argument) {
+void include_file(web_answer& to, std::string_view argument) {
     log_printf(LOG_DEBUG, "WEBPROC: include file %s\n", std::string(argument).c_str());
     if (depth < MAX_DEPTH) {
         ++depth;
-        execute_respond_command(socket, std::string(argument));
+        execute_respond_command(to, std::string(argument));
         --depth;
     }
 }
 
 constexpr struct {
     const char* word;
-    void (*run)(int socket, std::string_view argument);
+    void (*run)(web_answer& to, std::string_view argument);
 } directives[] = {
     {"#exec cgi=\"/", exec_cgi}, {"#echo var=\"", echo_variable}, {"#include file=\"", include_file}};
 
 } // namespace
 
-int ssi_line(int socket, std::string_view line) {
+int ssi_line(web_answer& to, std::string_view line) {
     const size_t start = line.find("<!--");
     if (start == std::string_view::npos) {
         return 0;
@@ -83,11 +81,11 @@ int ssi_line(int socket, std::string_view line) {
             return 0;
         }
         const std::string_view argument = inner.substr(word + std::strlen(directive.word), end - word);
-        zq_write(socket, line.substr(0, start));
-        directive.run(socket, argument.substr(0, argument.find('"')));
+        to.write(line.substr(0, start));
+        directive.run(to, argument.substr(0, argument.find('"')));
         const std::string_view rest = inner.substr(end + 1);
-        if (ssi_line(socket, rest) == 0) {
-            zq_write(socket, rest);
+        if (ssi_line(to, rest) == 0) {
+            to.write(rest);
         }
         return 1;
     }
@@ -95,19 +93,19 @@ int ssi_line(int socket, std::string_view line) {
     if (line.find("<!--", behind) == std::string_view::npos) {
         return 0;
     }
-    zq_write(socket, line.substr(0, behind));
-    if (ssi_line(socket, line.substr(behind)) == 0) {
-        zq_write(socket, line.substr(behind));
+    to.write(line.substr(0, behind));
+    if (ssi_line(to, line.substr(behind)) == 0) {
+        to.write(line.substr(behind));
     }
     return 1;
 }
 
-void ssi_send_page(int socket, std::string_view page) {
-    const page_in_progress inside;
+void ssi_send_page(web_answer& to, std::string_view page) {
+    web_answer inside(to.connection(), to.client(), true);
     while (!page.empty()) {
         const std::string_view line = page.substr(0, std::min(page.find('\n'), page.size() - 1) + 1);
-        if (ssi_line(socket, line) == 0) {
-            zq_write(socket, line);
+        if (ssi_line(inside, line) == 0) {
+            inside.write(line);
         }
         page.remove_prefix(line.size());
     }

@@ -2,10 +2,10 @@
 
 #include "base/escape.h"
 #include "base/format.h"
+#include "base/mask64.h"
 #include "base/text.h"
-#include "net/zqsock.h"
+#include "hub/cgi.h"
 #include "websrv/accounts.h"
-#include "websrv/response.h"
 
 #include <algorithm>
 
@@ -15,26 +15,20 @@ bool plain_name(std::string_view text, size_t longest) {
     return !text.empty() && text.size() <= longest && std::ranges::none_of(text, is_control);
 }
 
-uint64_t read_cameras(const char* text) {
-    return std::strtoull(std::string(text).substr(0, 16).c_str(), nullptr, 16);
+uint64_t read_cameras(std::string_view text) {
+    return mask64_from_hex(text.substr(0, 16)).bits();
 }
 
-void send(int socket, const char* type, const std::string& text) {
-    const std::string header = http_header_text({200, "", http_text_type(type), "", int64_t(text.size())});
-    zq_write(socket, header + text);
-}
-
-void send_outcome(int socket, const char* format, const char* title, const char* text, bool done) {
+int send_outcome(web_answer& to, std::string_view format, const char* title, const char* text, bool done) {
     if (str_icmp(format, "csv") == 0) {
-        send(socket, "text/plain", done ? "OK" : "FAIL");
-        return;
+        return to.text(done ? "OK" : "FAIL");
     }
-    send(socket, "text/html",
-         strprintf("<!DOCTYPE html>\n<html><head><title>%s</title><link rel=\"icon\" href=\"/icon.svg\">"
-                   "<link rel=\"stylesheet\" href=\"/style.css\">"
-                   "</head>\n<body><main><h1>%s</h1><p>%s</p><p><a href=\"/users.html\">Back</a></p></main>"
-                   "</body></html>\n",
-                   title, title, text));
+    return to.html(
+        strprintf("<!DOCTYPE html>\n<html><head><title>%s</title><link rel=\"icon\" href=\"/icon.svg\">"
+                  "<link rel=\"stylesheet\" href=\"/style.css\">"
+                  "</head>\n<body><main><h1>%s</h1><p>%s</p><p><a href=\"/users.html\">Back</a></p></main>"
+                  "</body></html>\n",
+                  title, title, text));
 }
 
 // Every change lasts or doesn't happen.
@@ -46,21 +40,22 @@ bool save(const std::vector<user_realm>& before) {
     return false;
 }
 
-size_t limit(const char* list_length, size_t count) {
-    const int length = std::atoi(list_length);
+size_t limit(int64_t length, size_t count) {
     return length > 0 ? std::min(size_t(length), count) : count;
 }
 
+constexpr web_argument user_list[] = {{"realm"}, {"listlength", "0"}, {"format", "csv"}};
+
 // Nobody waits for a slow client: the accounts are locked while the text is made, not while it is sent.
-std::string user_details(const char* const* argv) {
+std::string user_details(const web_query<user_list>& ask) {
     std::lock_guard guard(user_sem);
-    const user_realm* realm = find_user_realm(argv[0]);
+    const user_realm* realm = find_user_realm(ask["realm"]);
     if (!realm) {
         return "Invalid realm.";
     }
-    const bool csv = str_icmp(argv[2], "csv") == 0;
+    const bool csv = str_icmp(ask["format"], "csv") == 0;
     std::vector<user_account> users = realm->users;
-    users.resize(limit(argv[1], users.size()));
+    users.resize(limit(ask.number("listlength"), users.size()));
     int number = users.empty() ? 0 : 1;
     if (users.empty()) {
         users.push_back({"-", "", "", 0, 0});
@@ -86,10 +81,12 @@ std::string user_details(const char* const* argv) {
     return text;
 }
 
-std::string realm_details(const char* const* argv) {
+constexpr web_argument realm_list[] = {{"listlength", "0"}, {"format", "csv"}};
+
+std::string realm_details(const web_query<realm_list>& ask) {
     std::lock_guard guard(user_sem);
-    const bool csv = str_icmp(argv[1], "csv") == 0;
-    const size_t most = limit(argv[0], user_realms.size());
+    const bool csv = str_icmp(ask["format"], "csv") == 0;
+    const size_t most = limit(ask.number("listlength"), user_realms.size());
     std::string text;
     int number = 0;
     for (const user_realm& realm : user_realms) {
@@ -113,17 +110,23 @@ std::string realm_details(const char* const* argv) {
     return text;
 }
 
-template <std::string (*LIST)(const char* const* argv)>
-void list_cgi(int socket, int, const char* const* argv) {
-    send(socket, "text/plain", LIST(argv));
+int realm_list_cgi(web_answer& to, const web_query<realm_list>& ask) {
+    return to.text(realm_details(ask));
 }
 
-const char* change_password(const char* const* argv, bool& done) {
+int user_list_cgi(web_answer& to, const web_query<user_list>& ask) {
+    return to.text(user_details(ask));
+}
+
+constexpr web_argument password_change[] = {
+    {"realm"}, {"user"}, {"oldpassword"}, {"newpassword"}, {"format", "html"}};
+
+const char* change_password(const web_query<password_change>& ask, bool& done) {
     std::lock_guard guard(user_sem);
-    const std::string_view name = argv[1];
-    const std::string_view old_password = argv[2];
-    const std::string_view new_password = argv[3];
-    user_realm* realm = find_user_realm(argv[0]);
+    const std::string& name = ask["user"];
+    const std::string& old_password = ask["oldpassword"];
+    const std::string& new_password = ask["newpassword"];
+    user_realm* realm = find_user_realm(ask["realm"]);
     if (!realm) {
         return "Invalid submission.";
     }
@@ -132,7 +135,7 @@ const char* change_password(const char* const* argv, bool& done) {
     }
     user_account* user = realm->find(name);
     const std::string given =
-        user && realm->salted() ? password_hash(*realm, *user, old_password) : std::string(old_password);
+        user && realm->salted() ? password_hash(*realm, *user, old_password) : old_password;
     if (!user || str_icmp(given, user->password) != 0) {
         return "The supplied username/password combination was invalid.";
     }
@@ -152,24 +155,24 @@ const char* change_password(const char* const* argv, bool& done) {
     return done ? "The password has been changed." : "Request submission failed.";
 }
 
-void pwd_change(int socket, int, const char* const* argv) {
+int pwd_change(web_answer& to, const web_query<password_change>& ask) {
     bool done = false;
-    const char* text = change_password(argv, done);
-    send_outcome(socket, argv[4], "Password Change", text, done);
+    const char* text = change_password(ask, done);
+    return send_outcome(to, ask["format"], "Password Change", text, done);
 }
 
 struct admin_request {
     std::string_view realm, user, new_name, password;
-    const char* live_cams;
-    const char* replay_cams;
+    std::string_view live_cams, replay_cams;
     bool remove;
+    const web_client& client;
 };
 
 // Nobody gives away cameras that he may not see himself, nor changes an account that sees more: else a limit
 // would last no longer than its user wants.
-bool within_own_rights(uint64_t live_cams, uint64_t replay_cams) {
-    const web_request_facts& request = web_current_request();
-    return (live_cams & ~request.live_cameras) == 0 && (replay_cams & ~request.replay_cameras) == 0;
+bool within_own_rights(const web_client& client, uint64_t live_cams, uint64_t replay_cams) {
+    return (live_cams & ~client.live_cameras.bits()) == 0 &&
+           (replay_cams & ~client.replay_cameras.bits()) == 0;
 }
 
 const char* add_user(user_realm& realm, const admin_request& request, bool& done) {
@@ -185,7 +188,7 @@ const char* add_user(user_realm& realm, const admin_request& request, bool& done
     const std::vector<user_realm> before = user_realms;
     user_account user{std::string(request.new_name), "", "", read_cameras(request.live_cams),
                       read_cameras(request.replay_cams)};
-    if (!within_own_rights(user.live_cams, user.replay_cams)) {
+    if (!within_own_rights(request.client, user.live_cams, user.replay_cams)) {
         return "Invalid submission.";
     }
     set_password(realm, user, request.password);
@@ -215,9 +218,9 @@ const char* change_user(user_realm& realm, user_account& user, const admin_reque
         }
         set_password(realm, changed, request.password);
     }
-    changed.live_cams = *request.live_cams ? read_cameras(request.live_cams) : user.live_cams;
-    changed.replay_cams = *request.replay_cams ? read_cameras(request.replay_cams) : user.replay_cams;
-    if (!within_own_rights(changed.live_cams, changed.replay_cams)) {
+    changed.live_cams = request.live_cams.empty() ? user.live_cams : read_cameras(request.live_cams);
+    changed.replay_cams = request.replay_cams.empty() ? user.replay_cams : read_cameras(request.replay_cams);
+    if (!within_own_rights(request.client, changed.live_cams, changed.replay_cams)) {
         return "Invalid submission.";
     }
     const bool details =
@@ -250,7 +253,7 @@ const char* administrate(const admin_request& request, bool& done) {
     if (!user) {
         return "User not found.";
     }
-    if (!within_own_rights(user->live_cams, user->replay_cams)) {
+    if (!within_own_rights(request.client, user->live_cams, user->replay_cams)) {
         return "Invalid submission.";
     }
     if (!request.remove) {
@@ -262,28 +265,23 @@ const char* administrate(const admin_request& request, bool& done) {
     return done ? "The account has been deleted." : "Request submission failed.";
 }
 
-void user_admin(int socket, int, const char* const* argv) {
+constexpr web_argument administration[] = {{"realm"},          {"user"},     {"username"},   {"password"},
+                                           {"format", "html"}, {"livecams"}, {"replaycams"}, {"delete", "0"}};
+
+int user_admin(web_answer& to, const web_query<administration>& ask) {
     bool done = false;
     const char* text =
-        administrate({argv[0], argv[1], argv[2], argv[3], argv[5], argv[6], std::atoi(argv[7]) != 0}, done);
-    send_outcome(socket, argv[4], "User Admin", text, done);
+        administrate({ask["realm"], ask["user"], ask["username"], ask["password"], ask["livecams"],
+                      ask["replaycams"], ask.number("delete") != 0, to.client()},
+                     done);
+    return send_outcome(to, ask["format"], "User Admin", text, done);
 }
 
 } // namespace
 
 void usercgi_init() {
-    static constexpr const char* admin_names[] = {"realm",    "user",       "username", "password", "format",
-                                                  "livecams", "replaycams", "delete",   nullptr};
-    static constexpr const char* admin_defaults[] = {"", "", "", "", "html", "", "", "0", nullptr};
-    static constexpr const char* change_names[] = {"realm",       "user",   "oldpassword",
-                                                   "newpassword", "format", nullptr};
-    static constexpr const char* change_defaults[] = {"", "", "", "", "html", nullptr};
-    static constexpr const char* realm_names[] = {"listlength", "format", nullptr};
-    static constexpr const char* realm_defaults[] = {"0", "csv", nullptr};
-    static constexpr const char* user_names[] = {"realm", "listlength", "format", nullptr};
-    static constexpr const char* user_defaults[] = {"", "0", "csv", nullptr};
-    web_cgi_register("useradmin.cgi", user_admin, admin_names, admin_defaults);
-    web_cgi_register("pwdchange.cgi", pwd_change, change_names, change_defaults);
-    web_cgi_register("realmdetails.cgi", list_cgi<realm_details>, realm_names, realm_defaults);
-    web_cgi_register("userdetails.cgi", list_cgi<user_details>, user_names, user_defaults);
+    web_cgi_register("useradmin.cgi", user_admin);
+    web_cgi_register("pwdchange.cgi", pwd_change);
+    web_cgi_register("realmdetails.cgi", realm_list_cgi);
+    web_cgi_register("userdetails.cgi", user_list_cgi);
 }

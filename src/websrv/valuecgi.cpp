@@ -3,14 +3,14 @@
 #include "base/escape.h"
 #include "base/ip4.h"
 #include "base/text.h"
+#include "hub/cgi.h"
 #include "hub/sysvarlist.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "unit/unitclock.h"
-#include "websrv/response.h"
 
-#include <cstring>
+#include <algorithm>
 
 namespace {
 
@@ -62,67 +62,68 @@ std::string list_values(std::string_view names) {
     return text;
 }
 
-enum variable_argument { VARIABLE, TYPE, VARLIST, SLAVE_IP, SLAVE_PORT };
+constexpr web_argument included[] = {{"variable", "basver$+sysver$"},
+                                     {"type", "include"},
+                                     {"varlist"},
+                                     {"slaveip", "0.0.0.0"},
+                                     {"slaveport", "80"}};
+constexpr web_argument asked[] = {{"variable", "basver$+sysver$"},
+                                  {"type", "http"},
+                                  {"varlist"},
+                                  {"slaveip", "0.0.0.0"},
+                                  {"slaveport", "80"}};
 
-void send_values(int socket, const char* const* argv, const std::string& text) {
-    const web_request_facts& request = web_current_request();
-    if (request.expects_header && (request.has_version || str_icmp(argv[TYPE], "http") == 0)) {
-        web_send_header(socket, 200, http_text_type("text/html").c_str(), int64_t(text.size()));
+int send_values(web_answer& to, std::string_view type, const std::string& text) {
+    if (!to.client().has_version && str_icmp(type, "http") != 0) {
+        to.without_head();
     }
-    zq_write(socket, text);
+    return to.html(text);
 }
 
-void system_var(int socket, int, const char* const* argv) {
-    if (!*argv[VARIABLE]) {
+int system_var(web_answer& to, const web_query<included>& ask) {
+    if (ask["variable"].empty()) {
         log_printf(LOG_DEBUG, "WEB_GETF: No name for system_var()\n");
-        return;
+        return 200;
     }
-    send_values(socket, argv, shown_value(argv[VARIABLE]));
+    return send_values(to, ask["type"], shown_value(ask["variable"]));
 }
 
-void variable_cgi(int socket, int argc, const char* const* argv) {
-    const std::string list = argv[VARLIST];
-    if (std::strcmp(argv[SLAVE_IP], "0.0.0.0") != 0) {
+int variable_cgi(web_answer& to, const web_query<asked>& ask) {
+    const std::string& name = ask["variable"];
+    const std::string& list = ask["varlist"];
+    if (ask["slaveip"] != "0.0.0.0") {
         const std::string query =
-            list.empty() ? "variable=" + link_encode(argv[VARIABLE]) : "varlist=" + link_encode(list);
-        send_values(socket, argv, remote_values(argv[SLAVE_IP], std::atoi(argv[SLAVE_PORT]), query));
-    } else if (!list.empty()) {
-        send_values(socket, argv, list_values(list));
-    } else {
-        system_var(socket, argc, argv);
+            list.empty() ? "variable=" + link_encode(name) : "varlist=" + link_encode(list);
+        return send_values(to, ask["type"],
+                           remote_values(ask["slaveip"], int(ask.number("slaveport", 0, 0xFFFF)), query));
     }
+    if (list.empty() && name.empty()) {
+        log_printf(LOG_DEBUG, "WEB_GETF: No name for system_var()\n");
+        return 200;
+    }
+    return send_values(to, ask["type"], list.empty() ? shown_value(name) : list_values(list));
 }
 
-void get_put_ip(int socket, int, const char* const*) {
+int get_put_ip(web_answer& to, const web_query<>&) {
     ip_endpoint local;
-    if (socket_local(socket, local)) {
-        zq_write(socket, ip4_text(local.address));
-    }
+    return socket_local(to.connection(), local) ? to.text(ip4_text(local.address)) : 200;
 }
 
-void get_client_ip(int socket, int, const char* const*) {
+int get_client_ip(web_answer& to, const web_query<>&) {
     ip_endpoint peer;
-    if (socket_peer(socket, peer)) {
-        zq_write(socket, ip4_text(peer.address));
-    }
+    return socket_peer(to.connection(), peer) ? to.text(ip4_text(peer.address)) : 200;
 }
 
-void display_time(int socket, int, const char* const*) {
-    zq_write(socket, local_time_text(timerfn_seconds(), "Today's date and time: %A %d %B %Y %H:%M:%S"));
+int display_time(web_answer& to, const web_query<>&) {
+    return to.text(local_time_text(timerfn_seconds(), "Today's date and time: %A %d %B %Y %H:%M:%S"));
 }
 
 } // namespace
 
 void valuecgi_init() {
-    static constexpr const char* none[] = {nullptr};
-    static constexpr const char* variable_names[] = {"variable", "type",      "varlist",
-                                                     "slaveip",  "slaveport", nullptr};
-    static constexpr const char* include_defaults[] = {"basver$+sysver$", "include", "",
-                                                       "0.0.0.0",         "80",      nullptr};
-    static constexpr const char* http_defaults[] = {"basver$+sysver$", "http", "", "0.0.0.0", "80", nullptr};
-    web_cgi_register("display_time.fn", display_time, none, none);
-    web_cgi_register("get_ip.fn", get_put_ip, none, none);
-    web_cgi_register("get_client_ip.fn", get_client_ip, none, none);
-    web_cgi_register("sys_var.cgi", system_var, variable_names, include_defaults);
-    web_cgi_register("variable.cgi", variable_cgi, variable_names, http_defaults);
+    web_cgi_register("display_time.fn", display_time);
+    web_cgi_register("get_ip.fn", get_put_ip);
+    web_cgi_register("get_client_ip.fn", get_client_ip);
+    web_cgi_register("sys_var.cgi", system_var);
+    web_cgi_register("variable.cgi", variable_cgi);
 }

@@ -8,6 +8,7 @@
 #include "fs/fileapi.h"
 #include "fs/paths.h"
 #include "hub/sysvar.h"
+#include "net/response.h"
 #include "net/zqsock.h"
 #include "os/log.h"
 #include "unit/eventlog.h"
@@ -117,11 +118,11 @@ std::string content_type(const std::string& path) {
     return row == std::end(content_types) ? "*/*" : row->type;
 }
 
-void refuse(int socket, const std::string& path) {
+int refuse(const std::string& path) {
     log_printf(LOG_DEBUG, "WEBPROC: execute_get_command - forbidden access to directory = %.100s\n",
                path.c_str());
     seclog_printf("GET forbidden access %.80s", path.c_str());
-    http_send_response_code(socket, 403);
+    return 403;
 }
 
 std::string list_line(const FS_DSTAT& entry, const std::string& folder) {
@@ -134,7 +135,7 @@ std::string list_line(const FS_DSTAT& entry, const std::string& folder) {
                      utc_time_text(entry.status.modified, "%d-%b-%Y  %H:%M").c_str());
 }
 
-void http_list_dir(int socket, const std::string& path) {
+int http_list_dir(web_answer& to, const std::string& path) {
     log_printf(LOG_DEBUG, "WEBFILE: http_list_dir %.100s\n", path.c_str());
     const std::string folder = path.ends_with('/') ? path : path + "/";
     std::string page =
@@ -149,20 +150,15 @@ void http_list_dir(int socket, const std::string& path) {
     }
     fs_findclose(entry);
     page += "</PRE><P><I>Powered by Zarno Connected</A></I></BODY></HTML>";
-    zq_write(socket,
-             http_header_text({200, "", http_text_type("text/html"), "", int64_t(page.size())}) + page);
+    return to.html(page);
 }
 
-void get_folder(int socket, const web_place& place, const std::string& path) {
+int get_folder(web_answer& to, const web_place& place, const std::string& path) {
     const std::string shown = place.path.substr(std::min(place.root.size() + 1, place.path.size())) + "/";
     const bool listed = enable_dir_listings || std::ranges::any_of(listed_folders, [&](const char* prefix) {
                             return str_nicmp(shown, prefix, std::char_traits<char>::length(prefix)) == 0;
                         });
-    if (listed) {
-        http_list_dir(socket, place.path);
-    } else {
-        refuse(socket, path);
-    }
+    return listed ? http_list_dir(to, place.path) : refuse(path);
 }
 
 // What is too large to be kept in memory, up to the size that the header tells
@@ -179,26 +175,27 @@ void send_large_file(int socket, const std::string& path, const std::string& hea
 }
 
 // A page with directives. What it shows changes without the file: it has no date.
-void send_page(int socket, std::string_view page) {
-    const zq_collect together(socket);
-    zq_write(socket, http_header_text({200, "", http_text_type("text/html"), ""}));
-    ssi_send_page(socket, page);
+int send_page(web_answer& to, std::string_view page) {
+    const zq_collect together(to.connection());
+    to.begin({"text/html"});
+    ssi_send_page(to, page);
+    return 200;
 }
 
-void send_file(int socket, const std::string& path, const sys::file_status& status,
-               const std::string& if_modified_since) {
+int send_file(web_answer& to, const std::string& path, const sys::file_status& status,
+              const std::string& if_modified_since) {
     int64_t known = 0;
     if (!if_modified_since.empty() && parse_web_date(if_modified_since, known) && status.modified <= known) {
-        http_send_response_code(socket, 304);
-        return;
+        return 304;
     }
     const std::string header =
         http_header_text({200, "", content_type(path), web_date(status.modified), status.size});
     if (const std::shared_ptr<const memory_file> contents = file_contents(path, status)) {
-        zq_write_file(socket, header, *contents);
+        zq_write_file(to.connection(), header, *contents);
     } else {
-        send_large_file(socket, path, header, status.size);
+        send_large_file(to.connection(), path, header, status.size);
     }
+    return 200;
 }
 
 } // namespace
@@ -210,28 +207,28 @@ std::string web_object_name(const std::string& path) {
     return place.substr(below ? web_drive.size() : std::min<size_t>(1, place.size()));
 }
 
-bool execute_get_command(int socket, const std::string& path, const std::string& if_modified_since) {
+int execute_get_command(web_answer& to, const std::string& path, const std::string& if_modified_since) {
     const web_place place = locate(path);
     sys::file_status status;
     if (!place.allowed) {
-        refuse(socket, path);
-    } else if (sys::stat(place.path.c_str(), &status) != 0) {
+        return refuse(path);
+    }
+    if (sys::stat(place.path.c_str(), &status) != 0) {
         log_printf(LOG_DEBUG, "WEBPROC: execute_get_command - could not open file = %.100s\n", path.c_str());
         seclog_printf("GET file does not exist %.80s", path.c_str());
-        return false;
-    } else if (status.mode & sys::mode_directory) {
-        get_folder(socket, place, path);
-    } else if (!includes_others(place.path)) {
-        send_file(socket, place.path, status, if_modified_since);
-    } else if (const std::shared_ptr<const memory_file> page = file_contents(place.path, status)) {
-        send_page(socket, page->view());
-    } else {
-        http_send_response_code(socket, 503);
+        return 404;
     }
-    return true;
+    if (status.mode & sys::mode_directory) {
+        return get_folder(to, place, path);
+    }
+    if (!includes_others(place.path)) {
+        return send_file(to, place.path, status, if_modified_since);
+    }
+    const std::shared_ptr<const memory_file> page = file_contents(place.path, status);
+    return page ? send_page(to, page->view()) : 503;
 }
 
-void execute_respond_command(int socket, const std::string& path) {
+void execute_respond_command(web_answer& to, const std::string& path) {
     const web_place place = locate(path);
     sys::file_status status;
     if (!place.allowed || sys::stat(place.path.c_str(), &status) != 0) {
@@ -240,31 +237,29 @@ void execute_respond_command(int socket, const std::string& path) {
     }
     const std::shared_ptr<const memory_file> contents = file_contents(place.path, status);
     if (!contents) {
-        send_large_file(socket, place.path, "", status.size);
+        send_large_file(to.connection(), place.path, "", status.size);
     } else if (includes_others(place.path)) {
-        ssi_send_page(socket, contents->view());
+        ssi_send_page(to, contents->view());
     } else {
-        zq_write(socket, contents->view());
+        to.write(contents->view());
     }
 }
 
-void web_send_missing(int socket, bool browser) {
+void web_send_missing(web_answer& to) {
     sys::file_status status;
     const std::string path = locate("missing.html").path;
     const std::shared_ptr<const memory_file> page =
-        browser && sys::stat(path.c_str(), &status) == 0 ? file_contents(path, status) : nullptr;
-    if (!page) {
-        http_send_response_code(socket, 404);
-        return;
+        sys::stat(path.c_str(), &status) == 0 ? file_contents(path, status) : nullptr;
+    if (page) {
+        to.html(page->view(), 404);
+    } else {
+        to.complete(404);
     }
-    const std::string header =
-        http_header_text({404, "", http_text_type("text/html"), "", int64_t(page->view().size())});
-    zq_write_file(socket, header, *page);
 }
 
-void web_send_safe_mode(int socket) {
+void web_send_safe_mode(web_answer& to) {
     const auto page = std::ranges::find(web_pages(), std::string_view("safemode.html"), &web_page::name);
-    send_page(socket, page->contents);
+    send_page(to, page->contents);
 }
 
 void webfile_sysvars_init() {

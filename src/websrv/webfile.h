@@ -2,23 +2,23 @@
 
 // Files and folders of the web drive.
 
-#include "websrv/response.h"
+#include "hub/cgi.h"
 
 #include <string>
 
 // The one name of a file, whichever way its path is written: below the web drive, or with the drive's name.
 std::string web_object_name(const std::string& path);
 
-// Serves a decoded path: the file, or the folder's list. False when there is neither: nothing was answered.
-bool execute_get_command(int socket, const std::string& path, const std::string& if_modified_since);
+// Serves a decoded path: the file, or the folder's list. Returns the status of the answer; only 200 was sent.
+int execute_get_command(web_answer& to, const std::string& path, const std::string& if_modified_since);
 
 // Only the file's contents, with its directives resolved, for an including page.
-void execute_respond_command(int socket, const std::string& path);
+void execute_respond_command(web_answer& to, const std::string& path);
 
-// The answer to a browser for what isn't there: the page "missing.html", or the plain text.
-void web_send_missing(int socket, bool browser);
+// For a browser that looks for what isn't there
+void web_send_missing(web_answer& to);
 
 // The home page while nothing else works. It needs no drive.
-void web_send_safe_mode(int socket);
+void web_send_safe_mode(web_answer& to);
 
 void webfile_sysvars_init();

@@ -1,4 +1,4 @@
-#include "websrv/response.h"
+#include "net/response.h"
 
 #include <gtest/gtest.h>
 

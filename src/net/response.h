@@ -1,9 +1,7 @@
 #pragma once
 
-// How the web server and its functions answer: the header record, the status table, and answers of many
+// Below the answers of web functions (hub/cgi.h): the header record, the status table, and answers of many
 // parts.
-
-#include "hub/cgi.h"
 
 #include <cstdint>
 #include <string>
@@ -15,10 +13,14 @@ struct http_header {
     std::string content_type;
     std::string last_modified;
     int64_t content_length = -1; // -1: not sent
+    std::string file_name = {};  // to be saved under this name
 };
 
 std::string http_header_text(const http_header& header);
-std::string http_text_type(const char* type); // with the character set, when the unit speaks UTF-8
+std::string http_text_type(std::string_view type); // with the character set, when the unit speaks UTF-8
+
+// A complete answer without content of its own, such as 404.
+void http_send_response_code(int socket, int status);
 
 // An answer of many parts, each a picture with its own header.
 std::string http_push_header();

@@ -1,10 +1,11 @@
-#include "websrv/response.h"
+#include "net/response.h"
 
 #include "base/format.h"
+#include "base/text.h"
+#include "hub/cgi.h"
 #include "hub/config.h"
 #include "net/zqsock.h"
 #include "os/log.h"
-#include "os/timerfn.h"
 
 #include <algorithm>
 
@@ -45,6 +46,12 @@ void add_field(std::string& text, const char* name, const std::string& value) {
     }
 }
 
+std::string plain_file_name(std::string name) {
+    std::ranges::replace_if(
+        name, [](char c) { return is_control(c) || c == '"' || c == '\\' || c == '/'; }, '_');
+    return name;
+}
+
 } // namespace
 
 std::string http_header_text(const http_header& header) {
@@ -57,10 +64,13 @@ std::string http_header_text(const http_header& header) {
     if (header.content_length >= 0) {
         text += strprintf("\r\nContent-length: %06lld", static_cast<long long>(header.content_length));
     }
+    if (!header.file_name.empty()) {
+        text += "\r\nContent-disposition: attachment; filename=\"" + plain_file_name(header.file_name) + "\"";
+    }
     return text + "\r\n\r\n";
 }
 
-std::string http_text_type(const char* type) {
+std::string http_text_type(std::string_view type) {
     return std::string(type) + (config.unicode ? "; charset=utf-8" : "");
 }
 
@@ -79,10 +89,6 @@ void http_send_response_code(int socket, int status) {
     zq_write(socket, text + "\r\nContent-Length: 0\r\n\r\n");
 }
 
-void web_send_header(int socket, int status, const char* content_type, int64_t length) {
-    zq_write(socket, http_header_text({status, "", content_type, "", length}));
-}
-
 std::string http_push_header() {
     return http_header_text({200, "", std::string("multipart/x-mixed-replace;boundary=") + BOUNDARY, ""});
 }
@@ -94,4 +100,70 @@ std::string http_push_part(std::string_view content_type, int64_t length) {
 
 std::string http_push_close() {
     return std::string("\n--") + BOUNDARY + "--\n";
+}
+
+web_answer::web_answer(int socket, const web_client& client, bool within_page)
+    : socket(socket), asking(client), inside(within_page), head_wanted(!within_page) {}
+
+int web_answer::text(std::string_view body, int status) {
+    return whole({"text/plain", -1, status}, body);
+}
+
+int web_answer::html(std::string_view page, int status) {
+    return whole({"text/html", -1, status}, page);
+}
+
+int web_answer::script(std::string_view body) {
+    return whole({"text/javascript"}, body);
+}
+
+int web_answer::json(std::string_view body) {
+    return whole({"application/json"}, body);
+}
+
+int web_answer::whole(web_head head, std::string_view body) {
+    const zq_collect together(socket);
+    head.length = int64_t(body.size());
+    begin(head);
+    write(body);
+    return head.status;
+}
+
+bool web_answer::begin(const web_head& head) {
+    begun = true;
+    const std::string type =
+        head.type.starts_with("text/") ? http_text_type(head.type) : std::string(head.type);
+    return !head_wanted ||
+           write(http_header_text({head.status, "", type, "", head.length, std::string(head.file_name)}));
+}
+
+bool web_answer::write(std::string_view piece) {
+    if (!begun) {
+        begin({"text/html"});
+    }
+    return zq_write(socket, piece) == ssize_t(piece.size());
+}
+
+bool web_answer::connected() {
+    return zq_is_connected(socket);
+}
+
+void web_answer::finish() {
+    zq_finish(socket);
+}
+
+int web_answer::connection() {
+    begun = true;
+    return socket;
+}
+
+void web_answer::complete(int status) {
+    if (begun || inside) {
+        return;
+    }
+    if (status != 200) {
+        http_send_response_code(socket, status);
+    } else if (asking.has_version) {
+        text("OK\r\n");
+    }
 }
