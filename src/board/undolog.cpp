@@ -6,24 +6,27 @@
 
 namespace {
 
-constexpr size_t CACHE_SIZE = 16 << 20; // what is kept at most; older writes count as durable
+constexpr size_t CACHE_SIZE = 64 << 20; // what is kept at most; older writes count as durable
 constexpr int64_t BLOCK = 4096;         // is lost or kept as a whole
-constexpr size_t LARGEST_OLD = 128 << 10;
 
-// To keep what a write replaces doubles its cost, so of the larger ones only one in so many can be lost.
+// To keep what a write replaces doubles its cost. So when more than this is written without a sync, as when a
+// file is copied, only one in so many of the larger writes can be lost.
+constexpr size_t KEPT_WHOLE = 32 << 20;
 constexpr unsigned LARGER_KEPT = 8;
 
 } // namespace
 
+bool undo_log::can_be_lost(size_t size) {
+    std::lock_guard guard(lock);
+    return size < BLOCK || total < KEPT_WHOLE || larger_writes++ % LARGER_KEPT == 0;
+}
+
 void undo_log::remember(int64_t position, size_t size) {
-    if (size >= BLOCK && larger_writes++ % LARGER_KEPT != 0) {
+    if (!can_be_lost(size)) {
         return;
     }
     record written = {position, size, nullptr};
     if (!file.is_hole(uint64_t(position), size)) {
-        if (size > LARGEST_OLD) {
-            return;
-        }
         written.old = std::make_unique_for_overwrite<uint8_t[]>(size);
         if (!file.read_cached(uint64_t(position), {written.old.get(), size})) {
             return;

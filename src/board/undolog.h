@@ -5,7 +5,6 @@
 
 #include "board/hostfile.h"
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -27,11 +26,12 @@ class undo_log {
         size_t size;
         std::unique_ptr<uint8_t[]> old; // null: nothing was stored there
     };
+    bool can_be_lost(size_t size);
     void take_back(const record& written, size_t offset, size_t size);
 
     host_file& file;
-    std::atomic<unsigned> larger_writes = 0;
     std::mutex lock;
+    unsigned larger_writes = 0;
     std::deque<record> records;
     uint64_t first = 0; // number of records.front()
     size_t total = 0;   // bytes written

@@ -333,6 +333,60 @@ TEST_F(fat_test, places_files_in_one_run) {
     EXPECT_EQ(check(), "");
 }
 
+// Keeps only what isn't zero.
+class sparse_disk : public device_driver {
+  public:
+    explicit sparse_disk(int64_t capacity) : size(capacity) {}
+
+    int64_t read(int64_t position, void* buffer, size_t length, int) override {
+        std::memset(buffer, 0, length);
+        for (size_t at = 0; at < length; at += 512)
+            if (auto sector = sectors.find(position + int64_t(at)); sector != sectors.end())
+                sector->second.copy(static_cast<char*>(buffer) + at, 512);
+        return int64_t(length);
+    }
+    int64_t write(int64_t position, const void* data, size_t length, int) override {
+        static const std::string zeros(512, 0);
+        for (size_t at = 0; at < length; at += 512)
+            if (std::string_view sector(static_cast<const char*>(data) + at, 512); sector != zeros)
+                sectors[position + int64_t(at)] = sector;
+            else if (!sectors.empty())
+                sectors.erase(position + int64_t(at));
+        return int64_t(length);
+    }
+    int64_t ioctl(uint32_t command, void* argument) override {
+        if (command != IOC_GET_MEDIAINFO)
+            return 0;
+        constexpr uint32_t flags = MEDIA_LOADED | MEDIA_BLOCK_READABLE | MEDIA_BLOCK_WRITABLE;
+        *static_cast<media_information*>(argument) = {size, 512, flags, 1, 1, 0};
+        return 0;
+    }
+
+  private:
+    int64_t size;
+    std::map<int64_t, std::string> sectors;
+};
+
+TEST_F(fat_test, places_files_anywhere_on_a_large_disk) {
+    constexpr int64_t GIB = 1024 * MIB;
+    ASSERT_EQ(fs_device_install("DT0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0,
+                                std::make_shared<sparse_disk>(2000 * GIB)),
+              0);
+    ASSERT_EQ(fat::format("DT0"), 0);
+    mount();
+    for (int64_t wanted : {10 * GIB, 1023 * GIB, 1025 * GIB, 1900 * GIB}) {
+        const std::string path = "/at " + std::to_string(wanted / GIB);
+        contiguous_request request{GIB, wanted, 0};
+        ASSERT_EQ(volume->control(path, FS_CREATE_CONTIGUOUS, &request), 0) << path;
+        EXPECT_GE(request.result, wanted);
+        EXPECT_LT(request.result, wanted + MIB);
+    }
+    contiguous_request behind_the_end{GIB, 3000 * GIB, 0};
+    EXPECT_EQ(volume->control("/none", FS_CREATE_CONTIGUOUS, &behind_the_end), -sys::enospc);
+    unmount();
+    fs_device_remove("DT0");
+}
+
 TEST_F(fat_test, keeps_files_together_that_grow_side_by_side) {
     format(40 * MIB);
     mount();

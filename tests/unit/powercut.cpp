@@ -1,6 +1,7 @@
 // Kills and power cuts while files are written: what was closed a second before is there after the next
 // start, whole, and the disk is sound.
 
+#include "board/disk.h"
 #include "board/options.h"
 #include "board/process.h"
 #include "drives/diskmonitor.h"
@@ -12,6 +13,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
@@ -175,6 +177,39 @@ void survive(const char* name, bool cut_power) {
             << "round " << round;
     }
     host::remove_all(folder);
+}
+
+// Large writes over old data, as a store of recordings makes them
+TEST(disk, loses_a_part_of_what_was_not_synced) {
+    constexpr size_t BLOCK = 4096;
+    constexpr size_t SIZE = 8 << 20;
+    const host::path image = host::temp_directory_path() / ("undo." + std::to_string(getpid()));
+    std::ofstream(image) << std::string(2 * SIZE, 'o');
+    std::string problem;
+    int lost = 0;
+    for (int cut = 0; cut < 10; ++cut) {
+        const auto disk = disk_image::open(image, problem);
+        ASSERT_TRUE(disk) << problem;
+        const std::string synced(SIZE, char('a' + cut));
+        const std::string written(SIZE, char('A' + cut));
+        ASSERT_EQ(disk->write(0, synced.data(), SIZE), int64_t(SIZE));
+        ASSERT_TRUE(disk->sync());
+        ASSERT_EQ(disk->write(0, written.data(), SIZE / 2), int64_t(SIZE / 2));
+        disk->cut_power();
+
+        std::string left(SIZE, 0);
+        std::ifstream(image).read(left.data(), SIZE);
+        for (size_t at = 0; at < SIZE; at += BLOCK) {
+            const bool kept = at < SIZE / 2 && left[at] == written[0];
+            const std::string& whole = kept ? written : synced;
+            ASSERT_EQ(left.compare(at, BLOCK, whole, at, BLOCK), 0) << at;
+            lost += at < SIZE / 2 && !kept;
+        }
+    }
+    const int blocks = int(10 * SIZE / 2 / BLOCK);
+    EXPECT_GT(lost, blocks / 20);
+    EXPECT_LT(lost, blocks - blocks / 20);
+    host::remove(image);
 }
 
 TEST(files, survive_kills) {

@@ -174,9 +174,8 @@ int volume::grow_in_one_run(file_node& node, int64_t bytes, int64_t position) {
     uint32_t first = node.runs.empty() ? 2 : node.runs.back().place.end();
     if (position >= 0) {
         int64_t from_data = std::max<int64_t>(0, position - volume.cluster_place(2));
-        first = uint32_t(std::min<int64_t>(from_data + volume.cluster_size() - 1, INT64_C(1) << 40) /
-                         volume.cluster_size()) +
-                2;
+        int64_t clusters = from_data / volume.cluster_size() + (from_data % volume.cluster_size() != 0);
+        first = 2 + uint32_t(std::min<int64_t>(clusters, volume.last_cluster));
     }
     return change([&]() -> int {
         room.give_back(std::exchange(node.held, {}));
