@@ -65,7 +65,7 @@ std::string http_url_encode(std::string_view text) {
 }
 
 std::string form_encode(std::string_view value) {
-    return percent_encode(value, [](char c) { return is_one_of(c, "%+\r\n"); });
+    return percent_encode(value, [](char c) { return is_one_of(c, "%+\"\r\n"); });
 }
 
 std::string link_encode(std::string_view path) {

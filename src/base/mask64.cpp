@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
@@ -81,4 +82,10 @@ mask64 mask64_from_hex(std::string_view text) {
     text = text.substr(0, 16);
     const size_t high_digits = text.size() > 8 ? text.size() - 8 : 0;
     return {read_hex_word(text.substr(high_digits)), read_hex_word(text.substr(0, high_digits))};
+}
+
+std::string mask64_to_hex(mask64 a) {
+    char digits[17];
+    std::snprintf(digits, sizeof digits, "%08X%08X", a.high, a.low);
+    return digits;
 }

@@ -5,7 +5,10 @@
 #include <string>
 #include <string_view>
 
-// 64 cameras, inputs or relays: bit n is member n + 1. The lower half is stored and sent first.
+// A set of up to 64 cameras, inputs, relays or zones. Its members count from 1, as people do; a number
+// outside 1 to 64 is never a member. In stored words and in the mask64_ calls below, which serve formats,
+// member n is bit n - 1, and the lower word comes first. A loop visits the members in order: for (int camera
+// : mask).
 struct mask64 {
     uint32_t low = 0;
     uint32_t high = 0;
@@ -13,27 +16,65 @@ struct mask64 {
     constexpr mask64() = default;
     constexpr mask64(uint32_t low_word, uint32_t high_word) : low(low_word), high(high_word) {}
     constexpr explicit mask64(uint64_t bits) : low(uint32_t(bits)), high(uint32_t(bits >> 32)) {}
+    static constexpr mask64 only(int member) { return mask64(bit_of(member)); }
+    static constexpr mask64 first(int count) { // members 1 to count
+        return mask64(count >= 64 ? ~uint64_t(0) : count <= 0 ? 0 : (uint64_t(1) << count) - 1);
+    }
+
     constexpr uint64_t bits() const { return uint64_t(high) << 32 | low; }
+    constexpr bool empty() const { return bits() == 0; }
+    constexpr int count() const { return std::popcount(bits()); }
+
+    constexpr bool has(int member) const { return bits() & bit_of(member); }
+    constexpr void add(int member) { *this = mask64(bits() | bit_of(member)); }
+    constexpr void remove(int member) { *this = mask64(bits() & ~bit_of(member)); }
+    constexpr void put(int member, bool in) { in ? add(member) : remove(member); }
+
+    class iterator {
+      public:
+        constexpr explicit iterator(uint64_t bits) : rest(bits) {}
+        constexpr int operator*() const { return std::countr_zero(rest) + 1; }
+        constexpr iterator& operator++() {
+            rest &= rest - 1;
+            return *this;
+        }
+        constexpr bool operator==(const iterator&) const = default;
+
+      private:
+        uint64_t rest;
+    };
+    constexpr iterator begin() const { return iterator(bits()); }
+    constexpr iterator end() const { return iterator(0); }
+
     friend constexpr bool operator==(const mask64&, const mask64&) = default;
+    friend constexpr mask64 operator&(mask64 a, mask64 b) { return mask64(a.bits() & b.bits()); }
+    friend constexpr mask64 operator|(mask64 a, mask64 b) { return mask64(a.bits() | b.bits()); }
+    friend constexpr mask64 operator^(mask64 a, mask64 b) { return mask64(a.bits() ^ b.bits()); }
+    friend constexpr mask64 operator~(mask64 a) { return mask64(~a.bits()); }
+
+  private:
+    static constexpr uint64_t bit_of(int member) {
+        return member >= 1 && member <= 64 ? uint64_t(1) << (member - 1) : 0;
+    }
 };
 
 constexpr mask64 mask64_and(mask64 a, mask64 b) {
-    return mask64(a.bits() & b.bits());
+    return a & b;
 }
 constexpr mask64 mask64_or(mask64 a, mask64 b) {
-    return mask64(a.bits() | b.bits());
+    return a | b;
 }
 constexpr mask64 mask64_xor(mask64 a, mask64 b) {
-    return mask64(a.bits() ^ b.bits());
+    return a ^ b;
 }
 constexpr mask64 mask64_not(mask64 a) {
-    return mask64(~a.bits());
+    return ~a;
 }
 constexpr mask64 mask64_zero() {
     return mask64();
 }
 constexpr bool mask64_is_empty(mask64 a) {
-    return a.bits() == 0;
+    return a.empty();
 }
 constexpr bool mask64_equal(mask64 a, mask64 b) {
     return a == b;
@@ -50,7 +91,7 @@ constexpr void mask64_clear(mask64& a, unsigned bit) {
     a = bit < 64 ? mask64(a.bits() & ~(uint64_t(1) << bit)) : a;
 }
 constexpr int mask64_count(mask64 a) {
-    return std::popcount(a.bits());
+    return a.count();
 }
 constexpr int mask64_first(mask64 a) { // -1 when empty
     return mask64_is_empty(a) ? -1 : std::countr_zero(a.bits());
@@ -60,4 +101,6 @@ constexpr int mask64_first(mask64 a) { // -1 when empty
 std::string mask64_to_list(mask64 a);
 mask64 mask64_from_list(const char* text);
 
-mask64 mask64_from_hex(std::string_view text); // up to 16 digits, the highest first
+// The form in addresses and commands: up to 16 hexadecimal digits, the highest first.
+mask64 mask64_from_hex(std::string_view text);
+std::string mask64_to_hex(mask64 a); // all 16

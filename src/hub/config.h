@@ -1,7 +1,7 @@
 #pragma once
 
-// What this unit is. startup/ fills the record before anything else starts; afterwards it is only read. A
-// module that can be fitted or not has a flag here, on once the module exists.
+// What this unit is. startup/ fills the record before anything else starts; afterwards it is only read. What
+// a product may lack has a number or a flag here.
 
 #include "base/mask64.h"
 
@@ -25,6 +25,16 @@ struct product_config {
     bool ram_disk = true;
     bool unicode = true;
     bool master_form_file = true;
+
+    int contacts = 0;      // alarm inputs
+    mask64 end_of_line;    // those wired with end-of-line resistors, which tell a cut wire
+    int relays = 0;        // alarm outputs
+    mask64 audio_inputs;   // channels with a microphone or line of this unit
+    mask64 audio_outputs;  // channels with a loudspeaker
+    bool telemetry = true; // moves cameras
+    bool scripts = true;   // runs its owner's programs
+    bool display = false;  // has a monitor of its own
+    bool event_database = true;
 
     int drive_wait_ms = 5000; // at most: the wait ends when every drive has been dealt with
 };

@@ -1,9 +1,7 @@
 #include "hub/sysvar.h"
 
-#include "base/escape.h"
-#include "base/ip4.h"
-#include "base/number.h"
 #include "base/text.h"
+#include "board/process.h"
 #include "hub/sysvarlist.h"
 #include "os/log.h"
 
@@ -12,10 +10,8 @@
 #include <condition_variable>
 #include <cstring>
 #include <memory>
-#include <optional>
 
 std::mutex sv_text_lock;
-std::recursive_mutex sysvar_set_lock;
 
 namespace {
 
@@ -36,9 +32,7 @@ bool changes_woken = false;
 std::atomic<sysvar_fetcher> peripheral_fetcher = nullptr;
 
 bool name_before(const sysvar* a, const sysvar* b) {
-    return std::lexicographical_compare(
-        a->name, a->name + std::strlen(a->name), b->name, b->name + std::strlen(b->name),
-        [](char x, char y) { return uint8_t(lower_case(x)) < uint8_t(lower_case(y)); });
+    return str_icmp(a->name, b->name) < 0;
 }
 
 std::atomic<sysvar*>& bucket_of(std::string_view name) {
@@ -57,288 +51,28 @@ sysvar* find_name(std::string_view name) {
     return variable;
 }
 
-void enter(sysvar* variable) {
+bool enter(sysvar* variable) {
     std::lock_guard guard(list_lock);
-    if (!variable->name[0] || find_name(variable->name)) {
-        log_printf(LOG_ERROR, "SYS_VARS: %s is registered twice\n", variable->name);
-        return;
+    if (find_name(variable->name)) {
+        return false;
     }
-    variable->listed = true;
     sorted_list.insert(std::upper_bound(sorted_list.begin(), sorted_list.end(), variable, name_before),
                        variable);
     std::atomic<sysvar*>& bucket = bucket_of(variable->name);
     variable->next_in_bucket = bucket.load(std::memory_order_relaxed);
     bucket.store(variable, std::memory_order_release);
-}
-
-std::unique_ptr<sysvar> new_record(const char* name, sv_type type, uint32_t flags, int group) {
-    auto variable = std::make_unique<sysvar>();
-    std::string_view(name).substr(0, SV_NAME_SIZE - 1).copy(variable->name, SV_NAME_SIZE - 1);
-    variable->type = type;
-    variable->flags = flags;
-    variable->group = group;
-    return variable;
-}
-
-sysvar* add(std::unique_ptr<sysvar> variable) {
-    enter(variable.get());
-    return variable.release();
-}
-
-// Numbers
-
-template <class T> std::atomic<T>& number(const sysvar& variable, int index) {
-    return static_cast<std::atomic<T>*>(variable.storage)[index];
-}
-
-int64_t load_number(const sysvar& variable, int index) {
-    switch (variable.type) {
-    case SV_INT:
-        return number<int32_t>(variable, index);
-    case SV_SHORT:
-        return number<int16_t>(variable, index);
-    case SV_USHORT:
-        return number<uint16_t>(variable, index);
-    case SV_INT8:
-        return number<int8_t>(variable, index);
-    case SV_UINT8:
-        return number<uint8_t>(variable, index);
-    case SV_F_UINT:
-    case SV_F_UINT_ARRAY:
-        return variable.get_number(index);
-    default:
-        return number<uint32_t>(variable, index);
-    }
-}
-
-// An unsigned variable also takes the negative number with the same bits: pages write -1 for "all".
-template <class T> bool store_as(const sysvar& variable, int index, int64_t value) {
-    if (!std::in_range<T>(value) && !std::in_range<std::make_signed_t<T>>(value)) {
-        return false;
-    }
-    number<T>(variable, index) = T(value);
     return true;
 }
 
-bool store_number(const sysvar& variable, int index, int64_t value) {
-    switch (variable.type) {
-    case SV_INT:
-        return store_as<int32_t>(variable, index, value);
-    case SV_SHORT:
-        return store_as<int16_t>(variable, index, value);
-    case SV_USHORT:
-        return store_as<uint16_t>(variable, index, value);
-    case SV_INT8:
-        return store_as<int8_t>(variable, index, value);
-    case SV_UINT8:
-        return store_as<uint8_t>(variable, index, value);
-    case SV_F_UINT:
-    case SV_F_UINT_ARRAY:
-        variable.set_number(index, uint32_t(value));
-        return true;
-    default:
-        return store_as<uint32_t>(variable, index, value);
+uint32_t completed_flags(const sv_row& row) {
+    uint32_t flags = row.flags;
+    if (row.array && !(flags & SV_INDEXED_WHOLE)) {
+        flags |= SV_INDEXED;
     }
-}
-
-std::string_view skip_blanks(std::string_view text) {
-    const size_t start = text.find_first_not_of(" \t\r\n");
-    return start == std::string_view::npos ? std::string_view() : text.substr(start);
-}
-
-std::string_view skip_quote(std::string_view text) {
-    text = skip_blanks(text);
-    return text.starts_with('"') ? text.substr(1) : text;
-}
-
-std::string parse_hex(std::string_view text, size_t size) {
-    text = skip_quote(text);
-    std::string bytes;
-    uint8_t value = 0;
-    while (text.size() >= 2 && bytes.size() < size &&
-           std::from_chars(text.data(), text.data() + 2, value, 16).ptr == text.data() + 2) {
-        bytes += char(value);
-        text.remove_prefix(2);
+    if (!row.storage && !row.set_number && !row.action) {
+        flags |= SV_READ_ONLY;
     }
-    bytes.resize(size);
-    return bytes;
-}
-
-sv_text_store& text_store(const sysvar& variable) {
-    return *static_cast<sv_text_store*>(variable.storage);
-}
-
-bool store_element(const sysvar& variable, int index, std::string_view text) {
-    if (variable.type == SV_HEX) {
-        text_store(variable).set_bytes(parse_hex(text, text_store(variable).size()), index);
-        return true;
-    }
-    if (variable.type == SV_IP_TEXT) {
-        text = skip_quote(text);
-        const auto address = ip4_address(text.substr(0, text.find_first_not_of("0123456789.")));
-        if (address) {
-            number<uint32_t>(variable, index) = *address;
-        }
-        return address.has_value();
-    }
-    const std::optional<int64_t> value = leading_number<int64_t>(text);
-    return value && store_number(variable, index, *value);
-}
-
-// Setting a text
-
-class setting {
-  public:
-    setting(sysvar& target, bool is_silent) : variable(target), silent(is_silent) {}
-
-    int run(int index, std::string_view text) {
-        switch (variable.type) {
-        case SV_STRING:
-            return set_texts(index, text);
-        case SV_ACTION:
-            variable.action(text);
-            mark();
-            return 0;
-        case SV_F_UINT:
-        case SV_F_UINT_ARRAY:
-            return variable.set_number ? set_elements(index, text) : -1;
-        case SV_F_STRING:
-            return -1;
-        default:
-            return set_elements(index, text);
-        }
-    }
-
-  private:
-    void mark() {
-        if (!silent) {
-            sysvar_changed(&variable);
-        }
-    }
-
-    // The value is marked before the callback, which may take long, and again after it, as it may correct it.
-    void stored(int index) {
-        mark();
-        if (variable.changed && !silent && !(variable.flags & SV_INDEXED_WHOLE)) {
-            variable.changed(index);
-            mark();
-        }
-    }
-
-    void finished() {
-        if (variable.changed && !silent && variable.flags & SV_INDEXED_WHOLE) {
-            variable.changed(-1);
-            mark();
-        }
-    }
-
-    int set_elements(int index, std::string_view text) {
-        bool any = skip_blanks(text).empty(); // a form field left empty changes nothing
-        while (!text.empty() && index < variable.count) {
-            if (store_element(variable, index, text)) {
-                any = true;
-                stored(index);
-            }
-            ++index;
-            const size_t comma = text.find(',');
-            text.remove_prefix(comma == std::string_view::npos ? text.size() : comma + 1);
-        }
-        if (any) {
-            finished();
-        }
-        return any ? 0 : -1;
-    }
-
-    int set_texts(int index, std::string_view text) {
-        if (!variable.indexed() || !text.starts_with('"')) {
-            text_store(variable).set(text, index);
-            stored(index);
-            finished();
-            return 0;
-        }
-        while (text.starts_with('"') && index < variable.count) {
-            text.remove_prefix(1);
-            const size_t end = closing_quote(text);
-            text_store(variable).set(text.substr(0, end), index);
-            stored(index);
-            ++index;
-            text.remove_prefix(std::min(text.size(), end + 2));
-        }
-        finished();
-        return 0;
-    }
-
-    // A text may hold quotes itself: the closing one stands at the end or before the comma and the next text.
-    static size_t closing_quote(std::string_view text) {
-        for (size_t quote = text.find('"'); quote != std::string_view::npos;
-             quote = text.find('"', quote + 1)) {
-            const std::string_view rest = text.substr(quote + 1);
-            if (rest.empty() || rest == "," || rest.starts_with(",\"")) {
-                return quote;
-            }
-        }
-        return text.size();
-    }
-
-    sysvar& variable;
-    const bool silent;
-};
-
-int set_found(std::string_view name, std::string_view text, bool silent) {
-    int index = 0;
-    sysvar* variable = find_sysvar(name, &index);
-    if (!variable) {
-        log_printf(LOG_DEBUG, "SYS_VARS: Couldn't find %.*s\n", int(std::min<size_t>(name.size(), 64)),
-                   name.data());
-        return -1;
-    }
-    if (variable->flags & SV_READ_ONLY && !silent) {
-        log_printf(LOG_DEBUG, "SYS_VARS: attempting to set a read only system variable '%s'\n",
-                   variable->name);
-        return -1;
-    }
-    std::lock_guard guard(sysvar_set_lock);
-    return setting(*variable, silent).run(std::max(index, 0), text);
-}
-
-// Showing a text
-
-void append_number(std::string& out, int64_t value) {
-    char digits[24];
-    out.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
-}
-
-void append_text(std::string& out, std::string_view text, sv_style style) {
-    switch (style) {
-    case sv_style::bare:
-        out += text;
-        break;
-    case sv_style::javascript:
-        out += script_encode(text);
-        break;
-    case sv_style::form:
-        out += form_encode(text);
-        break;
-    default: // a value is one line
-        const size_t start = out.size();
-        out += text;
-        std::replace_if(
-            out.begin() + start, out.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
-    }
-}
-
-bool needs_quotes(const sysvar& variable, sv_style style) {
-    switch (variable.type) {
-    case SV_IP_TEXT:
-    case SV_HEX:
-        return style != sv_style::bare;
-    case SV_STRING:
-    case SV_F_STRING:
-        return style == sv_style::quoted || style == sv_style::javascript ||
-               (variable.indexed() && style != sv_style::bare);
-    default:
-        return false;
-    }
+    return flags;
 }
 
 } // namespace
@@ -376,66 +110,120 @@ void sv_text_store::set_bytes(std::string_view bytes, int index) {
     std::memset(element + length, 0, element_size - length);
 }
 
-// Registering
+// Limits
 
-sysvar* create_sysvar_numbers(const char* name, sv_type type, void* first, int count, uint32_t flags,
-                              int group, sv_changed changed) {
-    auto variable = new_record(name, type, flags, group);
-    variable->storage = first;
-    variable->count = count;
-    variable->changed = std::move(changed);
-    return add(std::move(variable));
+sv_limits::sv_limits(std::initializer_list<int64_t> numbers)
+    : least(std::min(numbers)), most(std::max(numbers)), choices(numbers) {}
+
+sv_limits sv_limits::cut() const {
+    sv_limits changed = *this;
+    changed.outside = cut_off;
+    return changed;
 }
 
-sysvar* create_sysvar(const char* name, sv_text_store& text, uint32_t flags, int group, sv_changed changed) {
-    const bool plain_array = text.count() > 1 && !(flags & SV_INDEXED_WHOLE);
-    return create_sysvar_numbers(name, SV_STRING, &text, text.count(),
-                                 plain_array ? flags | SV_INDEXED : flags, group, std::move(changed));
+sv_limits sv_limits::otherwise(int64_t value) const {
+    sv_limits changed = *this;
+    changed.outside = replaced;
+    changed.replacement = value;
+    return changed;
 }
 
-sysvar* create_sysvar_ip(const char* name, std::atomic<uint32_t>& address, sv_type form, uint32_t flags,
-                         int group, sv_changed changed) {
-    return create_sysvar_numbers(name, form, &address, 1, flags, group, std::move(changed));
-}
-
-sysvar* create_sysvar_hex(const char* name, sv_text_store& bytes, uint32_t flags, int group,
-                          sv_changed changed) {
-    return create_sysvar_numbers(name, SV_HEX, &bytes, bytes.count(), flags, group, std::move(changed));
-}
-
-sysvar* create_sysvar_getter(const char* name, std::function<uint32_t()> get,
-                             std::function<void(uint32_t)> set, uint32_t flags, int group) {
-    auto variable = new_record(name, SV_F_UINT, set ? flags : flags | SV_READ_ONLY, group);
-    variable->get_number = [get = std::move(get)](int) { return get(); };
-    if (set) {
-        variable->set_number = [set = std::move(set)](int, uint32_t value) { set(value); };
+std::optional<int64_t> sv_limits::admit(int64_t number) const {
+    const bool chosen = choices.empty() || std::find(choices.begin(), choices.end(), number) != choices.end();
+    if (number >= least && number <= most && chosen) {
+        return number;
     }
-    return add(std::move(variable));
+    switch (outside) {
+    case cut_off:
+        return std::clamp(number, least, most);
+    case replaced:
+        return replacement;
+    default:
+        return {};
+    }
 }
 
-sysvar* create_sysvar_array_getter(const char* name, std::function<uint32_t(int)> get,
-                                   std::function<void(int, uint32_t)> set, int count, uint32_t flags,
-                                   int group) {
-    auto variable =
-        new_record(name, SV_F_UINT_ARRAY, (set ? flags : flags | SV_READ_ONLY) | SV_INDEXED, group);
-    variable->count = count;
-    variable->get_number = std::move(get);
-    variable->set_number = std::move(set);
-    return add(std::move(variable));
+sv_test sv_one_of_texts(std::initializer_list<const char*> texts) {
+    return {[known = std::vector<std::string>(texts.begin(), texts.end())](const std::string& text) {
+        return std::any_of(known.begin(), known.end(),
+                           [&](const std::string& each) { return equal_without_case(each, text); });
+    }};
 }
 
-sysvar* create_sysvar_text_getter(const char* name, std::function<std::string()> get, uint32_t flags,
-                                  int group) {
-    auto variable = new_record(name, SV_F_STRING, flags | SV_READ_ONLY, group);
-    variable->get_text = std::move(get);
-    return add(std::move(variable));
+// Rows
+
+sv_storage sv_ip_number(std::atomic<uint32_t>& address) {
+    return {SV_IP_NUMBER, &address, 1, false};
 }
 
-sysvar* create_sysvar_action(const char* name, std::function<void(std::string_view)> action, uint32_t flags,
-                             int group) {
-    auto variable = new_record(name, SV_ACTION, flags, group);
-    variable->action = std::move(action);
-    return add(std::move(variable));
+sv_storage sv_ip_text(std::atomic<uint32_t>& address) {
+    return {SV_IP_TEXT, &address, 1, false};
+}
+
+sv_storage sv_hex(sv_text_store& bytes) {
+    return {SV_HEX, &bytes, bytes.count(), bytes.count() > 1};
+}
+
+sv_storage sv_get(std::function<uint32_t()> get, std::function<void(uint32_t)> set) {
+    sv_storage value(SV_F_UINT, nullptr, 1, false);
+    value.get_number = [get = std::move(get)](int) { return get(); };
+    if (set) {
+        value.set_number = [set = std::move(set)](int, uint32_t number) { set(number); };
+    }
+    return value;
+}
+
+sv_storage sv_get_array(int count, std::function<uint32_t(int)> get, std::function<void(int, uint32_t)> set) {
+    sv_storage value(SV_F_UINT_ARRAY, nullptr, count, true);
+    value.get_number = std::move(get);
+    value.set_number = std::move(set);
+    return value;
+}
+
+sv_storage sv_get_text(std::function<std::string()> get) {
+    sv_storage value(SV_F_STRING, nullptr, 1, false);
+    value.get_text = std::move(get);
+    return value;
+}
+
+sv_storage sv_action(std::function<void(std::string_view)> action) {
+    sv_storage value(SV_ACTION, nullptr, 1, false);
+    value.action = std::move(action);
+    return value;
+}
+
+void create_sysvars(int group, std::initializer_list<sv_row> rows) {
+    for (const sv_row& row : rows) {
+        create_sysvar(group, row);
+    }
+}
+
+sysvar* create_sysvar(int group, const sv_row& row) {
+    std::string problem;
+    sysvar* variable = sysvar_add(group, row, problem);
+    if (!variable) {
+        board_fail(problem);
+    }
+    return variable;
+}
+
+sysvar* sysvar_add(int group, const sv_row& row, std::string& problem) {
+    if (row.name.empty() || row.name.size() > SV_LONGEST_NAME) {
+        problem = "A variable can't be called \"" + row.name + "\".";
+        return nullptr;
+    }
+    auto variable = std::make_unique<sysvar>(row);
+    variable->group = group;
+    variable->flags = completed_flags(row);
+    if (!sysvar_take_default(*variable)) {
+        problem = "The default of the variable " + row.name + " is outside its limits.";
+        return nullptr;
+    }
+    if (!enter(variable.get())) {
+        problem = "There are two variables called " + row.name + ".";
+        return nullptr;
+    }
+    return variable.release();
 }
 
 // Finding
@@ -453,7 +241,7 @@ sysvar* find_sysvar(std::string_view name, int* index) {
         if (error == std::errc::invalid_argument) {
             wanted = -1;
         } else if (error != std::errc() || wanted < 0 || wanted >= variable->count) {
-            log_printf(LOG_DEBUG, "SYS_VARS: Index out of bounds (%s)\n", variable->name);
+            log_printf(LOG_DEBUG, "SYS_VARS: Index out of bounds (%s)\n", variable->name.c_str());
             return nullptr;
         }
     }
@@ -474,113 +262,10 @@ std::vector<sysvar*> build_group_svar_list(int group) {
     return members;
 }
 
-// Values
-
-int set_sysvar(const char* name, const char* text) {
-    return set_found(name, text, false);
-}
-
-int set_sysvar_silently(const char* name, std::string_view text) {
-    return set_found(name, text, true);
-}
-
-int write_sysvar_value(sysvar* variable, int index, std::string_view text) {
-    if (variable->flags & SV_READ_ONLY) {
-        log_printf(LOG_DEBUG, "SYS_VARS: attempting to set a read only system variable '%s'\n",
-                   variable->name);
-        return -1;
-    }
-    if (index < 0 || index >= variable->count) {
-        log_printf(LOG_DEBUG, "SYS_VARS: Index out of bounds (%s) index = %d, n_elements = %d\n",
-                   variable->name, index, variable->count);
-        return -1;
-    }
-    std::lock_guard guard(sysvar_set_lock);
-    return setting(*variable, false).run(index, text);
-}
-
-namespace {
-
-// Ready to be shown, with an empty value; else null, and the value says "undefined".
-sysvar* readable_sysvar(const char* name, int& index, std::string& value) {
-    sysvar* variable = find_sysvar(name, &index);
-    const bool readable = variable && sysvar_refresh(*variable) == 0;
-    value = readable ? "" : "undefined";
-    return readable ? variable : nullptr;
-}
-
-} // namespace
-
-int find_sysvar_value(const char* name, std::string& value) {
-    int index = 0;
-    sysvar* variable = readable_sysvar(name, index, value);
-    if (!variable) {
-        return -1;
-    }
-    sysvar_append_element(*variable, std::max(index, 0), sv_style::bare, value);
-    return 0;
-}
-
-int echo_ssi_var(const char* name, std::string& value) {
-    int index = 0;
-    sysvar* variable = readable_sysvar(name, index, value);
-    if (!variable) {
-        return -1;
-    }
-    if (variable->hidden()) {
-        value = "********"; // not even its length
-    } else if (variable->indexed() && !std::strchr(name, '[')) {
-        sysvar_append_value(*variable, sv_style::plain, value);
-    } else {
-        sysvar_append_element(*variable, std::max(index, 0), sv_style::bare, value);
-    }
-    return 0;
-}
-
-void sysvar_append_element(const sysvar& variable, int index, sv_style style, std::string& out) {
-    const bool quotes = needs_quotes(variable, style);
-    if (quotes) {
-        out += '"';
-    }
-    switch (variable.type) {
-    case SV_STRING:
-        append_text(out, text_store(variable).get(index), style);
-        break;
-    case SV_F_STRING:
-        append_text(out, variable.get_text(), style);
-        break;
-    case SV_ACTION:
-        out += '0';
-        break;
-    case SV_IP_TEXT:
-        out += ip4_text(number<uint32_t>(variable, index));
-        break;
-    case SV_HEX:
-        for (char byte : text_store(variable).bytes(index)) {
-            out += hex_byte(uint8_t(byte));
-        }
-        break;
-    default:
-        append_number(out, load_number(variable, index));
-    }
-    if (quotes) {
-        out += '"';
-    }
-}
-
-void sysvar_append_value(const sysvar& variable, sv_style style, std::string& out) {
-    for (int index = 0; index < variable.count; ++index) {
-        if (index > 0) {
-            out += ',';
-        }
-        sysvar_append_element(variable, index, style, out);
-    }
-}
-
 // Changes
 
 void sysvar_changed(sysvar* variable) {
-    if (!variable || !variable->listed || variable->marked.exchange(true)) {
+    if (!variable || variable->marked.exchange(true)) {
         return;
     }
     sysvar* head = changes.load(std::memory_order_relaxed);

@@ -1,18 +1,36 @@
 #pragma once
 
-// System variables: named, typed values that modules register and that pages, console, forms and scripts read
-// and write as text. A module keeps the storage; what several threads touch is an atomic number or one of the
-// text and array types below, which are read as copies.
+// System variables: the settings and states that pages, console, forms and scripts read and write as text, by
+// name. A module registers its own as rows, each with all that holds for one variable:
+//
+//     create_sysvars(SV_SERIAL, {
+//         {"baudrate", baud_rates, 115200, sv_one_of({9600, 19200, 115200}), line_changed},
+//         {"port_type", port_types, sv_within(0, 14).otherwise(0), SV_MAY_WAIT, type_changed},
+//         {"port_set", port_set, SV_NO_STORE, [] { apply(port_set); }},
+//         {"port_name", port_name, "COM1"},
+//         {"set_serial", sv_action(apply_all)},
+//         {"uptime", sv_get(seconds_since_start), SV_NO_STORE},
+//     });
+//
+// A row begins with name and storage; the rest stands in any order: the default (without one the storage
+// keeps what it holds), limits, flags, and a function that is called after a change. The storage belongs to
+// the module: atomic numbers, arrays of them, masks and texts, which several threads may touch.
+
+#include "base/mask64.h"
 
 #include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
+#include <vector>
 
 enum sv_type : uint32_t {
     SV_INT = 1,
@@ -43,7 +61,11 @@ enum sv_flag : uint32_t {
     SV_INDEXED_WHOLE = 0x20000, // an array whose callback runs once for a whole text
     SV_PERIPHERAL = 0x40000,
     SV_VOLATILE = 0x80000,
+    SV_MAY_WAIT = 0x100000, // what a change calls may wait for a network, a disk or a device
 };
+constexpr sv_flag operator|(sv_flag a, sv_flag b) {
+    return sv_flag(uint32_t(a) | uint32_t(b));
+}
 
 enum sv_group : int {
     SV_NONE,
@@ -110,12 +132,62 @@ template <size_t SIZE, int COUNT = 1> class sv_text : public sv_text_store {
 
 template <class T, size_t COUNT> using sv_array = std::array<std::atomic<T>, COUNT>;
 
-struct sysvar;
+// A mask64 that several threads touch. As text it is two numbers, the lower word first.
+class sv_mask : public sv_array<uint32_t, 2> {
+  public:
+    sv_mask(mask64 initial = {}) { *this = initial; }
+    sv_mask& operator=(mask64 mask) {
+        (*this)[0] = mask.low;
+        (*this)[1] = mask.high;
+        return *this;
+    }
+    mask64 get() const { return {(*this)[0], (*this)[1]}; }
+    bool has(int member) const { return get().has(member); }
+    void add(int member) { add(mask64::only(member)); }
+    void remove(int member) { remove(mask64::only(member)); }
+    void put(int member, bool in) { in ? add(member) : remove(member); }
+    void add(mask64 members) {
+        (*this)[0] |= members.low;
+        (*this)[1] |= members.high;
+    }
+    void remove(mask64 members) {
+        (*this)[0] &= ~members.low;
+        (*this)[1] &= ~members.high;
+    }
+};
 
-// Called after a value was set as text, with the element's index (0 for a scalar, -1 when a SV_INDEXED_WHOLE
-// variable was set). Settings as text are made one after the other, so it may read and set variables, but
-// must not wait for another thread that sets one.
-using sv_changed = std::function<void(int index)>;
+// Which numbers a variable takes, and what becomes of others: unless said otherwise they are refused, and the
+// value stays.
+class sv_limits {
+  public:
+    sv_limits(int64_t lowest, int64_t highest) : least(lowest), most(highest) {}
+    sv_limits(std::initializer_list<int64_t> numbers);
+
+    sv_limits cut() const;                    // to the nearest that is taken
+    sv_limits otherwise(int64_t value) const; // becomes this value
+    std::optional<int64_t> admit(int64_t number) const;
+
+  private:
+    int64_t least;
+    int64_t most;
+    std::vector<int64_t> choices; // all between the two when empty
+    enum { refused, cut_off, replaced } outside = refused;
+    int64_t replacement = 0;
+};
+inline sv_limits sv_within(int64_t least, int64_t most) {
+    return sv_limits(least, most);
+}
+inline sv_limits sv_one_of(std::initializer_list<int64_t> numbers) {
+    return sv_limits(numbers);
+}
+inline const sv_limits sv_on_off = sv_within(0, 1);
+
+// Which texts a variable takes; the others are refused. Saved texts are taken without asking, since what they
+// name may come later.
+struct sv_test {
+    std::function<bool(const std::string& text)> suits;
+};
+sv_test sv_one_of_texts(std::initializer_list<const char*> texts); // in any letter case
 
 template <class T> inline constexpr sv_type sv_type_of = sv_type(0);
 template <> inline constexpr sv_type sv_type_of<int32_t> = SV_INT;
@@ -125,53 +197,129 @@ template <> inline constexpr sv_type sv_type_of<uint16_t> = SV_USHORT;
 template <> inline constexpr sv_type sv_type_of<int8_t> = SV_INT8;
 template <> inline constexpr sv_type sv_type_of<uint8_t> = SV_UINT8;
 
-// Register a variable that lives as long as the program. The first one of a name is the one that is found.
-sysvar* create_sysvar_numbers(const char* name, sv_type type, void* first, int count, uint32_t flags,
-                              int group, sv_changed changed);
-sysvar* create_sysvar(const char* name, sv_text_store& text, uint32_t flags, int group,
-                      sv_changed changed = {});
+// Where a value is: in a module's storage, which lives as long as the program, or behind functions.
+struct sv_storage {
+    sv_type type = SV_INT;
+    int count = 1;
+    bool array = false;
+    void* storage = nullptr; // std::atomic numbers, or a sv_text_store
+    std::function<uint32_t(int)> get_number;
+    std::function<void(int, uint32_t)> set_number;
+    std::function<std::string()> get_text;
+    std::function<void(std::string_view)> action;
+
+    sv_storage(sv_type kind, void* first, int elements, bool is_array)
+        : type(kind), count(elements), array(is_array), storage(first) {}
+    template <class T> sv_storage(std::atomic<T>& value) : sv_storage(sv_type_of<T>, &value, 1, false) {
+        static_assert(sv_type_of<T> != 0, "a variable is a number of 8, 16 or 32 bits or a text");
+    }
+    template <class T, size_t COUNT>
+    sv_storage(sv_array<T, COUNT>& values) : sv_storage(sv_type_of<T>, values.data(), int(COUNT), true) {
+        static_assert(sv_type_of<T> != 0, "a variable is a number of 8, 16 or 32 bits or a text");
+    }
+    sv_storage(sv_text_store& text) : sv_storage(SV_STRING, &text, text.count(), text.count() > 1) {}
+};
+
+// Only the first elements of an array, as many as the unit has of what they stand for.
+template <class T, size_t COUNT> sv_storage sv_first(int count, sv_array<T, COUNT>& values) {
+    return {sv_type_of<T>, values.data(), count, true};
+}
+// An IPv4 address in host order, shown as one number or dotted.
+sv_storage sv_ip_number(std::atomic<uint32_t>& address);
+sv_storage sv_ip_text(std::atomic<uint32_t>& address);
+// Bytes shown as two hexadecimal digits each: all of the store's size, at most 32.
+sv_storage sv_hex(sv_text_store& bytes);
+
+// Values without storage of their own. Without a setter they are read only.
+sv_storage sv_get(std::function<uint32_t()> get, std::function<void(uint32_t)> set = {});
+sv_storage sv_get_array(int count, std::function<uint32_t(int)> get,
+                        std::function<void(int, uint32_t)> set = {});
+sv_storage sv_get_text(std::function<std::string()> get);
+sv_storage sv_action(std::function<void(std::string_view)> action); // whatever is set is done
+
+// Called after a value was set as text, with the element's index (0 for a scalar, -1 when a SV_INDEXED_WHOLE
+// variable was set). Settings as text are made one after the other, so it may read and set variables, but
+// must not wait. With SV_MAY_WAIT it runs soon afterwards, on a task that does one after the other what was
+// set in a group; several changes may then be one call.
+using sv_changed = std::function<void(int index)>;
+
+struct sv_row : sv_storage {
+    std::string name;
+    uint32_t flags = 0;
+    std::optional<int64_t> number; // the default
+    std::optional<std::string> text;
+    std::optional<sv_limits> limits;
+    sv_test test;
+    sv_changed changed;
+
+    template <class... REST>
+    sv_row(std::string_view variable, const sv_storage& value, const REST&... rest)
+        : sv_storage(value), name(variable) {
+        (take(rest), ...);
+    }
+
+  private:
+    void take(sv_flag flag) { flags |= flag; }
+    void take(const sv_limits& taken) { limits = taken; }
+    void take(const sv_test& taken) { test = taken; }
+    template <class T> void take(const T& rest) {
+        if constexpr (std::is_integral_v<T>) {
+            number = int64_t(rest);
+        } else if constexpr (std::is_convertible_v<T, std::string_view>) {
+            text = std::string_view(rest);
+        } else if constexpr (std::is_invocable_v<T, int>) {
+            changed = rest;
+        } else {
+            changed = [rest](int) { rest(); };
+        }
+    }
+};
+
+struct sysvar;
+
+// A row that can't be, such as a name that is taken, ends the start with a sentence.
+void create_sysvars(int group, std::initializer_list<sv_row> rows);
+sysvar* create_sysvar(int group, const sv_row& row);
 
 template <class T>
-sysvar* create_sysvar(const char* name, std::atomic<T>& value, uint32_t flags, int group,
-                      sv_changed changed = {}) {
-    static_assert(sv_type_of<T> != 0, "a variable is a number of 8, 16 or 32 bits or a text");
-    return create_sysvar_numbers(name, sv_type_of<T>, &value, 1, flags, group, std::move(changed));
+sysvar* create_sysvar(const char* name, T& storage, uint32_t flags, int group, sv_changed changed = {}) {
+    return create_sysvar(group, {name, storage, sv_flag(flags), changed});
 }
-
-// Arrays: count elements from the first on. They are SV_INDEXED unless the flags say SV_INDEXED_WHOLE.
 template <class T>
 sysvar* create_sysvar_array(const char* name, std::atomic<T>* first, int count, uint32_t flags, int group,
                             sv_changed changed = {}) {
-    static_assert(sv_type_of<T> != 0, "a variable is a number of 8, 16 or 32 bits or a text");
-    const uint32_t indexed = flags & SV_INDEXED_WHOLE ? flags : flags | SV_INDEXED;
-    return create_sysvar_numbers(name, sv_type_of<T>, first, count, indexed, group, std::move(changed));
+    return create_sysvar(group,
+                         {name, sv_storage(sv_type_of<T>, first, count, true), sv_flag(flags), changed});
 }
-template <class T, size_t COUNT>
-sysvar* create_sysvar(const char* name, sv_array<T, COUNT>& values, uint32_t flags, int group,
-                      sv_changed changed = {}) {
-    return create_sysvar_array(name, values.data(), int(COUNT), flags, group, std::move(changed));
+inline sysvar* create_sysvar_ip(const char* name, std::atomic<uint32_t>& address, sv_type form,
+                                uint32_t flags, int group, sv_changed changed = {}) {
+    return create_sysvar(group, {name, form == SV_IP_TEXT ? sv_ip_text(address) : sv_ip_number(address),
+                                 sv_flag(flags), changed});
+}
+inline sysvar* create_sysvar_hex(const char* name, sv_text_store& bytes, uint32_t flags, int group,
+                                 sv_changed changed = {}) {
+    return create_sysvar(group, {name, sv_hex(bytes), sv_flag(flags), changed});
+}
+inline sysvar* create_sysvar_getter(const char* name, std::function<uint32_t()> get,
+                                    std::function<void(uint32_t)> set, uint32_t flags, int group) {
+    return create_sysvar(group, {name, sv_get(get, set), sv_flag(flags)});
+}
+inline sysvar* create_sysvar_array_getter(const char* name, std::function<uint32_t(int)> get,
+                                          std::function<void(int, uint32_t)> set, int count, uint32_t flags,
+                                          int group) {
+    return create_sysvar(group, {name, sv_get_array(count, get, set), sv_flag(flags)});
+}
+inline sysvar* create_sysvar_text_getter(const char* name, std::function<std::string()> get, uint32_t flags,
+                                         int group) {
+    return create_sysvar(group, {name, sv_get_text(get), sv_flag(flags)});
+}
+inline sysvar* create_sysvar_action(const char* name, std::function<void(std::string_view)> action,
+                                    uint32_t flags, int group) {
+    return create_sysvar(group, {name, sv_action(action), sv_flag(flags)});
 }
 
-// An IPv4 address in host order; form is SV_IP_NUMBER or SV_IP_TEXT.
-sysvar* create_sysvar_ip(const char* name, std::atomic<uint32_t>& address, sv_type form, uint32_t flags,
-                         int group, sv_changed changed = {});
-
-// Bytes shown as two hexadecimal digits each: all of the store's size, at most 32.
-sysvar* create_sysvar_hex(const char* name, sv_text_store& bytes, uint32_t flags, int group,
-                          sv_changed changed = {});
-
-// Values without storage of their own. Without a setter they are read only.
-sysvar* create_sysvar_getter(const char* name, std::function<uint32_t()> get,
-                             std::function<void(uint32_t)> set, uint32_t flags, int group);
-sysvar* create_sysvar_array_getter(const char* name, std::function<uint32_t(int)> get,
-                                   std::function<void(int, uint32_t)> set, int count, uint32_t flags,
-                                   int group);
-sysvar* create_sysvar_text_getter(const char* name, std::function<std::string()> get, uint32_t flags,
-                                  int group);
-sysvar* create_sysvar_action(const char* name, std::function<void(std::string_view)> action, uint32_t flags,
-                             int group);
-
-// Any variable by name ("name" or "name[3]"), as text. 0 or -1, with the old value kept.
+// Any variable by name ("name" or "name[3]"), as text. 0, or -1 when anything was refused and keeps its
+// value.
 int set_sysvar(const char* name, const char* text);
 int find_sysvar_value(const char* name, std::string& value); // "undefined" and -1 for an unknown name
 

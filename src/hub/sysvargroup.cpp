@@ -26,10 +26,13 @@ int find_locked(std::string_view name) {
 
 class script_texts : public sv_text_store {
   public:
-    script_texts(int size, int count) : script_texts(new char[size_t(size) * count](), size, count) {}
+    script_texts(int size, int count) : script_texts(new char[size_t(size) * size_t(count)](), size, count) {}
 
   private:
-    script_texts(char* first, int size, int count) : sv_text_store(first, size_t(size), count) {}
+    script_texts(char* first, int size, int count)
+        : sv_text_store(first, size_t(size), count), letters(first) {}
+
+    std::unique_ptr<char[]> letters;
 };
 
 bool usable(int group, const char* name, int count, int size) {
@@ -40,6 +43,16 @@ bool usable(int group, const char* name, int count, int size) {
     log_printf(LOG_ERROR, "SYS_VARS: failed to create %d %s [%d] - illegal parameter\n", group,
                name ? name : "", count);
     return false;
+}
+
+// The storage when the variable could be had.
+template <class T> auto add(int group, const sv_row& row, std::unique_ptr<T> storage) {
+    std::string problem;
+    if (!sysvar_add(group, row, problem)) {
+        log_printf(LOG_ERROR, "SYS_VARS: %s\n", problem.c_str());
+        storage.reset();
+    }
+    return storage.release();
 }
 
 } // namespace
@@ -76,13 +89,9 @@ std::atomic<int32_t>* sv_create_numeric(int group, const char* name, int count) 
     if (!usable(group, name, count, 1)) {
         return nullptr;
     }
-    auto* values = new std::atomic<int32_t>[size_t(count)]();
-    if (count == 1) {
-        create_sysvar(name, values[0], 0, group);
-    } else {
-        create_sysvar_array(name, values, count, 0, group);
-    }
-    return values;
+    std::unique_ptr<std::atomic<int32_t>[]> values(new std::atomic<int32_t>[size_t(count)]());
+    const sv_storage storage(SV_INT, values.get(), count, count > 1);
+    return add(group, {name, storage}, std::move(values));
 }
 
 sv_text_store* sv_create_string(int group, const char* name, int size) {
@@ -94,9 +103,8 @@ sv_text_store* sv_create_hexstr(int group, const char* name, int size) {
     if (!usable(group, name, 1, size)) {
         return nullptr;
     }
-    auto* bytes = new script_texts(size, 1);
-    create_sysvar_hex(name, *bytes, 0, group);
-    return bytes;
+    auto bytes = std::make_unique<script_texts>(size, 1);
+    return add(group, {name, sv_hex(*bytes)}, std::move(bytes));
 }
 
 sv_text_store* sv_create_string_array(int group, const char* name, int count, int size, uint32_t flags,
@@ -104,7 +112,6 @@ sv_text_store* sv_create_string_array(int group, const char* name, int count, in
     if (!usable(group, name, count, size)) {
         return nullptr;
     }
-    auto* texts = new script_texts(size, count);
-    create_sysvar(name, *texts, flags, group, std::move(changed));
-    return texts;
+    auto texts = std::make_unique<script_texts>(size, count);
+    return add(group, {name, *texts, sv_flag(flags), changed}, std::move(texts));
 }

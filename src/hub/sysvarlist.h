@@ -1,29 +1,20 @@
 #pragma once
 
-// The registry behind platform/sysvar.h, for those who list, save or announce variables and for scripts that
+// The registry behind hub/sysvar.h, for those who list, save or announce variables and for scripts that
 // bring variables of their own.
 
 #include "hub/sysvar.h"
 
 #include <vector>
 
-inline constexpr size_t SV_NAME_SIZE = 30;
+inline constexpr size_t SV_LONGEST_NAME = 29;
 
-struct sysvar {
-    char name[SV_NAME_SIZE] = "";
+struct sysvar : sv_row {
+    explicit sysvar(const sv_row& row) : sv_row(row) {}
+
     int group = SV_NONE;
-    uint32_t flags = 0;
-    sv_type type = SV_INT;
-    int count = 1;
+    std::string initial; // the default of what is saved, as a form has it
 
-    void* storage = nullptr; // std::atomic numbers, or a sv_text_store
-    sv_changed changed;
-    std::function<uint32_t(int)> get_number;
-    std::function<void(int, uint32_t)> set_number;
-    std::function<std::string()> get_text;
-    std::function<void(std::string_view)> action;
-
-    bool listed = false;              // a second one of the same name is not
     std::atomic<bool> marked = false; // is in the list of changes
     sysvar* next_change = nullptr;
     sysvar* next_in_bucket = nullptr;
@@ -32,6 +23,9 @@ struct sysvar {
     bool hidden() const { return flags & (SV_NO_ECHO | SV_STICKY); }
     bool stored() const { return !(flags & (SV_NO_STORE | SV_READ_ONLY)); }
 };
+
+// Registers a variable, or tells why that can't be.
+sysvar* sysvar_add(int group, const sv_row& row, std::string& problem);
 
 // Held while a value is set as text and its callback runs. Lock order: this one, then a module's own.
 extern std::recursive_mutex sysvar_set_lock;
@@ -42,7 +36,13 @@ std::vector<sysvar*> sysvar_list(); // in name order, without regard to letter c
 std::vector<sysvar*> build_group_svar_list(int group);
 
 int write_sysvar_value(sysvar* variable, int index, std::string_view text);
-int set_sysvar_silently(const char* name, std::string_view text); // no callback, no change
+int set_sysvar_silently(std::string_view name, std::string_view text);    // no callback, no change
+int set_sysvar_saved(std::string_view name, std::string_view value); // as a form has it
+bool sysvar_take_default(sysvar& variable);                          // false when its limits don't allow that
+
+// Calls what a change of a SV_MAY_WAIT variable calls, on the task of its group.
+void sysvar_call_later(sysvar& variable, int index);
+int sysvar_act_later(sysvar& variable, std::string text);
 
 // Values as text, the real ones: whoever shows them looks at hidden() first.
 enum class sv_style {

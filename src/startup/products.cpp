@@ -11,6 +11,11 @@ product_config recorder() {
     unit.prompt = "HXR2> ";
     unit.recorder = true;
     unit.ethernet_ports = 2;
+    unit.contacts = 8;
+    unit.end_of_line = mask64::first(8);
+    unit.relays = 6;
+    unit.audio_inputs = unit.audio_outputs = mask64::first(2);
+    unit.display = true;
     return unit;
 }
 
@@ -21,6 +26,7 @@ product_config camera() {
     unit.prompt = "WMT5> ";
     unit.recorder = false;
     unit.ram_disk = false;
+    unit.audio_inputs = unit.audio_outputs = mask64::first(1);
     return unit;
 }
 

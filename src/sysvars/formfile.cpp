@@ -67,8 +67,7 @@ bool set_form_variable(std::string_view text, std::string_view name) {
     bool found = false;
     each_form_line(text, [&](const form_line& line) {
         if (form_name_is(line.name, name)) {
-            found =
-                set_sysvar(std::string(line.name).c_str(), http_url_decode(line.value).c_str()) == 0 || found;
+            found = set_sysvar_saved(line.name, line.value) == 0 || found;
         }
         return true;
     });

@@ -71,7 +71,7 @@ bool is_skipped(std::string_view name) {
 void set_all(std::string_view text) {
     each_form_line(text, [](const form_line& line) {
         if (!is_skipped(line.name)) {
-            set_sysvar(std::string(line.name).c_str(), http_url_decode(line.value).c_str());
+            set_sysvar_saved(line.name, line.value);
         }
         return true;
     });

@@ -46,7 +46,7 @@ int read_form(int group, const std::string& path) {
     }
     each_form_line(text, [group](const form_line& line) {
         if (belongs(find_sysvar(line.name), group)) {
-            set_sysvar_silently(std::string(line.name).c_str(), line.value);
+            set_sysvar_silently(line.name, line.value);
         }
         return true;
     });
@@ -65,17 +65,17 @@ int fetch(sysvar& variable) {
         return -1;
     }
     std::string reply;
-    if (group.read(group.unit, variable.name, reply) != 0) {
+    if (group.read(group.unit, variable.name.c_str(), reply) != 0) {
         log_printf(LOG_DEBUG, "SYS_VARS: Failed to read system variable, %s, from peripheral\n",
-                   variable.name);
+                   variable.name.c_str());
         return -1;
     }
     const size_t equals = std::min(reply.find('='), reply.size());
     const std::string value = reply.substr(std::min(equals + 1, reply.size()));
     if (!form_name_is(std::string_view(reply).substr(0, equals), variable.name) ||
         form_name_is(value, "undefined")) {
-        log_printf(LOG_DEBUG, "SYS_VARS: ERROR: requested peripheral svar, %s, but got %s\n", variable.name,
-                   reply.substr(0, equals).c_str());
+        log_printf(LOG_DEBUG, "SYS_VARS: ERROR: requested peripheral svar, %s, but got %s\n",
+                   variable.name.c_str(), reply.substr(0, equals).c_str());
         return -1;
     }
     return set_sysvar_silently(variable.name, value);

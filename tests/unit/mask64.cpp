@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -60,6 +61,24 @@ TEST(mask64, bits) {
     EXPECT_EQ(mask64_first(mask), 32);
     EXPECT_EQ(mask64_first(mask64_zero()), -1);
     EXPECT_EQ(mask64_count(mask64_not(mask)), 63);
+}
+
+TEST(mask64, members_count_from_1) {
+    mask64 cameras = mask64::first(3);
+    cameras.add(64);
+    cameras.add(65);
+    cameras.add(0);
+    cameras.remove(2);
+    std::vector<int> members;
+    for (int camera : cameras) {
+        members.push_back(camera);
+    }
+    EXPECT_EQ(members, (std::vector<int>{1, 3, 64}));
+    EXPECT_TRUE(cameras.has(64));
+    EXPECT_FALSE(cameras.has(0) || cameras.has(2) || cameras.has(65));
+    EXPECT_EQ(mask64_to_hex(cameras), "8000000000000005");
+    EXPECT_EQ(mask64_from_hex(mask64_to_hex(cameras)), cameras);
+    EXPECT_EQ(mask64::first(64), ~mask64());
 }
 
 } // namespace

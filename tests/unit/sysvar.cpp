@@ -1,4 +1,6 @@
 #include "hub/sysvar.h"
+#include "../patience.h"
+#include "board/process.h"
 #include "hub/sysvarlist.h"
 
 #include <gtest/gtest.h>
@@ -32,20 +34,126 @@ sv_text<30> secret("hush");
 
 std::vector<int> cam_calls;
 
+std::atomic<int32_t> timeout;
+std::atomic<uint8_t> share;
+sv_array<int32_t, 3> speeds;
+std::atomic<uint32_t> port_kind;
+std::atomic<int16_t> shown;
+sv_text<8> standard;
+sv_mask relays(mask64(3, 0));
+
 struct variables : testing::Test {
     static void SetUpTestSuite() {
-        create_sysvar("t_cams", cams, 0, SV_IMAGE, [](int index) { cam_calls.push_back(index); });
-        create_sysvar("t_mask", mask, 0, SV_IMAGE);
-        create_sysvar("t_level", level, 0, SV_IMAGE);
-        create_sysvar_ip("t_address", address, SV_IP_NUMBER, 0, SV_NETWORK);
-        create_sysvar_ip("t_gateway", gateway, SV_IP_TEXT, 0, SV_NETWORK);
-        create_sysvar("t_fixed", fixed, SV_READ_ONLY, SV_SYSTEM);
-        create_sysvar("t_site", site, 0, SV_SYSTEM);
-        create_sysvar("t_titles", titles, 0, SV_TEXT);
-        create_sysvar_hex("t_key", key, 0, SV_SYSTEM);
-        create_sysvar("t_secret", secret, SV_NO_ECHO, SV_SYSTEM);
+        create_sysvars(SV_IMAGE, {
+                                     {"t_cams", cams, [](int index) { cam_calls.push_back(index); }},
+                                     {"t_mask", mask},
+                                     {"t_level", level},
+                                 });
+        create_sysvars(SV_SYSTEM, {
+                                      {"t_address", sv_ip_number(address)},
+                                      {"t_gateway", sv_ip_text(gateway)},
+                                      {"t_fixed", fixed, SV_READ_ONLY},
+                                      {"t_site", site},
+                                      {"t_titles", titles},
+                                      {"t_key", sv_hex(key)},
+                                      {"t_secret", secret, SV_NO_ECHO},
+                                      {"t_relays", relays},
+                                  });
+        create_sysvars(SV_SERIAL, {
+                                      {"u_timeout", timeout, 300, sv_within(10, 3600)},
+                                      {"u_share", share, 50, sv_within(5, 100).cut()},
+                                      {"u_speeds", speeds, 9600, sv_one_of({9600, 19200, 115200})},
+                                      {"u_port_kind", port_kind, sv_within(0, 14).otherwise(0)},
+                                      {"u_shown", shown, 1, sv_on_off, SV_NO_STORE},
+                                      {"u_standard", standard, "PAL", sv_one_of_texts({"PAL", "NTSC"})},
+                                  });
     }
 };
+
+TEST_F(variables, keep_to_their_limits) {
+    struct {
+        const char* name;
+        const char* text;
+        int result;
+        const char* value;
+    } const cases[] = {
+        {"u_timeout", "9", -1, "300"},
+        {"u_timeout", "-5", -1, "300"},
+        {"u_timeout", "3600", 0, "3600"},
+        {"u_share", "1000", 0, "100"}, // more than its storage holds
+        {"u_share", "-1", 0, "5"},
+        {"u_speeds", "7", -1, "9600,9600,9600"},
+        {"u_speeds", "19200,7,115200", -1, "19200,9600,115200"},
+        {"u_port_kind", "15", 0, "0"},
+        {"u_port_kind", "14", 0, "14"},
+        {"u_port_kind", "-1", 0, "0"},
+        {"u_port_kind", "x", -1, "0"},
+        {"u_shown", "2", -1, "1"},
+        {"u_standard", "SECAM", -1, "PAL"},
+        {"u_standard", "ntsc", 0, "ntsc"},
+    };
+    for (const auto& row : cases) {
+        EXPECT_EQ(set_sysvar(row.name, row.text), row.result) << row.name << " = " << row.text;
+        EXPECT_EQ(whole(row.name, sv_style::plain), row.value) << row.name << " = " << row.text;
+    }
+}
+
+TEST_F(variables, hold_masks_as_two_words) {
+    EXPECT_EQ(whole("t_relays", sv_style::plain), "3,0");
+    relays.add(33);
+    relays.remove(1);
+    EXPECT_EQ(whole("t_relays", sv_style::plain), "2,1");
+    EXPECT_EQ(set_sysvar("t_relays", "-1,2147483648"), 0);
+    EXPECT_TRUE(relays.has(64));
+    EXPECT_EQ(relays.get().count(), 33);
+}
+
+TEST_F(variables, wait_on_a_task_of_their_group) {
+    static std::atomic<int32_t> network = 0;
+    static std::atomic<int32_t> disk = 0;
+    static std::atomic<bool> connected = false;
+    static std::mutex seen_lock;
+    static std::vector<std::string> seen;
+    static const auto note = [](const std::string& what) {
+        std::lock_guard guard(seen_lock);
+        seen.push_back(what);
+    };
+    create_sysvars(
+        SV_NETWORK,
+        {
+            {"v_network", network, SV_MAY_WAIT,
+             [] {
+                 EXPECT_TRUE(becomes_true([] { return connected.load(); }));
+                 note("network " + std::to_string(network));
+             }},
+            {"v_dial", sv_action([](std::string_view number) { note("dial " + std::string(number)); }),
+             SV_MAY_WAIT},
+        });
+    create_sysvar(SV_DISK, {"v_disk", disk, SV_MAY_WAIT, [] { note("disk"); }});
+
+    EXPECT_EQ(set_sysvar("v_network", "1"), 0);
+    EXPECT_EQ(set_sysvar("v_dial", "112"), 0);
+    EXPECT_EQ(set_sysvar("v_dial", "113"), 0);
+    EXPECT_EQ(set_sysvar("v_disk", "1"), 0);
+    const auto calls = [] {
+        std::lock_guard guard(seen_lock);
+        return seen;
+    };
+    EXPECT_TRUE(becomes_true([&] { return calls().size() == 1; }));
+    EXPECT_EQ(set_sysvar("t_mask", "8"), 0);
+    connected = true;
+    EXPECT_TRUE(becomes_true([&] { return calls().size() == 4; }));
+    EXPECT_EQ(calls(), (std::vector<std::string>{"disk", "network 1", "dial 112", "dial 113"}));
+}
+
+TEST_F(variables, end_the_start_when_they_cannot_be) {
+    static std::atomic<int32_t> number = 0;
+    const auto ends = testing::ExitedWithCode(END_ERROR);
+    EXPECT_EXIT(create_sysvar(SV_SYSTEM, {"T_Mask", number}), ends, "two variables called T_Mask");
+    EXPECT_EXIT(create_sysvar(SV_SYSTEM, {"a_name_of_more_than_29_letters", number}), ends,
+                "can't be called");
+    EXPECT_EXIT(create_sysvar(SV_SYSTEM, {"t_new", number, 5, sv_on_off}), ends, "outside its limits");
+}
 
 TEST_F(variables, take_and_give_text) {
     struct {
@@ -59,7 +167,7 @@ TEST_F(variables, take_and_give_text) {
         {"t_mask", "-1", 0, "t_mask", "4294967295"},
         {"t_mask", "none", -1, "t_mask", "4294967295"},
         {"t_mask", "4294967296", -1, "t_mask", "4294967295"},
-        {"t_mask", "", 0, "t_mask", "4294967295"},
+        {"t_mask", " ", 0, "t_mask", "4294967295"},
         {"t_level", "300", -1, "t_level", "7"},
         {"t_fixed", "4", -1, "t_fixed", "3"},
         {"t_address", "3232235521", 0, "t_address", "3232235521"},
@@ -101,7 +209,7 @@ TEST_F(variables, keep_quotes_inside_titles) {
     EXPECT_EQ(whole("t_titles", sv_style::plain), text);
     EXPECT_EQ(whole("t_titles", sv_style::javascript), R"("the \x22old\x22 gate","a,b","\x3Cc>")");
     EXPECT_EQ(set_sysvar("t_titles[2]", "100%+\r\nx=1"), 0);
-    EXPECT_EQ(whole("t_titles", sv_style::form), R"("the "old" gate","a,b","100%25%2B%0D%0Ax=1")");
+    EXPECT_EQ(whole("t_titles", sv_style::form), R"("the %22old%22 gate","a,b","100%25%2B%0D%0Ax=1")");
 }
 
 TEST_F(variables, hide_what_is_never_shown) {
@@ -114,7 +222,7 @@ TEST_F(variables, hide_what_is_never_shown) {
 TEST_F(variables, lose_no_change_while_changes_are_taken) {
     constexpr int32_t last = 100000;
     static std::atomic<int32_t> counter = 0;
-    sysvar* variable = create_sysvar("z_counter", counter, 0, SV_SYSTEM);
+    sysvar* variable = create_sysvar(SV_SYSTEM, {"z_counter", counter});
     std::thread setter([&] {
         for (int32_t value = 1; value <= last; ++value) {
             counter = value;
@@ -132,16 +240,13 @@ TEST_F(variables, lose_no_change_while_changes_are_taken) {
     setter.join();
 }
 
-TEST_F(variables, stand_in_name_order_once) {
-    static std::atomic<int32_t> again = 1;
-    create_sysvar("T_MASK", again, 0, SV_SYSTEM);
+TEST_F(variables, stand_in_name_order) {
     std::vector<std::string> names;
     for (const sysvar* variable : sysvar_list()) {
         names.push_back(variable->name);
     }
     EXPECT_EQ(std::vector<std::string>(names.begin(), names.begin() + 5),
               (std::vector<std::string>{"t_address", "t_cams", "t_fixed", "t_gateway", "t_key"}));
-    EXPECT_NE(find_sysvar("t_mask")->storage, &again);
 }
 
 } // namespace
