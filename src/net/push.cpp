@@ -272,6 +272,11 @@ bool push_connection::send(std::shared_ptr<const push_message> message) {
     return true;
 }
 
+bool push_connection::has_room() const {
+    std::lock_guard guard(record->lock);
+    return record->waiting.size() < record->most_waiting;
+}
+
 void push_connection::finish() {
     std::lock_guard guard(record->lock);
     record->finishing = true;

@@ -31,6 +31,8 @@ class push_connection {
     // Any thread may call it, and it never waits. False when the message was dropped.
     bool send(std::shared_ptr<const push_message> message);
 
+    bool has_room() const; // for one more message
+
     void finish(); // no message follows
 
     // Waits until the viewer has left, or all is sent after finish(). False: the time is over. A task that

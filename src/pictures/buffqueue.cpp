@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "pictures/picture.h"
 
 #include <algorithm>
 #include <array>
@@ -19,6 +20,7 @@ struct queue {
     std::deque<buffqueue_entry> entries;
     int size = 0;
     int reserved = 0;
+    size_t bytes = 0;
     bool overflowed = false;
     char reader[NAME_SIZE + 1] = "";
 };
@@ -48,12 +50,17 @@ class locked_queue {
     std::unique_lock<std::mutex> guard;
 };
 
+bool has_room(const queue& to) {
+    return !to.overflowed && int(to.entries.size()) < to.size && img_heap_has_room(to.bytes);
+}
+
 int append(queue& to, void* pointer, int length) {
-    if (to.overflowed || int(to.entries.size()) >= to.size) {
+    if (!has_room(to)) {
         to.overflowed = true;
         return BUFFQUEUE_FULL;
     }
     to.entries.push_back({pointer, length});
+    to.bytes += size_t(length);
     return length;
 }
 
@@ -67,6 +74,7 @@ int buffqueue_create(int size) {
             slot.in_use = true;
             slot.size = size;
             slot.reserved = 0;
+            slot.bytes = 0;
             slot.overflowed = false;
             slot.reader[0] = 0;
             return handle;
@@ -117,6 +125,7 @@ int buffqueue_read(int handle, void** pointer, int* flags) {
     }
     const buffqueue_entry entry = queue->entries.front();
     queue->entries.pop_front();
+    queue->bytes -= size_t(entry.length);
     *pointer = entry.pointer;
     if (flags) {
         *flags = overflow | (entry.length == 0 ? BUFFQUEUE_MARKER : 0);
@@ -147,6 +156,7 @@ int buffqueue_remove(int handle, const void* pointer) {
         return BUFFQUEUE_UNDERRUN;
     }
     const int length = entry->length;
+    queue->bytes -= size_t(length);
     queue->entries.erase(entry);
     return length;
 }
@@ -159,6 +169,11 @@ int buffqueue_entries(int handle) {
 int buffqueue_space_available(int handle) {
     const locked_queue queue(handle, "buffqueue_space_available");
     return queue ? queue->size - queue->reserved - int(queue->entries.size()) : BUFFQUEUE_BAD_HANDLE;
+}
+
+bool buffqueue_has_room(int handle) {
+    const locked_queue queue(handle, "buffqueue_has_room");
+    return queue && has_room(*queue.operator->());
 }
 
 int buffqueue_reserve_space(int handle, int count) {

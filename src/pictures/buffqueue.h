@@ -1,7 +1,8 @@
 #pragma once
 
 // Queues of (pointer, length) entries from the picture distribution to one reader each. A full queue refuses
-// everything until its reader has read once, and tells him of the loss.
+// everything until its reader has read once, and tells him of the loss. It is full, too, when its pictures
+// take too much of the memory for all.
 
 #include <cstddef>
 
@@ -32,6 +33,7 @@ int buffqueue_remove(int handle,
                      const void* pointer); // one entry, wherever it stands; its length or an error
 int buffqueue_entries(int handle);
 int buffqueue_space_available(int handle);
+bool buffqueue_has_room(int handle); // the next write would succeed
 int buffqueue_reserve_space(int handle, int count);
 int buffqueue_free_reserved_space(int handle, int count);
 int buffqueue_size(int handle);

@@ -2,91 +2,72 @@
 
 #include "os/log.h"
 #include "pictures/buffqueue.h"
-#include "pictures/pictext.h"
+#include "video/cameras.h"
 
-#include <algorithm>
 #include <array>
 #include <list>
-#include <memory>
 #include <mutex>
-#include <vector>
 
 struct attachment {
-    int queue;
-    attachment_notify notify;
-    uintptr_t argument;
-    uint32_t flags;
-    stream_request_record request; // sent when it was attached; its camera is 0 without one
+    picture_reader& reader;
+    stream_request_record request;
+    bool incomplete = true; // what follows builds on a picture that it doesn't have
+    bool asked = true;      // for a key picture
+    bool begun = false;
 };
 
 namespace {
 
 constexpr int LARGEST_PICTURE = 524288;
 
-struct requester {
-    const char* name;
-    mask64 cameras;
-    int stream;
-    stream_describer describe;
+// Pictures are handed out under the lock, and nothing that is called there waits.
+struct stream_readers {
+    std::mutex lock;
     std::list<attachment> attachments;
 };
+using camera_readers = std::array<stream_readers, STREAM_COUNT>;
+std::array<camera_readers, MAX_CAMERAS>& readers = *new std::array<camera_readers, MAX_CAMERAS>;
 
-// One lock for all: pictures are handed out under it, and nothing that is called there waits.
-std::mutex requesters_lock;
-std::array<std::unique_ptr<requester>, MAX_REQUESTERS>& requesters =
-    *new std::array<std::unique_ptr<requester>, MAX_REQUESTERS>;
-std::vector<int>& active = *new std::vector<int>; // those with attachments
-
-bool has_camera(mask64 cameras, int camera) {
-    return camera >= 1 && camera <= 64 && cameras.bits() >> (camera - 1) & 1;
+stream_readers* readers_of(int camera, int stream) {
+    const bool is_there = camera >= 1 && camera <= MAX_CAMERAS && stream >= 0 && stream < STREAM_COUNT;
+    return is_there ? &readers[size_t(camera - 1)][size_t(stream)] : nullptr;
 }
 
-requester* find(int handle) {
-    return handle >= 0 && handle < MAX_REQUESTERS ? requesters[handle].get() : nullptr;
+stream_readers& readers_of(const attachment& reader) {
+    return *readers_of(int(reader.request.server_camera), int(reader.request.stream));
 }
 
-// The request that opens the stream of the requester's lowest camera
-stream_request_record make_request(const requester& from) {
-    stream_request_record request{};
-    if (from.describe && from.cameras.bits() != 0) {
-        request = from.describe(mask64_first(from.cameras) + 1, from.stream);
-        request.state = STREAM_OPEN;
-    }
-    return request;
+void ask_for_key(const attachment& reader) {
+    stream_request_record request = reader.request;
+    request.flags |= STREAM_RESTART;
+    img_stream_request(request);
 }
 
-// A reader that lost pictures goes on with one that a decoder can begin with.
-bool takes(const attachment& reader, const IMG_STRUCT& img) {
-    if (reader.flags & ATTACH_DISABLED && !(reader.flags & ATTACH_PENDING)) {
-        return false;
-    }
-    return !(reader.flags & ATTACH_PENDING) || !(reader.flags & ATTACH_RESTART) || img.pic->size <= 0 ||
-           vid_format_is_key(img.pic->vid_format);
+void miss(attachment& to) {
+    to.incomplete = true;
+    to.asked = false;
+    to.reader.missed();
 }
 
-void deliver(attachment& reader, IMG_STRUCT* img) {
-    if (!takes(reader, *img)) {
+void deliver(attachment& to, IMG_STRUCT* img) {
+    const bool has_data = img->pic->size > 0;
+    if (has_data && to.incomplete && !vid_format_is_key(img->pic->vid_format)) {
+        if (to.begun) {
+            to.reader.missed();
+        }
+        if (!to.asked && to.reader.has_room()) {
+            to.asked = true;
+            ask_for_key(to);
+        }
         return;
     }
     imgrequest_hold_image_structure(img); // before the reader can release it
-    const int result = buffqueue_write(reader.queue, img, int(img->total()));
-    if (result >= 0) {
-        reader.flags = (reader.flags & ~(ATTACH_DISABLED | ATTACH_PENDING)) | ATTACH_WRITTEN;
+    if (to.reader.take(img)) {
+        to.incomplete = to.incomplete && !has_data;
+        to.begun = true;
     } else {
-        --img->usage;
-        if (result != BUFFQUEUE_FULL) {
-            log_printf(LOG_DEBUG,
-                       "IMGREQUEST: distribute_img_struct: failed to write to buffer, error %d/%s\n", result,
-                       buffqueue_error_text(result));
-        }
-        const bool goes_on = result == BUFFQUEUE_FULL && reader.flags & ATTACH_RESTART;
-        reader.flags = (reader.flags & ~ATTACH_PENDING) | ATTACH_DISABLED;
-        if (goes_on) {
-            reader.flags |= ATTACH_PENDING;
-        }
-    }
-    if (reader.notify) {
-        reader.notify(reader.argument, result);
+        imgrequest_release_image_structure(img);
+        miss(to);
     }
 }
 
@@ -99,134 +80,71 @@ void imgrequest_init() {
     }
 }
 
-int imgrequest_create_requester(const char* name, mask64 cameras, int stream, stream_describer describe) {
-    std::lock_guard guard(requesters_lock);
-    const auto slot = std::ranges::find_if(requesters, [](const auto& entry) { return !entry; });
-    if (slot == requesters.end()) {
-        log_printf(LOG_DEBUG, "IMGREQUEST: No spare entries found in imgrequest_create_requester()\n");
-        return -1;
+attachment* imgrequest_attach(const stream_request_record& request, picture_reader& reader) {
+    stream_readers* to = readers_of(int(request.server_camera), int(request.stream));
+    if (!to) {
+        log_printf(LOG_DEBUG, "IMGREQUEST: no stream %d of camera %d\n", int(request.stream),
+                   int(request.server_camera));
+        return nullptr;
     }
-    *slot = std::make_unique<requester>(requester{name, cameras, stream, describe, {}});
-    return int(slot - requesters.begin());
-}
-
-int imgrequest_destroy_requester(int handle) {
-    std::lock_guard guard(requesters_lock);
-    const requester* old = find(handle);
-    if (!old) {
-        return -1;
-    }
-    if (!old->attachments.empty()) {
-        log_printf(LOG_DEBUG,
-                   "IMGREQUEST: imgrequest_destroy_requester, handle = %d, unable to destroy %d attachments "
-                   "still active\n",
-                   handle, int(old->attachments.size()));
-        return -1;
-    }
-    requesters[handle].reset();
-    return 0;
-}
-
-int imgrequest_set_cameras(int handle, mask64 cameras) {
-    std::lock_guard guard(requesters_lock);
-    requester* changed = find(handle);
-    if (!changed) {
-        return -1;
-    }
-    changed->cameras = cameras;
-    return 0;
-}
-
-attachment* imgrequest_attach_to_requester(int handle, int queue, attachment_notify notify,
-                                           uintptr_t argument, uint32_t flags) {
-    attachment* reader = nullptr;
-    stream_request_record request{};
+    attachment* made = nullptr;
     {
-        std::lock_guard guard(requesters_lock);
-        requester* to = find(handle);
-        if (!to) {
-            log_printf(LOG_DEBUG,
-                       "IMGREQUEST: imgrequest_attach_to_requester failed, image requester %d is invalid\n",
-                       handle);
-            return nullptr;
-        }
-        request = make_request(*to);
-        reader = &to->attachments.emplace_back(
-            attachment{queue, notify, argument, flags | ATTACH_PENDING, request});
-        if (to->attachments.size() == 1) {
-            active.push_back(handle);
-        }
+        std::lock_guard guard(to->lock);
+        made = &to->attachments.emplace_back(attachment{reader, request});
+        made->request.state = STREAM_OPEN;
     }
-    if (request.source_camera != 0) {
-        img_stream_request(request);
-    }
-    return reader;
+    img_stream_request(made->request);
+    return made;
 }
 
-int imgrequest_detach_from_requester(int handle, attachment* reader) {
-    stream_request_record request{};
+void imgrequest_detach(attachment* reader) {
+    stream_request_record request = reader->request;
+    stream_readers& from = readers_of(*reader);
     {
-        std::lock_guard guard(requesters_lock);
-        requester* from = find(handle);
-        const auto is_reader = [reader](const attachment& entry) { return &entry == reader; };
-        if (!from || std::ranges::none_of(from->attachments, is_reader)) {
-            log_printf(LOG_DEBUG,
-                       "IMGREQUEST: imgrequest_detach_from_requester failed, image requester %d, attachment "
-                       "%p was not found in the attachment list is NULL\n",
-                       handle, static_cast<void*>(reader));
-            return -1;
-        }
-        request = reader->request;
-        from->attachments.remove_if(is_reader);
-        if (from->attachments.empty()) {
-            std::erase(active, handle);
-        }
+        std::lock_guard guard(from.lock);
+        from.attachments.remove_if([reader](const attachment& entry) { return &entry == reader; });
     }
-    if (request.source_camera != 0) {
-        request.state = STREAM_CLOSE;
-        img_stream_request(request);
-    }
-    return 0;
+    request.state = STREAM_CLOSE;
+    img_stream_request(request);
 }
 
-int imgrequest_restart_attachment(int handle, attachment* reader) {
-    stream_request_record request{};
+void imgrequest_restart_attachment(attachment* reader) {
     {
-        std::lock_guard guard(requesters_lock);
-        if (!find(handle)) {
-            return -1;
-        }
-        reader->flags &= ~ATTACH_DISABLED;
-        reader->flags |= ATTACH_PENDING;
-        request = reader->request;
+        std::lock_guard guard(readers_of(*reader).lock);
+        reader->incomplete = reader->asked = true;
     }
-    request.flags |= STREAM_RESTART;
-    return request.source_camera != 0 ? img_stream_request(request) : 0;
-}
-
-void imgrequest_disable_attachment(attachment* reader) {
-    std::lock_guard guard(requesters_lock);
-    reader->flags |= ATTACH_DISABLED;
-    reader->flags &= ~ATTACH_PENDING;
+    ask_for_key(*reader);
 }
 
 void imgrequest_distribute_img_struct(int camera, int stream, IMG_STRUCT* img) {
     imgrequest_hold_image_structure(img); // for as long as it is handed out
-    {
-        std::lock_guard guard(requesters_lock);
-        for (const int handle : active) {
-            requester& to = *requesters[handle];
-            if (to.stream != stream || !has_camera(to.cameras, camera)) {
-                continue;
-            }
-            for (attachment& reader : to.attachments) {
-                deliver(reader, img);
-            }
+    if (stream_readers* to = readers_of(camera, stream)) {
+        std::lock_guard guard(to->lock);
+        for (attachment& reader : to->attachments) {
+            deliver(reader, img);
         }
     }
     imgrequest_release_image_structure(img);
 }
 
-int imgrequest_default_codec_for_camera(int) {
-    return 0; // one codec processor serves them all
+void imgrequest_picture_lost(int camera, int stream) {
+    if (stream_readers* to = readers_of(camera, stream)) {
+        std::lock_guard guard(to->lock);
+        for (attachment& reader : to->attachments) {
+            miss(reader);
+        }
+    }
+}
+
+int imgrequest_return_image_structures(int queue) {
+    int count = 0;
+    void* entry = nullptr;
+    int flags = 0;
+    while (buffqueue_entries(queue) > 0 && buffqueue_read(queue, &entry, &flags) >= 0) {
+        if (!(flags & BUFFQUEUE_MARKER)) {
+            imgrequest_release_image_structure(static_cast<IMG_STRUCT*>(entry));
+            ++count;
+        }
+    }
+    return count;
 }

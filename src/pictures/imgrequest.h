@@ -1,45 +1,35 @@
 #pragma once
 
-// The distribution of pictures. A requester stands for one wish (cameras, stream); each attachment to it is a
-// reader's buffer queue, into which a reference to every picture goes.
+// The distribution of pictures. Each reader of a camera's stream gets a reference to every picture; the first
+// one opens the stream, the last one closes it, and all of them share its pictures.
 
-#include "base/mask64.h"
 #include "pictures/picture.h"
 #include "pictures/streamrequest.h"
 
-#include <cstdint>
+// Its functions are called on the distributing thread, so they must not wait.
+class picture_reader {
+  public:
+    virtual ~picture_reader() = default;
 
-inline constexpr int MAX_REQUESTERS = 800;
-
-// Says what a camera's stream (a stream_number) is to be like.
-using stream_describer = stream_request_record (*)(int camera, int stream);
-
-// Called after each delivery, on the distributing thread: it must not wait.
-using attachment_notify = void (*)(uintptr_t argument, int status);
-
-enum attachment_flag : uint32_t {
-    ATTACH_RESTART = 1, // a full queue loses pictures, but doesn't end them
-    ATTACH_DISABLED = 2,
-    ATTACH_PENDING = 4, // restart pending
-    ATTACH_WRITTEN = 0x10,
+    // True: the reader releases the picture once. False: there is no room for it. The reader then goes on
+    // with a picture that a decoder can begin with, which is asked for as soon as there is room again.
+    virtual bool take(IMG_STRUCT* img) = 0;
+    virtual bool has_room() = 0;
+    virtual void missed() {} // for each picture that it didn't get
 };
 
 struct attachment;
 
 void imgrequest_init();
 
-// Each attachment opens the stream of the lowest camera, described by the function; without a function the
-// requester takes what others have asked for. A handle, or -1.
-int imgrequest_create_requester(const char* name, mask64 cameras, int stream, stream_describer describe);
-int imgrequest_destroy_requester(int handle);
-int imgrequest_set_cameras(int handle, mask64 cameras);
-attachment* imgrequest_attach_to_requester(int handle, int queue, attachment_notify notify,
-                                           uintptr_t argument, uint32_t flags);
-int imgrequest_detach_from_requester(int handle, attachment* reader);
-int imgrequest_restart_attachment(int handle, attachment* reader); // asks for a key picture
-void imgrequest_disable_attachment(attachment* reader);
+// The request tells camera, stream and how its pictures are to be. The reader stays until it is detached;
+// afterwards nobody calls it.
+attachment* imgrequest_attach(const stream_request_record& request, picture_reader& reader);
+void imgrequest_detach(attachment* reader);
+void imgrequest_restart_attachment(attachment* reader); // asks for a key picture
 
 // Hands a picture to everybody who wants it, never waiting, and frees it when nobody did.
 void imgrequest_distribute_img_struct(int camera, int stream, IMG_STRUCT* img);
+void imgrequest_picture_lost(int camera, int stream); // none of its readers got it
 
-int imgrequest_default_codec_for_camera(int camera);
+int imgrequest_return_image_structures(int queue); // releases all that is left in a buffer queue

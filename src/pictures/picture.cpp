@@ -3,8 +3,8 @@
 #include "base/text.h"
 #include "os/heap.h"
 #include "os/log.h"
+#include "os/regionheap.h"
 #include "os/timerfn.h"
-#include "pictures/buffqueue.h"
 #include "unit/unitclock.h"
 #include "video/cameras.h"
 
@@ -22,6 +22,7 @@ constexpr int LARGEST_PIC = 524288;
 constexpr int SMALLEST_PIC = 30720;
 
 xsub_heap* img_heap = nullptr;
+std::atomic<size_t> pictures_size = 0;
 std::atomic<int> max_pic_size = 65536;
 
 struct format_row {
@@ -49,9 +50,14 @@ void swap_words(pic_struct* header) {
 }
 
 void destroy(IMG_STRUCT* img) {
+    IMG_STRUCT* source = img->source;
+    pictures_size -= img->capacity;
     img->magic = 0; // stays readable: a second release is noticed
     img->~IMG_STRUCT();
     xsub_free(img);
+    if (source) {
+        imgrequest_release_image_structure(source);
+    }
 }
 
 } // namespace
@@ -61,17 +67,34 @@ bool img_heap_create() {
     return img_heap != nullptr;
 }
 
+bool img_heap_has_room(size_t kept) {
+    return kept <= (IMG_HEAP_SIZE - std::min(pictures_size.load(), IMG_HEAP_SIZE)) / 2;
+}
+
 IMG_STRUCT* create_image_structure(size_t size) {
     constexpr size_t first = (sizeof(IMG_STRUCT) + PIC_HEADROOM + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
-    void* block = xsub_malloc(img_heap, first + size);
+    void* block = xsub_heap_space(*img_heap).allocate(first + size); // never of the frames' memory
     if (!block) {
         log_printf(LOG_DEBUG, "IMGREQUEST: failed to allocate image structure\n");
         return nullptr;
     }
+    pictures_size += size;
     auto* img = new (block) IMG_STRUCT;
     img->capacity = size;
     img->pic = new (static_cast<uint8_t*>(block) + first) pic_struct{};
     return img;
+}
+
+IMG_STRUCT* copy_image_header(IMG_STRUCT* img) {
+    const size_t size = sizeof(pic_struct) + img->pic->start_offset;
+    IMG_STRUCT* copy = create_image_structure(size);
+    if (copy) {
+        std::memcpy(static_cast<void*>(copy->pic), img->pic, size);
+        copy->frame_tag = img->frame_tag;
+        copy->source = img;
+        imgrequest_hold_image_structure(img);
+    }
+    return copy;
 }
 
 void imgrequest_hold_image_structure(IMG_STRUCT* img) {
@@ -102,19 +125,6 @@ void destroy_image_structure(IMG_STRUCT* img) {
         return;
     }
     destroy(img);
-}
-
-int imgrequest_return_image_structures(int queue) {
-    int count = 0;
-    void* entry = nullptr;
-    int flags = 0;
-    while (buffqueue_entries(queue) > 0 && buffqueue_read(queue, &entry, &flags) >= 0) {
-        if (!(flags & BUFFQUEUE_MARKER)) {
-            imgrequest_release_image_structure(static_cast<IMG_STRUCT*>(entry));
-            ++count;
-        }
-    }
-    return count;
 }
 
 const std::string& pic_make_network_copy(IMG_STRUCT* img) {

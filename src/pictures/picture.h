@@ -30,9 +30,18 @@ enum vid_format : uint32_t {
 enum pic_flag : uint32_t {
     PIC_FAIL_REASON = 0x7, // of a picture without data
     PIC_TRAILING_TEXT = 0x10,
-    PIC_RECORD_MODE = 0xE0, // 0 normal, 1 alarm, 2 pre-trigger, 3 asynchronous
+    PIC_RECORD_MODE = 0xE0, // a record_mode
+    PIC_PRETRIGGER_BEGINS = 0x100,
+    PIC_PRETRIGGER_ENDS = 0x200,
     PIC_NO_DEWARP = 0x2000,
     PIC_CIPHER = 0xFF000000,
+};
+
+enum record_mode : uint32_t {
+    RECORDED_NORMAL = 0,
+    RECORDED_ALARM = 0x20,
+    RECORDED_PRETRIGGER = 0x40,
+    RECORDED_ASYNC = 0x60,
 };
 
 // A size below 3 is the status of a picture without data.
@@ -73,18 +82,21 @@ inline constexpr uint32_t IMG_STRUCT_MAGIC = 0x25102007;
 
 struct IMG_STRUCT {
     std::atomic<uint32_t> magic = IMG_STRUCT_MAGIC;
-    std::atomic<int> usage = 0; // queue entries not yet released
-    uint32_t frame_tag = 0;     // frame counter below, stream number above
-    size_t capacity = 0;        // for header, text and data together
-    pic_struct* pic = nullptr;  // header, text and data, one behind the other
-    void* alt_data = nullptr;   // audio or another record in place of a picture
+    std::atomic<int> usage = 0;   // queue entries not yet released
+    uint32_t frame_tag = 0;       // frame counter below, stream number above
+    size_t capacity = 0;          // for header, text and data together
+    pic_struct* pic = nullptr;    // header, text and data, one behind the other
+    void* alt_data = nullptr;     // audio or another record in place of a picture
+    IMG_STRUCT* source = nullptr; // whose data it shows under a header of its own
 
     // What the first consumer works out for all of them
     std::mutex lock;
     std::string net_copy;               // header and text in network order
     std::shared_ptr<const void> pushed; // the part that live viewers get
 
-    uint8_t* data() const { return reinterpret_cast<uint8_t*>(pic + 1) + pic->start_offset; }
+    uint8_t* data() const {
+        return source ? source->data() : reinterpret_cast<uint8_t*>(pic + 1) + pic->start_offset;
+    }
     size_t size() const { return pic->size > 0 ? size_t(pic->size) : 0; }
     size_t total() const { return sizeof(pic_struct) + pic->start_offset + size(); }
 };
@@ -94,12 +106,18 @@ inline constexpr size_t PIC_HEADROOM = 32;
 
 bool img_heap_create(); // IMG_HEAP, in which all pictures live
 
+// One who doesn't read must not stop the others: each may keep half of what is left for all.
+bool img_heap_has_room(size_t kept);
+
 // Room for header, text and data of this size together; the header is zero. Null when the heap is full.
 IMG_STRUCT* create_image_structure(size_t size);
+
+// The same picture with a header and text of its own, for a consumer that changes them. Null when the heap is
+// full.
+IMG_STRUCT* copy_image_header(IMG_STRUCT* img);
 void imgrequest_hold_image_structure(IMG_STRUCT* img);
 int imgrequest_release_image_structure(IMG_STRUCT* img); // 1 when this call freed it
 void destroy_image_structure(IMG_STRUCT* img);           // one that nobody was given
-int imgrequest_return_image_structures(int queue);       // releases all that is left in a buffer queue
 
 const std::string& pic_make_network_copy(IMG_STRUCT* img);
 void pic_header_ntoh(pic_struct* header);

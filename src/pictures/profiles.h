@@ -1,6 +1,7 @@
 #pragma once
 
-// Transmission profiles: the sizes, rates and codecs in which a camera can be watched. All viewers of a
+// Profiles: the sizes, rates and codecs in which a camera's pictures can be had. Stream numbers 0 to 5 are
+// the transmission profiles, for viewers; 6 and 7 the record profiles, see recordprofiles.h. All who take a
 // camera's profile share one encoding.
 
 #include "base/mask64.h"
@@ -11,7 +12,7 @@
 #include <vector>
 
 enum profile_setting : int {
-    PROFILE_INTERVAL = 0,     // ms between pictures, 0 for every picture
+    PROFILE_INTERVAL = 0,     // ms between pictures
     PROFILE_TARGET_SIZE = 1,  // bytes of a JPEG picture of 704x576
     PROFILE_BIT_RATE = 2,     // kbit a second at 704x576
     PROFILE_KEY_INTERVAL = 3, // pictures
@@ -24,17 +25,20 @@ void profiles_init(); // registers their settings
 
 // "HI", "MED" and "LO" in any case; the MPEG set follows the JPEG set. -1 for another name.
 int get_trans_profile_number(std::string_view name, bool mpeg);
-int get_profile_setting(int setting, int camera_index, int profile);
+int get_profile_setting(int setting, int camera_index, int profile); // -1 for what isn't there
 
-// A consumer's queue on the same profile of several cameras
-struct live_attachment {
-    struct reader {
-        int requester;
-        attachment* handle;
-    };
-    std::vector<reader> readers;
+stream_request_record profile_request(int camera, int stream); // 0 to 7
+
+// What the site's state says of a record profile
+struct record_rates {
+    int rate = 0;        // pictures a second
+    int target_size = 0; // 0: that of the transmission profile "HI"
+    int resolution = 0;  // code for a camera of 704x576: full, half or a quarter of any camera's size
 };
-std::unique_ptr<live_attachment> profile_attach_live(mask64 cameras, int profile, int queue,
-                                                     attachment_notify notify, uintptr_t argument);
-void profile_restart_live(live_attachment& live); // all its cameras begin again with a key picture
+void profile_set_record(int stream, const record_rates& rates);
+
+// One reader of the same profile of several cameras
+using live_attachment = std::vector<attachment*>;
+std::unique_ptr<live_attachment> profile_attach_live(mask64 cameras, int profile, picture_reader& reader);
+void profile_restart_live(const live_attachment& live); // all its cameras begin again with a key picture
 void profile_detach_live(std::unique_ptr<live_attachment> live);

@@ -4,27 +4,34 @@
 #include "os/os.h"
 #include "pictures/buffqueue.h"
 #include "pictures/profiles.h"
+#include "pictures/recordprofiles.h"
+#include "video/cameras.h"
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
-struct seqcam {
+struct seqcam : picture_reader {
     int queue = -1;
     int profile = 0;
     OS_EVENT_FLAG events;
+    std::atomic<uint32_t> lost = 0;
+
     std::mutex lock;
     std::map<int, std::unique_ptr<live_attachment>> cameras; // from 0
+    record_share* recording = nullptr;
+
+    bool take(IMG_STRUCT* img) override {
+        const bool taken = buffqueue_write(queue, img, int(img->total())) >= 0;
+        OS_EVENT_FLAG_SET(&events, SEQCAM_PICTURE, OS_FLAG_OR);
+        return taken;
+    }
+    bool has_room() override { return buffqueue_has_room(queue); }
+    void missed() override { ++lost; }
 };
-
-namespace {
-
-void picture_arrived(uintptr_t stream, int) {
-    OS_EVENT_FLAG_SET(&reinterpret_cast<seqcam*>(stream)->events, SEQCAM_PICTURE, OS_FLAG_OR);
-}
-
-} // namespace
 
 seqcam* seqcam_init(const seqcam_settings& settings) {
     const int queue = settings.buffqueue_size > 0 ? buffqueue_create(settings.buffqueue_size) : -1;
@@ -36,11 +43,18 @@ seqcam* seqcam_init(const seqcam_settings& settings) {
     stream->queue = queue;
     stream->profile = settings.profile;
     OS_EVENT_FLAG_CREATE(&stream->events, "SEQCAM");
-    seqcam_set_cameras(stream, settings.cameras);
+    if (settings.recording) {
+        stream->recording = profile_share_rec(settings.cameras, *stream);
+    } else {
+        seqcam_set_cameras(stream, settings.cameras);
+    }
     return stream;
 }
 
 void seqcam_destroy(seqcam* stream) {
+    if (stream->recording) {
+        profile_detach_share(std::exchange(stream->recording, nullptr));
+    }
     seqcam_set_cameras(stream, {});
     imgrequest_return_image_structures(stream->queue);
     buffqueue_delete(stream->queue);
@@ -50,13 +64,16 @@ void seqcam_destroy(seqcam* stream) {
 
 void seqcam_set_cameras(seqcam* stream, mask64 cameras) {
     std::lock_guard guard(stream->lock);
-    for (int camera = 0; camera < 64; ++camera) {
+    if (stream->recording) {
+        profile_share_set_cameras(*stream->recording, cameras);
+        return;
+    }
+    for (int camera = 0; camera < MAX_CAMERAS; ++camera) {
         const mask64 only(uint64_t(1) << camera);
         const bool wanted = cameras.bits() & only.bits();
         const auto known = stream->cameras.find(camera);
         if (wanted && known == stream->cameras.end()) {
-            stream->cameras[camera] = profile_attach_live(
-                only, stream->profile, stream->queue, picture_arrived, reinterpret_cast<uintptr_t>(stream));
+            stream->cameras[camera] = profile_attach_live(only, stream->profile, *stream);
         } else if (!wanted && known != stream->cameras.end()) {
             profile_detach_live(std::move(known->second));
             stream->cameras.erase(known);
@@ -79,6 +96,10 @@ int seqcam_read(seqcam* stream, IMG_STRUCT** picture, bool* overrun) {
         *overrun = flags & BUFFQUEUE_OVERFLOWED;
     }
     return 0;
+}
+
+uint32_t seqcam_lost(const seqcam* stream) {
+    return stream->lost;
 }
 
 int seqcam_wait_event(seqcam* stream, uint32_t bits, uint32_t* found, int ticks) {

@@ -12,7 +12,8 @@ enum seqcam_event : uint32_t { SEQCAM_PICTURE = 1 };
 
 struct seqcam_settings {
     mask64 cameras;
-    int profile = 0; // transmission profile
+    int profile = 0;        // transmission profile
+    bool recording = false; // in place of a profile: what is to be recorded, see recordprofiles.h
     int buffqueue_size = 40;
 };
 
@@ -27,6 +28,7 @@ int seqcam_queue(const seqcam* stream); // others may write pictures into it too
 // The oldest picture, to be released by the caller; overrun tells that pictures were lost before it. 0, or -1
 // when none is there.
 int seqcam_read(seqcam* stream, IMG_STRUCT** picture, bool* overrun = nullptr);
+uint32_t seqcam_lost(const seqcam* stream); // pictures, since the start
 
 int seqcam_wait_event(seqcam* stream, uint32_t bits, uint32_t* found, int ticks); // takes the bits it finds
 void seqcam_set_event(seqcam* stream, uint32_t bits);

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// Stream numbers 0 to 5 are the transmission profiles.
+// Stream numbers 0 to 5 are the transmission profiles, 6 and 7 the record profiles.
 enum stream_number : uint32_t {
     STREAM_HI = 0,
     STREAM_MED = 1,
@@ -12,6 +12,8 @@ enum stream_number : uint32_t {
     STREAM_HI_MPEG = 3,
     STREAM_MED_MPEG = 4,
     STREAM_LO_MPEG = 5,
+    STREAM_RECORD = 6,
+    STREAM_RECORD_ALARM = 7,
     STREAM_CONFIGURATION = 23,
     STREAM_DISPLAY = 25,
 };

@@ -34,6 +34,7 @@
 #include "os/timerfn.h"
 #include "pictures/imgrequest.h"
 #include "pictures/profiles.h"
+#include "pictures/recordprofiles.h"
 #include "startup/wdogservice.h"
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
@@ -262,6 +263,7 @@ constexpr start_step bring_up_steps[] = {
     {6, normal, video_init},
     {0, normal, imgrequest_init},
     {0, normal, profiles_init},
+    {0, normal, record_profiles_init},
     {0, normal, streams_init},
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},

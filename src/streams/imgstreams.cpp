@@ -161,11 +161,22 @@ bool is_wanted(const receiver& from, int camera, uint32_t stream) {
     return stored[size_t(camera - 1)][stream].sent_to == &from;
 }
 
+// There is no memory for it, but its readers must know.
+void lose_message(receiver& from) {
+    struct {
+        data_message message;
+        pic_struct header;
+    } start{};
+    stream_read(from.stream, &start, sizeof start);
+    if (start.message.type == DATA_VIDEO) {
+        imgrequest_picture_lost(start.header.cam, int(start.message.stream));
+    }
+}
+
 void receive_message(receiver& from, size_t size) {
     IMG_STRUCT* img = size > sizeof(data_message) ? create_image_structure(size) : nullptr;
     if (!img) {
-        uint8_t rest;
-        stream_read(from.stream, &rest, 1); // the message is lost
+        lose_message(from);
         return;
     }
     auto* message =

@@ -38,10 +38,12 @@ encoder_settings settings_of(const stream_request_record& request) {
                                                       : CODEC_MPEG4;
     settings.divisor = 1 << std::min(request.quality, 2u);
     settings.interval_ms = request.interval;
-    settings.target_size = request.target;
+    if (request.target > 0) { // else the usual ones
+        settings.target_size = std::clamp(request.target, 5000u, 500000u);
+        settings.bit_rate = std::clamp(request.target, 64000u, 50000000u);
+    }
     settings.factor = request.factor;
-    settings.bit_rate = request.target;
-    settings.key_interval = std::max(request.key_interval, 1u);
+    settings.key_interval = std::clamp(request.key_interval, 1u, 1000u);
     settings.max_size = uint32_t(get_max_pic_size());
     return settings;
 }

@@ -22,7 +22,8 @@ namespace {
 constexpr uint32_t REFERENCE_AREA = 704 * 576; // the sizes and rates of the settings are meant for it
 constexpr uint32_t FIRST_FACTOR = 25;
 constexpr uint32_t BEST_FACTOR = 8; // finer tables cost much and show nothing
-constexpr size_t MOST_WAITING = 8;  // frames of one session
+constexpr uint32_t LEAST_TARGET = 500;
+constexpr size_t MOST_WAITING = 8; // frames of one session
 
 std::mutex ready_lock;
 std::condition_variable ready_changed;
@@ -125,13 +126,20 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     void serve(const captured& frame) {
         encoded_picture picture;
         picture.status = CODEC_NO_PICTURE;
-        if (frame && !rate.take(frame->tick, settings.interval_ms)) {
+        if (frame && !is_due(*frame)) {
             return;
         }
         if (frame) {
             compress(frame, picture);
         }
         deliver(picture);
+    }
+
+    // A camera that isn't faster than the wanted rate gives every picture, whatever its rhythm.
+    bool is_due(const captured_frame& frame) {
+        const int frame_rate = camera_get_status(settings.camera - 1).frame_rate;
+        return settings.interval_ms * uint32_t(frame_rate) <= 1000 ||
+               rate.take(frame.tick, settings.interval_ms);
     }
 
     void deliver(const encoded_picture& picture) {
@@ -184,7 +192,8 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         picture.key = memory->picture.key != 0;
         picture.factor = memory->picture.factor;
         if (settings.compression == CODEC_JPEG) {
-            adapt_factor(picture, by_area(settings.target_size, picture.width, picture.height));
+            const uint32_t target = by_area(settings.target_size, picture.width, picture.height);
+            adapt_factor(picture, std::max(target, LEAST_TARGET));
         }
     }
 

@@ -7,7 +7,6 @@
 #include "net/response.h"
 #include "net/zqsock.h"
 #include "os/timerfn.h"
-#include "pictures/buffqueue.h"
 #include "pictures/imgrequest.h"
 #include "pictures/pictext.h"
 #include "pictures/picture.h"
@@ -17,6 +16,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <condition_variable>
 #include <cstdio>
@@ -130,45 +130,28 @@ push_message make_part(const IMG_STRUCT& img) {
 }
 
 // The picture as one part of a pushed answer, built once for all viewers. Takes over one usage of the
-// picture.
-std::shared_ptr<const push_message> picture_part(IMG_STRUCT* img) {
+// picture, and counts what the viewer keeps.
+std::shared_ptr<const push_message> picture_part(IMG_STRUCT* img, std::atomic<size_t>& kept) {
     std::lock_guard guard(img->lock);
     if (!img->pushed) {
         img->pushed = std::make_shared<const push_message>(make_part(*img));
     }
     const auto* part = static_cast<const push_message*>(img->pushed.get());
-    return {part, [img](const push_message*) { imgrequest_release_image_structure(img); }};
+    kept += img->total();
+    return {part, [img, &kept](const push_message*) {
+                kept -= img->total();
+                imgrequest_release_image_structure(img);
+            }};
 }
 
-// A client whose queue is filled by the distribution. The pictures go on from there on the same thread.
-class viewer {
+class viewer : public picture_reader {
   public:
-    explicit viewer(const wish& wanted)
-        : wanted(wanted), queue(buffqueue_create(PICTURES_WAITING * std::popcount(wanted.cameras))) {}
+    explicit viewer(const wish& wanted) : wanted(wanted) {}
 
-    bool has_queue() const { return queue >= 0; }
-
-    void start(uint64_t cameras) {
-        live = profile_attach_live(
-            mask64(cameras), wanted.profile, queue,
-            [](uintptr_t self, int) { reinterpret_cast<viewer*>(self)->take_pictures(); },
-            reinterpret_cast<uintptr_t>(this));
-    }
-
-    void stop() { // afterwards nobody calls take_picture() any more
-        profile_detach_live(std::move(live));
-    }
-
-    virtual ~viewer() {
-        if (has_queue()) {
-            imgrequest_return_image_structures(queue);
-            buffqueue_delete(queue);
-        }
-    }
+    void start(uint64_t cameras) { live = profile_attach_live(mask64(cameras), wanted.profile, *this); }
+    void stop() { profile_detach_live(std::move(live)); } // afterwards nobody calls take() any more
 
   protected:
-    virtual void take_picture(IMG_STRUCT* img) = 0; // takes over one usage
-
     bool is_due(const IMG_STRUCT& img) {
         const size_t camera = size_t(img.pic->cam - 1) % MOST_CAMERAS;
         const uint64_t now = timerfn_now64();
@@ -191,15 +174,6 @@ class viewer {
     const wish wanted;
 
   private:
-    void take_pictures() {
-        void* entry = nullptr;
-        int flags = 0;
-        while (buffqueue_entries(queue) > 0 && buffqueue_read(queue, &entry, &flags) > 0) {
-            take_picture(static_cast<IMG_STRUCT*>(entry));
-        }
-    }
-
-    const int queue;
     std::unique_ptr<live_attachment> live;
     std::array<pace, MOST_CAMERAS> rates;
     std::array<pace, MOST_CAMERAS> fail_rates;
@@ -241,22 +215,28 @@ class push_viewer : public viewer {
         }
     }
 
-    void take_picture(IMG_STRUCT* img) override {
+    bool has_room() override { return connection->has_room() && img_heap_has_room(kept); }
+
+    bool take(IMG_STRUCT* img) override {
         const size_t camera = size_t(img->pic->cam - 1) % MOST_CAMERAS;
         const bool is_key = img->pic->size <= 0 || vid_format_is_key(img->pic->vid_format);
         const bool usable = is_key || !(incomplete[camera] || wanted.key_only);
         if (finished || !usable || !is_due(*img)) {
             incomplete[camera] = true; // what follows builds on a picture that the client doesn't have
             imgrequest_release_image_structure(img);
-            return;
+            return true;
         }
-        const bool sent = connection->send(picture_part(img));
-        incomplete[camera] = !sent || img->pic->size <= 0;
-        if (sent && wanted.pictures > 0 && ++count >= wanted.pictures) {
+        if (!has_room()) {
+            return false;
+        }
+        incomplete[camera] = img->pic->size <= 0;
+        if (connection->send(picture_part(img, kept)) && wanted.pictures > 0 && ++count >= wanted.pictures) {
             end();
         }
+        return true;
     }
 
+    std::atomic<size_t> kept = 0; // bytes of pictures
     std::optional<push_connection> connection;
     std::array<bool, MOST_CAMERAS> incomplete = {};
     int count = 0;
@@ -283,14 +263,17 @@ class single_viewer : public viewer {
     }
 
   private:
-    void take_picture(IMG_STRUCT* img) override {
+    bool has_room() override { return true; }
+
+    bool take(IMG_STRUCT* img) override {
         std::lock_guard guard(lock);
         if (picture || (img->pic->size <= 0 && img->pic->size != PIC_CAMERA_FAILED)) {
             imgrequest_release_image_structure(img);
-            return;
+            return true;
         }
         picture = img;
         arrived.notify_all();
+        return true;
     }
 
     std::mutex lock;
@@ -300,7 +283,7 @@ class single_viewer : public viewer {
 
 int send_single(web_answer& to, const wish& wanted) {
     single_viewer client(wanted);
-    const IMG_STRUCT* img = client.has_queue() ? client.wait() : nullptr;
+    const IMG_STRUCT* img = client.wait();
     if (!img) {
         return 503;
     }
@@ -321,9 +304,6 @@ int display_pic(web_answer& to, const web_query<asked>& ask) {
         return send_single(to, wanted);
     }
     push_viewer client(wanted);
-    if (!client.has_queue()) {
-        return 503;
-    }
     if (zq_write(to.connection(), http_push_header()) > 0) {
         client.run(to.connection());
     }

@@ -3,9 +3,18 @@
 #include "pictures/imgrequest.h"
 #include "pictures/picture.h"
 
+#include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <list>
 #include <vector>
+
+static std::vector<stream_request_record> requests;
+
+int img_stream_request(const stream_request_record& request) { // in place of the streams
+    requests.push_back(request);
+    return 0;
+}
 
 namespace {
 
@@ -16,27 +25,32 @@ class Distribution : public testing::Test {
         imgrequest_init();
     }
 
-    struct reader {
-        reader(int camera, int size, uint32_t flags)
-            : queue(buffqueue_create(size)),
-              requester(imgrequest_create_requester("test", mask64(1u << (camera - 1), 0), 0, nullptr)),
-              handle(imgrequest_attach_to_requester(requester, queue, nullptr, 0, flags)) {}
-        ~reader() {
-            imgrequest_detach_from_requester(requester, handle);
-            imgrequest_destroy_requester(requester);
+    struct reader : picture_reader {
+        reader(int camera, int size)
+            : queue(buffqueue_create(size)), handle(imgrequest_attach(request(camera), *this)) {}
+        ~reader() override {
+            imgrequest_detach(handle);
             imgrequest_return_image_structures(queue);
             buffqueue_delete(queue);
         }
+        static stream_request_record request(int camera) {
+            stream_request_record wanted{};
+            wanted.server_camera = wanted.source_camera = uint32_t(camera);
+            return wanted;
+        }
+        bool take(IMG_STRUCT* img) override { return buffqueue_write(queue, img, int(img->total())) >= 0; }
+        bool has_room() override { return buffqueue_has_room(queue); }
+        void missed() override { ++lost; }
         int queue;
-        int requester;
+        int lost = 0;
         attachment* handle;
     };
 
-    static IMG_STRUCT* send(int camera, uint32_t format = PIC_MODE_JPEG_411) {
-        IMG_STRUCT* img = create_image_structure(sizeof(pic_struct) + 100);
+    static IMG_STRUCT* send(int camera, uint32_t format = PIC_MODE_JPEG_411, size_t size = 100) {
+        IMG_STRUCT* img = create_image_structure(sizeof(pic_struct) + size);
         img->pic->cam = camera;
         img->pic->vid_format = format;
-        img->pic->size = 100;
+        img->pic->size = int32_t(size);
         imgrequest_distribute_img_struct(camera, 0, img);
         return img;
     }
@@ -45,7 +59,7 @@ class Distribution : public testing::Test {
 } // namespace
 
 TEST_F(Distribution, ReadersShareOnePictureAndTheLastOneFreesIt) {
-    reader first(2, 5, ATTACH_RESTART), second(2, 5, ATTACH_RESTART), other(3, 5, ATTACH_RESTART);
+    reader first(2, 5), second(2, 5), other(3, 5);
     IMG_STRUCT* img = send(2);
     EXPECT_EQ(2, img->usage);
     EXPECT_EQ(0, buffqueue_entries(other.queue));
@@ -57,28 +71,44 @@ TEST_F(Distribution, ReadersShareOnePictureAndTheLastOneFreesIt) {
     EXPECT_EQ(0u, send(4)->magic);                         // nobody wants this one
 }
 
-TEST_F(Distribution, AFullQueueLosesPicturesUpToTheNextKeyPicture) {
-    reader patient(1, 2, ATTACH_RESTART), strict(1, 2, 0);
-    for (const uint32_t format : {PIC_MODE_H264_I, PIC_MODE_H264_P, PIC_MODE_H264_P}) {
+TEST_F(Distribution, AfterALossAReaderGoesOnWithAKeyPictureThatItAsksForOnce) {
+    reader slow(1, 2);
+    const auto key_requests = [] {
+        return std::ranges::count_if(std::exchange(requests, {}),
+                                     [](const auto& request) { return request.flags & STREAM_RESTART; });
+    };
+    for (const uint32_t format : {PIC_MODE_H264_I, PIC_MODE_H264_P, PIC_MODE_H264_P, PIC_MODE_H264_P}) {
         send(1, format);
     }
-    EXPECT_EQ(2, imgrequest_return_image_structures(patient.queue));
-    EXPECT_EQ(2, imgrequest_return_image_structures(strict.queue));
-    for (const uint32_t format : {PIC_MODE_H264_P, PIC_MODE_H264_I}) {
-        send(1, format);
-    }
-    void* entry = nullptr;
-    int flags = 0;
-    ASSERT_GT(buffqueue_read(patient.queue, &entry, &flags), 0);
-    EXPECT_EQ(PIC_MODE_H264_I, static_cast<IMG_STRUCT*>(entry)->pic->vid_format);
-    imgrequest_release_image_structure(static_cast<IMG_STRUCT*>(entry));
-    EXPECT_EQ(0, buffqueue_entries(strict.queue)); // without the flag the first loss is the end
+    EXPECT_EQ(0, key_requests()); // as long as it couldn't take one
+    EXPECT_EQ(2, imgrequest_return_image_structures(slow.queue));
+    send(1, PIC_MODE_H264_P);
+    send(1, PIC_MODE_H264_P);
+    EXPECT_EQ(1, key_requests());
+    EXPECT_EQ(4, slow.lost);
+    send(1, PIC_MODE_H264_I);
+    send(1, PIC_MODE_H264_P);
+    EXPECT_EQ(2, imgrequest_return_image_structures(slow.queue));
+
+    imgrequest_picture_lost(1, 0);
+    send(1, PIC_MODE_H264_P);
+    EXPECT_EQ(0, buffqueue_entries(slow.queue));
+    EXPECT_EQ(1, key_requests());
 }
 
-TEST_F(Distribution, ARequesterWithReadersStays) {
-    reader only(1, 2, 0);
-    EXPECT_EQ(-1, imgrequest_destroy_requester(only.requester));
-    EXPECT_EQ(-1, imgrequest_detach_from_requester(only.requester, nullptr));
+TEST_F(Distribution, WhoDoesNotReadLeavesMemoryForTheOthers) {
+    constexpr size_t SIZE = 8 << 20;
+    std::list<reader> stuck;
+    for (int count = 0; count < 5; ++count) {
+        stuck.emplace_back(5, 1000);
+    }
+    reader lively(6, 2);
+    for (int count = 0; count < 100; ++count) {
+        send(5, PIC_MODE_JPEG_411, SIZE);
+        send(6, PIC_MODE_JPEG_411, SIZE);
+        ASSERT_EQ(1, imgrequest_return_image_structures(lively.queue)) << count;
+    }
+    EXPECT_GT(buffqueue_entries(stuck.front().queue), 10);
 }
 
 TEST(BufferQueue, RefusesEverythingFromALossToTheNextRead) {

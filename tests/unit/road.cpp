@@ -4,6 +4,7 @@
 #include "board/media/camera.h"
 #include "board/memory.h"
 #include "board/options.h"
+#include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/os.h"
 #include "os/timerfn.h"
@@ -30,8 +31,9 @@ class Road : public testing::Test {
         memory_map_fixed();
         timerfn_init();
         timerfn_set_clock(1798718400000); // the seconds count from here
-        options.cameras = {{3, "test:320x240"}, {4, "none"}};
+        options.cameras = {{3, "test:320x240"}, {4, "none"}, {5, "test:64x64"}};
         cameras_start();
+        config.cameras = camera_inputs();
         ASSERT_EQ(0, cw5631_dsp_start());
         video_init();
         imgrequest_init();
@@ -128,7 +130,7 @@ TEST_F(Road, ACameraFromElsewhereComesThroughItsOwnStream) {
     });
     seqcam* stream = seqcam_init({.cameras = mask64(0x101, 0), .profile = 2, .buffqueue_size = 10});
     EXPECT_EQ(0, collect(stream, 3)[1].failed);
-    EXPECT_EQ(4, camera_count());
+    EXPECT_EQ(5, camera_count());
     set_sysvar("cam_mode[8]", "4"); // before its stream is known
     EXPECT_EQ(9, camera_count());
     img_stream_set_path(9, "/local/elsewhere");
@@ -145,6 +147,28 @@ TEST_F(Road, ACameraFromElsewhereComesThroughItsOwnStream) {
     set_sysvar("cam_mode[8]", "0");
     EXPECT_TRUE(becomes_true([&] { return state == STREAM_CLOSE; }));
     seqcam_destroy(stream);
+}
+
+TEST_F(Road, ARequestWithoutValuesGetsTheUsualPictures) {
+    struct : picture_reader {
+        bool take(IMG_STRUCT* img) override {
+            pictures += img->size() > 0;
+            imgrequest_release_image_structure(img);
+            return true;
+        }
+        bool has_room() override { return true; }
+        std::atomic<int> pictures = 0;
+    } reader;
+    for (const auto& [camera, quality] : {std::pair{1u, 0u}, {5u, 2u}, {5u, ~0u}}) {
+        stream_request_record bare{};
+        bare.stream = STREAM_DISPLAY;
+        bare.server_camera = bare.source_camera = camera;
+        bare.quality = quality;
+        reader.pictures = 0;
+        attachment* handle = imgrequest_attach(bare, reader);
+        EXPECT_TRUE(becomes_true([&] { return reader.pictures >= 5; }));
+        imgrequest_detach(handle);
+    }
 }
 
 TEST_F(Road, ConsumersComeAndGoAtTheSameTime) {

@@ -1,0 +1,396 @@
+#include "pictures/recordprofiles.h"
+
+#include "hub/sysvar.h"
+#include "os/task.h"
+#include "os/timerfn.h"
+#include "pictures/profiles.h"
+#include "video/cameras.h"
+
+#include <algorithm>
+#include <array>
+#include <deque>
+#include <list>
+#include <mutex>
+
+namespace {
+
+constexpr auto PASS = std::chrono::seconds(1); // cameras, profiles and alarms are looked at this often
+constexpr int NOTHING = -1;                    // in place of a record_profile or stream number
+
+// Each row of the settings belongs to a state of the site: unset, set, override.
+constexpr int ROWS = 3;
+constexpr int rows_by_state[] = {0, 1, 2, 0, 1, 0, 2}; // the last four are changes under way
+using state_settings = sv_array<uint32_t, ROWS>;
+using camera_words = sv_array<uint32_t, 2>;
+
+std::atomic<uint32_t> site_state = 0;
+std::array<camera_words, ROWS> recorded_cameras = {{{0, 0}, {~0u, ~0u}, {~0u, ~0u}}};
+
+struct profile_rows {
+    state_settings rates, sizes, resolutions;
+};
+std::array<profile_rows, 2> rows; // by record_profile
+
+std::atomic<int> pretrigger_seconds = 2;
+std::atomic<uint64_t> alarms = 0;
+
+int row_now() {
+    const uint32_t state = site_state;
+    return state < std::size(rows_by_state) ? rows_by_state[state] : 0;
+}
+
+bool is_alike(const stream_request_record& a, const stream_request_record& b) {
+    return a.compression == b.compression && a.resolution == b.resolution && a.quality == b.quality &&
+           a.target == b.target && a.interval == b.interval &&
+           (a.compression == 0 || a.key_interval == b.key_interval);
+}
+
+// The stream that has the pictures of a record profile already, or would have them
+int stream_for(int camera, int profile) {
+    const int own = int(STREAM_RECORD) + profile;
+    const stream_request_record wanted = profile_request(camera, own);
+    int stream = 0;
+    while (stream < own && !is_alike(profile_request(camera, stream), wanted)) {
+        ++stream;
+    }
+    return stream;
+}
+
+struct recording_plan {
+    int profile = NOTHING;
+    bool alarm = false;
+    bool holds = false; // keeps the alarm profile's last seconds
+};
+
+recording_plan plan_for(int camera) {
+    const size_t row = size_t(row_now());
+    const mask64 recorded(recorded_cameras[row][0], recorded_cameras[row][1]);
+    const unsigned index = unsigned(camera - 1);
+    const int normal =
+        mask64_test(recorded, index) ? get_record_profile_setting(PROFILE_RATE, 0, RECORD_NORMAL) : 0;
+    const uint32_t own_rate = rows[RECORD_ALARM].rates[row];
+    const int alarm = own_rate > 0 ? int(own_rate) : normal;
+    recording_plan plan;
+    if (get_cam_mode(camera) == CAMERA_UNUSED) {
+        return plan;
+    }
+    plan.alarm = mask64_test(mask64(alarms), index);
+    plan.holds = !plan.alarm && alarm > normal && pretrigger_seconds > 0;
+    if (plan.alarm && alarm > 0) {
+        plan.profile = RECORD_ALARM;
+    } else if (normal > 0) {
+        plan.profile = RECORD_NORMAL;
+    }
+    return plan;
+}
+
+// The last pictures of a stream. They begin with one that a decoder can begin with.
+class held_pictures {
+  public:
+    ~held_pictures() { drop(pictures.size()); }
+
+    void add(IMG_STRUCT* img) { // takes over one usage
+        const uint64_t now = timerfn_now64();
+        if (img->pic->size <= 0 || (pictures.empty() && !vid_format_is_key(img->pic->vid_format))) {
+            imgrequest_release_image_structure(img);
+            return;
+        }
+        pictures.push_back({img, now});
+        size += img->total();
+        const uint64_t oldest = now - uint64_t(pretrigger_seconds) * 1000;
+        for (size_t next = next_key(); next < pictures.size() && pictures[next].time <= oldest;
+             next = next_key()) {
+            drop(next);
+        }
+        while (!img_heap_has_room(size)) {
+            drop(next_key());
+        }
+    }
+
+    std::vector<IMG_STRUCT*> take_all() {
+        std::vector<IMG_STRUCT*> all;
+        std::ranges::transform(pictures, std::back_inserter(all), &entry::img);
+        pictures.clear();
+        size = 0;
+        return all;
+    }
+
+    bool empty() const { return pictures.empty(); }
+
+  private:
+    struct entry {
+        IMG_STRUCT* img;
+        uint64_t time;
+    };
+
+    size_t next_key() const {
+        const auto is_key = [](const entry& held) { return vid_format_is_key(held.img->pic->vid_format); };
+        return size_t(std::find_if(pictures.begin() + 1, pictures.end(), is_key) - pictures.begin());
+    }
+
+    void drop(size_t count) {
+        for (; count > 0; --count) {
+            size -= pictures.front().img->total();
+            imgrequest_release_image_structure(pictures.front().img);
+            pictures.pop_front();
+        }
+    }
+
+    std::deque<entry> pictures;
+    size_t size = 0;
+};
+
+// What one consumer gets of a camera. The profile changes when the new one's first picture has come, so that
+// nothing is missing in between.
+class recorded_camera {
+  public:
+    recorded_camera(int number, picture_reader& consumer) : camera(number), target(consumer) {}
+    ~recorded_camera() {
+        for (tap& from : taps) {
+            from.open(camera, NOTHING);
+        }
+    }
+
+    void follow(const recording_plan& wanted) { // on the updating task alone
+        std::array<bool, 2> needed = {};
+        {
+            std::lock_guard guard(lock);
+            plan = wanted;
+            if (plan.profile == NOTHING) {
+                current = NOTHING;
+            }
+            for (const int profile : {RECORD_NORMAL, RECORD_ALARM}) {
+                needed[size_t(profile)] = profile == plan.profile || profile == current;
+            }
+            needed[RECORD_ALARM] |= plan.holds;
+        }
+        for (const int profile : {RECORD_NORMAL, RECORD_ALARM}) {
+            taps[size_t(profile)].open(camera,
+                                       needed[size_t(profile)] ? stream_for(camera, profile) : NOTHING);
+        }
+    }
+
+  private:
+    struct tap : picture_reader {
+        tap(recorded_camera& camera, int number) : owner(camera), profile(number) {}
+
+        bool take(IMG_STRUCT* img) override { return owner.take(profile, img); }
+        bool has_room() override { return !owner.is_current(profile) || owner.target.has_room(); }
+        void missed() override {
+            if (owner.is_current(profile)) {
+                owner.target.missed();
+            }
+        }
+
+        void open(int camera, int wanted) {
+            if (wanted == stream) {
+                return;
+            }
+            if (source) {
+                imgrequest_detach(source);
+            }
+            stream = wanted;
+            source = stream == NOTHING ? nullptr : imgrequest_attach(profile_request(camera, stream), *this);
+        }
+
+        recorded_camera& owner;
+        const int profile;
+        int stream = NOTHING;
+        attachment* source = nullptr;
+    };
+
+    bool is_current(int profile) {
+        std::lock_guard guard(lock);
+        return profile == current;
+    }
+
+    bool take(int profile, IMG_STRUCT* img) {
+        std::lock_guard guard(lock);
+        const bool begins = img->pic->size <= 0 || vid_format_is_key(img->pic->vid_format);
+        if (profile == plan.profile && profile != current && (begins || !held.empty())) {
+            current = profile;
+            if (!store_held() && !begins) {
+                return false;
+            }
+        }
+        if (profile == current) {
+            return store(img, plan.alarm || profile == RECORD_ALARM ? RECORDED_ALARM : RECORDED_NORMAL);
+        }
+        if (profile == RECORD_ALARM && plan.holds) {
+            held.add(img);
+        } else {
+            imgrequest_release_image_structure(img);
+        }
+        return true;
+    }
+
+    // Pictures are shared: only a copy of the header can say why this consumer gets it.
+    bool store(IMG_STRUCT* img, uint32_t flags) {
+        if (flags == RECORDED_NORMAL) {
+            return target.take(img);
+        }
+        IMG_STRUCT* marked = copy_image_header(img);
+        if (!marked) {
+            return false;
+        }
+        marked->pic->flags |= flags;
+        imgrequest_hold_image_structure(marked);
+        if (!target.take(marked)) {
+            imgrequest_release_image_structure(marked);
+            return false;
+        }
+        imgrequest_release_image_structure(img);
+        return true;
+    }
+
+    // True when a decoder can go on behind them.
+    bool store_held() {
+        const std::vector<IMG_STRUCT*> pictures = held.take_all();
+        bool whole = true;
+        for (IMG_STRUCT* img : pictures) {
+            uint32_t flags = RECORDED_PRETRIGGER;
+            flags |= img == pictures.front() ? PIC_PRETRIGGER_BEGINS : 0;
+            flags |= img == pictures.back() ? PIC_PRETRIGGER_ENDS : 0;
+            whole = (whole || vid_format_is_key(img->pic->vid_format)) && store(img, flags);
+            if (!whole) {
+                target.missed();
+                imgrequest_release_image_structure(img);
+            }
+        }
+        return whole;
+    }
+
+    const int camera;
+    picture_reader& target;
+    std::array<tap, 2> taps = {tap(*this, RECORD_NORMAL), tap(*this, RECORD_ALARM)};
+
+    std::mutex lock;
+    recording_plan plan;
+    int current = NOTHING; // the profile whose pictures the consumer gets
+    held_pictures held;
+};
+
+} // namespace
+
+struct record_share {
+    picture_reader& reader;
+    std::atomic<uint64_t> cameras;
+    std::array<std::unique_ptr<recorded_camera>, MAX_CAMERAS> recorded;
+};
+
+namespace {
+
+std::mutex shares_lock;
+std::list<record_share*>& shares = *new std::list<record_share*>;
+soon_task& updater = *new soon_task;
+
+void update(record_share& share) {
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        std::unique_ptr<recorded_camera>& recorded = share.recorded[size_t(camera - 1)];
+        const bool wanted = mask64_test(mask64(share.cameras), unsigned(camera - 1));
+        if (!wanted) {
+            recorded.reset();
+            continue;
+        }
+        if (!recorded) {
+            recorded = std::make_unique<recorded_camera>(camera, share.reader);
+        }
+        recorded->follow(plan_for(camera));
+    }
+}
+
+soon_task::duration update_all() {
+    std::lock_guard guard(shares_lock);
+    for (record_share* share : shares) {
+        update(*share);
+    }
+    return PASS;
+}
+
+void settings_changed(int = 0) {
+    const size_t row = size_t(row_now());
+    for (const int profile : {RECORD_NORMAL, RECORD_ALARM}) {
+        const profile_rows& of = rows[size_t(profile)];
+        record_rates now{int(of.rates[row]), int(of.sizes[row]), int(of.resolutions[row])};
+        now.rate = now.rate > 0 ? now.rate : int(rows[RECORD_NORMAL].rates[row]);
+        profile_set_record(int(STREAM_RECORD) + profile, now);
+    }
+    updater.run_soon();
+}
+
+} // namespace
+
+void record_profiles_init() {
+    static constexpr const char* masks[ROWS] = {"unset_rec_cam", "set_rec_cam", "override_rec_cam"};
+    static constexpr const char* own_names[2][ROWS] = {
+        {"unset_rec_rate", "set_rec_rate", "override_rec_rate"},
+        {"unset_alm_rec_rate", "set_alm_rec_rate", "override_alm_rec_rate"}};
+    for (size_t row = 0; row < ROWS; ++row) {
+        create_sysvar(masks[row], recorded_cameras[row], 0, SV_SYSTEM, settings_changed);
+        for (size_t profile = 0; profile < 2; ++profile) {
+            create_sysvar(own_names[profile][row], rows[profile].rates[row], SV_READ_ONLY | SV_NO_STORE,
+                          SV_SYSTEM);
+        }
+    }
+    create_sysvar("global_rec_rate", rows[RECORD_NORMAL].rates, 0, SV_SYSTEM, settings_changed);
+    create_sysvar("global_alm_rec_rate", rows[RECORD_ALARM].rates, 0, SV_SYSTEM, settings_changed);
+    create_sysvar("global_rec_size", rows[RECORD_NORMAL].sizes, 0, SV_SYSTEM, settings_changed);
+    create_sysvar("global_alm_rec_size", rows[RECORD_ALARM].sizes, 0, SV_SYSTEM, settings_changed);
+    create_sysvar("global_rec_res", rows[RECORD_NORMAL].resolutions, 0, SV_SYSTEM, settings_changed);
+    create_sysvar("global_alm_rec_res", rows[RECORD_ALARM].resolutions, 0, SV_SYSTEM, settings_changed);
+    create_sysvar("system_set", site_state, SV_READ_ONLY | SV_NO_STORE, SV_SYSTEM);
+    updater.start("recprofiles", update_all);
+    settings_changed();
+}
+
+void update_record_profiles(int state) {
+    site_state = uint32_t(state);
+    sysvar_changed("system_set");
+    settings_changed();
+}
+
+void record_profiles_set_alarms(mask64 cameras) {
+    alarms = cameras.bits();
+    updater.run_soon();
+}
+
+void record_profiles_set_pretrigger(int seconds) {
+    pretrigger_seconds = std::clamp(seconds, 0, 60);
+    updater.run_soon();
+}
+
+int get_record_profile_setting(int setting, int camera_index, int profile) {
+    const bool is_there = profile == RECORD_NORMAL || profile == RECORD_ALARM;
+    return is_there ? get_profile_setting(setting, camera_index, int(STREAM_RECORD) + profile) : -1;
+}
+
+mask64 record_profiles_mask() {
+    mask64 cameras;
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        if (plan_for(camera).profile != NOTHING) {
+            mask64_set(cameras, unsigned(camera - 1));
+        }
+    }
+    return cameras;
+}
+
+record_share* profile_share_rec(mask64 cameras, picture_reader& reader) {
+    auto* share = new record_share{reader, cameras.bits(), {}};
+    {
+        std::lock_guard guard(shares_lock);
+        shares.push_back(share);
+    }
+    updater.run_soon();
+    return share;
+}
+
+void profile_share_set_cameras(record_share& share, mask64 cameras) {
+    share.cameras = cameras.bits();
+    updater.run_soon();
+}
+
+void profile_detach_share(record_share* share) {
+    std::lock_guard guard(shares_lock);
+    shares.remove(share);
+    delete share;
+}
