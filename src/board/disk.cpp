@@ -19,6 +19,7 @@
 namespace {
 
 constexpr int64_t BLOCK = 512;
+constexpr int64_t LARGEST_PLUGGED = INT64_C(1) << 41; // its blocks have numbers of 32 bits
 
 std::mutex images_lock;
 std::vector<disk_image*> images;
@@ -224,7 +225,10 @@ void plug(const std::string& name) {
     }
     std::string problem;
     const auto disk = disk_image::open(options.plugged + "/" + name, problem);
-    if (!disk) {
+    if (disk && disk->size() > LARGEST_PLUGGED) {
+        problem = name + " is larger than 2 TiB, which is the most for a USB disk";
+    }
+    if (!problem.empty()) {
         host_say("This can't be plugged in: " + problem + ".");
         return;
     }

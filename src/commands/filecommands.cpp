@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 #include "commands/console.h"
+#include "drives/diskmonitor.h"
+#include "drives/formatdrive.h"
 #include "fs/fileapi.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
@@ -289,11 +291,18 @@ void command_format(const words& line) {
     if (!console_ask(question.c_str())) {
         return;
     }
-    if (const int error = fs_format(line[1].c_str(), line.size() > 2 ? line[2].c_str() : "FAT")) {
+    const std::string device = str_copy_upper(line[1]);
+    const bool is_drive =
+        line.size() == 2 && !drive_path(device).empty(); // which is partitioned as it should be
+    if (const int error = is_drive ? format_medium(device)
+                                   : fs_format(device.c_str(), line.size() > 2 ? line[2].c_str() : "FAT")) {
         sys::set_error(error);
         return report(line[1]);
     }
     console_printf("Formatted\r\n");
+    if (is_drive && is_digit(device.back())) {
+        usb_mon_post_event(device, true);
+    }
 }
 
 void command_free(const words& line) {

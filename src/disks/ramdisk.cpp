@@ -18,11 +18,6 @@ class ram_disk : public device_driver {
   public:
     ram_disk() { set_pages({32, 2 * BLOCK}); }
 
-    int open() override {
-        std::shared_lock guard(lock);
-        return memory.empty() ? int(sys::enomedium) : 0;
-    }
-
     int64_t read(int64_t position, void* buffer, size_t size, int) override {
         std::shared_lock guard(lock);
         auto [first, length] = blocks_at(position, size);

@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int64_t SMALLEST_MEDIUM = 4096;
+constexpr int64_t FIRST_PARTITION = 1 << 20; // the gap before it holds the name that a USB disk is given
 constexpr int64_t MBR_LIMIT = 0x1FFFFFF0001; // a partition must stay below it
 
 struct drive_row {
@@ -84,7 +85,7 @@ partition_info plan_partitions(const std::string& device, int64_t capacity) {
     info.last_index = count - 1;
     for (int i = 0; i < count; ++i) {
         partition_entry& entry = info.entries[size_t(i)];
-        entry.start = -1;
+        entry.start = i == 0 && capacity > 8 * FIRST_PARTITION ? FIRST_PARTITION : -1;
         entry.size = i + 1 < count ? capacity / count : -1;
         entry.type = PARTITION_FAT32;
         entry.flags = i == 0 ? PARTITION_ACTIVE : 0;
@@ -118,6 +119,15 @@ int mount_volume(const std::string& device, const std::string& path) {
     log_printf(LOG_DEBUG, "DRIVES: Device %s mounted as %s using %s\r\n", device.c_str(), path.c_str(),
                "FAT");
     return 0;
+}
+
+// Those of the device and its partitions; "DH1" has nothing to do with "DH10".
+std::vector<fs_mount_info> mounts_of(const std::string& device) {
+    auto mounts = fs_get_mounts("*", device + "*");
+    std::erase_if(mounts, [&](const fs_mount_info& mount) {
+        return std::any_of(mount.device.begin() + long(device.size()), mount.device.end(), is_digit);
+    });
+    return mounts;
 }
 
 std::string partition_path(const std::string& base, const std::string& partition) {
@@ -162,16 +172,16 @@ int mount_device(const std::string& device, const std::string& wanted_base) {
 }
 
 void unmount_device(const std::string& device) {
-    auto mounts = fs_get_mounts("*", device + "*");
-    std::erase_if(mounts, [&](const fs_mount_info& mount) {
-        return std::any_of(mount.device.begin() + long(device.size()), mount.device.end(), is_digit);
-    });
+    const auto mounts = mounts_of(device);
     for (auto mount = mounts.rbegin(); mount != mounts.rend(); ++mount) {
         sys::umount(mount->path.c_str());
     }
 }
 
 int format_medium(const std::string& device) {
+    if (!mounts_of(device).empty()) {
+        return sys::einuse;
+    }
     media_information media;
     drive_information drive;
     if (int error = check_medium(device, media, drive)) {

@@ -13,7 +13,7 @@ std::string drive_path(const std::string& device);
 int mount_device(const std::string& device, const std::string& base = "");
 void unmount_device(const std::string& device); // with its partitions
 
-// Partitions and formats a medium: all on it is lost. It must not be mounted.
+// Partitions and formats a medium, or formats a partition: all on it is lost. Not while it is mounted.
 int format_medium(const std::string& device);
 int format_and_mount(const std::string& device); // unmounts it first
 

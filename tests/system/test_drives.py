@@ -3,6 +3,7 @@
 import os
 import shutil
 import subprocess
+import tempfile
 import unittest
 
 from unit import PATIENCE, Unit, becomes_true
@@ -13,9 +14,9 @@ class Drives(unittest.TestCase):
         with Unit() as unit:
             unit.stop()
             table = subprocess.run(["sfdisk", "-d", f"{unit.data}/disk0.img"], capture_output=True, text=True)
-            self.assertIn("start=          64,", table.stdout)
+            self.assertIn("start=        2048,", table.stdout)
             self.assertIn("type=c, bootable", table.stdout)
-            volume = f"{unit.data}/card.img@@{64 * 512}"
+            volume = f"{unit.data}/card.img@@{2048 * 512}"
             folder = subprocess.run(["mdir", "-i", volume, "::/"], capture_output=True, text=True)
             self.assertIn("KWV000_000", folder.stdout)
 
@@ -37,12 +38,27 @@ class Drives(unittest.TestCase):
             shutil.move(stick, f"{unit.data}/plugged/stick.img")
             self.assertTrue(becomes_true(lambda: mounted("udd0")))
             self.assertEqual(unit.output().count("note is too small for a disk"), 1)
+            with open(f"{unit.data}/large", "wb") as file:
+                file.truncate(3 << 40)
+            shutil.move(f"{unit.data}/large", f"{unit.data}/plugged/large")
+            unit.wait_line("large is larger than 2 TiB")
             shutil.move(f"{unit.data}/plugged/stick.img", stick)
             self.assertTrue(becomes_true(lambda: not mounted("udd0")))
 
             self.assertEqual(unit.control("disk 0 failing 1"), "ok")
             self.assertIn("Check result : 15", unit.console("drive check dh0"))
             self.assertIn(": DH0 expected to fail", unit.console("svars last_critical_warning"))
+
+    def test_an_owner_formats_a_blank_disk(self):
+        with tempfile.NamedTemporaryFile() as blank:
+            blank.truncate(64 << 20)
+            with Unit("--disk", f"1={blank.name}") as unit:
+                self.assertNotIn("/HDD1 ", unit.console("mount"))
+                self.assertIn("Formatted", unit.console("format dh1", "y"))
+                self.assertTrue(becomes_true(lambda: "/HDD1 " in unit.console("mount")))
+                self.assertIn("Resource busy", unit.console("format dh1", "y"))
+            table = subprocess.run(["sfdisk", "-d", blank.name], capture_output=True, text=True)
+            self.assertIn("start=        2048,", table.stdout)
 
     def test_a_second_unit_leaves_the_images_alone(self):
         with Unit() as unit:

@@ -132,6 +132,9 @@ TEST_F(drives, hold_a_ram_disk_of_any_size) {
     ASSERT_EQ(config_ramdisk(0, 512, 8), 1);
     EXPECT_EQ(contents("/rdd0/x"), "");
     EXPECT_GT(fs_get_total_size("/rdd0/"), 1'900'000);
+    EXPECT_EQ(config_ramdisk(0, 0, 8), 0);
+    EXPECT_FALSE(is_mounted("rdd0"));
+    EXPECT_EQ(config_ramdisk(0, 256, 8), 1);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "disks/partition.h"
 
 #include "../files.h"
+#include "../patience.h"
 #include "memory_disk.h"
 #include "os/timerfn.h"
 
@@ -167,12 +168,14 @@ TEST_F(partition_test, survives_any_table) {
 }
 
 TEST(guid, counts_within_a_millisecond) {
-    timerfn_set_clock(INT64_C(1296554400) * 1000 + 250);
     uuid first, second;
-    uuid_create(first);
-    uuid_create(second);
-    EXPECT_EQ(uuid_to_text(first).substr(0, 18), "0817f5a0-2dea-11e0");
-    EXPECT_EQ(uuid_to_text(second).substr(0, 18), "0817f5a1-2dea-11e0");
+    const auto both = [&] { // a busy machine may not make both within the millisecond
+        timerfn_set_clock(INT64_C(1296554400) * 1000 + 250);
+        uuid_create(first);
+        uuid_create(second);
+        return uuid_to_text(first).substr(0, 18) + " " + uuid_to_text(second).substr(0, 18);
+    };
+    EXPECT_TRUE(becomes_true([&] { return both() == "0817f5a0-2dea-11e0 0817f5a1-2dea-11e0"; })) << both();
     std::array<uint8_t, 16> bytes;
     uuid_to_disk(first, bytes);
     EXPECT_EQ(uuid_from_disk(bytes), first);

@@ -169,7 +169,7 @@ void survive(const char* name, bool cut_power) {
         live_and_die(folder, cut_power, files);
         EXPECT_EQ(run([&] { check_files(folder, files); }), 0) << "round " << round;
         EXPECT_EQ(system(("dd if=" + folder.string() + "/disk0.img of=" + folder.string() +
-                          "/volume.img bs=512 skip=63 conv=sparse status=none && fsck.fat -n " +
+                          "/volume.img bs=512 skip=2048 conv=sparse status=none && fsck.fat -n " +
                           folder.string() + "/volume.img > " + folder.string() + "/fsck.txt || { cat " +
                           folder.string() + "/fsck.txt; false; }")
                              .c_str()),
