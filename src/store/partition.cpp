@@ -13,6 +13,7 @@
 #include <array>
 #include <atomic>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -46,6 +47,15 @@ uint64_t index_size(uint64_t entries) {
     return SECTOR_SIZE + whole_sectors(entries * sizeof(index_entry));
 }
 
+void count(data_header& data, const found_block& block) {
+    if (data.blocks++ == 0) {
+        data.first_time = data.last_time = block.entry.time;
+    }
+    data.last_time = std::max(data.last_time, block.entry.time);
+    data.kinds |= uint32_t(block.kind);
+    mask64_set(data.cameras[block.kind], block.entry.camera);
+}
+
 partition_span span_of(const data_header& data) {
     partition_span span{data.first_time, data.last_time, int(data.blocks), {}};
     for (const int kind : {0, 2, 3, 10, 11}) { // pictures
@@ -66,54 +76,45 @@ struct partition_writer::state {
     std::atomic<bool> is_open = false;
     bool has_begun = false; // the file holds our blocks
     int64_t data_end = FIRST_BLOCK;
+    data_header committed = NO_DATA;
 
     mutable std::mutex lock; // for what follows; taken after `writing`
     int64_t size = 0;        // of the file
     batch gathered;
     std::vector<uint8_t> spare; // memory for the next batch
-    data_header summary = NO_DATA;
+    data_header all = NO_DATA;  // committed or not
     std::array<content_plan, 3> contents = {{{SECTION_TEXT, ""}, {SECTION_DATABASE, ""}, {SECTION_XML, ""}}};
 
     int begin();
     int commit();
     int complete(bool with_contents);
-    int write_index(section_entry& section, uint32_t& count);
+    int write_index(section_entry& section);
     void publish(const batch& written);
     int end_writing();
 
     bool has_too_much() const;
     bool take_gathered(batch& next);
     void put_back(batch& failed);
+    void gather_again(const batch& rest);
 
     // With `lock` held
     int64_t room() const;
     void append(found_block block, std::span<const uint8_t> header, std::span<const uint8_t> content);
-    void count(const found_block& block);
     content_plan* find_content(section_type type);
 };
 
 // What has gathered
 
 int64_t partition_writer::state::room() const {
-    if (summary.blocks >= uint32_t(INDEX_CAPACITY)) {
+    if (all.blocks >= uint32_t(INDEX_CAPACITY)) {
         return 0;
     }
     // The blocks end with a part of a sector and an empty one.
-    uint64_t needed =
-        whole_sectors(uint64_t(gathered.end())) + 2 * SECTOR_SIZE + index_size(summary.blocks + 1);
+    uint64_t needed = whole_sectors(uint64_t(gathered.end())) + 2 * SECTOR_SIZE + index_size(all.blocks + 1);
     for (const content_plan& content : contents) {
         needed += whole_sectors(content.size());
     }
     return std::max<int64_t>(0, size - int64_t(needed));
-}
-
-void partition_writer::state::count(const found_block& block) {
-    if (summary.blocks++ == 0) {
-        summary.first_time = summary.last_time = block.entry.time;
-    }
-    summary.last_time = std::max(summary.last_time, block.entry.time);
-    summary.kinds |= uint32_t(block.kind);
-    mask64_set(summary.cameras[block.kind], block.entry.camera);
 }
 
 void partition_writer::state::append(found_block block, std::span<const uint8_t> header,
@@ -124,7 +125,7 @@ void partition_writer::state::append(found_block block, std::span<const uint8_t>
     gathered.bytes.insert(gathered.bytes.end(), content.begin(), content.end());
     gathered.bytes.resize(end);
     gathered.blocks.push_back(block);
-    count(block);
+    count(all, block);
 }
 
 bool partition_writer::state::has_too_much() const {
@@ -150,6 +151,18 @@ void partition_writer::state::put_back(batch& failed) {
     failed.bytes.insert(failed.bytes.end(), gathered.bytes.begin(), gathered.bytes.end());
     failed.blocks.insert(failed.blocks.end(), gathered.blocks.begin(), gathered.blocks.end());
     gathered = std::move(failed);
+}
+
+// Another partition has taken the blocks in front of these.
+void partition_writer::state::gather_again(const batch& rest) {
+    std::lock_guard guard(lock);
+    const batch later = std::exchange(gathered, {rest.start, {}, {}});
+    all = committed;
+    for (const batch* from : {&rest, &later}) {
+        for (const found_block& block : from->blocks) {
+            append(block, {from->at(block), block.stored}, {});
+        }
+    }
 }
 
 content_plan* partition_writer::state::find_content(section_type type) {
@@ -199,19 +212,19 @@ void partition_writer::state::publish(const batch& written) {
     std::lock_guard guard(index->lock);
     for (const found_block& block : written.blocks) {
         index->add(block.entry);
+        count(committed, block);
     }
     index->data_size = uint32_t(data_end - DATA);
 }
 
-int partition_writer::state::write_index(section_entry& section, uint32_t& count) {
+int partition_writer::state::write_index(section_entry& section) {
     std::vector<uint8_t> bytes(SECTOR_SIZE);
     {
         std::lock_guard guard(index->lock);
         const std::span entries = index->entries;
         const auto* first = reinterpret_cast<const uint8_t*>(entries.data());
-        count = uint32_t(entries.size());
-        store(bytes.data(), index_header{INDEX_MAGIC_NO, count, sizeof(index_entry), 0, WRITTEN_INDEX_TYPE,
-                                         SECTOR_SIZE - sizeof(index_header)});
+        store(bytes.data(), index_header{INDEX_MAGIC_NO, uint32_t(entries.size()), sizeof(index_entry), 0,
+                                         WRITTEN_INDEX_TYPE, SECTOR_SIZE - sizeof(index_header)});
         bytes.insert(bytes.end(), first, first + entries.size_bytes());
     }
     bytes.resize(whole_sectors(bytes.size()));
@@ -222,18 +235,14 @@ int partition_writer::state::write_index(section_entry& section, uint32_t& count
 // Index and headers, which count only when all else is durable
 int partition_writer::state::complete(bool with_contents) {
     std::vector<section_entry> sections = {{SECTION_DATA, DATA, uint32_t(data_end - DATA)}, {}};
-    uint32_t entries;
-    if (write_index(sections[1], entries) != 0) {
+    if (write_index(sections[1]) != 0) {
         return -1;
     }
-    data_header header;
     std::array<content_plan, 3> plans;
     {
         std::lock_guard guard(lock);
-        header = summary;
         plans = contents;
     }
-    header.blocks = entries;
     uint64_t place = whole_sectors(uint64_t(data_end));
     for (const content_plan& content : plans) {
         section_entry section = {content.type, 0, 0};
@@ -249,7 +258,7 @@ int partition_writer::state::complete(bool with_contents) {
         }
         sections.push_back(section);
     }
-    return file.sync() != 0 || write_sections(file, sections, header) != 0 || file.sync() != 0 ? -1 : 0;
+    return file.sync() != 0 || write_sections(file, sections, committed) != 0 || file.sync() != 0 ? -1 : 0;
 }
 
 int partition_writer::state::end_writing() {
@@ -291,9 +300,10 @@ int partition_writer::recover(const std::string& path) {
     const auto index = std::make_shared<written_index>();
     block_walk walk(own->file);
     for (found_block block; index->entries.size() < size_t(INDEX_CAPACITY) && walk.next(block);) {
-        own->count(block);
+        count(own->committed, block);
         index->add(block.entry);
     }
+    own->all = own->committed;
     partition_sections sections;
     std::string text;
     if (read_sections(own->file, sections) == 0) {
@@ -305,7 +315,7 @@ int partition_writer::recover(const std::string& path) {
         return sys::fail(index->entries.empty() ? sys::enoent : sys::eexist);
     }
     log_printf(LOG_DEBUG, "PARTITION: found %zu blocks in %s, up to %d\n", index->entries.size(),
-               path.c_str(), own->summary.last_time);
+               path.c_str(), own->all.last_time);
     own->has_begun = true;
     own->data_end = walk.end();
     own->gathered.start = int64_t(whole_sectors(uint64_t(walk.end())));
@@ -355,12 +365,9 @@ int partition_writer::take_uncommitted(partition_writer& failed) {
             own->append(block, {rest.at(block), block.stored}, {});
         }
     }
-    if (taken == rest.blocks.size()) {
-        return 0;
-    }
     rest.blocks.erase(rest.blocks.begin(), rest.blocks.begin() + ptrdiff_t(taken));
-    failed.own->put_back(rest);
-    return sys::fail(sys::enospc);
+    failed.own->gather_again(rest);
+    return rest.blocks.empty() ? 0 : sys::fail(sys::enospc);
 }
 
 int partition_writer::flush() {
@@ -410,7 +417,7 @@ bool partition_writer::is_open() const {
 
 partition_span partition_writer::span() const {
     std::lock_guard guard(own->lock);
-    return span_of(own->summary);
+    return span_of(own->all);
 }
 
 int64_t partition_writer::free_space() const {

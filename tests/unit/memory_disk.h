@@ -122,11 +122,16 @@ class memory_disk : public device_driver {
     std::map<size_t, std::vector<std::vector<uint8_t>>> versions;
 };
 
-// A new one, formatted and mounted. Null when that failed.
+// As "DT0", mounted as it is or after formatting it
+inline bool mount_memory_disk(std::shared_ptr<memory_disk> disk, const char* path, bool format = false) {
+    static const int registered = rtfs_fs_register();
+    return registered == 0 &&
+           fs_device_install("DT0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0, disk) == 0 &&
+           (!format || fat::format("DT0") == 0) && sys::mount("DT0", path, "FAT") == 0;
+}
+
+// A new one. Null when that failed.
 inline std::shared_ptr<memory_disk> mount_memory_disk(int64_t size, const char* path) {
     auto disk = std::make_shared<memory_disk>(size);
-    const bool mounted =
-        fs_device_install("DT0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0, disk) == 0 &&
-        fat::format("DT0") == 0 && rtfs_fs_register() == 0 && sys::mount("DT0", path, "FAT") == 0;
-    return mounted ? disk : nullptr;
+    return mount_memory_disk(disk, path, true) ? disk : nullptr;
 }

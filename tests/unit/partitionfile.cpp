@@ -11,6 +11,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <random>
+#include <set>
 #include <thread>
 
 namespace {
@@ -76,6 +79,239 @@ TEST_F(partition_file, has_the_bytes_that_other_systems_read) {
     const auto xml = load<section_entry>(reinterpret_cast<const uint8_t*>(&file[28 + 4 * 12]));
     EXPECT_EQ(hex(xml.offset, 4), "444E4900");
     EXPECT_EQ(file.substr(xml.offset + 512, 10), "<cameras/>");
+}
+
+// What a reader finds, oldest first. Everything in it must be whole.
+std::vector<int64_t> times_in(const std::string& path) {
+    partition_reader reader;
+    std::vector<int64_t> times;
+    std::vector<uint8_t> block;
+    if (reader.open(path) != 0) {
+        return times;
+    }
+    for (index_info info; reader.step(1, info);) {
+        EXPECT_TRUE(reader.read_block(info, block) == 0 && is_whole_picture(block)) << times.size();
+        times.push_back(info.time * int64_t(1000) + info.ms);
+    }
+    return times;
+}
+
+// Eight commits of two pictures whose sizes have no pattern
+struct recording {
+    int64_t start;
+    bool in_whole_sectors;
+    std::vector<int64_t> written = {};
+    size_t durable = 0; // pictures that may not be missing after the power cut
+
+    void write(memory_disk& disk) {
+        partition_writer writer;
+        ASSERT_EQ(writer.open(PATH), 0);
+        std::minstd_rand random(7);
+        size_t committed = 0;
+        for (int i = 0; i < 16; ++i) {
+            written.push_back(start + i * 40);
+            const pic_struct header = picture_header(1, written.back(), int32_t(random() % 9000 + 1));
+            ASSERT_EQ(write_picture(writer, header, in_whole_sectors), 0);
+            if (i % 2 == 1) {
+                ASSERT_EQ(writer.commit(), 0);
+                durable = disk.is_cut() ? durable : std::exchange(committed, written.size());
+            }
+        }
+        ASSERT_EQ(writer.close(), 0);
+        durable = disk.is_cut() ? durable : written.size();
+    }
+};
+
+// The partition holds what it held before, or the first pictures of the new recording.
+void check_after_power_cut(const recording& old, const recording& made) {
+    partition_writer writer;
+    if (writer.recover(PATH) != 0) {
+        EXPECT_EQ(sys::error(), sys::enoent);
+        EXPECT_EQ(made.durable, 0u);
+        return;
+    }
+    ASSERT_EQ(write_picture(writer, picture_header(2, T + 90000, 5000), made.in_whole_sectors), 0);
+    ASSERT_EQ(writer.close(), 0);
+    std::vector<int64_t> found = times_in(PATH);
+    ASSERT_GT(found.size(), 1u);
+    EXPECT_EQ(found.back(), T + 90000);
+    found.pop_back();
+    const bool is_old = found[0] == old.start;
+    const auto& expected = is_old ? old.written : made.written;
+    EXPECT_GE(found.size(), is_old ? old.written.size() : made.durable);
+    EXPECT_TRUE(found.size() <= expected.size() && std::equal(found.begin(), found.end(), expected.begin()));
+}
+
+TEST_F(partition_file, survives_any_power_cut_with_whole_pictures) {
+    for (const bool in_whole_sectors : {true, false}) {
+        bool cut = true;
+        for (int writes = 0; cut && !HasFailure(); ++writes) {
+            SCOPED_TRACE(std::to_string(writes) + " writes" + (in_whole_sectors ? "" : " of exact blocks"));
+            mount(2 * MIB);
+            ASSERT_NE(create_contiguous(PATH.c_str(), MIB / 4), 0);
+            recording old = {T - 604800000, in_whole_sectors}, made = {T, in_whole_sectors};
+            old.write(*disk);
+            sys::sync();
+            disk->remembers = true;
+            disk->cut_power_after(writes);
+            made.write(*disk);
+            cut = disk->is_cut();
+            const std::vector<uint8_t> left = disk->after_power_cut();
+            remove_disk();
+
+            disk = std::make_shared<memory_disk>(2 * MIB);
+            disk->bytes = left;
+            ASSERT_TRUE(mount_memory_disk(disk, "/hdd0"));
+            check_after_power_cut(old, made);
+            remove_disk();
+        }
+    }
+}
+
+TEST_F(partition_file, gives_a_reader_beside_the_writer_every_picture_once) {
+    constexpr int PICTURES = 4000;
+    mount(16 * MIB);
+    ASSERT_NE(create_contiguous(PATH.c_str(), 12 * MIB), 0);
+    partition_writer writer;
+    ASSERT_EQ(writer.open(PATH), 0);
+    // Pictures of several cameras come a little out of order.
+    const auto clock_of = [](int i) { return T + (i / 4 * 4 + (i * 7 + i / 64) % 4) * 10; };
+    ASSERT_EQ(write_picture(writer, picture_header(1, clock_of(0), 100)), 0);
+    ASSERT_EQ(writer.commit(), 0);
+
+    std::atomic<bool> done = false;
+    std::thread recorder([&] {
+        for (int i = 1; i < PICTURES; ++i) {
+            ASSERT_EQ(write_picture(writer, picture_header(1, clock_of(i), 100 + i % 1000)), 0);
+            std::this_thread::sleep_for(std::chrono::microseconds(i % 16 == 0 ? 100 : 0));
+        }
+        done = true;
+    });
+    std::thread committer([&] {
+        while (!done) {
+            ASSERT_EQ(writer.commit(), 0);
+        }
+        ASSERT_EQ(writer.close(), 0);
+    });
+    partition_reader reader;
+    ASSERT_EQ(reader.open(PATH), 0);
+    std::multiset<int64_t> found, written;
+    std::vector<uint8_t> block;
+    EXPECT_TRUE(becomes_true([&] {
+        for (index_info info; reader.step(1, info);) {
+            EXPECT_TRUE(reader.read_block(info, block) == 0 && is_whole_picture(block));
+            found.insert(info.time * int64_t(1000) + info.ms);
+        }
+        return found.size() >= PICTURES;
+    }));
+    recorder.join();
+    committer.join();
+    for (int i = 0; i < PICTURES; ++i) {
+        written.insert(clock_of(i));
+    }
+    EXPECT_EQ(found, written);
+    const std::vector<int64_t> stored = times_in(PATH);
+    EXPECT_TRUE(std::equal(stored.begin(), stored.end(), written.begin(), written.end())); // by time
+}
+
+TEST_F(partition_file, loses_nothing_when_single_writes_fail) {
+    mount(4 * MIB);
+    const std::string other = "/hdd0/video/DIR00000/VID00001.PAR";
+    ASSERT_NE(create_contiguous(PATH.c_str(), MIB), 0);
+    ASSERT_NE(create_contiguous(other.c_str(), MIB), 0);
+    for (int failing = 0; failing < 20; ++failing) {
+        SCOPED_TRACE(failing);
+        const int64_t start = T + failing * 1000;
+        std::vector<int64_t> written;
+        partition_writer writer, next;
+        ASSERT_EQ(writer.open(PATH), 0);
+        ASSERT_EQ(next.open(other), 0);
+        partition_writer* used = &writer;
+        sys::sync();
+        disk->writes_left = failing / 2;
+        for (int i = 0; i < 6; ++i) {
+            written.push_back(start + i * 40);
+            ASSERT_EQ(write_picture(*used, picture_header(1, written.back(), 700)), 0);
+            if (used->commit() != 0 && failing % 2 == 1) { // else the next commit tries again
+                ASSERT_EQ(next.take_uncommitted(writer), 0);
+                used = &next;
+            }
+        }
+        EXPECT_EQ(writer.span().entries + next.span().entries, 6);
+        ASSERT_EQ(next.close(), 0);
+        writer.close(); // may be what fails
+        ASSERT_EQ(writer.close(), 0);
+        std::vector<int64_t> found = times_in(PATH);
+        std::ranges::copy(times_in(other), std::back_inserter(found));
+        std::erase_if(found, [start](int64_t time) { return time < start; });
+        EXPECT_EQ(found, written);
+    }
+}
+
+TEST_F(partition_file, is_not_read_on_when_it_is_written_anew) {
+    mount(4 * MIB);
+    ASSERT_NE(create_contiguous(PATH.c_str(), MIB), 0);
+    recording old = {T - 604800000, true}, made = {T, true};
+    old.write(*disk);
+    partition_reader reader;
+    index_info info;
+    std::vector<uint8_t> block;
+    ASSERT_EQ(reader.open(PATH), 0);
+    ASSERT_TRUE(reader.step(1, info));
+    EXPECT_TRUE(partition_is_read(PATH));
+    {
+        partition_writer writer, second;
+        ASSERT_EQ(writer.open(PATH), 0);
+        EXPECT_EQ(reader.read_block(info, block), 0); // nothing is written yet
+        EXPECT_FALSE(reader.is_recycled());
+        EXPECT_EQ(second.open(PATH), -1);
+        EXPECT_EQ(sys::error(), sys::ebusy);
+    }
+    made.write(*disk);
+    EXPECT_TRUE(reader.is_recycled());
+    EXPECT_EQ(reader.read_block(info, block), -1);
+    reader.close();
+    EXPECT_FALSE(partition_is_read(PATH));
+    EXPECT_EQ(times_in(PATH), made.written);
+}
+
+TEST_F(partition_file, survives_any_damage) {
+    mount(2 * MIB);
+    const int64_t start = create_contiguous(PATH.c_str(), MIB / 4);
+    ASSERT_NE(start, 0);
+    recording made = {T, true};
+    made.write(*disk);
+    sys::sync();
+    const std::vector<uint8_t> whole = disk->bytes;
+    const int64_t index = MIB / 4 - 1536;
+    std::minstd_rand random(1);
+    for (int i = 0; i < 3000; ++i) {
+        for (int damages = int(random() % 3); damages >= 0; --damages) {
+            constexpr uint32_t values[] = {0, 1, 5, 511, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0xFFFFFE00};
+            const int64_t areas[] = {0, 512, 1024, index, index + 512};
+            const int64_t place = start + areas[random() % 5] + int64_t(random() % 22 * 4);
+            store(&disk->bytes[size_t(place)], random() % 4 ? values[random() % 8] : uint32_t(random()));
+        }
+        partition_reader reader;
+        std::vector<uint8_t> block;
+        std::string text;
+        if (reader.open(PATH) == 0) {
+            reader.find_time(int32_t(T / 1000), 300);
+            for (index_info info; reader.step(1, info);) {
+                reader.read_block(info, block);
+            }
+            reader.read_content(SECTION_XML, text);
+        }
+        reader.close();
+        partition_span span;
+        partition_read_span(PATH, span);
+        partition_writer writer;
+        if (writer.recover(PATH) == 0) {
+            write_picture(writer, picture_header(1, T + 5000, 100));
+            EXPECT_EQ(writer.close(), 0);
+        }
+        disk->bytes = whole;
+    }
 }
 
 } // namespace

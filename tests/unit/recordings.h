@@ -32,9 +32,10 @@ inline std::vector<uint8_t> picture_data(const pic_struct& header) {
     return data;
 }
 
-inline int write_picture(partition_writer& writer, const pic_struct& header) {
+inline int write_picture(partition_writer& writer, const pic_struct& header, bool in_whole_sectors = true) {
     const std::span bytes(reinterpret_cast<const uint8_t*>(&header), sizeof header);
-    return writer.write_data(bytes, picture_data(header), whole_sectors(sizeof header + size_t(header.size)));
+    const size_t size = sizeof header + size_t(header.size);
+    return writer.write_data(bytes, picture_data(header), in_whole_sectors ? whole_sectors(size) : size);
 }
 
 inline bool is_whole_picture(const std::vector<uint8_t>& block) {
