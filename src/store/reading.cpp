@@ -1,0 +1,351 @@
+#include "store/reading.h"
+
+#include "base/bytes.h"
+#include "os/log.h"
+#include "pictures/picture.h"
+#include "store/readcontrol.h"
+#include "store/timelist.h"
+#include "store/writing.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+namespace {
+
+// Pictures with a time of their own are found only when they stand by themselves.
+constexpr uint32_t NO_PICTURE = INDEX_AUDIO | 0x04 | INDEX_LAYOUT | INDEX_XML;
+constexpr uint32_t NO_STILL = NO_PICTURE | INDEX_MP4_P | INDEX_PREDICTED;
+
+int64_t clock_of(const index_info& info) {
+    return info.time * int64_t(1000) + info.ms;
+}
+
+struct wanted_picture {
+    int64_t clock;
+    int camera; // 0: any
+    uint32_t excluded;
+
+    int64_t distance(const index_info& info) const { return std::abs(clock_of(info) - clock); }
+    bool matches(const index_info& info) const {
+        return (info.flags & excluded) == 0 && (camera == 0 || info.camera == camera);
+    }
+};
+
+// Goes outwards from the time on both sides; of two that are equally near the earlier one counts.
+bool find_nearest(partition_reader& partition, const wanted_picture& wanted, int& entry, index_info& found) {
+    int right = partition.find_time(int32_t(wanted.clock / 1000), int(wanted.clock % 1000));
+    int left = right - 1;
+    index_info earlier, later;
+    bool has_earlier = partition.get_index_info(left, earlier);
+    bool has_later = partition.get_index_info(right, later);
+    while (has_earlier || has_later) {
+        if (has_earlier && (!has_later || wanted.distance(earlier) <= wanted.distance(later))) {
+            entry = left;
+            found = earlier;
+            has_earlier = partition.get_index_info(--left, earlier);
+        } else {
+            entry = right;
+            found = later;
+            has_later = partition.get_index_info(++right, later);
+        }
+        if (wanted.matches(found)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+} // namespace
+
+// Control
+
+int read_control::open(partition_place wanted) {
+    const std::string path = fs_partition_path(wanted);
+    auto opened = std::make_unique<partition_reader>();
+    // The partition that is written next holds old recordings until its first blocks are committed.
+    if (path.empty() || opened->open(path) != 0 || (fs_is_write_partition(wanted) && !opened->is_written())) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: Error opening next read partition num %d(%s)\n", wanted.file,
+                   path.c_str());
+        return -1;
+    }
+    place = wanted;
+    partition = std::move(opened);
+    forget_steps();
+    return 0;
+}
+
+int read_control::reopen() {
+    if (partition) {
+        return 0;
+    }
+    const int wanted_entry = entry;
+    if (open(place) != 0) {
+        return -1;
+    }
+    partition->set_entry(wanted_entry);
+    return 0;
+}
+
+bool read_control::holds(partition_place wanted) const {
+    return partition && place == wanted && !partition->is_recycled();
+}
+
+void read_control::stand_on(int wanted_entry, const index_info& info) {
+    partition->set_entry(wanted_entry);
+    current = info;
+    pretrigger = {};
+    forget_steps();
+}
+
+void read_control::forget_steps() {
+    ahead.reset();
+    skipped.reset();
+}
+
+read_control* fs_open_read() {
+    return new read_control;
+}
+
+void fs_close_read(read_control* control) {
+    delete control;
+}
+
+void fs_set_read_position(read_control* control, int realm, int partition, int entry) {
+    control->place = {realm, partition};
+    control->partition = nullptr;
+    control->entry = entry;
+    control->current = {};
+    control->pretrigger = {};
+    control->forget_steps();
+}
+
+void fs_get_read_position(const read_control* control, int& realm, int& partition, int& entry) {
+    realm = control->place.realm;
+    partition = control->place.file;
+    entry = control->partition ? control->partition->entry() : control->entry;
+}
+
+// Finding
+
+namespace {
+
+// The one before it where nothing is committed in this one yet
+int open_with_recordings(read_control& control, partition_place place) {
+    return control.holds(place) || control.open(place) == 0 ? 0
+           : step_file(place, -1) == 0                      ? control.open(place)
+                                                            : -1;
+}
+
+} // namespace
+
+domain_selector fs_domain_of(partition_place place) {
+    for (const realm_facts& facts : fs_get_realms()) {
+        if (facts.number == place.realm) {
+            return domain_select(int(facts.domain));
+        }
+    }
+    return domain_selector::any;
+}
+
+int fs_find_pic(read_control* control, int32_t time, int ms, int camera, domain_selector* domain) {
+    std::vector<partition_place> places;
+    const int where =
+        fs_find_by_sorted_time_and_camera(camera, domain ? *domain : domain_selector::any, time, places);
+    if (places.empty()) {
+        return READ_EMPTY_STORE;
+    }
+    const wanted_picture wanted = {time * int64_t(1000) + std::max(ms, 0), camera,
+                                   ms < 0 ? NO_PICTURE : NO_STILL};
+    partition_place best_place;
+    int best_entry = -1;
+    index_info best;
+    for (const partition_place place : places) {
+        int entry;
+        index_info info;
+        if (open_with_recordings(*control, place) == 0 &&
+            find_nearest(*control->partition, wanted, entry, info) &&
+            (best_entry < 0 || wanted.distance(info) < wanted.distance(best))) {
+            best_place = control->place;
+            best_entry = entry;
+            best = info;
+        }
+    }
+    if (best_entry < 0) {
+        const int last = control->partition ? control->partition->entries() - 1 : -1;
+        const int entry = where == 1 ? last : std::min(last, 0);
+        if (last >= 0 && control->partition->get_index_info(entry, best)) {
+            control->stand_on(entry, best);
+        }
+        return last >= 0 && where == 0 ? 0 : READ_NOTHING;
+    }
+    if (!control->holds(best_place) && control->open(best_place) != 0) {
+        return READ_NOTHING;
+    }
+    control->stand_on(best_entry, best);
+    if (domain) {
+        *domain = fs_domain_of(best_place);
+    }
+    return int(best.length);
+}
+
+// Reading
+
+int fs_read_pic(read_control* control, std::vector<uint8_t>& picture) {
+    if (control->reopen() != 0 ||
+        (control->current.length == 0 && !control->partition->step(0, control->current))) {
+        return READ_NOTHING;
+    }
+    if (control->partition->read_block(control->current, picture) != 0 ||
+        picture.size() < sizeof(pic_struct)) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: Corrupt image header, img_no=%d, file=%d\n",
+                   control->partition->entry(), control->place.file);
+        return READ_CORRUPT;
+    }
+    return 0;
+}
+
+int fs_read_aud(read_control* control, void* buffer, int channel, size_t size, int direction,
+                int32_t end_time) {
+    read_step step;
+    step.direction = direction;
+    step.audio = true;
+    step.end_time = end_time;
+    step.partition_limit = SKIP_LIMIT;
+    mask64_set(step.cameras, unsigned(channel - 1));
+    index_info info;
+    if (const int error = step_read_index(control, step, info)) {
+        return error;
+    }
+    std::vector<uint8_t> block;
+    if (control->partition->read_block(info, block) != 0 || load<uint32_t>(block.data()) != AUDIO_VERSION) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: Corrupt audio header, img_no=%d, file=%d\n",
+                   control->partition->entry(), control->place.file);
+        return READ_CORRUPT;
+    }
+    if (block.size() > size) {
+        return READ_TOO_LARGE;
+    }
+    std::memcpy(buffer, block.data(), block.size());
+    return 0;
+}
+
+namespace {
+
+// A text block: a header of 24 bytes with the number of lines, then 16 bytes for each with its channel.
+bool has_lines_of(const std::string& text, mask64 channels) {
+    constexpr size_t HEADER = 24, LINE = 16, CHANNEL = 10;
+    const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
+    if (text.size() < HEADER) {
+        return false;
+    }
+    const size_t lines = std::min<size_t>(load<uint32_t>(bytes), (text.size() - HEADER) / LINE);
+    for (size_t i = 0; i < lines; ++i) {
+        if (mask64_is_empty(channels) ||
+            mask64_test(channels, load<uint16_t>(bytes + HEADER + i * LINE + CHANNEL))) {
+            return true;
+        }
+    }
+    return false;
+}
+
+} // namespace
+
+int fs_read_textblock(read_control* control, void* buffer, mask64 channels, size_t size, int32_t from,
+                      int32_t to) {
+    partition_place place = control->place;
+    bool was_read = control->text == place;
+    for (partition_record record;; was_read = true) {
+        if (was_read && step_file(place, 1) != 0) {
+            return READ_END;
+        }
+        if (!fs_get_partition(place, record) || record.end_time < from) {
+            continue;
+        }
+        if (to > 0 && record.start_time > to) {
+            return READ_END;
+        }
+        if (fs_is_write_partition(place)) {
+            return READ_BEING_WRITTEN;
+        }
+        std::string text;
+        if ((control->holds(place) || control->open(place) == 0) &&
+            control->partition->read_content(SECTION_TEXT, text) == 0 && has_lines_of(text, channels)) {
+            control->text = place;
+            std::memcpy(buffer, text.data(), std::min(text.size(), size));
+            return int(std::min(text.size(), size));
+        }
+    }
+}
+
+bool update_replay_layout(read_control* control, int number, std::vector<uint8_t>& layout) {
+    if (control->reopen() != 0) {
+        return false;
+    }
+    index_info info;
+    for (int entry = control->partition->entry(); control->partition->get_index_info(entry, info); --entry) {
+        if ((info.flags & INDEX_LAYOUT) && info.camera == number) {
+            log_printf(LOG_DEBUG, "FSIMAGEP: update_replay_layout, found layout at entry %d\n", entry);
+            return control->partition->read_block(info, layout) == 0;
+        }
+    }
+    return false;
+}
+
+int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, int camera,
+                      const std::string& text) {
+    if (const int result = fs_find_pic(control, time, -1, camera); result < 0) {
+        return result;
+    }
+    read_step step;
+    step.direction = 0; // the picture that was found may be the one
+    step.end_time = end_time;
+    mask64_set(step.cameras, unsigned(camera - 1));
+    std::vector<uint8_t> picture;
+    for (index_info info;; step.direction = 1) {
+        if (const int error = step_read_index(control, step, info)) {
+            log_printf(LOG_DEBUG, "FSIMAGEP: failed to find image at %d\n", time);
+            return error;
+        }
+        if (!(info.flags & INDEX_ALARM_TEXT) || fs_read_pic(control, picture) != 0) {
+            continue;
+        }
+        const auto header = load<pic_struct>(picture.data());
+        if (text ==
+            std::string_view(header.alarm_text, strnlen(header.alarm_text, sizeof header.alarm_text))) {
+            return int(info.length);
+        }
+    }
+}
+
+int fs_get_utc_offset(int32_t time, int camera, int& minutes) {
+    read_control control;
+    const int length = fs_find_pic(&control, time, -1, camera);
+    if (length <= 0) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: Error finding picture in fs_get_utc_offset.\n");
+        return length < 0 ? length : int(READ_NOTHING);
+    }
+    minutes = control.current.utc_offset;
+    return 0;
+}
+
+mask64 fs_find_selected_cams(domain_selector domain, int32_t from, int32_t to, mask64 cameras,
+                             const std::function<void(const index_info& picture)>& function) {
+    mask64 found;
+    for (const stored_partition& stored : fs_partitions_between(domain, from, to)) {
+        read_control control;
+        if (mask64_is_empty(mask64_and(stored.record.camera_mask, cameras)) ||
+            control.open(stored.place) != 0) {
+            continue;
+        }
+        partition_reader& partition = *control.partition;
+        partition.set_entry(partition.find_time(from, 0) - 1);
+        for (index_info info; partition.step(1, info) && info.time <= to;) {
+            if ((info.flags & NO_PICTURE) == 0 && mask64_test(cameras, unsigned(info.camera - 1))) {
+                mask64_set(found, unsigned(info.camera - 1));
+                function(info);
+            }
+        }
+    }
+    return found;
+}
