@@ -1,5 +1,6 @@
 #include "websrv/provision.h"
 
+#include "base/text.h"
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
 #include "hub/config.h"
@@ -32,13 +33,31 @@ std::string host_name() {
     return name.empty() ? "recorder" : name;
 }
 
+std::string list_line(std::string_view name, std::string_view contents) {
+    return std::string(name) + "=" + md5_hex(contents) + "\r\n";
+}
+
+// Pages that the program no longer brings go, unless somebody has changed them.
+void remove_old_pages(const std::string& installed) {
+    for (const std::string_view line : str_split(installed, "\r\n")) {
+        const std::string name(line.substr(0, line.find('=')));
+        const std::string path = "/webdrive/" + name;
+        std::string contents;
+        if (std::ranges::find(web_pages(), name, &web_page::name) == web_pages().end() &&
+            read_whole_file(path.c_str(), contents) &&
+            list_line(name, contents) == std::string(line) + "\r\n") {
+            sys::unlink(path.c_str());
+        }
+    }
+}
+
 // A page is copied when the program brings another one than last time: until then, changes on the card stay.
 void copy_pages() {
     std::string installed;
     read_whole_file(PAGE_LIST, installed);
     std::string list;
     for (const web_page& page : web_pages()) {
-        const std::string line = std::string(page.name) + "=" + md5_hex(page.contents) + "\r\n";
+        const std::string line = list_line(page.name, page.contents);
         const std::string path = std::string("/webdrive/") + page.name;
         sys::file_status status;
         if (installed.find(line) != std::string::npos && sys::stat(path.c_str(), &status) == 0) {
@@ -49,6 +68,7 @@ void copy_pages() {
         }
     }
     if (list != installed) {
+        remove_old_pages(installed);
         write_whole_file(PAGE_LIST, list);
     }
 }

@@ -26,7 +26,7 @@ int send_outcome(web_answer& to, std::string_view format, const char* title, con
     return to.html(
         strprintf("<!DOCTYPE html>\n<html><head><title>%s</title><link rel=\"icon\" href=\"/icon.svg\">"
                   "<link rel=\"stylesheet\" href=\"/style.css\">"
-                  "</head>\n<body><main><h1>%s</h1><p>%s</p><p><a href=\"/users.html\">Back</a></p></main>"
+                  "</head>\n<body><main><h1>%s</h1><p>%s</p><p><a href=\"/settings/users.html\">Back</a></p></main>"
                   "</body></html>\n",
                   title, title, text));
 }

@@ -24,8 +24,8 @@ def page(unit, path):
 class Pages(unittest.TestCase):
     def test_scripts_fill_in_what_the_unit_says(self):
         with Unit() as recorder:
-            self.assertIn("site_id", page(recorder, "/settings.html"))
-            self.assertIn("have no user yet", page(recorder, "/users.html"))
+            self.assertIn("site_id", page(recorder, "/settings/variables.html"))
+            self.assertIn("nobody has an account", page(recorder, "/settings/users.html"))
 
 
 if __name__ == "__main__":

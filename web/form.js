@@ -1,0 +1,150 @@
+// A page of settings: /settings/disks.html shows what /settings/disks.js describes. Each value is saved as soon as it
+// has been changed. The description holds
+//   name, sentence   of the page
+//   fields           one for each setting:
+//     variable       "site_id", "trans_rate[2]", or "c_title[]" for the element of what was picked above
+//     name, sentence in the words of somebody who has never seen the unit
+//     unit, least, most   of a number
+//     choices        {value: text}, or a function that gets them; {0: "Off", 1: "On"} becomes a tick box
+//     secret         it is never shown
+//     asks           value => a question, where it could lock somebody out or lose something
+//     tells          value => text: a state, which nobody can change here
+//     title          instead of all this: a heading for what follows
+//   each             {variable, mask, name}: what "[]" picks from
+//   show             main => whatever else the page has
+
+import { save, variables, watch } from "/unit.js";
+
+export function element(tag, properties = {}, ...children) {
+    const made = document.createElement(tag);
+    Object.assign(made, properties);
+    made.append(...children);
+    return made;
+}
+
+// "c_title[2]" among the values of "c_title"
+function valueOf(values, variable) {
+    const [, name, index] = variable.match(/^(.*?)(?:\[(\d+)\])?$/);
+    const value = values.get(name);
+    return index === undefined ? value : value?.[index];
+}
+
+const bare = variable => variable.replace(/\[.*/, "");
+
+async function control({ choices, secret, unit, least, most }) {
+    if (!choices) {
+        const number = unit !== undefined || least !== undefined;
+        return element("input", number ? { type: "number", min: least ?? "", max: most ?? "" }
+            : { type: secret ? "password" : "text", autocomplete: secret ? "new-password" : "off" });
+    }
+    const texts = typeof choices === "function" ? await choices() : choices;
+    return Object.values(texts).join() === "Off,On" ? element("input", { type: "checkbox" })
+        : element("select", {}, ...Object.entries(texts).map(([value, text]) => new Option(text, value)));
+}
+
+function put(input, value = "") {
+    if (input.type === "checkbox") {
+        input.checked = Number(value) !== 0;
+        return;
+    }
+    if (input.options && ![...input.options].some(option => option.value === value)) {
+        input.append(new Option(value || "not set", value)); // the unit holds something that the list doesn't know
+    }
+    input.value = value;
+}
+
+async function change(field, variable, input, outcome) {
+    const value = input.type === "checkbox" ? String(Number(input.checked)) : input.value;
+    const question = field.asks?.(value);
+    if (question && !confirm(question)) {
+        put(input, valueOf(await variables([bare(variable)]), variable));
+        return;
+    }
+    outcome.className = "quiet";
+    outcome.textContent = "…";
+    try {
+        outcome.textContent = await save(variable, value);
+        outcome.className = "good";
+    } catch (refusal) {
+        outcome.textContent = refusal.message;
+        outcome.className = "bad";
+    }
+}
+
+const line = ({ name, sentence = "" }, ...parts) => element("label", { className: "setting" },
+    element("span", { className: "what" }, name, element("small", { textContent: sentence })), ...parts);
+
+// The field on the page, and what shows its value there
+async function row(field, picked) {
+    if (field.title) {
+        return { box: element("h2", { textContent: field.title }), show() {} };
+    }
+    const variable = field.variable.replace("[]", `[${picked}]`);
+    const outcome = element("output");
+    if (field.tells) {
+        const show = values => outcome.textContent = field.tells(valueOf(values, variable));
+        return { box: line(field, outcome), show };
+    }
+    const input = await control(field);
+    input.addEventListener("change", () => change(field, variable, input, outcome));
+    return {
+        box: line(field, element("span", { className: "value" }, input, field.unit ?? ""), outcome),
+        show: values => input === document.activeElement || field.secret || put(input, valueOf(values, variable)),
+    };
+}
+
+// What the fields are shown for, such as a camera by its name. The address remembers it.
+async function picker({ variable, mask, name }, changed) {
+    const values = await variables([variable, mask]);
+    const bits = values.get(mask).map(Number);
+    const address = new URL(location);
+    const key = name.toLowerCase();
+    const select = element("select", {}, ...values.get(variable).flatMap((text, index) =>
+        (bits[index >> 5] >>> (index & 31)) & 1 ? [new Option(text || `${name} ${index + 1}`, index + 1)] : []));
+    select.value = address.searchParams.get(key) ?? select.options[0]?.value;
+    select.addEventListener("change", () => {
+        address.searchParams.set(key, select.value);
+        history.replaceState(null, "", address);
+        changed(select.value - 1);
+    });
+    return { box: line({ name }, element("span", { className: "value" }, select)), first: select.value - 1 };
+}
+
+async function showFields({ fields, each }, list) {
+    const known = new Map();
+    let rows = [];
+    const fill = async picked => {
+        rows = await Promise.all(fields.map(field => row(field, picked)));
+        list.replaceChildren(...pick ? [pick.box] : [], ...rows.map(({ box }) => box));
+        if (known.size) {
+            rows.forEach(({ show }) => show(known));
+        }
+    };
+    const pick = each && await picker(each, fill);
+    await fill(pick?.first);
+    const shown = fields.filter(({ variable, secret }) => variable && !secret);
+    watch([...new Set(shown.map(({ variable }) => bare(variable)))], values => {
+        values.forEach((value, name) => known.set(name, value));
+        rows.forEach(({ show }) => show(known));
+    });
+}
+
+async function show(main, page) {
+    document.title = page.name;
+    main.append(element("p", { className: "back" }, element("a", { href: "/settings.html", textContent: "Settings" })),
+        element("h1", { textContent: page.name }), element("p", { className: "quiet", textContent: page.sentence }));
+    if (page.fields) {
+        const list = element("div", { className: "card settings" });
+        main.append(list);
+        await showFields(page, list);
+    }
+    await page.show?.(main);
+}
+
+const subject = location.pathname.match(/^\/settings\/(.+)\.html$/)?.[1];
+if (subject) {
+    const main = document.querySelector("main");
+    import(`/settings/${subject}.js`).then(({ default: page }) => show(main, page)).catch(error => {
+        main.append(element("p", { className: "card warning", textContent: error.message }));
+    });
+}

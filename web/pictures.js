@@ -1,0 +1,210 @@
+// Pictures of several cameras over one connection, each drawn on its camera's tile.
+
+const SILENCE = 4000; // without a picture: cameras without a signal send one every second that says so
+const LEAST_WIDTH = 220; // of a tile
+const GAP = 16;
+
+// Cuts a body that comes in pieces of any size.
+class Reader {
+    constructor(body) {
+        this.source = body.getReader();
+        this.bytes = new Uint8Array(1 << 20);
+        this.begin = this.end = 0;
+    }
+
+    async more() {
+        const { done, value } = await this.source.read();
+        if (done) {
+            throw new Error("the unit ended the pictures");
+        }
+        if (this.end + value.length > this.bytes.length) {
+            const kept = this.bytes.subarray(this.begin, this.end);
+            const room = Math.max(this.bytes.length, 2 * (kept.length + value.length));
+            const next = room > this.bytes.length ? new Uint8Array(room) : this.bytes;
+            next.set(kept);
+            this.bytes = next;
+            this.end -= this.begin;
+            this.begin = 0;
+        }
+        this.bytes.set(value, this.end);
+        this.end += value.length;
+    }
+
+    async take(length) {
+        while (this.end - this.begin < length) {
+            await this.more();
+        }
+        this.begin += length;
+        return this.bytes.slice(this.begin - length, this.begin);
+    }
+
+    // The lines up to the first empty one
+    async header() {
+        for (let at = this.begin; ; ++at) {
+            while (at + 4 > this.end) {
+                const offset = at - this.begin;
+                await this.more();
+                at = this.begin + offset;
+            }
+            const b = this.bytes;
+            if (b[at] === 13 && b[at + 1] === 10 && b[at + 2] === 13 && b[at + 3] === 10) {
+                return new TextDecoder().decode(await this.take(at + 4 - this.begin));
+            }
+        }
+    }
+}
+
+// The picture's own text stands in its first comment.
+function readText(jpeg) {
+    const text = new TextDecoder().decode(jpeg.subarray(0, 2048));
+    const value = key => text.match(new RegExp(`${key}: ([^\r\n]*)`))?.[1] ?? "";
+    const [day, month, year] = value("Date").split("/").map(Number);
+    const [hours, minutes, seconds] = value("Time").split(":").map(Number);
+    const utc = Date.UTC(year, month - 1, day, hours, minutes, seconds);
+    return {
+        camera: Number(value("Number")),
+        name: value("Name"),
+        time: new Date(utc + Number(value("UTCoffset")) * 60000), // the unit's own: to be shown as if it were UTC
+    };
+}
+
+// The pictures of a pushed answer, one after the other: {camera, name, time, jpeg}
+export async function* pictures(answer) {
+    const reader = new Reader(answer.body);
+    for (;;) {
+        const length = Number((await reader.header()).match(/Content-length: *(\d+)/i)?.[1]);
+        const jpeg = await reader.take(length);
+        yield { ...readText(jpeg), jpeg };
+    }
+}
+
+export class Tile {
+    constructor(camera, box, name) {
+        this.camera = camera;
+        this.box = box;
+        this.box.classList.add("camera");
+        this.canvas = document.createElement("canvas");
+        this.canvas.width = 704;
+        this.canvas.height = 576;
+        this.canvas.setAttribute("role", "img");
+        this.canvas.setAttribute("aria-label", `Picture of camera ${camera}`);
+        const caption = document.createElement("div");
+        caption.className = "caption";
+        this.name = name;
+        this.name.classList.add("name");
+        this.date = document.createElement("span");
+        this.date.className = "date";
+        this.clock = document.createElement("time");
+        caption.append(this.name, this.date, this.clock);
+        this.box.append(this.canvas, caption);
+        this.waiting = null;
+        this.drawing = false;
+    }
+
+    // While one picture is being drawn only the latest of the others waits.
+    async show(picture) {
+        this.updated = performance.now();
+        this.describe(picture);
+        this.waiting = picture.jpeg;
+        if (this.drawing) {
+            return;
+        }
+        this.drawing = true;
+        while (this.waiting) {
+            const next = this.waiting;
+            this.waiting = null;
+            await this.draw(next).catch(() => {}); // a damaged picture: the next one comes soon
+        }
+        this.drawing = false;
+    }
+
+    async draw(jpeg) {
+        const picture = await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" }));
+        if (this.canvas.width !== picture.width || this.canvas.height !== picture.height) {
+            this.canvas.width = picture.width;
+            this.canvas.height = picture.height;
+            this.box.dispatchEvent(new Event("shape", { bubbles: true }));
+        }
+        this.canvas.getContext("2d", { alpha: false }).drawImage(picture, 0, 0);
+        picture.close();
+    }
+
+    describe({ name, time }) {
+        const [date, clock] = isNaN(time) ? ["", ""] : time.toISOString().slice(0, 19).split("T");
+        setText(this.date, date);
+        setText(this.clock, clock);
+        if (this.name.localName !== "input") {
+            setText(this.name, name);
+        } else if (this.name !== document.activeElement && this.name.value !== name) {
+            this.name.value = document.title = name;
+        }
+    }
+
+    // Nobody shall take an old picture for a live one.
+    checkAge() {
+        this.box.classList.toggle("old", performance.now() - this.updated > SILENCE);
+    }
+}
+
+function setText(element, text) {
+    if (element.textContent !== text) {
+        element.textContent = text;
+    }
+}
+
+// Tiles in the order of their cameras' numbers, in as many columns as show all at once and largest. Where they would
+// be tiny the page gets longer.
+export class Wall {
+    constructor(page, make) {
+        this.page = page;
+        this.make = make; // camera => Tile
+        this.tiles = new Map();
+        window.addEventListener("resize", () => this.arrange());
+        page.addEventListener("shape", () => this.arrange());
+    }
+
+    tile(camera) {
+        if (!this.tiles.has(camera)) {
+            const tile = this.make(camera);
+            const later = [...this.tiles.values()].filter(other => other.camera > camera);
+            later.sort((a, b) => a.camera - b.camera);
+            this.page.insertBefore(tile.box, later[0]?.box ?? null);
+            this.tiles.set(camera, tile);
+            this.arrange();
+        }
+        return this.tiles.get(camera);
+    }
+
+    keepOnly(cameras) {
+        for (const [camera, tile] of this.tiles) {
+            if (!cameras.includes(camera)) {
+                tile.box.remove();
+                this.tiles.delete(camera);
+            }
+        }
+        this.arrange();
+    }
+
+    arrange() {
+        const all = [...this.tiles.values()];
+        if (!all.length) {
+            return;
+        }
+        const shape = Math.min(...all.map(({ canvas }) => canvas.width / canvas.height));
+        const caption = all[0].box.lastChild.offsetHeight + 2;
+        const width = document.documentElement.clientWidth - 2 * GAP + GAP;
+        const height = window.innerHeight - this.page.offsetTop - 2 * GAP + GAP;
+        const sizes = all.map((_, index) => {
+            const rows = Math.ceil(all.length / (index + 1));
+            return Math.min(width / (index + 1) - GAP, (height / rows - GAP - caption) * shape);
+        });
+        let size = Math.max(...sizes);
+        let columns = sizes.indexOf(size) + 1;
+        if (size < LEAST_WIDTH) {
+            columns = Math.max(Math.floor(width / (LEAST_WIDTH + GAP)), 1);
+            size = width / columns - GAP;
+        }
+        this.page.style.setProperty("--shape", shape);
+        this.page.style.gridTemplateColumns = `repeat(${columns}, ${Math.floor(size)}px)`;
+    }
+}

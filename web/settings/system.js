@@ -1,0 +1,72 @@
+import { element } from "/form.js";
+import { read, save, variables } from "/unit.js";
+
+const local = (seconds, offset) => new Date((Number(seconds) + Number(offset)) * 1000);
+
+async function zones() {
+    const values = await variables(["timezone_name", "timezone_desc"]);
+    const rows = values.get("timezone_name").map((name, index) => [name, values.get("timezone_desc")[index]]);
+    return Object.fromEntries(rows.filter(([name]) => name));
+}
+
+async function setClock(outcome) {
+    try {
+        await save("current_julian", String(Math.round(Date.now() / 1000)));
+    } catch { /* it has gone on meanwhile: the time below shows it */ }
+    showClock(outcome);
+}
+
+async function showClock(clock) {
+    const values = await variables(["current_julian", "utc_offset"]);
+    const time = local(values.get("current_julian"), values.get("utc_offset"));
+    clock.textContent = time.toISOString().slice(0, 19).replace("T", " ");
+}
+
+async function end(main, question, values) {
+    if (!confirm(question)) {
+        return;
+    }
+    main.replaceChildren(element("h1", { textContent: "The unit is closing down" }),
+        element("p", { textContent: values.restart ? "It stays off: it is safe to take its power away in a few seconds."
+            : "It starts again within a minute. This page comes back by itself." }));
+    await read("/shutdown.cgi?", { method: "POST", body: new URLSearchParams(values) }).catch(() => {});
+    while (!values.restart) {
+        await new Promise(resolve => setTimeout(resolve, 5000));
+        await read("/").then(() => location.reload(), () => {});
+    }
+}
+
+function show(main) {
+    const clock = element("output");
+    const button = (textContent, onclick) =>
+        element("button", { type: "button", className: "plain", textContent, onclick });
+    main.append(
+        element("div", { className: "card" }, element("h2", { textContent: "Clock of the unit" }),
+            element("div", { className: "actions" }, clock, button("Set it by this device", () => setClock(clock)))),
+        element("div", { className: "card" }, element("h2", { textContent: "Restart" }),
+            element("div", { className: "actions" },
+                button("Restart", () => end(main,
+                    "Restart the unit? It shows and records nothing for about a minute.", {})),
+                button("Switch off", () => end(main, "Switch the unit off? Only its power switch brings it back.",
+                    { restart: "true" })),
+                button("Factory settings", () => end(main,
+                    "Put all settings back to what they were when the unit was new, and restart it?",
+                    { restore: "true" })))),
+        element("p", {}, element("a", { href: "/logs/", textContent: "Logs" })));
+    showClock(clock);
+    setInterval(() => document.hidden || showClock(clock), 10000);
+}
+
+export default {
+    name: "System",
+    sentence: "Name, clock, restart and logs.",
+    fields: [
+        { variable: "site_id", name: "Name of this unit", sentence: "Stands at the top of every page." },
+        { variable: "timezone_data", name: "Time zone", choices: zones },
+        { variable: "date_format", name: "Dates in logs", choices: { 0: "31 Dec 2026", 1: "Dec 31 2026" } },
+        { variable: "zq_copyright", name: "Version", tells: text => text },
+        { variable: "serial_no", name: "Serial number", tells: text => text.replaceAll("_", " ") },
+        { variable: "restart_string", name: "Last start", tells: text => text },
+    ],
+    show,
+};

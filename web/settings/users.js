@@ -1,0 +1,222 @@
+// Who may use the unit: shows, adds, changes and deletes accounts.
+
+import { element } from "/form.js";
+import { read, variables } from "/unit.js";
+import { md5 } from "/md5.js";
+
+const SERVICES = { Web: "Web pages", Telnet: "Telnet and SSH", FTP: "FTP", Serial: "Serial console" };
+const ALL_CAMERAS = "f".repeat(16);
+const MOST_CAMERAS = 64;
+
+const MARKUP = `
+    <div id="open" class="card warning" role="status" hidden></div>
+    <div id="services"></div>
+    <form id="add" class="card">
+        <h2>New user</h2>
+        <div class="fields">
+            <label>Name <input name="user" required maxlength="32" autocomplete="username"></label>
+            <label>Password <input name="password" type="password" required autocomplete="new-password"></label>
+            <label>Password again <input name="again" type="password" required autocomplete="new-password"></label>
+        </div>
+        <p><span class="quiet">May use</span></p>
+        <p id="realms"></p>
+        <details>
+            <summary>Cameras: <span id="chosen">all</span></summary>
+            <p id="cameras"></p>
+        </details>
+        <div class="actions"><output id="outcome"></output><button>Add user</button></div>
+    </form>
+    <dialog id="change" class="card">
+        <form method="dialog">
+            <h2>New password for <span id="who"></span></h2>
+            <input name="user" autocomplete="username" hidden>
+            <div class="fields">
+                <label>Password <input name="password" type="password" required autocomplete="new-password"></label>
+                <label>Password again <input name="again" type="password" required autocomplete="new-password"></label>
+            </div>
+            <div class="actions">
+                <output id="mismatch" class="bad"></output>
+                <button type="button" class="plain" id="cancel">Cancel</button>
+                <button>Change</button>
+            </div>
+        </form>
+    </dialog>`;
+
+const part = id => document.getElementById(id);
+let users = {}; // by realm
+let names = []; // of the cameras
+
+// What the unit keeps of a password. Realms of the types 0 and 1 hash it themselves.
+async function secret(realm, name, password) {
+    const rows = await read("/realmdetails.cgi");
+    const type = rows.match(new RegExp(`^\\d+,${realm},(\\d+)`, "m"))?.[1] ?? "2";
+    return type < 2 ? password : md5(`${name}:${realm}:${password}`);
+}
+
+// Rows of: number, name, live cameras, replay cameras. Names may hold commas.
+async function readUsers(realm) {
+    const text = await read("/userdetails.cgi?" + new URLSearchParams({ realm }));
+    return [...text.matchAll(/^(\d+),(.*),([0-9a-f]{16}),([0-9a-f]{16})$/gm)]
+        .filter(([, number]) => number !== "0")
+        .map(([, , name, live]) => ({ name, live }));
+}
+
+// Resolves to what is wrong, or to nothing when it is done.
+async function administrate(values) {
+    const body = new URLSearchParams(values);
+    const page = await read("/useradmin.cgi?", { method: "POST", body }).catch(refusal => `<p>${refusal.message}</p>`);
+    const text = page.match(/<p>(.*?)<\/p>/)?.[1] ?? page;
+    return /^(The .* ha(s|ve) been|Account details unchanged)/.test(text) ? "" : text;
+}
+
+async function change(values) {
+    const problem = await administrate(values);
+    if (problem) {
+        alert(problem);
+    } else if (values.realm === "Web") {
+        location.reload(); // it may be the one that this browser has logged in with
+    } else {
+        list();
+    }
+}
+
+function camerasIn(bits) {
+    const all = Array.from({ length: MOST_CAMERAS }, (_, i) => i + 1);
+    return all.filter(camera => bits >> BigInt(camera - 1) & 1n);
+}
+
+const nameOf = camera => names[camera - 1] || `Camera ${camera}`;
+
+function camerasText(mask) {
+    const cameras = camerasIn(BigInt("0x" + mask));
+    return cameras.length === MOST_CAMERAS ? "All cameras" : cameras.map(nameOf).join(", ") || "No camera";
+}
+
+function askPassword(name) {
+    const dialog = part("change");
+    const form = dialog.querySelector("form");
+    part("who").textContent = name;
+    form.reset();
+    form.user.value = name;
+    part("mismatch").textContent = "";
+    dialog.showModal();
+    return new Promise(resolve => {
+        form.onsubmit = event => {
+            if (form.password.value !== form.again.value) {
+                event.preventDefault();
+                part("mismatch").textContent = "The passwords differ";
+                return;
+            }
+            resolve(form.password.value);
+        };
+        part("cancel").onclick = () => dialog.close();
+        dialog.onclose = () => resolve("");
+    });
+}
+
+function deletion(realm, name) {
+    return users[realm].length > 1 ? `Delete ${name}?`
+        : `${name} is the last user for “${SERVICES[realm]}”. Without one everybody who can reach the unit may use ` +
+            "it. Delete the account all the same?";
+}
+
+function userRow(realm, user) {
+    const button = (textContent, onclick) =>
+        element("button", { type: "button", className: "plain", textContent, onclick });
+    return element("tr", {}, element("td", { textContent: user.name }),
+        element("td", { className: "quiet", textContent: realm === "Web" ? camerasText(user.live) : "" }),
+        element("td", {}, element("div", { className: "actions" },
+            button("Change password", async () => {
+                const password = await askPassword(user.name);
+                if (password) {
+                    change({ realm, user: user.name, password: await secret(realm, user.name, password) });
+                }
+            }),
+            button("Delete", () =>
+                confirm(deletion(realm, user.name)) && change({ realm, user: user.name, delete: "1" })))));
+}
+
+async function list() {
+    const realms = Object.keys(SERVICES);
+    const warning = part("open");
+    try {
+        const found = await Promise.all(realms.map(readUsers));
+        users = Object.fromEntries(realms.map((realm, i) => [realm, found[i]]));
+        const open = realms.filter(realm => !users[realm].length);
+        warning.hidden = !open.length;
+        warning.textContent = "Open to everybody who can reach the unit, because nobody has an account there yet: " +
+            open.map(realm => SERVICES[realm]).join(", ") + ".";
+        part("services").replaceChildren(...realms.filter(realm => users[realm].length).map(realm =>
+            element("section", { className: "card" }, element("h2", { textContent: SERVICES[realm] }),
+                element("table", {}, ...users[realm].map(user => userRow(realm, user))))));
+    } catch (refusal) {
+        warning.hidden = false;
+        warning.textContent = refusal.message;
+    }
+}
+
+const choice = (name, value, text, checked) => element("label", { className: "choice" },
+    element("input", { type: "checkbox", name, value, defaultChecked: checked }), text);
+
+function chosenCameras() {
+    const boxes = [...part("add").querySelectorAll("[name=camera]")];
+    const chosen = boxes.filter(box => box.checked);
+    if (chosen.length === boxes.length) {
+        return ALL_CAMERAS;
+    }
+    const mask = chosen.reduce((bits, box) => bits | 1n << BigInt(box.value - 1), 0n);
+    return mask.toString(16).padStart(16, "0");
+}
+
+async function add(event) {
+    event.preventDefault();
+    const form = part("add");
+    const outcome = part("outcome");
+    const name = form.user.value.trim();
+    const password = form.password.value;
+    const realms = [...form.querySelectorAll("[name=realm]:checked")].map(box => box.value);
+    const tell = (text, className) => Object.assign(outcome, { className, textContent: text });
+    if (password !== form.again.value) {
+        return tell("The passwords differ", "bad");
+    }
+    if (!realms.length) {
+        return tell("Choose what the user may use", "bad");
+    }
+    const cameras = chosenCameras();
+    for (const realm of realms.reverse()) { // the web pages last: from then on they ask for the password
+        const problem = await administrate({ realm, username: name, password: await secret(realm, name, password),
+            livecams: cameras, replaycams: cameras });
+        if (problem) {
+            return tell(`${SERVICES[realm]}: ${problem}`, "bad");
+        }
+    }
+    if (realms.includes("Web") && !users.Web.length) {
+        location.reload(); // the first user closes the pages: the browser asks for the name now
+        return;
+    }
+    tell(`${name} has been added`, "good");
+    form.reset();
+    list();
+}
+
+async function show(main) {
+    main.insertAdjacentHTML("beforeend", MARKUP);
+    part("realms").append(...Object.entries(SERVICES).map(
+        ([realm, name]) => choice("realm", realm, name, realm === "Web")));
+    part("add").addEventListener("submit", add);
+    const values = await variables(["c_title", "sys_cam_mask"]);
+    names = values.get("c_title");
+    const [low, high] = values.get("sys_cam_mask");
+    const cameras = part("cameras");
+    cameras.append(...camerasIn(BigInt(high) << 32n | BigInt(low)).map(
+        camera => choice("camera", camera, nameOf(camera), true)));
+    const showChosen = () => {
+        const mask = chosenCameras();
+        part("chosen").textContent = mask === ALL_CAMERAS ? "all" : camerasText(mask);
+    };
+    cameras.addEventListener("change", showChosen);
+    part("add").addEventListener("reset", () => setTimeout(showChosen));
+    list();
+}
+
+export default { name: "Users", sentence: "Who may see the cameras and change the unit.", show };

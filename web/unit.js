@@ -1,0 +1,123 @@
+// Talks to the unit: asks it, saves a setting and reads it back, and hears of changes.
+
+const REST = 1000; // before something that lasts is begun again
+
+const REFUSALS = {
+    401: "The unit asks for a name and a password: load the page again to log in.",
+    403: "Your account may not do this.",
+    404: "The unit has nothing of this name.",
+    503: "The unit can't do this now: try again in a moment.",
+};
+
+// The whole address: a relative one fails on a page that was opened with a name and password in its own.
+export const ask = (path, options) => fetch(location.origin + path, options);
+
+// The answer as text. Every refusal is an error that says why.
+export async function read(path, options) {
+    const answer = await ask(path, options).catch(() => {
+        throw new Error("The unit doesn't answer: is it switched on and connected?");
+    });
+    const text = await answer.text();
+    if (answer.ok) {
+        return text;
+    }
+    const reason = answer.headers.get("Content-type")?.startsWith("text/plain") ? text.trim() : "";
+    throw new Error(reason || REFUSALS[answer.status] || `The unit refuses this (${answer.status}).`);
+}
+
+// Lines such as: site_id = "Harbour"; or: var live_cam = new Array(15,0);
+function parse(text) {
+    const values = new Map();
+    for (const [, name, array, value] of text.matchAll(/^(?:var )?(\S+) = (new Array\()?(.*?)\)?;\r?$/gm)) {
+        const list = JSON.parse("[" + value.replaceAll("\\x", "\\u00") + "]").map(String);
+        values.set(name, array ? list : list[0]);
+    }
+    return values;
+}
+
+// Values by the names of their variables: a text, or a list of texts. One that doesn't exist is missing.
+export async function variables(names, groups = ["SV_NONE"]) {
+    return parse(await read(`/notify.cgi?format=jsdeclare&groups=${groups}&svars=${names}`));
+}
+
+const same = (a, b) => a === b || (a.trim() !== "" && b.trim() !== "" && Number(a) === Number(b));
+
+// Sets "name" or "name[3]" and resolves to what the unit says afterwards: "Saved" only if it has kept the value.
+export async function save(name, value) {
+    const [, variable, index] = name.match(/^(.*?)(?:\[(\d+)\])?$/);
+    const body = new URLSearchParams({ [name]: value, NOCACHE: "1" });
+    await read("/settings.frm?", { method: "POST", body });
+    const kept = (await variables([variable])).get(variable);
+    if (kept === undefined) {
+        if (await read("/variable.cgi?" + new URLSearchParams({ variable })) === "Undefined") {
+            throw new Error("The unit has no setting of this name.");
+        }
+        return "Taken over; it is never shown";
+    }
+    const now = index === undefined ? String(kept) : kept[index];
+    if (!same(now, value)) {
+        throw new Error(now === "" ? "The unit has kept nothing of this." : `The unit has kept “${now}”.`);
+    }
+    return "Saved";
+}
+
+const visible = () =>
+    new Promise(resolve => {
+        const check = () => {
+            if (!document.hidden) {
+                document.removeEventListener("visibilitychange", check);
+                resolve();
+            }
+        };
+        document.addEventListener("visibilitychange", check);
+        check();
+    });
+
+// Something that lasts, such as a connection: begun again whenever it ends, and ended while nobody sees the page.
+export async function keep(run) {
+    for (;;) {
+        await visible();
+        const connection = new AbortController();
+        const rest = () => document.hidden && connection.abort();
+        document.addEventListener("visibilitychange", rest);
+        await run(connection).catch(() => {});
+        document.removeEventListener("visibilitychange", rest);
+        connection.abort();
+        if (!document.hidden) {
+            await new Promise(resolve => setTimeout(resolve, REST));
+        }
+    }
+}
+
+const watchers = [];
+let following = null;
+
+async function follow(connection) {
+    following = connection;
+    const names = new Set(watchers.flatMap(watcher => watcher.names));
+    const { body } = await ask(`/notify.cgi?format=jsupdate&svars=${[...names]}`, { signal: connection.signal });
+    const source = body.pipeThrough(new TextDecoderStream()).getReader();
+    let text = "";
+    for (;;) {
+        const { done, value } = await source.read();
+        if (done) {
+            return;
+        }
+        text += value;
+        const end = text.lastIndexOf("\n") + 1;
+        const values = parse(text.slice(0, end));
+        text = text.slice(end);
+        watchers.filter(({ names }) => names.some(name => values.has(name))).forEach(({ changed }) => changed(values));
+    }
+}
+
+// Calls back with the values of these variables, and again with those that have changed. All who watch share one
+// connection.
+export function watch(names, changed) {
+    watchers.push({ names, changed });
+    if (watchers.length === 1) {
+        setTimeout(() => keep(follow)); // the page's other scripts come first
+    } else {
+        following?.abort();
+    }
+}
