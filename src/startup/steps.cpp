@@ -42,6 +42,8 @@
 #include "sysvars/clock.h"
 #include "sysvars/engmode.h"
 #include "sysvars/errlog.h"
+#include "sysvars/eventbase.h"
+#include "sysvars/eventpipe.h"
 #include "sysvars/forms.h"
 #include "sysvars/notify.h"
 #include "sysvars/recordvars.h"
@@ -233,6 +235,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, [] { servant_init(); }},
     {0, always, start_drives},
     {0, always, default_log_drives},
+    {0, always, event_pipe_open},
 
     // What kind of start this is
     {0, normal, upgrade_detect},
@@ -255,6 +258,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, drive_mgr_sysvars_init},
     {0, always, vidcfg_sysvars_init},
     {0, always, unitvars_init},
+    {0, always, dbase_sysvars_init},
     {0, always, timesync_sysvars_register},
     {0, always, webserver_sysvars_init},
     {0, always, register_commands},
@@ -275,6 +279,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, svar_stream_init},
     {0, always, forms_init},
     {0, normal, [] { read_sysvars_from_disk(); }},
+    {0, always, dbase_init},
     {0, [] { return config.ram_disk; }, ram_disks_configure},
     {0, normal, vidcfg_load},
 

@@ -7,6 +7,7 @@
 #include "os/log.h"
 #include "os/os.h"
 #include "unit/eventlog.h"
+#include "unit/events.h"
 #include "unit/exceptions.h"
 #include "unit/restart.h"
 #include "unit/rtcvar.h"
@@ -101,6 +102,12 @@ void clear_reported(const std::vector<rtc_slot>& variables) {
     rtcvar_set(RTC_RESTART_CODE, RESTART_NONE);
 }
 
+void tell_event_database(int32_t code) {
+    const int32_t halt = rtcvar_get_run_time().last_alive;
+    event_line_write(halt, 0, strprintf("System Halt (%s)", restart_reason_of(code).verdict),
+                     utc_time_text(halt, "(%H:%M:%S %d/%b/%Y)"));
+}
+
 // Taken at the start, before the words that it tells of are used again.
 struct last_run {
     std::string report;
@@ -113,6 +120,7 @@ void read_last_run() {
     user_log(user_log_category::startup, "", "system shutdown at %s",
              local_time_text(rtcvar_get_run_time().last_alive, "%c").c_str());
     user_log(user_log_category::startup, "", "system startup at %s", local_time_text(now, "%c").c_str());
+    tell_event_database(code);
     restart_var = uint32_t(code);
     restart_string.set(restart_reason_of(code).text);
     last.report = restart_report(now, code);

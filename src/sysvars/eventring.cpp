@@ -1,5 +1,6 @@
 #include "sysvars/eventring.h"
 
+#include "base/text.h"
 #include "fs/fileapi.h"
 #include "os/log.h"
 #include "unit/eeprom.h"
@@ -11,6 +12,14 @@ namespace {
 constexpr size_t COPIED_AT_ONCE = 512;
 constexpr uint32_t LARGEST_STEP = 40960;
 
+// Whoever lists events puts each on a line.
+void take_text(auto& field, const auto& text) {
+    if (text[0]) {
+        std::ranges::replace_copy_if(
+            text, field, [](char c) { return c && is_control(c); }, ' ');
+    }
+}
+
 void apply(event_entry& event, const event_entry& entry, bool with_times) {
     const auto take = [](auto& field, const auto& value) { field = value ? value : field; };
     if (with_times) {
@@ -18,12 +27,8 @@ void apply(event_entry& event, const event_entry& entry, bool with_times) {
         event.utc_offset = entry.utc_offset;
     }
     take(event.camera, entry.camera);
-    if (entry.text[0]) {
-        std::ranges::copy(entry.text, event.text);
-    }
-    if (entry.text2[0]) {
-        std::ranges::copy(entry.text2, event.text2);
-    }
+    take_text(event.text, entry.text);
+    take_text(event.text2, entry.text2);
     take(event.sub_number, entry.sub_number);
     take(event.type, entry.type);
     take(event.after, entry.after);
@@ -326,7 +331,11 @@ bool event_ring::save() {
 }
 
 bool event_ring::sync() {
-    return file.sync();
+    if (!unsynced) {
+        return true;
+    }
+    unsynced = !file.sync();
+    return !unsynced;
 }
 
 bool event_ring::rewrite(uint32_t new_size) {

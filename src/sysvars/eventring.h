@@ -38,9 +38,10 @@ class event_ring {
     int expire(int32_t from, int32_t to); // events of these seconds, the latest event excepted; their number
     void reset(event_stamp now);          // leaves one event, which tells of it
 
-    bool save();     // false: what has changed is not in the file; try again later
-    bool sync();     // what was saved is durable
-    void clean_up(); // the next save() gives the room of expired events back
+    bool save(); // false: what has changed is not in the file; try again later
+    bool sync(); // what was saved is durable
+    bool is_durable() const { return !unsynced; } // for the saving thread
+    void clean_up();                              // the next save() gives the room of expired events back
 
     int64_t last_id() const;
     int count() const;
@@ -77,6 +78,7 @@ class event_ring {
 
     std::string path;
     event_file file;
+    bool unsynced = false;
     uint32_t first_slot = FIRST_SLOT; // of the next file
     bool keep_old = false;            // what that replaces stays, under another name
 };

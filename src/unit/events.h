@@ -43,15 +43,19 @@ struct event_entry {
 static_assert(sizeof(event_entry) == 92 && offsetof(event_entry, sub_number) == 68 &&
               offsetof(event_entry, archived) == 88);
 
-// An event that is told bit by bit: a new one has the current time and is pending. The identifier is never 0,
-// but for a database that isn't open.
+// An event that is told bit by bit: a new one has the current time and is pending. The identifier is 0 only
+// while the database isn't open.
 int64_t dbase_new_entry();
 
 // What is not 0 or empty in the entry replaces what the event has; time and offset only when asked for. 0, or
 // -1 without such an event.
 int dbase_write_entry(int64_t id, const event_entry& entry, bool update_times = false);
 
-// An event in one piece: a line "time,offset,camera,"text","text2"" for "/tool/spipe/dbase", as scripts write
+// An event that is complete at once. Its identifier, or 0.
+int64_t dbase_add_entry(const event_entry& entry, bool update_times = false);
+int dbase_add_store_event(std::string_view text, uint32_t type); // of the recording store: 0 or -1
+
+// The same as a line "time,offset,camera,"text","text2"" for "/tool/spipe/dbase", as scripts write
 // it too. What could break the line becomes a blank. It may be sent before the database is open.
 bool event_line_write(int32_t time, int camera, std::string_view text, std::string_view text2 = " ");
 bool database_write(std::string_view text, int camera = 0); // of now

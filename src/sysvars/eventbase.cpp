@@ -1,0 +1,181 @@
+#include "sysvars/eventbase.h"
+
+#include "hub/hooks.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/task.h"
+#include "sysvars/eventlist.h"
+#include "sysvars/eventpipe.h"
+#include "unit/eventlog.h"
+#include "unit/rtcvar.h"
+#include "unit/unitclock.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr soon_task::duration GATHERING = 50ms;
+constexpr soon_task::duration BETWEEN_SYNCS = 900ms;
+constexpr const char* USUAL_FILE = "dbase/alarm.dbf";
+
+event_ring events;
+soon_task saver;
+
+sv_text<32> dbase_file(USUAL_FILE);
+std::atomic<int32_t> dbase_max = 100;
+std::atomic<int32_t> reset_time;
+
+void tell_changes() {
+    sysvar_changed("dbase_next");
+    sysvar_changed("dbase_total");
+    saver.run_within(GATHERING);
+}
+
+void show_capacity() {
+    if (dbase_max.exchange(events.capacity()) != events.capacity()) {
+        sysvar_changed("dbase_max");
+    }
+}
+
+bool open_events() {
+    if (events.is_open()) {
+        return true;
+    }
+    const std::string file = dbase_file.get();
+    if (!events.open("/dbasedrive/" + (file.empty() ? USUAL_FILE : file),
+                     uint32_t(std::max(dbase_max.load(), 0)))) {
+        return false;
+    }
+    event_pipe_start();
+    return true;
+}
+
+// Says once what is wrong, and when it is well again.
+void tell_state(bool works) {
+    static bool failing = false;
+    if (std::exchange(failing, !works) == works) {
+        errlog_printf(works ? "System-Status : Event database saved again"
+                            : "System-Error : Event database can't be saved");
+    }
+}
+
+soon_task::duration save_events() {
+    static growing_pause pause(1s, 60s);
+    static auto synced = std::chrono::steady_clock::now() - BETWEEN_SYNCS;
+    const bool saved = open_events() && events.save();
+    tell_state(saved);
+    if (!saved) {
+        return pause.after_failure();
+    }
+    pause.reset();
+    show_capacity();
+    const auto now = std::chrono::steady_clock::now();
+    if (events.is_durable()) {
+        return soon_task::DONE;
+    }
+    if (now < synced + BETWEEN_SYNCS) {
+        return std::chrono::ceil<soon_task::duration>(synced + BETWEEN_SYNCS - now);
+    }
+    synced = now;
+    return events.sync() ? soon_task::DONE : pause.after_failure();
+}
+
+void reset_database(uint32_t value) {
+    log_printf(LOG_DEBUG, "DATABASE2: reset_database, %u\n", value);
+    if (value == 0 && events.is_open()) {
+        const event_stamp now = event_stamp_now();
+        events.reset(now);
+        reset_time = now.seconds;
+        rtcvar_set_dbase_reset_time(now.seconds);
+        tell_changes();
+    }
+}
+
+void stop() {
+    saver.stop();
+    if (events.is_open()) {
+        events.save();
+        events.sync();
+    }
+}
+
+} // namespace
+
+void dbase_sysvars_init() {
+    reset_time = rtcvar_get_dbase_reset_time();
+    create_sysvar("dbase_file", dbase_file, 0, SV_DBASE);
+    create_sysvar("dbase_max", dbase_max, 0, SV_DBASE);
+    create_sysvar_getter(
+        "dbase_next", [] { return uint32_t(events.last_id()); }, {}, SV_READ_ONLY | SV_NO_STORE, SV_DBASE);
+    create_sysvar_getter(
+        "dbase_reset", [] { return uint32_t(reset_time.load()); }, reset_database, SV_NO_STORE, SV_DBASE);
+    create_sysvar_getter(
+        "dbase_total", [] { return uint32_t(events.count()); }, {}, SV_READ_ONLY | SV_NO_STORE, SV_DBASE);
+    event_list_init();
+}
+
+void dbase_init() {
+    save_events();
+    saver.start("DATABASE", save_events);
+    saver.run_soon();
+    stop_hook_add("event database", stop);
+}
+
+int64_t dbase_new_entry() {
+    const int64_t id = events.add(event_stamp_now());
+    if (id) {
+        tell_changes();
+    }
+    return id;
+}
+
+int dbase_write_entry(int64_t id, const event_entry& entry, bool update_times) {
+    if (!events.update(id, entry, update_times)) {
+        return -1;
+    }
+    saver.run_within(GATHERING);
+    return 0;
+}
+
+int64_t dbase_add_entry(const event_entry& entry, bool update_times) {
+    const int64_t id = dbase_new_entry();
+    return id && dbase_write_entry(id, entry, update_times) == 0 ? id : 0;
+}
+
+int dbase_add_store_event(std::string_view text, uint32_t type) {
+    event_entry entry = {};
+    entry.camera = 1;
+    text.copy(entry.text, sizeof entry.text);
+    entry.type = type;
+    entry.after = 1;
+    entry.status = EVENT_CLOSED;
+    const bool added = dbase_add_entry(entry) != 0;
+    log_printf(LOG_DEBUG, "FSIMAGEP: %s database entry (%s)\n", added ? "Added" : "Failed",
+               std::string(text).c_str());
+    return added ? 0 : -1;
+}
+
+int64_t dbase_read_entry(int64_t id, event_record& event, event_search mode) {
+    return events.find(id, mode, event) ? event.id : 0;
+}
+
+int64_t dbase_read_by_time(event_stamp time, event_record& event, event_search mode) {
+    return events.find_by_time(time, mode, event) ? event.id : 0;
+}
+
+void dbase_visit(const std::function<bool(const event_record&)>& visitor) {
+    events.visit(visitor);
+}
+
+int dbase_expire_range(int32_t from, int32_t to) {
+    const int expired = events.expire(from, to);
+    if (expired) {
+        tell_changes();
+    }
+    return expired;
+}
+
+void dbase_clean_up() {
+    events.clean_up();
+    saver.run_soon();
+}
