@@ -50,6 +50,11 @@ bool has_slot(const event_slot& event) {
     return event.slot != 0;
 }
 
+// With fewer free slots the file grows.
+int spare_slots(uint32_t size) {
+    return int(std::max<uint32_t>(size / 128, 32));
+}
+
 uint32_t slot_in_ring(uint32_t size, uint32_t first, size_t place) {
     return uint32_t(FIRST_SLOT + (first - FIRST_SLOT + place) % (size - FIRST_SLOT));
 }
@@ -273,7 +278,7 @@ int event_ring::capacity() const {
 
 void event_ring::clean_up() {
     std::lock_guard guard(lock);
-    largest = LARGEST_EVENT_FILE;
+    cramped = false;
     untidy = untidy || used_slots() > events.size();
 }
 
@@ -292,10 +297,11 @@ int event_ring::free_slots() const {
 
 // The size of a file that is to take the place of today's; 0 when today's is good.
 uint32_t event_ring::size_to_rewrite() const {
-    if (!outdated && !untidy && free_slots() >= int(std::max<uint32_t>(size / 128, 32))) {
+    if (!outdated && (cramped || (!untidy && free_slots() >= spare_slots(size)))) {
         return 0;
     }
     const auto is_tight = [&](uint32_t records) { return events.size() > (records - FIRST_SLOT) / 4 * 3; };
+    const uint32_t largest = cramped ? size : LARGEST_EVENT_FILE;
     uint32_t wanted = std::max(size, std::min(least, largest));
     while (is_tight(wanted) && wanted < largest) {
         wanted = std::min(wanted + std::min(wanted, LARGEST_STEP), LARGEST_EVENT_FILE);
@@ -306,17 +312,20 @@ uint32_t event_ring::size_to_rewrite() const {
 bool event_ring::save() {
     uint32_t new_size;
     bool goes_on; // today's file
-    bool has_room;
+    bool may_drop;
     {
         std::lock_guard guard(lock);
         new_size = size_to_rewrite();
+        while (new_size != 0 && events.size() > new_size - FIRST_SLOT) {
+            events.pop_front();
+        }
         goes_on = !outdated;
-        has_room = new_size == 0 || free_slots() >= 0;
+        may_drop = new_size == 0 && free_slots() < spare_slots(size);
         if (new_size == 0 && changed.empty() && deleted.empty()) {
             return true;
         }
     }
-    if (goes_on && has_room && !write_changes()) {
+    if (goes_on && !write_changes(may_drop)) {
         return false;
     }
     if (new_size == 0 || rewrite(new_size)) {
@@ -324,10 +333,9 @@ bool event_ring::save() {
     }
     {
         std::lock_guard guard(lock);
-        largest = size; // without room for more on its drive the oldest events make room
-        untidy = false;
+        cramped = true;
     }
-    return goes_on && write_changes();
+    return goes_on && save();
 }
 
 bool event_ring::sync() {
@@ -352,9 +360,11 @@ bool event_ring::rewrite(uint32_t new_size) {
     }
     take_over(next, copied);
     next.close();
-    if (write_changes() && file.sync() && file.close() && replace_file(path, keep_old) && file.open(path)) {
+    if (write_changes(false) && file.sync() && file.close() && replace_file(path, keep_old) &&
+        file.open(path)) {
         std::lock_guard guard(lock);
         untidy = false;
+        cramped = false;
         keep_old = false;
         first_slot = FIRST_SLOT;
         return true;
@@ -372,12 +382,11 @@ bool event_ring::copy_events(event_file& next, uint32_t new_size, std::vector<in
     do {
         piece.clear();
         std::unique_lock guard(lock);
-        while (events.size() > new_size - FIRST_SLOT) {
-            events.pop_front();
-        }
         auto event =
             copied.empty() ? events.begin() : std::ranges::upper_bound(events, copied.back(), {}, id_of);
-        for (; event != events.end() && piece.size() < COPIED_AT_ONCE; ++event) {
+        for (;
+             event != events.end() && piece.size() < COPIED_AT_ONCE && copied.size() < new_size - FIRST_SLOT;
+             ++event) {
             piece.push_back({event->record, slot_in_ring(new_size, first_slot, copied.size())});
             copied.push_back(event->record.id);
         }
@@ -406,9 +415,14 @@ void event_ring::take_over(event_file& next, const std::vector<int64_t>& copied)
             deleted.push_back(latest_slot);
         }
     }
+    for (; event != events.end(); ++event) {
+        event->slot = 0;
+        changed.push_back(event->record.id);
+    }
 }
 
-bool event_ring::write_changes() {
+// What finds no slot waits, unless the oldest events may be dropped for it.
+bool event_ring::write_changes(bool may_drop) {
     std::vector<event_slot> written;
     std::vector<uint32_t> marked;
     event_history told;
@@ -420,9 +434,15 @@ bool event_ring::write_changes() {
         std::ranges::sort(changed);
         changed.erase(std::unique(changed.begin(), changed.end()), changed.end());
         for (const int64_t id : std::exchange(changed, {})) {
-            if (const auto event = place_of(id); event != events.end()) {
-                event->slot = event->slot ? event->slot : take_slot();
+            const auto event = place_of(id);
+            if (event == events.end()) {
+                continue;
+            }
+            event->slot = event->slot ? event->slot : take_slot(may_drop);
+            if (event->slot) {
                 written.push_back(*event);
+            } else {
+                changed.push_back(id);
             }
         }
         marked = std::exchange(deleted, {});
@@ -431,6 +451,7 @@ bool event_ring::write_changes() {
         latest = events.back();
         count = uint32_t(events.size());
     }
+    unsynced = true;
     const bool done =
         file.write(written) && file.mark_deleted(marked) && file.write_headers(told, first, latest, count);
     if (!done) {
@@ -441,13 +462,16 @@ bool event_ring::write_changes() {
     return done;
 }
 
-// The next slot of the ring. When all are taken the oldest event leaves.
-uint32_t event_ring::take_slot() {
-    latest_slot = next_slot(size, latest_slot);
-    if (events.front().slot == latest_slot) {
+// The next slot of the ring, or 0 when the oldest event lies there and may not be dropped.
+uint32_t event_ring::take_slot(bool may_drop) {
+    const uint32_t slot = next_slot(size, latest_slot);
+    if (events.front().slot == slot) {
+        if (!may_drop) {
+            return 0;
+        }
         events.pop_front();
     }
-    return latest_slot;
+    return latest_slot = slot;
 }
 
 bool event_ring::set_outdated(bool now) {

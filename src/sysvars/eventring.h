@@ -55,10 +55,10 @@ class event_ring {
     uint32_t used_slots() const;
     int free_slots() const;
     uint32_t size_to_rewrite() const;
-    uint32_t take_slot();
+    uint32_t take_slot(bool may_drop);
 
     // On the saving thread
-    bool write_changes();
+    bool write_changes(bool may_drop);
     bool rewrite(uint32_t new_size);
     bool copy_events(event_file& next, uint32_t new_size, std::vector<int64_t>& copied);
     void take_over(event_file& next, const std::vector<int64_t>& copied);
@@ -72,9 +72,9 @@ class event_ring {
     uint32_t size = 0;             // of the file, in records
     uint32_t least = 0;            // that it should have
     uint32_t latest_slot = 0;
-    uint32_t largest = LARGEST_EVENT_FILE; // less when its drive has no room for more
-    bool outdated = false;                 // the file can't be gone on with
-    bool untidy = false;                   // a new one would be better
+    bool cramped = false;  // its drive has no room for another one: the oldest events make room
+    bool outdated = false; // the file can't be gone on with
+    bool untidy = false;   // a new one would be better
 
     std::string path;
     event_file file;

@@ -10,6 +10,7 @@
 
 #include <optional>
 #include <set>
+#include <thread>
 
 namespace {
 
@@ -406,10 +407,42 @@ TEST_F(event_database, survives_power_cuts) {
                 durable = identifiers(ring);
             }
         }
+        opened.reset();
         sys::umount("/hdd0");
         disk->bytes = disk->after_power_cut();
         ASSERT_EQ(sys::mount("DT0", "/hdd0", "FAT"), 0);
+        sys::sync();
     }
+}
+
+TEST_F(event_database, takes_events_from_many_threads_while_it_saves) {
+    event_ring& ring = start();
+    for (int i = 1; i < 10; ++i) {
+        add(ring, i);
+    }
+    std::atomic<int> busy = 3;
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 3; ++thread) {
+        threads.emplace_back([&, thread] {
+            for (int i = 0; i < 2000; ++i) {
+                const int64_t id = add(ring, (thread + 1) * 10000 + i);
+                event_record event;
+                EXPECT_TRUE(ring.find(id, event_search::exact, event));
+            }
+            ring.expire(START, START + 10);
+            --busy;
+        });
+    }
+    while (busy) {
+        ASSERT_TRUE(ring.save() && ring.sync());
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    ASSERT_TRUE(ring.save());
+    const std::set<int64_t> ids = identifiers(ring);
+    EXPECT_EQ(ids.size(), 6000u);
+    EXPECT_EQ(identifiers(start()), ids);
 }
 
 TEST_F(event_database, keeps_its_events_while_the_disk_fails) {
