@@ -20,9 +20,13 @@ recursive_lock scheduler;
 
 namespace {
 
-using clock = std::chrono::steady_clock;
+using std::chrono::steady_clock;
 
 constexpr size_t SMALLEST_STACK = 256 * 1024;
+constexpr std::chrono::milliseconds LOOK_AGAIN(2);
+
+std::atomic<bool> time_movable = false;
+std::atomic<clock::duration> time_moved = clock::duration::zero();
 
 thread_local context this_context = context::thread;
 thread_local char this_thread_mark; // its address tells threads apart
@@ -162,13 +166,34 @@ void enter_context(context entered) {
     this_context = entered;
 }
 
-std::chrono::steady_clock::time_point start_time() {
+clock::time_point clock::now() {
+    return time_point(steady_clock::now().time_since_epoch() + time_moved.load());
+}
+
+clock::time_point start_time() {
     static const clock::time_point first_call = clock::now();
     return first_call;
 }
 
 uint64_t microseconds() {
     return std::chrono::duration_cast<std::chrono::microseconds>(clock::now() - start_time()).count();
+}
+
+void make_time_movable() {
+    time_movable = true;
+}
+
+bool move_time(std::chrono::milliseconds forward) {
+    if (!time_movable || forward.count() < 0) {
+        return false;
+    }
+    time_moved.store(time_moved.load() + forward);
+    return true;
+}
+
+steady_clock::time_point next_look(clock::time_point awaited) {
+    const steady_clock::time_point unmoved(awaited.time_since_epoch());
+    return time_movable ? std::min(unmoved, steady_clock::now() + LOOK_AGAIN) : unmoved;
 }
 
 void handler_post(deferred_handler& handler) {

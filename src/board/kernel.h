@@ -57,9 +57,25 @@ inline bool in_special_thread() {
     return current_context() != context::thread;
 }
 
+// The time in which everything waits. It runs evenly, whatever the unit's clock is set to.
+struct clock {
+    using duration = std::chrono::nanoseconds;
+    using rep = duration::rep;
+    using period = duration::period;
+    using time_point = std::chrono::time_point<clock>;
+    static constexpr bool is_steady = true;
+    static time_point now();
+};
+
 // The unit's start: the first call sets it, so that each restart counts anew.
-std::chrono::steady_clock::time_point start_time();
+clock::time_point start_time();
 uint64_t microseconds(); // since the start
+
+// For tests that can't wait for days: once the time is movable, whoever waits for a moment looks at the clock
+// again and again, and moving it on lets everything happen that was due meanwhile.
+void make_time_movable(); // before anybody waits
+bool move_time(std::chrono::milliseconds forward);
+std::chrono::steady_clock::time_point next_look(clock::time_point awaited); // the host's time to wait for
 
 // One posted again before it ran runs once.
 struct deferred_handler {

@@ -22,6 +22,7 @@ struct board_options {
     image_option card;                  // an empty file name: none
     std::string plugged;
     bool supervisor = true;
+    bool movable_time = false;
     bool restarted = false;  // the firmware runs again: nobody may be there to read a complaint
     bool new_folder = false; // the data folder was missing or empty and is to be prepared
 };

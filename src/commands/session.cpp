@@ -135,10 +135,10 @@ int console_session::wait_for_key() {
     for (;;) {
         const int character = next(POLL_MS);
         if (character != NOTHING_YET) {
-            last_input = clock::now();
+            last_input = os_clock::now();
             return character;
         }
-        if (session.handle >= 0 && clock::now() - last_input > LONGEST_IDLE_TIME) {
+        if (session.handle >= 0 && os_clock::now() - last_input > LONGEST_IDLE_TIME) {
             log_printf(LOG_DEBUG, "TN_CMD: no data for 900 seconds, closing server\n");
             return AT_END;
         }
@@ -288,7 +288,7 @@ void console_session::end_line() {
         break;
     default:
         run_line();
-        last_input = clock::now(); // a command may have taken long
+        last_input = os_clock::now(); // a command may have taken long
     }
     std::memset(session.line, 0, sizeof session.line);
     session.length = 0;
@@ -316,10 +316,10 @@ void console_session::receive_upload(const std::string& path) {
     if (put_back >= 0) {
         upload.take(uint8_t(std::exchange(put_back, NOTHING_YET)));
     }
-    const clock::time_point start = clock::now();
+    const os_clock::time_point start = os_clock::now();
     bool first_of_two = false;
     bool connected = true;
-    while (connected && !upload.over() && (upload.begun() || clock::now() - start < LONGEST_IDLE_TIME)) {
+    while (connected && !upload.over() && (upload.begun() || os_clock::now() - start < LONGEST_IDLE_TIME)) {
         if (session.handle >= 0) {
             connected = take_block(upload, first_of_two);
         } else if (const int character = next(POLL_MS); character >= 0) {

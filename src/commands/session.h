@@ -4,6 +4,7 @@
 
 #include "commands/console.h"
 #include "net/telnet.h"
+#include "os/clock.h"
 
 #include <chrono>
 #include <string>
@@ -26,8 +27,6 @@ class console_session {
     void receive_upload(const std::string& path); // all that comes now goes into the file
 
   private:
-    using clock = std::chrono::steady_clock;
-
     void greet();
     int receive(int timeout_ms); // telnet's own bytes too
     void take(int character);
@@ -45,7 +44,7 @@ class console_session {
     tn_session& session;
     console_session* const outer;
     telnet_state telnet;
-    clock::time_point last_input = clock::now();
+    os_clock::time_point last_input = os_clock::now();
     int put_back = NOTHING_YET;
     int user_names = 0;
     int passwords = 0;

@@ -5,6 +5,7 @@
 #include "board/chips/serial.h"
 #include "hub/config.h"
 #include "hub/tool.h"
+#include "os/clock.h"
 #include "os/log.h"
 #include "os/timerfn.h"
 
@@ -387,8 +388,8 @@ int cw_uart_getc_timeout(int number, int ticks) {
         return -1;
     }
     std::unique_lock guard(port->lock);
-    if (!port->changed.wait_for(guard, std::chrono::milliseconds(10 * ticks),
-                                [&] { return !port->input.empty(); })) {
+    if (!os_wait_for(port->changed, guard, std::chrono::milliseconds(10 * ticks),
+                     [&] { return !port->input.empty(); })) {
         return -2;
     }
     const uint8_t byte = port->input.front();

@@ -1,5 +1,6 @@
 #include "hub/command.h"
 
+#include "board/process.h"
 #include "hub/sysvarlist.h"
 #include "hub/userlog.h"
 #include "os/log.h"
@@ -14,10 +15,19 @@
 
 namespace {
 
-constexpr size_t MAX_COMMANDS = 255;
-
 std::mutex commands_lock;
 std::vector<tn_command> commands;
+
+// Of two with one name the second could never be called.
+void add_command(const tn_command& added) {
+    std::lock_guard guard(commands_lock);
+    for (const tn_command& command : commands) {
+        if (command.exact == added.exact && strcasecmp(command.name, added.name) == 0) {
+            board_fail(std::string("Two modules register the command ") + added.name + ".");
+        }
+    }
+    commands.push_back(added);
+}
 
 // The exact names stand first; of the others the longest that the line begins with.
 tn_command find_command(const char* line) {
@@ -63,21 +73,12 @@ std::string without_secrets(const char* line) {
 
 } // namespace
 
-int tn_cmd_add(const char* name, tn_handler handler, const char* help) {
-    std::lock_guard guard(commands_lock);
-    const auto open_rows = std::count_if(commands.begin(), commands.end(),
-                                         [](const tn_command& command) { return !command.exact; });
-    if (size_t(open_rows) >= MAX_COMMANDS) {
-        log_printf(LOG_DEBUG, "TN_CMD: Table full; failed to add %s\n", name);
-        return 0;
-    }
-    commands.push_back({name, handler, help, false});
-    return 1;
+void tn_cmd_add(const char* name, tn_handler handler, const char* help) {
+    add_command({name, handler, help, false});
 }
 
 void tn_cmd_add_exact(const char* name, tn_handler handler, const char* help) {
-    std::lock_guard guard(commands_lock);
-    commands.push_back({name, handler, help, true});
+    add_command({name, handler, help, true});
 }
 
 std::vector<tn_command> tn_commands() {

@@ -20,8 +20,8 @@ struct tn_session {
 
 using tn_handler = void (*)(tn_session& session);
 
-// 1, or 0 when the table is full. The texts are not copied.
-int tn_cmd_add(const char* name, tn_handler handler, const char* help);
+// The texts are not copied. A name that is taken ends the start.
+void tn_cmd_add(const char* name, tn_handler handler, const char* help);
 
 // A command that is the whole line ("TCP PORTS"). These are looked up before the others.
 void tn_cmd_add_exact(const char* name, tn_handler handler, const char* help = "");

@@ -2,8 +2,11 @@
 
 #include "base/errors.h"
 #include "base/text.h"
+#include "board/process.h"
 
+#include <algorithm>
 #include <mutex>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -45,10 +48,12 @@ int tool_device::ioctl(uint32_t, void*) {
     return sys::fail(sys::enosupp);
 }
 
-int tool_register(const char* prefix, tool_open open) {
+void tool_register(const char* prefix, tool_open open) {
     std::lock_guard guard(rows_lock);
+    if (std::ranges::count(rows, prefix, &tool_row::prefix) > 0) {
+        board_fail(std::string("Two modules register the device /tool/") + prefix + ".");
+    }
     rows.push_back({prefix, open});
-    return 0;
 }
 
 std::unique_ptr<tool_device> tool_open_device(const char* name, uint32_t flags) {

@@ -20,5 +20,5 @@ class tool_device {
 // name is the path behind "/tool/". Null, with sys::set_error(), when it can't be opened.
 using tool_open = std::unique_ptr<tool_device> (*)(const char* name, uint32_t flags);
 
-int tool_register(const char* prefix, tool_open open); // the prefix is not copied
+void tool_register(const char* prefix, tool_open open); // not copied; one that is taken ends the start
 std::unique_ptr<tool_device> tool_open_device(const char* name, uint32_t flags);

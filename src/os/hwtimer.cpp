@@ -1,6 +1,6 @@
 #include "os/hwtimer.h"
 
-#include "board/kernel.h"
+#include "os/clock.h"
 #include "os/timerfn.h"
 
 #include <algorithm>
@@ -8,11 +8,8 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
-#include <thread>
 
 namespace {
-
-using clock = std::chrono::steady_clock;
 
 constexpr uint32_t SHORTEST_TICKS = 50;
 constexpr int MAX_FAST = 16;
@@ -27,7 +24,7 @@ struct due_call {
 // One thread makes all calls, the earliest first and those of one moment in their order.
 class interrupt_thread {
   public:
-    bool add(clock::duration delay, interrupt_call function, uintptr_t argument, int& count, int limit) {
+    bool add(os_clock::duration delay, interrupt_call function, uintptr_t argument, int& count, int limit) {
         std::lock_guard guard(lock);
         if (count == limit) {
             return false;
@@ -36,7 +33,7 @@ class interrupt_thread {
             started = kernel::thread_start("interrupts", [this] { make_calls(); });
         }
         ++count;
-        calls.emplace(clock::now() + delay, due_call{function, argument, &count});
+        calls.emplace(os_clock::now() + delay, due_call{function, argument, &count});
         changed.notify_one();
         return true;
     }
@@ -51,8 +48,8 @@ class interrupt_thread {
         for (;;) {
             if (calls.empty()) {
                 changed.wait(guard);
-            } else if (const auto due = calls.begin()->first; due > clock::now()) {
-                changed.wait_until(guard, due);
+            } else if (const auto due = calls.begin()->first; due > os_clock::now()) {
+                changed.wait_until(guard, kernel::next_look(due));
             } else {
                 const due_call call = calls.extract(calls.begin()).mapped();
                 --*call.count;
@@ -65,7 +62,7 @@ class interrupt_thread {
 
     std::mutex lock;
     std::condition_variable changed;
-    std::multimap<clock::time_point, due_call> calls;
+    std::multimap<os_clock::time_point, due_call> calls;
     bool started = false;
 };
 
@@ -74,7 +71,7 @@ interrupt_thread& interrupts = *new interrupt_thread;
 } // namespace
 
 uint32_t timer_now() {
-    const auto nanoseconds = std::chrono::nanoseconds(clock::now().time_since_epoch()).count();
+    const auto nanoseconds = std::chrono::nanoseconds(os_clock::now().time_since_epoch()).count();
     return uint32_t(uint64_t(nanoseconds) * TIMER_TICKS_PER_US / 1000);
 }
 
@@ -87,7 +84,7 @@ bool timer_expired(uint32_t deadline) {
 }
 
 void timer_delay_us(uint32_t us) {
-    std::this_thread::sleep_for(std::chrono::microseconds(us));
+    os_sleep_for(std::chrono::microseconds(us));
 }
 
 uint32_t ints_ms_count() {

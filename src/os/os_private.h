@@ -2,6 +2,7 @@
 
 // What the source files of the operating-system layer share.
 
+#include "os/clock.h"
 #include "os/os.h"
 
 #include <chrono>
@@ -41,5 +42,5 @@ bool os_wait(std::condition_variable& changed, std::unique_lock<std::mutex>& gua
         changed.wait(guard, condition);
         return true;
     }
-    return changed.wait_for(guard, os_duration(ticks), condition);
+    return os_wait_for(changed, guard, os_duration(ticks), condition);
 }

@@ -133,8 +133,8 @@ void OS_THREAD_AWAIT_DELETION() {
     std::unique_lock guard(thread->deletion_lock);
     thread->deletion = os_deletion::awaited;
     thread->deletion_changed.notify_all();
-    if (thread->deletion_changed.wait_for(guard, DELETER_PATIENCE,
-                                          [&] { return thread->deletion == os_deletion::deleter_came; })) {
+    if (os_wait_for(thread->deletion_changed, guard, DELETER_PATIENCE,
+                    [&] { return thread->deletion == os_deletion::deleter_came; })) {
         guard.unlock();
         pthread_exit(nullptr); // the deleter joins it
     }
@@ -182,11 +182,11 @@ void OS_THREAD_YIELD() {
 }
 
 void OS_THREAD_SLEEP(int ticks) {
-    std::this_thread::sleep_for(os_duration(ticks));
+    os_sleep_for(os_duration(ticks));
 }
 
 int OS_NANOSLEEP(int64_t seconds, int64_t nanoseconds) {
-    std::this_thread::sleep_for(std::chrono::seconds(seconds) + std::chrono::nanoseconds(nanoseconds));
+    os_sleep_for(std::chrono::seconds(seconds) + std::chrono::nanoseconds(nanoseconds));
     return OS_SUCCESS;
 }
 

@@ -50,7 +50,8 @@ int OS_TIMER_ENABLE(OS_TIMER* timer) {
     if (timer->magic != TIMER_MAGIC) {
         return OS_FAILURE;
     }
-    return timerfn_start_once(&timer->timer);
+    timerfn_start_once(&timer->timer);
+    return OS_SUCCESS;
 }
 
 int OS_TIMER_DISABLE(OS_TIMER* timer) {

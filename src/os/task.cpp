@@ -1,7 +1,5 @@
 #include "os/task.h"
 
-using std::chrono::steady_clock;
-
 bool soon_task::start(const std::string& name, std::function<duration()> does) {
     work = std::move(does);
     stopping = false;
@@ -18,7 +16,7 @@ void soon_task::stop() {
 }
 
 void soon_task::run_within(duration delay) {
-    const time when = steady_clock::now() + delay;
+    const time when = os_clock::now() + delay;
     if (next.load() <= when) {
         return;
     }
@@ -29,7 +27,7 @@ void soon_task::run_within(duration delay) {
 
 void soon_task::run_after(duration delay) {
     std::lock_guard guard(lock);
-    next = steady_clock::now() + delay;
+    next = os_clock::now() + delay;
     changed.notify_all();
 }
 
@@ -39,15 +37,15 @@ void soon_task::run() {
         const time when = next;
         if (when == NEVER) {
             changed.wait(guard);
-        } else if (steady_clock::now() < when) {
-            changed.wait_until(guard, when);
+        } else if (os_clock::now() < when) {
+            changed.wait_until(guard, kernel::next_look(when));
         } else {
             next = NEVER;
             guard.unlock();
             const duration pause = work();
             guard.lock();
             if (pause != DONE) {
-                next = std::min(next.load(), steady_clock::now() + pause);
+                next = std::min(next.load(), os_clock::now() + pause);
             }
         }
     }

@@ -2,6 +2,7 @@
 
 // Work that somebody wants done soon: once for all who asked meanwhile, and again later when it failed.
 
+#include "os/clock.h"
 #include "os/thread.h"
 
 #include <algorithm>
@@ -31,7 +32,7 @@ class soon_task {
     void run_after(duration delay);  // and not earlier, whatever was planned
 
   private:
-    using time = std::chrono::steady_clock::time_point;
+    using time = os_clock::time_point;
     static constexpr time NEVER = time::max();
 
     void run();

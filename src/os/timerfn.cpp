@@ -1,6 +1,8 @@
 #include "os/timerfn.h"
 
+#include "os/clock.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "os/timerlist.h"
 
 #include <algorithm>
@@ -13,8 +15,7 @@
 
 namespace {
 
-constexpr size_t MAX_HOOKS = 30;
-constexpr int64_t LONGEST_DELAY = 1000; // what is behind by more counts as one millisecond
+constexpr int64_t LONGEST_DELAY = 1000; // who is behind by more goes on in the present
 
 std::atomic<int64_t> clock_ahead = 0; // of the unit's clock before timerfn_now64(), in ms; 0: not set yet
 
@@ -40,7 +41,6 @@ int64_t last_second = 0;
 
 OS_INTERRUPT timer_handler;
 OS_EVENT_FLAG second_flag;
-OS_THREAD second_thread;
 
 int64_t now() {
     return int64_t(timerfn_now64());
@@ -76,14 +76,10 @@ template <class Match> bool cancel_calls(std::unique_lock<std::mutex>& guard, Ma
     return dropped;
 }
 
-int add_hook(std::vector<timer_call>& hooks, const timer_call& hook) {
+void add_hook(std::vector<timer_call>& hooks, const timer_call& hook) {
     std::lock_guard guard(lock);
-    if (hooks.size() == MAX_HOOKS) {
-        return 1;
-    }
     hooks.push_back(hook);
     plan_changed.notify_one();
-    return 0;
 }
 
 template <class Match> int remove_hook(std::initializer_list<std::vector<timer_call>*> lists, Match match) {
@@ -102,12 +98,9 @@ template <class Match> bool cancel(Match match) {
     return cancel_calls(guard, match) || removed;
 }
 
-int start(const timerfn_timer& timer, const timerfn_timer* identifier) {
-    if (!timers.add(timer, identifier, now())) {
-        return -1;
-    }
+void start(const timerfn_timer& timer, const timerfn_timer* identifier) {
+    timers.add(timer, identifier, now());
     plan_changed.notify_one();
-    return 0;
 }
 
 void append(call_queue& queue, const std::vector<timer_call>& hooks) {
@@ -160,7 +153,8 @@ void sleep_until(std::unique_lock<std::mutex>& guard, int64_t tick) {
     if (tick == timer_list::NEVER) {
         plan_changed.wait(guard);
     } else {
-        plan_changed.wait_until(guard, kernel::start_time() + std::chrono::milliseconds(tick - 1));
+        const auto moment = kernel::start_time() + std::chrono::milliseconds(tick - 1);
+        plan_changed.wait_until(guard, kernel::next_look(moment));
     }
     last_tick = std::max(last_tick, std::min(now(), tick) - 1);
 }
@@ -173,16 +167,13 @@ void sleep_until(std::unique_lock<std::mutex>& guard, int64_t tick) {
         const int64_t present = now();
         if (next > present) {
             sleep_until(guard, next);
-        } else if (present - next > LONGEST_DELAY) {
-            timers.postpone(present - next);
-            run_tick(guard, present);
         } else {
-            run_tick(guard, next);
+            run_tick(guard, present - next > LONGEST_DELAY ? present : next);
         }
     }
 }
 
-void second_task(uintptr_t, uintptr_t) {
+[[noreturn]] void second_task() {
     for (;;) {
         OS_EVENT_FLAG_WAIT(&second_flag, 1, OS_FLAG_ANY | OS_FLAG_CLEAR, nullptr);
         std::unique_lock guard(lock);
@@ -213,20 +204,34 @@ uint32_t timerfn_elapsed(uint32_t since) {
     return timerfn_now() - since;
 }
 
-int timerfn_add_tick_hook(timerfn_tick_hook hook) {
-    return add_hook(tick_hooks, {.tick_hook = hook});
+void timerfn_add_tick_hook(timerfn_tick_hook hook) {
+    add_hook(tick_hooks, {.tick_hook = hook});
 }
 
 int timerfn_remove_tick_hook(timerfn_tick_hook hook) {
     return remove_hook({&tick_hooks}, [=](const timer_call& call) { return call.tick_hook == hook; });
 }
 
-int timerfn_add_second_hook_isr(timerfn_second_hook hook, uintptr_t argument) {
-    return add_hook(interrupt_second_hooks, {.second_hook = hook, .argument = argument});
+void timerfn_add_second_hook_isr(timerfn_second_hook hook, uintptr_t argument) {
+    add_hook(interrupt_second_hooks, {.second_hook = hook, .argument = argument});
 }
 
-int timerfn_add_second_hook(timerfn_second_hook hook, uintptr_t argument) {
-    return add_hook(thread_second_hooks, {.second_hook = hook, .argument = argument});
+void timerfn_add_second_hook(timerfn_second_hook hook, uintptr_t argument) {
+    add_hook(thread_second_hooks, {.second_hook = hook, .argument = argument});
+}
+
+void timerfn_add_moment_hook(int32_t period, int32_t moment, std::function<void(int32_t)> hook) {
+    struct moment_hook {
+        passed_moments moments;
+        std::function<void(int32_t)> call;
+    };
+    const auto every_second = [](int32_t seconds, uintptr_t argument) {
+        auto* kept = reinterpret_cast<moment_hook*>(argument);
+        if (kept->moments.passed(seconds)) {
+            kept->call(seconds);
+        }
+    };
+    timerfn_add_second_hook(every_second, uintptr_t(new moment_hook{{period, moment}, std::move(hook)}));
 }
 
 int timerfn_remove_second_hook(timerfn_second_hook hook, uintptr_t argument) {
@@ -235,19 +240,21 @@ int timerfn_remove_second_hook(timerfn_second_hook hook, uintptr_t argument) {
     });
 }
 
-int timerfn_start(const timerfn_timer* timer) {
+void timerfn_start(const timerfn_timer* timer) {
     std::lock_guard guard(lock);
-    return start(*timer, timer);
+    start(*timer, timer);
 }
 
-int timerfn_start_once(const timerfn_timer* timer) {
+void timerfn_start_once(const timerfn_timer* timer) {
     std::lock_guard guard(lock);
-    return timers.has(timer) ? 0 : start(*timer, timer);
+    if (!timers.has(timer)) {
+        start(*timer, timer);
+    }
 }
 
-int timerfn_one_shot(int ms, void (*callback)(uintptr_t), uintptr_t argument) {
+void timerfn_one_shot(int ms, void (*callback)(uintptr_t), uintptr_t argument) {
     std::lock_guard guard(lock);
-    return start({ms, callback, argument, false, 0}, nullptr);
+    start({ms, callback, argument, false, 0}, nullptr);
 }
 
 int timerfn_cancel(const timerfn_timer* timer) {
@@ -274,15 +281,15 @@ int timerfn_resume(const timerfn_timer* timer) {
 }
 
 void timerfn_sleep(int ms) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+    os_sleep_for(std::chrono::milliseconds(ms));
 }
 
-int timerfn_defer_call(void (*function)(uintptr_t), uintptr_t argument) {
+void timerfn_defer_call(void (*function)(uintptr_t), uintptr_t argument) {
     {
         std::lock_guard guard(lock);
         deferred_calls.waiting.push_back({.callback = function, .argument = argument});
     }
-    return OS_INTERRUPT_POST_HISR(&timer_handler) == OS_SUCCESS ? 0 : 1;
+    OS_INTERRUPT_POST_HISR(&timer_handler);
 }
 
 void timerfn_init() {
@@ -294,7 +301,7 @@ void timerfn_init() {
         };
         OS_INTERRUPT_CREATE(&timer_handler, "TIMERHISR", run_deferred, 0);
         OS_EVENT_FLAG_CREATE(&second_flag, "SEC_TICK");
-        OS_THREAD_CREATE(&second_thread, "SEC_TICK", second_task, 0, 0, 8192, 8);
+        zqthread_create("SEC_TICK", second_task, 8);
         kernel::thread_start("tick", timer_interrupt);
     });
 }

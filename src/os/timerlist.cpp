@@ -19,14 +19,10 @@ timer_list::running_timer* timer_list::find(const timerfn_timer* identifier) {
     return found == timers.end() ? nullptr : &*found;
 }
 
-bool timer_list::add(const timerfn_timer& settings, const timerfn_timer* identifier, int64_t now) {
-    if (timers.size() == MAX_TIMERS) {
-        return false;
-    }
+void timer_list::add(const timerfn_timer& settings, const timerfn_timer* identifier, int64_t now) {
     const timer_call call = {
         .timer = identifier, .callback = settings.callback, .argument = settings.argument};
     timers.push_back({call, settings.in_interrupt, settings.reload, now + settings.counter + 1});
-    return true;
 }
 
 bool timer_list::has(const timerfn_timer* identifier) const {
@@ -58,12 +54,4 @@ int64_t timer_list::next_due() const {
         next = std::min(next, timer.due);
     }
     return next;
-}
-
-void timer_list::postpone(int64_t ms) {
-    for (running_timer& timer : timers) {
-        if (timer.due != NEVER) {
-            timer.due += ms;
-        }
-    }
 }

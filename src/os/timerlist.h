@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 // A call that is due. Exactly one of the three functions is set.
@@ -22,10 +23,9 @@ struct timer_call {
 
 class timer_list {
   public:
-    static constexpr size_t MAX_TIMERS = 200;
     static constexpr int64_t NEVER = INT64_MAX;
 
-    bool add(const timerfn_timer& settings, const timerfn_timer* identifier, int64_t now); // false: full
+    void add(const timerfn_timer& settings, const timerfn_timer* identifier, int64_t now);
     bool has(const timerfn_timer* identifier) const;
     bool suspend(const timerfn_timer* identifier, int64_t now);
     bool resume(const timerfn_timer* identifier, int64_t now);
@@ -35,9 +35,8 @@ class timer_list {
     }
 
     int64_t next_due() const;
-    void postpone(int64_t ms); // all of them: time has passed that does not count
 
-    // Hands out what is due: take(call, in_interrupt).
+    // Hands out what is due: take(call, in_interrupt). However late it is, each timer is due once.
     template <class Take> void take_due(int64_t now, Take take) {
         std::erase_if(timers, [&](running_timer& timer) {
             if (timer.due > now) {
@@ -47,6 +46,9 @@ class timer_list {
                 take(timer.call, timer.in_interrupt);
             }
             timer.due += timer.reload + 1;
+            if (timer.due <= now) {
+                timer.due = now + timer.reload + 1;
+            }
             return timer.reload == 0;
         });
     }
@@ -62,4 +64,21 @@ class timer_list {
     running_timer* find(const timerfn_timer* identifier);
 
     std::vector<running_timer> timers;
+};
+
+// Tells whether a certain moment of each period has passed since it was last asked.
+class passed_moments {
+  public:
+    passed_moments(int32_t period, int32_t moment) : period(period), moment(moment) {}
+
+    bool passed(int32_t seconds) {
+        const int64_t begun = (int64_t(seconds) - moment) / period; // periods; the clock begins in 1970
+        const int64_t before = std::exchange(last, begun);
+        return before < 0 ? (int64_t(seconds) - moment) % period == 0 : begun > before;
+    }
+
+  private:
+    int32_t period;
+    int32_t moment;
+    int64_t last = -1; // not asked yet
 };

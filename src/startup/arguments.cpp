@@ -22,6 +22,7 @@ const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
   --card FILE[:SIZE]      image file of the memory card, or none
   --plugged DIR           folder whose image files are plugged USB drives
   --no-supervisor         run in this process, for a debugger
+  --movable-time          for tests: "time +SECONDS" on board.sock lets time pass
 )";
 
 namespace {
@@ -140,6 +141,10 @@ std::string parse_arguments(std::span<const char* const> arguments, board_option
         const std::string_view option = arguments[i];
         if (option == "--no-supervisor") {
             out.supervisor = false;
+            continue;
+        }
+        if (option == "--movable-time") {
+            out.movable_time = true;
             continue;
         }
         if (std::find(std::begin(with_value), std::end(with_value), option) == std::end(with_value)) {

@@ -68,6 +68,9 @@ void main_thread(uintptr_t, uintptr_t) {
 } // namespace
 
 int run_firmware() {
+    if (options.movable_time) {
+        kernel::make_time_movable();
+    }
     if (!memory_map_fixed()) {
         board_fail(
             "The addresses that pictures need are taken in this process: start it without a debugger's "

@@ -127,23 +127,17 @@ void tidy_log_drive() {
     }
 }
 
-void every_second(int32_t now, uintptr_t) {
-    if (now % 10 == 0 && safe_mode() == SAFE_MODE_OFF) {
-        watch_memory();
-    }
-    if (now % 60 == 10) {
-        report_memory();
-    }
-    if (now % 3600 == 0) {
-        log_printf(LOG_DEBUG, "MAIN: %s %s\n", local_time_text(now, "%c").c_str(), utc_offset_text().c_str());
-    }
-    if (now % 3600 == 60) {
-        tidy_log_drive();
-    }
+void log_time(int32_t now) {
+    log_printf(LOG_DEBUG, "MAIN: %s %s\n", local_time_text(now, "%c").c_str(), utc_offset_text().c_str());
 }
 
 } // namespace
 
 void housekeeping_start() {
-    timerfn_add_second_hook(every_second, 0);
+    if (safe_mode() == SAFE_MODE_OFF) {
+        timerfn_add_moment_hook(10, 0, [](int32_t) { watch_memory(); });
+    }
+    timerfn_add_moment_hook(60, 10, [](int32_t) { report_memory(); });
+    timerfn_add_moment_hook(3600, 0, log_time);
+    timerfn_add_moment_hook(3600, 60, [](int32_t) { tidy_log_drive(); });
 }

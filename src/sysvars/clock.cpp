@@ -47,13 +47,6 @@ void offset_moved() {
     offset_change += offset - known_offset.exchange(offset);
 }
 
-void every_second(int32_t seconds, uintptr_t) {
-    clock_check_dst(false);
-    if (seconds % 60 == 30) {
-        clock_sync_soft_clock();
-    }
-}
-
 } // namespace
 
 void init_clock_sysvars() {
@@ -70,7 +63,8 @@ void init_clock_sysvars() {
     create_sysvar("time_format", time_format, 0, SV_SYSTEM);
     known_offset = utc_offset.load();
     create_sysvar("utc_offset", utc_offset, 0, SV_SYSTEM, [](int) { offset_moved(); });
-    timerfn_add_second_hook(every_second, 0);
+    timerfn_add_second_hook([](int32_t, uintptr_t) { clock_check_dst(false); }, 0);
+    timerfn_add_moment_hook(60, 30, [](int32_t) { clock_sync_soft_clock(); });
 }
 
 void clock_set_rtc_logged(int32_t seconds, const char* reason) {

@@ -25,8 +25,8 @@ std::string take_value(std::string_view& text) {
     return std::string(text.substr(0, text.find_first_of("\r\n")));
 }
 
-void every_second(int32_t seconds, uintptr_t) {
-    if (seconds % 60 != 0 || safe_mode() == SAFE_MODE_USER_UPGRADE) {
+void every_minute(int32_t) {
+    if (safe_mode() == SAFE_MODE_USER_UPGRADE) {
         return;
     }
     if (paused) {
@@ -50,7 +50,7 @@ void engmode_init() {
     log_printf(LOG_DEBUG, "ENGMODE: initialise engineering mode functions & start timer\n");
     minutes_left = RESTART_MINUTES;
     paused = false;
-    timerfn_add_second_hook(every_second, 0);
+    timerfn_add_moment_hook(60, 0, every_minute);
 }
 
 int engmode_restart_minutes(const int* minutes) {

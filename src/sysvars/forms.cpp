@@ -31,8 +31,7 @@ constexpr size_t FORM_SIZE = 262144; // at least: the rest of the file is zeros
 constexpr uint32_t ONE_DAY = 86400;
 constexpr const char* TIME_NAME = "frm_write_time";
 
-using clock = std::chrono::steady_clock;
-constexpr clock::duration WRITE_DELAY = std::chrono::milliseconds(500);
+constexpr os_clock::duration WRITE_DELAY = std::chrono::milliseconds(500);
 constexpr auto LATEST_WRITE = std::chrono::seconds(5); // for a variable that changes all the time
 
 std::atomic<bool> time_zone_locked = false;
@@ -44,7 +43,7 @@ soon_task writer;
 std::mutex request_lock;
 bool wanted = false;
 bool writing_enabled = false;
-clock::time_point latest_write; // of what is wanted
+os_clock::time_point latest_write; // of what is wanted
 
 // Reading
 
@@ -259,7 +258,7 @@ int write_form_file(const char* path) {
 
 void schedule_update_svars() {
     std::lock_guard guard(request_lock);
-    const clock::time_point now = clock::now();
+    const os_clock::time_point now = os_clock::now();
     if (!std::exchange(wanted, true)) {
         latest_write = now + LATEST_WRITE;
     }

@@ -1,5 +1,6 @@
 #include "sysvars/notify.h"
 
+#include "os/clock.h"
 #include "os/log.h"
 #include "os/os.h"
 #include "sysvars/forms.h"
@@ -122,7 +123,7 @@ shared_text next_text(listener& self) {
     static const shared_text keep_alive = std::make_shared<const std::string>("\n\r");
     std::unique_lock guard(self.lock);
     const auto has_work = [&self] { return self.detach || (!self.ended && !self.texts.empty()); };
-    while (!self.changed.wait_for(guard, KEEP_ALIVE_TIME, has_work)) {
+    while (!os_wait_for(self.changed, guard, KEEP_ALIVE_TIME, has_work)) {
         if (!self.ended) {
             return keep_alive;
         }

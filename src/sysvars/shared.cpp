@@ -55,10 +55,12 @@ mask64 cameras_of(const camera_mask& mask) {
 }
 
 // A power cut leaves the last second in the battery-backed store: the next start tells how long the unit ran.
-void count_second(int32_t seconds, uintptr_t) {
+void count_seconds(int32_t seconds, uintptr_t) {
     last_julian = seconds;
-    rtcvar_set(RTC_TOTAL_SECONDS, uint32_t(++total_secs));
-    rtcvar_set_run_time(uint32_t(++run_secs), seconds);
+    const int32_t run = int32_t(timerfn_now64() / 1000);
+    total_secs += run - run_secs.exchange(run);
+    rtcvar_set(RTC_TOTAL_SECONDS, uint32_t(total_secs));
+    rtcvar_set_run_time(uint32_t(run), seconds);
 }
 
 void keep_terminals(int) {
@@ -101,7 +103,7 @@ void init_safe_sysvars() {
     create_sysvar("tx_rate_eth1", tx_rate_eth1, 0, SV_SYSTEM);
     create_sysvar("vid_std", video_standard, SV_NO_STORE, SV_SYSTEM);
     create_sysvar("webpages", web_pages, 0, SV_SYSTEM);
-    timerfn_add_second_hook(count_second, 0);
+    timerfn_add_second_hook(count_seconds, 0);
 }
 
 int32_t safe_get_total_secs() {

@@ -2,6 +2,7 @@
 
 #include "base/format.h"
 #include "base/text.h"
+#include "os/clock.h"
 #include "os/log.h"
 #include "unit/unitclock.h"
 
@@ -76,8 +77,8 @@ void line_queue::set_stuck() {
 
 bool line_queue::flush(int ms) {
     std::unique_lock guard(lock);
-    return changed.wait_for(guard, std::chrono::milliseconds(ms),
-                            [this] { return !started || (text.empty() && !writing); });
+    return os_wait_for(changed, guard, std::chrono::milliseconds(ms),
+                       [this] { return !started || (text.empty() && !writing); });
 }
 
 int errlog_printf(const char* format, ...) {

@@ -2,6 +2,7 @@
 
 #include "base/format.h"
 #include "net/encode.h"
+#include "os/clock.h"
 #include "os/timerfn.h"
 
 #include <array>
@@ -13,7 +14,6 @@
 
 namespace {
 
-using steady = std::chrono::steady_clock;
 
 constexpr uint32_t SLOTS = 4096;
 constexpr auto UNUSED_LIFE = std::chrono::seconds(120);
@@ -23,7 +23,7 @@ struct nonce_slot {
     uint32_t value = 0; // a random number times the slots, plus the slot's own; 0: free
     uint32_t peer = 0;
     bool used = false;
-    steady::time_point time;
+    os_clock::time_point time;
     std::list<uint32_t>::iterator place; // in one of the two lists
 };
 
@@ -55,7 +55,7 @@ std::string nonce_issue(uint32_t peer) {
     slot.value = (source() % 0x7FFFF + 1) * SLOTS + index;
     slot.peer = peer;
     slot.used = false;
-    slot.time = steady::now();
+    slot.time = os_clock::now();
     return base64_encode(strprintf("%010u:%03u:%03u.%03u.%03u.%03u", slot.value, timerfn_now() % 1000,
                                    peer >> 24, peer >> 16 & 255, peer >> 8 & 255, peer & 255));
 }
@@ -73,7 +73,7 @@ nonce_state nonce_check(std::string_view nonce, uint32_t peer) {
     if ((address[0] << 24 | address[1] << 16 | address[2] << 8 | address[3]) != peer) {
         return nonce_state::wrong;
     }
-    const auto now = steady::now();
+    const auto now = os_clock::now();
     if (slot.value != value || slot.peer != peer || now - slot.time > (slot.used ? USED_LIFE : UNUSED_LIFE)) {
         return nonce_state::stale;
     }

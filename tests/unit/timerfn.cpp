@@ -33,30 +33,29 @@ TEST(TimerList, KnowsWhatIsDue) {
     EXPECT_EQ(due(timers, 102), calls());
     EXPECT_EQ(due(timers, 103), calls({1}));
     EXPECT_EQ(timers.next_due(), 107);
-    timers.postpone(10);
-    EXPECT_EQ(timers.next_due(), 117);
     EXPECT_TRUE(timers.resume(&once, 200));
-    EXPECT_EQ(timers.next_due(), 117);
-    EXPECT_EQ(due(timers, 201), calls({1, 2}));
+    EXPECT_EQ(due(timers, 201), calls({1, 2})); // once, although it should have run often since
+    EXPECT_EQ(timers.next_due(), 205);
     EXPECT_FALSE(timers.has(&once));
     EXPECT_TRUE(timers.has(&repeated));
 }
 
-TEST(Timers, HaveLimits) {
-    const timerfn_timer timer = {1000000, nullptr, 0, true, 0};
-    for (int n = 0; n < 200; ++n) {
-        ASSERT_EQ(timerfn_start(&timer), 0);
+TEST(Moments, AreToldOnceWhenTheyHavePassed) {
+    struct question {
+        int32_t seconds;
+        bool passed;
+    };
+    constexpr question questions[] = {
+        {1000000, false}, {1000019, false}, {1000021, true},
+        {1000022, false}, {1000080, true},  {1000500, true}, // several at once
+        {1000100, false}, {1000140, true},                   // the clock was set back
+    };
+    passed_moments full_minutes(60, 0);
+    for (const question& each : questions) {
+        EXPECT_EQ(full_minutes.passed(each.seconds), each.passed) << each.seconds;
     }
-    EXPECT_EQ(timerfn_start(&timer), -1);
-    EXPECT_EQ(timerfn_cancel(&timer), 0);
-    EXPECT_EQ(timerfn_cancel(&timer), -1);
-    const timerfn_tick_hook hook = [] {};
-    for (int n = 0; n < 30; ++n) {
-        ASSERT_EQ(timerfn_add_tick_hook(hook), 0);
-    }
-    EXPECT_EQ(timerfn_add_tick_hook(hook), 1);
-    EXPECT_EQ(timerfn_remove_tick_hook(hook), 0);
-    EXPECT_EQ(timerfn_remove_tick_hook(hook), 1);
+    passed_moments at_once(60, 20);
+    EXPECT_TRUE(at_once.passed(1000040));
 }
 
 TEST(Seconds, HooksRunWhenTheClockIsSetAndWhenItMoves) {
@@ -69,7 +68,7 @@ TEST(Seconds, HooksRunWhenTheClockIsSetAndWhenItMoves) {
         OS_SEM_POST(&called);
     };
     for (const auto add : {timerfn_add_second_hook_isr, timerfn_add_second_hook}) {
-        ASSERT_EQ(add(hook, 5), 0);
+        add(hook, 5);
         EXPECT_EQ(seen, 0);
         timerfn_set_clock(1000950);
         ASSERT_EQ(OS_SEM_TIMEDWAIT(&called, 1000), OS_SUCCESS);

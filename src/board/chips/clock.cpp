@@ -4,6 +4,7 @@
 #include "board/chips/i2c.h"
 #include "board/control.h"
 #include "board/hostfile.h"
+#include "board/kernel.h"
 #include "board/options.h"
 
 #include <atomic>
@@ -165,6 +166,15 @@ std::string shift_clock(const std::vector<std::string>& words) {
     return "the clock is " + std::to_string(state->offset) + " s ahead of the host";
 }
 
+std::string pass_time(const std::vector<std::string>& words) {
+    const auto seconds = words.size() == 2 ? whole_number(words[1]) : std::nullopt;
+    if (!seconds) {
+        return "";
+    }
+    return time_pass(std::chrono::seconds(*seconds)) ? "it is " + words[1] + " s later"
+                                                     : "error: start the unit with --movable-time";
+}
+
 } // namespace
 
 bool clock_chip_open(std::string& problem) {
@@ -177,6 +187,7 @@ bool clock_chip_open(std::string& problem) {
     i2c_attach(CLOCK_CHIP, std::make_unique<time_chip>());
     i2c_attach(CLOCK_MEMORY, std::make_unique<memory_chip>());
     control_add("clock +SECONDS|-SECONDS", shift_clock);
+    control_add("time +SECONDS", pass_time);
     return true;
 }
 
@@ -190,4 +201,16 @@ void clock_chip_prepared() {
 
 int clock_chip_ms() {
     return int(host_ms() % 1000);
+}
+
+bool time_pass(std::chrono::milliseconds time) {
+    if (!kernel::move_time(time)) {
+        return false;
+    }
+    static std::atomic<int64_t> passed_ms = 0;
+    const int64_t before = passed_ms.fetch_add(time.count());
+    if (state) {
+        state->offset += passed_ms / 1000 - before / 1000;
+    }
+    return true;
 }
