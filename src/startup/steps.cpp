@@ -36,6 +36,7 @@
 #include "pictures/profiles.h"
 #include "pictures/recordprofiles.h"
 #include "startup/wdogservice.h"
+#include "store/storestart.h"
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"
@@ -257,6 +258,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, drives_sysvars_init},
     {0, always, drive_mgr_sysvars_init},
     {0, always, vidcfg_sysvars_init},
+    {0, always, store_init},
     {0, always, unitvars_init},
     {0, always, dbase_sysvars_init},
     {0, always, timesync_sysvars_register},

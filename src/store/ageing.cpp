@@ -1,0 +1,99 @@
+#include "store/ageing.h"
+
+#include "os/log.h"
+#include "os/timerfn.h"
+#include "store/realmbuild.h"
+#include "store/realms.h"
+#include "store/rotation.h"
+#include "unit/unitclock.h"
+
+#include <cstdlib>
+
+namespace {
+
+constexpr int32_t DAY = 86400;
+
+struct old_partition {
+    realm_pointer of;
+    int file;
+    partition_record record;
+};
+
+bool may_erase(const partition_state& state, int32_t before, bool also_protected) {
+    return state.record.start_time != 0 && state.record.start_time < before && !state.record.busy &&
+           (also_protected || !state.is_protected(time_current_secs()));
+}
+
+std::vector<old_partition> find_old(int32_t before, bool also_protected) {
+    std::vector<old_partition> found;
+    std::lock_guard guard(store_lock);
+    for_each_partition(domain_selector::any, [&](const realm& of, int file) {
+        const partition_state& state = of.partitions[size_t(file)];
+        if (may_erase(state, before, also_protected)) {
+            found.push_back({realms[size_t(of.number)], file, state.record});
+        }
+    });
+    return found;
+}
+
+void erase_before(int32_t before, bool also_protected) {
+    int erased = 0;
+    for (const old_partition& old : find_old(before, also_protected)) {
+        if (partition_is_read(partition_path(old.of->path, old.file))) {
+            continue;
+        }
+        bool gone = false;
+        change_partition(old.of, old.file, [&](partition_state& state) {
+            gone = may_erase(state, before, also_protected);
+            state = gone ? partition_state() : state;
+        });
+        if (gone) {
+            report_reuse(old.of, old.file, old.record);
+            ++erased;
+        }
+    }
+    if (erased > 0) {
+        save_realms();
+        count_partitions();
+        log_printf(LOG_DEBUG, "FSIMAGEP: %d partitions invalidated\n", erased);
+    }
+}
+
+// A clock that was just set far ahead must not cost all recordings.
+bool clock_is_steady() {
+    constexpr int64_t TRUST_MS = 3'600'000;
+    constexpr int64_t JUMP_MS = 60'000;
+    static int64_t offset = 0;
+    static int64_t since = 0;
+    const int64_t now = int64_t(timerfn_now64());
+    const int64_t current = timerfn_clock() - now;
+    if (since != 0 && std::abs(current - offset) > JUMP_MS) {
+        since = now + TRUST_MS;
+    }
+    since = since == 0 ? 1 : since;
+    offset = current;
+    return now >= since;
+}
+
+} // namespace
+
+void erase_old_recordings() {
+    static int32_t last_day = 0;
+    if (!clock_is_steady()) {
+        return;
+    }
+    const int32_t now = time_current_secs();
+    const int32_t day = (now + safe_get_utc_offset()) / DAY;
+    if (max_video_age > 0 && day != last_day) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: invalidating all video data more than %d days old ..\n",
+                   max_video_age.load());
+        erase_before(now - max_video_age * DAY, true);
+        last_day = day;
+    }
+    if (unprotected_video_age > 0) {
+        log_printf(LOG_DEBUG,
+                   "FSIMAGEP: invalidating all unprotected video data more than %d seconds old ..\n",
+                   unprotected_video_age.load());
+        erase_before(now - unprotected_video_age, false);
+    }
+}

@@ -1,0 +1,211 @@
+#include "store/openpartition.h"
+
+#include "base/errors.h"
+#include "disks/drivemgr.h"
+#include "os/log.h"
+#include "os/timerfn.h"
+#include "store/realmbuild.h"
+#include "store/rotation.h"
+#include "unit/unitclock.h"
+
+#include <cstdlib>
+
+namespace {
+
+constexpr int64_t AVOID_MS =
+    600'000; // what could not be written is tried again when its turn comes after this
+constexpr int MAX_FAULTS = 3;
+constexpr int64_t JUMP_MS = 5'000;
+constexpr int32_t LONG_PAUSE = 3600; // seconds without a recording, after which another partition begins
+constexpr int MAX_ATTEMPTS = 16;     // to open one, before others get their turn
+constexpr int64_t RESERVE = 10240 + 512;
+
+// What the unit's clock is ahead of a clock that nobody sets
+int64_t clock_offset() {
+    return timerfn_clock() - int64_t(timerfn_now64());
+}
+
+bool is_gone(int error) {
+    return error == sys::enxio || error == sys::eacces || error == sys::enodev;
+}
+
+} // namespace
+
+open_partition::open_partition(realm_pointer from, int number) : of(std::move(from)), file(number) {
+    drive_mgr_keep_awake(of->phys_drive, true);
+}
+
+open_partition::~open_partition() {
+    return_partition(of, file);
+    drive_mgr_keep_awake(of->phys_drive, false);
+}
+
+std::shared_ptr<open_partition> open_partition::at(const realm_pointer& from, int number) {
+    std::shared_ptr<open_partition> taken(new open_partition(from, number));
+    const std::string path = partition_path(from->path, number);
+    if (taken->writer.open(path) != 0) {
+        avoid_partition(from, number, AVOID_MS);
+        return nullptr;
+    }
+    const int domain = int(from->config.record_domain);
+    log_printf(LOG_DEBUG, "FSIMAGE: next write file %s (%d/%d)\n", path.c_str(), domain, domain);
+    return taken;
+}
+
+std::shared_ptr<open_partition> open_partition::next(domain_number domain) {
+    realm_pointer of;
+    int file;
+    for (int attempt = 0; attempt < MAX_ATTEMPTS && find_next_write_file(domain, of, file); ++attempt) {
+        if (std::shared_ptr<open_partition> taken = at(of, file)) {
+            return taken;
+        }
+    }
+    return nullptr;
+}
+
+std::shared_ptr<open_partition> open_partition::resume(domain_number domain) {
+    realm_pointer of;
+    int file;
+    if (!take_newest_partition(domain, of, file)) {
+        return nullptr;
+    }
+    std::shared_ptr<open_partition> taken(new open_partition(of, file));
+    log_printf(LOG_DEBUG, "FSIMAGEP: fs_rebuild_index, realm %d file %d, domain %d\n", of->number, file,
+               int(domain));
+    if (taken->writer.recover(partition_path(of->path, file)) != 0) {
+        return nullptr;
+    }
+    const partition_span span = taken->writer.span();
+    {
+        std::lock_guard guard(store_lock);
+        taken->before = *partition_of(of, file);
+    }
+    taken->begun = taken->committed = taken->resumed = true;
+    taken->newest = span.last_time;
+    taken->clock = clock_offset();
+    taken->publish(span, false);
+    return taken;
+}
+
+bool open_partition::has_room(size_t stored) const {
+    return writer.free_space() - RESERVE >= int64_t(stored);
+}
+
+bool open_partition::begin(int32_t time) {
+    begun = begun || begin_partition(of, file, time, before);
+    newest = begun ? time : 0;
+    clock = clock_offset();
+    return begun;
+}
+
+// Blocks from before the jump may still be on their way.
+bool open_partition::clock_has_jumped(int32_t time) const {
+    if (!begun) {
+        return false;
+    }
+    if (resumed && (time < newest - JUMP_MS / 1000 || time > newest + LONG_PAUSE)) {
+        return true;
+    }
+    const int64_t jump = clock_offset() - clock;
+    const int64_t age = timerfn_clock() - int64_t(time) * 1000;
+    return std::abs(jump) > JUMP_MS && std::abs(age) < std::abs(age - jump);
+}
+
+int open_partition::write(std::span<const uint8_t> header, std::span<const uint8_t> content, int32_t time) {
+    const size_t size = header.size() + content.size();
+    if (writer.write_data(header, content, of->config.buffered_write ? size : whole_sectors(size)) < 0) {
+        return -1;
+    }
+    resumed = false;
+    newest = time;
+    return 0;
+}
+
+void open_partition::publish(const partition_span& span, bool complete) {
+    const int64_t room = writer.free_space();
+    std::lock_guard guard(store_lock);
+    if (partition_state* state = partition_of(of, file)) {
+        state->take(span);
+        state->saved = state->saved && state->complete == complete;
+        state->complete = complete;
+        of->last_write = int(of->config.filesize - room);
+    }
+}
+
+bool open_partition::commit(bool with_index) {
+    if (!announced) {
+        announced = save_realm(of);
+    }
+    if ((with_index ? writer.flush() : writer.commit()) != 0) {
+        count_fault();
+        return false;
+    }
+    faults = 0;
+    publish(writer.span(), false);
+    if (!committed) {
+        committed = true;
+        report_reuse(of, file, before.record);
+    }
+    return true;
+}
+
+void open_partition::count_fault() {
+    faults = is_gone(sys::error()) ? MAX_FAULTS : faults + 1;
+    faulty = true;
+}
+
+bool open_partition::has_failed() const {
+    return faults >= (of->failures >= MAX_FAULTS ? 1 : MAX_FAULTS);
+}
+
+void open_partition::give_up() {
+    log_printf(LOG_DEBUG,
+               "FSIMAGEP: >>>>> (write_pic) max faulty writes reached (%d) for current partition. <<<<<\n",
+               faults);
+    const int64_t until = int64_t(timerfn_now64()) + AVOID_MS;
+    std::lock_guard guard(store_lock);
+    if (before.order == 0) { // its place in the host's file had yet to be made, and the host may have no room
+        of->avoid_new_until = until;
+    } else if (++of->failures >= MAX_FAULTS) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: Detected failure of realm %d on path %s\n", of->number,
+                   of->path.c_str());
+        of->avoid_until = until;
+    }
+    given_up = true;
+    restore();
+    if (partition_state* state = partition_of(of, file)) {
+        state->avoid_until = until;
+    }
+}
+
+// What it held before is found again, unless something new is in it.
+void open_partition::restore() {
+    partition_state* state = begun && !committed ? partition_of(of, file) : nullptr;
+    if (state) {
+        *state = before;
+        state->record.busy = 1;
+        state->saved = false;
+    }
+}
+
+bool open_partition::close() {
+    if (!committed) {
+        std::lock_guard guard(store_lock);
+        restore();
+        return true;
+    }
+    const partition_span span = writer.span();
+    if (writer.close() != 0) {
+        count_fault();
+        return false;
+    }
+    publish(span, true);
+    save_realm(of);
+    if (!faulty && of->failures.exchange(0) >= MAX_FAULTS) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: Detected recovery of realm %d on path %s\n", of->number,
+                   of->path.c_str());
+        std::lock_guard guard(store_lock);
+        of->avoid_until = 0;
+    }
+    return true;
+}

@@ -1,0 +1,165 @@
+#include "store/rotation.h"
+
+#include "os/log.h"
+#include "os/timerfn.h"
+#include "store/protection.h"
+#include "unit/unitclock.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace {
+
+constexpr size_t MAX_CALLBACKS = 10;
+
+uint32_t last_order = 0; // guarded by store_lock
+
+std::mutex callbacks_lock;
+std::vector<partition_callback> callbacks;
+
+// The lower, the sooner a partition is written; those that failed lately come last.
+using turn = std::tuple<bool, bool, bool, uint32_t>;
+
+turn turn_of(const realm& of, const partition_state& state, int64_t now) {
+    const bool no_room = state.order == 0 && of.avoid_new_until > now;
+    return {of.avoid_until > now, state.avoid_until > now, no_room, state.order};
+}
+
+} // namespace
+
+bool find_next_write_file(domain_number domain, realm_pointer& of, int& file) {
+    std::lock_guard guard(store_lock);
+    const int32_t time = time_current_secs();
+    const int64_t now = int64_t(timerfn_now64());
+    turn first;
+    of = nullptr;
+    for_each_partition(domain_selector(index_of(domain)), [&](realm& candidate, int number) {
+        const partition_state& state = candidate.partitions[size_t(number)];
+        if (candidate.config.read_only || candidate.leaving || state.record.busy ||
+            state.is_protected(time)) {
+            return;
+        }
+        if (const turn next = turn_of(candidate, state, now); !of || next < first) {
+            first = next;
+            of = realms[size_t(candidate.number)];
+            file = number;
+        }
+    });
+    if (!of) {
+        return false;
+    }
+    of->partitions[size_t(file)].record.busy = 1;
+    return true;
+}
+
+void return_partition(const realm_pointer& of, int file) {
+    std::lock_guard guard(store_lock);
+    if (partition_state* state = partition_of(of, file)) {
+        state->record.busy = 0;
+    }
+}
+
+void avoid_partition(const realm_pointer& of, int file, int64_t ms) {
+    std::lock_guard guard(store_lock);
+    if (partition_state* state = partition_of(of, file)) {
+        state->avoid_until = int64_t(timerfn_now64()) + ms;
+    }
+}
+
+bool begin_partition(const realm_pointer& of, int file, int32_t time, partition_state& before) {
+    std::lock_guard guard(store_lock);
+    partition_state* state = partition_of(of, file);
+    if (!state || of->leaving || state->is_protected(time_current_secs())) {
+        return false;
+    }
+    before = *state;
+    last_order = std::max(last_order + 1, uint32_t(time_current_secs()));
+    *state = {};
+    const bool primary = of->config.record_domain == domain_number::primary;
+    state->record = {time, time, primary ? inherited_protection(time) : PROTECT_NEVER, 0, {}, 1};
+    state->order = last_order;
+    state->complete = false;
+    state->saved = false;
+    of->writing = file;
+    of->last_write = 0;
+    return true;
+}
+
+bool take_newest_partition(domain_number domain, realm_pointer& of, int& file) {
+    std::lock_guard guard(store_lock);
+    uint32_t newest = 0;
+    of = nullptr;
+    for_each_partition(domain_selector(index_of(domain)), [&](realm& candidate, int number) {
+        const partition_state& state = candidate.partitions[size_t(number)];
+        if (state.order > newest && state.record.protect != PROTECT_RESERVED) {
+            newest = state.order;
+            of = realms[size_t(candidate.number)];
+            file = number;
+        }
+    });
+    if (!of || of->config.read_only || of->leaving || of->partitions[size_t(file)].record.busy) {
+        return false;
+    }
+    of->partitions[size_t(file)].record.busy = 1;
+    return true;
+}
+
+bool take_partition_from(int& place, realm_pointer& of, int& file) {
+    std::lock_guard guard(store_lock);
+    std::vector<std::tuple<int32_t, int, int>> order; // start time, realm, file
+    for_each_partition(domain_selector::primary, [&](const realm& candidate, int number) {
+        order.emplace_back(candidate.partitions[size_t(number)].record.start_time, candidate.number, number);
+    });
+    std::ranges::sort(order);
+    const int32_t now = time_current_secs();
+    for (place = std::max(place, 0); place < int(order.size()); ++place) {
+        of = realms[size_t(std::get<1>(order[size_t(place)]))];
+        file = std::get<2>(order[size_t(place)]);
+        partition_state& state = of->partitions[size_t(file)];
+        if (!state.record.busy && !state.is_protected(now)) {
+            state.record.busy = 1;
+            return true;
+        }
+    }
+    return false;
+}
+
+void note_order(const std::vector<partition_state>& partitions) {
+    for (const partition_state& state : partitions) {
+        last_order = std::max(last_order, state.order);
+    }
+}
+
+int fs_register_partition_callback(partition_callback callback) {
+    std::lock_guard guard(callbacks_lock);
+    if (!callback || callbacks.size() == MAX_CALLBACKS || std::ranges::count(callbacks, callback) != 0) {
+        return -1;
+    }
+    callbacks.push_back(callback);
+    return 0;
+}
+
+void report_reuse(const realm_pointer& of, int file, const partition_record& lost) {
+    if (lost.start_time == 0) {
+        return;
+    }
+    // What was recorded next is still there, also when the clock had been set back meanwhile.
+    partition_reuse reuse = {of->number, file, lost.start_time,
+                             std::max(time_current_secs(), lost.end_time + 1)};
+    {
+        std::lock_guard guard(store_lock);
+        for_each_partition(domain_selector(index_of(of->config.record_domain)),
+                           [&](realm& other, int number) {
+                               const int32_t start = other.partitions[size_t(number)].record.start_time;
+                               if (start > lost.start_time && start < reuse.to) {
+                                   reuse.to = start;
+                               }
+                           });
+    }
+    std::unique_lock guard(callbacks_lock);
+    const std::vector<partition_callback> told = callbacks;
+    guard.unlock();
+    for (const partition_callback callback : told) {
+        callback(reuse);
+    }
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+// Which partition is written next, and who hears of it.
+//
+// Partitions are used again in the order in which they were written, whatever the clock did meanwhile: each
+// one that is begun gets the next running number. Those without recordings come first.
+
+#include "store/realms.h"
+
+// Takes a partition for a writer, who may write into it once begin_partition() has agreed. The caller gives
+// it back when nothing comes of it. False when there is none: all are protected or in use, or no drive
+// answers.
+bool find_next_write_file(domain_number domain, realm_pointer& of, int& file);
+void return_partition(const realm_pointer& of, int file);
+void avoid_partition(const realm_pointer& of, int file, int64_t ms); // others have their turn first
+
+// Begins a new recording with a block of this time: the old one isn't found any more. False when the
+// partition was protected, or has gone, since it was taken. `before` gets what it held.
+bool begin_partition(const realm_pointer& of, int file, int32_t time, partition_state& before);
+
+// The partition with the domain's newest recording, taken for a writer. False when there is none that is
+// free.
+bool take_newest_partition(domain_number domain, realm_pointer& of, int& file);
+
+// The primary domain's partition at this place in the order of time, or the first one behind it that is free.
+bool take_partition_from(int& place, realm_pointer& of, int& file);
+
+void note_order(
+    const std::vector<partition_state>& partitions); // of a realm that has come, with the lock held
+
+// Called when the recordings of a time are being written over.
+struct partition_reuse {
+    int32_t realm;
+    int32_t file;
+    int32_t from;
+    int32_t to;
+};
+static_assert(sizeof(partition_reuse) == 16);
+using partition_callback = void (*)(const partition_reuse& reuse);
+int fs_register_partition_callback(partition_callback callback); // 0, or -1: null, known, or one too many
+void report_reuse(const realm_pointer& of, int file, const partition_record& lost);

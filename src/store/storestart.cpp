@@ -1,0 +1,214 @@
+#include "store/storestart.h"
+
+#include "base/files.h"
+#include "base/path.h"
+#include "base/text.h"
+#include "drives/drives.h"
+#include "fs/mounts.h"
+#include "os/log.h"
+#include "os/task.h"
+#include "os/timerfn.h"
+#include "store/ageing.h"
+#include "store/drvalloc.h"
+#include "store/realms.h"
+#include "store/realmsetup.h"
+#include "store/rebuild.h"
+#include "store/vidcfgupgrade.h"
+#include "store/vpcheck.h"
+#include "sysvars/clock.h"
+#include "unit/unitclock.h"
+
+#include <algorithm>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int NEW_PARTITION = 50 << 20; // bytes
+constexpr int MAX_FAILURES = 3;
+constexpr int32_t YEAR = 31'536'000;
+constexpr auto FIRST_LOOK = 3s; // the recorder comes first
+
+soon_task keeper; // "bg_erase"
+std::atomic<bool> initialised = false;
+std::string configuration_path;
+all_domain_masks domains;
+
+std::mutex drives_lock;
+std::vector<std::string> leaving_drives; // their mounts are still listed
+
+bool is_on(const std::string& path, const std::string& mount) {
+    return equal_without_case(path_root(path), mount);
+}
+
+std::vector<named_realm> allocated_realms() {
+    std::vector<named_realm> wanted;
+    for (const fs_mount_info& mounted : fs_get_mounts()) {
+        const std::string mount = str_copy_lower(mounted.path);
+        if (drv_alloc_get(mount) & DRIVE_FOR_VIDEO) {
+            wanted.push_back({mount + "/video", {}});
+        }
+    }
+    return wanted;
+}
+
+std::vector<named_realm> configured_realms() {
+    std::vector<named_realm> named;
+    if (!read_video_configuration(configuration_path, named)) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: No config file %s, setting defaults\n", configuration_path.c_str());
+        named.push_back({"/hdd0/video", {}});
+    }
+    const std::string data = "/" + data_drive.get();
+    if (disable_data_drive_video &&
+        std::erase_if(named, [&](const named_realm& one) { return is_on(one.path, data); }) > 0) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: Datadrive recording disabled on this platform\n");
+    }
+    return named;
+}
+
+bool has_recordings(const named_realm& realm) {
+    sys::file_status status;
+    return sys::stat((realm.path + "/vidctrl.dat").c_str(), &status) == 0;
+}
+
+// Whether it takes part, or may not now
+bool is_settled(const std::string& path) {
+    {
+        std::lock_guard guard(drives_lock);
+        if (std::ranges::count(leaving_drives, str_copy_lower(path_root(path))) != 0) {
+            return true;
+        }
+    }
+    const realm_pointer known = find_realm(path);
+    std::lock_guard guard(store_lock);
+    return known && (!known->disabled || known->reason == STORE_SWITCHED_OFF ||
+                     known->avoid_until > int64_t(timerfn_now64()));
+}
+
+void bring_in(const named_realm& realm) {
+    log_printf(LOG_DEBUG, "FSIMAGEP: check configuration of realm: %s\n", realm.path.c_str());
+    if (vid_storage_web_override) {
+        fs_add_full_realm(realm.path, NEW_PARTITION, 0, domain_number::primary);
+    } else {
+        fs_configure_realm(realm.path, realm.config);
+    }
+}
+
+void bring_in_realms(bool only_recorded) {
+    for (const named_realm& realm : vid_storage_web_override ? allocated_realms() : configured_realms()) {
+        std::lock_guard guard(realm_setup);
+        if (!is_settled(realm.path) && (!only_recorded || has_recordings(realm))) {
+            bring_in(realm);
+        }
+    }
+}
+
+void drop_realm(const realm_pointer& dropped, store_status reason) {
+    fs_leave_realm(dropped);
+    disable_realm(dropped, reason);
+}
+
+// One domain can do without a realm that keeps failing while the other one records the same cameras.
+void drop_failing_realms() {
+    for (const realm_pointer& realm : used_realms()) {
+        if (!realm->disabled && realm->failures >= MAX_FAILURES) {
+            log_printf(LOG_DEBUG, "FSIMAGEP: failsafe, disable record realm %s\n", realm->drive_name.c_str());
+            drop_realm(realm, STORE_WRITES_FAIL);
+        }
+    }
+}
+
+void drive_changed(const fs_mount_info& drive, bool mounted) {
+    const std::string mount = str_copy_lower(drive.path);
+    {
+        std::lock_guard guard(drives_lock);
+        std::erase(leaving_drives, mount);
+        if (!mounted) {
+            leaving_drives.push_back(mount);
+        }
+    }
+    for (const realm_pointer& realm : used_realms()) {
+        if (!equal_without_case(realm->mount, mount)) {
+            continue;
+        }
+        if (mounted) {
+            retry_realm(realm);
+        } else {
+            drop_realm(realm, STORE_NO_DRIVE);
+        }
+    }
+    keeper.run_soon();
+}
+
+soon_task::duration look_after_store() {
+    static uint32_t next_minute = 0;
+    save_realms();
+    bring_in_realms(false);
+    if (fs_set_failsafe_mode()) {
+        drop_failing_realms();
+    }
+    if (timerfn_expired(next_minute)) {
+        next_minute = timerfn_deadline(60'000);
+        erase_old_recordings();
+        count_partitions(); // protection may have ended
+    }
+    return rebuild_next_partition() ? 0s : 10s;
+}
+
+// A clock that has lost its time begins in 1970. What was recorded last is nearer.
+void mend_clock() {
+    if (time_current_secs() > YEAR) {
+        return;
+    }
+    rebuild_next_partition(); // it knows best when the unit stopped
+    int32_t last = 0;
+    {
+        std::lock_guard guard(store_lock);
+        for_each_partition(domain_selector::any, [&](const realm& of, int file) {
+            last = std::max(last, of.partitions[size_t(file)].record.end_time);
+        });
+    }
+    log_printf(LOG_DEBUG, "FSIMAGEP: last recorded image at %d\n", last);
+    if (last > YEAR) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: *********Set RTC to last recorded image time************\n");
+        clock_set_rtc_logged(last, "last image");
+    }
+}
+
+} // namespace
+
+void store_init() {
+    store_variables_init();
+    vpcheck_init();
+    vidcfg_upgrade_init();
+}
+
+int fs_init_realms(const std::string& configuration) {
+    log_printf(LOG_DEBUG, "FSIMAGEP: -----Initalise video realms using %s-----------\n",
+               configuration.c_str());
+    configuration_path = configuration;
+    domains = read_domain_masks();
+    bring_in_realms(true);
+    mend_clock();
+    fs_set_failsafe_mode();
+    initialised = true;
+    keeper.start("bg_erase", look_after_store);
+    fs_mount_monitor(drive_changed, "*", "*", "*", true);
+    keeper.run_within(FIRST_LOOK);
+    return 0;
+}
+
+bool fs_initialised() {
+    return initialised;
+}
+
+bool fs_set_failsafe_mode() {
+    const auto& [first, second] = domains;
+    return !first.cameras.empty() && first.cameras == second.cameras && !first.audio.empty() &&
+           !second.audio.empty();
+}
+
+bool fs_domain_has_camera(domain_index domain, int camera) {
+    const bool any = !domains[0].cameras.empty() || !domains[1].cameras.empty();
+    return !any || domains[size_t(domain)].cameras.has(camera);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+// The start of the recording store, and what it does by itself while the unit runs.
+
+#include "store/store.h"
+
+#include <string>
+
+void store_init(); // registers settings, commands and web functions
+
+// Called once, by the recorder, before anything is written: finds the recordings that are there and begins to
+// look after the drives. The path is that of a video configuration of old, for units without allocated
+// drives.
+int fs_init_realms(const std::string& configuration);
+bool fs_initialised();
+
+// Both domains record the same cameras, so that one of them may go without a realm that keeps failing.
+bool fs_set_failsafe_mode();
+
+// All cameras belong to a domain as long as no file says otherwise.
+bool fs_domain_has_camera(domain_index domain, int camera); // from 1

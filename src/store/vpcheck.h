@@ -1,0 +1,3 @@
+#pragma once
+
+void vpcheck_init(); // the command VPCHECK, which looks at every partition file

@@ -1,0 +1,177 @@
+#include "store/writing.h"
+
+#include "os/log.h"
+#include "os/task.h"
+#include "store/openpartition.h"
+#include "store/rotation.h"
+#include "store/writecontrol.h"
+#include "unit/unitclock.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int MAX_CAMERAS = 64;
+
+std::mutex controls_lock;
+std::array<std::string, RECORD_DOMAINS> camera_xml;
+std::array<std::shared_ptr<write_control>, RECORD_DOMAINS> controls;
+
+std::atomic<int32_t> last_pic_time = 0;
+std::array<std::array<std::atomic<uint32_t>, MAX_CAMERAS>, RECORD_DOMAINS> pictures = {}; // stored
+
+std::shared_ptr<write_control> control_of(domain_number domain) {
+    std::lock_guard guard(controls_lock);
+    return controls[size_t(index_of(domain))];
+}
+
+std::vector<std::shared_ptr<write_control>> all_controls() {
+    std::lock_guard guard(controls_lock);
+    std::vector<std::shared_ptr<write_control>> open;
+    std::ranges::copy_if(controls, std::back_inserter(open),
+                         [](const auto& control) { return control != nullptr; });
+    return open;
+}
+
+} // namespace
+
+write_control* fs_open_write(domain_number domain, bool look_ahead) {
+    std::lock_guard guard(controls_lock);
+    std::shared_ptr<write_control>& control = controls[size_t(index_of(domain))];
+    if (control) {
+        return nullptr;
+    }
+    control = std::make_shared<write_control>(domain, look_ahead);
+    control->set_xml(camera_xml[size_t(index_of(domain))]);
+    control->start();
+    return control.get();
+}
+
+void fs_close_write(write_control* control) {
+    control->close();
+    std::lock_guard guard(controls_lock);
+    controls[size_t(index_of(control->domain))] = nullptr;
+}
+
+int fs_write_pic(write_control* control, const pic_struct& header, std::span<const uint8_t> content) {
+    const bool good = (header.version == PIC_VERSION || header.version == PIC_VERSION_BARE) &&
+                      header.size >= 0 && content.size() >= size_t(header.start_offset) + size_t(header.size);
+    if (!good) {
+        log_printf(LOG_DEBUG,
+                   "FSIMAGEP: fs_write_pic Corrupt image header (write), version = %08X, size = %d\n",
+                   header.version, header.size);
+        return WRITE_FAILED;
+    }
+    const int result = control->store(bytes_of(header), content, header.session_time);
+    if (result == WRITE_STORED) {
+        if (header.cam >= 1 && header.cam <= MAX_CAMERAS) {
+            ++pictures[size_t(index_of(control->domain))][size_t(header.cam - 1)];
+        }
+        last_pic_time = header.session_time;
+    }
+    return result;
+}
+
+int fs_write_audio(write_control* control, const audio_block_header& header,
+                   std::span<const uint8_t> samples) {
+    if (header.version != AUDIO_VERSION || samples.size() < size_t(header.data_offset) + header.size) {
+        log_printf(LOG_DEBUG,
+                   "FSIMAGEP: fs_write_audio Corrupt audio header ptr %p, version = %08X, size = %d\n",
+                   static_cast<const void*>(&header), header.version, int(header.size));
+        return WRITE_FAILED;
+    }
+    return control->store(bytes_of(header), samples, header.time);
+}
+
+int fs_write_layout(write_control* control, const layout_header& header, std::span<const uint8_t> content) {
+    if (header.version != LAYOUT_VERSION || content.size() < header.size ||
+        header.size > uint32_t(get_max_pic_size())) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: Corrupt layout header, version = %08lX, size = %d\n",
+                   (unsigned long)header.version, int(header.size));
+        return WRITE_FAILED;
+    }
+    return control->store_layout(header, content);
+}
+
+int fs_flush_write(write_control* control) {
+    return control->flush();
+}
+
+int fs_write_text(write_control* control) {
+    return control->store_text();
+}
+
+int fs_move_to_next_write_partition(write_control* control) {
+    return control->move_on() ? 0 : -1;
+}
+
+int fs_select_write_partition(int& place, write_control* control) {
+    realm_pointer of;
+    int file;
+    return take_partition_from(place, of, file) ? control->select(open_partition::at(of, file)) : -1;
+}
+
+int64_t fs_write_space_of_domain(domain_number domain) {
+    const auto control = control_of(domain);
+    return control ? control->space() : 0;
+}
+
+bool fs_get_write_position(partition_place& place) {
+    const auto control = control_of(domain_number::primary);
+    place = control ? control->writing_in(true) : partition_place();
+    return place.realm >= 0;
+}
+
+bool fs_is_write_partition(partition_place place) {
+    return std::ranges::any_of(all_controls(),
+                               [&](const auto& control) { return control->writing_in(false) == place; });
+}
+
+int fs_get_write_partition_size() {
+    const auto control = control_of(domain_number::primary);
+    const partition_place place = control ? control->writing_in(false) : partition_place();
+    std::lock_guard guard(store_lock);
+    return place.realm >= 0 && realms[size_t(place.realm)] ? realms[size_t(place.realm)]->config.filesize
+                                                           : -1;
+}
+
+int32_t fs_get_last_pic_time() {
+    return last_pic_time;
+}
+
+uint32_t fs_get_pictures_stored(domain_number domain, int camera) {
+    return camera >= 1 && camera <= MAX_CAMERAS
+               ? pictures[size_t(index_of(domain))][size_t(camera - 1)].load()
+               : 0;
+}
+
+write_losses fs_get_write_losses(domain_number domain) {
+    const auto control = control_of(domain);
+    return control ? control->get_losses() : write_losses();
+}
+
+void fs_set_camera_xml(domain_selector domains, const std::string& xml) {
+    {
+        std::lock_guard guard(controls_lock);
+        for (int domain = 0; domain < RECORD_DOMAINS; ++domain) {
+            if (selects(domains, domain_index(domain))) {
+                camera_xml[size_t(domain)] = xml;
+            }
+        }
+    }
+    for (const auto& control : all_controls()) {
+        if (selects(domains, index_of(control->domain))) {
+            control->set_xml(xml);
+        }
+    }
+}
+
+void fs_leave_realm(const realm_pointer& of) {
+    {
+        std::lock_guard guard(store_lock);
+        of->leaving = true;
+    }
+    for (const auto& control : all_controls()) {
+        control->leave(of);
+    }
+}

@@ -1,0 +1,217 @@
+// The recorder's side of the store: what was recorded stays and is found, whatever happens to disks and
+// clock.
+
+#include "../files.h"
+#include "../patience.h"
+#include "fs/fileapi.h"
+#include "fs/paths.h"
+#include "fs/smallfs.h"
+#include "memory_disk.h"
+#include "os/timerfn.h"
+#include "recorded.h"
+#include "store/drvalloc.h"
+#include "store/realmsetup.h"
+#include "store/storestart.h"
+#include "store/variables.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <thread>
+
+namespace {
+
+constexpr int64_t MIB = 1 << 20;
+constexpr int64_t START = 1'700'000'000'000; // ms
+constexpr int64_t STEP = 40;
+
+class recording : public testing::Test {
+  public:
+    static void SetUpTestSuite() {
+        ASSERT_EQ(rtfs_fs_register(), 0);
+        fs_filesys_register(update_file_system());
+        ASSERT_EQ(sys::mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
+        timerfn_set_clock(START);
+        application = std::make_shared<memory_disk>(2 * MIB);
+        insert("DT9", "/mdd0", application, true);
+        fs_set_logname("/appdrive", "/mdd0");
+        ASSERT_EQ(sys::mkdir("/mdd0/etc"), 0);
+        vid_storage_web_override = 1;
+        write_par_lahead = 2;
+        ASSERT_EQ(fs_init_realms(""), 0);
+    }
+
+    static void insert(const char* device, const char* path, std::shared_ptr<memory_disk> disk, bool is_new) {
+        ASSERT_EQ(fs_device_install(device, DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0, disk), 0);
+        if (is_new) {
+            ASSERT_EQ(fat::format(device), 0);
+        }
+        ASSERT_EQ(sys::mount(device, path, "FAT"), 0);
+    }
+
+  protected:
+    struct used_disk {
+        std::shared_ptr<memory_disk> disk;
+        std::string device; // "DT0"
+        std::string mount;  // "/hdd0"
+    };
+
+    // With partitions of 1 MiB
+    void record_on(std::shared_ptr<memory_disk> disk) {
+        const std::string number = std::to_string(disks.size());
+        const used_disk& used = disks.emplace_back(disk, "DT" + number, "/hdd" + number);
+        insert(used.device.c_str(), used.mount.c_str(), disk, true);
+        const std::string realm = used.mount + "/video";
+        fs_mktree((realm + "/x").c_str());
+        ASSERT_TRUE(write_whole_file((realm + "/realm.vidcfg.ini").c_str(), "file_size=1048576\r\n"));
+        ASSERT_EQ(fs_add_full_realm(realm, 0, 0, domain_number::primary), 1);
+        ASSERT_EQ(vid_allocate(used.mount), 1);
+    }
+
+    void SetUp() override { timerfn_set_clock(START); }
+
+    // Whatever happened, the disks are sound.
+    void TearDown() override {
+        close();
+        sys::unlink("/appdrive/etc/drv_allocation.dat");
+        for (const used_disk& used : disks) {
+            fs_blank_realm(used.mount + "/video");
+            sys::umount(used.mount.c_str());
+            sys::mount(used.device.c_str(), used.mount.c_str(), "FAT"); // mends what a failing write left
+            sys::umount(used.mount.c_str());
+            EXPECT_EQ(check(*used.disk), "");
+            fs_device_remove(used.device.c_str());
+        }
+    }
+
+    static std::string check(memory_disk& disk) {
+        const std::string image =
+            std::filesystem::temp_directory_path() / ("store." + std::to_string(getpid()));
+        disk.save(image);
+        const std::string report = run("fsck.fat -n " + image);
+        std::filesystem::remove(image);
+        return report.find("status") == report.npos ? "" : report;
+    }
+
+    void open() { control = fs_open_write(domain_number::primary, true); }
+    void close() {
+        if (control) {
+            fs_close_write(control);
+            control = nullptr;
+        }
+    }
+
+    // Two cameras with 25 pictures a second, as fast as they are taken
+    void record(int pictures) {
+        for (int i = 0; i < pictures; ++i, now += STEP) {
+            ASSERT_EQ(write_picture(control, camera_at(now), now), WRITE_STORED) << i;
+        }
+    }
+    static int camera_at(int64_t clock) { return 1 + int(clock / STEP % 2); }
+
+    static int missing(int64_t from, int64_t to) {
+        int missed = 0;
+        for (int64_t at = from; at < to; at += STEP) {
+            missed += !find_picture(camera_at(at), at);
+        }
+        return missed;
+    }
+
+    std::vector<used_disk> disks;
+    write_control* control = nullptr;
+    std::atomic<int64_t> now = START; // time of the next picture
+    static inline std::shared_ptr<memory_disk> application;
+};
+
+TEST_F(recording, is_found_again_when_a_disk_was_filled_ten_times_over) {
+    record_on(std::make_shared<memory_disk>(24 * MIB));
+    open();
+    const int partitions = fs_get_totals().partitions;
+    ASSERT_GE(partitions, 20);
+    std::atomic<bool> ended = false;
+    std::atomic<int64_t> flushed = START;
+    std::atomic<int> looked_for = 0;
+    std::atomic<int> not_found = 0;
+    std::thread reader([&] {
+        std::minstd_rand random;
+        while (!ended) {
+            const int64_t at = flushed - STEP * (1 + int64_t(random() % 1000));
+            not_found += at >= START && !find_picture(camera_at(at), at);
+            ++looked_for;
+        }
+    });
+    while (now < START + STEP * partitions * 10 * 210) {
+        record(500);
+        EXPECT_EQ(fs_flush_write(control), 0);
+        flushed = now.load();
+    }
+    ended = true;
+    reader.join();
+    EXPECT_GT(looked_for, 100);
+    EXPECT_EQ(not_found, 0);
+
+    const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
+    EXPECT_GE(int(recorded.size()), partitions - 4);
+    const int64_t oldest = (recorded[1].record.start_time) * INT64_C(1000);
+    EXPECT_EQ(missing(oldest, now), 0);
+    close();
+    EXPECT_EQ(missing(oldest, now), 0);
+}
+
+TEST_F(recording, survives_single_writes_that_fail) {
+    record_on(std::make_shared<memory_disk>(24 * MIB));
+    open();
+    for (int round = 0; round < 20; ++round) {
+        record(100);
+        disks[0].disk->writes_left = round % 7;
+        fs_flush_write(control);
+    }
+    disks[0].disk->writes_left = -1;
+    close();
+    EXPECT_EQ(missing(START, now), 0);
+    EXPECT_EQ(fs_get_write_losses(domain_number::primary).blocks, 0u);
+}
+
+TEST_F(recording, goes_on_on_another_disk_when_one_is_pulled) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    record(1000);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    record(100);
+    partition_place place;
+    ASSERT_TRUE(fs_get_write_position(place));
+    const used_disk pulled = disks[size_t(place.realm)];
+    fs_device_remove(pulled.device.c_str());
+    record(100);
+    sys::umount(pulled.mount.c_str());
+    record(1000);
+    insert(pulled.device.c_str(), pulled.mount.c_str(), pulled.disk, false);
+    EXPECT_TRUE(becomes_true([&] { return missing(START, now - 500 * STEP) == 0; }));
+    close();
+    EXPECT_EQ(missing(START, now), 0);
+}
+
+TEST_F(recording, goes_on_by_itself_when_the_only_disk_is_given_back) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    record(1000);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    const int64_t pulled = now;
+    fs_device_remove("DT0");
+    sys::umount("/hdd0");
+    EXPECT_TRUE(becomes_true([&] { return write_picture(control, 1, now) == WRITE_FAILED; }));
+    EXPECT_GT(fs_get_write_losses(domain_number::primary).blocks, 0u);
+    EXPECT_NE(fs_get_write_losses(domain_number::primary).failing_since, 0);
+    insert("DT0", "/hdd0", disks[0].disk, false);
+    EXPECT_TRUE(becomes_true([&] { return write_picture(control, 1, now) == WRITE_STORED; }));
+    EXPECT_EQ(fs_get_write_losses(domain_number::primary).failing_since, 0);
+    now += STEP;
+    const int64_t back = now;
+    record(1000);
+    close();
+    EXPECT_TRUE(becomes_true([&] { return missing(START, pulled) == 0; }));
+    EXPECT_EQ(missing(back, now), 0);
+}
+
+} // namespace
