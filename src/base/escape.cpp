@@ -74,6 +74,10 @@ std::string link_encode(std::string_view path) {
     });
 }
 
+std::string list_encode(std::string_view text) {
+    return percent_encode(text, [](char c) { return uint8_t(c) <= ' ' || is_one_of(c, ",%"); });
+}
+
 std::string html_encode(std::string_view text) {
     std::string encoded;
     for (const char c : text) {

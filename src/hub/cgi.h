@@ -79,6 +79,9 @@ struct web_client {
     mask64 live_cameras = mask64(~uint64_t(0));
     mask64 replay_cameras = mask64(~uint64_t(0));
     bool has_version = true; // the request names its HTTP version
+
+    // Logs, and what changes things for all, are for those who may see everything.
+    bool sees_all_cameras() const { return (~(live_cameras & replay_cameras)).empty(); }
 };
 
 struct web_head {

@@ -12,7 +12,7 @@ void dbase_init(); // once the settings are read; it waits for its drive by itse
 int64_t dbase_read_entry(int64_t id, event_record& event, event_search mode = event_search::exact);
 int64_t dbase_read_by_time(event_stamp time, event_record& event, event_search mode);
 
-// Newest first, until the visitor returns false. All who report or look for events wait meanwhile.
+// Oldest first, until the visitor returns false. All who report or look for events wait meanwhile.
 void dbase_visit(const std::function<bool(const event_record&)>& visitor);
 
 int dbase_expire_range(int32_t from, int32_t to); // events of these seconds are gone; their number

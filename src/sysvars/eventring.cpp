@@ -257,7 +257,7 @@ bool event_ring::find_by_time(event_stamp time, event_search mode, event_record&
 
 void event_ring::visit(const std::function<bool(const event_record&)>& visitor) const {
     std::lock_guard guard(lock);
-    for (auto event = events.rbegin(); event != events.rend() && visitor(event->record); ++event) {
+    for (auto event = events.begin(); event != events.end() && visitor(event->record); ++event) {
     }
 }
 

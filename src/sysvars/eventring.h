@@ -32,7 +32,7 @@ class event_ring {
     bool find(int64_t id, event_search mode, event_record& found) const;
     bool find_by_time(event_stamp time, event_search mode, event_record& found) const;
 
-    // Newest first, until the visitor returns false. All others wait meanwhile.
+    // Oldest first, until the visitor returns false. All others wait meanwhile.
     void visit(const std::function<bool(const event_record&)>& visitor) const;
 
     int expire(int32_t from, int32_t to); // events of these seconds, the latest event excepted; their number

@@ -16,6 +16,7 @@
 #include "unit/eventlog.h"
 #include "websrv/accounts.h"
 #include "websrv/cgicall.h"
+#include "websrv/eventcgi.h"
 #include "websrv/httprequest.h"
 #include "websrv/https.h"
 #include "websrv/nonce.h"
@@ -327,6 +328,7 @@ void webserver_init() {
     web_realm_read(safe_mode() == SAFE_MODE_USER_UPGRADE ? "/appdrive/etc/secwebuser"
                                                          : "/webdrive/etc/secwebuser");
     usercgi_init();
+    event_cgis_init();
     valuecgi_init();
     shutdown_page_init();
     remote_debug_init();

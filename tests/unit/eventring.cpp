@@ -67,12 +67,12 @@ class event_database : public DataFolder {
     std::string reopened() { return listed(start()); }
     static std::string listed(const event_ring& ring) {
         std::string texts;
-        int64_t last = INT64_MAX;
+        int64_t last = 0;
         ring.visit([&](const event_record& event) {
-            EXPECT_LT(event.id, last);
+            EXPECT_GT(event.id, last);
             last = event.id;
             const std::string text = field_text(event.entry.text);
-            texts = text.substr(text.rfind(' ') + 1) + (texts.empty() ? "" : " ") + texts;
+            texts += (texts.empty() ? "" : " ") + text.substr(text.rfind(' ') + 1);
             return true;
         });
         return texts;

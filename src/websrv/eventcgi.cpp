@@ -1,0 +1,193 @@
+#include "websrv/eventcgi.h"
+
+#include "base/escape.h"
+#include "base/format.h"
+#include "base/text.h"
+#include "base/utf8.h"
+#include "hub/cgi.h"
+#include "sysvars/eventbase.h"
+#include "unit/eeprom.h"
+#include "unit/unitclock.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+constexpr int MOST_LISTED = 100000;
+
+constexpr web_argument listing[] = {
+    {"time", "0"},          {"range", "2147483647"}, {"format", "js"},      {"listlength", "100"},
+    {"cammask", "0"},       {"almmask", "0"},        {"vmdmask", "0"},      {"gpsmask", "0"},
+    {"sysmask", "0"},       {"usermask", "0"},       {"secmask", "0"},      {"text"},
+    {"report_no_cam", "0"}, {"textmask", "3ffff"},   {"textmode", "event"}, {"keymask", "0"},
+    {"keepalive", "0"},     {"excepop1", "0"},       {"excepval1", "0"},    {"excepstr1"},
+    {"excepjoin1", "0"},    {"excepop2", "0"},       {"excepval2", "0"},    {"excepstr2"},
+    {"excepjoin2", "0"},    {"excepop3", "0"},       {"excepval3", "0"},    {"excepstr3"},
+};
+
+// Which events are asked for, and which of them the client may see
+struct event_filter {
+    int64_t from;
+    int64_t to;
+    mask64 cameras; // with events of any type
+    struct {
+        uint32_t type;
+        mask64 cameras;
+    } types[7];
+    bool without_camera;
+    std::string text; // lower case
+    mask64 allowed;
+
+    bool wants_all() const {
+        return cameras.empty() &&
+               std::ranges::all_of(types, [](const auto& row) { return row.cameras.empty(); });
+    }
+    bool wants(const event_entry& entry) const {
+        const auto has = [&](mask64 mask) {
+            return entry.camera ? mask.has(int(entry.camera)) : without_camera && !mask.empty();
+        };
+        return wants_all() || has(cameras) || std::ranges::any_of(types, [&](const auto& row) {
+                   return entry.type & row.type && has(row.cameras);
+               });
+    }
+    bool has_text(const event_entry& entry) const {
+        const auto holds = [&](const auto& field) {
+            const std::string_view within(field, strnlen(field, sizeof field));
+            return !std::ranges::search(within, text, {}, lower_case).empty();
+        };
+        return text.empty() || holds(entry.text) || holds(entry.text2);
+    }
+    bool shows(const event_entry& entry) const {
+        const bool may_see = (~allowed).empty() || allowed.has(int(entry.camera));
+        return may_see && entry.time >= from && entry.time <= to && wants(entry) && has_text(entry);
+    }
+};
+
+event_filter filter_of(const web_query<listing>& ask, const web_client& client) {
+    const int64_t from = ask.number("time");
+    return {
+        .from = from,
+        .to = from + ask.number("range", 0, INT32_MAX),
+        .cameras = ask.mask("cammask"),
+        .types = {{EVENT_ZONE, ask.mask("almmask")},
+                  {EVENT_MOTION, ask.mask("vmdmask")},
+                  {EVENT_GPS, ask.mask("gpsmask")},
+                  {EVENT_SYSTEM, ask.mask("sysmask")},
+                  {EVENT_TEXT, ask.given("textmask") ? ask.mask("textmask") : mask64()},
+                  {EVENT_USER, ask.mask("usermask")},
+                  {EVENT_SECURITY, ask.mask("secmask")}},
+        .without_camera = ask.number("report_no_cam") != 0,
+        .text = str_copy_lower(ask["text"]),
+        .allowed = client.live_cameras | client.replay_cameras,
+    };
+}
+
+template <size_t SIZE> std::string shown(const char (&field)[SIZE]) {
+    std::string text = field_text(field);
+    str_trim_right(text);
+    return text;
+}
+
+constexpr const char* SCRIPT_START =
+    "var event_data = new event_data_array();\r\n"
+    "function event_data_entry(id, camera, text, text2, time, utc_offset, sub_number, type, after, before, "
+    "status, archived )\r\n"
+    "{\r\n this.id = id;\r\n this.camera = camera;\r\n this.text = text;\r\n this.text2 = text2;\r\n"
+    " this.time = time;\r\n this.utc_offset = utc_offset;\r\n this.sub_number = sub_number;\r\n"
+    " this.type = type;\r\n this.after = after;\r\n this.before = before;\r\n this.status = status;\r\n"
+    " this.archived = archived;\r\n return this;\r\n}\r\n"
+    "function event_data_array()\r\n{\r\n\tthis.length = 0;\r\n";
+
+std::string script_of(const std::vector<event_record>& events) {
+    std::string script = SCRIPT_START;
+    int number = 0;
+    for (const event_record& event : events) {
+        const event_entry& entry = event.entry;
+        script += strprintf(
+            "\tthis[%d] = new event_data_entry(%u, %u, \"%s\", \"%s\", %d, %d, %u, %u, %u, %u, %u, %d );\r\n",
+            ++number, uint32_t(event.id), entry.camera, script_encode(shown(entry.text)).c_str(),
+            script_encode(shown(entry.text2)).c_str(), entry.time, entry.utc_offset, entry.sub_number,
+            entry.type, entry.after, entry.before, entry.status, entry.archived);
+    }
+    return script + strprintf("\tthis.length = %d;\r\n\treturn this;\r\n}\r\n", number);
+}
+
+// The first five fields are those of a line of stored text.
+std::string lines_of(const std::vector<event_record>& events) {
+    std::string lines;
+    int number = 0;
+    for (const event_record& event : events) {
+        const event_entry& entry = event.entry;
+        lines += strprintf("%d, %u, %s, %d, %d, %u, %s, %u, %u, %u, %u, %u, %d\n", ++number, entry.camera,
+                           list_encode(shown(entry.text)).c_str(), entry.time, entry.utc_offset,
+                           uint32_t(event.id), list_encode(shown(entry.text2)).c_str(), entry.sub_number,
+                           entry.type, entry.after, entry.before, entry.status, entry.archived);
+    }
+    return lines;
+}
+
+int list_events(web_answer& to, const web_query<listing>& ask) {
+    const event_filter filter = filter_of(ask, to.client());
+    const auto most = size_t(ask.number("listlength", 0, MOST_LISTED));
+    std::vector<event_record> found;
+    dbase_visit([&](const event_record& event) {
+        if (found.size() < most && filter.shows(event.entry)) {
+            found.push_back(event);
+        }
+        return found.size() < most;
+    });
+    return ask["format"] == "js" ? to.script(script_of(found)) : to.text(lines_of(found));
+}
+
+constexpr web_argument adding[] = {
+    {"event_name", "CGI Event Add"},
+    {"start_time", "2147483647"},
+    {"duration", "1"},
+    {"offset", "0"},
+    {"camera", "0"},
+    {"type", "128"},
+    {"archive", "0"},
+};
+
+int add_event(web_answer& to, const web_query<adding>& ask) {
+    if (!to.client().sees_all_cameras()) {
+        return 403;
+    }
+    event_entry entry = {};
+    const int64_t time = ask.number("start_time", 0, INT32_MAX);
+    entry.time = time == INT32_MAX ? time_current_secs() : int32_t(time);
+    entry.utc_offset = safe_get_utc_offset();
+    entry.camera = uint32_t(ask.number("camera", 0, 64));
+    set_field(entry.text, utf8_cut(ask["event_name"], sizeof entry.text - 1));
+    entry.type = uint32_t(ask.number("type", 0, UINT32_MAX));
+    entry.after = uint32_t(ask.number("duration", 0, INT32_MAX));
+    entry.before = uint32_t(ask.number("offset", 0, INT32_MAX));
+    entry.status = EVENT_CLOSED;
+    entry.archived = ask.number("archive") ? ARCHIVE_WANTED : ARCHIVE_NOT;
+    const int64_t id = dbase_add_entry(entry, true);
+    return id ? to.text(std::to_string(uint32_t(id)) + "\r\n") : 503;
+}
+
+constexpr web_argument changing[] = {
+    {"event_name", "CGI Event Rename"}, {"event_id", "0"}, {"event_type", "0"}};
+
+int change_event(web_answer& to, const web_query<changing>& ask) {
+    if (!to.client().sees_all_cameras()) {
+        return 403;
+    }
+    event_entry entry = {};
+    set_field(entry.text, utf8_cut(ask["event_name"], sizeof entry.text - 1));
+    entry.type = uint32_t(ask.number("event_type", 0, UINT32_MAX));
+    const int64_t id = ask.number("event_id");
+    return id != 0 && dbase_write_entry(id, entry) == 0 ? to.text("OK\r\n") : 404;
+}
+
+} // namespace
+
+void event_cgis_init() {
+    web_cgi_register("events.cgi", list_events);
+    web_cgi_register("eventadd.cgi", add_event);
+    web_cgi_register("eventmod.cgi", change_event);
+}
