@@ -81,7 +81,7 @@ struct web_client {
     bool has_version = true; // the request names its HTTP version
 
     // Logs, and what changes things for all, are for those who may see everything.
-    bool sees_all_cameras() const { return (~(live_cameras & replay_cameras)).empty(); }
+    bool sees_all_cameras() const { return (~(live_cameras | replay_cameras)).empty(); }
 };
 
 struct web_head {

@@ -1,0 +1,98 @@
+"""The event database: found over the web, by those who may, and after any end of the unit."""
+
+import http.client
+import os
+import random
+import threading
+import time
+import unittest
+import urllib.parse
+
+from test_web import curl
+from unit import PATIENCE, Unit, becomes_true
+
+ROUNDS = int(os.environ.get("KILL_ROUNDS", "3"))
+
+
+def listed(unit, query="", *options):
+    """The events that the unit lists, each as (camera, text, type)."""
+    status, body = curl(unit, f"/events.cgi?format=csv&listlength=100000&{query}", *options)
+    assert status == 200, status
+    lines = [line.split(", ") for line in body.decode().splitlines()]
+    return [(int(line[1]), urllib.parse.unquote(line[2]), int(line[8])) for line in lines]
+
+
+class Events(unittest.TestCase):
+    def test_are_added_renamed_and_found(self):
+        with Unit() as unit:
+            text = 'a,"b\\\r\n<c> 100%'
+            added = curl(unit, f"/eventadd.cgi?event_name={urllib.parse.quote(text)}&camera=2")
+            self.assertEqual(curl(unit, "/eventadd.cgi?event_name=Door&camera=3&type=1&start_time=1000&duration=5")[0], 200)
+            self.assertEqual(added[0], 200)
+            shown = (2, 'a,"b\\  <c> 100%', 128)
+            door = (3, "Door", 1)
+            startup = (0, "System Startup", 8)
+            self.assertTrue(becomes_true(lambda: startup in listed(unit)))
+            for query, expected in (
+                    ("cammask=2", [shown]), ("almmask=4", [door]), ("vmdmask=ff", []), ("usermask=6", [shown]),
+                    ("almmask=ff&usermask=ff", [shown, door]), ("time=1000&range=1", [door]), ("time=1001&cammask=4", []),
+                    ("text=dOO", [door]), ("sysmask=1", []), ("sysmask=1&report_no_cam=1&text=Startup", [startup])):
+                self.assertEqual(listed(unit, query), expected, query)
+            script = curl(unit, "/events.cgi?usermask=2")[1]
+            self.assertIn(rb'"a,\x22b\x5C  \x3Cc> 100%"', script)
+            self.assertEqual(curl(unit, f"/eventmod.cgi?event_id={int(added[1])}&event_name=Gate&event_type=1")[0], 200)
+            self.assertEqual(curl(unit, "/eventmod.cgi?event_id=9999")[0], 404)
+            self.assertEqual(listed(unit, "cammask=2"), [(2, "Gate", 1)])
+
+    def test_an_account_sees_those_of_its_cameras(self):
+        with Unit() as unit:
+            owner = ["--digest", "-u", "owner:pass"]
+            guest = ["--digest", "-u", "guest:pass"]
+            for options, account in (([], f"username=owner&password=pass&livecams={'f' * 16}"),
+                                     (owner, f"username=guest&password=pass&livecams={2:016x}")):
+                curl(unit, "/useradmin.cgi", "-d", account + "&realm=Web&format=csv", *options)
+            for camera in (1, 2):
+                self.assertEqual(curl(unit, f"/eventadd.cgi?event_name=x&camera={camera}", *owner)[0], 200)
+            self.assertEqual(listed(unit, "cammask=ff", *owner), [(1, "x", 128), (2, "x", 128)])
+            self.assertEqual(listed(unit, "", *guest), [(2, "x", 128)])
+            for path in ("/eventadd.cgi?event_name=x&camera=2", "/eventmod.cgi?event_id=1&event_name=x"):
+                self.assertEqual(curl(unit, path, *guest)[0], 403, path)
+
+    def test_survive_kills(self):
+        """Those older than a second are there again, while more and more of them make the database grow."""
+        unit = Unit()
+        told = {}  # identifiers, and when they were told
+
+        def report(number):
+            connection = http.client.HTTPConnection("127.0.0.1", unit.port(80), timeout=PATIENCE)
+            try:
+                while True:
+                    connection.request("GET", f"/eventadd.cgi?event_name={number}&camera=1")
+                    told[int(connection.getresponse().read())] = time.monotonic()
+                    connection.close()
+            except (OSError, http.client.HTTPException, ValueError):
+                pass  # it was killed
+
+        with unit:
+            for _ in range(ROUNDS):
+                reporters = [threading.Thread(target=report, args=(number,)) for number in range(4)]
+                for reporter in reporters:
+                    reporter.start()
+                time.sleep(random.uniform(1.2, 1.8))
+                killed = time.monotonic()
+                unit.kill()
+                for reporter in reporters:
+                    reporter.join()
+                unit.start()
+                lines = curl(unit, "/events.cgi?format=csv&listlength=100000")[1].decode().splitlines()
+                found = [int(line.split(", ")[5]) for line in lines]
+                self.assertEqual(found, sorted(set(found)))
+                self.assertEqual(found[0], 1)
+                self.assertEqual({event for event, when in told.items() if when < killed - 1} - set(found), set())
+                told = {event: 0 for event in found}
+                unit.stop()
+                unit.start()
+
+
+if __name__ == "__main__":
+    unittest.main()
