@@ -3,7 +3,7 @@
 #include "disks/device.h"
 #include "disks/quirks.h"
 #include "drives/formatdrive.h"
-#include "os/os.h"
+#include "os/thread.h"
 
 #include <atomic>
 #include <chrono>
@@ -44,7 +44,7 @@ void mount_disk(const std::string& device) {
     }
 }
 
-void monitor_disks(uintptr_t, uintptr_t) {
+void monitor_disks() {
     std::unique_lock guard(lock);
     for (;;) {
         changed.wait(guard, [] { return !requests.empty(); });
@@ -66,8 +66,7 @@ void monitor_disks(uintptr_t, uintptr_t) {
 } // namespace
 
 void disk_monitor_start() {
-    static OS_THREAD thread;
-    OS_THREAD_CREATE(&thread, "DISK_MON", monitor_disks, 0, 0, 65536, 10);
+    zqthread_create("DISK_MON", monitor_disks);
     fs_device_monitor(device_changed, DEVICE_ANY_DISK, true);
 }
 
