@@ -4,7 +4,6 @@
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"
-#include "os/thread.h"
 
 #include <algorithm>
 #include <atomic>
@@ -21,6 +20,7 @@ namespace {
 using steady = std::chrono::steady_clock;
 
 constexpr int MOST_IDLE_TASKS = 64;
+constexpr size_t STACK_SIZE = 512 * 1024;
 constexpr int PRIORITY = 10;
 constexpr std::chrono::seconds REQUEST_TIME{10};
 
@@ -33,7 +33,7 @@ struct watched {
 
 class server_task {
   public:
-    joined_thread thread;
+    OS_THREAD thread;
     waiting_note waits;
 
     void serve(int connected, uint32_t from) {
@@ -71,6 +71,7 @@ struct state {
     std::mutex lock;
     std::condition_variable work; // for the task "DAEMON"
     bool keeper_idle = false;
+    OS_THREAD keeper;
     std::list<daemon_row> rows;
     std::deque<watched> ports;
     std::vector<watched*> closed_ports;
@@ -93,13 +94,12 @@ void wake_idle_keeper(state& s) {
     }
 }
 
-void server(server_task& self);
+void server(uintptr_t task, uintptr_t);
 
 void add_task() {
     auto task = std::make_unique<server_task>();
-    server_task& started = *task;
-    if (task->thread.start(
-            "srv", [&started] { server(started); }, PRIORITY)) {
+    if (OS_THREAD_CREATE(&task->thread, "srv", server, uintptr_t(task.get()), 0, STACK_SIZE, PRIORITY) ==
+        OS_SUCCESS) {
         task.release(); // it hands itself to the task "DAEMON" at its end
     } else {
         log_printf(LOG_DEBUG, "DAEMON: Unable to create server task\n");
@@ -179,8 +179,9 @@ void take_connection(state& s, server_task& self, watched& port) {
     }
 }
 
-void server(server_task& self) {
+void server(uintptr_t task, uintptr_t) {
     state& s = all();
+    server_task& self = *reinterpret_cast<server_task*>(task);
     socket_note_waits(&self.waits);
     {
         std::lock_guard guard(s.lock);
@@ -215,6 +216,7 @@ void server(server_task& self) {
         s.keeper_idle = false;
         s.work.notify_one();
     }
+    OS_THREAD_AWAIT_DELETION();
 }
 
 bool open_port(state& s, watched& port) {
@@ -242,7 +244,7 @@ void cut_silent(state& s) {
 }
 
 // Clears away ended tasks, ends connections that stay silent, and opens ports that were in use.
-[[noreturn]] void keeper() {
+void keeper(uintptr_t, uintptr_t) {
     state& s = all();
     std::unique_lock guard(s.lock);
     auto next_try = steady::now();
@@ -259,10 +261,12 @@ void cut_silent(state& s) {
             std::erase_if(s.closed_ports, [&](watched* port) { return open_port(s, *port); });
             next_try = steady::now() + std::chrono::seconds(2);
         }
-        auto ended = std::move(s.ended);
+        const auto ended = std::move(s.ended);
         s.ended.clear();
         guard.unlock();
-        ended.clear(); // waits for the last lines of their threads
+        for (const auto& task : ended) {
+            OS_THREAD_DELETE_WAIT(&task->thread);
+        }
         guard.lock();
     }
 }
@@ -273,7 +277,7 @@ void listener_start(const daemon_row& row) {
     state& s = all();
     std::lock_guard guard(s.lock);
     if (s.rows.empty()) {
-        zqthread_create("DAEMON", keeper, PRIORITY);
+        OS_THREAD_CREATE(&s.keeper, "DAEMON", keeper, 0, 0, STACK_SIZE, PRIORITY);
         add_task();
     }
     watched& port = s.ports.emplace_back();

@@ -6,7 +6,6 @@
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"
-#include "os/thread.h"
 #include "os/timerfn.h"
 
 #include <algorithm>
@@ -170,12 +169,17 @@ class reply_task {
     reply_task(int client, const daemon_row& row)
         : socket(client), input(without_waiting(row.reply_path), sys::open_read), size(record_size(row)) {
         if (input.descriptor() >= 0) {
-            thread.start("xmlreply", [this] { run(); });
+            OS_THREAD_CREATE(
+                &thread, "xmlreply",
+                [](uintptr_t self, uintptr_t) { reinterpret_cast<reply_task*>(self)->run(); },
+                uintptr_t(this), 0, 0, 10);
         }
     }
     ~reply_task() {
         running = false;
-        thread.join();
+        if (input.descriptor() >= 0) {
+            OS_THREAD_DELETE_WAIT(&thread);
+        }
     }
 
   private:
@@ -189,13 +193,14 @@ class reply_task {
                 break;
             }
         }
+        OS_THREAD_AWAIT_DELETION();
     }
 
     int socket;
     output_path input;
     size_t size;
     std::atomic<bool> running = true;
-    joined_thread thread;
+    OS_THREAD thread;
 };
 
 } // namespace

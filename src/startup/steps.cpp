@@ -1,5 +1,6 @@
 #include "startup/steps.h"
 
+#include "recording/recorder.h"
 #include "startup/housekeeping.h"
 #include "startup/upgrade.h"
 
@@ -36,9 +37,7 @@
 #include "pictures/profiles.h"
 #include "pictures/recordprofiles.h"
 #include "startup/wdogservice.h"
-#include "store/allocation.h"
 #include "store/storestart.h"
-#include "store/usbnames.h"
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"
@@ -236,7 +235,6 @@ constexpr start_step bring_up_steps[] = {
     {0, always, seed_random},
     {3, always, wdog_init},
     {0, always, [] { servant_init(); }},
-    {0, normal, usb_names_init},
     {0, always, start_drives},
     {0, always, default_log_drives},
     {0, always, event_pipe_open},
@@ -244,7 +242,6 @@ constexpr start_step bring_up_steps[] = {
     // What kind of start this is
     {0, normal, upgrade_detect},
     {0, normal, check_application_drive},
-    {0, normal, drv_alloc_init},
     {0, in_safe_mode, engmode_init},
 
     // The clock, and the log that tells why the unit started
@@ -274,6 +271,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, imgrequest_init},
     {0, normal, profiles_init},
     {0, normal, record_profiles_init},
+    {0, normal, recorder_init},
     {0, normal, streams_init},
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},
@@ -288,6 +286,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, dbase_init},
     {0, [] { return config.ram_disk; }, ram_disks_configure},
     {0, normal, vidcfg_load},
+    {0, normal, recorder_start},
 
     // The services, once they have something true to say
     {8, always, console_init},

@@ -6,7 +6,6 @@
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/os.h"
-#include "os/thread.h"
 #include "unit/eventlog.h"
 #include "unit/events.h"
 #include "unit/exceptions.h"
@@ -144,7 +143,7 @@ void write_text(std::string text) {
     }
 }
 
-[[noreturn]] void errlog_task() {
+void errlog_task(uintptr_t, uintptr_t) {
     keep_within_size();
     write_text("#\r\n#-------------------------------\r\n#\r\n" + last.report);
     append(REPORT_FILE, last.report, sys::open_truncate);
@@ -156,9 +155,9 @@ void write_text(std::string text) {
     }
 }
 
-void pipe_task(int pipe) {
+void pipe_task(uintptr_t pipe, uintptr_t) {
     char buffer[4096];
-    for (ssize_t length; (length = sys::read(pipe, buffer, sizeof buffer)) > 0;) {
+    for (ssize_t length; (length = sys::read(int(pipe), buffer, sizeof buffer)) > 0;) {
         errlog_lines.put({buffer, size_t(length)});
     }
 }
@@ -213,10 +212,10 @@ int32_t react(uint32_t bits) {
     return restart;
 }
 
-void exception_task(OS_SEM& raised) {
+void exception_task(uintptr_t raised, uintptr_t) {
     int32_t restart = RESTART_NONE;
     while (restart == RESTART_NONE) {
-        OS_SEM_WAIT(&raised);
+        OS_SEM_WAIT(reinterpret_cast<OS_SEM*>(raised));
         restart = react(get_system_exception());
         log_printf(LOG_DEBUG, "ERRLOG: ex_task - reset request %d\n", restart);
     }
@@ -230,11 +229,12 @@ void exception_task(OS_SEM& raised) {
 void start_exception_task() {
     static OS_SEM raised;
     static OS_INTERRUPT handler;
+    static OS_THREAD task;
     OS_SEM_CREATE(&raised, "EXC_EV", 0);
     OS_INTERRUPT_CREATE(
         &handler, "ex_hisr", [](uintptr_t sem) { OS_SEM_POST(reinterpret_cast<OS_SEM*>(sem)); },
         uintptr_t(&raised));
-    zqthread_create("EXCEPTION_TASK", [] { exception_task(raised); });
+    OS_THREAD_CREATE(&task, "EXCEPTION_TASK", exception_task, uintptr_t(&raised), 0, 8192, 10);
     system_exception_attach(&handler);
 }
 
@@ -256,15 +256,17 @@ void register_variables() {
 } // namespace
 
 void errlog_init() {
+    static OS_THREAD writer;
+    static OS_THREAD pipe_reader;
     static std::atomic<bool> started = false;
     if (started.exchange(true)) {
         return;
     }
     register_variables();
     read_last_run();
-    zqthread_create("ERRLOG", errlog_task);
+    OS_THREAD_CREATE(&writer, "ERRLOG", errlog_task, 0, 0, 8192, 10);
     const int pipe = sys::open("/tool/spipe/errlog", sys::open_read);
-    zqthread_create("ERRPIPE", [pipe] { pipe_task(pipe); });
+    OS_THREAD_CREATE(&pipe_reader, "ERRPIPE", pipe_task, uintptr_t(pipe), 0, 8192, 10);
     start_exception_task();
     stop_hook_add("event log", [] { errlog_lines.flush(STOP_WAIT_MS); });
 }

@@ -3,7 +3,6 @@
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/os.h"
-#include "os/thread.h"
 #include "sysvars/forms.h"
 #include "sysvars/peripheral.h"
 
@@ -32,7 +31,7 @@ struct listener {
     notify_writer write;
     std::vector<sysvar*> variables;
     int format = NOTIFY_PLAIN;
-    joined_thread thread;
+    OS_THREAD thread;
 
     std::mutex lock;
     std::condition_variable changed;
@@ -140,7 +139,8 @@ shared_text next_text(listener& self) {
     return text;
 }
 
-void sender_task(listener& self) {
+void sender_task(uintptr_t argument, uintptr_t) {
+    listener& self = *reinterpret_cast<listener*>(argument);
     while (const shared_text text = next_text(self)) {
         const bool sent = self.write(*text);
         if (!sent) {
@@ -153,6 +153,7 @@ void sender_task(listener& self) {
             self.texts.clear();
         }
     }
+    OS_THREAD_AWAIT_DELETION();
 }
 
 // Notifying task
@@ -196,7 +197,7 @@ void run_watches(const std::vector<sysvar*>& changes) {
     }
 }
 
-[[noreturn]] void notify_task() {
+void notify_task(uintptr_t, uintptr_t) {
     for (;;) {
         const std::vector<sysvar*> changes = sysvar_take_changes();
         if (std::any_of(changes.begin(), changes.end(), [](const sysvar* each) { return each->stored(); })) {
@@ -227,8 +228,8 @@ int attach_notify_stream(const char* name, notify_writer write, std::vector<sysv
         }
         added->handle = ++last_handle;
         const std::string thread_name = "notifysender_" + std::to_string(added->handle);
-        if (!added->thread.start(
-                thread_name, [&self = *added] { sender_task(self); }, 9)) {
+        if (OS_THREAD_CREATE(&added->thread, thread_name.c_str(), sender_task, uintptr_t(added.get()), 0,
+                             8192, 9) != OS_SUCCESS) {
             log_printf(LOG_ERROR, "SYS_VARS: Error creating notify sender thread\n");
             return -1;
         }
@@ -258,7 +259,7 @@ int detach_notify_stream(int handle) {
         target->detach = true;
         target->changed.notify_one();
     }
-    target->thread.join();
+    OS_THREAD_DELETE_WAIT(&target->thread);
     std::lock_guard guard(listeners_lock);
     std::erase(listeners, target);
     return 0;
@@ -273,5 +274,6 @@ void sysvar_watch(const char* name, std::function<void(sysvar&)> watcher) {
 }
 
 void notify_init() {
-    zqthread_create("NOTIFY", notify_task, 9);
+    static OS_THREAD thread;
+    OS_THREAD_CREATE(&thread, "NOTIFY", notify_task, 0, 0, 16384, 9);
 }

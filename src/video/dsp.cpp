@@ -4,7 +4,6 @@
 #include "board/memory.h"
 #include "os/log.h"
 #include "os/os.h"
-#include "os/thread.h"
 #include "video/ipc.h"
 
 #include <cstring>
@@ -49,7 +48,7 @@ void log_text(std::string_view text) {
 
 OS_SEM log_waiting;
 
-[[noreturn]] void log_thread() {
+void log_thread(uintptr_t, uintptr_t) {
     log_printf(LOG_DEBUG, "CWRPC_LOG: Starting DSP logger thread\n");
     for (;;) {
         OS_SEM_WAIT(&log_waiting);
@@ -62,6 +61,7 @@ OS_SEM log_waiting;
 } // namespace
 
 int cw5631_dsp_start() {
+    static OS_THREAD logger;
     OS_SEM_CREATE(&log_waiting, "dsplog", 0);
     for (int ring = 0; ring < 4; ++ring) {
         ipc_set_ring(ring, RING_SLOTS, RINGS + ring * RING_SIZE);
@@ -79,7 +79,7 @@ int cw5631_dsp_start() {
         return -1;
     }
     log_printf(LOG_DEBUG, "CW5631_DSP: API version 0x%X\n", version);
-    return zqthread_create("dsplog", log_thread) ? 0 : -1;
+    return OS_THREAD_CREATE(&logger, "dsplog", log_thread, 0, 0, 16384, 10);
 }
 
 uint32_t dsp_get_version() {

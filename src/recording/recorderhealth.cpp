@@ -1,0 +1,137 @@
+#include "recording/recorderhealth.h"
+
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/timerfn.h"
+#include "pictures/recordprofiles.h"
+#include "store/timelist.h"
+#include "store/writing.h"
+#include "unit/eventlog.h"
+#include "unit/exceptions.h"
+
+namespace {
+
+constexpr uint64_t MINUTE = 60'000;
+constexpr int RESTART_MINUTES = 15;
+constexpr int NO_RESTART = -1;
+
+std::atomic<int32_t> record_fail_reboot_counter = NO_RESTART;
+
+void set_counter(int minutes) {
+    if (record_fail_reboot_counter.exchange(minutes) != minutes) {
+        sysvar_changed("record_fail_reboot_counter");
+    }
+}
+
+} // namespace
+
+void recorder_health_init() {
+    create_sysvars(SV_SYSTEM,
+                   {{"record_fail_reboot_counter", record_fail_reboot_counter, SV_READ_ONLY, SV_NO_STORE}});
+}
+
+void recorder_health::stored(int camera) {
+    ++all_pictures;
+    if (camera >= 1 && camera <= MAX_CAMERAS) {
+        last_stored[size_t(camera - 1)] = timerfn_now64();
+    }
+}
+
+bool recorder_health::is_minute() {
+    const uint64_t now = timerfn_now64();
+    if (now < next_check) {
+        return false;
+    }
+    const bool first = next_check == 0;
+    next_check = now + MINUTE;
+    return !first;
+}
+
+void recorder_health::check(mask64 recorded, uint32_t lost) {
+    const uint64_t now = timerfn_now64();
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        if (!recorded.has(camera)) {
+            last_stored[size_t(camera - 1)] = now;
+        }
+    }
+    if (!is_minute()) {
+        return;
+    }
+    log_printf(LOG_DEBUG, "RECORD: picture count %u, fail count %u\n", all_pictures - checked_pictures,
+               failures);
+    checked_pictures = all_pictures;
+    failures = 0;
+    const write_losses losses = fs_get_write_losses(domain);
+    report_losses(lost + losses.blocks);
+    if (losses.failing_since != 0 && timerfn_seconds() - losses.failing_since >= 60) {
+        restart_soon("no disk takes pictures");
+        return;
+    }
+    restart_not_needed();
+    check_cameras(recorded);
+}
+
+void recorder_health::check_without_store() {
+    if (!is_minute() || domain != domain_number::primary) {
+        return;
+    }
+    if (record_profiles_mask().empty() || fs_get_realms().empty()) {
+        log_printf(LOG_DEBUG, "RECORD: system not configured to record...\n");
+        restart_not_needed();
+        return;
+    }
+    restart_soon("no drive is ready");
+}
+
+void recorder_health::restart_soon(const char* why) {
+    const int left = record_fail_reboot_counter;
+    if (left == NO_RESTART) {
+        errlog_printf("Recording stopped in domain %d: %s", int(domain), why);
+        set_last_critical_warning("Warning: Recording stopped");
+    }
+    const int minutes = left == NO_RESTART ? RESTART_MINUTES : left - 1;
+    set_counter(minutes);
+    if (minutes > 0) {
+        log_printf(LOG_DEBUG, "RECORD: No pictures recorded, restart in %d minutes\n", minutes);
+        return;
+    }
+    log_printf(LOG_DEBUG, "RECORD: No pictures recorded, system exception (no codecs)\n");
+    system_exception(EXCEPTION_RECORDING_ALL);
+}
+
+void recorder_health::restart_not_needed() {
+    if (domain == domain_number::primary && record_fail_reboot_counter != NO_RESTART) {
+        errlog_printf("Recording goes on in domain %d", int(domain));
+        set_counter(NO_RESTART);
+    }
+}
+
+void recorder_health::report_losses(uint32_t lost) {
+    const uint32_t before = known_losses.exchange(lost);
+    if (lost != before) {
+        errlog_printf("Recording of domain %d lost %u pictures", int(domain), lost - before);
+    }
+}
+
+void recorder_health::check_cameras(mask64 recorded) {
+    mask64 now_stopped;
+    for (const int camera : recorded) {
+        if (timerfn_now64() - last_stored[size_t(camera - 1)] > MINUTE) {
+            now_stopped.add(camera);
+        }
+    }
+    const std::string cameras = mask64_to_list(now_stopped);
+    if (now_stopped.empty() || now_stopped != stopped) {
+        if (!now_stopped.empty()) {
+            log_printf(LOG_DEBUG,
+                       "RECORD: recording stopped on cameras %s, domain %d, test again before restarting\n",
+                       cameras.c_str(), int(domain));
+            set_last_critical_warning("Warning: Recording stopped on some cameras");
+        }
+        stopped = now_stopped;
+        return;
+    }
+    log_printf(LOG_DEBUG, "RECORD: Codec stopped recording, system exception (1)\n");
+    errlog_printf("Cameras not recording: %s, domain %d", cameras.c_str(), int(domain));
+    system_exception(now_stopped == recorded ? EXCEPTION_RECORDING_ALL : EXCEPTION_RECORDING_SOME);
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+// Watches whether a record domain records what it should. Cameras that stop while the store is well are a
+// fault of the codec, which a restart cures; when no disk takes pictures, the unit restarts after a quarter
+// of an hour.
+
+#include "base/mask64.h"
+#include "pictures/picture.h"
+#include "store/store.h"
+#include "video/cameras.h"
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+
+void recorder_health_init(); // registers its variables
+
+class recorder_health {
+  public:
+    explicit recorder_health(domain_number number) : domain(number) {}
+
+    void stored(int camera);
+    void failed() { ++failures; }
+
+    // Often: they do something once a minute.
+    void check(mask64 recorded, uint32_t lost);
+    void check_without_store();
+
+    uint32_t pictures() const { return all_pictures; }
+    uint32_t lost() const { return known_losses; }
+
+  private:
+    bool is_minute();
+    void restart_soon(const char* why);
+    void restart_not_needed();
+    void report_losses(uint32_t lost);
+    void check_cameras(mask64 recorded);
+
+    const domain_number domain;
+    uint64_t next_check = 0;
+    std::array<uint64_t, MAX_CAMERAS> last_stored = {}; // ms; of a camera not recorded: when that was last so
+    std::atomic<uint32_t> all_pictures = 0;
+    std::atomic<uint32_t> known_losses = 0;
+    uint32_t checked_pictures = 0;
+    uint32_t failures = 0;
+    mask64 stopped; // cameras that had stopped at the last check
+};
