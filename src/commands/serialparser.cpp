@@ -5,6 +5,7 @@
 #include "drivers/uart.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "unit/records.h"
 
 #include <chrono>
@@ -85,7 +86,7 @@ void wait_for_switch(FILE* input) {
     }
 }
 
-void parser_task(uintptr_t port, uintptr_t) {
+void parser_task(int port) {
     const std::string path = "/tool/com" + std::to_string(port);
     log_printf(LOG_DEBUG, "COMPRS: Command Parser starting on %s\n", path.c_str());
     const int file = sys::open(path.c_str(), sys::open_read | sys::open_write);
@@ -106,7 +107,7 @@ void parser_task(uintptr_t port, uintptr_t) {
     }
 }
 
-void reader_task(uintptr_t, uintptr_t) {
+void reader_task() {
     FILE* input = sys::fopen("/tool/spipe/cmdinpipe", "r");
     FILE* output = sys::fopen("/tool/nil", "w");
     if (!input || !output) {
@@ -124,10 +125,8 @@ void reader_task(uintptr_t, uintptr_t) {
 } // namespace
 
 void serial_parser_start(int port) {
-    static OS_THREAD parser;
-    static OS_THREAD reader;
-    OS_THREAD_CREATE(&reader, "READER", reader_task, 0, 0, 8192, 10);
+    zqthread_create("READER", reader_task);
     if (port > 0) {
-        OS_THREAD_CREATE(&parser, "Command parser", parser_task, uintptr_t(port), 0, 32768, 10);
+        zqthread_create("Command parser", [port] { parser_task(port); });
     }
 }

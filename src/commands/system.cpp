@@ -19,6 +19,7 @@
 #include "os/heap.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "os/timerfn.h"
 #include "sysvars/errlog.h"
 #include "sysvars/shared.h"
@@ -212,8 +213,8 @@ void engmode_command(tn_session& session) {
     system_fault_restart(RESTART_BY_USER); // a controlled restart would clear the count
 }
 
-void restart_later(uintptr_t seconds, uintptr_t) {
-    OS_THREAD_SLEEP(int(seconds) * OS_TICKS_PER_SECOND());
+void restart_later(int seconds) {
+    OS_THREAD_SLEEP(seconds * OS_TICKS_PER_SECOND());
     log_printf(LOG_DEBUG, "TN_CMD: sys_shutdown timer expired, restarting...\n");
     mci_save_now();
     system_restart(RESTART_BY_USER);
@@ -222,7 +223,6 @@ void restart_later(uintptr_t seconds, uintptr_t) {
 void shutdown_command(tn_session& session) {
     static std::atomic<bool> pending = false;
     static std::atomic<int> delay = 5;
-    static OS_THREAD thread;
     if (const char* argument = tn_cmd_arguments(session); *argument) {
         delay = std::clamp(std::atoi(argument), 5, 300);
     }
@@ -234,7 +234,7 @@ void shutdown_command(tn_session& session) {
                    int(delay));
     const int32_t down = 0;
     system_up_state_update(&down);
-    OS_THREAD_CREATE(&thread, "SHUTDOWN", restart_later, uintptr_t(int(delay)), 0, 8192, 10);
+    zqthread_create("SHUTDOWN", [] { restart_later(delay); });
 }
 
 void factory_command(tn_session&) {

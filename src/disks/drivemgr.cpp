@@ -8,6 +8,7 @@
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "unit/eventlog.h"
 #include "unit/records.h"
 
@@ -280,7 +281,7 @@ void check_drives() {
     }
 }
 
-void manage_drives(uintptr_t, uintptr_t) {
+void manage_drives() {
     for (;;) {
         check_drives();
         tell_changes();
@@ -392,9 +393,8 @@ void drive_command(tn_session& session) {
 } // namespace
 
 void drive_mgr_start() {
-    static OS_THREAD thread;
     OS_EVENT_FLAG_CREATE(&event, "drvmgr");
-    OS_THREAD_CREATE(&thread, "drvmgr", manage_drives, 0, 0, 8192, 10);
+    zqthread_create("drvmgr", manage_drives);
     fs_device_monitor(device_changed, DEVICE_ANY_DISK, true);
     tn_cmd_add("DRIVE", drive_command, "get SMART data\r\n");
 }

@@ -3,8 +3,9 @@
 #include "disks/device.h"
 #include "disks/quirks.h"
 #include "drives/formatdrive.h"
-#include "os/os.h"
+#include "os/thread.h"
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -22,7 +23,7 @@ std::mutex lock;
 std::condition_variable changed;
 std::deque<request> requests;
 bool working = false;
-usb_mount_hooks usb_hooks;
+std::atomic<usb_path_chooser> choose_usb_path = nullptr;
 std::vector<void (*)()> change_hooks;
 
 // Runs while the device table tells its monitors, so it only queues.
@@ -33,48 +34,26 @@ void device_changed(const fs_device_info& device, bool present) {
     }
 }
 
-bool is_usb(const std::string& device) {
-    return device.starts_with("DU");
-}
-
-std::string usb_path(const std::string& device, const usb_mount_hooks& hooks) {
-    std::string usual = drive_path(device);
-    partition_info info;
-    if (hooks.partitions && read_partitions(device, info) == 0) {
-        hooks.partitions(device, info);
+void mount_disk(const std::string& device) {
+    std::string path = drive_path(device);
+    if (const usb_path_chooser choose = choose_usb_path; choose && device.starts_with("DU")) {
+        path = choose(device, path);
     }
-    return hooks.choose_path ? hooks.choose_path(device, usual) : usual;
-}
-
-void mount_disk(const std::string& device, const usb_mount_hooks& hooks) {
-    std::string path = is_usb(device) ? usb_path(device, hooks) : drive_path(device);
-    if (path.empty() || mount_device(device, path) != 0) {
-        return;
-    }
-    device_quirks_load(path);
-    if (is_usb(device) && hooks.mounted) {
-        hooks.mounted(device, path);
+    if (!path.empty() && mount_device(device, path) == 0) {
+        device_quirks_load(path);
     }
 }
 
-void unmount_disk(const std::string& device, const usb_mount_hooks& hooks) {
-    unmount_device(device);
-    if (is_usb(device) && hooks.unmounted) {
-        hooks.unmounted(device);
-    }
-}
-
-void monitor_disks(uintptr_t, uintptr_t) {
+void monitor_disks() {
     std::unique_lock guard(lock);
     for (;;) {
         changed.wait(guard, [] { return !requests.empty(); });
         request next = std::move(requests.front());
         requests.pop_front();
         working = true;
-        usb_mount_hooks hooks = usb_hooks;
         auto told = change_hooks;
         guard.unlock();
-        next.mount ? mount_disk(next.device, hooks) : unmount_disk(next.device, hooks);
+        next.mount ? mount_disk(next.device) : unmount_device(next.device);
         for (auto hook : told) {
             hook();
         }
@@ -87,8 +66,7 @@ void monitor_disks(uintptr_t, uintptr_t) {
 } // namespace
 
 void disk_monitor_start() {
-    static OS_THREAD thread;
-    OS_THREAD_CREATE(&thread, "DISK_MON", monitor_disks, 0, 0, 65536, 10);
+    zqthread_create("DISK_MON", monitor_disks);
     fs_device_monitor(device_changed, DEVICE_ANY_DISK, true);
 }
 
@@ -104,9 +82,8 @@ void usb_mon_post_event(const std::string& device, bool mount) {
     changed.notify_all();
 }
 
-void usb_mount_hooks_set(const usb_mount_hooks& hooks) {
-    std::lock_guard guard(lock);
-    usb_hooks = hooks;
+void usb_path_hook_set(usb_path_chooser choose) {
+    choose_usb_path = choose;
 }
 
 void drives_changed_hook_add(void (*hook)()) {

@@ -18,7 +18,7 @@
 #include "fs/smallfs.h"
 #include "hub/hooks.h"
 #include "os/log.h"
-#include "os/os.h"
+#include "os/thread.h"
 #include "unit/records.h"
 
 drive_name app_drive, data_drive, pc_app_drive, log_drive, dbase_drive, ftp_drive, nvr_drive, web_drive,
@@ -135,7 +135,7 @@ void disk_changed(const disk_event& event) {
                   : fs_device_remove(name.c_str());
 }
 
-void watch_bays(uintptr_t, uintptr_t) {
+void watch_bays() {
     for (;;) {
         disk_changed(disk_next_event());
     }
@@ -212,8 +212,7 @@ bool init_file_systems(std::string& problem) {
     for (const disk_event& event : present) {
         disk_changed(event);
     }
-    static OS_THREAD thread;
-    OS_THREAD_CREATE(&thread, "DISK_BAYS", watch_bays, 0, 0, 65536, 10);
+    zqthread_create("DISK_BAYS", watch_bays);
     stop_hook_add("drives", unmount_all);
     drive_mgr_start();
     return true;

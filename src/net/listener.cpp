@@ -4,6 +4,7 @@
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 
 #include <algorithm>
 #include <atomic>
@@ -20,7 +21,6 @@ namespace {
 using steady = std::chrono::steady_clock;
 
 constexpr int MOST_IDLE_TASKS = 64;
-constexpr size_t STACK_SIZE = 512 * 1024;
 constexpr int PRIORITY = 10;
 constexpr std::chrono::seconds REQUEST_TIME{10};
 
@@ -33,7 +33,7 @@ struct watched {
 
 class server_task {
   public:
-    OS_THREAD thread;
+    joined_thread thread;
     waiting_note waits;
 
     void serve(int connected, uint32_t from) {
@@ -71,7 +71,6 @@ struct state {
     std::mutex lock;
     std::condition_variable work; // for the task "DAEMON"
     bool keeper_idle = false;
-    OS_THREAD keeper;
     std::list<daemon_row> rows;
     std::deque<watched> ports;
     std::vector<watched*> closed_ports;
@@ -94,12 +93,13 @@ void wake_idle_keeper(state& s) {
     }
 }
 
-void server(uintptr_t task, uintptr_t);
+void server(server_task& self);
 
 void add_task() {
     auto task = std::make_unique<server_task>();
-    if (OS_THREAD_CREATE(&task->thread, "srv", server, uintptr_t(task.get()), 0, STACK_SIZE, PRIORITY) ==
-        OS_SUCCESS) {
+    server_task& started = *task;
+    if (task->thread.start(
+            "srv", [&started] { server(started); }, PRIORITY)) {
         task.release(); // it hands itself to the task "DAEMON" at its end
     } else {
         log_printf(LOG_DEBUG, "DAEMON: Unable to create server task\n");
@@ -179,9 +179,8 @@ void take_connection(state& s, server_task& self, watched& port) {
     }
 }
 
-void server(uintptr_t task, uintptr_t) {
+void server(server_task& self) {
     state& s = all();
-    server_task& self = *reinterpret_cast<server_task*>(task);
     socket_note_waits(&self.waits);
     {
         std::lock_guard guard(s.lock);
@@ -216,7 +215,6 @@ void server(uintptr_t task, uintptr_t) {
         s.keeper_idle = false;
         s.work.notify_one();
     }
-    OS_THREAD_AWAIT_DELETION();
 }
 
 bool open_port(state& s, watched& port) {
@@ -244,7 +242,7 @@ void cut_silent(state& s) {
 }
 
 // Clears away ended tasks, ends connections that stay silent, and opens ports that were in use.
-void keeper(uintptr_t, uintptr_t) {
+[[noreturn]] void keeper() {
     state& s = all();
     std::unique_lock guard(s.lock);
     auto next_try = steady::now();
@@ -261,12 +259,10 @@ void keeper(uintptr_t, uintptr_t) {
             std::erase_if(s.closed_ports, [&](watched* port) { return open_port(s, *port); });
             next_try = steady::now() + std::chrono::seconds(2);
         }
-        const auto ended = std::move(s.ended);
+        auto ended = std::move(s.ended);
         s.ended.clear();
         guard.unlock();
-        for (const auto& task : ended) {
-            OS_THREAD_DELETE_WAIT(&task->thread);
-        }
+        ended.clear(); // waits for the last lines of their threads
         guard.lock();
     }
 }
@@ -277,7 +273,7 @@ void listener_start(const daemon_row& row) {
     state& s = all();
     std::lock_guard guard(s.lock);
     if (s.rows.empty()) {
-        OS_THREAD_CREATE(&s.keeper, "DAEMON", keeper, 0, 0, STACK_SIZE, PRIORITY);
+        zqthread_create("DAEMON", keeper, PRIORITY);
         add_task();
     }
     watched& port = s.ports.emplace_back();

@@ -6,6 +6,7 @@
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "os/timerfn.h"
 
 #include <algorithm>
@@ -169,17 +170,12 @@ class reply_task {
     reply_task(int client, const daemon_row& row)
         : socket(client), input(without_waiting(row.reply_path), sys::open_read), size(record_size(row)) {
         if (input.descriptor() >= 0) {
-            OS_THREAD_CREATE(
-                &thread, "xmlreply",
-                [](uintptr_t self, uintptr_t) { reinterpret_cast<reply_task*>(self)->run(); },
-                uintptr_t(this), 0, 0, 10);
+            thread.start("xmlreply", [this] { run(); });
         }
     }
     ~reply_task() {
         running = false;
-        if (input.descriptor() >= 0) {
-            OS_THREAD_DELETE_WAIT(&thread);
-        }
+        thread.join();
     }
 
   private:
@@ -193,14 +189,13 @@ class reply_task {
                 break;
             }
         }
-        OS_THREAD_AWAIT_DELETION();
     }
 
     int socket;
     output_path input;
     size_t size;
     std::atomic<bool> running = true;
-    OS_THREAD thread;
+    joined_thread thread;
 };
 
 } // namespace

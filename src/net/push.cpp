@@ -7,7 +7,7 @@
 #include "hub/sysvar.h"
 #include "net/listener.h"
 #include "net/zqsock.h"
-#include "os/os.h"
+#include "os/thread.h"
 
 #include <algorithm>
 #include <array>
@@ -81,9 +81,8 @@ size_t remaining_pieces(const push_message& message, size_t offset,
 class push_writer {
   public:
     void start(const char* name) {
-        OS_THREAD_CREATE(
-            &thread, name, [](uintptr_t self, uintptr_t) { reinterpret_cast<push_writer*>(self)->run(); },
-            uintptr_t(this), 0, 0, 8);
+        zqthread_create(
+            name, [this] { run(); }, 8);
     }
 
     void add(const std::shared_ptr<push_record>& record) {
@@ -211,7 +210,6 @@ class push_writer {
         }
     }
 
-    OS_THREAD thread;
     socket_poller poller;
     steady::time_point last_check;
     std::mutex lock;

@@ -5,7 +5,7 @@
 #include "hub/command.h"
 #include "net/socket.h"
 #include "os/log.h"
-#include "os/os.h"
+#include "os/thread.h"
 #include "sysvars/clock.h"
 #include "unit/unitclock.h"
 
@@ -66,8 +66,8 @@ void answer_request(sntp_packet& packet) {
     }
 }
 
-void sntp_server(uintptr_t port, uintptr_t) {
-    const int socket = socket_udp(uint16_t(port));
+void sntp_server(uint16_t port) {
+    const int socket = socket_udp(port);
     if (socket < 0) {
         const int error = sys::error();
         log_printf(LOG_DEBUG, "SNTP: sntp_server, Bind failed (errno=%d/%s)\n", error,
@@ -209,9 +209,9 @@ int sntp_time(const char* server, int timeout_seconds, sntp_answer& answer) {
 }
 
 void sntp_server_start(uint16_t port) {
-    static OS_THREAD thread;
     log_printf(LOG_DEBUG, "SNTP: start SNTP server.\n");
-    OS_THREAD_CREATE(&thread, "sntpserv", sntp_server, port, 0, 16384, 3);
+    zqthread_create(
+        "sntpserv", [port] { sntp_server(port); }, 3);
 }
 
 void sntp_command_init() {

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/format.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "os/timerfn.h"
 
 #include <algorithm>
@@ -228,7 +229,7 @@ void write_output(int file, std::string_view text) {
 }
 
 // What was logged before the output was first enabled waits in the ring and goes out then.
-void output_task(uintptr_t reader, uintptr_t) {
+[[noreturn]] void output_task(logger_pipe* reader) {
     {
         std::unique_lock guard(output.lock);
         output.changed.wait(guard, [] { return output.enabled; });
@@ -236,7 +237,7 @@ void output_task(uintptr_t reader, uintptr_t) {
     char buffer[16384];
     int file = -1;
     for (;;) {
-        const size_t length = logger_read(reinterpret_cast<logger_pipe*>(reader), buffer, sizeof buffer);
+        const size_t length = logger_read(reader, buffer, sizeof buffer);
         file = reopen_output(file);
         if (file >= 0 && output_enabled()) {
             write_output(file, {buffer, length});
@@ -278,11 +279,13 @@ int log_vprintf(int level, const char* format, va_list arguments) {
 }
 
 int logger_init(const char* output_path) {
-    static OS_THREAD handler;
     logger_set_output(output_path);
     running = true;
-    return OS_THREAD_CREATE(&handler, "LoggerHandler", output_task, uintptr_t(logger_attach(ALL_LEVELS)), 0,
-                            16384, 8);
+    logger_pipe* reader = logger_attach(ALL_LEVELS);
+    return zqthread_create(
+               "LoggerHandler", [reader] { output_task(reader); }, 8)
+               ? OS_SUCCESS
+               : OS_FAILURE;
 }
 
 int logger_enable_output(bool enable) {

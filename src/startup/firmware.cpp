@@ -10,17 +10,13 @@
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "startup/products.h"
 #include "startup/steps.h"
 #include "unit/eventlog.h"
 #include "unit/rtcvar.h"
 
 namespace {
-
-constexpr size_t MAIN_STACK = 65536;
-constexpr int MAIN_PRIORITY = 10;
-
-OS_THREAD main_thread_record;
 
 void start_machine() {
     using machine_part = bool (*)(std::string & problem);
@@ -54,7 +50,7 @@ void stop_unit() {
     stop_hooks_run();
 }
 
-void main_thread(uintptr_t, uintptr_t) {
+void main_thread() {
     logger_init("/tool/nil"); // until the output is chosen
     log_printf(LOG_DEBUG, "Starting Application_Initialize\n");
     take_steps(initialisation);
@@ -80,7 +76,7 @@ int run_firmware() {
     start_machine();
     check_ports();
     on_stop_request(stop_unit);
-    OS_THREAD_CREATE(&main_thread_record, "MainThread", main_thread, 0, 0, MAIN_STACK, MAIN_PRIORITY);
+    zqthread_create("MainThread", main_thread);
     for (;;) {
         OS_NANOSLEEP(3600, 0);
     }

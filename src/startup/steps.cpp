@@ -37,7 +37,9 @@
 #include "pictures/profiles.h"
 #include "pictures/recordprofiles.h"
 #include "startup/wdogservice.h"
+#include "store/allocation.h"
 #include "store/storestart.h"
+#include "store/usbnames.h"
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"
@@ -235,6 +237,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, seed_random},
     {3, always, wdog_init},
     {0, always, [] { servant_init(); }},
+    {0, normal, usb_names_init},
     {0, always, start_drives},
     {0, always, default_log_drives},
     {0, always, event_pipe_open},
@@ -242,6 +245,7 @@ constexpr start_step bring_up_steps[] = {
     // What kind of start this is
     {0, normal, upgrade_detect},
     {0, normal, check_application_drive},
+    {0, normal, drv_alloc_init},
     {0, in_safe_mode, engmode_init},
 
     // The clock, and the log that tells why the unit started

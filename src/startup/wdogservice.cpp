@@ -2,15 +2,14 @@
 
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "unit/events.h"
 #include "unit/restart.h"
 #include "unit/watchdog.h"
 
 namespace {
 
-OS_THREAD thread;
-
-void main_wdog_service(uintptr_t, uintptr_t) {
+[[noreturn]] void main_wdog_service() {
     database_write("System Startup");
     log_printf(LOG_DEBUG, "MAIN: starting wdog service\n");
     for (;;) {
@@ -23,7 +22,7 @@ void main_wdog_service(uintptr_t, uintptr_t) {
 
 void wdog_service_start() {
     log_printf(LOG_DEBUG, "MAIN: run watchdog\n");
-    if (OS_THREAD_CREATE(&thread, "WDOG_SVC", main_wdog_service, 0, 0, 16384, 10) != OS_SUCCESS) {
+    if (!zqthread_create("WDOG_SVC", main_wdog_service)) {
         fatal_exit(103);
     }
 }

@@ -9,7 +9,7 @@
 #include "os/task.h"
 #include "os/timerfn.h"
 #include "store/ageing.h"
-#include "store/drvalloc.h"
+#include "store/allocation.h"
 #include "store/realms.h"
 #include "store/realmsetup.h"
 #include "store/rebuild.h"

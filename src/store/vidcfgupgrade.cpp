@@ -4,7 +4,7 @@
 #include "drives/vidcfg.h"
 #include "hub/cgi.h"
 #include "os/log.h"
-#include "store/drvalloc.h"
+#include "store/allocation.h"
 #include "store/realmconfig.h"
 #include "store/realmsetup.h"
 #include "store/variables.h"

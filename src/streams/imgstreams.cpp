@@ -4,7 +4,7 @@
 #include "hub/command.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
-#include "os/os.h"
+#include "os/thread.h"
 #include "os/timerfn.h"
 #include "pictures/imgrequest.h"
 #include "pictures/picture.h"
@@ -212,7 +212,7 @@ void show_statistics() {
     }
 }
 
-void receive_thread(uintptr_t, uintptr_t) {
+void receive_thread() {
     uint32_t last_pass = timerfn_now(), last_statistics = last_pass;
     for (;;) {
         std::deque<stream_request_record> taken;
@@ -277,11 +277,10 @@ void list_requests(tn_session&) {
 } // namespace
 
 void img_streams_init() {
-    static OS_THREAD receiver_thread;
     open_receiver(receivers.emplace_back(receiver{.path = LOCAL_STREAM}));
     tn_cmd_add("IMG_STREAMS", list_requests, "List active image streams\r\n");
     create_sysvar("img_stream_stats", statistics, 0, SV_IMAGE);
-    OS_THREAD_CREATE(&receiver_thread, "streamrx", receive_thread, 0, 0, 0x4000, 10);
+    zqthread_create("streamrx", receive_thread);
 }
 
 void img_stream_set_path(int camera, std::string_view path) {

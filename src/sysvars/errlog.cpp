@@ -6,6 +6,7 @@
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "unit/eventlog.h"
 #include "unit/events.h"
 #include "unit/exceptions.h"
@@ -143,7 +144,7 @@ void write_text(std::string text) {
     }
 }
 
-void errlog_task(uintptr_t, uintptr_t) {
+[[noreturn]] void errlog_task() {
     keep_within_size();
     write_text("#\r\n#-------------------------------\r\n#\r\n" + last.report);
     append(REPORT_FILE, last.report, sys::open_truncate);
@@ -155,9 +156,9 @@ void errlog_task(uintptr_t, uintptr_t) {
     }
 }
 
-void pipe_task(uintptr_t pipe, uintptr_t) {
+void pipe_task(int pipe) {
     char buffer[4096];
-    for (ssize_t length; (length = sys::read(int(pipe), buffer, sizeof buffer)) > 0;) {
+    for (ssize_t length; (length = sys::read(pipe, buffer, sizeof buffer)) > 0;) {
         errlog_lines.put({buffer, size_t(length)});
     }
 }
@@ -212,10 +213,10 @@ int32_t react(uint32_t bits) {
     return restart;
 }
 
-void exception_task(uintptr_t raised, uintptr_t) {
+void exception_task(OS_SEM& raised) {
     int32_t restart = RESTART_NONE;
     while (restart == RESTART_NONE) {
-        OS_SEM_WAIT(reinterpret_cast<OS_SEM*>(raised));
+        OS_SEM_WAIT(&raised);
         restart = react(get_system_exception());
         log_printf(LOG_DEBUG, "ERRLOG: ex_task - reset request %d\n", restart);
     }
@@ -229,12 +230,11 @@ void exception_task(uintptr_t raised, uintptr_t) {
 void start_exception_task() {
     static OS_SEM raised;
     static OS_INTERRUPT handler;
-    static OS_THREAD task;
     OS_SEM_CREATE(&raised, "EXC_EV", 0);
     OS_INTERRUPT_CREATE(
         &handler, "ex_hisr", [](uintptr_t sem) { OS_SEM_POST(reinterpret_cast<OS_SEM*>(sem)); },
         uintptr_t(&raised));
-    OS_THREAD_CREATE(&task, "EXCEPTION_TASK", exception_task, uintptr_t(&raised), 0, 8192, 10);
+    zqthread_create("EXCEPTION_TASK", [] { exception_task(raised); });
     system_exception_attach(&handler);
 }
 
@@ -256,17 +256,15 @@ void register_variables() {
 } // namespace
 
 void errlog_init() {
-    static OS_THREAD writer;
-    static OS_THREAD pipe_reader;
     static std::atomic<bool> started = false;
     if (started.exchange(true)) {
         return;
     }
     register_variables();
     read_last_run();
-    OS_THREAD_CREATE(&writer, "ERRLOG", errlog_task, 0, 0, 8192, 10);
+    zqthread_create("ERRLOG", errlog_task);
     const int pipe = sys::open("/tool/spipe/errlog", sys::open_read);
-    OS_THREAD_CREATE(&pipe_reader, "ERRPIPE", pipe_task, uintptr_t(pipe), 0, 8192, 10);
+    zqthread_create("ERRPIPE", [pipe] { pipe_task(pipe); });
     start_exception_task();
     stop_hook_add("event log", [] { errlog_lines.flush(STOP_WAIT_MS); });
 }

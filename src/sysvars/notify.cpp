@@ -3,6 +3,7 @@
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "sysvars/forms.h"
 #include "sysvars/peripheral.h"
 
@@ -31,7 +32,7 @@ struct listener {
     notify_writer write;
     std::vector<sysvar*> variables;
     int format = NOTIFY_PLAIN;
-    OS_THREAD thread;
+    joined_thread thread;
 
     std::mutex lock;
     std::condition_variable changed;
@@ -139,8 +140,7 @@ shared_text next_text(listener& self) {
     return text;
 }
 
-void sender_task(uintptr_t argument, uintptr_t) {
-    listener& self = *reinterpret_cast<listener*>(argument);
+void sender_task(listener& self) {
     while (const shared_text text = next_text(self)) {
         const bool sent = self.write(*text);
         if (!sent) {
@@ -153,7 +153,6 @@ void sender_task(uintptr_t argument, uintptr_t) {
             self.texts.clear();
         }
     }
-    OS_THREAD_AWAIT_DELETION();
 }
 
 // Notifying task
@@ -197,7 +196,7 @@ void run_watches(const std::vector<sysvar*>& changes) {
     }
 }
 
-void notify_task(uintptr_t, uintptr_t) {
+[[noreturn]] void notify_task() {
     for (;;) {
         const std::vector<sysvar*> changes = sysvar_take_changes();
         if (std::any_of(changes.begin(), changes.end(), [](const sysvar* each) { return each->stored(); })) {
@@ -228,8 +227,8 @@ int attach_notify_stream(const char* name, notify_writer write, std::vector<sysv
         }
         added->handle = ++last_handle;
         const std::string thread_name = "notifysender_" + std::to_string(added->handle);
-        if (OS_THREAD_CREATE(&added->thread, thread_name.c_str(), sender_task, uintptr_t(added.get()), 0,
-                             8192, 9) != OS_SUCCESS) {
+        if (!added->thread.start(
+                thread_name, [&self = *added] { sender_task(self); }, 9)) {
             log_printf(LOG_ERROR, "SYS_VARS: Error creating notify sender thread\n");
             return -1;
         }
@@ -259,7 +258,7 @@ int detach_notify_stream(int handle) {
         target->detach = true;
         target->changed.notify_one();
     }
-    OS_THREAD_DELETE_WAIT(&target->thread);
+    target->thread.join();
     std::lock_guard guard(listeners_lock);
     std::erase(listeners, target);
     return 0;
@@ -274,6 +273,5 @@ void sysvar_watch(const char* name, std::function<void(sysvar&)> watcher) {
 }
 
 void notify_init() {
-    static OS_THREAD thread;
-    OS_THREAD_CREATE(&thread, "NOTIFY", notify_task, 0, 0, 16384, 9);
+    zqthread_create("NOTIFY", notify_task, 9);
 }

@@ -3,6 +3,7 @@
 #include "board/process.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "os/timerfn.h"
 #include "unit/restart.h"
 
@@ -20,7 +21,6 @@ std::atomic<int> expiry_reason = 0;
 std::atomic<bool> enabled = false;
 
 OS_SEM expired;
-OS_THREAD thread;
 
 int restart_code() {
     switch (const int reason = expiry_reason) {
@@ -44,7 +44,7 @@ void count_down(uintptr_t) {
 
 const timerfn_timer step = {STEP_MS - 1, count_down, 0, true, STEP_MS - 1};
 
-void wait_for_expiry(uintptr_t, uintptr_t) {
+void wait_for_expiry() {
     OS_SEM_WAIT(&expired);
     log_printf(LOG_ERROR, "WDOG: watchdog error handler\n");
     system_fault_restart(restart_code());
@@ -58,7 +58,7 @@ void wdog_init() {
         return;
     }
     OS_SEM_CREATE(&expired, "wdog", 0);
-    OS_THREAD_CREATE(&thread, "wdog", wait_for_expiry, 0, 0, 16384, 2);
+    zqthread_create("wdog", wait_for_expiry, 2);
     timerfn_start(&step);
     wdog_enable();
 }

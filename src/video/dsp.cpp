@@ -4,6 +4,7 @@
 #include "board/memory.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "os/thread.h"
 #include "video/ipc.h"
 
 #include <cstring>
@@ -48,7 +49,7 @@ void log_text(std::string_view text) {
 
 OS_SEM log_waiting;
 
-void log_thread(uintptr_t, uintptr_t) {
+[[noreturn]] void log_thread() {
     log_printf(LOG_DEBUG, "CWRPC_LOG: Starting DSP logger thread\n");
     for (;;) {
         OS_SEM_WAIT(&log_waiting);
@@ -61,7 +62,6 @@ void log_thread(uintptr_t, uintptr_t) {
 } // namespace
 
 int cw5631_dsp_start() {
-    static OS_THREAD logger;
     OS_SEM_CREATE(&log_waiting, "dsplog", 0);
     for (int ring = 0; ring < 4; ++ring) {
         ipc_set_ring(ring, RING_SLOTS, RINGS + ring * RING_SIZE);
@@ -79,7 +79,7 @@ int cw5631_dsp_start() {
         return -1;
     }
     log_printf(LOG_DEBUG, "CW5631_DSP: API version 0x%X\n", version);
-    return OS_THREAD_CREATE(&logger, "dsplog", log_thread, 0, 0, 16384, 10);
+    return zqthread_create("dsplog", log_thread) ? 0 : -1;
 }
 
 uint32_t dsp_get_version() {

@@ -5,7 +5,7 @@
 #include "board/media/codec.h"
 #include "board/memory.h"
 #include "os/log.h"
-#include "os/os.h"
+#include "os/thread.h"
 #include "video/capture.h"
 #include "video/dsp.h"
 
@@ -310,7 +310,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
 
 namespace {
 
-void compress_thread(uintptr_t, uintptr_t) {
+void compress_thread() {
     for (;;) {
         std::shared_ptr<encoder_session> session;
         {
@@ -326,9 +326,8 @@ void compress_thread(uintptr_t, uintptr_t) {
 } // namespace
 
 void encoders_init() {
-    static std::deque<OS_THREAD>& threads = *new std::deque<OS_THREAD>(codec_workers());
-    for (OS_THREAD& thread : threads) {
-        OS_THREAD_CREATE(&thread, "Compress", compress_thread, 0, 0, 65536, 8);
+    for (int worker = 0; worker < codec_workers(); ++worker) {
+        zqthread_create("Compress", compress_thread, 8);
     }
 }
 

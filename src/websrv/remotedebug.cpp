@@ -4,6 +4,7 @@
 #include "hub/command.h"
 #include "net/socket.h"
 #include "os/os.h"
+#include "os/thread.h"
 
 #include <string>
 
@@ -16,11 +17,9 @@ struct remote_log {
     std::string host;
     int socket;
     FILE* output;
-    OS_THREAD thread;
 };
 
-void show_lines(uintptr_t argument, uintptr_t) {
-    const remote_log& log = *reinterpret_cast<remote_log*>(argument);
+void show_lines(const remote_log& log) {
     std::string text;
     char piece[1024];
     ssize_t size;
@@ -31,11 +30,10 @@ void show_lines(uintptr_t argument, uintptr_t) {
         }
         std::fflush(log.output);
     }
-    OS_THREAD_AWAIT_DELETION();
 }
 
 void remote_debug(tn_session& session) {
-    remote_log log{tn_cmd_arguments(session), -1, OS_THREAD_STDOUT_GET(), {}};
+    remote_log log{tn_cmd_arguments(session), -1, OS_THREAD_STDOUT_GET()};
     log.host.resize(std::min(log.host.find(' '), log.host.size()));
     if (log.host.empty() || log.host[0] == '-') {
         console_printf("Usage: \r\n    remote_debug <IP or name>\r\n<Ctrl>d to exit\r\n");
@@ -50,12 +48,13 @@ void remote_debug(tn_session& session) {
         console_printf("Failed to open connection to %s\r\n", log.host.c_str());
         return;
     }
-    OS_THREAD_CREATE(&log.thread, "remotedbg", show_lines, uintptr_t(&log), 0, 0, 10);
+    joined_thread reader;
+    reader.start("remotedbg", [&log] { show_lines(log); });
     for (int key = 0; key >= 0 && key != CTRL_D;) {
         key = tn_cmd_getc();
     }
     socket_shutdown(log.socket);
-    OS_THREAD_DELETE_WAIT(&log.thread);
+    reader.join();
     socket_close(log.socket);
 }
 

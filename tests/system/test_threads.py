@@ -10,11 +10,10 @@ class Threads(unittest.TestCase):
     def test_console_commands(self):
         with Unit() as unit:
             threads = unit.console("THREADS")
-            for name, priority, stack in [("MainThread", 10, 65536), ("LoggerHandler", 8, 16384),
-                                          ("SEC_TICK", 8, 8192), ("Servant", 3, 16384),
-                                          ("wdog", 2, 16384), ("WDOG_SVC", 10, 16384)]:
+            for name, priority in [("MainThread", 10), ("LoggerHandler", 8), ("SEC_TICK", 8), ("Servant", 3),
+                                   ("wdog", 2), ("WDOG_SVC", 10)]:
                 line = (rf"<Thread: {name} \([0-9a-f]{{4,}}\) / ExecMS: \d+ / State: [A-Z]+ / Pri: {priority} / "
-                        rf"CurPri: {priority} / StackBase: [0-9a-f]{{8,}} / StackSize: {stack}>\r")
+                        rf"CurPri: {priority} / StackBase: [0-9a-f]{{8,}} / StackSize: 8388608>\r")
                 self.assertEqual(len(re.findall(line, threads)), 1, f"{name}:\n{threads}")
             self.assertRegex(threads, r"\nTotal Time \(All threads\) :\d+ mS")
 

@@ -9,7 +9,7 @@
 #include "memory_disk.h"
 #include "os/timerfn.h"
 #include "recorded.h"
-#include "store/drvalloc.h"
+#include "store/allocation.h"
 #include "store/realmsetup.h"
 #include "store/storestart.h"
 #include "store/variables.h"
@@ -73,8 +73,8 @@ class recording : public testing::Test {
     // Whatever happened, the disks are sound.
     void TearDown() override {
         close();
-        sys::unlink("/appdrive/etc/drv_allocation.dat");
         for (const used_disk& used : disks) {
+            drv_dealloc(used.mount, DRIVE_FOR_VIDEO);
             fs_blank_realm(used.mount + "/video");
             sys::umount(used.mount.c_str());
             sys::mount(used.device.c_str(), used.mount.c_str(), "FAT"); // mends what a failing write left

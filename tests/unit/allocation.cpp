@@ -1,0 +1,118 @@
+#include "store/allocation.h"
+
+#include "../data_folder.h"
+#include "../files.h"
+#include "../patience.h"
+#include "base/files.h"
+#include "drives/diskmonitor.h"
+#include "drives/drives.h"
+#include "fs/fileapi.h"
+#include "store/usbnames.h"
+#include "unit/records.h"
+
+#include <fstream>
+
+namespace {
+
+namespace host = std::filesystem;
+
+constexpr const char* FIXED = "/SAFE_UPD/appdrive/etc/drv_allocation.dat";
+constexpr const char* USB = "/SAFE_UPD/appdrive/etc/usb_allocation.dat";
+
+bool is_mounted(const char* drive) {
+    return check_drive_mounted(drive) == 0;
+}
+
+// One unit for all tests: its drives live as long as the process.
+class allocation : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        make_data_folder();
+        options.disks[0] = {options.data + "/disk0.img", 64 << 20};
+        options.disks[1] = {options.data + "/disk1.img", 64 << 20};
+        options.card = {options.data + "/card.img", 40 << 20};
+        options.plugged = options.data + "/plugged";
+        std::string problem;
+        ASSERT_TRUE(clock_chip_open(problem) && flash_open(problem)) << problem;
+        records_load(); // which drive serves as application drive
+        usb_names_init();
+        ASSERT_TRUE(init_file_systems(problem)) << problem;
+        ASSERT_TRUE(disk_monitor_wait(60000));
+        ASSERT_EQ(fs_mktree(USB), 0);
+        ASSERT_TRUE(write_whole_file(USB, "/udd3 VIDEO,APPDRIVE\n/hdd1 VIDEO\n/udd1 video,tape\r\n/udd2\n"));
+        drv_alloc_init();
+    }
+    static void TearDownTestSuite() { remove_data_folder(); }
+
+    // A disk with a partition table, in or out of the unit
+    static host::path stick(const std::string& name) {
+        const host::path image = options.data + "/" + name;
+        std::ofstream(image).close();
+        host::resize_file(image, 16 << 20);
+        run("echo '2048,,c' | sfdisk -q " + image.string() + " && mkfs.fat --offset 2048 " + image.string());
+        return image;
+    }
+    static void plug(const host::path& image) { host::rename(image, options.plugged / image.filename()); }
+    static void pull(const host::path& image) { host::rename(options.plugged / image.filename(), image); }
+};
+
+TEST_F(allocation, a_new_unit_records_on_its_first_disk) {
+    EXPECT_EQ(contents(FIXED), "/hdd0 VIDEO\n");
+    EXPECT_EQ(drv_alloc_get("/hdd0"), DRIVE_FOR_VIDEO);
+    EXPECT_EQ(drv_alloc_get("/hdd1"), 0u);
+}
+
+TEST_F(allocation, lines_of_drives_that_are_away_stay) {
+    usb_mon_post_event("DH0", false);
+    ASSERT_TRUE(disk_monitor_wait(60000));
+    ASSERT_FALSE(is_mounted("hdd0"));
+    EXPECT_EQ(vid_allocate("/hdd1"), 1);
+    EXPECT_EQ(contents(FIXED), "/hdd0 VIDEO\n/hdd1 VIDEO\n");
+    EXPECT_EQ(drv_dealloc("/hdd1", DRIVE_FOR_VIDEO), 1);
+    EXPECT_EQ(contents(FIXED), "/hdd0 VIDEO\n");
+    usb_mon_post_event("DH0", true);
+    ASSERT_TRUE(disk_monitor_wait(60000));
+    EXPECT_EQ(drv_alloc_get("/hdd0"), DRIVE_FOR_VIDEO);
+}
+
+TEST_F(allocation, refuses_what_no_drive_can_serve) {
+    EXPECT_EQ(vid_allocate(""), 0);
+    EXPECT_EQ(vid_allocate("/hdd7"), -1);
+    EXPECT_EQ(vid_allocate("/nvd0"), -1);
+    EXPECT_EQ(drv_allocate("/hdd0", DRIVE_FOR_APPLICATION), -1);
+    EXPECT_EQ(drv_allocate("/udd1", DRIVE_FOR_APPLICATION), -1) << "/udd3 is it";
+    EXPECT_EQ(drv_dealloc("/hdd7", DRIVE_FOR_VIDEO), 1);
+}
+
+TEST_F(allocation, reads_what_people_wrote) {
+    EXPECT_EQ(drv_alloc_get("/udd3"), DRIVE_FOR_VIDEO | DRIVE_FOR_APPLICATION);
+    EXPECT_EQ(drv_alloc_get("/udd1"), DRIVE_FOR_VIDEO);
+    EXPECT_EQ(drv_alloc_get("/udd2"), 0u);
+    EXPECT_EQ(drv_alloc_get("/hdd1"), 0u) << "it stands in the file of USB drives";
+}
+
+// Names with a use, "/udd1" and "/udd3", are kept for drives that have them reserved.
+TEST_F(allocation, a_usb_drive_keeps_the_name_reserved_for_it) {
+    const host::path first = stick("first.img"), second = stick("second.img"), third = stick("third.img");
+    plug(first);
+    ASSERT_TRUE(becomes_true([] { return is_mounted("udd0"); }));
+    EXPECT_EQ(usb_reserve("/udd0", "/udd5"), -1);
+    EXPECT_EQ(usb_reserve("/udd0", "/udd1"), 1);
+    EXPECT_TRUE(is_mounted("udd1"));
+    EXPECT_FALSE(is_mounted("udd0"));
+    pull(first);
+    ASSERT_TRUE(becomes_true([] { return !is_mounted("udd1"); }));
+
+    plug(second);
+    ASSERT_TRUE(becomes_true([] { return is_mounted("udd0"); }));
+    plug(third);
+    ASSERT_TRUE(becomes_true([] { return is_mounted("udd2"); })) << "its own name, /udd1, is kept";
+    plug(first);
+    ASSERT_TRUE(becomes_true([] { return is_mounted("udd1"); }));
+
+    EXPECT_EQ(delete_config_string("/udd1"), 0);
+    std::string text;
+    EXPECT_EQ(read_config_string("DU2", text), -1) << text;
+}
+
+} // namespace
