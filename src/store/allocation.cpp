@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <mutex>
+#include <set>
 
 namespace {
 
@@ -23,8 +24,13 @@ struct use_name {
 };
 constexpr use_name use_names[] = {{DRIVE_FOR_VIDEO, "VIDEO"}, {DRIVE_FOR_APPLICATION, "APPDRIVE"}};
 
+// "/hdd0", or "/hdd0b" for the second volume of the disk
 bool is_fixed_name(std::string_view mount) {
-    return mount.starts_with("/hdd") || mount.starts_with("/mdd") || mount.starts_with("/edd");
+    const std::string_view kind = mount.substr(0, 4);
+    std::string_view number = mount.substr(kind.size());
+    const bool has_letter = number.size() > 1 && !is_digit(number.back());
+    number.remove_suffix(has_letter);
+    return (kind == "/hdd" || kind == "/mdd" || kind == "/edd") && !number.empty() && str_is_digits(number);
 }
 
 struct file_kind {
@@ -225,6 +231,24 @@ std::string drive_uses_text(uint32_t uses) {
         }
     }
     return text;
+}
+
+std::vector<drive_allocation> drv_alloc_table() {
+    std::set<std::string> names;
+    for (const fs_mount_info& mount : fs_get_mounts()) {
+        names.insert(str_copy_lower(mount.path));
+    }
+    std::lock_guard guard(lock);
+    for (const drive_allocation& line : fixed_drives.lines()) {
+        names.insert(line.mount);
+    }
+    std::vector<drive_allocation> table;
+    for (const std::string& name : names) {
+        if (is_fixed_name(name)) {
+            table.push_back({name, fixed_drives.uses_of(name)});
+        }
+    }
+    return table;
 }
 
 std::vector<drive_allocation> drv_allocations() {

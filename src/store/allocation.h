@@ -27,6 +27,9 @@ struct drive_allocation {
 };
 std::vector<drive_allocation> drv_allocations(); // in the order of the files, drives that are away too
 
+// Drives other than USB, by name: those that are there or have a use
+std::vector<drive_allocation> drv_alloc_table();
+
 uint32_t drv_alloc_get(const std::string& mount); // its uses; 0: none
 
 // 1 when the drive has, or hasn't, this use from now on; -1 when that is refused or can't be written, and

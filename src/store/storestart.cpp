@@ -10,9 +10,12 @@
 #include "os/timerfn.h"
 #include "store/ageing.h"
 #include "store/allocation.h"
+#include "store/allocationcgi.h"
+#include "store/drivewatch.h"
 #include "store/realms.h"
 #include "store/realmsetup.h"
 #include "store/rebuild.h"
+#include "store/usbcommands.h"
 #include "store/vidcfgupgrade.h"
 #include "store/vpcheck.h"
 #include "sysvars/clock.h"
@@ -181,6 +184,9 @@ void store_init() {
     store_variables_init();
     vpcheck_init();
     vidcfg_upgrade_init();
+    drv_alloc_cgi_init();
+    usb_commands_init();
+    drive_watch_init();
 }
 
 int fs_init_realms(const std::string& configuration) {

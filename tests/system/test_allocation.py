@@ -1,0 +1,58 @@
+"""Which drives record, from the web and the console."""
+
+import os
+import shutil
+import subprocess
+import unittest
+
+from unit import Unit, becomes_true
+
+
+class Allocation(unittest.TestCase):
+    def ask(self, unit, arguments):
+        status, headers, body = unit.get(f"/drv_alloc.cgi?{arguments}")
+        self.assertEqual(status, 200)
+        self.assertIn("text/", headers["Content-type"])
+        return body.decode()
+
+    def test_a_drive_is_given_to_video_over_the_web(self):
+        with Unit() as unit:
+            self.assertEqual(self.ask(unit, "table=drv"), "/hdd0, 1, 2\n/mdd0, 1, 0\n")
+            self.assertEqual(self.ask(unit, "table=drv&action=allocate&mountpoint=/hdd7"), "-1")
+            self.assertEqual(self.ask(unit, "table=drv&action=allocate&mountpoint=/mdd0/etc"), "-1")
+            self.assertEqual(self.ask(unit, "table=drv&action=allocate&mountpoint=/mdd0&format=js"), "")
+            self.assertIn("10", unit.console("svars system_up_state"))
+
+            self.assertEqual(
+                self.ask(unit, "table=drv&action=allocate&mountpoint=/MDD0&auto_create=true&record_domain=2"), "1")
+            self.assertEqual(self.ask(unit, "table=drv"), "/hdd0, 1, 2\n/mdd0, 1, 2\n")
+            self.assertIn("record_domain=2", unit.console("type /mdd0/video/realm.vidcfg.ini"))
+            self.assertRegex(unit.console("svars system_up_state"), r"system_up_state\D*0\s")
+            unit.stop()
+            unit.start()
+            self.assertEqual(self.ask(unit, "table=drv&action=deallocate&mountpoint=/mdd0"), "1")
+            self.assertEqual(self.ask(unit, "table=drv"), "/hdd0, 1, 2\n/mdd0, 1, 0\n")
+
+    def test_a_usb_drive_keeps_its_place_over_restarts(self):
+        with Unit() as unit:
+            os.makedirs(f"{unit.data}/plugged", exist_ok=True)
+            for name in "first", "second":
+                image = f"{unit.data}/{name}"
+                with open(image, "wb") as file:
+                    file.truncate(64 << 20)
+                subprocess.run(["sfdisk", "-q", image], input=b"2048,,c\n", check=True)
+                subprocess.run(["mkfs.fat", "--offset", "2048", image], check=True, stdout=subprocess.DEVNULL)
+            shutil.move(f"{unit.data}/first", f"{unit.data}/plugged/first")
+            self.assertTrue(becomes_true(lambda: "{/udd0}" in unit.console("usb_physdevs")))
+            self.assertIn("Successfully allocated usb drive /udd0", unit.console("usb_alloc /udd0 video"))
+            self.assertIn("Successfully reserved usb drive /udd2", unit.console("usb_reserve /udd0 /udd2"))
+            self.assertEqual(self.ask(unit, "table=usb"), "/udd0, 0, 0\n/udd1, 0, 0\n/udd2, 1, 2\n/udd3, 0, 0\n")
+            unit.stop()
+            shutil.move(f"{unit.data}/second", f"{unit.data}/plugged/a")  # found before the first one
+            unit.start()
+            self.assertTrue(becomes_true(lambda: "/udd2\t\tVIDEO" in unit.console("usb_list")), unit.console("usb_list"))
+            self.assertRegex(self.ask(unit, "table=usb&action=physdevs"), r"^,63,/udd0\n\w+_udd2,63,/udd2\n$")
+
+
+if __name__ == "__main__":
+    unittest.main()
