@@ -38,6 +38,7 @@
 #include "pictures/recordprofiles.h"
 #include "startup/wdogservice.h"
 #include "store/allocation.h"
+#include "store/storecgi.h"
 #include "store/storestart.h"
 #include "store/usbnames.h"
 #include "streams/imgstreams.h"
@@ -264,6 +265,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, drive_mgr_sysvars_init},
     {0, always, vidcfg_sysvars_init},
     {0, always, store_init},
+    {0, always, storecgi_init},
     {0, always, unitvars_init},
     {0, always, dbase_sysvars_init},
     {0, always, timesync_sysvars_register},
