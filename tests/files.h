@@ -25,3 +25,11 @@ inline std::string run(const std::string& command) {
     const int status = pclose(pipe);
     return status == 0 ? output : output + "status " + std::to_string(WEXITSTATUS(status));
 }
+
+// What the checker finds wrong with the first volume of a disk's image; empty when it is sound.
+inline std::string volume_faults(const std::string& folder) {
+    const std::string volume = folder + "/volume.img";
+    const std::string report = run("dd if=" + folder + "/disk0.img of=" + volume +
+                                   " bs=512 skip=2048 conv=sparse status=none && fsck.fat -n " + volume);
+    return report.find("status ") == report.npos ? "" : report;
+}

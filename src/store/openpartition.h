@@ -5,6 +5,7 @@
 #include "store/partition.h"
 #include "store/realms.h"
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -25,6 +26,7 @@ class open_partition {
     // For the writer's control
     size_t waiting = 0;    // bytes that the disk has yet to take
     bool has_text = false; // was asked for it
+    std::chrono::steady_clock::time_point next_try;
 
     partition_place place() const { return {of->number, file}; }
     bool is_begun() const { return begun; }

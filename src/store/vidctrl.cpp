@@ -105,7 +105,8 @@ control_data parse_control(std::string_view text) {
     for (int file = 0; file < header[0]; ++file) {
         const std::string_view line = text.substr(std::min(start, text.size()), LINE - 1);
         const size_t length = line.find('\n');
-        if (!parse_record(line.substr(0, length), control.records[size_t(file)])) {
+        const bool cut_off = !control.old_style && line.size() < LINE - 1;
+        if (cut_off || !parse_record(line.substr(0, length), control.records[size_t(file)])) {
             control.lost.push_back(file);
         }
         start += control.old_style && length != line.npos ? length + 1 : LINE;

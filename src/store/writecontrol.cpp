@@ -67,13 +67,14 @@ void write_control::start() {
 // Everything that the recorder has written goes to the disk, if there is one that takes it.
 void write_control::close() {
     guard held(lock);
+    const auto end = steady_clock::now() + 2 * PATIENCE;
     ending = true;
     leave_current();
+    const bool all_written = changed.wait_until(held, end, [this] { return full.empty(); });
     done.insert(done.end(), ahead.begin(), ahead.end());
     ahead.clear();
     opener.run_soon();
-    const auto all_closed = [this] { return full.empty() && done.empty() && !closing; };
-    if (!changed.wait_for(held, 2 * PATIENCE, all_closed)) {
+    if (!changed.wait_until(held, end, [this] { return done.empty() && !closing; }) || !all_written) {
         errlog_printf("Recording: %d partitions could not be closed", int(full.size() + done.size()));
     }
     held.unlock();
@@ -252,8 +253,11 @@ void write_control::leave(const realm_pointer& of) {
     done.insert(done.end(), theirs.begin(), theirs.end());
     ahead.erase(theirs.begin(), theirs.end());
     opener.run_soon();
-    changed.wait_for(held, PATIENCE, [&] { return all_on(of).empty(); });
-    const partition_list left = all_on(of);
+    partition_list left;
+    changed.wait_for(held, PATIENCE, [&] {
+        left = all_on(of);
+        return std::ranges::all_of(left, &open_partition::is_given_up);
+    });
     held.unlock();
     for (const partition_pointer& partition : left) {
         partition->writer.abandon();
@@ -315,10 +319,14 @@ soon_task::duration write_control::commit_all() {
 }
 
 bool write_control::commit(const partition_pointer& partition, bool with_index) {
+    if (steady_clock::now() < partition->next_try) {
+        return false;
+    }
     guard held(lock);
     const size_t waiting = partition->waiting;
     held.unlock();
     if (!partition->commit(with_index)) {
+        partition->next_try = steady_clock::now() + RETRY_AFTER;
         if (partition->has_failed()) {
             replace(partition);
         }
@@ -343,6 +351,7 @@ void write_control::replace(const partition_pointer& failed) {
         failed->give_up();
         done.insert(done.end(), ahead.begin(), ahead.end()); // they may fail like it: others are chosen now
         ahead.clear();
+        changed.notify_all();
     }
     opener.run_soon();
     if (ahead.empty()) {
@@ -391,7 +400,7 @@ soon_task::duration write_control::open_and_close() {
 bool write_control::open_ahead() {
     const size_t wanted = size_t(std::clamp<int32_t>(write_par_lahead, 1, 10));
     guard held(lock);
-    while (look_ahead && !ending && ahead.size() < wanted) {
+    while (look_ahead && (!ending || !full.empty()) && ahead.size() < wanted) {
         held.unlock();
         const partition_pointer next = open_partition::next(domain);
         if (!next) {

@@ -1,6 +1,7 @@
 // Kills and power cuts while files are written: what was closed a second before is there after the next
 // start, whole, and the disk is sound.
 
+#include "../files.h"
 #include "board/disk.h"
 #include "board/options.h"
 #include "board/process.h"
@@ -168,13 +169,7 @@ void survive(const char* name, bool cut_power) {
         std::map<int, note> files;
         live_and_die(folder, cut_power, files);
         EXPECT_EQ(run([&] { check_files(folder, files); }), 0) << "round " << round;
-        EXPECT_EQ(system(("dd if=" + folder.string() + "/disk0.img of=" + folder.string() +
-                          "/volume.img bs=512 skip=2048 conv=sparse status=none && fsck.fat -n " +
-                          folder.string() + "/volume.img > " + folder.string() + "/fsck.txt || { cat " +
-                          folder.string() + "/fsck.txt; false; }")
-                             .c_str()),
-                  0)
-            << "round " << round;
+        EXPECT_EQ(volume_faults(folder), "") << "round " << round;
     }
     host::remove_all(folder);
 }

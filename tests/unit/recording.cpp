@@ -13,10 +13,12 @@
 #include "store/realmsetup.h"
 #include "store/storestart.h"
 #include "store/variables.h"
+#include "unit/unitclock.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <set>
 #include <thread>
 
 namespace {
@@ -212,6 +214,103 @@ TEST_F(recording, goes_on_by_itself_when_the_only_disk_is_given_back) {
     close();
     EXPECT_TRUE(becomes_true([&] { return missing(START, pulled) == 0; }));
     EXPECT_EQ(missing(back, now), 0);
+}
+
+TEST_F(recording, stays_found_when_the_clock_is_set) {
+    record_on(std::make_shared<memory_disk>(24 * MIB));
+    open();
+    constexpr int64_t DAY = 86'400'000;
+    record(1000);
+    for (const int64_t jump : {DAY, -2 * DAY, DAY + 3'600'000}) { // forwards, back, and forwards again
+        timerfn_set_clock(timerfn_clock() + jump);
+        now += jump;
+        record(1000);
+    }
+    close();
+    const int64_t length = 1000 * STEP;
+    EXPECT_EQ(missing(START, START + length), 0);
+    EXPECT_EQ(missing(START + length + DAY, START + 2 * length + DAY), 0);
+    EXPECT_EQ(missing(START + 2 * length - DAY, START + 3 * length - DAY), 0);
+    EXPECT_EQ(missing(now - length, now), 0);
+    for (const stored_partition& stored : fs_partitions_between(domain_selector::any, 0, INT32_MAX)) {
+        EXPECT_LT(stored.record.end_time - stored.record.start_time, 60);
+    }
+}
+
+// By their times the partitions just written would be the oldest ones.
+TEST_F(recording, makes_room_in_the_order_of_writing_after_the_clock_was_set_back) {
+    record_on(std::make_shared<memory_disk>(24 * MIB));
+    open();
+    record(5000);
+    timerfn_set_clock(START - 400'000'000);
+    now = START - 400'000'000;
+    record(4000);
+    close();
+    EXPECT_EQ(missing(START - 400'000'000, now), 0);
+}
+
+TEST_F(recording, keeps_protected_partitions_until_their_time) {
+    record_on(std::make_shared<memory_disk>(24 * MIB));
+    open();
+    record(1000);
+    const int64_t event = now;
+    record(100);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    EXPECT_EQ(fs_protect(int32_t(event / 1000), int32_t(event / 1000 + 3), -1), -1); // none may be
+    max_prot_part_percent = 10;
+    EXPECT_EQ(fs_protect(int32_t(event / 1000), int32_t(event / 1000 + 3), -1), 0);
+    record(10000);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    EXPECT_FALSE(find_picture(camera_at(START), START));
+    EXPECT_EQ(missing(event, event + 3000), 0);
+
+    // When all are protected nothing is written over, and recording goes on by itself once that is over.
+    max_prot_part_percent = 100;
+    const int32_t until = time_current_secs() + 1000;
+    EXPECT_EQ(fs_protect(int32_t(event / 1000), INT32_MAX, until), 0);
+    EXPECT_TRUE(becomes_true([&] {
+        now += STEP;
+        return write_picture(control, 1, now - STEP) == WRITE_FAILED;
+    }));
+    timerfn_set_clock(int64_t(until) * 1000);
+    EXPECT_TRUE(becomes_true([&] { return write_picture(control, 1, now) == WRITE_STORED; }));
+    EXPECT_EQ(missing(event, event + 3000), 0);
+    max_prot_part_percent = 0;
+}
+
+// An image on a host without room: what was written once can be written again.
+class thin_disk : public memory_disk {
+  public:
+    using memory_disk::memory_disk;
+
+    int64_t write(int64_t position, const void* data, size_t size, int timeout) override {
+        for (int64_t page = position / PAGE; page <= (position + int64_t(size) - 1) / PAGE; ++page) {
+            if (is_full && !pages.contains(page)) {
+                return -sys::eio;
+            }
+            pages.insert(page);
+        }
+        return memory_disk::write(position, data, size, timeout);
+    }
+
+    std::atomic<bool> is_full = false;
+
+  private:
+    static constexpr int64_t PAGE = 65536;
+    std::set<int64_t> pages;
+};
+
+TEST_F(recording, goes_on_in_its_oldest_partitions_when_the_host_is_full) {
+    const auto disk = std::make_shared<thin_disk>(24 * MIB);
+    record_on(disk);
+    open();
+    record(2000);
+    disk->is_full = true;
+    const int64_t full = now;
+    record(1000);
+    close();
+    EXPECT_EQ(missing(full, now), 0);
+    EXPECT_EQ(fs_get_write_losses(domain_number::primary).blocks, 0u);
 }
 
 } // namespace

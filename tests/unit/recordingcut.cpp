@@ -1,0 +1,159 @@
+// Kills and power cuts while 32 cameras record: after the next start recording goes on within seconds, and
+// all but the last second is found, whole.
+
+#include "../files.h"
+#include "board/options.h"
+#include "board/process.h"
+#include "drives/diskmonitor.h"
+#include "drives/drives.h"
+#include "fs/fileapi.h"
+#include "hub/hooks.h"
+#include "os/timerfn.h"
+#include "recorded.h"
+#include "store/realmsetup.h"
+#include "store/rebuild.h"
+#include "store/storestart.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <functional>
+#include <random>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+namespace host = std::filesystem;
+
+constexpr int CAMERAS = 32;
+constexpr int PICTURE_MS = 40;
+constexpr int64_t MAY_BE_LOST = 1000; // ms
+
+int64_t now_ms() {
+    return std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
+}
+
+[[noreturn]] void fail(const char* text) {
+    fprintf(stderr, "%s\n", text);
+    _exit(3);
+}
+
+void start_unit(const host::path& folder) {
+    options.data = folder;
+    options.disks[0] = {folder / "disk0.img", 64 << 20};
+    std::string problem;
+    if (!init_file_systems(problem) || !disk_monitor_wait(60000) || check_drive_mounted("hdd0") != 0) {
+        fail("the unit doesn't start");
+    }
+    timerfn_set_clock(now_ms());
+    constexpr const char* config = "/hdd0/video/realm.vidcfg.ini";
+    fs_mktree(config);
+    write_whole_file(config, "file_size=1048576\r\n");
+    if (!fs_configure_realm("/hdd0/video", {}) || fs_init_realms("") != 0) {
+        fail("the store doesn't start");
+    }
+}
+
+// Records until it dies, and tells the time of each round of pictures on the pipe.
+[[noreturn]] void record_until_death(const host::path& folder, int notes, bool cut_power, int life_ms) {
+    start_unit(folder);
+    write_control* control = fs_open_write(domain_number::primary, true);
+    std::thread([=] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(life_ms));
+        cut_power ? board_power_cut() : void(raise(SIGKILL));
+    }).detach();
+    for (int64_t clock = now_ms() / PICTURE_MS * PICTURE_MS;; clock += PICTURE_MS) {
+        for (int camera = 1; camera <= CAMERAS; ++camera) {
+            if (write_picture(control, camera, clock) != WRITE_STORED) {
+                pause(); // the power is going
+            }
+        }
+        if (write(notes, &clock, sizeof clock) != sizeof clock) {
+            fail("nobody listens");
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(clock + PICTURE_MS - now_ms()));
+    }
+}
+
+[[noreturn]] void check_recordings(const host::path& folder, const std::vector<int64_t>& times) {
+    start_unit(folder);
+    while (rebuild_next_partition()) {
+    }
+    int missing = 0;
+    for (const int64_t clock : times) {
+        for (int camera = 1; camera <= CAMERAS; ++camera) {
+            if (!find_picture(camera, clock)) {
+                ++missing;
+                fprintf(stderr, "camera %d has no picture at %lld, %lld ms before the end\n", camera,
+                        (long long)clock, (long long)(times.back() - clock));
+            }
+        }
+    }
+    stop_hooks_run();
+    _exit(missing ? 5 : 0);
+}
+
+int end_of(pid_t process) {
+    int status = 0;
+    waitpid(process, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+pid_t start(const std::function<void()>& child) {
+    const pid_t process = fork();
+    if (process == 0) {
+        child();
+    }
+    return process;
+}
+
+// The times that must be found
+std::vector<int64_t> live_and_die(const host::path& folder, bool cut_power) {
+    int pipes[2];
+    EXPECT_EQ(pipe(pipes), 0);
+    const int life = 1500 + rand() % 700;
+    const pid_t process = start([&] { record_until_death(folder, pipes[1], cut_power, life); });
+    close(pipes[1]);
+    std::vector<int64_t> times;
+    for (int64_t clock; read(pipes[0], &clock, sizeof clock) == sizeof clock;) {
+        times.push_back(clock);
+    }
+    close(pipes[0]);
+    EXPECT_EQ(end_of(process), cut_power ? int(END_POWER_CUT) : 128 + SIGKILL);
+    const int64_t death = now_ms();
+    std::erase_if(times, [&](int64_t clock) { return clock > death - MAY_BE_LOST; });
+    EXPECT_GT(times.size(), 5u);
+    return times;
+}
+
+void survive(const char* name, bool cut_power) {
+    const char* wanted = getenv("POWER_CUT_ROUNDS");
+    const int rounds = wanted ? atoi(wanted) : 20;
+    const host::path folder = host::temp_directory_path() / (std::string(name) + std::to_string(getpid()));
+    host::create_directories(folder);
+    std::vector<int64_t> before;
+    for (int round = 0; round < rounds && !testing::Test::HasFailure(); ++round) {
+        std::vector<int64_t> times = live_and_die(folder, cut_power);
+        std::vector<int64_t> expected = before;
+        expected.insert(expected.end(), times.begin(), times.end());
+        EXPECT_EQ(end_of(start([&] { check_recordings(folder, expected); })), 0) << "round " << round;
+        EXPECT_EQ(volume_faults(folder), "") << "round " << round;
+        before = times;
+    }
+    host::remove_all(folder);
+}
+
+TEST(recordings, survive_kills) {
+    survive("recording_kills.", false);
+}
+
+TEST(recordings, survive_power_cuts) {
+    survive("recording_power_cuts.", true);
+}
+
+} // namespace
