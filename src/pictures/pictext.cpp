@@ -158,9 +158,13 @@ void add_pic_text_callback(pic_text_callback callback) {
 }
 
 std::string additional_picture_text(int camera) {
-    std::lock_guard guard(callbacks_lock);
+    std::vector<pic_text_callback> called;
+    {
+        std::lock_guard guard(callbacks_lock);
+        called = callbacks;
+    }
     std::string text;
-    for (const pic_text_callback callback : callbacks) {
+    for (const pic_text_callback callback : called) {
         text += callback(camera);
     }
     return text;

@@ -25,6 +25,7 @@ std::string build_jfif_image(const pic_struct& pic, std::string_view header_text
 std::string build_text_only_jpeg(const pic_struct& pic, std::string_view header_text);
 
 // Modules that know more about a camera's pictures add whole lines ("Key: value\r\n") to their header text.
+// The callback answers from memory: it is called for every picture, and holds up the pictures of its camera.
 using pic_text_callback = std::string (*)(int camera);
 void add_pic_text_callback(pic_text_callback callback);
 std::string additional_picture_text(int camera);

@@ -17,37 +17,19 @@ constexpr const char* names[] = {"HI", "MED", "LO"};
 
 // By stream number: HI, MED and LO, then their MPEG set, then normal and alarm recording
 using profile_values = sv_array<int32_t, PROFILES>;
-profile_values rates = {25, 25, 25, 25, 25, 25, 0, 0};             // pictures a second
-profile_values sizes = {60000, 60000, 60000, 0, 0, 0, 0, 0};       // of a JPEG picture of 704x576
-profile_values bit_rates = {0, 0, 0, 2500, 2500, 2500, 700, 1400}; // kbit a second at 704x576
-profile_values key_intervals = {1, 1, 1, 25, 25, 25, 25, 25};      // pictures
+profile_values rates = {25, 25, 25, 25, 25, 25, 0, 0};                      // pictures a second
+profile_values sizes = {60000, 60000, 60000, 60000, 60000, 60000, 0, 0};    // of a JPEG picture of 704x576
+profile_values bit_rates = {2500, 2500, 2500, 2500, 2500, 2500, 700, 1400}; // kbit a second at 704x576
+profile_values key_intervals = {1, 1, 1, 25, 25, 25, 25, 25};               // pictures
 profile_values codecs = {0, 0, 0, 3, 3, 3, 4, 4};
 profile_values divisors = {1, 2, 4, 1, 2, 4, 1, 1}; // of a camera's width and height
 
-struct profile_variable {
-    const char* name;
-    profile_values& values;
-    int first;
-    int count;
-    int least;
-    int most;
-};
-const profile_variable variables[] = {
-    {"trans_rate", rates, 0, TRANSMISSION, 1, 60},
-    {"trans_size", sizes, 0, TRANSMISSION, 5000, 500000},
-    {"trans_bit_rate", bit_rates, 0, TRANSMISSION, 64, 50000},
-    {"trans_key_interval", key_intervals, 0, TRANSMISSION, 1, 1000},
-    {"trans_codec", codecs, 0, TRANSMISSION, 0, 4},
-    {"rec_bit_rate", bit_rates, STREAM_RECORD, 2, 64, 50000},
-    {"rec_key_interval", key_intervals, STREAM_RECORD, 2, 1, 1000},
-    {"rec_codec", codecs, STREAM_RECORD, 2, 0, 4},
-};
-
-int allowed_codec(int stream, int codec) {
-    if (codec == 0 || codec == 4) {
-        return stream >= int(STREAM_HI_MPEG) || codec == 0 ? codec : 0;
-    }
-    return stream >= int(STREAM_HI_MPEG) ? 3 : 0;
+// The transmission profiles' part of the values, and the record profiles'
+sv_storage trans(profile_values& values) {
+    return sv_first(TRANSMISSION, values);
+}
+sv_storage rec(profile_values& values) {
+    return {SV_INT, &values[STREAM_RECORD], 2, true};
 }
 
 // Running streams go on with the new setting.
@@ -59,13 +41,13 @@ void change_streams(int stream) {
     }
 }
 
-void setting_changed(const profile_variable& variable, int index) {
-    const int stream = variable.first + index;
-    std::atomic<int32_t>& value = variable.values[size_t(stream)];
-    value = std::clamp(int(value), variable.least, variable.most);
-    if (&variable.values == &codecs) {
-        value = allowed_codec(stream, value);
-    }
+void change_record_stream(int profile) {
+    change_streams(int(STREAM_RECORD) + profile);
+}
+
+// The first set is for viewers without a decoder of their own.
+void choose_codec(int stream) {
+    codecs[stream] = stream < int(STREAM_HI_MPEG) ? 0 : codecs[stream] == 4 ? 4 : 3;
     change_streams(stream);
 }
 
@@ -95,10 +77,18 @@ int get_setting(int setting, int camera, int stream) {
 } // namespace
 
 void profiles_init() {
-    for (const profile_variable& variable : variables) {
-        create_sysvar_array(variable.name, &variable.values[size_t(variable.first)], variable.count, 0,
-                            SV_PROFILE, [&variable](int index) { setting_changed(variable, index); });
-    }
+    const sv_limits codec = sv_one_of({0, 1, 3, 4}), bit_rate = sv_within(64, 50000),
+                    key = sv_within(1, 1000);
+    create_sysvars(SV_PROFILE, {
+                                   {"trans_rate", trans(rates), sv_within(1, 60), change_streams},
+                                   {"trans_size", trans(sizes), sv_within(5000, 500000), change_streams},
+                                   {"trans_bit_rate", trans(bit_rates), bit_rate, change_streams},
+                                   {"trans_key_interval", trans(key_intervals), key, change_streams},
+                                   {"trans_codec", trans(codecs), codec, choose_codec},
+                                   {"rec_bit_rate", rec(bit_rates), bit_rate, change_record_stream},
+                                   {"rec_key_interval", rec(key_intervals), key, change_record_stream},
+                                   {"rec_codec", rec(codecs), codec, change_record_stream},
+                               });
 }
 
 int get_trans_profile_number(std::string_view name, bool mpeg) {
@@ -146,7 +136,7 @@ void profile_set_record(int stream, const record_rates& wanted) {
 std::unique_ptr<live_attachment> profile_attach_live(mask64 cameras, int profile, picture_reader& reader) {
     auto live = std::make_unique<live_attachment>();
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        if (mask64_test(cameras, unsigned(camera - 1))) {
+        if (cameras.has(camera)) {
             live->push_back(imgrequest_attach(profile_request(camera, profile), reader));
         }
     }

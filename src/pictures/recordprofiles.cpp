@@ -21,10 +21,9 @@ constexpr int NOTHING = -1;                    // in place of a record_profile o
 constexpr int ROWS = 3;
 constexpr int rows_by_state[] = {0, 1, 2, 0, 1, 0, 2}; // the last four are changes under way
 using state_settings = sv_array<uint32_t, ROWS>;
-using camera_words = sv_array<uint32_t, 2>;
 
 std::atomic<uint32_t> site_state = 0;
-std::array<camera_words, ROWS> recorded_cameras = {{{0, 0}, {~0u, ~0u}, {~0u, ~0u}}};
+std::array<sv_mask, ROWS> recorded_cameras = {mask64(), ~mask64(), ~mask64()};
 
 struct profile_rows {
     state_settings rates, sizes, resolutions;
@@ -32,7 +31,7 @@ struct profile_rows {
 std::array<profile_rows, 2> rows; // by record_profile
 
 std::atomic<int> pretrigger_seconds = 2;
-std::atomic<uint64_t> alarms = 0;
+sv_mask alarms;
 
 int row_now() {
     const uint32_t state = site_state;
@@ -64,17 +63,15 @@ struct recording_plan {
 
 recording_plan plan_for(int camera) {
     const size_t row = size_t(row_now());
-    const mask64 recorded(recorded_cameras[row][0], recorded_cameras[row][1]);
-    const unsigned index = unsigned(camera - 1);
     const int normal =
-        mask64_test(recorded, index) ? get_record_profile_setting(PROFILE_RATE, 0, RECORD_NORMAL) : 0;
+        recorded_cameras[row].has(camera) ? get_record_profile_setting(PROFILE_RATE, 0, RECORD_NORMAL) : 0;
     const uint32_t own_rate = rows[RECORD_ALARM].rates[row];
     const int alarm = own_rate > 0 ? int(own_rate) : normal;
     recording_plan plan;
     if (get_cam_mode(camera) == CAMERA_UNUSED) {
         return plan;
     }
-    plan.alarm = mask64_test(mask64(alarms), index);
+    plan.alarm = alarms.has(camera);
     plan.holds = !plan.alarm && alarm > normal && pretrigger_seconds > 0;
     if (plan.alarm && alarm > 0) {
         plan.profile = RECORD_ALARM;
@@ -274,7 +271,7 @@ class recorded_camera {
 
 struct record_share {
     picture_reader& reader;
-    std::atomic<uint64_t> cameras;
+    sv_mask cameras;
     std::array<std::unique_ptr<recorded_camera>, MAX_CAMERAS> recorded;
 };
 
@@ -287,7 +284,7 @@ soon_task& updater = *new soon_task;
 void update(record_share& share) {
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
         std::unique_ptr<recorded_camera>& recorded = share.recorded[size_t(camera - 1)];
-        const bool wanted = mask64_test(mask64(share.cameras), unsigned(camera - 1));
+        const bool wanted = share.cameras.has(camera);
         if (!wanted) {
             recorded.reset();
             continue;
@@ -307,7 +304,7 @@ soon_task::duration update_all() {
     return PASS;
 }
 
-void settings_changed(int = 0) {
+void settings_changed() {
     const size_t row = size_t(row_now());
     for (const int profile : {RECORD_NORMAL, RECORD_ALARM}) {
         const profile_rows& of = rows[size_t(profile)];
@@ -321,24 +318,28 @@ void settings_changed(int = 0) {
 } // namespace
 
 void record_profiles_init() {
-    static constexpr const char* masks[ROWS] = {"unset_rec_cam", "set_rec_cam", "override_rec_cam"};
-    static constexpr const char* own_names[2][ROWS] = {
-        {"unset_rec_rate", "set_rec_rate", "override_rec_rate"},
-        {"unset_alm_rec_rate", "set_alm_rec_rate", "override_alm_rec_rate"}};
-    for (size_t row = 0; row < ROWS; ++row) {
-        create_sysvar(masks[row], recorded_cameras[row], 0, SV_SYSTEM, settings_changed);
-        for (size_t profile = 0; profile < 2; ++profile) {
-            create_sysvar(own_names[profile][row], rows[profile].rates[row], SV_READ_ONLY | SV_NO_STORE,
-                          SV_SYSTEM);
-        }
-    }
-    create_sysvar("global_rec_rate", rows[RECORD_NORMAL].rates, 0, SV_SYSTEM, settings_changed);
-    create_sysvar("global_alm_rec_rate", rows[RECORD_ALARM].rates, 0, SV_SYSTEM, settings_changed);
-    create_sysvar("global_rec_size", rows[RECORD_NORMAL].sizes, 0, SV_SYSTEM, settings_changed);
-    create_sysvar("global_alm_rec_size", rows[RECORD_ALARM].sizes, 0, SV_SYSTEM, settings_changed);
-    create_sysvar("global_rec_res", rows[RECORD_NORMAL].resolutions, 0, SV_SYSTEM, settings_changed);
-    create_sysvar("global_alm_rec_res", rows[RECORD_ALARM].resolutions, 0, SV_SYSTEM, settings_changed);
-    create_sysvar("system_set", site_state, SV_READ_ONLY | SV_NO_STORE, SV_SYSTEM);
+    profile_rows& normal = rows[RECORD_NORMAL];
+    profile_rows& alarm = rows[RECORD_ALARM];
+    const sv_limits rate = sv_within(0, 60), size = sv_within(0, 500000), resolution = sv_within(0, 17);
+    const sv_flag shown = SV_READ_ONLY | SV_NO_STORE;
+    create_sysvars(SV_SYSTEM, {
+                                  {"unset_rec_cam", recorded_cameras[0], settings_changed},
+                                  {"set_rec_cam", recorded_cameras[1], settings_changed},
+                                  {"override_rec_cam", recorded_cameras[2], settings_changed},
+                                  {"global_rec_rate", normal.rates, rate, settings_changed},
+                                  {"global_alm_rec_rate", alarm.rates, rate, settings_changed},
+                                  {"global_rec_size", normal.sizes, size, settings_changed},
+                                  {"global_alm_rec_size", alarm.sizes, size, settings_changed},
+                                  {"global_rec_res", normal.resolutions, resolution, settings_changed},
+                                  {"global_alm_rec_res", alarm.resolutions, resolution, settings_changed},
+                                  {"unset_rec_rate", normal.rates[0], shown},
+                                  {"set_rec_rate", normal.rates[1], shown},
+                                  {"override_rec_rate", normal.rates[2], shown},
+                                  {"unset_alm_rec_rate", alarm.rates[0], shown},
+                                  {"set_alm_rec_rate", alarm.rates[1], shown},
+                                  {"override_alm_rec_rate", alarm.rates[2], shown},
+                                  {"system_set", site_state, shown},
+                              });
     updater.start("recprofiles", update_all);
     settings_changed();
 }
@@ -350,7 +351,7 @@ void update_record_profiles(int state) {
 }
 
 void record_profiles_set_alarms(mask64 cameras) {
-    alarms = cameras.bits();
+    alarms = cameras;
     updater.run_soon();
 }
 
@@ -368,14 +369,14 @@ mask64 record_profiles_mask() {
     mask64 cameras;
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
         if (plan_for(camera).profile != NOTHING) {
-            mask64_set(cameras, unsigned(camera - 1));
+            cameras.add(camera);
         }
     }
     return cameras;
 }
 
 record_share* profile_share_rec(mask64 cameras, picture_reader& reader) {
-    auto* share = new record_share{reader, cameras.bits(), {}};
+    auto* share = new record_share{reader, cameras, {}};
     {
         std::lock_guard guard(shares_lock);
         shares.push_back(share);
@@ -385,7 +386,7 @@ record_share* profile_share_rec(mask64 cameras, picture_reader& reader) {
 }
 
 void profile_share_set_cameras(record_share& share, mask64 cameras) {
-    share.cameras = cameras.bits();
+    share.cameras = cameras;
     updater.run_soon();
 }
 

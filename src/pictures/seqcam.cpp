@@ -21,7 +21,7 @@ struct seqcam : picture_reader {
     std::atomic<uint32_t> lost = 0;
 
     std::mutex lock;
-    std::map<int, std::unique_ptr<live_attachment>> cameras; // from 0
+    std::map<int, std::unique_ptr<live_attachment>> cameras;
     record_share* recording = nullptr;
 
     bool take(IMG_STRUCT* img) override {
@@ -68,13 +68,11 @@ void seqcam_set_cameras(seqcam* stream, mask64 cameras) {
         profile_share_set_cameras(*stream->recording, cameras);
         return;
     }
-    for (int camera = 0; camera < MAX_CAMERAS; ++camera) {
-        const mask64 only(uint64_t(1) << camera);
-        const bool wanted = cameras.bits() & only.bits();
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
         const auto known = stream->cameras.find(camera);
-        if (wanted && known == stream->cameras.end()) {
-            stream->cameras[camera] = profile_attach_live(only, stream->profile, *stream);
-        } else if (!wanted && known != stream->cameras.end()) {
+        if (cameras.has(camera) && known == stream->cameras.end()) {
+            stream->cameras[camera] = profile_attach_live(mask64::only(camera), stream->profile, *stream);
+        } else if (!cameras.has(camera) && known != stream->cameras.end()) {
             profile_detach_live(std::move(known->second));
             stream->cameras.erase(known);
         }

@@ -279,7 +279,7 @@ void list_requests(tn_session&) {
 void img_streams_init() {
     open_receiver(receivers.emplace_back(receiver{.path = LOCAL_STREAM}));
     tn_cmd_add("IMG_STREAMS", list_requests, "List active image streams\r\n");
-    create_sysvar("img_stream_stats", statistics, 0, SV_IMAGE);
+    create_sysvar(SV_IMAGE, {"img_stream_stats", statistics});
     zqthread_create("streamrx", receive_thread);
 }
 

@@ -131,7 +131,7 @@ void streams_init() {
     static std::atomic<int32_t> damaged = 0;
     for (const char* name :
          {"stream_crc_count", "stream_byte_count", "stream_purge_count", "stream_overrun_count"}) {
-        create_sysvar(name, damaged, SV_READ_ONLY | SV_NO_STORE, SV_SYSTEM);
+        create_sysvar(SV_SYSTEM, {name, damaged, SV_READ_ONLY | SV_NO_STORE});
     }
     fs_filesys_register(
         {.name = "STREAM_FS", .mount = [](const std::string&, std::shared_ptr<file_system>& volume) {

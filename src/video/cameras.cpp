@@ -8,7 +8,6 @@
 #include "video/dmsd.h"
 
 #include <array>
-#include <bit>
 #include <cstdio>
 #include <mutex>
 #include <vector>
@@ -19,23 +18,13 @@ constexpr size_t TITLE_SIZE = 31;
 constexpr const char* NO_SIGNAL = "no signal";
 constexpr const char* NOT_CONNECTED = "not connected";
 
-using mask_words = sv_array<uint32_t, 2>;
-mask_words live, system_cameras, failed;
+sv_mask live, system_cameras, failed;
 sv_array<int32_t, MAX_CAMERAS> modes;
 sv_text<TITLE_SIZE, MAX_CAMERAS>& titles = *new sv_text<TITLE_SIZE, MAX_CAMERAS>;
 
 std::mutex lock;
 std::array<std::string, MAX_CAMERAS>& faults = *new std::array<std::string, MAX_CAMERAS>;
 std::vector<camera_signal_hook>& hooks = *new std::vector<camera_signal_hook>;
-
-mask64 get(const mask_words& words) {
-    return {words[0], words[1]};
-}
-
-void set(mask_words& words, mask64 mask) {
-    words[0] = mask.low;
-    words[1] = mask.high;
-}
 
 bool is_number(int camera) {
     return camera >= 1 && camera <= MAX_CAMERAS;
@@ -45,12 +34,10 @@ bool is_number(int camera) {
 void update_masks() {
     mask64 used;
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        if (get_cam_mode(camera) != CAMERA_UNUSED) {
-            mask64_set(used, unsigned(camera - 1));
-        }
+        used.put(camera, get_cam_mode(camera) != CAMERA_UNUSED);
     }
-    set(live, used);
-    set(system_cameras, mask64((uint64_t(1) << camera_count()) - 1));
+    live = used;
+    system_cameras = mask64::first(camera_count());
     sysvar_changed("live_cam");
 }
 
@@ -69,20 +56,16 @@ void tell_signal(int camera, bool signal) {
 void check_signals(int32_t, uintptr_t) {
     mask64 now;
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        if (!camera_fault(camera).empty()) {
-            mask64_set(now, unsigned(camera - 1));
-        }
+        now.put(camera, !camera_fault(camera).empty());
     }
-    const mask64 before = get(failed);
+    const mask64 before = failed.get();
     if (now == before) {
         return;
     }
-    set(failed, now);
+    failed = now;
     sysvar_changed("cam_fail_mask");
-    for (uint64_t changed = (now.bits() ^ before.bits()) & get(live).bits(); changed != 0;
-         changed &= changed - 1) {
-        const int index = std::countr_zero(changed);
-        tell_signal(index + 1, !mask64_test(now, unsigned(index)));
+    for (const int camera : (now ^ before) & live.get()) {
+        tell_signal(camera, !now.has(camera));
     }
 }
 
@@ -94,11 +77,14 @@ void cameras_init() {
         titles.set("Camera " + std::to_string(camera), camera - 1);
         faults[camera - 1] = NOT_CONNECTED;
     }
-    create_sysvar("c_title", titles, 0, SV_TEXT);
-    create_sysvar("cam_mode", modes, 0, SV_IMAGE, [](int) { update_masks(); });
-    create_sysvar("live_cam", live, SV_READ_ONLY | SV_NO_STORE, SV_IMAGE);
-    create_sysvar("sys_cam_mask", system_cameras, SV_READ_ONLY | SV_NO_STORE, SV_SYSTEM);
-    create_sysvar("cam_fail_mask", failed, SV_READ_ONLY | SV_NO_STORE, SV_IMAGE);
+    const sv_flag shown = SV_READ_ONLY | SV_NO_STORE;
+    create_sysvars(SV_IMAGE, {
+                                 {"cam_mode", modes, sv_within(CAMERA_UNUSED, CAMERA_REMOTE), update_masks},
+                                 {"live_cam", live, shown},
+                                 {"cam_fail_mask", failed, shown},
+                             });
+    create_sysvar(SV_TEXT, {"c_title", titles});
+    create_sysvar(SV_SYSTEM, {"sys_cam_mask", system_cameras, shown});
     update_masks();
     timerfn_add_second_hook(check_signals, 0);
 }
@@ -127,15 +113,15 @@ std::string safe_get_cam_title(int camera) {
 }
 
 mask64 safe_get_cam_mask() {
-    return get(system_cameras);
+    return system_cameras.get();
 }
 
 mask64 safe_get_live_cam_mask() {
-    return get(live);
+    return live.get();
 }
 
 mask64 camfail_get_mask() {
-    return get(failed);
+    return failed.get();
 }
 
 std::string camera_fault(int camera) {
