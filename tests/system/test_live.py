@@ -82,7 +82,7 @@ class Live(unittest.TestCase):
     def tearDown(self):
         self.unit.control("camera 2 test")
         self.unit.control("camera 3 test:640x360")
-        self.unit.console("svars cam_mode[1] 2", "svars trans_codec[4] 3", "svars trans_rate[4] 25")
+        self.unit.console("svars cam_mode[1] 2", "svars trans_codec[3] 3", "svars trans_codec[4] 3", "svars trans_rate[4] 25")
 
     def test_a_single_picture_is_a_file_with_its_text(self):
         status, headers, jpeg = self.unit.get("/display_pic.cgi?cam=1&fields=1&res=hi")
@@ -151,6 +151,31 @@ class Live(unittest.TestCase):
             self.assertGreater(len(playing), 20)
             self.assertNotIn(b"0", playing)  # of the picture that tells of a lost signal
             self.assertGreater(time.monotonic() - begin, 1)
+
+    def test_black_is_black_and_white_is_white(self):
+        def shown(kind, data):
+            """The brightness of the left and the right half, as a player shows them."""
+            pixels = subprocess.run(
+                ["ffmpeg", "-v", "error", "-f", kind, "-i", "-", "-vf", "scale=16:2:flags=area,format=rgb24",
+                 "-frames:v", "1", "-f", "rawvideo", "-"], input=data, capture_output=True, check=True).stdout
+            return pixels[3 * 2], pixels[3 * 13]
+
+        with tempfile.NamedTemporaryFile(suffix=".mp4") as film:
+            subprocess.run(
+                ["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i",
+                 "color=black:s=352x576:r=25:d=1[a];color=white:s=352x576:r=25:d=1[b];[a][b]hstack", "-pix_fmt",
+                 "yuv420p", film.name], check=True)
+            self.unit.control(f"camera 3 {film.name}")
+            single = "/display_pic.cgi?cam=3&fields=1&res=hi"
+            self.assertTrue(becomes_true(lambda: text_of(self.unit.get(single)[2])[b"FrameNum"] != b"0"))
+            seen = {"mjpeg": shown("mjpeg", self.unit.get(single)[2])}
+            for kind, codec in ("m4v", 3), ("h264", 4):
+                self.unit.console(f"svars trans_codec[3] {codec}")
+                with Push(self.unit, "cam=3&fields=8&res=hi&format=mp4") as push:
+                    seen[kind] = shown(kind, b"".join(part for part in push if not push.type.startswith(b"text")))
+        for kind, (left, right) in seen.items():
+            self.assertLess(left, 5, kind)
+            self.assertGreater(right, 250, kind)
 
     def test_a_bit_rate_holds_pictures_back(self):
         begin = time.monotonic()

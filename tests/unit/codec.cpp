@@ -103,6 +103,27 @@ TEST_F(Codec, VideoComesBackAsItWas) {
     }
 }
 
+TEST_F(Codec, BlackAndWhiteStayWhatTheyAre) {
+    const frame_view view{frame.get(), WIDTH, HEIGHT};
+    std::memset(frame.get(), 128, view.size());
+    std::memset(frame.get(), 0, view.size() / 3);
+    std::memset(frame.get() + view.size() / 3, 255, view.size() / 3);
+    for (const codec_compression compression : {CODEC_MPEG4, CODEC_H264}) {
+        shared->encoder = {compression, WIDTH, HEIGHT, 25, 4000000, 10, 0};
+        shared->decoder = {compression, 0};
+        ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));
+        ASSERT_EQ(CODEC_OK, visualDecoderOpen(1, &shared->decoder, {}));
+        shared->picture = {memory_address(data.get()), CAPACITY, 0, 20, 1};
+        ASSERT_EQ(CODEC_OK,
+                  visualEncoderEncode(shared->encoder.session, &shared->source, &shared->picture, {}));
+        ASSERT_EQ(CODEC_OK, visualDecoderDecode(shared->decoder.session, data.get(), shared->picture.size,
+                                                &shared->result, uint32_t(view.size()), {}));
+        EXPECT_LT(difference(), 2) << compression;
+        visualEncoderClose(shared->encoder.session, 1);
+        visualDecoderClose(shared->decoder.session, 1);
+    }
+}
+
 TEST_F(Codec, H264UnitsAreFewAndHaveLongStartCodes) {
     shared->encoder = {CODEC_H264, WIDTH, HEIGHT, 25, 2000000, 5, 0};
     ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));

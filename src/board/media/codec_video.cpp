@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <span>
+#include <vector>
 
 extern "C" {
 #include <libavutil/opt.h>
@@ -25,7 +26,7 @@ class video_encoder : public picture_encoder {
         codec->width = int(settings.width);
         codec->height = int(settings.height);
         codec->pix_fmt = AV_PIX_FMT_YUV420P;
-        codec->color_range = AVCOL_RANGE_JPEG;
+        codec->color_range = h264 ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG; // MPEG-4 can't say that it is full
         codec->colorspace = AVCOL_SPC_SMPTE170M;
         codec->time_base = {1, int(std::clamp<uint32_t>(settings.frame_rate, 1, 60))};
         codec->framerate = {codec->time_base.den, 1};
@@ -49,10 +50,11 @@ class video_encoder : public picture_encoder {
 
     bool is_open() const { return codec != nullptr; }
 
-    codec_status encode(const frame_view& frame, uint8_t* data, codec_picture& picture) override {
-        if (frame.width != codec->width || frame.height != codec->height) {
+    codec_status encode(const frame_view& original, uint8_t* data, codec_picture& picture) override {
+        if (original.width != codec->width || original.height != codec->height) {
             return CODEC_FAILED;
         }
+        const frame_view frame = h264 ? original : narrow(original);
         av_frame_unref(input.get());
         input->format = codec->pix_fmt;
         input->width = frame.width;
@@ -76,6 +78,13 @@ class video_encoder : public picture_encoder {
     }
 
   private:
+    frame_view narrow(const frame_view& frame) {
+        narrowed.resize(frame.size());
+        const frame_view result{narrowed.data(), frame.width, frame.height};
+        frame_narrow_range(result, frame);
+        return result;
+    }
+
     static codec_status copy(std::span<const uint8_t> coded, uint8_t* data, codec_picture& picture) {
         if (coded.size() > picture.capacity) {
             return CODEC_OVERSIZE;
@@ -115,6 +124,7 @@ class video_encoder : public picture_encoder {
 
     bool h264;
     int64_t count = 0;
+    std::vector<uint8_t> narrowed;
     ffmpeg_pointer<AVCodecContext> codec;
     ffmpeg_pointer<AVFrame> input{av_frame_alloc()};
     ffmpeg_pointer<AVPacket> packet{av_packet_alloc()};

@@ -1,5 +1,9 @@
 #include "board/media/ffmpeg.h"
 
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
 namespace {
 
 struct plane_list {
@@ -14,9 +18,12 @@ struct plane_list {
     }
 };
 
+// Colours that aren't stored as differences have no other range, nor has a picture without colours.
 bool has_full_range(const AVFrame& frame) {
+    const AVPixFmtDescriptor* format = av_pix_fmt_desc_get(AVPixelFormat(frame.format));
     return frame.color_range == AVCOL_RANGE_JPEG || frame.format == AV_PIX_FMT_YUVJ420P ||
-           frame.format == AV_PIX_FMT_YUVJ422P || frame.format == AV_PIX_FMT_YUVJ444P;
+           frame.format == AV_PIX_FMT_YUVJ422P || frame.format == AV_PIX_FMT_YUVJ444P ||
+           (format && (format->flags & AV_PIX_FMT_FLAG_RGB || format->nb_components < 3));
 }
 
 } // namespace
@@ -28,12 +35,17 @@ bool frame_scaler::convert(const AVFrame& from, const frame_view& to) {
     if (!context) {
         return false;
     }
+    // The scaler has chosen its way by now, so it is told of one range only: that way may be a plain copy.
+    const int range = has_full_range(from);
     const int standard = from.colorspace == AVCOL_SPC_BT709 ? SWS_CS_ITU709 : SWS_CS_ITU601;
-    sws_setColorspaceDetails(context.get(), sws_getCoefficients(standard), has_full_range(from),
-                             sws_getCoefficients(SWS_CS_ITU601), 1, 0, 1 << 16, 1 << 16);
+    sws_setColorspaceDetails(context.get(), sws_getCoefficients(standard), range,
+                             sws_getCoefficients(SWS_CS_ITU601), range, 0, 1 << 16, 1 << 16);
     const plane_list planes(to);
     sws_scale(context.get(), from.data, from.linesize, 0, from.height, planes.data, planes.pitches);
     frame_pad(to);
+    if (!range) {
+        frame_widen_range(to);
+    }
     return true;
 }
 

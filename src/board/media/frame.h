@@ -1,7 +1,8 @@
 #pragma once
 
 // The one layout of an uncompressed frame: planar 4:2:0 whose rows and planes are padded, so that a codec may
-// read whole blocks everywhere. Whoever writes a frame fills the padding too.
+// read whole blocks everywhere. Whoever writes a frame fills the padding too. Its values go from 0 to 255, as
+// those of JPEG do.
 
 #include <cstddef>
 #include <cstdint>
@@ -38,3 +39,7 @@ struct frame_view {
 
 void frame_copy(const frame_view& to, const frame_view& from); // of the same size
 void frame_pad(const frame_view& frame); // repeats the last column and row into the padding
+
+// Most video from elsewhere has values from 16 to 235 alone.
+void frame_widen_range(const frame_view& frame);
+void frame_narrow_range(const frame_view& to, const frame_view& from); // of the same size
