@@ -10,7 +10,7 @@ import unittest
 
 from unit import PATIENCE, Unit, receive_all, receive_until
 
-CARD_VOLUME = 64 * 512
+CARD_VOLUME = 1 << 20
 
 PAGE = """<p>at <!--#exec cgi="/get_client_ip.fn"--> since</p>
 <b><!--#echo var="alarm_title[0]"--></b> <!--#echo var="https_pass_phrase"-->

@@ -70,7 +70,7 @@ TEST(escape, what_is_written_is_read_back) {
         EXPECT_EQ(http_url_decode(encode(all)), all);
     }
     EXPECT_EQ(http_url_encode("a b+c,d\\e%f/"), "a+b%2Bc%2Cd%5Ce%25f/");
-    EXPECT_EQ(form_encode("50 % \"x\"\r\n"), "50 %25 \"x\"%0D%0A");
+    EXPECT_EQ(form_encode("50 % \"x\"\r\n"), "50 %25 %22x%22%0D%0A");
     EXPECT_EQ(link_encode("/a b?\xC3\xA9"), "/a%20b%3F%C3%A9");
     EXPECT_EQ(http_url_decode("%u20AC%2z%"), "\xE2\x82\xAC%2z%");
     EXPECT_EQ(script_encode("</a>'\n"), "\\x3C/a>\\x27\\x0A");
