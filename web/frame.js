@@ -9,6 +9,7 @@ const PAGES = [
 
 // What the lamp tells, the gravest first: while "tells" gives a text, it leads to the page that helps.
 const CAUSES = [
+    { variable: "open_to_all", page: "/settings/users.html", tells: what => what && `Open to everybody: ${what}` },
     { variable: "safemode", page: "/settings/system.html", tells: reason => reason && `Safe mode: ${reason}` },
 ];
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <climits>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -222,6 +223,12 @@ int host_socket_no_delay(int socket, bool on) {
 
 int host_socket_limit_unsent(int socket, int bytes) {
     return set_option(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, bytes);
+}
+
+std::string host_name() {
+    char name[HOST_NAME_MAX + 1] = "";
+    gethostname(name, sizeof name);
+    return name;
 }
 
 resolve_result host_resolve(const char* name, uint32_t& address) {

@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 #include <sys/types.h>
 
@@ -65,6 +66,7 @@ bool host_socket_local(int socket, ip_endpoint& local);
 int host_socket_no_delay(int socket, bool on);
 int host_socket_limit_unsent(int socket, int bytes); // what the host keeps beyond what is on its way
 
+std::string host_name(); // of this machine
 enum class resolve_result { found, unknown, failed };
 resolve_result host_resolve(const char* name, uint32_t& address);
 

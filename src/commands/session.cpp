@@ -353,6 +353,10 @@ void console_session::greet() {
             return;
         case login_state::open:
             session.state = TN_LOGGED_IN;
+            if (const std::string open = login_open_to_all(); !open.empty()) {
+                console_printf("OPEN TO EVERYBODY on the network: %s. The page \"Users\" makes accounts.\r\n",
+                               open.c_str());
+            }
         }
     }
     log_event("started");

@@ -80,6 +80,11 @@ void save_role(const role& r) {
     boot_data_edit([&](boot_data& data) { set_field(data.*r.saved, r.drive->get()); });
 }
 
+// A drive that isn't there would take everything on it away, the pages to set it right among them.
+bool suits_role(const role& r, const std::string& drive) {
+    return drive.empty() ? r.drive != &app_drive : check_drive_mounted(drive) == 0;
+}
+
 // The letters under which other systems know the drives.
 void set_letter_names() {
     for (int disk = 0; disk < 20; ++disk) {
@@ -220,7 +225,9 @@ bool init_file_systems(std::string& problem) {
 
 void drives_sysvars_init() {
     for (const role& r : roles) {
-        create_sysvar(r.variable, *r.drive, SV_NO_STORE, SV_DISK, [&r](int) { save_role(r); });
+        const sv_test test = {[&r](const std::string& drive) { return suits_role(r, drive); }};
+        create_sysvar(SV_DISK,
+                      {r.variable, *r.drive, SV_NO_STORE | SV_GOVERNS, test, [&r] { save_role(r); }});
     }
     create_sysvar("default_file_name", default_file_name, 0, SV_DISK);
     create_sysvar("ramdisk_size", ramdisk_size, 0, SV_DISK);

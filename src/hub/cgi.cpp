@@ -40,7 +40,7 @@ web_values::web_values(std::span<const web_argument> asked, std::span<const std:
         if (row < asked.size()) {
             texts[row] = http_url_decode(piece.substr(std::min(equals + 1, piece.size())));
             given[row] = true;
-        } else if (!asked.empty()) {
+        } else if (!asked.empty() && equals < piece.size()) {   // without "=" it may be the end of a secret
             const std::string as_sent(piece.substr(0, equals)); // decoded, it could begin a line of its own
             log_printf(LOG_DEBUG, "WEBPROC: CGI parameter <%s> not found\n", as_sent.c_str());
         }

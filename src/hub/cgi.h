@@ -75,8 +75,11 @@ template <const auto& ASKED = no_arguments> class web_query {
 
 // Who asks
 struct web_client {
-    std::string user; // who has logged in; empty without a login
-    mask64 live_cameras = mask64(~uint64_t(0));
+    uint32_t address = 0;
+    std::string realm;                          // where he has logged in
+    std::string user;                           // empty without a login
+    bool sees_all = true;                       // his account is limited to no cameras
+    mask64 live_cameras = mask64(~uint64_t(0)); // for this request, by his account and the realm
     mask64 replay_cameras = mask64(~uint64_t(0));
     bool has_version = true; // the request names its HTTP version
 
@@ -110,25 +113,33 @@ class web_answer {
     bool connected();
     void finish(); // nothing follows, while the function goes on
 
-    // For pushes (net/push.h): whoever takes it sends everything himself, the head too.
+    // For pushes (net/push.h): whoever takes the connection sends everything himself, the head too.
     int connection();
 
     void without_head() { head_wanted = false; }
     bool within_page() const { return inside; }
+    bool has_begun() const { return begun; }
     const web_client& client() const { return asking; }
 
     void complete(int status); // by the server, for a function that has sent nothing
 
-  private:
     const int socket;
+
+  private:
     const web_client& asking;
     const bool inside;
     bool head_wanted;
     bool begun = false;
 };
 
-// A page of another site may show a picture, but it may neither change settings nor read them as a script.
-enum class cgi_effect { changes, reads }; // reads: other sites' pages may call it
+// What a function does decides who may call it. Other units and programs may call them all; a browser shows
+// pages of other sites too, which may not use the rights that it has here.
+enum class cgi_effect {
+    shows,   // a picture: pages of other sites may have it as well
+    reads,   // only for the unit's own pages
+    changes, // the same, and the browser must prove it
+    governs, // could also lift somebody's limit to some cameras, as scripts do: only for who sees them all
+};
 
 using web_function = std::function<int(web_answer& to, const web_values& values)>;
 

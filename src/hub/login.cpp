@@ -1,5 +1,7 @@
 #include "hub/login.h"
 
+#include "board/options.h"
+
 #include <atomic>
 
 namespace {
@@ -31,4 +33,14 @@ void login_record(const login_attempt& attempt) {
     if (const login_provider* accounts = provider) {
         accounts->record(attempt);
     }
+}
+
+std::string login_open_to_all() {
+    const bool pages = login_required(login_kind::web) == login_state::open;
+    const bool console = login_required(login_kind::telnet) == login_state::open;
+    return options.bind.starts_with("127.") ? ""
+           : pages && console               ? "web pages and console"
+           : pages                          ? "web pages"
+           : console                        ? "console"
+                                            : "";
 }

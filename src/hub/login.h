@@ -4,6 +4,7 @@
 // travels with a connection, from the service that accepted it.
 
 #include <cstdint>
+#include <string>
 
 enum class login_kind { web, telnet, ftp, ssh, serial };
 
@@ -34,3 +35,7 @@ login_state login_required(login_kind kind);
 bool login_known(login_kind kind, const char* user);
 bool login_check(login_kind kind, const char* user, const char* password);
 void login_record(const login_attempt& attempt); // in the access logs
+
+// What anybody on the network may use without an account, such as "web pages and console"; empty when that is
+// nothing, or only this machine can reach the unit.
+std::string login_open_to_all();

@@ -62,6 +62,7 @@ enum sv_flag : uint32_t {
     SV_PERIPHERAL = 0x40000,
     SV_VOLATILE = 0x80000,
     SV_MAY_WAIT = 0x100000, // what a change calls may wait for a network, a disk or a device
+    SV_GOVERNS = 0x200000,  // could lift somebody's limit to some cameras: only who sees them all sets it
 };
 constexpr sv_flag operator|(sv_flag a, sv_flag b) {
     return sv_flag(uint32_t(a) | uint32_t(b));

@@ -200,6 +200,10 @@ void announce() {
     const std::string& host = options.bind == "0.0.0.0" ? "127.0.0.1" : options.bind;
     host_say(config.product_name + " " + config.version + " is up" + mode + ": http://" + host +
              port_text(80, ":") + "/, console: telnet " + host + port_text(23, " "));
+    if (const std::string open = login_open_to_all(); !open.empty()) {
+        host_say("Open to everybody on the network: " + open +
+                 ". Make an account on the page Settings, Users.");
+    }
     if (options.new_folder) {
         data_folder_prepared();
     }

@@ -74,5 +74,5 @@ int notify_cgi(web_answer& to, const web_query<asked>& ask) {
 } // namespace
 
 void notify_cgi_init() {
-    web_cgi_register("notify.cgi", notify_cgi);
+    web_cgi_register("notify.cgi", notify_cgi, cgi_effect::reads);
 }

@@ -1,6 +1,7 @@
 #include "websrv/accounts.h"
 
 #include "base/text.h"
+#include "hub/sysvar.h"
 #include "net/encode.h"
 #include "os/log.h"
 #include "sysvars/userlog.h"
@@ -254,4 +255,5 @@ bool validate_user(login_kind kind, std::string_view user, std::string_view pass
 void accounts_init() {
     read_user_store();
     login_set_provider(provider);
+    create_sysvar(SV_NETWORK, {"open_to_all", sv_get_text(login_open_to_all), SV_NO_STORE | SV_READ_ONLY});
 }

@@ -37,16 +37,20 @@ std::vector<std::string_view> split_pieces(std::string_view query, bool quotes_k
     return pieces;
 }
 
+int run(web_answer& to, const cgi_row& row, const web_values& values) {
+    return row.effect == cgi_effect::governs && !to.client().sees_all ? 403 : row.function(to, values);
+}
+
 } // namespace
 
 int cgi_call(web_answer& to, const cgi_row& row, std::string_view query) {
-    return row.function(to, web_values(row.asked, split_pieces(query, false)));
+    return run(to, row, web_values(row.asked, split_pieces(query, false)));
 }
 
 int cgi_dispatch(web_answer& to, std::string_view name, std::string_view query) {
     const cgi_row* row = web_cgi_find(name);
     const web_values values(row ? row->asked : std::span<const web_argument>(), split_pieces(query, true));
-    return row ? row->function(to, values) : log_form_data(to, std::string(name), values.pieces);
+    return row ? run(to, *row, values) : log_form_data(to, std::string(name), values.pieces);
 }
 
 std::string without_secrets(std::string_view query) {

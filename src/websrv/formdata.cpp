@@ -5,6 +5,7 @@
 #include "base/format.h"
 #include "base/path.h"
 #include "base/text.h"
+#include "fs/fileapi.h"
 #include "fs/wholefile.h"
 #include "hub/sysvarlist.h"
 #include "os/log.h"
@@ -17,6 +18,8 @@
 namespace {
 
 constexpr const char* FORMS = "/appdrive/frm_data/";
+constexpr int MOST_FORMS = 100; // so that nobody fills the card with them
+constexpr size_t LARGEST_FORM = 65536;
 constexpr const char* OWN_FORMS[] = {"safevars", "master", "default", "zq_boot_ver", "web_ver", "pc_app_ver"};
 
 struct setting {
@@ -34,7 +37,7 @@ submitted_form read_pieces(const std::vector<std::string>& pieces) {
     submitted_form form;
     for (const std::string& piece : pieces) {
         const size_t equals = std::min(piece.find('='), piece.size());
-        const std::string name = piece.substr(0, equals);
+        const std::string name(str_trimmed(piece.substr(0, equals)));
         const std::string value = piece.substr(std::min(equals + 1, piece.size()));
         if (str_icmp(name, "RESPONSE") == 0) {
             form.response = value;
@@ -61,10 +64,34 @@ std::string form_text(const std::vector<setting>& settings) {
     return text;
 }
 
+bool has_room_for(const std::string& path) {
+    sys::file_status status;
+    if (sys::stat(path.c_str(), &status) == 0) {
+        return true;
+    }
+    int forms = 0;
+    FS_DSTAT entry;
+    for (int found = fs_findfirst(entry, (std::string(FORMS) + "*.sfm").c_str()); found == 0;
+         found = fs_findnext(entry)) {
+        ++forms;
+    }
+    fs_findclose(entry);
+    return forms < MOST_FORMS;
+}
+
 bool write_form(const std::string& name, const std::string& text) {
     const std::string path = FORMS + name + ".sfm";
     sys::mkdir("/appdrive/frm_data");
-    return write_whole_file(path.c_str(), text);
+    return text.size() <= LARGEST_FORM && has_room_for(path) && write_whole_file(path.c_str(), text);
+}
+
+// A setting that only those may change who see all cameras; empty when there is none
+std::string governing(const std::vector<setting>& settings) {
+    const auto row = std::ranges::find_if(settings, [](const setting& each) {
+        const sysvar* variable = find_sysvar(each.name);
+        return variable && variable->flags & SV_GOVERNS;
+    });
+    return row == settings.end() ? "" : row->name;
 }
 
 // Forms also send their buttons: a name that is no variable is passed over.
@@ -95,6 +122,9 @@ int log_form_data(web_answer& to, const std::string& path, const std::vector<std
         return 403;
     }
     const submitted_form form = read_pieces(pieces);
+    if (const std::string name = to.client().sees_all ? "" : governing(form.settings); !name.empty()) {
+        return to.text("Your account is limited to some cameras, so it may not change " + name + "\r\n", 403);
+    }
     const std::string refused = apply(form.settings);
     if (!refused.empty()) {
         return to.text("Not changed: " + refused + "\r\n", 400);

@@ -15,7 +15,9 @@ struct http_request {
     std::string authorization;
     std::string host;
     std::string origin;
+    std::string referer;
     std::string fetch_site;
+    std::string user_agent;
     std::string accept;
     std::string expect;
     std::string transfer_encoding;

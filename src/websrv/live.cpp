@@ -13,6 +13,7 @@
 #include "pictures/profiles.h"
 #include "video/cameras.h"
 #include "websrv/camfail.h"
+#include "websrv/viewers.h"
 
 #include <algorithm>
 #include <array>
@@ -299,6 +300,10 @@ int display_pic(web_answer& to, const web_query<asked>& ask) {
     if (wanted.cameras == 0 || wanted.profile < 0) {
         return 404;
     }
+    const viewer_place place(to.socket, to.client().address);
+    if (!place) {
+        return 503;
+    }
     if (wanted.pictures == 1 && wanted.profile <= 2) {
         wanted.cameras = lowest(wanted.cameras);
         return send_single(to, wanted);
@@ -313,6 +318,6 @@ int display_pic(web_answer& to, const web_query<asked>& ask) {
 } // namespace
 
 void live_pictures_init() {
-    web_cgi_register("display_pic.cgi", display_pic, cgi_effect::reads);
-    web_cgi_register("display_pic.asf", display_pic, cgi_effect::reads);
+    web_cgi_register("display_pic.cgi", display_pic, cgi_effect::shows);
+    web_cgi_register("display_pic.asf", display_pic, cgi_effect::shows);
 }

@@ -14,7 +14,6 @@
 
 namespace {
 
-
 constexpr uint32_t SLOTS = 4096;
 constexpr auto UNUSED_LIFE = std::chrono::seconds(120);
 constexpr auto USED_LIFE = std::chrono::seconds(1800);

@@ -7,22 +7,23 @@
 #include "net/encode.h"
 #include "net/tls.h"
 #include "os/log.h"
+#include "websrv/webfile.h"
 #include "websrv/webpages.h"
 
 #include <algorithm>
 
 namespace {
 
-constexpr const char* PAGE_LIST = "/webdrive/etc/pages.ini";
+constexpr const char* PAGE_LIST = "/etc/pages.ini";
 
-void make_missing(const char* path, std::string (*contents)()) {
+void make_missing(const std::string& path, std::string (*contents)()) {
     sys::file_status status;
-    if (sys::stat(path, &status) == 0) {
+    if (sys::stat(path.c_str(), &status) == 0) {
         return;
     }
-    fs_mktree(path);
-    if (!write_whole_file(path, contents())) {
-        log_printf(LOG_ERROR, "WEBFILE: %s could not be made\n", path);
+    fs_mktree(path.c_str());
+    if (!write_whole_file(path.c_str(), contents())) {
+        log_printf(LOG_ERROR, "WEBFILE: %s could not be made\n", path.c_str());
     }
 }
 
@@ -38,10 +39,10 @@ std::string list_line(std::string_view name, std::string_view contents) {
 }
 
 // Pages that the program no longer brings go, unless somebody has changed them.
-void remove_old_pages(const std::string& installed) {
+void remove_old_pages(const std::string& root, const std::string& installed) {
     for (const std::string_view line : str_split(installed, "\r\n")) {
         const std::string name(line.substr(0, line.find('=')));
-        const std::string path = "/webdrive/" + name;
+        const std::string path = root + "/" + name;
         std::string contents;
         if (std::ranges::find(web_pages(), name, &web_page::name) == web_pages().end() &&
             read_whole_file(path.c_str(), contents) &&
@@ -52,13 +53,14 @@ void remove_old_pages(const std::string& installed) {
 }
 
 // A page is copied when the program brings another one than last time: until then, changes on the card stay.
-void copy_pages() {
+void copy_pages(const std::string& root) {
+    const std::string list_path = root + PAGE_LIST;
     std::string installed;
-    read_whole_file(PAGE_LIST, installed);
+    read_whole_file(list_path.c_str(), installed);
     std::string list;
     for (const web_page& page : web_pages()) {
         const std::string line = list_line(page.name, page.contents);
-        const std::string path = std::string("/webdrive/") + page.name;
+        const std::string path = root + "/" + page.name;
         sys::file_status status;
         if (installed.find(line) != std::string::npos && sys::stat(path.c_str(), &status) == 0) {
             list += line;
@@ -68,8 +70,8 @@ void copy_pages() {
         }
     }
     if (list != installed) {
-        remove_old_pages(installed);
-        write_whole_file(PAGE_LIST, list);
+        remove_old_pages(root, installed);
+        write_whole_file(list_path.c_str(), list);
     }
 }
 
@@ -81,7 +83,8 @@ void web_provision() {
     make_missing(SERVER_PEM, [] { return tls_make_certificate(host_name()); });
     make_missing(DH_PEM, tls_standard_group);
     if (safe_mode() != SAFE_MODE_USER_UPGRADE) { // then the web drive is somebody's USB stick
-        make_missing("/webdrive/etc/secwebuser.ini", [] { return std::string("[Web]\r\nobject=root\r\n"); });
-        copy_pages();
+        const std::string root = web_root();
+        make_missing(root + "/etc/secwebuser.ini", [] { return std::string("[Web]\r\nobject=root\r\n"); });
+        copy_pages(root);
     }
 }

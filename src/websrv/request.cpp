@@ -14,12 +14,14 @@
 #include "os/log.h"
 #include "sysvars/userlog.h"
 #include "unit/eventlog.h"
+#include "video/cameras.h"
 #include "websrv/accounts.h"
 #include "websrv/cgicall.h"
 #include "websrv/eventcgi.h"
 #include "websrv/httprequest.h"
 #include "websrv/https.h"
 #include "websrv/nonce.h"
+#include "websrv/origin.h"
 #include "websrv/provision.h"
 #include "websrv/remotedebug.h"
 #include "websrv/shutdown.h"
@@ -81,25 +83,37 @@ void security_entry(const web_call& call, const char* text) {
                   ip4_text(call.connection.peer.address).c_str());
 }
 
-void refuse(const web_call& call, int status, const char* entry) {
+bool wants_pages(const http_request& request) {
+    return request.accept.find("text/html") != std::string::npos;
+}
+
+// A program gets the status alone or the reason; who looks at pages gets one that says why.
+void send_refusal(const web_call& call, int status, const char* reason = nullptr) {
+    static constexpr struct {
+        int status;
+        const char* reason;
+    } usual[] = {{400, "The unit doesn't understand this request."},
+                 {403, "Your account may not do this."},
+                 {501, "The unit can't do this."},
+                 {503, "The unit can't do this now. Try again in a moment."}};
+    web_answer to(call.socket(), call.client);
+    const auto row = std::ranges::find(usual, status, [](const auto& entry) { return entry.status; });
+    if (!wants_pages(call.request) || (!reason && row == std::end(usual))) {
+        reason ? void(to.text(std::string(reason) + "\r\n", status)) : to.complete(status);
+        return;
+    }
+    to.html(message_page("Not possible", reason ? reason : row->reason, "/", "Back to the cameras"), status);
+}
+
+void refuse(const web_call& call, int status, const char* entry, const char* reason = nullptr) {
     security_entry(call, entry);
-    http_send_response_code(call.socket(), status);
+    send_refusal(call, status, reason);
 }
 
 bool forbidden_path(std::string path) {
     std::ranges::replace(path, '\\', '/');
     path = "/" + str_copy_upper(path) + " ";
     return path.find("/ETC/") != std::string::npos || path.find("/ETC ") != std::string::npos;
-}
-
-// A new unit is open to its own machine: pages of other sites that a browser there shows must change nothing.
-bool from_another_site(const http_request& request) {
-    const size_t host = request.origin.find("://");
-    const bool other_origin =
-        !request.origin.empty() &&
-        (host == std::string::npos ||
-         str_icmp(std::string_view(request.origin).substr(host + 3), request.host) != 0);
-    return other_origin || str_icmp(request.fetch_site, "cross-site") == 0;
 }
 
 auth_request credentials_of(const web_call& call) {
@@ -118,8 +132,12 @@ auth_request credentials_of(const web_call& call) {
 }
 
 void send_challenge(const web_call& call, const realm_answer& realm) {
-    constexpr const char* page = "<HTML><TITLE>Error</TITLE><BODY><H1>\r\n\r\n"
-                                 "Your username and/or password are invalid.\r\n\r\n</H1></BODY></HTML>\r\n";
+    std::string page = "<HTML><TITLE>Error</TITLE><BODY><H1>\r\n\r\n"
+                       "Your username and/or password are invalid.\r\n\r\n</H1></BODY></HTML>\r\n";
+    if (wants_pages(call.request)) {
+        page = message_page("Not logged in", "Your username and/or password are invalid.",
+                            link_encode("/" + call.path), "Try again");
+    }
     std::string challenge = strprintf("Basic realm=\"%s\"", realm.realm->name.c_str());
     if (realm.auth.type == AUTH_DIGEST) {
         challenge =
@@ -129,8 +147,9 @@ void send_challenge(const web_call& call, const realm_answer& realm) {
     }
     zq_write(call.socket(),
              strprintf("HTTP/1.0 401  Unauthorized access\r\nWWW-Authenticate: %s\r\n"
-                       "Server: KWV-Web\r\nContent-Type: text/html\r\nContent-Length: %d\r\n\r\n%s",
-                       challenge.c_str(), int(std::char_traits<char>::length(page)), page));
+                       "Server: KWV-Web\r\nContent-Type: text/html\r\nContent-Length: %d\r\n\r\n",
+                       challenge.c_str(), int(page.size())) +
+                 page);
 }
 
 void show_local_cameras(const web_call& call, camera_use use, uint64_t cameras) {
@@ -165,7 +184,10 @@ bool authorise(web_call& call) {
     const camera_use use = function ? camera_use_of(object) : camera_use::none;
     if (realm.auth.result != auth_result::forbidden) {
         const web_realm* limits = realm.realm;
+        call.client.realm = limits ? limits->name : "";
         call.client.user = realm.auth.user;
+        call.client.sees_all =
+            (safe_get_cam_mask().bits() & ~(realm.auth.live_cams & realm.auth.replay_cams)) == 0;
         call.client.live_cameras = mask64(realm.auth.live_cams & (limits ? limits->live_cams : ALL_CAMERAS));
         call.client.replay_cameras =
             mask64(realm.auth.replay_cams & (limits ? limits->replay_cams : ALL_CAMERAS));
@@ -194,10 +216,6 @@ void tell_user_log(const web_call& call) {
     }
 }
 
-bool wants_pages(const http_request& request) {
-    return request.accept.find("text/html") != std::string::npos;
-}
-
 int answer(web_answer& to, const web_call& call) {
     if (call.is_function() && !call.function) {
         log_printf(LOG_DEBUG, "WEBPROC: CGI function <%s> not found\n", call.path.c_str());
@@ -219,9 +237,16 @@ int answer(web_answer& to, const web_call& call) {
     return status;
 }
 
+cgi_effect effect_of(const web_call& call) {
+    return call.is_function() && call.function ? call.function->effect
+           : call.is_form()                    ? cgi_effect::changes
+                                               : cgi_effect::shows;
+}
+
 void process_get_command(const daemon_connection& connection, const http_request& request,
                          const std::string& target) {
     web_call call{connection, request};
+    call.client.address = connection.peer.address;
     call.client.has_version = request.has_version;
     web_answer to(connection.socket, call.client);
     if (!target.starts_with('/')) {
@@ -246,13 +271,17 @@ void process_get_command(const daemon_connection& connection, const http_request
     }
     call.extension = str_copy_lower(path_extension(call.path));
     call.function = web_cgi_find(path_file_part(call.path));
-    const bool changes = call.is_form() || (call.is_function() && call.function &&
-                                            call.function->effect == cgi_effect::changes);
-    if (changes && from_another_site(request)) {
-        return refuse(call, 403, "GET from another site");
+    const bool unit_open = login_required(login_kind::web) == login_state::open;
+    if (const char* reason = foreign_request(request, effect_of(call), unit_open)) {
+        return refuse(call, 403, "GET from another site", reason);
     }
-    if (authorise(call)) {
-        to.complete(answer(to, call));
+    if (!authorise(call)) {
+        return;
+    }
+    if (const int status = answer(to, call); status == 200 || to.has_begun()) {
+        to.complete(status);
+    } else {
+        send_refusal(call, status);
     }
 }
 
@@ -325,8 +354,7 @@ void webserver_sysvars_init() {
 void webserver_init() {
     web_provision();
     accounts_init();
-    web_realm_read(safe_mode() == SAFE_MODE_USER_UPGRADE ? "/appdrive/etc/secwebuser"
-                                                         : "/webdrive/etc/secwebuser");
+    web_realm_read((safe_mode() == SAFE_MODE_USER_UPGRADE ? "/appdrive" : web_root()) + "/etc/secwebuser");
     usercgi_init();
     event_cgis_init();
     valuecgi_init();

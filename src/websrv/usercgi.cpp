@@ -5,7 +5,9 @@
 #include "base/mask64.h"
 #include "base/text.h"
 #include "hub/cgi.h"
+#include "hub/sysvar.h"
 #include "websrv/accounts.h"
+#include "websrv/webfile.h"
 
 #include <algorithm>
 
@@ -23,17 +25,13 @@ int send_outcome(web_answer& to, std::string_view format, const char* title, con
     if (str_icmp(format, "csv") == 0) {
         return to.text(done ? "OK" : "FAIL");
     }
-    return to.html(
-        strprintf("<!DOCTYPE html>\n<html><head><title>%s</title><link rel=\"icon\" href=\"/icon.svg\">"
-                  "<link rel=\"stylesheet\" href=\"/style.css\">"
-                  "</head>\n<body><main><h1>%s</h1><p>%s</p><p><a href=\"/settings/users.html\">Back</a></p></main>"
-                  "</body></html>\n",
-                  title, title, text));
+    return to.html(message_page(title, text, "/settings/users.html", "Back"));
 }
 
 // Every change lasts or doesn't happen.
 bool save(const std::vector<user_realm>& before) {
     if (write_users()) {
+        sysvar_changed("open_to_all");
         return true;
     }
     user_realms = before;
@@ -168,11 +166,12 @@ struct admin_request {
     const web_client& client;
 };
 
-// Nobody gives away cameras that he may not see himself, nor changes an account that sees more: else a limit
-// would last no longer than its user wants.
-bool within_own_rights(const web_client& client, uint64_t live_cams, uint64_t replay_cams) {
-    return (live_cams & ~client.live_cameras.bits()) == 0 &&
-           (replay_cams & ~client.replay_cameras.bits()) == 0;
+// Who is limited to some cameras manages only his own account: else the limit would last no longer than he
+// wants.
+bool may_manage(const admin_request& request) {
+    const bool own =
+        request.user == request.client.user && equal_without_case(request.realm, request.client.realm);
+    return request.client.sees_all || (own && !request.remove);
 }
 
 const char* add_user(user_realm& realm, const admin_request& request, bool& done) {
@@ -188,9 +187,6 @@ const char* add_user(user_realm& realm, const admin_request& request, bool& done
     const std::vector<user_realm> before = user_realms;
     user_account user{std::string(request.new_name), "", "", read_cameras(request.live_cams),
                       read_cameras(request.replay_cams)};
-    if (!within_own_rights(request.client, user.live_cams, user.replay_cams)) {
-        return "Invalid submission.";
-    }
     set_password(realm, user, request.password);
     realm.users.push_back(std::move(user));
     done = save(before);
@@ -220,7 +216,8 @@ const char* change_user(user_realm& realm, user_account& user, const admin_reque
     }
     changed.live_cams = request.live_cams.empty() ? user.live_cams : read_cameras(request.live_cams);
     changed.replay_cams = request.replay_cams.empty() ? user.replay_cams : read_cameras(request.replay_cams);
-    if (!within_own_rights(request.client, changed.live_cams, changed.replay_cams)) {
+    const uint64_t more = (changed.live_cams & ~user.live_cams) | (changed.replay_cams & ~user.replay_cams);
+    if (more != 0 && !request.client.sees_all) {
         return "Invalid submission.";
     }
     const bool details =
@@ -253,9 +250,6 @@ const char* administrate(const admin_request& request, bool& done) {
     if (!user) {
         return "User not found.";
     }
-    if (!within_own_rights(request.client, user->live_cams, user->replay_cams)) {
-        return "Invalid submission.";
-    }
     if (!request.remove) {
         return change_user(realm, *user, request, done);
     }
@@ -269,11 +263,14 @@ constexpr web_argument administration[] = {{"realm"},          {"user"},     {"u
                                            {"format", "html"}, {"livecams"}, {"replaycams"}, {"delete", "0"}};
 
 int user_admin(web_answer& to, const web_query<administration>& ask) {
+    const admin_request request = {
+        ask["realm"],    ask["user"],       ask["username"],           ask["password"],
+        ask["livecams"], ask["replaycams"], ask.number("delete") != 0, to.client()};
+    if (!may_manage(request)) {
+        return 403;
+    }
     bool done = false;
-    const char* text =
-        administrate({ask["realm"], ask["user"], ask["username"], ask["password"], ask["livecams"],
-                      ask["replaycams"], ask.number("delete") != 0, to.client()},
-                     done);
+    const char* text = administrate(request, done);
     return send_outcome(to, ask["format"], "User Admin", text, done);
 }
 
@@ -282,6 +279,6 @@ int user_admin(web_answer& to, const web_query<administration>& ask) {
 void usercgi_init() {
     web_cgi_register("useradmin.cgi", user_admin);
     web_cgi_register("pwdchange.cgi", pwd_change);
-    web_cgi_register("realmdetails.cgi", realm_list_cgi);
-    web_cgi_register("userdetails.cgi", user_list_cgi);
+    web_cgi_register("realmdetails.cgi", realm_list_cgi, cgi_effect::reads);
+    web_cgi_register("userdetails.cgi", user_list_cgi, cgi_effect::reads);
 }

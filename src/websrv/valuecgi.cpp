@@ -106,12 +106,11 @@ int variable_cgi(web_answer& to, const web_query<asked>& ask) {
 
 int get_put_ip(web_answer& to, const web_query<>&) {
     ip_endpoint local;
-    return socket_local(to.connection(), local) ? to.text(ip4_text(local.address)) : 200;
+    return socket_local(to.socket, local) ? to.text(ip4_text(local.address)) : 200;
 }
 
 int get_client_ip(web_answer& to, const web_query<>&) {
-    ip_endpoint peer;
-    return socket_peer(to.connection(), peer) ? to.text(ip4_text(peer.address)) : 200;
+    return to.text(ip4_text(to.client().address));
 }
 
 int display_time(web_answer& to, const web_query<>&) {
@@ -124,6 +123,6 @@ void valuecgi_init() {
     web_cgi_register("display_time.fn", display_time);
     web_cgi_register("get_ip.fn", get_put_ip);
     web_cgi_register("get_client_ip.fn", get_client_ip);
-    web_cgi_register("sys_var.cgi", system_var);
-    web_cgi_register("variable.cgi", variable_cgi);
+    web_cgi_register("sys_var.cgi", system_var, cgi_effect::reads);
+    web_cgi_register("variable.cgi", variable_cgi, cgi_effect::reads);
 }

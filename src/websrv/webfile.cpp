@@ -82,6 +82,12 @@ bool kept_inside(const std::string& path) {
     return has_folder(data_path, "etc") || has_folder(data_path, "frm_data");
 }
 
+// Files of recordings hold all cameras.
+bool may_have(const web_client& client, const std::string& path) {
+    return client.sees_all ||
+           !(has_folder(fs_data_path(path), "video") || equal_without_case(path_extension(path), "par"));
+}
+
 web_place locate(std::string path) {
     std::ranges::replace(path, '\\', '/');
     path.erase(0, path.find_first_not_of('/'));
@@ -92,7 +98,7 @@ web_place locate(std::string path) {
     }
     const bool names_drive = std::ranges::any_of(
         drive_prefixes, [&](std::string_view prefix) { return str_nicmp(path, prefix, prefix.size()) == 0; });
-    const std::string start = names_drive ? "/" + path.substr(0, path.find('/')) : "/webdrive";
+    const std::string start = names_drive ? "/" + path.substr(0, path.find('/')) : web_root();
     const std::string rest = names_drive ? path.substr(std::min(path.find('/'), path.size())) : "/" + path;
     web_place place;
     if (fs_canonical_path(start.c_str(), place.root) == 0 &&
@@ -200,6 +206,11 @@ int send_file(web_answer& to, const std::string& path, const sys::file_status& s
 
 } // namespace
 
+std::string web_root() {
+    sys::file_status status;
+    return sys::stat("/webdrive", &status) == 0 ? "/webdrive" : "/appdrive";
+}
+
 std::string web_object_name(const std::string& path) {
     const std::string place = locate(path).path;
     const std::string web_drive = locate("").root + "/";
@@ -210,7 +221,7 @@ std::string web_object_name(const std::string& path) {
 int execute_get_command(web_answer& to, const std::string& path, const std::string& if_modified_since) {
     const web_place place = locate(path);
     sys::file_status status;
-    if (!place.allowed) {
+    if (!place.allowed || !may_have(to.client(), place.path)) {
         return refuse(path);
     }
     if (sys::stat(place.path.c_str(), &status) != 0) {
@@ -231,7 +242,7 @@ int execute_get_command(web_answer& to, const std::string& path, const std::stri
 void execute_respond_command(web_answer& to, const std::string& path) {
     const web_place place = locate(path);
     sys::file_status status;
-    if (!place.allowed || sys::stat(place.path.c_str(), &status) != 0) {
+    if (!place.allowed || !may_have(to.client(), place.path) || sys::stat(place.path.c_str(), &status) != 0) {
         log_printf(LOG_DEBUG, "WEBPROC: execute_respond_command - could not open file = %s\n", path.c_str());
         return;
     }
@@ -243,6 +254,23 @@ void execute_respond_command(web_answer& to, const std::string& path) {
     } else {
         to.write(contents->view());
     }
+}
+
+std::string message_page(const char* title, const char* text, const std::string& link,
+                         const char* link_text) {
+    return strprintf(R"(<!DOCTYPE html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>%s</title>
+<link rel="icon" href="/icon.svg">
+<link rel="stylesheet" href="/style.css">
+</head>
+<body><main><h1>%s</h1><p>%s</p><p><a href="%s">%s</a></p></main></body>
+</html>
+)",
+                     title, title, text, link.c_str(), link_text);
 }
 
 void web_send_missing(web_answer& to) {

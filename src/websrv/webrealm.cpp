@@ -156,12 +156,19 @@ void web_realm_read(const std::string& path) {
     std::vector<text_section> sections;
     if (!read_section_file((path + ".ini").c_str(), sections) && !read_section_file(path.c_str(), sections)) {
         log_printf(LOG_ERROR, "REALM: Couldn't open realm database file %s\n", path.c_str());
-        return;
     }
+    web_realm_set(sections);
+}
+
+void web_realm_set(std::span<const text_section> sections) {
+    realms.clear();
     for (const text_section& section : sections) {
         if (!section.name.empty()) {
             read_section(section);
         }
+    }
+    if (realms.empty()) { // the file is lost or damaged: that opens nothing
+        get_realm("Web").root = true;
     }
 }
 
@@ -204,6 +211,10 @@ realm_answer web_realm_best(const web_object& object, const auth_request& reques
     realm_answer best;
     size_t best_score = 0;
     bool only_local = false;
+    if (login_required(login_kind::web) == login_state::unreadable) {
+        best.auth.result = auth_result::forbidden;
+        return best;
+    }
     for (const web_realm& realm : realms) {
         const size_t score = realm_score(realm, object, whole);
         if (score == 0 || score <= best_score) {

@@ -2,8 +2,10 @@
 
 // Which realm guards a web page or function, and which cameras its users may see.
 
+#include "base/sections.h"
 #include "websrv/accounts.h"
 
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -17,7 +19,8 @@ struct web_realm {
 };
 
 void web_realm_sysvars_init();
-void web_realm_read(const std::string& path); // path.ini, or else path itself
+void web_realm_read(const std::string& path);               // path.ini, or else path itself
+void web_realm_set(std::span<const text_section> sections); // what such a file says
 
 // A request's object: what is asked for, without its query, decoded, and the whole text as decoded.
 struct web_object {

@@ -58,6 +58,13 @@ def put(unit, files):
                        check=True)
 
 
+def free_space(unit):
+    """Bytes that still fit on the card of a unit that is not running."""
+    text = subprocess.run(["mdir", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", "::/"], capture_output=True, check=True,
+                          text=True).stdout
+    return int("".join(filter(str.isdigit, text.strip().splitlines()[-1])))
+
+
 def raw(unit, request, port=80):
     """All that comes back for these bytes."""
     with unit.connect(port) as connection:
@@ -143,11 +150,20 @@ class Pages(unittest.TestCase):
         self.assertEqual(  # asked for through another unit
             curl(self.unit, "/variable.cgi?varlist=alm_sense,web_push_timeout&slaveip=127.0.0.1"),
             (200, b"alm_sense=0\r\nweb_push_timeout=11\r\n"))
-        for options in (["-H", "Origin: http://elsewhere.example"], ["-H", "Sec-Fetch-Site: cross-site"]):
+        browser = ["-A", "Mozilla/5.0"]
+        for options in (["-H", "Origin: http://elsewhere.example"], ["-H", "Host: elsewhere.example"], browser):
             self.assertEqual(curl(self.unit, "/set.frm?web_push_timeout=12", *options)[0], 403, options)
+        self.assertEqual(  # from the unit's own page
+            curl(self.unit, "/set.frm?web_push_timeout=11", "-e", f"http://127.0.0.1:{self.unit.port(80)}/", *browser)[0],
+            200)
         self.assertEqual(curl(self.unit, "/safevars.frm?web_push_timeout=12")[0], 403)
         self.assertEqual(curl(self.unit, "/set.frm?loc_live_cams=12")[0], 400)
         self.assertEqual(value(), b"11")
+        self.assertEqual(curl(self.unit, "/set.frm?web_drive=nix")[0], 400)  # it would take these pages away
+
+    def test_forms_leave_room_on_the_card(self):
+        statuses = [curl(self.unit, f"/own{number}.frm?web_push_timeout=11")[0] for number in range(101)]
+        self.assertEqual((statuses[0], statuses[100]), (200, 503))
 
     def test_silent_and_endless_clients_disturb_nobody(self):
         silent = [self.unit.connect(80) for _ in range(400)]
@@ -181,11 +197,14 @@ class Pages(unittest.TestCase):
 
     def test_debug_log_hides_passwords(self):
         with self.unit.connect(5201) as log:
-            curl(self.unit, "/useradmin.cgi?realm=None&username=x&password=geheim12&format=csv")
+            for query in ("realm=None&username=x&password=geheim12", "realm=None%22&x=1&password=geheim12",
+                          'x=1&https_pass_phrase="a%26b&geheim12"&x=2', "a%0aforged%20line=1"):
+                curl(self.unit, f"/useradmin.cgi?{query}&format=csv")
             self.unit.console("logger all is said")
             text = receive_until(log, b"all is said")
         self.assertIn(b"username=x", text)
         self.assertNotIn(b"geheim12", text)
+        self.assertNotIn(b"\nforged", text)
 
 
 class Accounts(unittest.TestCase):
@@ -231,21 +250,57 @@ class Accounts(unittest.TestCase):
     def test_camera_rights(self):
         with Unit() as self.unit:
             owner = ["--digest", "-u", "owner:pass"]
-            self.administrate(username="owner", password="pass", livecams="f" * 16)
+            self.administrate(username="owner", password="pass", livecams="f" * 16, replaycams="f" * 16)
             self.administrate(*owner, username="two", password="pass", livecams=f"{2:016x}")
             login = ["--digest", "-u", "two:pass"]
             for query, expected in (("cam=2&fields=1", 200), ("cam=1&fields=1", 403), ("fields=1", 403),
                                     ("c%61m=3&fields=1", 403), ("seq=1&fields=1", 403)):
                 self.assertEqual(self.status(*login, path=f"/display_pic.cgi?{query}"), expected, query)
-            self.assertEqual(self.administrate(*login, username="all", password="pass", livecams="f" * 16), b"FAIL")
-            self.assertEqual(self.administrate(*login, username="one", password="pass", livecams="2"), b"OK")
-            self.assertEqual(self.administrate(*login, user="owner", password="mine"), b"FAIL")
+            # Nothing that could lift the limit
+            for path in ("/useradmin.cgi?realm=Web&username=all&password=pass&livecams=ffff",
+                         "/useradmin.cgi?realm=Telnet&username=two&password=pass",
+                         "/useradmin.cgi?realm=Web&user=owner&password=mine", "/useradmin.cgi?realm=Web&user=two&delete=1",
+                         "/set.frm?web_push_timeout=11&web_drive=hdd0", "/hdd0/video/DIR00000/VID00000.PAR"):
+                self.assertEqual(self.status(*login, path=path), 403, path)
+            self.assertEqual(self.status(*login, path="/set.frm?web_push_timeout=11"), 200)
+            self.assertEqual(self.administrate(*login, user="two", livecams="f" * 16), b"FAIL")
+            self.assertEqual(self.administrate(*login, user="two", password="mine"), b"OK")
+            self.assertEqual(self.status(*owner, path="/hdd0/video/DIR00000/VID00000.PAR"), 404)
+
+    def test_what_is_lost_opens_nothing(self):
+        with Unit() as self.unit:
+            owner = ["--digest", "-u", "owner:pass"]
+            self.administrate(username="owner", password="pass", livecams="f" * 16, replaycams="f" * 16)
+            self.unit.stop()
+            put(self.unit, {"etc/secwebuser.ini": b""})
+            self.unit.start()
+            self.assertEqual((self.status(), self.status(*owner)), (401, 200))
+
+    def test_a_change_that_cannot_be_kept_is_refused(self):
+        with Unit() as self.unit:
+            owner = ["--digest", "-u", "owner:pass"]
+            self.administrate(username="owner", password="pass", livecams="f" * 16, replaycams="f" * 16)
+            self.unit.stop()
+            put(self.unit, {"full.bin": bytes(free_space(self.unit))})
+            self.unit.start()
+            self.assertEqual(self.administrate(*owner, user="owner", password="other"), b"FAIL")
+            self.assertEqual(self.status(*owner), 200)
+
+    def test_an_open_unit_says_so(self):
+        with Unit("--bind", "0.0.0.0") as self.unit:
+            self.assertIn("Open to everybody on the network: web pages and console", self.unit.output())
+            self.assertIn("OPEN TO EVERYBODY", self.unit.console())
+            state = "/variable.cgi?variable=open_to_all"
+            self.assertEqual(curl(self.unit, state)[1], b"web pages and console")
+            self.administrate(username="owner", password="pass")
+            self.assertEqual(curl(self.unit, state, "--digest", "-u", "owner:pass")[1], b"console")
 
     def test_realms_guard_their_files_however_written(self):
         with Unit() as self.unit:
             self.unit.stop()
             subprocess.run(["mmd", "-i", f"{self.unit.data}/card.img@@{CARD_VOLUME}", "::/secret"], check=True)
-            put(self.unit, {"secret/plan.txt": b"plan", "etc/secwebuser.ini": b"[Web]\r\nobject=secret/*\r\n",
+            put(self.unit, {"secret/plan.txt": b"plan",
+                            "etc/secwebuser.ini": b"[Web]\r\nobject=secret/*\r\nobject=useradmin.cgi\r\nlive_cams=1-4\r\n",
                             "ETC/USERS.INI": b"[Web]\r\nconnection_type=2\r\nadmin=secret99\r\n"})
             self.unit.start()
             for path, expected in {
@@ -253,7 +308,9 @@ class Accounts(unittest.TestCase):
                 "//secret%5cplan.txt": 401, "/webdrive/../secret/./plan.txt": 401, "/secret./plan.txt": 401,
             }.items():
                 self.assertEqual(self.status(path=path), expected, path)
-            self.assertEqual(self.status("--digest", "-u", "admin:secret99", path="/secret/plan.txt"), 200)
+            login = ["--digest", "-u", "admin:secret99"]
+            self.assertEqual(self.status(*login, path="/secret/plan.txt"), 200)
+            self.assertEqual(self.administrate(*login, username="two", password="x", livecams="ff"), b"OK")
 
 
 if __name__ == "__main__":

@@ -47,6 +47,86 @@ TEST(WebRealm, TheQueryChoosesNoRealm) {
     EXPECT_TRUE(web_pattern_match("useradmin.cgi\\?x=*", request, count, request.find('?')));
 }
 
+constexpr const char* REALMS = R"(
+[Plans]
+object=plans/*
+[Secret]
+object=plans/secret*
+[Later]
+object=plans/*
+[Functions]
+object=cgi
+[Pictures]
+object=/qnc/display_pic.cgi
+object=*.jpg
+live_cams=1-4
+[Service]
+object=service/*
+[Service at home]
+object=serv*
+[Nobody]
+object=service/key*
+[Everybody]
+object=plans/public/*
+)";
+
+void add_realm(const char* name, int auth_type, int connection_type) {
+    user_realm& realm = get_user_realm(name);
+    realm.auth_type = auth_type;
+    realm.connection_type = connection_type;
+    realm.users = {{"ann", "", "", ALL_CAMERAS, ALL_CAMERAS}};
+}
+
+TEST(WebRealm, TheMostSpecificRealmGuardsAnObject) {
+    for (const char* name : {"Web", "Plans", "Secret", "Later", "Functions", "Pictures", "Service at home"}) {
+        add_realm(name, AUTH_DIGEST, CONNECT_BOTH);
+    }
+    add_realm("Service", AUTH_DIGEST, CONNECT_LOCAL);
+    add_realm("Nobody", AUTH_FORBIDDEN, CONNECT_BOTH);
+    add_realm("Everybody", AUTH_OPEN, CONNECT_BOTH);
+    web_realm_set(read_sections(REALMS));
+    constexpr uint32_t here = 0x7F000001;
+    constexpr uint32_t there = 0x0A000007;
+    const struct {
+        const char* path;
+        bool is_function;
+        uint32_t peer;
+        const char* realm; // empty: open to everybody
+        auth_result result;
+    } cases[] = {
+        {"index.html", false, there, "", auth_result::accepted},
+        {"plans/a.txt", false, there, "Plans", auth_result::unauthorised}, // the earlier one of two
+        {"Plans/Secret1.txt", false, there, "Secret", auth_result::unauthorised},
+        {"plans/public/a.txt", false, there, "Everybody", auth_result::accepted},
+        {"plans/a.jpg", false, there, "Plans", auth_result::unauthorised},
+        {"a.jpg", false, there, "Pictures", auth_result::unauthorised},
+        {"variable.cgi", true, there, "Functions", auth_result::unauthorised},
+        {"display_pic.cgi", true, there, "Functions", auth_result::unauthorised}, // both match all of it
+        {"variable.cgi?x=plans/secret", true, there, "Functions", auth_result::unauthorised},
+        {"service/a", false, here, "Service", auth_result::unauthorised},
+        {"service/a", false, there, "Service at home",
+         auth_result::unauthorised}, // the other is for here only
+        {"service/key1", false, here, "Nobody", auth_result::forbidden},
+    };
+    for (const auto& row : cases) {
+        const std::string_view whole = row.path;
+        const realm_answer answer = web_realm_best({whole.substr(0, whole.find('?')), whole, row.is_function},
+                                                   {row.peer, "GET", "/"});
+        EXPECT_EQ(answer.realm ? answer.realm->name : "", row.realm) << row.path;
+        EXPECT_EQ(answer.auth.result, row.result) << row.path;
+    }
+}
+
+TEST(WebRealm, ALostFileOpensNothing) {
+    add_realm("Web", AUTH_DIGEST, CONNECT_BOTH);
+    for (const char* text : {"", "\n\n", "damaged", "[Web]\n"}) {
+        web_realm_set(read_sections(text));
+        EXPECT_EQ(web_realm_best({"index.html", "index.html", false}, {1, "GET", "/"}).auth.result,
+                  auth_result::unauthorised)
+            << text;
+    }
+}
+
 TEST(WebRealm, CutsCamerasDownToTheAllowedOnes) {
     const struct {
         const char* query;

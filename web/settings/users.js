@@ -201,8 +201,11 @@ async function add(event) {
 
 async function show(main) {
     main.insertAdjacentHTML("beforeend", MARKUP);
+    // The first account closes pages and console alike.
+    const known = await Promise.all(Object.keys(SERVICES).map(readUsers));
+    const first = known.every(users => !users.length);
     part("realms").append(...Object.entries(SERVICES).map(
-        ([realm, name]) => choice("realm", realm, name, realm === "Web")));
+        ([realm, name]) => choice("realm", realm, name, realm === "Web" || (first && realm === "Telnet"))));
     part("add").addEventListener("submit", add);
     const values = await variables(["c_title", "sys_cam_mask"]);
     names = values.get("c_title");

@@ -1,0 +1,46 @@
+#include "websrv/viewers.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <memory>
+#include <sys/socket.h>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+bool ended(int socket) {
+    char byte;
+    return recv(socket, &byte, 1, MSG_DONTWAIT) == 0;
+}
+
+TEST(Viewers, WhoHasMostMakesRoomForOthers) {
+    std::vector<std::array<int, 2>> connections(MOST_VIEWERS + 3);
+    for (auto& ends : connections) {
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends.data()), 0);
+    }
+    std::vector<std::unique_ptr<viewer_place>> places;
+    const auto enter = [&](uint32_t address) {
+        places.push_back(std::make_unique<viewer_place>(connections[places.size()][0], address));
+        return bool(*places.back());
+    };
+    EXPECT_TRUE(enter(7)); // somebody who has one viewer keeps it
+    while (places.size() < MOST_VIEWERS) {
+        EXPECT_TRUE(enter(1));
+    }
+    EXPECT_FALSE(enter(1));
+    EXPECT_FALSE(ended(connections[MOST_VIEWERS - 1][1]));
+    EXPECT_TRUE(enter(2));
+    EXPECT_TRUE(ended(connections[MOST_VIEWERS - 1][1]));
+    EXPECT_FALSE(ended(connections[0][1]));
+    places[5].reset();
+    EXPECT_TRUE(enter(1));
+    places.clear();
+    for (const auto& ends : connections) {
+        close(ends[0]);
+        close(ends[1]);
+    }
+}
+
+} // namespace
