@@ -294,8 +294,8 @@ int vparts_cgi(web_answer& to, const parts_query& ask) {
 } // namespace
 
 void storecgi_init() {
-    web_cgi_register("partition_info.cgi", partition_info_cgi);
-    web_cgi_register("vrealms.cgi", vrealms_cgi);
-    web_cgi_register("vindex.cgi", vindex_cgi);
+    web_cgi_register("partition_info.cgi", partition_info_cgi, cgi_effect::reads);
+    web_cgi_register("vrealms.cgi", vrealms_cgi, cgi_effect::reads);
+    web_cgi_register("vindex.cgi", vindex_cgi, cgi_effect::reads);
     web_cgi_register("vparts.cgi", vparts_cgi);
 }
