@@ -12,6 +12,7 @@
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/uio.h>
 #include <thread>
 #include <unistd.h>
@@ -186,6 +187,11 @@ uint8_t* host_file::map(size_t size) {
     memory = static_cast<uint8_t*>(address);
     memory_size = size;
     return memory;
+}
+
+int64_t host_free_space(const std::string& folder) {
+    struct statvfs volume = {};
+    return statvfs(folder.c_str(), &volume) == 0 ? int64_t(volume.f_bavail) * int64_t(volume.f_frsize) : 0;
 }
 
 bool host_exists(const std::string& path) {

@@ -49,6 +49,7 @@ class host_file {
 
 std::string host_problem();
 
+int64_t host_free_space(const std::string& folder); // bytes that this user may fill
 bool host_exists(const std::string& path);
 bool host_make_folder(const std::string& path); // with those above it, mode 0700; true when it is there
 bool host_remove(const std::string& path);

@@ -22,6 +22,7 @@
 #include "os/thread.h"
 #include "os/timerfn.h"
 #include "sysvars/errlog.h"
+#include "sysvars/forms.h"
 #include "sysvars/shared.h"
 #include "unit/records.h"
 #include "unit/restart.h"
@@ -242,6 +243,7 @@ void factory_command(tn_session&) {
         console_printf("Clear username \r\n");
         cal_data_edit([](cal_data& data) { set_field(data.user_name, ""); });
         records_factory_default();
+        set_default_settings();
         console_printf("Save settings \r\n");
         mci_save_now();
     }

@@ -21,6 +21,8 @@
 #include "os/thread.h"
 #include "unit/records.h"
 
+#include <algorithm>
+
 drive_name app_drive, data_drive, pc_app_drive, log_drive, dbase_drive, ftp_drive, nvr_drive, web_drive,
     temp_drive;
 
@@ -106,9 +108,18 @@ bool make_image(disk_bay bay, int number, const image_option& image, std::string
     });
 }
 
+// Room for days of recordings, when the host can spare it
+int64_t usual_disk_size() {
+    constexpr int64_t GIB = 1 << 30;
+    return std::clamp(host_free_space(options.data) / 3 / GIB, int64_t(4), int64_t(32)) * GIB;
+}
+
 bool make_missing_image(disk_bay bay, int number, const image_option& image, std::string& problem) {
     if (image.file.empty() || host_exists(image.file) || (image.usual && !options.new_folder)) {
         return true;
+    }
+    if (image.usual && image.size == 0) {
+        return make_image(bay, number, {image.file, usual_disk_size()}, problem);
     }
     if (image.size == 0) {
         problem = image.file + " doesn't exist: add a size to have it made, as in " + image.file + ":4G.";

@@ -36,6 +36,8 @@ struct product_config {
     bool display = false;  // has a monitor of its own
     bool event_database = true;
 
+    std::string default_settings; // of a new unit, where they differ from the variables' own: lines of a form
+
     int drive_wait_ms = 5000; // at most: the wait ends when every drive has been dealt with
 };
 

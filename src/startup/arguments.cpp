@@ -163,7 +163,7 @@ std::string parse_arguments(std::span<const char* const> arguments, board_option
         out.cameras.try_emplace(camera, "test");
     }
     if (!out.disks.contains(0)) {
-        out.disks[0] = {out.data + "/disk0.img", int64_t(4) << 30, true};
+        out.disks[0] = {out.data + "/disk0.img", 0, true};
     }
     if (!card_named) {
         out.card = {out.data + "/card.img", int64_t(512) << 20, true};

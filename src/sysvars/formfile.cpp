@@ -59,8 +59,12 @@ void each_form_line(std::string_view text, const std::function<bool(const form_l
     }
 }
 
+std::string_view form_name(std::string_view name) {
+    return name.substr(0, name.find('['));
+}
+
 bool form_name_is(std::string_view name, std::string_view wanted) {
-    return equal_without_case(name.substr(0, name.find('[')), wanted);
+    return equal_without_case(form_name(name), wanted);
 }
 
 bool set_form_variable(std::string_view text, std::string_view name) {

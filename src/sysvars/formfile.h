@@ -21,6 +21,7 @@ bool write_form_text(const char* path, const std::string& text); // all of it, o
 // Calls for each setting until the function returns false.
 void each_form_line(std::string_view text, const std::function<bool(const form_line&)>& function);
 
+std::string_view form_name(std::string_view name);                 // without its index
 bool form_name_is(std::string_view name, std::string_view wanted); // without regard to letter case and index
 
 // Sets this one from the text; false when it isn't there.

@@ -17,6 +17,7 @@
 #include <atomic>
 #include <chrono>
 #include <mutex>
+#include <set>
 
 namespace {
 
@@ -67,13 +68,24 @@ bool is_skipped(std::string_view name) {
     return form_name_is(name, TIME_NAME);
 }
 
-void set_all(std::string_view text) {
-    each_form_line(text, [](const form_line& line) {
-        if (!is_skipped(line.name)) {
+using name_set = std::set<std::string, less_without_case>;
+
+void set_all(std::string_view text, const name_set& but = {}) {
+    each_form_line(text, [&](const form_line& line) {
+        if (!but.contains(form_name(line.name)) && !is_skipped(line.name)) {
             set_sysvar_saved(line.name, line.value);
         }
         return true;
     });
+}
+
+name_set names_in(std::string_view text) {
+    name_set names;
+    each_form_line(text, [&](const form_line& line) {
+        names.emplace(form_name(line.name));
+        return true;
+    });
+    return names;
 }
 
 uint32_t write_time(const std::string& text) {
@@ -108,6 +120,17 @@ bool read_form(const char* path, std::string& text) {
     return false;
 }
 
+std::string default_form() {
+    sys::file_status status;
+    if (!config.default_settings.empty() && sys::stat(DEFAULT_FORM, &status) != 0) {
+        sys::mkdir(FORMS);
+        write_form_text(DEFAULT_FORM, config.default_settings);
+    }
+    std::string text;
+    read_form(DEFAULT_FORM, text);
+    return text;
+}
+
 // The form in force: the saved one, unless an older program has written its own more than a day later.
 std::string form_in_force() {
     std::string saved;
@@ -133,9 +156,7 @@ std::string form_in_force() {
         }
     }
     log_printf(LOG_DEBUG, "SYS_VARS: Reading default form file %s\n", DEFAULT_FORM);
-    std::string defaults;
-    read_form(DEFAULT_FORM, defaults);
-    return defaults;
+    return default_form();
 }
 
 // Writing
@@ -215,6 +236,10 @@ int dfile_specific(const char* path, const char* name) {
     return 0;
 }
 
+void set_default_settings() {
+    set_all(default_form());
+}
+
 int read_sysvar_from_disk(const char* name) {
     return set_form_variable(form_in_force(), name) ? 0 : -1;
 }
@@ -227,6 +252,7 @@ int read_sysvars_from_disk() {
         return -1;
     }
     const std::string text = form_in_force();
+    set_all(default_form(), names_in(text)); // what an older program didn't know
     set_all(text);
     for (const char* path : VERSION_FORMS) {
         dfile(path);

@@ -9,6 +9,8 @@
 int dfile(const char* path);
 int dfile_specific(const char* path, const char* name); // only this variable
 
+void set_default_settings(); // what the default form says
+
 // At the start, once every module has registered. 0, or -1 when there was no form.
 int read_sysvars_from_disk();
 

@@ -16,7 +16,7 @@ class Allocation(unittest.TestCase):
         return body.decode()
 
     def test_a_drive_is_given_to_video_over_the_web(self):
-        with Unit() as unit:
+        with Unit("--movable-time") as unit:
             self.assertEqual(self.ask(unit, "table=drv"), "/hdd0, 1, 2\n/mdd0, 1, 0\n")
             self.assertEqual(self.ask(unit, "table=drv&action=allocate&mountpoint=/hdd7"), "-1")
             self.assertEqual(self.ask(unit, "table=drv&action=allocate&mountpoint=/mdd0/etc"), "-1")
@@ -28,10 +28,24 @@ class Allocation(unittest.TestCase):
             self.assertEqual(self.ask(unit, "table=drv"), "/hdd0, 1, 2\n/mdd0, 1, 2\n")
             self.assertIn("record_domain=2", unit.console("type /mdd0/video/realm.vidcfg.ini"))
             self.assertRegex(unit.console("svars system_up_state"), r"system_up_state\D*0\s")
-            unit.stop()
-            unit.start()
+            unit.control("time +3500")
+            self.assertNotIn("restarts:", unit.output())
+            unit.control("time +200")  # nobody has restarted it for an hour
+            unit.wait_line(" is up", 2)
+            unit.lines.clear()  # it restarted as it should
             self.assertEqual(self.ask(unit, "table=drv&action=deallocate&mountpoint=/mdd0"), "1")
             self.assertEqual(self.ask(unit, "table=drv"), "/hdd0, 1, 2\n/mdd0, 1, 0\n")
+
+    def test_a_new_unit_records_every_camera(self):
+        with Unit() as unit:
+            value = lambda name: unit.get(f"/variable.cgi?variable={name}")[2].decode().strip()
+            self.assertTrue(becomes_true(lambda: int(value("vid_partitions")) > 0))
+            self.assertTrue(becomes_true(lambda: value("drv_alloc_names").startswith('"/hdd0"')))
+            self.assertEqual(value("global_rec_rate"), "25,25,25")
+            unit.console("svars global_rec_rate 1")
+            self.assertEqual(value("global_rec_rate"), "1,25,25")
+            unit.console("factory", "y")
+            self.assertEqual(value("global_rec_rate"), "25,25,25")
 
     def test_a_usb_drive_keeps_its_place_over_restarts(self):
         with Unit() as unit:

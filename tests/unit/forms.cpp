@@ -186,6 +186,25 @@ TEST_F(forms, take_the_newer_form) {
     }
 }
 
+TEST_F(forms, begin_with_the_default_form) {
+    constexpr const char* DEFAULT = "/frm_data/default.sfm";
+    config.default_settings = "f_level=3\r\nf_site=new here\r\n";
+    {
+        std::lock_guard guard(files_lock);
+        files.erase(DEFAULT);
+    }
+    put(SAVED, "frm_write_time=5\r\nf_level=4\r\n"); // by a program that had no f_site
+    put(MASTER, "");
+    site.set("");
+    ASSERT_EQ(read_sysvars_from_disk(), 0);
+    EXPECT_EQ(content(DEFAULT), config.default_settings);
+    EXPECT_EQ(level, 4);
+    EXPECT_EQ(site.get(), "new here");
+    put(DEFAULT, "f_level=8\r\n"); // somebody's own stays
+    ASSERT_EQ(read_sysvars_from_disk(), 0);
+    EXPECT_EQ(content(DEFAULT), "f_level=8\r\n");
+}
+
 TEST_F(forms, write_changes_soon_and_again_after_a_failure) {
     ASSERT_EQ(read_sysvars_from_disk(), 0);
     titles.set("the \"old\" gate", 0);
