@@ -11,16 +11,30 @@
 #include <memory>
 #include <optional>
 
-struct read_control {
+// These return 0 or -1. A partition that can't be opened leaves the position where it is.
+struct read_position {
     partition_place place;
-    std::unique_ptr<partition_reader> partition; // null until the next read or step, which begins at `entry`
-    int entry = 0;
-    index_info current;
+    std::unique_ptr<partition_reader> partition; // null: not open
 
-    // Steps that ended too early go on from here when they are continued.
+    int open(partition_place wanted);
+    int open_after(const index_info& seen); // in place of a recycled partition: the oldest recording left
+    bool holds(partition_place wanted) const;
+};
+
+// How far steps have looked that did not find anything yet. The next one in this direction goes on there.
+struct read_search {
+    read_position at;
+    int direction = 0;
+    index_info seen;
     std::optional<index_info> ahead;        // behind the end time, not yet given to anybody
-    std::optional<partition_place> skipped; // up to this partition nothing was wanted
-    int direction = 0;                      // of that step
+    std::optional<partition_place> skipped; // up to this partition nothing is wanted
+};
+
+struct read_control {
+    read_position at; // not open while a search goes on
+    int entry = 0;
+    index_info current; // without a length it is whatever `entry` is
+    std::optional<read_search> search;
 
     // By camera, from 0
     std::array<uint8_t, 64> kinds{};
@@ -29,12 +43,6 @@ struct read_control {
 
     partition_place text; // whose text was read last
 
-    // 0 or -1. A partition that can't be opened leaves the control where it is.
-    int open(partition_place wanted);
-    int reopen(); // the current one, when it isn't open
-    bool holds(partition_place wanted) const;
-    void stand_on(int wanted_entry, const index_info& info);
-    void forget_steps();
+    int open(); // ends a search
+    void stand_on(int new_entry, const index_info& info);
 };
-
-domain_selector fs_domain_of(partition_place place);

@@ -58,9 +58,34 @@ bool find_nearest(partition_reader& partition, const wanted_picture& wanted, int
 
 } // namespace
 
-// Control
+// Positions
 
-int read_control::open(partition_place wanted) {
+namespace {
+
+domain_selector domain_of(partition_place place) {
+    for (const realm_facts& facts : fs_get_realms()) {
+        if (facts.number == place.realm) {
+            return domain_select(int(facts.domain));
+        }
+    }
+    return domain_selector::any;
+}
+
+// The entry of a block that was seen in this partition before; -1 when it has been written over
+int find_again(partition_reader& partition, const index_info& seen) {
+    int entry = partition.find_time(seen.time, seen.ms);
+    for (index_info info;
+         partition.get_index_info(entry, info) && info.time == seen.time && info.ms == seen.ms; ++entry) {
+        if (info.offset == seen.offset) {
+            return entry;
+        }
+    }
+    return -1;
+}
+
+} // namespace
+
+int read_position::open(partition_place wanted) {
     const std::string path = fs_partition_path(wanted);
     auto opened = std::make_unique<partition_reader>();
     // The partition that is written next holds old recordings until its first blocks are committed.
@@ -71,36 +96,47 @@ int read_control::open(partition_place wanted) {
     }
     place = wanted;
     partition = std::move(opened);
-    forget_steps();
     return 0;
 }
 
-int read_control::reopen() {
-    if (partition) {
-        return 0;
-    }
-    const int wanted_entry = entry;
-    if (open(place) != 0) {
+int read_position::open_after(const index_info& seen) {
+    std::vector<partition_place> places;
+    fs_find_by_sorted_time_and_camera(0, domain_of(place), seen.time, places);
+    if (places.empty() || open(places[0]) != 0) {
         return -1;
     }
-    partition->set_entry(wanted_entry);
+    partition->set_entry(partition->find_time(seen.time, seen.ms + 1) - 1);
     return 0;
 }
 
-bool read_control::holds(partition_place wanted) const {
+bool read_position::holds(partition_place wanted) const {
     return partition && place == wanted && !partition->is_recycled();
 }
 
-void read_control::stand_on(int wanted_entry, const index_info& info) {
-    partition->set_entry(wanted_entry);
-    current = info;
-    pretrigger = {};
-    forget_steps();
+int read_control::open() {
+    if (at.partition) {
+        return 0;
+    }
+    if (search && search->at.holds(at.place)) {
+        at.partition = std::move(search->at.partition);
+    }
+    search.reset();
+    if (!at.partition && at.open(at.place) != 0) {
+        return -1;
+    }
+    const int found = current.length > 0 ? find_again(*at.partition, current) : entry;
+    if (found < 0 && current.length > 0) {
+        return at.open_after(current);
+    }
+    at.partition->set_entry(found);
+    return 0;
 }
 
-void read_control::forget_steps() {
-    ahead.reset();
-    skipped.reset();
+void read_control::stand_on(int new_entry, const index_info& info) {
+    at.partition->set_entry(new_entry);
+    entry = new_entry;
+    current = info;
+    search.reset();
 }
 
 read_control* fs_open_read() {
@@ -112,18 +148,17 @@ void fs_close_read(read_control* control) {
 }
 
 void fs_set_read_position(read_control* control, int realm, int partition, int entry) {
-    control->place = {realm, partition};
-    control->partition = nullptr;
+    control->at = {{realm, partition}, nullptr};
     control->entry = entry;
     control->current = {};
+    control->search.reset();
     control->pretrigger = {};
-    control->forget_steps();
 }
 
 void fs_get_read_position(const read_control* control, int& realm, int& partition, int& entry) {
-    realm = control->place.realm;
-    partition = control->place.file;
-    entry = control->partition ? control->partition->entry() : control->entry;
+    realm = control->at.place.realm;
+    partition = control->at.place.file;
+    entry = control->entry;
 }
 
 // Finding
@@ -131,22 +166,11 @@ void fs_get_read_position(const read_control* control, int& realm, int& partitio
 namespace {
 
 // The one before it where nothing is committed in this one yet
-int open_with_recordings(read_control& control, partition_place place) {
-    return control.holds(place) || control.open(place) == 0 ? 0
-           : step_file(place, -1) == 0                      ? control.open(place)
-                                                            : -1;
+int open_with_recordings(read_position& at, partition_place place) {
+    return at.holds(place) || at.open(place) == 0 ? 0 : step_file(place, -1) == 0 ? at.open(place) : -1;
 }
 
 } // namespace
-
-domain_selector fs_domain_of(partition_place place) {
-    for (const realm_facts& facts : fs_get_realms()) {
-        if (facts.number == place.realm) {
-            return domain_select(int(facts.domain));
-        }
-    }
-    return domain_selector::any;
-}
 
 int fs_find_pic(read_control* control, int32_t time, int ms, int camera, domain_selector* domain) {
     std::vector<partition_place> places;
@@ -157,34 +181,35 @@ int fs_find_pic(read_control* control, int32_t time, int ms, int camera, domain_
     }
     const wanted_picture wanted = {time * int64_t(1000) + std::max(ms, 0), camera,
                                    ms < 0 ? NO_PICTURE : NO_STILL};
+    read_position& at = control->at;
+    control->pretrigger = {};
     partition_place best_place;
     int best_entry = -1;
     index_info best;
     for (const partition_place place : places) {
         int entry;
         index_info info;
-        if (open_with_recordings(*control, place) == 0 &&
-            find_nearest(*control->partition, wanted, entry, info) &&
+        if (open_with_recordings(at, place) == 0 && find_nearest(*at.partition, wanted, entry, info) &&
             (best_entry < 0 || wanted.distance(info) < wanted.distance(best))) {
-            best_place = control->place;
+            best_place = at.place;
             best_entry = entry;
             best = info;
         }
     }
     if (best_entry < 0) {
-        const int last = control->partition ? control->partition->entries() - 1 : -1;
+        const int last = at.partition ? at.partition->entries() - 1 : -1;
         const int entry = where == 1 ? last : std::min(last, 0);
-        if (last >= 0 && control->partition->get_index_info(entry, best)) {
+        if (last >= 0 && at.partition->get_index_info(entry, best)) {
             control->stand_on(entry, best);
         }
         return last >= 0 && where == 0 ? 0 : READ_NOTHING;
     }
-    if (!control->holds(best_place) && control->open(best_place) != 0) {
+    if (!at.holds(best_place) && at.open(best_place) != 0) {
         return READ_NOTHING;
     }
     control->stand_on(best_entry, best);
     if (domain) {
-        *domain = fs_domain_of(best_place);
+        *domain = domain_of(best_place);
     }
     return int(best.length);
 }
@@ -192,14 +217,14 @@ int fs_find_pic(read_control* control, int32_t time, int ms, int camera, domain_
 // Reading
 
 int fs_read_pic(read_control* control, std::vector<uint8_t>& picture) {
-    if (control->reopen() != 0 ||
-        (control->current.length == 0 && !control->partition->step(0, control->current))) {
+    if (control->open() != 0 ||
+        (control->current.length == 0 && !control->at.partition->step(0, control->current))) {
         return READ_NOTHING;
     }
-    if (control->partition->read_block(control->current, picture) != 0 ||
+    if (control->at.partition->read_block(control->current, picture) != 0 ||
         picture.size() < sizeof(pic_struct)) {
-        log_printf(LOG_DEBUG, "FSIMAGEP: Corrupt image header, img_no=%d, file=%d\n",
-                   control->partition->entry(), control->place.file);
+        log_printf(LOG_DEBUG, "FSIMAGEP: Corrupt image header, img_no=%d, file=%d\n", control->entry,
+                   control->at.place.file);
         return READ_CORRUPT;
     }
     return 0;
@@ -218,9 +243,10 @@ int fs_read_aud(read_control* control, void* buffer, int channel, size_t size, i
         return error;
     }
     std::vector<uint8_t> block;
-    if (control->partition->read_block(info, block) != 0 || load<uint32_t>(block.data()) != AUDIO_VERSION) {
-        log_printf(LOG_DEBUG, "FSIMAGEP: Corrupt audio header, img_no=%d, file=%d\n",
-                   control->partition->entry(), control->place.file);
+    if (control->at.partition->read_block(info, block) != 0 ||
+        load<uint32_t>(block.data()) != AUDIO_VERSION) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: Corrupt audio header, img_no=%d, file=%d\n", control->entry,
+                   control->at.place.file);
         return READ_CORRUPT;
     }
     if (block.size() > size) {
@@ -253,7 +279,7 @@ bool has_lines_of(const std::string& text, mask64 channels) {
 
 int fs_read_textblock(read_control* control, void* buffer, mask64 channels, size_t size, int32_t from,
                       int32_t to) {
-    partition_place place = control->place;
+    partition_place place = control->at.place;
     bool was_read = control->text == place;
     for (partition_record record;; was_read = true) {
         if (was_read && step_file(place, 1) != 0) {
@@ -269,8 +295,8 @@ int fs_read_textblock(read_control* control, void* buffer, mask64 channels, size
             return READ_BEING_WRITTEN;
         }
         std::string text;
-        if ((control->holds(place) || control->open(place) == 0) &&
-            control->partition->read_content(SECTION_TEXT, text) == 0 && has_lines_of(text, channels)) {
+        if ((control->at.holds(place) || control->at.open(place) == 0) &&
+            control->at.partition->read_content(SECTION_TEXT, text) == 0 && has_lines_of(text, channels)) {
             control->text = place;
             std::memcpy(buffer, text.data(), std::min(text.size(), size));
             return int(std::min(text.size(), size));
@@ -279,14 +305,15 @@ int fs_read_textblock(read_control* control, void* buffer, mask64 channels, size
 }
 
 bool update_replay_layout(read_control* control, int number, std::vector<uint8_t>& layout) {
-    if (control->reopen() != 0) {
+    if (control->open() != 0) {
         return false;
     }
+    partition_reader& partition = *control->at.partition;
     index_info info;
-    for (int entry = control->partition->entry(); control->partition->get_index_info(entry, info); --entry) {
+    for (int entry = control->entry; partition.get_index_info(entry, info); --entry) {
         if ((info.flags & INDEX_LAYOUT) && info.camera == number) {
             log_printf(LOG_DEBUG, "FSIMAGEP: update_replay_layout, found layout at entry %d\n", entry);
-            return control->partition->read_block(info, layout) == 0;
+            return partition.read_block(info, layout) == 0;
         }
     }
     return false;
@@ -333,12 +360,11 @@ mask64 fs_find_selected_cams(domain_selector domain, int32_t from, int32_t to, m
                              const std::function<void(const index_info& picture)>& function) {
     mask64 found;
     for (const stored_partition& stored : fs_partitions_between(domain, from, to)) {
-        read_control control;
-        if (mask64_is_empty(mask64_and(stored.record.camera_mask, cameras)) ||
-            control.open(stored.place) != 0) {
+        read_position at;
+        if (mask64_is_empty(mask64_and(stored.record.camera_mask, cameras)) || at.open(stored.place) != 0) {
             continue;
         }
-        partition_reader& partition = *control.partition;
+        partition_reader& partition = *at.partition;
         partition.set_entry(partition.find_time(from, 0) - 1);
         for (index_info info; partition.step(1, info) && info.time <= to;) {
             if ((info.flags & NO_PICTURE) == 0 && mask64_test(cameras, unsigned(info.camera - 1))) {

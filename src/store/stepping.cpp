@@ -44,8 +44,8 @@ bool is_wanted(const read_step& step, const partition_record& record) {
 }
 
 // Opens the next partition that may hold what is wanted.
-int go_to_next_partition(read_control& control, const read_step& step, int& looked_at) {
-    partition_place place = control.skipped.value_or(control.place);
+int go_to_next_partition(read_search& search, const read_step& step, int& looked_at) {
+    partition_place place = search.skipped.value_or(search.at.place);
     for (partition_record record;;) {
         if (step.partition_limit > 0 && ++looked_at >= step.partition_limit) {
             log_printf(LOG_DEBUG, "FSIMAGEP: reached max_parts_to_search limit\n");
@@ -61,53 +61,35 @@ int go_to_next_partition(read_control& control, const read_step& step, int& look
                     step.end_time)) {
             return report_end();
         }
-        if (is_wanted(step, record) && control.open(place) == 0) {
-            control.partition->set_entry(step.direction > 0 ? -1 : control.partition->entries());
+        if (is_wanted(step, record) && search.at.open(place) == 0) {
+            search.skipped.reset();
+            search.at.partition->set_entry(step.direction > 0 ? -1 : search.at.partition->entries());
             return 0;
         }
-        control.skipped = place;
+        search.skipped = place;
     }
 }
 
-// A writer has taken the partition: what comes next in time is the oldest one left.
-int leave_recycled_partition(read_control& control, int direction) {
-    const int32_t time = control.current.time;
-    std::vector<partition_place> places;
-    if (direction < 0 ||
-        fs_find_by_sorted_time_and_camera(0, fs_domain_of(control.place), time, places) == READ_EMPTY_STORE ||
-        control.open(places[0]) != 0) {
-        return READ_END;
-    }
-    control.partition->set_entry(control.partition->find_time(time, control.current.ms + 1) - 1);
-    return 0;
-}
-
-int go_to_next_entry(read_control& control, const read_step& step, int& looked_at, index_info& info) {
-    if (control.direction != step.direction) {
-        control.forget_steps();
-    }
-    control.direction = step.direction;
-    if (control.ahead) {
-        info = *control.ahead;
-        control.ahead.reset();
+int go_to_next_entry(read_search& search, const read_step& step, int& looked_at, index_info& info) {
+    if (search.ahead) {
+        info = *search.ahead;
+        search.ahead.reset();
         return 0;
     }
-    if (control.reopen() != 0) {
-        return READ_NOTHING;
-    }
     for (;;) {
-        const bool grows = control.partition->is_written();
+        const bool grows = search.at.partition->is_written();
         int error = 0;
-        if (control.partition->is_recycled()) {
-            error = leave_recycled_partition(control, step.direction);
-        } else if (control.partition->step(step.direction, info)) {
+        if (search.at.partition->is_recycled()) {
+            error = search.at.open_after(search.seen) == 0 ? 0 : READ_END;
+        } else if (search.at.partition->step(step.direction, info)) {
+            search.seen = info;
             return 0;
         } else if (step.direction == 0) {
             error = READ_NOTHING;
         } else if (grows && step.direction > 0) { // the end, for now
             error = READ_END;
         } else {
-            error = go_to_next_partition(control, step, looked_at);
+            error = go_to_next_partition(search, step, looked_at);
         }
         if (error) {
             return error;
@@ -191,18 +173,30 @@ bool is_wanted(read_control& control, const read_step& step, const index_info& i
 } // namespace
 
 int step_read_index(read_control* control, const read_step& step, index_info& found) {
-    int looked_at = 0;
-    for (;;) {
-        if (const int error = go_to_next_entry(*control, step, looked_at, found)) {
+    if (!control->search || control->search->direction != step.direction) {
+        if (control->open() != 0) {
+            return READ_NOTHING;
+        }
+        control->search.emplace();
+        control->search->at = {control->at.place, std::move(control->at.partition)};
+        control->search->direction = step.direction;
+        control->search->seen = control->current;
+    }
+    read_search& search = *control->search;
+    for (int looked_at = 0;;) {
+        if (const int error = go_to_next_entry(search, step, looked_at, found)) {
             return error;
         }
         if (is_past(step.direction, found.time, step.end_time)) {
-            control->ahead = found;
+            search.ahead = found;
             return report_end();
         }
-        control->current = found;
         follow_pretrigger(*control, step.direction, found);
         if (step.direction == 0 || is_wanted(*control, step, found)) {
+            control->at = std::move(search.at);
+            control->entry = control->at.partition->entry();
+            control->current = found;
+            control->search.reset();
             return 0;
         }
     }
