@@ -25,8 +25,8 @@ constexpr int ASLEEP_CHECK_PERIOD = 120; // passes
 constexpr uint32_t SELECTABLE =
     DRIVE_SMART_EXCEEDED | DRIVE_ERROR | DRIVE_CONDITION_5 | DRIVE_CONDITION_6 | DRIVE_TOO_HOT;
 
-std::atomic<int32_t> drive_active_timeout = 0, drive_alarm = 0, drive_notify = 0, drive_standby = 0;
-std::atomic<int32_t> drive_temp_thresh = 0, enclosure_temp_thresh = 0;
+std::atomic<int32_t> drive_active_timeout, drive_alarm, drive_notify, drive_standby;
+std::atomic<int32_t> drive_temp_thresh, enclosure_temp_thresh;
 sv_text<80> maintainer, maintainer_name;
 
 struct drive {
@@ -400,14 +400,16 @@ void drive_mgr_start() {
 }
 
 void drive_mgr_sysvars_init() {
-    create_sysvar("drive_active_timeout", drive_active_timeout, 0, SV_DISK);
-    create_sysvar("drive_alarm", drive_alarm, 0, SV_DISK);
-    create_sysvar("drive_notify", drive_notify, 0, SV_DISK);
-    create_sysvar("drive_standby", drive_standby, 0, SV_DISK);
-    create_sysvar("drive_temp_thresh", drive_temp_thresh, 0, SV_DISK);
-    create_sysvar("enclosure_temp_thresh", enclosure_temp_thresh, 0, SV_DISK);
-    create_sysvar("maintainer", maintainer, 0, SV_DISK);
-    create_sysvar("maintainer_name", maintainer_name, 0, SV_DISK);
+    create_sysvars<SV_DISK>({
+        {"drive_active_timeout", drive_active_timeout, 0, sv_within(0, INT32_MAX)},
+        {"drive_alarm", drive_alarm, 0, sv_within(0, 255)}, // these three are masks of states
+        {"drive_notify", drive_notify, 0, sv_within(0, 255)},
+        {"drive_standby", drive_standby, 0, sv_within(0, 255)},
+        {"drive_temp_thresh", drive_temp_thresh, 0, sv_within(0, 200)},
+        {"enclosure_temp_thresh", enclosure_temp_thresh, 0, sv_within(0, 200)},
+        {"maintainer", maintainer},
+        {"maintainer_name", maintainer_name},
+    });
 }
 
 void drive_mgr_check_now() {

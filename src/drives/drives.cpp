@@ -240,9 +240,11 @@ void drives_sysvars_init() {
         create_sysvar(SV_DISK,
                       {r.variable, *r.drive, SV_NO_STORE | SV_GOVERNS, test, [&r] { save_role(r); }});
     }
-    create_sysvar("default_file_name", default_file_name, 0, SV_DISK);
-    create_sysvar("ramdisk_size", ramdisk_size, 0, SV_DISK);
-    create_sysvar_text_getter("disk_string", mounted_drives, SV_NO_STORE | SV_READ_ONLY, SV_DISK);
+    create_sysvars<SV_DISK>({
+        {"default_file_name", default_file_name},
+        {"ramdisk_size", ramdisk_size, sv_within(0, 1 << 20)},
+        {"disk_string", sv_get_text(mounted_drives), SV_NO_STORE},
+    });
 }
 
 void default_log_drives() {

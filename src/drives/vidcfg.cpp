@@ -82,11 +82,13 @@ std::vector<config> find_configs() {
 } // namespace
 
 void vidcfg_sysvars_init() {
-    create_sysvar("video_disk_config", video_disk_config, 0, SV_DISK);
-    create_sysvar("video_record_tasks", video_record_tasks, SV_NO_STORE | SV_READ_ONLY, SV_DISK);
-    create_sysvar("vidcfg_name", vidcfg_name, SV_NO_STORE | SV_READ_ONLY, SV_DISK);
-    create_sysvar("vidcfg_desc", vidcfg_desc, SV_NO_STORE | SV_READ_ONLY, SV_DISK);
-    create_sysvar("vidcfg_files", vidcfg_files, SV_NO_STORE | SV_READ_ONLY, SV_DISK);
+    create_sysvars<SV_DISK>({
+        {"video_disk_config", video_disk_config},
+        {"video_record_tasks", video_record_tasks, SV_NO_STORE | SV_READ_ONLY},
+        {"vidcfg_name", vidcfg_name, SV_NO_STORE | SV_READ_ONLY},
+        {"vidcfg_desc", vidcfg_desc, SV_NO_STORE | SV_READ_ONLY},
+        {"vidcfg_files", vidcfg_files, SV_NO_STORE | SV_READ_ONLY},
+    });
 }
 
 void vidcfg_load() {

@@ -69,7 +69,7 @@ uint32_t completed_flags(const sv_row& row) {
     if (row.array && !(flags & SV_INDEXED_WHOLE)) {
         flags |= SV_INDEXED;
     }
-    if (!row.storage && !row.set_number && !row.action) {
+    if (!row.storage && !row.set_number && !row.set_text) {
         flags |= SV_READ_ONLY;
     }
     return flags;
@@ -143,8 +143,8 @@ std::optional<int64_t> sv_limits::admit(int64_t number) const {
     }
 }
 
-sv_test sv_one_of_texts(std::initializer_list<const char*> texts) {
-    return {[known = std::vector<std::string>(texts.begin(), texts.end())](const std::string& text) {
+sv_test sv_one_of_texts(std::vector<std::string> texts) {
+    return {[known = std::move(texts)](const std::string& text) {
         return std::any_of(known.begin(), known.end(),
                            [&](const std::string& each) { return equal_without_case(each, text); });
     }};
@@ -180,22 +180,17 @@ sv_storage sv_get_array(int count, std::function<uint32_t(int)> get, std::functi
     return value;
 }
 
-sv_storage sv_get_text(std::function<std::string()> get) {
-    sv_storage value(SV_F_STRING, nullptr, 1, false);
+sv_storage sv_get_text(std::function<std::string()> get, std::function<void(std::string_view)> set) {
+    sv_storage value(set ? SV_STRING : SV_F_STRING, nullptr, 1, false);
     value.get_text = std::move(get);
+    value.set_text = std::move(set);
     return value;
 }
 
 sv_storage sv_action(std::function<void(std::string_view)> action) {
     sv_storage value(SV_ACTION, nullptr, 1, false);
-    value.action = std::move(action);
+    value.set_text = std::move(action);
     return value;
-}
-
-void create_sysvars(int group, std::initializer_list<sv_row> rows) {
-    for (const sv_row& row : rows) {
-        create_sysvar(group, row);
-    }
 }
 
 sysvar* create_sysvar(int group, const sv_row& row) {

@@ -3,7 +3,7 @@
 // System variables: the settings and states that pages, console, forms and scripts read and write as text, by
 // name. A module registers its own as rows, each with all that holds for one variable:
 //
-//     create_sysvars(SV_SERIAL, {
+//     create_sysvars<SV_SERIAL>({
 //         {"baudrate", baud_rates, 115200, sv_one_of({9600, 19200, 115200}), line_changed},
 //         {"port_type", port_types, sv_within(0, 14).otherwise(0), SV_MAY_WAIT, type_changed},
 //         {"port_set", port_set, SV_NO_STORE, [] { apply(port_set); }},
@@ -188,7 +188,7 @@ inline const sv_limits sv_on_off = sv_within(0, 1);
 struct sv_test {
     std::function<bool(const std::string& text)> suits;
 };
-sv_test sv_one_of_texts(std::initializer_list<const char*> texts); // in any letter case
+sv_test sv_one_of_texts(std::vector<std::string> texts); // in any letter case
 
 template <class T> inline constexpr sv_type sv_type_of = sv_type(0);
 template <> inline constexpr sv_type sv_type_of<int32_t> = SV_INT;
@@ -207,7 +207,7 @@ struct sv_storage {
     std::function<uint32_t(int)> get_number;
     std::function<void(int, uint32_t)> set_number;
     std::function<std::string()> get_text;
-    std::function<void(std::string_view)> action;
+    std::function<void(std::string_view)> set_text; // or does an action
 
     sv_storage(sv_type kind, void* first, int elements, bool is_array)
         : type(kind), count(elements), array(is_array), storage(first) {}
@@ -221,9 +221,9 @@ struct sv_storage {
     sv_storage(sv_text_store& text) : sv_storage(SV_STRING, &text, text.count(), text.count() > 1) {}
 };
 
-// Only the first elements of an array, as many as the unit has of what they stand for.
-template <class T, size_t COUNT> sv_storage sv_first(int count, sv_array<T, COUNT>& values) {
-    return {sv_type_of<T>, values.data(), count, true};
+// Only some of an array's elements.
+template <class T, size_t COUNT> sv_storage sv_part(sv_array<T, COUNT>& values, int first, int count) {
+    return {sv_type_of<T>, &values[size_t(first)], count, true};
 }
 // An IPv4 address in host order, shown as one number or dotted.
 sv_storage sv_ip_number(std::atomic<uint32_t>& address);
@@ -235,7 +235,7 @@ sv_storage sv_hex(sv_text_store& bytes);
 sv_storage sv_get(std::function<uint32_t()> get, std::function<void(uint32_t)> set = {});
 sv_storage sv_get_array(int count, std::function<uint32_t(int)> get,
                         std::function<void(int, uint32_t)> set = {});
-sv_storage sv_get_text(std::function<std::string()> get);
+sv_storage sv_get_text(std::function<std::string()> get, std::function<void(std::string_view)> set = {});
 sv_storage sv_action(std::function<void(std::string_view)> action); // whatever is set is done
 
 // Called after a value was set as text, with the element's index (0 for a scalar, -1 when a SV_INDEXED_WHOLE
@@ -264,7 +264,7 @@ struct sv_row : sv_storage {
     void take(const sv_limits& taken) { limits = taken; }
     void take(const sv_test& taken) { test = taken; }
     template <class T> void take(const T& rest) {
-        if constexpr (std::is_integral_v<T>) {
+        if constexpr (std::is_integral_v<T> || std::is_enum_v<T>) {
             number = int64_t(rest);
         } else if constexpr (std::is_convertible_v<T, std::string_view>) {
             text = std::string_view(rest);
@@ -279,44 +279,22 @@ struct sv_row : sv_storage {
 struct sysvar;
 
 // A row that can't be, such as a name that is taken, ends the start with a sentence.
-void create_sysvars(int group, std::initializer_list<sv_row> rows);
 sysvar* create_sysvar(int group, const sv_row& row);
+inline void create_sysvars(int group, std::initializer_list<sv_row> rows) { // to go
+    for (const sv_row& row : rows) {
+        create_sysvar(group, row);
+    }
+}
+template <sv_group GROUP> void create_sysvars(std::initializer_list<sv_row> rows) {
+    for (const sv_row& row : rows) {
+        create_sysvar(GROUP, row);
+    }
+}
 
+// The form before rows, until the last call is gone.
 template <class T>
 sysvar* create_sysvar(const char* name, T& storage, uint32_t flags, int group, sv_changed changed = {}) {
     return create_sysvar(group, {name, storage, sv_flag(flags), changed});
-}
-template <class T>
-sysvar* create_sysvar_array(const char* name, std::atomic<T>* first, int count, uint32_t flags, int group,
-                            sv_changed changed = {}) {
-    return create_sysvar(group,
-                         {name, sv_storage(sv_type_of<T>, first, count, true), sv_flag(flags), changed});
-}
-inline sysvar* create_sysvar_ip(const char* name, std::atomic<uint32_t>& address, sv_type form,
-                                uint32_t flags, int group, sv_changed changed = {}) {
-    return create_sysvar(group, {name, form == SV_IP_TEXT ? sv_ip_text(address) : sv_ip_number(address),
-                                 sv_flag(flags), changed});
-}
-inline sysvar* create_sysvar_hex(const char* name, sv_text_store& bytes, uint32_t flags, int group,
-                                 sv_changed changed = {}) {
-    return create_sysvar(group, {name, sv_hex(bytes), sv_flag(flags), changed});
-}
-inline sysvar* create_sysvar_getter(const char* name, std::function<uint32_t()> get,
-                                    std::function<void(uint32_t)> set, uint32_t flags, int group) {
-    return create_sysvar(group, {name, sv_get(get, set), sv_flag(flags)});
-}
-inline sysvar* create_sysvar_array_getter(const char* name, std::function<uint32_t(int)> get,
-                                          std::function<void(int, uint32_t)> set, int count, uint32_t flags,
-                                          int group) {
-    return create_sysvar(group, {name, sv_get_array(count, get, set), sv_flag(flags)});
-}
-inline sysvar* create_sysvar_text_getter(const char* name, std::function<std::string()> get, uint32_t flags,
-                                         int group) {
-    return create_sysvar(group, {name, sv_get_text(get), sv_flag(flags)});
-}
-inline sysvar* create_sysvar_action(const char* name, std::function<void(std::string_view)> action,
-                                    uint32_t flags, int group) {
-    return create_sysvar(group, {name, sv_action(action), sv_flag(flags)});
 }
 
 // Any variable by name ("name" or "name[3]"), as text. 0, or -1 when anything was refused and keeps its

@@ -18,7 +18,7 @@ struct later_call {
     std::string text; // of an action
 
     void run() const {
-        variable->type == SV_ACTION ? variable->action(text) : variable->changed(index);
+        variable->type == SV_ACTION ? variable->set_text(text) : variable->changed(index);
         sysvar_changed(variable);
     }
 };

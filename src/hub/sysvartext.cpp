@@ -160,7 +160,7 @@ class setting {
         if (variable.flags & SV_MAY_WAIT) {
             return sysvar_act_later(variable, std::string(text));
         }
-        variable.action(text);
+        variable.set_text(text);
         mark();
         return 0;
     }
@@ -207,7 +207,11 @@ class setting {
         if (from == origin::user && variable.test.suits && !variable.test.suits(text)) {
             return false;
         }
-        text_store(variable).set(text, index);
+        if (variable.storage) {
+            text_store(variable).set(text, index);
+        } else {
+            variable.set_text(text);
+        }
         stored(index);
         return true;
     }
@@ -402,7 +406,7 @@ void sysvar_append_element(const sysvar& variable, int index, sv_style style, st
     }
     switch (variable.type) {
     case SV_STRING:
-        append_text(out, text_store(variable).get(index), style);
+        append_text(out, variable.storage ? text_store(variable).get(index) : variable.get_text(), style);
         break;
     case SV_F_STRING:
         append_text(out, variable.get_text(), style);

@@ -18,9 +18,9 @@ constexpr size_t MAX_ROWS = 50;
 constexpr size_t MAX_BLOCKED = 25;
 constexpr int FTP_PORT = 21;
 
-std::atomic<uint32_t> max_server_threads = 256;
-std::atomic<uint32_t> min_free_heap = 3145728;
-std::atomic<uint32_t> secondary_web_port = 0;
+std::atomic<uint32_t> max_server_threads;
+std::atomic<uint32_t> min_free_heap;
+std::atomic<uint32_t> secondary_web_port;
 sv_text<126> blocked_services;
 
 daemon_row built_in(const char* name, int port, login_kind login, bool client_first) {
@@ -184,11 +184,13 @@ void daemon_serve(const char* name, daemon_entry entry) {
 }
 
 void daemon_sysvars_init() {
-    create_sysvar("daemon_max_server_threads", max_server_threads, 0, SV_NETWORK,
-                  [](int) { listener_set_limit(max_server_threads); });
-    create_sysvar("daemon_min_free_heap", min_free_heap, 0, SV_NETWORK);
-    create_sysvar("secondary_web_srv", secondary_web_port, 0, SV_NETWORK);
-    create_sysvar("blocked_net_services", blocked_services, 0, SV_NETWORK);
+    create_sysvars<SV_NETWORK>({
+        {"daemon_max_server_threads", max_server_threads, 256, sv_within(1, 10000),
+         [] { listener_set_limit(max_server_threads); }},
+        {"daemon_min_free_heap", min_free_heap, 3145728},
+        {"secondary_web_srv", secondary_web_port, 0, sv_within(0, 65535)},
+        {"blocked_net_services", blocked_services},
+    });
 }
 
 uint32_t daemon_least_free_heap() {

@@ -27,8 +27,8 @@ constexpr int MOST_UNSENT = 65536; // else the host keeps megabytes, and a slow 
 
 // A viewer that takes nothing for these seconds has left.
 constexpr uint32_t USUAL_PATIENCE = 5;
-std::atomic<uint32_t> push_timeout = 10; // instead, when the mode isn't 0
-std::atomic<uint32_t> push_mode = 0;
+std::atomic<uint32_t> push_timeout; // instead, when the mode isn't 0
+std::atomic<uint32_t> push_mode;
 
 class push_writer;
 
@@ -307,6 +307,8 @@ unsigned push_connection::dropped() const {
 }
 
 void push_sysvars_init() {
-    create_sysvar("web_push_mode", push_mode, 0, SV_NETWORK);
-    create_sysvar("web_push_timeout", push_timeout, 0, SV_NETWORK);
+    create_sysvars<SV_NETWORK>({
+        {"web_push_mode", push_mode, 0},
+        {"web_push_timeout", push_timeout, 10, sv_within(1, 3600)},
+    });
 }

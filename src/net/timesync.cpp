@@ -46,10 +46,10 @@ soon_task::duration synchronise_if_wanted() {
         return soon_task::DONE;
     }
     synchronise();
-    return interval_seconds > 0 ? std::chrono::seconds(interval_seconds) : FIRST_WAIT;
+    return std::chrono::seconds(interval_seconds);
 }
 
-void setting_changed(int) {
+void setting_changed() {
     static std::atomic<bool> started = false;
     if (wanted()) {
         synchroniser.run_after(started.exchange(true) ? WAIT_AFTER_CHANGE : FIRST_WAIT);
@@ -60,6 +60,8 @@ void setting_changed(int) {
 
 void timesync_sysvars_register() {
     synchroniser.start("SNTP_TS", synchronise_if_wanted);
-    create_sysvar("sntp_interval_secs", interval_seconds, 0, SV_NETWORK, setting_changed);
-    create_sysvar("sntp_server", server_name, 0, SV_NETWORK, setting_changed);
+    create_sysvars<SV_NETWORK>({
+        {"sntp_interval_secs", interval_seconds, 0, sv_within(0, INT32_MAX), setting_changed},
+        {"sntp_server", server_name, setting_changed},
+    });
 }

@@ -26,10 +26,10 @@ profile_values divisors = {1, 2, 4, 1, 2, 4, 1, 1}; // of a camera's width and h
 
 // The transmission profiles' part of the values, and the record profiles'
 sv_storage trans(profile_values& values) {
-    return sv_first(TRANSMISSION, values);
+    return sv_part(values, 0, TRANSMISSION);
 }
 sv_storage rec(profile_values& values) {
-    return {SV_INT, &values[STREAM_RECORD], 2, true};
+    return sv_part(values, STREAM_RECORD, 2);
 }
 
 // Running streams go on with the new setting.
@@ -79,14 +79,16 @@ int get_setting(int setting, int camera, int stream) {
 void profiles_init() {
     const sv_limits codec = sv_one_of({0, 1, 3, 4}), bit_rate = sv_within(64, 50000),
                     key = sv_within(1, 1000);
-    create_sysvars(SV_PROFILE, {{"trans_rate", trans(rates), sv_within(1, 60), change_streams},
-                                {"trans_size", trans(sizes), sv_within(5000, 500000), change_streams},
-                                {"trans_bit_rate", trans(bit_rates), bit_rate, change_streams},
-                                {"trans_key_interval", trans(key_intervals), key, change_streams},
-                                {"trans_codec", trans(codecs), codec, choose_codec},
-                                {"rec_bit_rate", rec(bit_rates), bit_rate, change_record_stream},
-                                {"rec_key_interval", rec(key_intervals), key, change_record_stream},
-                                {"rec_codec", rec(codecs), codec, change_record_stream}});
+    create_sysvars<SV_PROFILE>({
+        {"trans_rate", trans(rates), sv_within(1, 60), change_streams},
+        {"trans_size", trans(sizes), sv_within(5000, 500000), change_streams},
+        {"trans_bit_rate", trans(bit_rates), bit_rate, change_streams},
+        {"trans_key_interval", trans(key_intervals), key, change_streams},
+        {"trans_codec", trans(codecs), codec, choose_codec},
+        {"rec_bit_rate", rec(bit_rates), bit_rate, change_record_stream},
+        {"rec_key_interval", rec(key_intervals), key, change_record_stream},
+        {"rec_codec", rec(codecs), codec, change_record_stream},
+    });
 }
 
 int get_trans_profile_number(std::string_view name, bool mpeg) {

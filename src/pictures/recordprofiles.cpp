@@ -322,22 +322,24 @@ void record_profiles_init() {
     profile_rows& alarm = rows[RECORD_ALARM];
     const sv_limits rate = sv_within(0, 60), size = sv_within(0, 500000), resolution = sv_within(0, 17);
     const sv_flag shown = SV_READ_ONLY | SV_NO_STORE;
-    create_sysvars(SV_SYSTEM, {{"unset_rec_cam", recorded_cameras[0], settings_changed},
-                               {"set_rec_cam", recorded_cameras[1], settings_changed},
-                               {"override_rec_cam", recorded_cameras[2], settings_changed},
-                               {"global_rec_rate", normal.rates, rate, settings_changed},
-                               {"global_alm_rec_rate", alarm.rates, rate, settings_changed},
-                               {"global_rec_size", normal.sizes, size, settings_changed},
-                               {"global_alm_rec_size", alarm.sizes, size, settings_changed},
-                               {"global_rec_res", normal.resolutions, resolution, settings_changed},
-                               {"global_alm_rec_res", alarm.resolutions, resolution, settings_changed},
-                               {"unset_rec_rate", normal.rates[0], shown},
-                               {"set_rec_rate", normal.rates[1], shown},
-                               {"override_rec_rate", normal.rates[2], shown},
-                               {"unset_alm_rec_rate", alarm.rates[0], shown},
-                               {"set_alm_rec_rate", alarm.rates[1], shown},
-                               {"override_alm_rec_rate", alarm.rates[2], shown},
-                               {"system_set", site_state, shown}});
+    create_sysvars<SV_SYSTEM>({
+        {"unset_rec_cam", recorded_cameras[0], settings_changed},
+        {"set_rec_cam", recorded_cameras[1], settings_changed},
+        {"override_rec_cam", recorded_cameras[2], settings_changed},
+        {"global_rec_rate", normal.rates, rate, settings_changed},
+        {"global_alm_rec_rate", alarm.rates, rate, settings_changed},
+        {"global_rec_size", normal.sizes, size, settings_changed},
+        {"global_alm_rec_size", alarm.sizes, size, settings_changed},
+        {"global_rec_res", normal.resolutions, resolution, settings_changed},
+        {"global_alm_rec_res", alarm.resolutions, resolution, settings_changed},
+        {"unset_rec_rate", normal.rates[0], shown},
+        {"set_rec_rate", normal.rates[1], shown},
+        {"override_rec_rate", normal.rates[2], shown},
+        {"unset_alm_rec_rate", alarm.rates[0], shown},
+        {"set_alm_rec_rate", alarm.rates[1], shown},
+        {"override_alm_rec_rate", alarm.rates[2], shown},
+        {"system_set", site_state, shown},
+    });
     updater.start("recprofiles", update_all);
     settings_changed();
 }

@@ -316,9 +316,11 @@ void recorder_stop() {
 } // namespace
 
 void recorder_init() {
-    create_sysvars(SV_SYSTEM, {{"record_active", record_active, SV_READ_ONLY, SV_NO_STORE},
-                               {"rec_cipher", cipher_code},
-                               {"rec_key", cipher_key, SV_NO_ECHO}});
+    create_sysvars<SV_SYSTEM>({
+        {"record_active", record_active, SV_READ_ONLY | SV_NO_STORE},
+        {"rec_cipher", cipher_code},
+        {"rec_key", cipher_key, SV_NO_ECHO},
+    });
     recorder_health_init();
     tn_cmd_add("RECORD_STATS", record_stats, "Display stats for a specified record domain\r\n");
     single_pictures_init();

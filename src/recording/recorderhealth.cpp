@@ -26,8 +26,8 @@ void set_counter(int minutes) {
 } // namespace
 
 void recorder_health_init() {
-    create_sysvars(SV_SYSTEM,
-                   {{"record_fail_reboot_counter", record_fail_reboot_counter, SV_READ_ONLY, SV_NO_STORE}});
+    create_sysvar(SV_SYSTEM,
+                  {"record_fail_reboot_counter", record_fail_reboot_counter, SV_READ_ONLY | SV_NO_STORE});
 }
 
 void recorder_health::stored(int camera) {

@@ -99,16 +99,15 @@ void drv_alloc_clear_sticky() {
 
 void drive_watch_init() {
     constexpr sv_flag shown = SV_NO_STORE | SV_READ_ONLY;
-    create_sysvars(SV_DISK, {
-                                {"drv_alloc_idebug", verbose, 0},
-                                {"drv_alloc_check_frequency", check_frequency, 60, sv_within(1, 86400).cut()},
-                                {"drv_alloc_monitoring", monitoring, 1, sv_on_off},
-                                {"drv_alloc_failures", failures, int(NO_DRIVE), shown},
-                                {"drv_alloc_sticky_failures", sticky_failures, 0, SV_INDEXED_WHOLE,
-                                 drv_alloc_clear_sticky},
-                                {"drv_alloc_names", names, shown},
-                                {"drv_alloc_sizes", sizes, shown},
-                            });
+    create_sysvars<SV_DISK>({
+        {"drv_alloc_idebug", verbose, 0},
+        {"drv_alloc_check_frequency", check_frequency, 60, sv_within(1, 86400).cut()},
+        {"drv_alloc_monitoring", monitoring, 1, sv_on_off},
+        {"drv_alloc_failures", failures, int(NO_DRIVE), shown},
+        {"drv_alloc_sticky_failures", sticky_failures, 0, SV_INDEXED_WHOLE, drv_alloc_clear_sticky},
+        {"drv_alloc_names", names, shown},
+        {"drv_alloc_sizes", sizes, shown},
+    });
     watch.start("DRV_ALLOCMON", check_drives);
     watch.run_soon();
 }

@@ -47,22 +47,22 @@ void offset_moved() {
     offset_change += offset - known_offset.exchange(offset);
 }
 
+void set_by_page(uint32_t seconds) {
+    clock_set_rtc_logged(int32_t(seconds), "Webpage");
+}
+
 } // namespace
 
 void init_clock_sysvars() {
-    create_sysvar_getter(
-        "current_julian", [] { return uint32_t(time_current_secs()); },
-        [](uint32_t seconds) {
-            if (seconds <= INT32_MAX) {
-                clock_set_rtc_logged(int32_t(seconds), "Webpage");
-            }
-        },
-        SV_NO_STORE, SV_SYSTEM);
-    create_sysvar("date_format", date_format, 0, SV_SYSTEM);
-    create_sysvar("locale", locale_name, SV_NO_STORE, SV_SYSTEM);
-    create_sysvar("time_format", time_format, 0, SV_SYSTEM);
     known_offset = utc_offset.load();
-    create_sysvar("utc_offset", utc_offset, 0, SV_SYSTEM, [](int) { offset_moved(); });
+    create_sysvars<SV_SYSTEM>({
+        {"current_julian", sv_get([] { return uint32_t(time_current_secs()); }, set_by_page), SV_NO_STORE,
+         sv_within(0, INT32_MAX)},
+        {"date_format", date_format, 0},
+        {"locale", locale_name, SV_NO_STORE},
+        {"time_format", time_format, 0},
+        {"utc_offset", utc_offset, offset_moved},
+    });
     timerfn_add_second_hook([](int32_t, uintptr_t) { clock_check_dst(false); }, 0);
     timerfn_add_moment_hook(60, 30, [](int32_t) { clock_sync_soft_clock(); });
 }

@@ -245,12 +245,14 @@ void operator_reply(int) {
 }
 
 void register_variables() {
-    create_sysvar("restart_var", restart_var, SV_READ_ONLY, SV_SYSTEM);
-    create_sysvar("restart_string", restart_string, SV_NO_STORE, SV_SYSTEM);
-    create_sysvar("last_critical_warning", last_critical_warning, SV_READ_ONLY | SV_NO_STORE, SV_SYSTEM);
-    create_sysvar("opname$", operator_name, 0, SV_SYSTEM);
-    create_sysvar("code$", operator_code, 0, SV_SYSTEM);
-    create_sysvar("comment$", operator_comment, SV_NO_STORE, SV_SYSTEM, operator_reply);
+    create_sysvars<SV_SYSTEM>({
+        {"restart_var", restart_var, SV_READ_ONLY},
+        {"restart_string", restart_string, SV_NO_STORE},
+        {"last_critical_warning", last_critical_warning, SV_READ_ONLY | SV_NO_STORE},
+        {"opname$", operator_name},
+        {"code$", operator_code},
+        {"comment$", operator_comment, SV_NO_STORE, operator_reply},
+    });
 }
 
 } // namespace

@@ -15,25 +15,24 @@ constexpr int SOFT_OUTPUTS = 16;
 constexpr int OWN_BUFFERS = 3;
 
 using camera_levels = sv_array<int32_t, MAX_CAMERAS>;
-using camera_mask = sv_array<uint32_t, 2>;
 
 camera_levels light_level;
 camera_levels contrast_level;
 camera_levels low_light_level;
 camera_levels low_contrast_level;
-camera_mask low_light_enable;
-camera_mask low_contrast_enable;
+sv_mask low_light_enable;
+sv_mask low_contrast_enable;
 std::atomic<uint64_t> contrast_alarms;
 std::atomic<uint32_t> soft_outputs;
-camera_mask terminals;
+sv_mask terminals;
 
-std::atomic<int32_t> low_size = 6000;
-std::atomic<int32_t> med_size = 12000;
-std::atomic<int32_t> high_size = 20000;
-std::atomic<int32_t> tx_rate = 1000;
+std::atomic<int32_t> low_size;
+std::atomic<int32_t> med_size;
+std::atomic<int32_t> high_size;
+std::atomic<int32_t> tx_rate;
 std::atomic<int32_t> tx_rate_eth1;
-std::atomic<int32_t> tx_image_buffers = 3;
-std::atomic<int32_t> tx_image_buffers_eth1 = 3;
+std::atomic<int32_t> tx_image_buffers;
+std::atomic<int32_t> tx_image_buffers_eth1;
 std::atomic<uint32_t> log_connections;
 
 std::atomic<int32_t> run_secs;
@@ -41,17 +40,12 @@ std::atomic<int32_t> total_secs;
 std::atomic<int32_t> start_julian;
 std::atomic<int32_t> last_julian;
 
-sv_text<5> video_standard("PAL");
-sv_text<32> form_pages("frmpages");
-sv_text<32> web_pages("webpages");
+sv_text<5> video_standard;
+sv_text<32> form_pages;
+sv_text<32> web_pages;
 
 bool is_camera(int camera) {
     return camera >= 0 && camera < MAX_CAMERAS;
-}
-
-mask64 cameras_of(const camera_mask& mask) {
-    const uint64_t present = config.cameras >= 64 ? ~uint64_t(0) : (uint64_t(1) << config.cameras) - 1;
-    return mask64(mask64(mask[0], mask[1]).bits() & present);
 }
 
 // A power cut leaves the last second in the battery-backed store: the next start tells how long the unit ran.
@@ -63,46 +57,43 @@ void count_seconds(int32_t seconds, uintptr_t) {
     rtcvar_set_run_time(uint32_t(run), seconds);
 }
 
-void keep_terminals(int) {
+void keep_terminals() {
     rtcvar_set(RTC_TERMINAL_LOW, terminals[0]);
     rtcvar_set(RTC_TERMINAL_HIGH, terminals[1]);
-}
-
-void create_levels(const char* name, camera_levels& levels, uint32_t flags) {
-    create_sysvar_array(name, levels.data(), std::clamp(config.cameras, 1, MAX_CAMERAS), flags, SV_SYSTEM);
 }
 
 } // namespace
 
 void init_safe_sysvars() {
-    video_standard.set(cal_data_in_force().video_standard ? "NTSC" : "PAL");
-    terminals[0] = rtcvar_get(RTC_TERMINAL_LOW);
-    terminals[1] = rtcvar_get(RTC_TERMINAL_HIGH);
+    terminals = {rtcvar_get(RTC_TERMINAL_LOW), rtcvar_get(RTC_TERMINAL_HIGH)};
     start_julian = last_julian = timerfn_seconds();
     total_secs = int32_t(rtcvar_get(RTC_TOTAL_SECONDS));
+    const int cameras = std::clamp(config.cameras, 1, MAX_CAMERAS);
 
-    create_levels("contrast_level", contrast_level, SV_NO_STORE);
-    create_sysvar("formpages", form_pages, 0, SV_SYSTEM);
-    create_sysvar("high_size", high_size, 0, SV_SYSTEM);
-    create_sysvar("last_julian", last_julian, SV_READ_ONLY, SV_SYSTEM);
-    create_levels("light_level", light_level, SV_READ_ONLY);
-    create_sysvar("log_connections", log_connections, 0, SV_SYSTEM);
-    create_sysvar("low_contrast_detect_enable", low_contrast_enable, 0, SV_SYSTEM);
-    create_sysvar("low_light_detect_enable", low_light_enable, 0, SV_SYSTEM);
-    create_levels("low_contrast_level", low_contrast_level, 0);
-    create_levels("low_light_level", low_light_level, 0);
-    create_sysvar("low_size", low_size, 0, SV_SYSTEM);
-    create_sysvar("med_size", med_size, 0, SV_SYSTEM);
-    create_sysvar("run_secs", run_secs, SV_READ_ONLY, SV_SYSTEM);
-    create_sysvar("total_secs", total_secs, SV_READ_ONLY, SV_SYSTEM);
-    create_sysvar("start_julian", start_julian, SV_READ_ONLY, SV_SYSTEM);
-    create_sysvar("term_on", terminals, SV_NO_STORE, SV_SYSTEM, keep_terminals);
-    create_sysvar("tx_image_buffers", tx_image_buffers, 0, SV_SYSTEM);
-    create_sysvar("tx_image_buffers_eth1", tx_image_buffers_eth1, 0, SV_SYSTEM);
-    create_sysvar("tx_rate", tx_rate, 0, SV_SYSTEM);
-    create_sysvar("tx_rate_eth1", tx_rate_eth1, 0, SV_SYSTEM);
-    create_sysvar("vid_std", video_standard, SV_NO_STORE, SV_SYSTEM);
-    create_sysvar("webpages", web_pages, 0, SV_SYSTEM);
+    create_sysvars<SV_SYSTEM>({
+        {"contrast_level", sv_part(contrast_level, 0, cameras), SV_NO_STORE},
+        {"formpages", form_pages, "frmpages"},
+        {"high_size", high_size, 20000},
+        {"last_julian", last_julian, SV_READ_ONLY},
+        {"light_level", sv_part(light_level, 0, cameras), SV_READ_ONLY},
+        {"log_connections", log_connections, 0},
+        {"low_contrast_detect_enable", low_contrast_enable, 0},
+        {"low_light_detect_enable", low_light_enable, 0},
+        {"low_contrast_level", sv_part(low_contrast_level, 0, cameras), 0},
+        {"low_light_level", sv_part(low_light_level, 0, cameras), 0},
+        {"low_size", low_size, 6000},
+        {"med_size", med_size, 12000},
+        {"run_secs", run_secs, SV_READ_ONLY},
+        {"total_secs", total_secs, SV_READ_ONLY},
+        {"start_julian", start_julian, SV_READ_ONLY},
+        {"term_on", terminals, SV_NO_STORE, keep_terminals},
+        {"tx_image_buffers", tx_image_buffers, 3, sv_within(1, 1000)},
+        {"tx_image_buffers_eth1", tx_image_buffers_eth1, 3, sv_within(1, 1000)},
+        {"tx_rate", tx_rate, 1000, sv_within(0, INT32_MAX)},
+        {"tx_rate_eth1", tx_rate_eth1, 0, sv_within(0, INT32_MAX)},
+        {"vid_std", video_standard, cal_data_in_force().video_standard ? "NTSC" : "PAL", SV_NO_STORE},
+        {"webpages", web_pages, "webpages"},
+    });
     timerfn_add_second_hook(count_seconds, 0);
 }
 
@@ -158,11 +149,11 @@ bool safe_update_contrast_alarm(int camera) {
 }
 
 mask64 safe_get_low_contrast_mask() {
-    return cameras_of(low_contrast_enable);
+    return low_contrast_enable.get() & mask64::first(config.cameras);
 }
 
 mask64 safe_get_low_light_mask() {
-    return cameras_of(low_light_enable);
+    return low_light_enable.get() & mask64::first(config.cameras);
 }
 
 void safe_set_soft_output(int output, bool on) {

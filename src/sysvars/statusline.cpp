@@ -58,7 +58,7 @@ void show(const std::string& text) {
 
 void status_line_init() {
     log_printf(LOG_DEBUG, "init status message\n");
-    create_sysvar("img_status_msg", img_status_msg, SV_NO_STORE, SV_IMAGE);
+    create_sysvar(SV_IMAGE, {"img_status_msg", img_status_msg, SV_NO_STORE});
     timerfn_add_second_hook([](int32_t, uintptr_t) { status_line_tick(); }, 0);
 }
 

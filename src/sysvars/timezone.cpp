@@ -272,7 +272,7 @@ int load_chosen_zone() {
     return !zone.changes.empty();
 }
 
-void zone_chosen(int) {
+void zone_chosen() {
     const std::string name = chosen_zone.get();
     boot_data_edit([&](boot_data& boot) { // all 8 characters may be letters
         memset(boot.timezone, 0, sizeof boot.timezone);
@@ -313,12 +313,14 @@ void print_zone(tn_session&) {
 
 void register_zone() {
     tn_cmd_add("TIMEZONE", print_zone, "Show timezone data\r\n");
-    create_sysvar("current_dst", current_dst, SV_READ_ONLY, SV_SYSTEM);
-    create_sysvar("timezone_name", zone_names, SV_READ_ONLY, SV_CONFIG);
-    create_sysvar("timezone_desc", zone_descriptions, SV_READ_ONLY, SV_CONFIG);
-    create_sysvar("timezones", zone_count, SV_READ_ONLY, SV_CONFIG);
     chosen_zone.set(field_text(boot_data_in_force().timezone));
-    create_sysvar("timezone_data", chosen_zone, SV_NO_STORE, SV_CONFIG, zone_chosen);
+    create_sysvar(SV_SYSTEM, {"current_dst", current_dst, SV_READ_ONLY});
+    create_sysvars<SV_CONFIG>({
+        {"timezone_name", zone_names, SV_READ_ONLY},
+        {"timezone_desc", zone_descriptions, SV_READ_ONLY},
+        {"timezones", zone_count, SV_READ_ONLY},
+        {"timezone_data", chosen_zone, SV_NO_STORE, zone_chosen},
+    });
 }
 
 } // namespace

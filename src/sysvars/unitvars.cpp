@@ -11,67 +11,15 @@ unit_settings unit;
 
 namespace {
 
-struct number_row {
-    const char* name;
-    std::atomic<int32_t>& value;
-    uint32_t flags = 0;
-};
-
-struct text_row {
-    const char* name;
-    sv_text_store& text;
-    uint32_t flags = 0;
-};
-
-const number_row numbers[] = {
-    {"alm_address", unit.alm_address},
-    {"alm_responder", unit.alm_responder},
-    {"alm_sense", unit.alm_sense},
-    {"alm_test", unit.alm_test, SV_NO_STORE},
-    {"force_engmode", unit.force_engmode},
-    {"hide_mouse_cursor", unit.hide_mouse_cursor},
-    {"language", unit.language},
-    {"pan_speed", unit.pan_speed},
-    {"relay_enable", unit.relay_enable},
-    {"relay_extern", unit.relay_extern},
-    {"script_disable", unit.script_disable},
-    {"sms_berr", unit.sms_berr, SV_NO_STORE},
-    {"sms_enable", unit.sms_enable},
-    {"sms_port", unit.sms_port},
-    {"sms_signal", unit.sms_signal, SV_NO_STORE},
-    {"system_current_pps", unit.system_current_pps, SV_READ_ONLY | SV_NO_STORE},
-    {"tilt_speed", unit.tilt_speed},
-};
-
-const text_row texts[] = {
-    {"RESPONSE", unit.response, SV_NO_STORE},
-    {"alarm_title", unit.alarm_title},
-    {"download_file_list", unit.download_file_list},
-    {"mci_response", unit.mci_response, SV_NO_STORE},
-    {"pc_app_sw_version", unit.pc_app_sw_version},
-    {"script_language", unit.script_language},
-    {"sms_callback", unit.sms_callback},
-    {"sms_dest_url", unit.sms_dest_url},
-    {"sms_destination", unit.sms_destination},
-    {"sms_password", unit.sms_password, SV_NO_ECHO},
-    {"sms_pin_no", unit.sms_pin_no, SV_NO_ECHO},
-    {"sms_service_centre", unit.sms_service_centre},
-    {"user_type", unit.user_type},
-    {"workgroup", unit.workgroup},
-};
-
 void drive_relays(int contact, bool closed) {
-    const uint64_t allowed = uint64_t(unit.relay_contacts[1]) << 32 | unit.relay_contacts[0];
-    const uint64_t wanted = contact < 0 ? allowed : contact < 64 ? uint64_t(1) << contact & allowed : 0;
-    if (wanted == 0) {
-        log_printf(LOG_DEBUG, "MAIN: contact %d not enabled, relay_contacts = 0x%llx\n", contact,
-                   (unsigned long long)allowed);
+    const mask64 allowed = unit.relay_contacts.get();
+    const mask64 wanted = contact < 0 ? allowed : allowed & mask64::only(contact + 1);
+    if (wanted.empty()) {
+        log_printf(LOG_DEBUG, "MAIN: contact %d not enabled, relay_contacts = 0x%s\n", contact,
+                   mask64_to_hex(allowed).c_str());
         return;
     }
-    for (int half = 0; half < 2; ++half) {
-        const uint32_t bits = uint32_t(wanted >> 32 * half);
-        closed ? unit.relay_close_mask[half] |= bits : unit.relay_close_mask[half] &= ~bits;
-    }
+    closed ? unit.relay_close_mask.add(wanted) : unit.relay_close_mask.remove(wanted);
     sysvar_changed("relay_close_mask");
 }
 
@@ -80,33 +28,36 @@ uint32_t relay_word(int half) {
 }
 
 void drive_relay_word(int half, uint32_t contacts, bool closed) {
-    for (int bit = 0; bit < 32; ++bit) {
-        if (contacts >> bit & 1) {
-            drive_relays(32 * half + bit, closed);
-        }
+    for (int contact : half ? mask64(0, contacts) : mask64(contacts, 0)) {
+        drive_relays(contact - 1, closed);
     }
 }
 
 void create_relay_variables() {
-    create_sysvar("relay_contacts", unit.relay_contacts, 0, SV_SYSTEM);
-    create_sysvar("relay_close_mask", unit.relay_close_mask, SV_NO_STORE, SV_SYSTEM);
-    create_sysvar("relay_follow_contact_val", unit.relay_follow_contact_val, 0, SV_ZONES);
-    create_sysvar("relay_follow_msec", unit.relay_follow_msec, 0, SV_ZONES);
-    create_sysvar("relay_follow_trigger", unit.relay_follow_trigger, 0, SV_ZONES);
-    create_sysvar_getter(
-        "relay_close", [] { return relay_word(0); }, [](uint32_t contact) { relay_contact_on(int(contact)); },
-        SV_NO_STORE, SV_SYSTEM);
-    create_sysvar_getter(
-        "relay_open", [] { return ~relay_word(0); },
-        [](uint32_t contact) { relay_contact_off(int(contact)); }, SV_NO_STORE, SV_SYSTEM);
-    create_sysvar_array_getter( // these two take masks
-        "relay_close64", relay_word,
-        [](int half, uint32_t contacts) { drive_relay_word(half, contacts, true); }, 2, SV_NO_STORE,
-        SV_SYSTEM);
-    create_sysvar_array_getter(
-        "relay_open64", [](int half) { return ~relay_word(half); },
-        [](int half, uint32_t contacts) { drive_relay_word(half, contacts, false); }, 2, SV_NO_STORE,
-        SV_SYSTEM);
+    create_sysvars<SV_SYSTEM>({
+        {"relay_contacts", unit.relay_contacts, UINT32_MAX}, // all of them
+        {"relay_close_mask", unit.relay_close_mask, SV_NO_STORE},
+        {"relay_enable", unit.relay_enable, 0},
+        {"relay_extern", unit.relay_extern, 0},
+        {"relay_close", sv_get([] { return relay_word(0); }, [](uint32_t n) { relay_contact_on(int(n)); }),
+         SV_NO_STORE},
+        {"relay_open", sv_get([] { return ~relay_word(0); }, [](uint32_t n) { relay_contact_off(int(n)); }),
+         SV_NO_STORE},
+        {"relay_close64", // these two take masks
+         sv_get_array(2, relay_word,
+                      [](int half, uint32_t contacts) { drive_relay_word(half, contacts, true); }),
+         SV_NO_STORE},
+        {"relay_open64",
+         sv_get_array(
+             2, [](int half) { return ~relay_word(half); },
+             [](int half, uint32_t contacts) { drive_relay_word(half, contacts, false); }),
+         SV_NO_STORE},
+    });
+    create_sysvars<SV_ZONES>({
+        {"relay_follow_contact_val", unit.relay_follow_contact_val, 0},
+        {"relay_follow_msec", unit.relay_follow_msec, 0},
+        {"relay_follow_trigger", unit.relay_follow_trigger, 0},
+    });
 }
 
 // What pages show about the program and its maker
@@ -122,56 +73,69 @@ void create_notices() {
         {"loader_ver", engmode_loader_version().version},
     };
     for (const auto& [name, text] : notices) {
-        create_sysvar_text_getter(
-            name, [&text = text] { return text; }, SV_NO_STORE, SV_SYSTEM);
+        create_sysvar(SV_SYSTEM, {name, sv_get_text([&text = text] { return text; }), SV_NO_STORE});
     }
 }
 
-void create_battery_variables() {
-    create_sysvar_getter("sticky_boot_count", rtcvar_take_boot_count, {}, SV_STICKY | SV_NO_STORE, SV_SYSTEM);
-    create_sysvar_getter("sticky_drive_fail", rtcvar_take_drive_fail, {}, SV_STICKY | SV_NO_STORE, SV_SYSTEM);
-    create_sysvar_text_getter("sticky_cam_fail_string", rtcvar_take_cam_fail_string, SV_STICKY | SV_NO_STORE,
-                              SV_SYSTEM);
-    create_sysvar_getter("vibration_lo", rtcvar_get_vibration_lo, rtcvar_clear_vibration_lo, SV_NO_STORE,
-                         SV_SYSTEM);
-    create_sysvar_getter("vibration_hi", rtcvar_get_vibration_hi, rtcvar_clear_vibration_hi, SV_NO_STORE,
-                         SV_SYSTEM);
-}
-
-void create_state_variables() {
-    static const uint32_t state = SV_READ_ONLY | SV_NO_STORE;
-    create_sysvar_getter(
-        "system_up_state", [] { return uint32_t(system_up_state()); }, {}, state, SV_SYSTEM);
-    create_sysvar_text_getter(
-        "safemode", [] { return std::string(safe_mode_text(safe_mode())); }, state, SV_SYSTEM);
-    create_sysvar_getter("ms", timerfn_now, {}, state, SV_SYSTEM);
-    create_sysvar_text_getter(
-        "log_filename", [] { return log_drive.get() + "/logs/log.txt"; }, state, SV_SYSTEM);
-    create_sysvar_text_getter(
-        "log_backup", [] { return log_drive.get() + "/logs/bak.txt"; }, state, SV_SYSTEM);
-    create_sysvar("dropped_img_requests", unit.dropped_img_requests, state, SV_INST);
+void create_states() {
+    create_sysvars<SV_SYSTEM>({
+        {"sticky_boot_count", sv_get(rtcvar_take_boot_count), SV_STICKY | SV_NO_STORE},
+        {"sticky_drive_fail", sv_get(rtcvar_take_drive_fail), SV_STICKY | SV_NO_STORE},
+        {"sticky_cam_fail_string", sv_get_text(rtcvar_take_cam_fail_string), SV_STICKY | SV_NO_STORE},
+        {"vibration_lo", sv_get(rtcvar_get_vibration_lo, rtcvar_clear_vibration_lo), SV_NO_STORE},
+        {"vibration_hi", sv_get(rtcvar_get_vibration_hi, rtcvar_clear_vibration_hi), SV_NO_STORE},
+        {"system_up_state", sv_get([] { return uint32_t(system_up_state()); }), SV_NO_STORE},
+        {"safemode", sv_get_text([] { return std::string(safe_mode_text(safe_mode())); }), SV_NO_STORE},
+        {"ms", sv_get(timerfn_now), SV_NO_STORE},
+        {"log_filename", sv_get_text([] { return log_drive.get() + "/logs/log.txt"; }), SV_NO_STORE},
+        {"log_backup", sv_get_text([] { return log_drive.get() + "/logs/bak.txt"; }), SV_NO_STORE},
+        {"system_current_pps", unit.system_current_pps, SV_READ_ONLY | SV_NO_STORE},
+    });
+    create_sysvar(SV_INST, {"dropped_img_requests", unit.dropped_img_requests, SV_READ_ONLY | SV_NO_STORE});
 }
 
 } // namespace
 
 void unitvars_init() {
-    for (const number_row& row : numbers) {
-        create_sysvar(row.name, row.value, row.flags, SV_SYSTEM);
-    }
-    for (const text_row& row : texts) {
-        create_sysvar(row.name, row.text, row.flags, SV_SYSTEM);
-    }
-    create_sysvar("alm_active", unit.alm_active, SV_NO_STORE, SV_SYSTEM);
-    create_sysvar("alm_rec_duration", unit.alm_rec_duration, 0, SV_SYSTEM);
-    create_sysvar("features", unit.features, 0, SV_SYSTEM);
-    create_sysvar("log_dir_limit", unit.log_dir_limit, 0, SV_SYSTEM);
-    create_sysvar("log_filesize", unit.log_filesize, 0, SV_SYSTEM);
-    create_sysvar("user_data", unit.user_data, 0, SV_SYSTEM);
-    create_sysvar("user_logging_enable", unit.user_logging_enable, 0, SV_SYSTEM);
-    create_sysvar("warn_min_free_heap", unit.warn_min_free_heap, 0, SV_SYSTEM);
+    create_sysvars<SV_SYSTEM>({
+        {"RESPONSE", unit.response, SV_NO_STORE},
+        {"alarm_title", unit.alarm_title},
+        {"alm_active", unit.alm_active, SV_NO_STORE},
+        {"alm_address", unit.alm_address, 0},
+        {"alm_rec_duration", unit.alm_rec_duration, 0, sv_within(0, INT32_MAX)},
+        {"alm_sense", unit.alm_sense, 0},
+        {"alm_test", unit.alm_test, 0, SV_NO_STORE},
+        {"download_file_list", unit.download_file_list},
+        {"features", unit.features, 0},
+        {"force_engmode", unit.force_engmode, 0, sv_on_off},
+        {"hide_mouse_cursor", unit.hide_mouse_cursor, 0, sv_on_off},
+        {"language", unit.language, 0},
+        {"log_dir_limit", unit.log_dir_limit, 104857600, sv_within(1 << 20, UINT32_MAX)}, // bytes
+        {"log_filesize", unit.log_filesize, 102400, sv_within(1024, UINT32_MAX)},
+        {"mci_response", unit.mci_response, SV_NO_STORE},
+        {"pan_speed", unit.pan_speed, 0},
+        {"pc_app_sw_version", unit.pc_app_sw_version},
+        {"script_disable", unit.script_disable, 0},
+        {"script_language", unit.script_language},
+        {"sms_berr", unit.sms_berr, 0, SV_NO_STORE},
+        {"sms_callback", unit.sms_callback},
+        {"sms_dest_url", unit.sms_dest_url},
+        {"sms_destination", unit.sms_destination},
+        {"sms_enable", unit.sms_enable, 0},
+        {"sms_password", unit.sms_password, SV_NO_ECHO},
+        {"sms_pin_no", unit.sms_pin_no, SV_NO_ECHO},
+        {"sms_port", unit.sms_port, 0},
+        {"sms_service_centre", unit.sms_service_centre},
+        {"sms_signal", unit.sms_signal, 0, SV_NO_STORE},
+        {"tilt_speed", unit.tilt_speed, 0},
+        {"user_data", unit.user_data, 0},
+        {"user_logging_enable", unit.user_logging_enable, 0},
+        {"user_type", unit.user_type},
+        {"warn_min_free_heap", unit.warn_min_free_heap, 0},
+        {"workgroup", unit.workgroup},
+    });
     create_relay_variables();
-    create_battery_variables();
-    create_state_variables();
+    create_states();
     create_notices();
 }
 

@@ -1,5 +1,6 @@
 #include "unit/serial.h"
 
+#include "base/format.h"
 #include "drivers/uart.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
@@ -40,6 +41,10 @@ constexpr usage_row usages[SERIAL_USAGES] = {
 constexpr const char* parities[] = {"none", "odd", "even"};
 constexpr const char* handshakes[] = {"none", "hware", "sware"};
 constexpr const char* interfaces[] = {"Serial RS232", "Serial RS485", "Serial RS422"};
+
+const sv_limits BAUD_RATES = sv_within(110, 1000000);
+const sv_limits DATA_BITS = sv_within(7, 8);
+const sv_limits STOP_BITS = sv_within(1, 2);
 
 constexpr int NAMED_PORTS = 4;    // the boot record names their usage
 constexpr int RECORDED_PORTS = 3; // and keeps the line settings of these
@@ -147,9 +152,6 @@ void settings_changed(int index) {
 void type_changed(int index) {
     const int port = index + 1;
     std::atomic<int32_t>& type = port_types[size_t(index)];
-    if (type < 0 || type >= SERIAL_USAGES) {
-        type = SERIAL_DISABLED;
-    }
     if (!allowed(port, type)) {
         log_printf(LOG_DEBUG, "SER_SET: Invalid %s port COM%d\n", usages[type].name, port);
         type = SERIAL_DISABLED;
@@ -173,47 +175,50 @@ void type_changed(int index) {
     }
 }
 
-// Variables that stand for fields of the boot record
-void create_record_numbers(int port) {
-    struct field {
-        const char* name;
-        uint32_t serial_data::*member;
-    };
-    constexpr field fields[] = {
-        {"baud", &serial_data::baud}, {"nbits", &serial_data::data_bits}, {"stop", &serial_data::stop_bits}};
-    for (const auto& [name, member] : fields) {
-        create_sysvar_getter(("port" + std::to_string(port) + "_" + name).c_str(),
-                             [=] { return boot_data_pending().serial[port - 1].*member; },
-                             [=](uint32_t value) {
-                                 boot_data_edit(
-                                     [&](boot_data& boot) { boot.serial[port - 1].*member = value; });
-                             },
-                             SV_NO_STORE, SV_SERIAL);
-    }
+// The first two ports have a second set of names for the same settings.
+sv_storage same_number(const char* name, sv_array<int32_t, SERIAL_PORTS>& values, int port) {
+    const std::string element = strprintf("%s[%d]", name, port - 1);
+    return sv_get(
+        [&values, port] { return uint32_t(values[size_t(port - 1)]); },
+        [element](uint32_t number) { set_sysvar(element.c_str(), std::to_string(number).c_str()); });
 }
 
 template <size_t N>
-void create_record_text(const char* name, sv_text<N>& text, std::function<char (&(boot_data&))[N]> field) {
-    boot_data boot = boot_data_pending();
-    text.set(field_text(field(boot)));
-    create_sysvar(name, text, SV_NO_STORE, SV_SERIAL, [&text, field](int) {
-        boot_data_edit([&](boot_data& pending) { set_field(field(pending), text.get()); });
+sv_storage same_choice(const char* name, const char* const (&names)[N],
+                       sv_array<int32_t, SERIAL_PORTS>& values, int port) {
+    const std::string element = strprintf("%s[%d]", name, port - 1);
+    return sv_get_text([&names, &values, port] { return names[size_t(values[size_t(port - 1)])]; },
+                       [&names, element](std::string_view text) {
+                           const int index = index_of(names, std::string(text).c_str(), 0);
+                           set_sysvar(element.c_str(), std::to_string(index).c_str());
+                       });
+}
+
+sv_storage same_usage(int port) {
+    return sv_get_text([=] { return usages[port_types[size_t(port - 1)]].stored; },
+                       [=](std::string_view text) {
+                           set_sysvar(strprintf("port_type[%d]", port - 1).c_str(),
+                                      std::to_string(usage_from_name(std::string(text))).c_str());
+                       });
+}
+
+void create_other_names(int port) {
+    const auto name = [port](const char* setting) { return strprintf("port%d_%s", port, setting); };
+    create_sysvars<SV_SERIAL>({
+        {name("baud"), same_number("baudrate", baud_rates, port), SV_NO_STORE, BAUD_RATES},
+        {name("nbits"), same_number("databits", data_bits, port), SV_NO_STORE, DATA_BITS},
+        {name("stop"), same_number("stopbits", stop_bits, port), SV_NO_STORE, STOP_BITS},
+        {name("parity"), same_choice("parity", parities, parity, port), SV_NO_STORE,
+         sv_one_of_texts({std::begin(parities), std::end(parities)})},
+        {name("hand"), same_choice("handshake", handshakes, handshake, port), SV_NO_STORE,
+         sv_one_of_texts({std::begin(handshakes), std::end(handshakes)})},
+        {name("type"), same_usage(port), SV_NO_STORE},
     });
 }
 
-void create_record_texts() {
-    static sv_text<8> parity_texts[2];
-    static sv_text<8> handshake_texts[2];
-    static sv_text<9> type_texts[2];
-    constexpr const char* names[2][3] = {{"port1_parity", "port1_hand", "port1_type"},
-                                         {"port2_parity", "port2_hand", "port2_type"}};
-    for (size_t i = 0; i < 2; ++i) {
-        create_record_text<8>(names[i][0], parity_texts[i],
-                              [i](boot_data& boot) -> char(&)[8] { return boot.serial[i].parity; });
-        create_record_text<8>(names[i][1], handshake_texts[i],
-                              [i](boot_data& boot) -> char(&)[8] { return boot.serial[i].handshake; });
-        create_record_text<9>(names[i][2], type_texts[i],
-                              [i](boot_data& boot) -> char(&)[9] { return boot.serial_usage[i]; });
+void apply_all_ports(std::string_view) {
+    for (int port = 1; port <= SERIAL_PORTS; ++port) {
+        ser_set_apply_port(port);
     }
 }
 
@@ -222,7 +227,7 @@ void create_name_lists() {
     for (int usage = 0; usage < SERIAL_USAGES; ++usage) {
         usage_names.set(usages[usage].name, usage);
     }
-    create_sysvar("port_function", usage_names, SV_READ_ONLY, SV_SERIAL);
+    create_sysvar(SV_SERIAL, {"port_function", usage_names, SV_READ_ONLY});
 
     constexpr std::pair<const char*, const char* const*> lists[] = {
         {"port_parity", parities}, {"port_flow_control", handshakes}, {"port_interface", interfaces}};
@@ -231,7 +236,7 @@ void create_name_lists() {
         for (int i = 0; i < texts[list].count(); ++i) {
             texts[list].set(lists[list].second[i], i);
         }
-        create_sysvar(lists[list].first, texts[list], SV_READ_ONLY, SV_SERIAL);
+        create_sysvar(SV_SERIAL, {lists[list].first, texts[list], SV_READ_ONLY});
     }
 }
 
@@ -270,30 +275,24 @@ void ser_set_assign_usages() {
 }
 
 void ser_set_sysvars() {
-    create_sysvar("baudrate", baud_rates, 0, SV_SERIAL, settings_changed);
-    create_sysvar("databits", data_bits, 0, SV_SERIAL, settings_changed);
-    create_sysvar("stopbits", stop_bits, 0, SV_SERIAL, settings_changed);
-    create_sysvar("parity", parity, 0, SV_SERIAL, settings_changed);
-    create_sysvar("handshake", handshake, 0, SV_SERIAL, settings_changed);
-    create_sysvar("port_type", port_types, 0, SV_SERIAL, type_changed);
-    create_sysvar("port_iface", port_interfaces, 0, SV_SERIAL);
-    create_sysvar("port_direction", port_directions, 0, SV_SERIAL);
-    create_sysvar("port_functions", allowed_usages, SV_READ_ONLY, SV_SERIAL);
-    create_sysvar("port_iface_functions", allowed_interfaces, SV_READ_ONLY, SV_SERIAL);
-    create_sysvar("serial_ports", ports_present, SV_READ_ONLY, SV_SERIAL);
-    create_sysvar("port_set", port_set, SV_NO_STORE, SV_SERIAL, [](int) { ser_set_apply_port(port_set); });
-    create_sysvar("port_test", port_test, SV_NO_STORE, SV_SERIAL);
-    create_sysvar_action(
-        "set_serial",
-        [](std::string_view) {
-            for (int port = 1; port <= SERIAL_PORTS; ++port) {
-                ser_set_apply_port(port);
-            }
-        },
-        0, SV_SERIAL);
-    create_record_numbers(1);
-    create_record_numbers(2);
-    create_record_texts();
+    create_sysvars<SV_SERIAL>({
+        {"baudrate", baud_rates, BAUD_RATES, settings_changed},
+        {"databits", data_bits, DATA_BITS, settings_changed},
+        {"stopbits", stop_bits, STOP_BITS, settings_changed},
+        {"parity", parity, sv_within(0, std::size(parities) - 1), settings_changed},
+        {"handshake", handshake, sv_within(0, std::size(handshakes) - 1), settings_changed},
+        {"port_type", port_types, sv_within(0, SERIAL_USAGES - 1).otherwise(SERIAL_DISABLED), type_changed},
+        {"port_iface", port_interfaces, sv_within(0, std::size(interfaces) - 1)},
+        {"port_direction", port_directions},
+        {"port_functions", allowed_usages, SV_READ_ONLY},
+        {"port_iface_functions", allowed_interfaces, SV_READ_ONLY},
+        {"serial_ports", ports_present, SV_READ_ONLY},
+        {"port_set", port_set, SV_NO_STORE, [] { ser_set_apply_port(port_set); }},
+        {"port_test", port_test, SV_NO_STORE},
+        {"set_serial", sv_action(apply_all_ports)},
+    });
+    create_other_names(1);
+    create_other_names(2);
     create_name_lists();
 }
 

@@ -78,9 +78,11 @@ void cameras_init() {
         faults[camera - 1] = NOT_CONNECTED;
     }
     const sv_flag shown = SV_READ_ONLY | SV_NO_STORE;
-    create_sysvars(SV_IMAGE, {{"cam_mode", modes, sv_within(CAMERA_UNUSED, CAMERA_REMOTE), update_masks},
-                              {"live_cam", live, shown},
-                              {"cam_fail_mask", failed, shown}});
+    create_sysvars<SV_IMAGE>({
+        {"cam_mode", modes, sv_within(CAMERA_UNUSED, CAMERA_REMOTE), update_masks},
+        {"live_cam", live, shown},
+        {"cam_fail_mask", failed, shown},
+    });
     create_sysvar(SV_TEXT, {"c_title", titles});
     create_sysvar(SV_SYSTEM, {"sys_cam_mask", system_cameras, shown});
     update_masks();

@@ -29,7 +29,7 @@ void https_connection(daemon_connection& connection) {
 } // namespace
 
 void https_sysvars_init() {
-    create_sysvar("https_pass_phrase", pass_phrase, SV_NO_ECHO, SV_NETWORK);
+    create_sysvar(SV_NETWORK, {"https_pass_phrase", pass_phrase, SV_NO_ECHO});
 }
 
 int https_init() {

@@ -37,8 +37,8 @@ constexpr size_t LARGEST_FORM = 1 << 20;
 constexpr size_t LOG_PIECE = 100;
 constexpr uint32_t LOOPBACK = 0x7F000001;
 
-sv_array<uint32_t, 2> local_live_cams;
-sv_array<uint32_t, 2> local_replay_cams;
+sv_mask local_live_cams;
+sv_mask local_replay_cams;
 
 // A request on its way: the target split once, its path decoded, its query as it came.
 struct web_call {
@@ -156,9 +156,7 @@ void show_local_cameras(const web_call& call, camera_use use, uint64_t cameras) 
     if (call.connection.peer.address != LOOPBACK || use == camera_use::none) {
         return;
     }
-    auto& words = use == camera_use::live ? local_live_cams : local_replay_cams;
-    words[0] = uint32_t(cameras);
-    words[1] = uint32_t(cameras >> 32);
+    (use == camera_use::live ? local_live_cams : local_replay_cams) = mask64(cameras);
     sysvar_changed(use == camera_use::live ? "loc_live_cams" : "loc_replay_cams");
 }
 
@@ -342,8 +340,10 @@ void web_connection(daemon_connection& connection) {
 }
 
 void webserver_sysvars_init() {
-    create_sysvar("loc_live_cams", local_live_cams, SV_NO_STORE | SV_READ_ONLY, SV_NETWORK);
-    create_sysvar("loc_replay_cams", local_replay_cams, SV_NO_STORE | SV_READ_ONLY, SV_NETWORK);
+    create_sysvars<SV_NETWORK>({
+        {"loc_live_cams", local_live_cams, SV_NO_STORE | SV_READ_ONLY},
+        {"loc_replay_cams", local_replay_cams, SV_NO_STORE | SV_READ_ONLY},
+    });
     daemon_sysvars_init();
     push_sysvars_init();
     webfile_sysvars_init();

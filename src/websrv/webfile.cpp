@@ -291,5 +291,5 @@ void web_send_safe_mode(web_answer& to) {
 }
 
 void webfile_sysvars_init() {
-    create_sysvar("web_enable_dir_listings", enable_dir_listings, 0, SV_NETWORK);
+    create_sysvar(SV_NETWORK, {"web_enable_dir_listings", enable_dir_listings, 0, sv_on_off});
 }

@@ -149,7 +149,7 @@ std::string_view next_argument(std::string_view& query) {
 } // namespace
 
 void web_realm_sysvars_init() {
-    create_sysvar("realm_idebug", show_matching, SV_NO_STORE, SV_NETWORK);
+    create_sysvar(SV_NETWORK, {"realm_idebug", show_matching, 0, SV_NO_STORE});
 }
 
 void web_realm_read(const std::string& path) {

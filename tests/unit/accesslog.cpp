@@ -14,6 +14,7 @@ namespace {
 TEST(AccessLog, KeepsVisitorsAndNoPasswords) {
     ASSERT_TRUE(mount_memory_disk(8 << 20, "/logdrive"));
     init_safe_sysvars();
+    unitvars_init();
     ASSERT_EQ(set_sysvar("log_connections", "2"), 0);
 
     access_log({login_kind::ftp, "ann", "secret", -1, true});

@@ -72,8 +72,8 @@ struct console : testing::Test {
     static void SetUpTestSuite() {
         logger_init("/tool/nil");
         config.product_name = "TEST";
-        create_sysvar("c_secret", secret, SV_NO_ECHO, SV_SYSTEM);
-        create_sysvar("c_level", level, 0, SV_SYSTEM);
+        create_sysvar(SV_SYSTEM, {"c_secret", secret, SV_NO_ECHO});
+        create_sysvar(SV_SYSTEM, {"c_level", level});
         static constexpr login_provider provider = {
             [](login_kind) { return accounts ? login_state::asks : login_state::open; },
             [](login_kind, const char* user) { return std::strcmp(user, "ann") == 0; },

@@ -141,12 +141,14 @@ struct forms : testing::Test {
         ASSERT_EQ(sys::mount("M0", "/mdd0", "MEMORY"), 0);
         ASSERT_EQ(sys::mount("U0", "/SAFE_UPD", "UPDATE_FS"), 0);
         fs_set_logname("/appdrive", "/mdd0");
-        create_sysvar("f_level", level, 0, SV_SYSTEM);
-        create_sysvar("f_state", state, SV_NO_STORE, SV_SYSTEM);
-        create_sysvar("current_julian", julian, 0, SV_SYSTEM);
-        create_sysvar("f_long", long_list, 0, SV_SYSTEM);
-        create_sysvar("f_site", site, 0, SV_SYSTEM);
-        create_sysvar("f_titles", titles, 0, SV_SYSTEM);
+        create_sysvars<SV_SYSTEM>({
+            {"f_level", level},
+            {"f_state", state, SV_NO_STORE},
+            {"current_julian", julian},
+            {"f_long", long_list},
+            {"f_site", site},
+            {"f_titles", titles},
+        });
         put("/frm_data/default.sfm", "f_level=8\r\n");
         forms_init();
         notify_init();
@@ -238,8 +240,10 @@ TEST_F(forms, write_changes_soon_and_again_after_a_failure) {
 TEST_F(forms, keep_each_peripheral_unit_apart) {
     static std::atomic<int32_t> speed = 3;
     static std::atomic<int32_t> heat = 0;
-    create_sysvar("f_speed", speed, SV_PERIPHERAL, SV_DOME);
-    create_sysvar("f_heat", heat, SV_PERIPHERAL | SV_VOLATILE | SV_READ_ONLY, SV_DOME);
+    create_sysvars<SV_DOME>({
+        {"f_speed", speed, SV_PERIPHERAL},
+        {"f_heat", heat, SV_PERIPHERAL | SV_VOLATILE | SV_READ_ONLY},
+    });
     peripheral_group_add(SV_DOME, [](int unit, const char* name, std::string& reply) {
         reply = std::string(name) + "=" + std::to_string(40 + unit);
         return 0;

@@ -65,12 +65,11 @@ class reader {
 
 struct notification : testing::Test {
     static void SetUpTestSuite() {
-        level_record = create_sysvar("t_level", level, 0, SV_SYSTEM);
-        create_sysvar("t_rates", rates, 0, SV_SYSTEM);
-        create_sysvar("t_title", title, 0, SV_SYSTEM);
-        create_sysvar("t_secret", secret, SV_NO_ECHO, SV_SYSTEM);
-        create_sysvar_action(
-            "t_act", [](std::string_view) {}, 0, SV_SYSTEM);
+        level_record = create_sysvar(SV_SYSTEM, {"t_level", level});
+        create_sysvar(SV_SYSTEM, {"t_rates", rates});
+        create_sysvar(SV_SYSTEM, {"t_title", title});
+        create_sysvar(SV_SYSTEM, {"t_secret", secret, SV_NO_ECHO});
+        create_sysvar(SV_SYSTEM, {"t_act", sv_action([](std::string_view) {})});
         notify_init();
     }
 };

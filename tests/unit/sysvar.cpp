@@ -44,29 +44,29 @@ sv_mask relays(mask64(3, 0));
 
 struct variables : testing::Test {
     static void SetUpTestSuite() {
-        create_sysvars(SV_IMAGE, {
-                                     {"t_cams", cams, [](int index) { cam_calls.push_back(index); }},
-                                     {"t_mask", mask},
-                                     {"t_level", level},
-                                 });
-        create_sysvars(SV_SYSTEM, {
-                                      {"t_address", sv_ip_number(address)},
-                                      {"t_gateway", sv_ip_text(gateway)},
-                                      {"t_fixed", fixed, SV_READ_ONLY},
-                                      {"t_site", site},
-                                      {"t_titles", titles},
-                                      {"t_key", sv_hex(key)},
-                                      {"t_secret", secret, SV_NO_ECHO},
-                                      {"t_relays", relays},
-                                  });
-        create_sysvars(SV_SERIAL, {
-                                      {"u_timeout", timeout, 300, sv_within(10, 3600)},
-                                      {"u_share", share, 50, sv_within(5, 100).cut()},
-                                      {"u_speeds", speeds, 9600, sv_one_of({9600, 19200, 115200})},
-                                      {"u_port_kind", port_kind, sv_within(0, 14).otherwise(0)},
-                                      {"u_shown", shown, 1, sv_on_off, SV_NO_STORE},
-                                      {"u_standard", standard, "PAL", sv_one_of_texts({"PAL", "NTSC"})},
-                                  });
+        create_sysvars<SV_IMAGE>({
+            {"t_cams", cams, [](int index) { cam_calls.push_back(index); }},
+            {"t_mask", mask},
+            {"t_level", level},
+        });
+        create_sysvars<SV_SYSTEM>({
+            {"t_address", sv_ip_number(address)},
+            {"t_gateway", sv_ip_text(gateway)},
+            {"t_fixed", fixed, SV_READ_ONLY},
+            {"t_site", site},
+            {"t_titles", titles},
+            {"t_key", sv_hex(key)},
+            {"t_secret", secret, SV_NO_ECHO},
+            {"t_relays", relays},
+        });
+        create_sysvars<SV_SERIAL>({
+            {"u_timeout", timeout, 300, sv_within(10, 3600)},
+            {"u_share", share, 50, sv_within(5, 100).cut()},
+            {"u_speeds", speeds, 9600, sv_one_of({9600, 19200, 115200})},
+            {"u_port_kind", port_kind, sv_within(0, 14).otherwise(0)},
+            {"u_shown", shown, 1, sv_on_off, SV_NO_STORE},
+            {"u_standard", standard, "PAL", sv_one_of_texts({"PAL", "NTSC"})},
+        });
     }
 };
 
@@ -118,17 +118,15 @@ TEST_F(variables, wait_on_a_task_of_their_group) {
         std::lock_guard guard(seen_lock);
         seen.push_back(what);
     };
-    create_sysvars(
-        SV_NETWORK,
-        {
-            {"v_network", network, SV_MAY_WAIT,
-             [] {
-                 EXPECT_TRUE(becomes_true([] { return connected.load(); }));
-                 note("network " + std::to_string(network));
-             }},
-            {"v_dial", sv_action([](std::string_view number) { note("dial " + std::string(number)); }),
-             SV_MAY_WAIT},
-        });
+    create_sysvars<SV_NETWORK>({
+        {"v_network", network, SV_MAY_WAIT,
+         [] {
+             EXPECT_TRUE(becomes_true([] { return connected.load(); }));
+             note("network " + std::to_string(network));
+         }},
+        {"v_dial", sv_action([](std::string_view number) { note("dial " + std::string(number)); }),
+         SV_MAY_WAIT},
+    });
     create_sysvar(SV_DISK, {"v_disk", disk, SV_MAY_WAIT, [] { note("disk"); }});
 
     EXPECT_EQ(set_sysvar("v_network", "1"), 0);
