@@ -64,6 +64,7 @@ function readText(jpeg) {
     return {
         camera: Number(value("Number")),
         name: value("Name"),
+        fault: value("Camera-fail"),
         time: new Date(utc + Number(value("UTCoffset")) * 60000), // the unit's own: to be shown as if it were UTC
     };
 }
@@ -129,7 +130,8 @@ export class Tile {
         picture.close();
     }
 
-    describe({ name, time }) {
+    describe({ name, time, fault }) {
+        this.box.dataset.fault = fault.charAt(0).toUpperCase() + fault.slice(1);
         const [date, clock] = isNaN(time) ? ["", ""] : time.toISOString().slice(0, 19).split("T");
         setText(this.date, date);
         setText(this.clock, clock);

@@ -184,7 +184,7 @@ std::string rebuild_jpeg_text_header(std::span<const uint8_t> jpeg, const export
             image += comment_segment(
                 line("Version: 00.02") + line("Number: %d", text.cam) + line("Name: %s", text.name.c_str()) +
                 time_lines(text.time) + line("Locale: %s", text.locale.c_str()) +
-                line("UTCoffset: %d", text.utc_offset) + line("FrameNum: %u", text.frame_number));
+                line("UTCoffset: %d", text.utc_offset) + line("FrameNum: %u", text.frame_number) + text.more);
             written = true;
         }
         if (marker == 0xDA) {

@@ -37,6 +37,7 @@ struct export_text {
     std::string locale;
     std::string name;
     uint32_t frame_number;
+    std::string more = {}; // whole lines behind the others
 };
 // The same JPEG with these lines as its only comment; empty when it is no JPEG.
 std::string rebuild_jpeg_text_header(std::span<const uint8_t> jpeg, const export_text& text);

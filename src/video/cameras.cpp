@@ -1,10 +1,12 @@
 #include "video/cameras.h"
 
 #include "board/media/camera.h"
+#include "hub/command.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/timerfn.h"
+#include "unit/eventlog.h"
 #include "video/dmsd.h"
 
 #include <array>
@@ -15,8 +17,8 @@
 namespace {
 
 constexpr size_t TITLE_SIZE = 31;
-constexpr const char* NO_SIGNAL = "no signal";
-constexpr const char* NOT_CONNECTED = "not connected";
+constexpr const char* NOT_CONNECTED = "nothing is connected";
+constexpr uint64_t LEAST_PAUSE = 60000; // between two lines of a camera in the event log
 
 sv_mask live, system_cameras, failed;
 sv_array<int32_t, MAX_CAMERAS> modes;
@@ -42,7 +44,9 @@ void update_masks() {
 }
 
 void tell_signal(int camera, bool signal) {
-    log_printf(LOG_DEBUG, "CAMFAIL: Camera %d %s\n", camera, signal ? "restored" : "signal lost");
+    const std::string why = signal ? "" : " (" + camera_fault(camera) + ")";
+    log_printf(LOG_DEBUG, "CAMFAIL: Camera %d %s%s\n", camera, signal ? "restored" : "signal lost",
+               why.c_str());
     std::vector<camera_signal_hook> called;
     {
         std::lock_guard guard(lock);
@@ -53,7 +57,31 @@ void tell_signal(int camera, bool signal) {
     }
 }
 
+// A diary, not a list of every flicker
+void note_faults() {
+    struct note {
+        std::string fault = NOT_CONNECTED; // an input without a camera is nothing to tell
+        uint64_t time = 0;
+    };
+    static std::array<note, MAX_CAMERAS>& notes = *new std::array<note, MAX_CAMERAS>;
+    const uint64_t now = timerfn_now64();
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        note& last = notes[size_t(camera - 1)];
+        const std::string fault = camera_fault(camera);
+        if (fault == last.fault || (last.time != 0 && now - last.time < LEAST_PAUSE)) {
+            continue;
+        }
+        if (!fault.empty()) {
+            errlog_printf("Camera %d has no picture: %s", camera, fault.c_str());
+        } else if (last.fault != NOT_CONNECTED) {
+            errlog_printf("Camera %d has a picture again", camera);
+        }
+        last = {fault, last.fault == NOT_CONNECTED && fault.empty() ? 0 : now};
+    }
+}
+
 void check_signals(int32_t, uintptr_t) {
+    note_faults();
     mask64 now;
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
         now.put(camera, !camera_fault(camera).empty());
@@ -66,6 +94,16 @@ void check_signals(int32_t, uintptr_t) {
     sysvar_changed("cam_fail_mask");
     for (const int camera : (now ^ before) & live.get()) {
         tell_signal(camera, !now.has(camera));
+    }
+}
+
+void list_cameras(tn_session&) {
+    static constexpr const char* sources[] = {"not in use", "own input", "own input", "network camera",
+                                              "other unit"};
+    for (int camera = 1; camera <= camera_count(); ++camera) {
+        const std::string fault = camera_fault(camera);
+        console_printf("%2d  %-14s  %-30s  %s\r\n", camera, sources[get_cam_mode(camera)],
+                       safe_get_cam_title(camera - 1).c_str(), fault.c_str());
     }
 }
 
@@ -85,6 +123,7 @@ void cameras_init() {
     });
     create_sysvar(SV_TEXT, {"c_title", titles});
     create_sysvar(SV_SYSTEM, {"sys_cam_mask", system_cameras, shown});
+    tn_cmd_add("CAMERAS", list_cameras, "List the cameras, and why one has no picture\r\n");
     update_masks();
     timerfn_add_second_hook(check_signals, 0);
 }
@@ -129,7 +168,7 @@ std::string camera_fault(int camera) {
         return "";
     }
     if (is_local_camera(camera)) {
-        return dmsd_check_video_present(0, camera - 1, 0) == 0 ? NO_SIGNAL : "";
+        return dmsd_check_video_present(0, camera - 1, 0) == 0 ? camera_get_status(camera - 1).fault : "";
     }
     std::lock_guard guard(lock);
     return faults[camera - 1];

@@ -2,6 +2,7 @@
 
 #include "pictures/jfif.h"
 #include "pictures/pictext.h"
+#include "video/cameras.h"
 
 #include <mutex>
 #include <vector>
@@ -23,11 +24,14 @@ const std::vector<uint8_t>& load() {
 } // namespace
 
 std::string camfail_picture(const pic_struct& header, std::string_view header_text) {
+    const std::string fault = camera_fault(header.cam);
+    const std::string more = fault.empty() ? "" : "Camera-fail: " + fault + "\r\n";
     const std::string picture = rebuild_jpeg_text_header(load(), {.cam = header.cam,
                                                                   .time = header.session_time,
                                                                   .utc_offset = header.utc_offset,
                                                                   .locale = header.locale,
                                                                   .name = header.title,
-                                                                  .frame_number = 0});
+                                                                  .frame_number = 0,
+                                                                  .more = more});
     return picture.empty() ? build_text_only_jpeg(header, header_text) : picture;
 }

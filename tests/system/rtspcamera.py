@@ -1,15 +1,20 @@
-"""A network camera: serves one moving picture over RTSP, as MPEG-TS in RTP on the same connection."""
+"""Network cameras that serve RTSP, with their pictures in RTP on the same connection."""
 
+import hashlib
+import queue
+import re
 import socket
 import struct
 import subprocess
 import threading
 
-SDP = "v=0\r\no=- 0 0 IN IP4 127.0.0.1\r\ns=camera\r\nt=0 0\r\nm=video 0 RTP/AVP 33\r\na=control:video\r\n"
-
-
 class RtspCamera:
-    def __init__(self, size="480x272"):
+    """One moving picture, as MPEG-TS."""
+
+    media = "m=video 0 RTP/AVP 33\r\n"
+
+    def __init__(self, size="480x272", login=None):
+        self.login = login
         self.size = size
         self.listener = socket.create_server(("127.0.0.1", 0))
         self.address = f"rtsp://127.0.0.1:{self.listener.getsockname()[1]}/"
@@ -36,14 +41,18 @@ class RtspCamera:
 
     def _talk(self, client, requests):
         while line := requests.readline():
-            method, headers = line.split()[0], {}
+            (method, target), headers = line.split()[:2], {}
             while (line := requests.readline().strip()):
                 name, value = line.split(b":", 1)
                 headers[name.lower()] = value.strip().decode()
+            if not self._may(method.decode(), target.decode(), headers.get(b"authorization", "")):
+                client.sendall(f"RTSP/1.0 401 Unauthorized\r\nCSeq: {headers[b'cseq']}\r\n"
+                               'WWW-Authenticate: Digest realm="gate", nonce="1234"\r\n\r\n'.encode())
+                continue
             answer = [f"RTSP/1.0 200 OK\r\nCSeq: {headers[b'cseq']}"]
             body = ""
             if method == b"DESCRIBE":
-                body = SDP
+                body = f"v=0\r\no=- 0 0 IN IP4 127.0.0.1\r\ns=camera\r\nt=0 0\r\n{self.media}a=control:video\r\n"
                 answer.append(f"Content-Base: {self.address}\r\nContent-Type: application/sdp")
                 answer.append(f"Content-Length: {len(body)}")
             elif method == b"SETUP":
@@ -54,6 +63,16 @@ class RtspCamera:
             if method == b"PLAY":
                 self._play(client)
                 return
+
+    def _may(self, method, target, authorization):
+        def md5(text):
+            return hashlib.md5(text.encode()).hexdigest()
+
+        if not self.login:
+            return True
+        user, password = self.login
+        response = md5(f"{md5(f'{user}:gate:{password}')}:1234:{md5(f'{method}:{target}')}")
+        return f'username="{user}"' in authorization and f'response="{response}"' in authorization
 
     def _play(self, client):
         encoder = subprocess.Popen(
@@ -70,3 +89,44 @@ class RtspCamera:
             encoder.kill()
             encoder.wait()
             encoder.stdout.close()
+
+
+class StepCamera(RtspCamera):
+    """Sends an H.264 picture of one brightness when it is told to, and is silent in between."""
+
+    media = "m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\na=fmtp:96 packetization-mode=1\r\n"
+
+    def __init__(self, brightness, **options):
+        width, height = 320, 240
+        frames = b"".join(bytes([value]) * (width * height) + bytes([128]) * (width * height // 2) for value in brightness)
+        coded = subprocess.run(
+            ["ffmpeg", "-v", "error", "-f", "rawvideo", "-pix_fmt", "yuv420p", "-s", f"{width}x{height}", "-i", "-",
+             "-c:v", "libx264", "-tune", "zerolatency", "-x264-params", "sliced-threads=0", "-f", "h264", "-"],
+            input=frames, capture_output=True, check=True).stdout
+        units = [unit for unit in re.split(b"\0?\0\0\1", coded) if unit]
+        ends = [at + 1 for at, unit in enumerate(units) if unit[0] & 0x1F in (1, 5)]
+        self.pictures = [units[begin:end] for begin, end in zip([0, *ends], ends)]
+        self.steps = queue.Queue()
+        super().__init__(**options)
+
+    def show(self, index):
+        self.steps.put(index)
+
+    def _play(self, client):
+        number = 0
+        while True:
+            index = self.steps.get()
+            packets = [packet for unit in self.pictures[index] for packet in self._split(unit)]
+            for packet in packets:
+                last = 0x80 if packet is packets[-1] else 0
+                packet = struct.pack(">BBHII", 0x80, 96 | last, number & 0xFFFF, index * 3600, 1) + packet
+                client.sendall(struct.pack(">cBH", b"$", 0, len(packet)) + packet)
+                number += 1
+
+    @staticmethod
+    def _split(unit, size=100):
+        if len(unit) <= size:
+            return [unit]
+        parts = [unit[at:at + size] for at in range(1, len(unit), size)]
+        marks = [0x80 * (at == 0) | 0x40 * (at == len(parts) - 1) | unit[0] & 0x1F for at in range(len(parts))]
+        return [bytes([unit[0] & 0x60 | 28, mark]) + part for mark, part in zip(marks, parts)]

@@ -9,7 +9,7 @@ import tempfile
 import time
 import unittest
 
-from rtspcamera import RtspCamera
+from rtspcamera import RtspCamera, StepCamera
 from unit import PATIENCE, Unit, becomes_true, eventually
 
 BOUNDARY = b"0plm(Zarno-Connected:Server-Push:Boundary-String)1qaz"
@@ -72,6 +72,14 @@ def probe(data):
         return subprocess.run(
             ["ffprobe", "-v", "error", "-show_entries", "stream=codec_name,pix_fmt,width,height", "-of",
              "csv=p=0", file.name], capture_output=True, text=True, check=True).stdout.strip()
+
+
+def shown(kind, data):
+    """The brightness of the left and the right half, as a player shows them."""
+    pixels = subprocess.run(
+        ["ffmpeg", "-v", "error", "-f", kind, "-i", "-", "-vf", "scale=16:2:flags=area,format=rgb24", "-frames:v", "1",
+         "-f", "rawvideo", "-"], input=data, capture_output=True, check=True).stdout
+    return pixels[3 * 2], pixels[3 * 13]
 
 
 class Live(unittest.TestCase):
@@ -153,13 +161,6 @@ class Live(unittest.TestCase):
             self.assertGreater(time.monotonic() - begin, 1)
 
     def test_black_is_black_and_white_is_white(self):
-        def shown(kind, data):
-            """The brightness of the left and the right half, as a player shows them."""
-            pixels = subprocess.run(
-                ["ffmpeg", "-v", "error", "-f", kind, "-i", "-", "-vf", "scale=16:2:flags=area,format=rgb24",
-                 "-frames:v", "1", "-f", "rawvideo", "-"], input=data, capture_output=True, check=True).stdout
-            return pixels[3 * 2], pixels[3 * 13]
-
         with tempfile.NamedTemporaryFile(suffix=".mp4") as film:
             subprocess.run(
                 ["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i",
@@ -201,6 +202,42 @@ class Live(unittest.TestCase):
             self.assertTrue(push.reaches(lambda jpeg: probe(jpeg) == "mjpeg,480,272,yuvj420p"))
             camera.close()
             self.assertTrue(push.reaches(lambda jpeg: probe(jpeg) == "mjpeg,704,576,yuvj420p"))
+
+    def test_a_network_cameras_picture_is_shown_when_it_is_there(self):
+        camera = StepCamera((40, 100, 160, 220), login=("guard", "a:b/c"))
+        address = camera.address.replace("//", "//guard:a%3Ab%2Fc@")
+        with Push(self.unit, "cam=3&res=hi&repcamfail=1") as push:
+            self.unit.control(f"camera 3 {address}")
+            for index, brightness in enumerate((28, 98, 168, 238)):  # of values from 0 to 255
+                camera.show(index)  # and no other one behind it
+                self.assertTrue(push.reaches(
+                    lambda jpeg: b"FrameNum: 00000000" not in jpeg[:1200] and abs(shown("mjpeg", jpeg)[0] - brightness) < 6))
+            # What follows says that the camera is silent, and never shows an old picture.
+            self.assertTrue(push.reaches(lambda jpeg: text_of(jpeg)[b"Camera-fail"] == b"the camera sends nothing any more"))
+        camera.close()
+
+    def test_a_camera_that_fails_says_why(self):
+        camera = StepCamera((40,), login=("guard", "secret"))
+        closed = socket.create_server(("127.0.0.1", 0))
+        refusing = closed.getsockname()[1]
+        closed.close()
+        with tempfile.NamedTemporaryFile(suffix=".mp4") as rubbish:
+            rubbish.write(bytes(range(256)) * 4000)
+            rubbish.flush()
+            for source, reason in (
+                    (f"rtsp://127.0.0.1:{refusing}/", "the connection is refused"),
+                    (f"http://127.0.0.1:{refusing}/", "the connection is refused"),
+                    ("rtsp://no..name/", "there is no host of this name"),
+                    (camera.address.replace("//", "//guard:wrong@"), "the log-in is refused"),
+                    ("/no/such/film.mp4", "there is no such file"),
+                    (rubbish.name, "there is no video in it"),
+                    ("none", "nothing is connected")):
+                self.unit.control(f"camera 3 {source}")
+                self.assertTrue(becomes_true(lambda: reason in self.unit.console("CAMERAS")), (source, reason))
+                jpeg = self.unit.get("/display_pic.cgi?cam=3&fields=1")[2]
+                self.assertIn(f"Camera-fail: {reason}\r\n".encode(), jpeg, source)
+        self.assertIn("Camera 3 has no picture: ", self.unit.get("/logs/log.txt")[2].decode())
+        camera.close()
 
     def test_a_profile_can_be_set_while_it_is_watched(self):
         with Push(self.unit, "cam=1&res=med&format=mp4") as push:

@@ -14,6 +14,7 @@
 #include <condition_variable>
 #include <cstdio>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -42,6 +43,8 @@ class input : public source_host {
     void set_source(const std::string& name) {
         std::lock_guard guard(lock);
         source_name = name;
+        fault.clear();
+        said = false;
         changed = true;
         last_frame =
             name == "none" ? source_clock::time_point{} : source_clock::now(); // it has time to begin
@@ -52,6 +55,9 @@ class input : public source_host {
         std::lock_guard guard(lock);
         camera_status now = status;
         now.signal = source_clock::now() < last_frame + SIGNAL_LOST;
+        if (!now.signal) {
+            now.fault = source_name == "none" ? "nothing is connected" : fault.empty() ? "no signal" : fault;
+        }
         return now;
     }
 
@@ -66,6 +72,10 @@ class input : public source_host {
         return !wake.wait_until(guard, time, [this] { return changed.load(); });
     }
     bool stopped() const override { return changed; }
+    void set_fault(const std::string& why) override {
+        std::lock_guard guard(lock);
+        fault = why;
+    }
     bool wanted() const override { return any_wanted; }
 
   private:
@@ -85,7 +95,15 @@ class input : public source_host {
             }
             std::unique_lock guard(lock);
             last_frame = {};
+            say_fault();
             wake.wait_for(guard, RETRY, [this] { return changed.load(); });
+        }
+    }
+
+    // Once for each source
+    void say_fault() {
+        if (!fault.empty() && !std::exchange(said, true)) {
+            host_say("Camera " + std::to_string(number) + " has no picture: " + fault + ".");
         }
     }
 
@@ -97,6 +115,12 @@ class input : public source_host {
         if (is_test_source(name, width, height)) {
             return open_test_source(number, width, height);
         }
+        if (name.starts_with("rtsp://")) {
+            bool other = false;
+            if (auto source = open_rtsp_source(name, *this, other); source || !other) {
+                return source;
+            }
+        }
         return open_media_source(name, *this);
     }
 
@@ -105,6 +129,7 @@ class input : public source_host {
         {
             std::lock_guard guard(lock);
             last_frame = source_clock::now();
+            fault.clear();
             status.frame_rate = rate;
             if (!frame.data) {
                 return;
@@ -127,6 +152,8 @@ class input : public source_host {
     std::mutex lock;
     std::condition_variable wake;
     std::string source_name = "none";
+    std::string fault;
+    bool said = false;
     std::atomic<bool> changed = false;
     std::atomic<bool> any_wanted = false;
     std::vector<port_transfer*> transfers;
@@ -158,12 +185,8 @@ std::string camera_command(const std::vector<std::string>& words) {
 
 // A slip on the command line must not look like a broken camera.
 void connect(int index, const std::string& source) {
-    const std::string name = "Camera " + std::to_string(index + 1);
     if (!set_source(index, source)) {
-        board_fail(name + " has no such source: " + source + ".");
-    }
-    if (source.starts_with('/') && !host_exists(source)) {
-        host_say(name + " has no picture: " + source + " doesn't exist.");
+        board_fail("Camera " + std::to_string(index + 1) + " has no such source: " + source + ".");
     }
 }
 

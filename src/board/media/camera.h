@@ -19,6 +19,7 @@ struct camera_status {
     int width = 0;       // of the latest frame
     int height = 0;
     int frame_rate = 25;
+    std::string fault; // why there is no signal
 };
 camera_status camera_get_status(int input);
 

@@ -1,11 +1,12 @@
 // Video files, V4L2 devices and network addresses, all read by FFmpeg.
 
 #include "board/media/camera_source.h"
-#include "board/media/ffmpeg.h"
+#include "board/media/source_decoder.h"
+#include "board/sockets.h"
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
+#include <iterator>
 
 extern "C" {
 #include <libavdevice/avdevice.h>
@@ -14,7 +15,8 @@ extern "C" {
 
 namespace {
 
-constexpr auto SILENCE = std::chrono::seconds(5); // without data a live source has gone
+constexpr auto SILENCE = std::chrono::seconds(5);     // without data a live source has gone
+constexpr auto OLD = std::chrono::milliseconds(1500); // so is a picture that was held back for this long
 
 struct input_deleter {
     void operator()(AVFormatContext* input) const { avformat_close_input(&input); }
@@ -26,6 +28,44 @@ bool is_device(const std::string& address) {
 
 bool is_live(const std::string& address) {
     return is_device(address) || address.find("://") != std::string::npos;
+}
+
+// A name that can't be found looks like any other failure to FFmpeg.
+bool is_unknown_host(const std::string& address) {
+    const size_t begin = address.find("://");
+    if (begin == address.npos) {
+        return false;
+    }
+    std::string name = address.substr(begin + 3);
+    name = name.substr(0, name.find('/'));
+    name = name.substr(name.rfind('@') + 1); // 0 without one
+    name = name.substr(0, name.find(':'));
+    uint32_t found;
+    return host_resolve(name.c_str(), found) != resolve_result::found;
+}
+
+std::string reason(int error, const std::string& address) {
+    static constexpr struct {
+        int error;
+        const char* text;
+    } reasons[] = {
+        {AVERROR(ENOENT), "there is no such file"},
+        {AVERROR(EACCES), "the file may not be read"},
+        {AVERROR(ECONNREFUSED), "the connection is refused"},
+        {AVERROR(EHOSTUNREACH), "the camera can't be reached"},
+        {AVERROR(ENETUNREACH), "the camera can't be reached"},
+        {AVERROR(ETIMEDOUT), "the camera doesn't answer"},
+        {AVERROR_EXIT, "the camera doesn't answer"},
+        {AVERROR_HTTP_UNAUTHORIZED, "the log-in is refused"},
+        {AVERROR_HTTP_FORBIDDEN, "the log-in is refused"},
+        {AVERROR_HTTP_NOT_FOUND, "the camera doesn't know the address"},
+        {AVERROR_PROTOCOL_NOT_FOUND, "this kind of address is unknown"},
+    };
+    const auto known = std::ranges::find(reasons, error, [](const auto& row) { return row.error; });
+    if (known != std::end(reasons)) {
+        return known->text;
+    }
+    return is_unknown_host(address) ? "there is no host of this name" : "there is no video in it";
 }
 
 class media_source : public camera_source {
@@ -49,10 +89,15 @@ class media_source : public camera_source {
         const int failed = avformat_open_input(&context, address.c_str(), kind, &options);
         av_dict_free(&options);
         if (failed) {
+            owner.set_fault(reason(failed, address));
             return false; // the context is freed
         }
         input.reset(context);
-        return avformat_find_stream_info(input.get(), nullptr) >= 0 && open_decoder();
+        if (avformat_find_stream_info(input.get(), nullptr) < 0 || !open_decoder()) {
+            owner.set_fault("there is no video in it");
+            return false;
+        }
+        return true;
     }
 
     bool next(source_host&, frame_view& frame) override {
@@ -61,11 +106,15 @@ class media_source : public camera_source {
             begin = {};
             return host->wait_until(source_clock::now() + std::chrono::milliseconds(1000 / rate));
         }
-        if (!decode() || !keep_time()) {
+        if (!decode()) {
+            host->set_fault(live ? "the camera sends nothing any more" : "there is no video in it");
+            return false;
+        }
+        if (!keep_time()) {
             return false;
         }
         if (host->wanted()) {
-            frame = convert();
+            frame = decoder.convert();
         }
         return true;
     }
@@ -86,19 +135,16 @@ class media_source : public camera_source {
         if (stream < 0 || !codec) {
             return false;
         }
-        decoder.reset(avcodec_alloc_context3(codec));
-        avcodec_parameters_to_context(decoder.get(), input->streams[stream]->codecpar);
-        decoder->thread_count = 1; // more of them would delay each frame
         const AVRational guess = av_guess_frame_rate(input.get(), input->streams[stream], nullptr);
         rate = guess.num > 0 && guess.den > 0 ? std::clamp(int(std::lround(av_q2d(guess))), 1, 60) : 25;
-        return avcodec_open2(decoder.get(), codec, nullptr) >= 0;
+        return decoder.open(codec, input->streams[stream]->codecpar);
     }
 
     // The next frame, from the beginning again after the last one of a file
     bool decode() {
         bool rewound = false;
         for (;;) {
-            const int received = avcodec_receive_frame(decoder.get(), picture.get());
+            const int received = decoder.receive();
             if (received == 0) {
                 return true;
             }
@@ -106,7 +152,7 @@ class media_source : public camera_source {
                 if (live || rewound || av_seek_frame(input.get(), stream, 0, AVSEEK_FLAG_BACKWARD) < 0) {
                     return false;
                 }
-                avcodec_flush_buffers(decoder.get());
+                decoder.restart();
                 begin = {};
                 rewound = true; // a file without a single good frame ends here the second time
             }
@@ -116,19 +162,30 @@ class media_source : public camera_source {
                 continue;
             }
             if (read < 0) {
-                if (live || avcodec_send_packet(decoder.get(), nullptr) < 0) {
+                if (live) {
                     return false;
                 }
+                decoder.send(nullptr);
                 continue;
             }
             if (packet->stream_index == stream) {
-                avcodec_send_packet(decoder.get(), packet.get()); // what is damaged gives no frame
+                decoder.send(packet.get());
+                if (is_old()) {
+                    while (decoder.receive() == 0) {
+                    }
+                }
             }
             av_packet_unref(packet.get());
             if (host->stopped()) {
                 return false;
             }
         }
+    }
+
+    // FFmpeg holds a picture back until the next one begins, but for JPEG: behind a silence comes an old one.
+    bool is_old() const {
+        return live && input->streams[stream]->codecpar->codec_id != AV_CODEC_ID_MJPEG &&
+               source_clock::now() > last_data + OLD;
     }
 
     // A file is played at its own speed; anything else arrives when it happens.
@@ -138,7 +195,7 @@ class media_source : public camera_source {
         }
         const auto now = source_clock::now();
         const auto frame_time = std::chrono::microseconds(1000000 / rate);
-        const int64_t stamp = picture->best_effort_timestamp;
+        const int64_t stamp = decoder.latest().best_effort_timestamp;
         bool begins = begin == source_clock::time_point{};
         auto due = last_due + frame_time;
         if (!begins && stamp != AV_NOPTS_VALUE && first_stamp != AV_NOPTS_VALUE) {
@@ -157,26 +214,10 @@ class media_source : public camera_source {
         return host->wait_until(due);
     }
 
-    frame_view convert() {
-        int width = picture->width, height = picture->height;
-        if (width > FRAME_MAX_WIDTH || height > FRAME_MAX_HEIGHT) {
-            const double part = std::min(double(FRAME_MAX_WIDTH) / width, double(FRAME_MAX_HEIGHT) / height);
-            width = int(width * part);
-            height = int(height * part);
-        }
-        frame_view frame{nullptr, std::max(width & ~1, 16), std::max(height & ~1, 16)};
-        pixels.resize(frame.size());
-        frame.data = pixels.data();
-        return scaler.convert(*picture, frame) ? frame : frame_view{};
-    }
-
     source_host* host = nullptr;
     std::unique_ptr<AVFormatContext, input_deleter> input;
-    ffmpeg_pointer<AVCodecContext> decoder;
-    frame_scaler scaler;
-    ffmpeg_pointer<AVFrame> picture{av_frame_alloc()};
+    source_decoder decoder;
     ffmpeg_pointer<AVPacket> packet{av_packet_alloc()};
-    std::vector<uint8_t> pixels;
     source_clock::time_point last_data, begin, last_due;
     int64_t first_stamp = 0;
     int stream = -1;

@@ -18,7 +18,8 @@ class source_host {
     virtual ~source_host() = default;
     virtual bool wait_until(source_clock::time_point time) = 0; // false: the source is to end
     virtual bool stopped() const = 0;
-    virtual bool wanted() const = 0; // somebody waits for a frame of this input
+    virtual bool wanted() const = 0;              // somebody waits for a frame of this input
+    virtual void set_fault(const std::string&) {} // why there is no picture; forgotten with the next one
 };
 
 class camera_source {
@@ -32,3 +33,7 @@ class camera_source {
 
 std::unique_ptr<camera_source> open_test_source(int number, int width, int height);
 std::unique_ptr<camera_source> open_media_source(const std::string& address, source_host& host);
+
+// RTSP cameras that send H.264 or H.265; the others are left to the function above. Null, with a fault told,
+// when the camera can't be had, and without one when it sends something else.
+std::unique_ptr<camera_source> open_rtsp_source(const std::string& address, source_host& host, bool& other);

@@ -1,0 +1,299 @@
+#include "board/media/rtspclient.h"
+
+#include "base/escape.h"
+#include "base/number.h"
+#include "base/text.h"
+#include "board/sockets.h"
+
+#include <array>
+#include <cstdio>
+#include <cstring>
+
+extern "C" {
+#include <libavutil/base64.h>
+#include <libavutil/md5.h>
+}
+
+namespace {
+
+constexpr int USUAL_PORT = 554;
+constexpr int CONNECT_MS = 5000;
+constexpr auto SILENCE = std::chrono::seconds(5); // without data the camera has gone
+constexpr auto KEEP_ALIVE = std::chrono::seconds(20);
+constexpr size_t LONGEST_ANSWER = 65536;
+
+std::string md5(std::string_view text) {
+    std::array<uint8_t, 16> sum;
+    av_md5_sum(sum.data(), reinterpret_cast<const uint8_t*>(text.data()), int(text.size()));
+    std::string digits;
+    for (const uint8_t byte : sum) {
+        digits += hex_byte(byte);
+    }
+    return str_copy_lower(digits);
+}
+
+std::string base64(const std::string& text) {
+    std::string coded(AV_BASE64_SIZE(text.size()), '\0');
+    av_base64_encode(coded.data(), int(coded.size()), reinterpret_cast<const uint8_t*>(text.data()),
+                     int(text.size()));
+    return coded.c_str();
+}
+
+// The value of name="value" in a camera's challenge
+std::string quoted(std::string_view text, const char* name) {
+    const std::string key = std::string(name) + "=\"";
+    const size_t at = text.find(key);
+    if (at == text.npos) {
+        return "";
+    }
+    text.remove_prefix(at + key.size());
+    return std::string(text.substr(0, text.find('"')));
+}
+
+std::string join(const std::string& base, const std::string& control) {
+    if (control.empty() || control == "*") {
+        return base;
+    }
+    return control.find("://") != control.npos ? control : base + (base.ends_with('/') ? "" : "/") + control;
+}
+
+const char* reason(int status) {
+    return status == 401 || status == 403 ? "the log-in is refused"
+           : status == 404                ? "the camera doesn't know the address"
+                                          : "the camera refuses";
+}
+
+} // namespace
+
+rtsp_client::~rtsp_client() {
+    if (socket < 0) {
+        return;
+    }
+    if (!session.empty()) {
+        answer none;
+        ask("TEARDOWN", base, "", none);
+    }
+    host_socket_close(socket);
+}
+
+bool rtsp_client::connect(const std::string& name, int port) {
+    ip_endpoint to{0, uint16_t(port)};
+    if (host_resolve(name.c_str(), to.address) != resolve_result::found) {
+        host.set_fault("there is no host of this name");
+        return false;
+    }
+    socket = host_socket_connect(to, CONNECT_MS);
+    if (socket < 0) {
+        host.set_fault(host_socket_cause() == socket_cause::refused ? "the connection is refused"
+                                                                    : "the camera can't be reached");
+    }
+    return socket >= 0;
+}
+
+bool rtsp_client::open(const std::string& address) {
+    std::string_view rest = std::string_view(address).substr(strlen("rtsp://"));
+    std::string_view place = rest.substr(0, rest.find('/'));
+    rest.remove_prefix(place.size());
+    if (const size_t at = place.rfind('@'); at != place.npos) {
+        const std::string_view login = place.substr(0, at);
+        const size_t colon = std::min(login.find(':'), login.size());
+        user = http_url_decode(login.substr(0, colon));
+        password = http_url_decode(login.substr(std::min(colon + 1, login.size())));
+        place.remove_prefix(at + 1);
+    }
+    const size_t colon = std::min(place.find(':'), place.size());
+    const int port = whole_number(place.substr(std::min(colon + 1, place.size()))).value_or(USUAL_PORT);
+    base = "rtsp://" + std::string(place) + std::string(rest);
+    answer reply;
+    if (!connect(std::string(place.substr(0, colon)), port) ||
+        !exchange("DESCRIBE", base, "Accept: application/sdp\r\n", reply)) {
+        return false;
+    }
+    for (const char* header : {"content-location", "content-base"}) {
+        base = reply.headers.contains(header) ? reply.headers[header] : base;
+    }
+    read_description(reply.body);
+    return true;
+}
+
+// Of the first video
+void rtsp_client::read_description(const std::string& description) {
+    std::string_view rest = description;
+    bool in_video = false;
+    video_address = base;
+    while (!rest.empty()) {
+        std::string_view line = rest.substr(0, rest.find('\n'));
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        line = str_trimmed(line);
+        if (line.starts_with("m=")) {
+            if (in_video) {
+                return;
+            }
+            in_video = line.starts_with("m=video");
+        } else if (line.starts_with("a=control:") && in_video) {
+            video_address = join(base, std::string(line.substr(10)));
+        } else if (line.starts_with("a=rtpmap:") && in_video) {
+            line.remove_prefix(std::min(line.find(' ') + 1, line.size()));
+            video_codec = str_copy_upper(line.substr(0, line.find('/')));
+        } else if (line.starts_with("a=fmtp:") && in_video) {
+            codec_settings = line.substr(std::min(line.find(' ') + 1, line.size()));
+        }
+    }
+}
+
+bool rtsp_client::play() {
+    answer reply;
+    if (!exchange("SETUP", video_address, "Transport: RTP/AVP/TCP;unicast;interleaved=0-1\r\n", reply)) {
+        return false;
+    }
+    session = reply.headers["session"];
+    session = session.substr(0, session.find(';'));
+    return exchange("PLAY", base, "Range: npt=0.000-\r\n", reply);
+}
+
+bool rtsp_client::exchange(const char* method, const std::string& target, const std::string& headers,
+                           answer& reply) {
+    if (!ask(method, target, headers, reply) || !read_answer(reply)) {
+        return false;
+    }
+    if (reply.status == 401 && !user.empty() && challenge.empty()) {
+        challenge = reply.headers["www-authenticate"];
+        return exchange(method, target, headers, reply);
+    }
+    if (reply.status != 200) {
+        host.set_fault(reason(reply.status));
+    }
+    return reply.status == 200;
+}
+
+bool rtsp_client::ask(const char* method, const std::string& target, const std::string& headers,
+                      answer& reply) {
+    reply = {};
+    std::string request = std::string(method) + " " + target +
+                          " RTSP/1.0\r\nCSeq: " + std::to_string(++number) + "\r\n" +
+                          authorization(method, target) + headers;
+    if (!session.empty()) {
+        request += "Session: " + session + "\r\n";
+    }
+    request += "\r\n";
+    const std::string_view piece = request; // it always fits: nothing else is sent
+    last_request = last_data = source_clock::now();
+    return host_socket_send(socket, std::span(&piece, 1)) == ssize_t(request.size());
+}
+
+std::string rtsp_client::authorization(const char* method, const std::string& target) const {
+    if (challenge.empty()) {
+        return "";
+    }
+    const size_t digest = challenge.find("Digest");
+    if (digest == challenge.npos) {
+        return "Authorization: Basic " + base64(user + ":" + password) + "\r\n";
+    }
+    const std::string_view asked = std::string_view(challenge).substr(digest);
+    const std::string realm = quoted(asked, "realm"), nonce = quoted(asked, "nonce");
+    const std::string secret = md5(user + ":" + realm + ":" + password);
+    const std::string request = md5(std::string(method) + ":" + target);
+    std::string counted, extra;
+    if (asked.find("qop=") != asked.npos) {
+        char count[9];
+        std::snprintf(count, sizeof count, "%08x", unsigned(number));
+        const std::string own = md5(nonce + count);
+        counted = std::string(count) + ":" + own + ":auth:";
+        extra = std::string(", qop=auth, nc=") + count + ", cnonce=\"" + own + "\"";
+    }
+    return "Authorization: Digest username=\"" + user + "\", realm=\"" + realm + "\", nonce=\"" + nonce +
+           "\", uri=\"" + target + "\", response=\"" + md5(secret + ":" + nonce + ":" + counted + request) +
+           "\"" + extra + "\r\n";
+}
+
+bool rtsp_client::read_answer(answer& reply) {
+    std::string line = take_line();
+    reply.status =
+        leading_number(std::string_view(line).substr(std::min(line.find(' '), line.size()))).value_or(0);
+    while (!(line = take_line()).empty()) {
+        const size_t colon = std::min(line.find(':'), line.size());
+        std::string& value = reply.headers[str_copy_lower(line.substr(0, colon))];
+        value += (value.empty() ? "" : ", ") +
+                 std::string(str_trimmed(line.substr(std::min(colon + 1, line.size()))));
+    }
+    const size_t length = whole_number<size_t>(reply.headers["content-length"]).value_or(0);
+    if (reply.status == 0 || length > LONGEST_ANSWER || !need(length)) {
+        host.set_fault("the camera's answer makes no sense");
+        return false;
+    }
+    reply.body = waiting().substr(0, length);
+    take(length);
+    return true;
+}
+
+std::string rtsp_client::take_line() {
+    size_t length = 0;
+    while (length < LONGEST_ANSWER && need(length + 1) && waiting()[length] != '\n') {
+        ++length;
+    }
+    const std::string line(str_trimmed(waiting().substr(0, length)));
+    take(std::min(length + 1, end - begin));
+    return line;
+}
+
+// Waits until so much has come.
+bool rtsp_client::need(size_t count) {
+    if (begin + count > buffer.size()) {
+        std::memmove(buffer.data(), buffer.data() + begin, end - begin);
+        end -= begin;
+        begin = 0;
+    }
+    while (end - begin < count) {
+        const ssize_t got = host_socket_receive(socket, buffer.data() + end, buffer.size() - end);
+        if (got > 0) {
+            end += size_t(got);
+            last_data = source_clock::now();
+        } else if (got == 0 || host_socket_cause() != socket_cause::again) {
+            host.set_fault("the camera has ended the connection");
+            return false;
+        } else if (host.stopped()) {
+            return false;
+        } else if (source_clock::now() > last_data + SILENCE) {
+            host.set_fault("the camera sends nothing any more");
+            return false;
+        } else {
+            host_socket_wait(socket, SOCKET_READ, 100);
+        }
+    }
+    return true;
+}
+
+void rtsp_client::keep_alive() {
+    if (source_clock::now() > last_request + KEEP_ALIVE) {
+        answer later; // it comes between the packets
+        ask("OPTIONS", base, "", later);
+    }
+}
+
+std::span<const uint8_t> rtsp_client::read_packet() {
+    constexpr size_t HEADER = 4;
+    while (need(HEADER)) {
+        const uint8_t* start = buffer.data() + begin;
+        if (*start != '$') {
+            answer ignored;
+            if (!waiting().starts_with("RTSP")) {
+                take(1);
+            } else if (!read_answer(ignored)) {
+                return {};
+            }
+            continue;
+        }
+        const uint8_t channel = start[1];
+        const size_t length = size_t(start[2]) << 8 | start[3];
+        if (!need(HEADER + length)) {
+            return {};
+        }
+        const std::span<const uint8_t> packet(buffer.data() + begin + HEADER, length);
+        take(HEADER + length);
+        if (channel == 0 && length > 0) {
+            keep_alive();
+            return packet;
+        }
+    }
+    return {};
+}
