@@ -82,9 +82,7 @@ struct web_client {
     mask64 live_cameras = mask64(~uint64_t(0)); // for this request, by his account and the realm
     mask64 replay_cameras = mask64(~uint64_t(0));
     bool has_version = true; // the request names its HTTP version
-
-    // Logs, and what changes things for all, are for those who may see everything.
-    bool sees_all_cameras() const { return (~(live_cameras | replay_cameras)).empty(); }
+    bool sees_all_cameras() const { return sees_all; }
 };
 
 struct web_head {

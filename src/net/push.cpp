@@ -7,6 +7,7 @@
 #include "hub/sysvar.h"
 #include "net/listener.h"
 #include "net/zqsock.h"
+#include "os/clock.h"
 #include "os/thread.h"
 
 #include <algorithm>
@@ -18,8 +19,6 @@
 #include <unordered_map>
 
 namespace {
-
-using steady = std::chrono::steady_clock;
 
 constexpr int WRITERS = 4;
 constexpr size_t MAX_PIECES = 16;
@@ -51,7 +50,7 @@ struct push_record {
     bool scheduled = false; // the writer knows that there is something to send
     bool watched = true;    // the writer hears when the viewer leaves
     bool finishing = false;
-    steady::time_point blocked_since = steady::time_point::max();
+    os_clock::time_point blocked_since = os_clock::time_point::max();
 
     void end() {
         ended = true;
@@ -148,12 +147,12 @@ class push_writer {
             if (sent > 0) {
                 record.sent += size_t(sent);
                 record.offset += size_t(sent);
-                record.blocked_since = steady::time_point::max();
+                record.blocked_since = os_clock::time_point::max();
             } else if (sent == 0) {
                 record.waiting.pop_front();
                 record.offset = 0;
             } else if (wanted != 0) {
-                record.blocked_since = std::min(record.blocked_since, steady::now());
+                record.blocked_since = std::min(record.blocked_since, os_clock::now());
                 watch(record, wanted | SOCKET_GONE);
                 return;
             } else {
@@ -189,7 +188,7 @@ class push_writer {
     }
 
     void cut_off_stuck() {
-        const auto now = steady::now();
+        const auto now = os_clock::now();
         if (now - last_check < std::chrono::seconds(1)) {
             return;
         }
@@ -211,7 +210,7 @@ class push_writer {
     }
 
     socket_poller poller;
-    steady::time_point last_check;
+    os_clock::time_point last_check;
     std::mutex lock;
     std::unordered_map<uintptr_t, std::shared_ptr<push_record>> records;
     std::vector<std::shared_ptr<push_record>> ready;

@@ -150,9 +150,6 @@ constexpr action_row actions[] = {
 };
 
 int drv_alloc_cgi(web_answer& to, const web_query<asked>& ask) {
-    if (!to.client().sees_all_cameras()) {
-        return 403;
-    }
     if (equal_without_case(ask["format"], "html")) {
         return to.html("<html>\n<head>\n\t<script language=\"Javascript\">\n");
     }
@@ -174,5 +171,5 @@ int drv_alloc_cgi(web_answer& to, const web_query<asked>& ask) {
 
 void drv_alloc_cgi_init() {
     restart.start("DRV_ALLOC", restart_forgotten_unit);
-    web_cgi_register("drv_alloc.cgi", drv_alloc_cgi);
+    web_cgi_register("drv_alloc.cgi", drv_alloc_cgi, cgi_effect::governs);
 }

@@ -1,6 +1,8 @@
 #include "net/push.h"
 
 #include "../patience.h"
+#include "board/chips/clock.h"
+#include "board/kernel.h"
 #include "net/socket.h"
 
 #include <gtest/gtest.h>
@@ -92,6 +94,23 @@ TEST(Push, DropsWholePicturesOfASlowViewerAndDelaysNobody) {
         ASSERT_EQ(text, "<" + std::string(size, text[1]) + ">");
     }
     EXPECT_TRUE(becomes_true([&] { return alive == 0; }));
+}
+
+TEST(Push, AStuckViewerIsGivenUp) {
+    kernel::make_time_movable();
+    const viewer stuck = connect_viewer();
+    const viewer quiet = connect_viewer(); // gets nothing and owes nothing
+    push_connection to_stuck(stuck.server);
+    push_connection to_quiet(quiet.server);
+    std::atomic<int> alive = 0;
+    to_stuck.send(picture('x', 64 << 20, &alive));
+    ASSERT_TRUE(becomes_true([&] { return to_stuck.sent_bytes() > 0; }));
+    EXPECT_TRUE(becomes_true([&] { // until the host's buffers are full it isn't stuck
+        EXPECT_TRUE(time_pass(1h));
+        return to_stuck.wait_end(20);
+    }));
+    EXPECT_TRUE(becomes_true([&] { return alive == 0; }));
+    EXPECT_FALSE(to_quiet.ended());
 }
 
 TEST(Push, NoticesThatTheViewerHasLeft) {
