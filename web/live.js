@@ -1,10 +1,15 @@
 // Live pictures: of all cameras, or of the one in the address.
 
 import { pictures, Tile, Wall } from "/pictures.js";
-import { ask, keep, save, variables } from "/unit.js";
+import { ask, keep, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
 const MOST_LARGE = 4; // so many cameras are shown in full size
+
+// Masks of cameras, each shown as a sign (live.css) on the tiles of its members
+const MARKS = [
+    { variable: "record_active", kind: "recorded", text: "Recorded" },
+];
 
 const page = document.getElementById("cameras");
 const only = Number(new URLSearchParams(location.search).get("cam")) || 0;
@@ -32,10 +37,51 @@ function singleTile(camera) {
     return new Tile(camera, document.createElement("div"), field);
 }
 
+const has = (words, camera) => Boolean((words[camera - 1 >> 5] >>> (camera - 1 & 31)) & 1);
+
 async function liveCameras() {
-    const words = (await variables(["live_cam"])).get("live_cam").map(Number);
-    const all = Array.from({ length: 64 }, (_, i) => i + 1);
-    return all.filter(camera => (words[camera - 1 >> 5] >>> (camera - 1 & 31)) & 1);
+    const words = (await variables(["live_cam"])).get("live_cam");
+    return Array.from({ length: 64 }, (_, i) => i + 1).filter(camera => has(words, camera));
+}
+
+const marks = new Map();
+
+function showMarks(tile) {
+    for (const { variable, kind, text } of MARKS) {
+        tile.mark(kind, text, has(marks.get(variable) ?? [0, 0], tile.camera));
+    }
+}
+
+// To the neighbours, to the whole screen, to a file
+async function showTools() {
+    const cameras = await liveCameras();
+    const names = (await variables(["c_title"])).get("c_title");
+    const at = cameras.indexOf(only);
+    const tool = (text, key, properties) => {
+        const made = Object.assign(document.createElement(properties.href ? "a" : "button"), properties);
+        made.className = "button plain";
+        made.textContent = text;
+        made.dataset.key = key;
+        return made;
+    };
+    const neighbour = (camera, sign, key) => {
+        const name = names[camera - 1];
+        return camera ? [tool(sign, key, { href: `/camera.html?cam=${camera}`, title: name, ariaLabel: name })] : [];
+    };
+    const tools = document.createElement("nav");
+    tools.className = "tools";
+    tools.append(...neighbour(cameras[at - 1], "←", "ArrowLeft"),
+        tool("Full screen", "f", { onclick: () => wall.tile(only).box.requestFullscreen() }),
+        tool("Save picture", "s",
+            { href: `/display_pic.cgi?cam=${only}&fields=1&res=hi`, download: `${names[only - 1]}.jpg` }),
+        ...neighbour(cameras[at + 1], "→", "ArrowRight"));
+    page.before(tools);
+    wall.arrange();
+    document.addEventListener("keydown", event => {
+        if (event.target.localName !== "input" && !event.ctrlKey && !event.metaKey && !event.altKey) {
+            tools.querySelector(`[data-key="${CSS.escape(event.key)}"]`)?.click();
+        }
+    });
 }
 
 const refusals = {
@@ -43,7 +89,7 @@ const refusals = {
     404: only ? `There is no camera ${only}.` : "No camera is in use.",
 };
 
-async function watch(connection) {
+async function show(connection) {
     heard = performance.now();
     const silence = setInterval(() => performance.now() - heard > SILENCE && connection.abort(), 500);
     try {
@@ -61,7 +107,9 @@ async function watch(connection) {
         // A camera that this user must not see sends nothing and gets no tile.
         for await (const picture of pictures(answer)) {
             heard = performance.now();
-            wall.tile(picture.camera).show(picture);
+            const tile = wall.tile(picture.camera);
+            tile.show(picture);
+            showMarks(tile);
         }
     } finally {
         clearInterval(silence);
@@ -70,4 +118,11 @@ async function watch(connection) {
 
 setInterval(() => wall.tiles.forEach(tile => tile.checkAge()), 500);
 page.dataset.state = "Waiting for pictures …";
-keep(watch);
+keep(show);
+watch(MARKS.map(({ variable }) => variable), values => {
+    values.forEach((value, variable) => marks.set(variable, value));
+    wall.tiles.forEach(showMarks);
+});
+if (only) {
+    showTools();
+}

@@ -69,7 +69,7 @@ function readText(jpeg) {
     };
 }
 
-// The pictures of a pushed answer, one after the other: {camera, name, time, jpeg}
+// The pictures of a pushed answer, one after the other: {camera, name, time, fault, jpeg}
 export async function* pictures(answer) {
     const reader = new Reader(answer.body);
     for (;;) {
@@ -96,7 +96,9 @@ export class Tile {
         this.date = document.createElement("span");
         this.date.className = "date";
         this.clock = document.createElement("time");
-        caption.append(this.name, this.date, this.clock);
+        this.marks = document.createElement("span");
+        this.marks.className = "marks";
+        caption.append(this.marks, this.name, this.date, this.clock);
         this.box.append(this.canvas, caption);
         this.waiting = null;
         this.drawing = false;
@@ -139,6 +141,20 @@ export class Tile {
             setText(this.name, name);
         } else if (this.name !== document.activeElement && this.name.value !== name) {
             this.name.value = document.title = name;
+        }
+    }
+
+    // A small sign beside the name, such as a dot while the camera is recorded
+    mark(kind, text, shown) {
+        const sign = this.marks.querySelector(`.${kind}`);
+        if (!shown) {
+            sign?.remove();
+        } else if (!sign) {
+            const made = document.createElement("i");
+            made.className = kind;
+            made.title = made.ariaLabel = text;
+            made.setAttribute("role", "img");
+            this.marks.append(made);
         }
     }
 

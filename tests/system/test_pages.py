@@ -5,7 +5,24 @@ import subprocess
 import tempfile
 import unittest
 
-from unit import PATIENCE, Unit
+from unit import PATIENCE, Unit, put
+
+# Saves settings as the pages do, and shows what they would say.
+SAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
+import { save } from "/unit.js";
+for (const [name, value] of [["c_title[1]", 'Gate "north" & <b>'], ["c_title[1]", "x".repeat(40)], ["site_id", ""],
+        ["nothing_such", "1"], ["live_cam", "1"], ["https_pass_phrase", "secret"]]) {
+    const outcome = await save(name, value).catch(refusal => refusal.message);
+    document.querySelector("pre").append(`${name}: ${outcome}\n`);
+}
+</script>"""
+SAVED = """c_title[1]: Saved
+c_title[1]: The unit has kept “xxxxxxxxxxxxxxxxxxxxxxxxxxxxxx”.
+site_id: Saved
+nothing_such: The unit has no setting of this name.
+live_cam: Not changed: live_cam
+https_pass_phrase: Taken over; it is never shown
+"""
 
 
 def page(unit, path):
@@ -26,6 +43,14 @@ class Pages(unittest.TestCase):
         with Unit() as recorder:
             self.assertIn("site_id", page(recorder, "/settings/variables.html"))
             self.assertIn("nobody has an account", page(recorder, "/settings/users.html"))
+            self.assertIn("Time zone", page(recorder, "/settings/system.html"))
+
+    def test_saved_means_that_the_unit_has_kept_it(self):
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"saving.html": SAVING})
+            recorder.start()
+            self.assertIn(SAVED, page(recorder, "/saving.html"))
 
 
 if __name__ == "__main__":

@@ -8,9 +8,7 @@ import subprocess
 import time
 import unittest
 
-from unit import PATIENCE, Unit, receive_all, receive_until
-
-CARD_VOLUME = 1 << 20
+from unit import CARD_VOLUME, PATIENCE, Unit, put, receive_all, receive_until
 
 PAGE = """<p>at <!--#exec cgi="/get_client_ip.fn"--> since</p>
 <b><!--#echo var="alarm_title[0]"--></b> <!--#echo var="https_pass_phrase"-->
@@ -47,15 +45,6 @@ field=name 4 %s
 field=one_too_many 4 %d
 path1=/mdd0/unused.txt
 """
-
-
-def put(unit, files):
-    """Writes files onto the card of a unit that is not running."""
-    for name, contents in files.items():
-        source = pathlib.Path(unit.data, "put")
-        source.write_bytes(contents)
-        subprocess.run(["mcopy", "-o", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", source, f"::/{name}"],
-                       check=True)
 
 
 def free_space(unit):

@@ -15,6 +15,7 @@ import time
 RECORDER = os.environ.get(
     "RECORDER", str(pathlib.Path(__file__).resolve().parents[2] / "build/release/recorder"))
 PORTS = (22, 23, 80, 443, 554, 5201, 5202)
+CARD_VOLUME = 1 << 20  # where the card's volume begins
 PATIENCE = 60  # seconds for whatever will happen: other work may keep the machine busy
 
 
@@ -33,6 +34,15 @@ def receive_until(connection, text):
         assert piece, answer
         answer += piece
     return answer
+
+
+def put(unit, files):
+    """Writes files onto the card of a unit that is not running."""
+    for name, contents in files.items():
+        source = pathlib.Path(unit.data, "put")
+        source.write_bytes(contents)
+        subprocess.run(["mcopy", "-o", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", source, f"::/{name}"],
+                       check=True)
 
 
 def becomes_true(condition):
