@@ -3,6 +3,7 @@
 #include "base/format.h"
 #include "hub/command.h"
 #include "hub/sysvar.h"
+#include "os/clock.h"
 #include "os/log.h"
 #include "os/thread.h"
 #include "os/timerfn.h"
@@ -218,8 +219,8 @@ void receive_thread() {
         std::deque<stream_request_record> taken;
         {
             std::unique_lock guard(lock);
-            changed.wait_for(guard, std::chrono::milliseconds(SECOND),
-                             [] { return data_waits || !requests.empty(); });
+            os_wait_for(changed, guard, std::chrono::milliseconds(SECOND),
+                        [] { return data_waits || !requests.empty(); });
             data_waits = false;
             taken.swap(requests);
         }

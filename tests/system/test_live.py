@@ -185,6 +185,21 @@ class Live(unittest.TestCase):
         self.assertEqual(12, len(sizes))
         self.assertGreaterEqual(time.monotonic() - begin, sum(sizes[:-1]) * 8 / 800000)
 
+    def test_a_fast_camera_keeps_to_the_wanted_rate(self):
+        def usual_step():
+            with Push(self.unit, "cam=3&res=med&format=mp4&fields=30") as push:
+                times = [int(text_of(part)[b"MSec"]) for part in push if push.type == b"text/plain"]
+            steps = sorted((later - earlier) % 1000 for earlier, later in itertools.pairwise(times))
+            return steps[len(steps) // 2]
+
+        with tempfile.NamedTemporaryFile(suffix=".mp4") as film:
+            subprocess.run(["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", "testsrc=s=320x240:r=60:d=2", film.name],
+                           check=True)
+            self.unit.control(f"camera 3 {film.name}")
+            for rate, least, most in (25, 36, 44), (50, 18, 24), (60, 14, 18):  # ms
+                self.unit.console(f"svars trans_rate[4] {rate}")
+                self.assertTrue(becomes_true(lambda: least <= usual_step() <= most), rate)
+
     def test_a_camera_that_is_switched_off_is_shown_to_nobody(self):
         with Push(self.unit, "seq=3&res=lo") as push:
             next(push)

@@ -7,6 +7,8 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <jpeglib.h>
+#include <latch>
+#include <thread>
 
 namespace {
 
@@ -113,6 +115,22 @@ TEST(PictureText, LongValuesStayInTheirFields) {
     EXPECT_EQ(704, pic.frame_width);
     EXPECT_EQ(60, pic.utc_offset);
     EXPECT_EQ(-1, pic.session_time);
+}
+
+TEST(PictureText, ASlowTextHoldsUpItsOwnCameraAlone) {
+    static std::latch called(1), go_on(1);
+    add_pic_text_callback([](int camera) {
+        if (camera == 1) {
+            called.count_down();
+            go_on.wait();
+        }
+        return "Gate: " + std::to_string(camera) + "\r\n";
+    });
+    std::thread slow([] { EXPECT_EQ("Gate: 1\r\n", additional_picture_text(1)); });
+    called.wait();
+    EXPECT_EQ("Gate: 2\r\n", additional_picture_text(2));
+    go_on.count_down();
+    slow.join();
 }
 
 TEST(PictureText, AFileGetsNewLinesAsItsOnlyComment) {
