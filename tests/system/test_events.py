@@ -48,7 +48,7 @@ class Events(unittest.TestCase):
         with Unit() as unit:
             owner = ["--digest", "-u", "owner:pass"]
             guest = ["--digest", "-u", "guest:pass"]
-            for options, account in (([], f"username=owner&password=pass&livecams={'f' * 16}"),
+            for options, account in (([], f"username=owner&password=pass&livecams={'f' * 16}&replaycams={'f' * 16}"),
                                      (owner, f"username=guest&password=pass&livecams={2:016x}")):
                 curl(unit, "/useradmin.cgi", "-d", account + "&realm=Web&format=csv", *options)
             for camera in (1, 2):

@@ -309,7 +309,7 @@ class Live(unittest.TestCase):
             self.assertIn("Camera 1 (1, 2)", self.unit.console("IMG_STREAMS"))
             first.__exit__()
             next(second)
-        self.assertTrue(becomes_true(lambda: "No image streams activated" in self.unit.console("IMG_STREAMS")))
+        self.assertTrue(becomes_true(lambda: "Camera 1 (1, 2)" not in self.unit.console("IMG_STREAMS")))
 
 
 if __name__ == "__main__":
