@@ -1,6 +1,6 @@
 #pragma once
 
-// User activity log. Its lines travel through the debug logger, at the level LOG_USER.
+// The user activity log: who did what. It also goes to the debug logger, at the level LOG_USER.
 enum class user_log_category : int {
     startup,
     system,

@@ -57,6 +57,7 @@
 #include "sysvars/svarstream.h"
 #include "sysvars/timezone.h"
 #include "sysvars/unitvars.h"
+#include "sysvars/userlog.h"
 #include "unit/bootloader.h"
 #include "unit/eeprom.h"
 #include "unit/exceptions.h"
@@ -272,6 +273,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, storecgi_init},
     {0, always, unitvars_init},
     {0, always, dbase_sysvars_init},
+    {0, always, user_log_sysvars_init},
     {0, always, timesync_sysvars_register},
     {0, always, webserver_sysvars_init},
     {0, always, register_commands},
@@ -294,6 +296,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, forms_init},
     {0, normal, [] { read_sysvars_from_disk(); }},
     {0, always, dbase_init},
+    {0, always, user_log_start},
     {0, [] { return config.ram_disk; }, ram_disks_configure},
     {0, normal, vidcfg_load},
     {0, normal, recorder_start},

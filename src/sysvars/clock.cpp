@@ -108,6 +108,10 @@ void clock_sync_soft_clock() {
     }
 }
 
+std::string clock_date_text(int32_t seconds) {
+    return local_time_text(seconds, date_format ? "%b %d %Y %H:%M:%S" : "%d %b %Y %H:%M:%S");
+}
+
 void time_set_utc_offset_and_locale(int32_t offset, const char* zone) {
     if (std::abs(offset) < DAY) {
         utc_offset = offset;

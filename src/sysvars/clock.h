@@ -3,6 +3,7 @@
 // Setting the unit's clock: by hand, by a time server, and back to the clock chip when they have parted.
 
 #include <cstdint>
+#include <string>
 
 void init_clock_sysvars(); // and the checks of every second
 
@@ -12,6 +13,8 @@ void adjust_time_and_set(int64_t milliseconds);
 void set_rtc_date(int day, int month, int year);
 void set_rtc_time(int hour, int minute, int second);
 void clock_sync_soft_clock();
+
+std::string clock_date_text(int32_t seconds); // local time, in the order that date_format asks for
 
 void time_set_utc_offset_and_locale(int32_t offset, const char* zone);
 

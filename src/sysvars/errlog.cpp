@@ -7,6 +7,7 @@
 #include "os/log.h"
 #include "os/os.h"
 #include "os/thread.h"
+#include "sysvars/logwriter.h"
 #include "unit/eventlog.h"
 #include "unit/events.h"
 #include "unit/exceptions.h"
@@ -26,7 +27,6 @@ constexpr char REPORT_FILE[] = "/logdrive/logs/arc_log.txt"; // of the current r
 constexpr int64_t LARGEST_SIZE = 20480;
 constexpr int STOP_WAIT_MS = 3000;
 constexpr int RESTART_WAIT_MS = 60000;
-constexpr int LONGEST_PAUSE_TICKS = 500;
 constexpr unsigned LAST_VARIABLE = 255;
 
 std::atomic<uint32_t> restart_var;
@@ -42,20 +42,6 @@ void keep_within_size() {
         sys::unlink(PREVIOUS_FILE);
         sys::rename(EVENT_FILE, PREVIOUS_FILE);
     }
-}
-
-// Removes from the text what has been written. True when that was all.
-bool append(const char* path, std::string& text, uint32_t flags = sys::open_append) {
-    const int file = sys::open(path, sys::open_write | sys::open_create | flags);
-    if (file < 0) {
-        return false;
-    }
-    const ssize_t written = sys::write(file, text.data(), text.size());
-    if (sys::close(file) != 0 || written < 0) {
-        return false;
-    }
-    text.erase(0, size_t(written));
-    return text.empty();
 }
 
 // How the last run ended
@@ -111,6 +97,7 @@ void tell_event_database(int32_t code) {
 
 // Taken at the start, before the words that it tells of are used again.
 struct last_run {
+    int32_t halted;
     std::string report;
     std::vector<rtc_slot> variables;
 } last;
@@ -118,12 +105,10 @@ struct last_run {
 void read_last_run() {
     const auto code = int32_t(rtcvar_get(RTC_RESTART_CODE));
     const int32_t now = time_current_secs();
-    user_log(user_log_category::startup, "", "system shutdown at %s",
-             local_time_text(rtcvar_get_run_time().last_alive, "%c").c_str());
-    user_log(user_log_category::startup, "", "system startup at %s", local_time_text(now, "%c").c_str());
     tell_event_database(code);
     restart_var = uint32_t(code);
     restart_string.set(restart_reason_of(code).text);
+    last.halted = rtcvar_get_run_time().last_alive;
     last.report = restart_report(now, code);
     last.variables = error_variables();
     for (const rtc_slot slot : last.variables) {
@@ -131,28 +116,26 @@ void read_last_run() {
     }
 }
 
-// The only writer of the log's files. A drive that is not there yet, or not any more, is waited for.
-void write_text(std::string text) {
-    int pause = 1;
-    while (!append(EVENT_FILE, text)) {
-        if (pause == 1) {
-            log_printf(LOG_DEBUG, "ERRLOG: Couldn't open %s\n", EVENT_FILE);
-        }
-        errlog_lines.set_stuck();
-        OS_THREAD_SLEEP(pause);
-        pause = std::min(pause * 2, LONGEST_PAUSE_TICKS);
+bool write_text(std::string& text) {
+    static bool works = true;
+    const bool written = log_append(EVENT_FILE, text);
+    if (std::exchange(works, written) && !written) {
+        log_printf(LOG_DEBUG, "ERRLOG: Couldn't open %s\n", EVENT_FILE);
     }
+    return written;
 }
 
+// The only writer of the log's files
 [[noreturn]] void errlog_task() {
     keep_within_size();
-    write_text("#\r\n#-------------------------------\r\n#\r\n" + last.report);
-    append(REPORT_FILE, last.report, sys::open_truncate);
+    log_write_patiently(errlog_lines, "#\r\n#-------------------------------\r\n#\r\n" + last.report,
+                        write_text);
+    log_append(REPORT_FILE, last.report, sys::open_truncate);
     clear_reported(last.variables);
     for (;;) {
         std::string text = errlog_lines.take();
         keep_within_size();
-        write_text(std::move(text));
+        log_write_patiently(errlog_lines, std::move(text), write_text);
     }
 }
 
@@ -269,6 +252,10 @@ void errlog_init() {
     zqthread_create("ERRPIPE", [pipe] { pipe_task(pipe); });
     start_exception_task();
     stop_hook_add("event log", [] { errlog_lines.flush(STOP_WAIT_MS); });
+}
+
+int32_t last_halt_time() {
+    return last.halted;
 }
 
 void set_last_critical_warning(const char* text) {

@@ -4,9 +4,12 @@
 // happened, and why it stopped. Lines come through errlog_printf and "/tool/pipe/errlog". The module also
 // acts on system exceptions: it writes them down and restarts the unit when they ask for it.
 
+#include <cstdint>
 #include <string>
 
 void errlog_init();
+
+int32_t last_halt_time(); // UTC; when the run before this one ended
 
 std::string recent_debug_log();
 

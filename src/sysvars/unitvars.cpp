@@ -129,7 +129,6 @@ void unitvars_init() {
         {"sms_signal", unit.sms_signal, 0, SV_NO_STORE},
         {"tilt_speed", unit.tilt_speed, 0},
         {"user_data", unit.user_data, 0},
-        {"user_logging_enable", unit.user_logging_enable, 0},
         {"user_type", unit.user_type},
         {"warn_min_free_heap", unit.warn_min_free_heap, 0},
         {"workgroup", unit.workgroup},

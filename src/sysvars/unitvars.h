@@ -24,7 +24,6 @@ struct unit_settings {
     // Logs
     std::atomic<uint32_t> log_filesize;
     std::atomic<uint32_t> log_dir_limit;
-    std::atomic<uint32_t> user_logging_enable;
     std::atomic<uint32_t> warn_min_free_heap;
 
     // Text messages

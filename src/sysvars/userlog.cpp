@@ -1,26 +1,193 @@
 #include "sysvars/userlog.h"
 
+#include "base/escape.h"
+#include "base/format.h"
+#include "base/number.h"
 #include "base/text.h"
+#include "fs/fileapi.h"
+#include "hub/sysvar.h"
 #include "os/log.h"
-#include "sysvars/unitvars.h"
-#include "unit/eventlog.h"
+#include "sysvars/clock.h"
+#include "sysvars/errlog.h"
+#include "sysvars/logwriter.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
+#include <ctime>
 #include <mutex>
 
 namespace {
 
 constexpr size_t PIECE = 100;
+constexpr size_t LONGEST_CONTROL = 9;
+constexpr int64_t LEAST_KEPT = 172800; // seconds
+
+std::atomic<uint32_t> user_logging_enable;
 
 std::mutex login_lock;
 std::string local_user;
 std::string local_realm;
 
+std::mutex horizon_lock;
+std::function<std::optional<int64_t>()> oldest_recording;
+
+// What is switched on or off is written while the log is on.
+void settings_changed() {
+    const uint32_t before = user_log_categories;
+    const uint32_t now = user_logging_enable;
+    const auto word = [&](unsigned bit) { return now >> bit & 1 ? "enabled" : "disabled"; };
+    user_log_categories = before | now;
+    if ((before ^ now) & 1) {
+        user_log(user_log_category::startup, "", "User logging status changed to %s", word(0));
+    }
+    for (unsigned bit = 1; now & 1 && bit < unsigned(user_log_category::event_unknown); ++bit) {
+        if ((before ^ now) >> bit & 1) {
+            user_log(user_log_category::startup, "", "Logging %s events now %s",
+                     user_log_category_name(user_log_category(bit)), word(bit));
+        }
+    }
+    user_log_categories = now;
+}
+
+// The files
+
+std::string file_name(int64_t local_time) {
+    return utc_time_text(local_time, "user-log-%Y-%m-%d.txt");
+}
+
+// False when it must be tried again, since nobody knows yet how far back the recordings reach.
+bool remove_old_files(int64_t local_now) {
+    std::optional<int64_t> horizon = 0;
+    {
+        std::lock_guard guard(horizon_lock);
+        if (oldest_recording) {
+            horizon = oldest_recording();
+        }
+    }
+    if (!horizon) {
+        return false;
+    }
+    log_printf(LOG_DEBUG, "USER_LOG: Cleaning up old log files\n");
+    const int64_t least = local_now - LEAST_KEPT;
+    const std::string oldest = file_name(*horizon == 0 ? least : std::min(*horizon, least));
+    log_printf(LOG_DEBUG, "USER_LOG: oldest log file to keep is %s\n", oldest.c_str());
+    FS_DSTAT found;
+    for (int error = fs_findfirst(found, "/logdrive/logs/user-log-*"); error == 0;
+         error = fs_findnext(found)) {
+        if (str_icmp(found.name, oldest) < 0) {
+            log_printf(LOG_DEBUG, "USER_LOG: removing old user log file %s\n", found.name.c_str());
+            sys::unlink(("/logdrive/logs/" + found.name).c_str());
+        }
+    }
+    fs_findclose(found);
+    return true;
+}
+
+// Each line goes into the file of its day.
+bool write_lines(std::string& text) {
+    static std::string cleaned;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find('\n'), text.size() - 1);
+        std::string_view line = str_trimmed(std::string_view(text).substr(0, end));
+        const std::optional<uint32_t> stamp = whole_number<uint32_t>(line.substr(0, 8), 16);
+        line.remove_prefix(stamp ? 8 : 0);
+        const int32_t time = stamp ? int32_t(*stamp) : time_current_secs();
+        const std::string name = file_name(int64_t(time) + utc_offset);
+        if (name != cleaned && remove_old_files(int64_t(time) + utc_offset)) {
+            cleaned = name;
+        }
+        std::string written = clock_date_text(time) + ", " + std::string(line) + "\r\n";
+        if (!log_append(("/logdrive/logs/" + name).c_str(), written)) {
+            return false;
+        }
+        text.erase(0, end + 1);
+    }
+    return true;
+}
+
+// Requests for pictures
+
+// The value of an argument, decoded; nothing without it.
+std::optional<std::string> argument(std::string_view query, std::string_view name) {
+    while (!query.empty()) {
+        const std::string_view piece = query.substr(0, query.find('&'));
+        query.remove_prefix(std::min(piece.size() + 1, query.size()));
+        if (piece.size() > name.size() && piece[name.size()] == '=' &&
+            str_nicmp(piece, name, name.size()) == 0) {
+            return http_url_decode(piece.substr(name.size() + 1));
+        }
+    }
+    return {};
+}
+
+int number_of(std::string_view query, const char* name) { // -1 without one
+    return leading_number(argument(query, name).value_or("")).value_or(-1);
+}
+
+// Seconds since 1970, or hour:minute:second:day:month:year with the year counted from 1900
+std::optional<int64_t> moment_of(std::string_view text) {
+    tm parts = {};
+    int* const fields[] = {&parts.tm_hour, &parts.tm_min, &parts.tm_sec,
+                           &parts.tm_mday, &parts.tm_mon, &parts.tm_year};
+    if (text.find(':') == text.npos) {
+        return leading_number<int32_t>(text);
+    }
+    for (int* field : fields) {
+        const std::optional<int> value = take_number(text);
+        if (!value) {
+            return {};
+        }
+        *field = *value;
+        text.remove_prefix(text.starts_with(':'));
+    }
+    --parts.tm_mon;
+    return parts.tm_year < 3 || parts.tm_year > 137 ? -1 : timegm(&parts);
+}
+
+std::string request_time(std::string_view query) {
+    std::optional<int64_t> time;
+    if (const auto utc = argument(query, "time")) {
+        time = moment_of(*utc);
+    } else if (const auto local = argument(query, "local")) {
+        time = moment_of(*local);
+        time = time ? *time - utc_offset : time;
+    }
+    return time ? clock_date_text(int32_t(*time)) : "last time";
+}
+
+std::string cameras_text(mask64 cameras) {
+    return (cameras.count() > 1 ? "cameras " : "camera ") + mask64_to_list(cameras);
+}
+
 void log_live(const cgi_log_request& request) {
-    if (!mask64_is_empty(request.cameras)) {
-        user_log(user_log_category::live_mode, request.user, "camera%s %s live mode at %s",
-                 mask64_count(request.cameras) > 1 ? "s" : "", mask64_to_list(request.cameras).c_str(),
-                 request.peer);
+    if (!request.cameras.empty()) {
+        user_log(user_log_category::live_mode, request.user, "%s live mode at %s",
+                 cameras_text(request.cameras).c_str(), request.peer);
+    }
+}
+
+void log_replay(const cgi_log_request& request) {
+    if (request.cameras.empty() || number_of(request.query, "query_only") == 1) {
+        return;
+    }
+    std::string control = argument(request.query, "control").value_or("").substr(0, LONGEST_CONTROL);
+    const bool back = equal_without_case(control, "RWND");
+    if (back || equal_without_case(control, "FFWD")) {
+        control = number_of(request.query, "fields") == 1
+                      ? back ? "Frame RWD" : "Frame ADV"
+                      : (control + " x" + std::to_string(std::max(number_of(request.query, "ffmult"), 1)))
+                            .substr(0, LONGEST_CONTROL);
+    }
+    user_log(user_log_category::replay_mode, request.user, "%s %s mode from %s at %s",
+             cameras_text(request.cameras).c_str(), control.c_str(), request_time(request.query).c_str(),
+             request.peer);
+}
+
+void log_command(const cgi_log_request& request) {
+    const std::string command = argument(request.query, "command").value_or("");
+    if (!command.empty()) {
+        user_log(user_log_category::config_change, request.user, "mci command \"%s\" from %s",
+                 command.c_str(), request.peer);
     }
 }
 
@@ -29,16 +196,33 @@ constexpr struct {
     void (*log)(const cgi_log_request& request);
 } logged_functions[] = {
     {"display_pic.cgi", log_live},
+    {"replay_pic.cgi", log_replay},
     {"imgtext.cgi", log_live},
+    {"arc_pic.cgi", log_replay},
+    {"manual_archive.cgi", [](const cgi_log_request&) {}},
     {"useradmin.cgi", user_log_form},
+    {"mci.cgi", log_command},
 };
 
 } // namespace
 
+void user_log_sysvars_init() {
+    create_sysvars(SV_SYSTEM, {{"user_logging_enable", user_logging_enable, settings_changed}});
+}
+
+void user_log_start() {
+    const auto time = [](int32_t seconds) { return local_time_text(seconds, "%c"); };
+    user_log(user_log_category::startup, "", "system shutdown at %s", time(last_halt_time()).c_str());
+    user_log(user_log_category::startup, "", "system startup at %s", time(time_current_secs()).c_str());
+    log_writer_start("User logging", user_log_lines, write_lines);
+}
+
+void user_log_set_horizon(std::function<std::optional<int64_t>()> oldest) {
+    std::lock_guard guard(horizon_lock);
+    oldest_recording = std::move(oldest);
+}
+
 void user_log_form(const cgi_log_request& request) {
-    if (!unit.user_logging_enable) {
-        return;
-    }
     const int pieces = int((request.query.size() + PIECE - 1) / PIECE);
     for (int i = 0; i < pieces; ++i) {
         const std::string piece(request.query.substr(size_t(i) * PIECE, PIECE));
@@ -49,7 +233,7 @@ void user_log_form(const cgi_log_request& request) {
 }
 
 void user_log_cgi_request(const cgi_log_request& request) {
-    if (!unit.user_logging_enable) {
+    if (!user_logging_enable) {
         return;
     }
     const auto row = std::ranges::find_if(

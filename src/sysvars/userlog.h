@@ -1,11 +1,22 @@
 #pragma once
 
-// What people do with the unit's pages, told in the user activity log when "user_logging_enable" is set.
+// The user activity log: who logged in, looked at which camera, changed what. "user_logging_enable" says
+// which of it is kept, in a file for each day, at least two days and as long as there are recordings of then.
 
 #include "base/mask64.h"
 
+#include <cstdint>
+#include <functional>
+#include <optional>
 #include <string_view>
 
+void user_log_sysvars_init();
+void user_log_start(); // once the settings are read
+
+// When the oldest recording began, as local time; nothing while that isn't known. Whoever records says so.
+void user_log_set_horizon(std::function<std::optional<int64_t>()> oldest_recording);
+
+// What people do with the unit's pages
 struct cgi_log_request {
     const char* peer; // the client's address
     const char* user; // may be empty

@@ -12,6 +12,8 @@
 
 line_queue errlog_lines;
 line_queue seclog_lines;
+line_queue user_log_lines;
+std::atomic<uint32_t> user_log_categories;
 sv_text<80> disk_failure_text;
 
 namespace {
@@ -101,15 +103,25 @@ std::string errlog_time_string(int32_t utc) {
     return local_time_text(utc, " at %H:%M:%S on %d-%m-%Y");
 }
 
+const char* user_log_category_name(user_log_category category) {
+    return category_names[std::min(size_t(category), std::size(category_names) - 1)];
+}
+
 int user_log(user_log_category category, const char* user, const char* format, ...) {
+    const uint32_t categories = user_log_categories;
+    const unsigned number = std::min(unsigned(category), unsigned(user_log_category::event_unknown));
+    if (!(categories & 1) || !(categories >> number & 1)) {
+        return 0;
+    }
     va_list arguments;
     va_start(arguments, format);
     std::string text = format_cut(USER_SIZE, format, arguments);
     va_end(arguments);
     make_one_line(text);
-    const unsigned last = unsigned(user_log_category::event_unknown);
-    log_printf(LOG_USER, "USER_LOG: %s, %s, %s\n", category_names[std::min(unsigned(category), last)],
-               user && *user ? user : "not authenticated", text.c_str());
+    const std::string line = strprintf("USER_LOG: %s, %s, %s\n", user_log_category_name(category),
+                                       user && *user ? user : "not authenticated", text.c_str());
+    log_printf(LOG_USER, "%s", line.c_str());
+    user_log_lines.put(strprintf("%08X", time_current_secs()) + line);
     return 0;
 }
 

@@ -24,6 +24,10 @@ std::string errlog_time_string(int32_t utc); // " at 14:03:09 on 05-03-2012", lo
 // What the drive code says about the failure that it reports with EXCEPTION_DISK.
 extern sv_text<80> disk_failure_text;
 
+// Categories of the user log that are written, a bit each; without bit 0 none is.
+extern std::atomic<uint32_t> user_log_categories;
+const char* user_log_category_name(user_log_category category);
+
 int seclog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // Lines on their way to the one task that writes them to a file. What comes before that task has started, or
@@ -50,3 +54,4 @@ class line_queue {
 
 extern line_queue errlog_lines;
 extern line_queue seclog_lines;
+extern line_queue user_log_lines; // each begins with its time, as eight hexadecimal digits

@@ -61,21 +61,23 @@ class Events(unittest.TestCase):
     def test_survive_kills(self):
         """Those older than a second are there again, while more and more of them make the database grow."""
         unit = Unit()
-        told = {}  # identifiers, and when they were told
+        told = {}  # the identifiers of a round, and when they were told
 
-        def report(number):
+        def report(camera):
             connection = http.client.HTTPConnection("127.0.0.1", unit.port(80), timeout=PATIENCE)
             try:
                 while True:
-                    connection.request("GET", f"/eventadd.cgi?event_name={number}&camera=1")
+                    connection.request("GET", f"/eventadd.cgi?event_name=x&camera={camera}")
                     told[int(connection.getresponse().read())] = time.monotonic()
                     connection.close()
             except (OSError, http.client.HTTPException, ValueError):
                 pass  # it was killed
 
         with unit:
-            for _ in range(ROUNDS):
-                reporters = [threading.Thread(target=report, args=(number,)) for number in range(4)]
+            for number in range(ROUNDS):
+                told.clear()
+                camera = number % 64 + 1
+                reporters = [threading.Thread(target=report, args=(camera,)) for _ in range(4)]
                 for reporter in reporters:
                     reporter.start()
                 time.sleep(random.uniform(1.2, 1.8))
@@ -84,12 +86,12 @@ class Events(unittest.TestCase):
                 for reporter in reporters:
                     reporter.join()
                 unit.start()
-                lines = curl(unit, "/events.cgi?format=csv&listlength=100000")[1].decode().splitlines()
-                found = [int(line.split(", ")[5]) for line in lines]
+                query = f"/events.cgi?format=csv&listlength=100000&cammask={1 << (camera - 1):x}"
+                found = [int(line.split(", ")[5]) for line in curl(unit, query)[1].decode().splitlines()]
                 self.assertEqual(found, sorted(set(found)))
-                self.assertEqual(found[0], 1)
-                self.assertEqual({event for event, when in told.items() if when < killed - 1} - set(found), set())
-                told = {event: 0 for event in found}
+                lost = {event for event, when in told.items() if when < killed - 1} - set(found)
+                self.assertEqual(len(lost), 0, f"round {number}, {len(told)} told")
+                self.assertEqual(listed(unit, "listlength=1")[0][1], "Database Init")
                 unit.stop()
                 unit.start()
 

@@ -1,41 +1,77 @@
 #include "sysvars/userlog.h"
 
-#include "os/log.h"
-#include "sysvars/unitvars.h"
-
-#include <gtest/gtest.h>
+#include "../data_folder.h"
+#include "../files.h"
+#include "../patience.h"
+#include "hub/sysvar.h"
+#include "memory_disk.h"
+#include "os/timerfn.h"
+#include "sysvars/clock.h"
+#include "unit/eventlog.h"
+#include "unit/unitclock.h"
 
 namespace {
 
-TEST(UserLog, TellsWhoWatchesAndWhoChangesAccounts) {
-    logger_init("/tool/nil");
-    const std::string change(250, 'x');
-    const auto use_pages = [&] {
-        user_log_cgi_request({"10.0.0.5", "ann", "display_pic.cgi", "", mask64(0x2FULL)});
-        user_log_cgi_request({"10.0.0.5", "", "display_pic.cgi", "", mask64(4ULL)});
-        user_log_cgi_request({"10.0.0.5", "ann", "useradmin.cgi", change, {}});
-    };
-    use_pages(); // not enabled: nothing is told
-    unit.user_logging_enable = 0x91;
-    use_pages();
+constexpr int64_t NOON = 1330948800; // 5 March 2012
+constexpr int64_t DAY = 86400;
 
-    char text[8192];
-    logger_pipe* log = logger_attach(LOG_USER);
-    const std::string_view told(text, logger_read_nowait(log, text, sizeof text));
-    logger_detach(log);
-    size_t from = 0;
-    for (const std::string& expected :
-         {std::string("live mode, ann, cameras 1-4,6 live mode at 10.0.0.5\r\n"),
-          std::string("live mode, not authenticated, camera 3 live mode at 10.0.0.5\r\n"),
-          "config change, ann, (1 of 3) \"10.0.0.5\" " + change.substr(0, 100) + "\r\n",
-          "config change, ann, (2 of 3) " + change.substr(0, 100) + "\r\n",
-          "config change, ann, (3 of 3) " + change.substr(0, 50) + "\r\n"}) {
-        const size_t place = told.find("USER_LOG: " + expected, from);
-        ASSERT_NE(place, told.npos) << expected << " in " << told;
-        EXPECT_EQ(told.find('\n', from), place + expected.size() + 9) << told;
-        from = place + expected.size() + 10;
+void use_pages() {
+    const auto ask = [](const char* user, const char* name, const std::string& query, uint64_t cameras) {
+        user_log_cgi_request({"10.0.0.5", user, name, query, mask64(cameras)});
+    };
+    ask("ann", "display_pic.cgi", "seq=2f", 0x2F);
+    ask("", "DISPLAY_PIC.cgi", "cam=3", 4);
+    ask("ann", "replay_pic.cgi", "control=FFWD&ffmult=4&seq=3", 3);
+    ask("ann", "replay_pic.cgi", "control=rwnd&fields=1&time=1330948800", 1);
+    ask("ann", "replay_pic.cgi", "control=play&local=12:30:0:4:3:112", 1);
+    ask("ann", "replay_pic.cgi", "query_only=1", 1);
+    ask("ann", "mci.cgi", "command=M%5CSTATUS&response=x", 0);
+    ask("ann", "useradmin.cgi", std::string(250, 'x'), 0);
+}
+
+TEST_F(DataFolder, of_user_activity) {
+    const auto disk = mount_memory_disk(8 << 20, "/logdrive");
+    ASSERT_TRUE(disk && sys::mkdir("/logdrive/logs") == 0);
+    for (const char* day : {"2011-12-31", "2012-02-28", "2012-02-29", "2012-03-04"}) {
+        write_whole_file((std::string("/logdrive/logs/user-log-") + day + ".txt").c_str(), "old");
     }
-    EXPECT_EQ(from, told.size());
+    utc_offset = 3600;
+    timerfn_set_clock(NOON * 1000);
+    user_log_set_horizon([] { return NOON - 5 * DAY; });
+    user_log_sysvars_init();
+    init_clock_sysvars();
+    use_pages(); // not enabled: nothing is told
+    set_sysvar("user_logging_enable", "496");
+    use_pages(); // nor without bit 0
+    set_sysvar("user_logging_enable", "177");
+    use_pages();
+    user_log(user_log_category::system, "ann", "not wanted");
+    set_sysvar("user_logging_enable", "0");
+    user_log_start();
+
+    std::string expected;
+    for (const std::string& line : {
+             std::string("startup, not authenticated, User logging status changed to enabled"),
+             std::string("startup, not authenticated, Logging archive mode events now disabled"),
+             std::string("startup, not authenticated, Logging telnet access events now disabled"),
+             std::string("live mode, ann, cameras 1-4,6 live mode at 10.0.0.5"),
+             std::string("live mode, not authenticated, camera 3 live mode at 10.0.0.5"),
+             std::string("replay mode, ann, cameras 1-2 FFWD x4 mode from last time at 10.0.0.5"),
+             std::string("replay mode, ann, camera 1 Frame RWD mode from 05 Mar 2012 13:00:00 at 10.0.0.5"),
+             std::string("replay mode, ann, camera 1 play mode from 04 Mar 2012 12:30:00 at 10.0.0.5"),
+             std::string("config change, ann, mci command \"M\\STATUS\" from 10.0.0.5"),
+             "config change, ann, (1 of 3) \"10.0.0.5\" " + std::string(100, 'x'),
+             "config change, ann, (2 of 3) " + std::string(100, 'x'),
+             "config change, ann, (3 of 3) " + std::string(50, 'x'),
+             std::string("startup, not authenticated, User logging status changed to disabled"),
+         }) {
+        expected += "05 Mar 2012 13:00:00, USER_LOG: " + line + "\r\n";
+    }
+    EXPECT_TRUE(becomes_true(
+        [&] { return contents("/logdrive/logs/user-log-2012-03-05.txt").ends_with("to disabled\r\n"); }));
+    EXPECT_EQ(contents("/logdrive/logs/user-log-2012-03-05.txt"), expected);
+    EXPECT_EQ(contents("/logdrive/logs/user-log-2012-02-28.txt"), "");
+    EXPECT_EQ(contents("/logdrive/logs/user-log-2012-02-29.txt"), "old");
 }
 
 } // namespace
