@@ -52,7 +52,9 @@
 #include "sysvars/forms.h"
 #include "sysvars/notify.h"
 #include "sysvars/recordvars.h"
+#include "sysvars/seclog.h"
 #include "sysvars/shared.h"
+#include "sysvars/sidelogs.h"
 #include "sysvars/statusline.h"
 #include "sysvars/svarstream.h"
 #include "sysvars/timezone.h"
@@ -67,6 +69,7 @@
 #include "unit/sysevent.h"
 #include "unit/unitclock.h"
 #include "unit/watchdog.h"
+#include "unit/zoneinputs.h"
 #include "video/dsp.h"
 #include "video/video.h"
 #include "websrv/live.h"
@@ -259,6 +262,8 @@ constexpr start_step bring_up_steps[] = {
     {4, always, report_clock},
     {0, always, [] { clock_init_timezones(); }},
     {0, always, errlog_init},
+    {0, always, seclog_init},
+    {0, always, connection_log_init},
     {0, always, status_line_init},
 
     // Every module's settings and commands
@@ -275,6 +280,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, unitvars_init},
     {0, always, dbase_sysvars_init},
     {0, always, user_log_sysvars_init},
+    {0, always, system_zone_inputs_init},
     {0, always, timesync_sysvars_register},
     {0, always, webserver_sysvars_init},
     {0, always, register_commands},
@@ -312,6 +318,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, webserver_init},
     {0, always, [] { daemon_start(safe_mode() ? "" : "/appdrive/etc/daemons.ini"); }},
     {0, always, wdog_service_start},
+    {0, always, errlog_startup_log},
     {10, always, announce},
     {0, always, housekeeping_start},
 };

@@ -89,9 +89,8 @@ bool write_lines(std::string& text) {
     while (!text.empty()) {
         const size_t end = std::min(text.find('\n'), text.size() - 1);
         std::string_view line = str_trimmed(std::string_view(text).substr(0, end));
-        const std::optional<uint32_t> stamp = whole_number<uint32_t>(line.substr(0, 8), 16);
-        line.remove_prefix(stamp ? 8 : 0);
-        const int32_t time = stamp ? int32_t(*stamp) : time_current_secs();
+        const auto time = int32_t(take_number<uint32_t>(line, 16).value_or(0));
+        line.remove_prefix(std::min<size_t>(1, line.size()));
         const std::string name = file_name(int64_t(time) + utc_offset);
         if (name != cleaned && remove_old_files(int64_t(time) + utc_offset)) {
             cleaned = name;

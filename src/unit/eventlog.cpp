@@ -11,8 +11,8 @@
 #include <cstdarg>
 
 line_queue errlog_lines;
-line_queue seclog_lines;
-line_queue user_log_lines;
+line_queue seclog_lines(true);
+line_queue user_log_lines(true);
 std::atomic<uint32_t> user_log_categories;
 sv_text<80> disk_failure_text;
 
@@ -47,12 +47,17 @@ int put_event(const std::string& line) {
 
 } // namespace
 
+std::string line_queue::stamp() const {
+    return stamped ? strprintf("%08X:", time_current_secs()) : "";
+}
+
 void line_queue::put(std::string_view line) {
     std::lock_guard guard(lock);
     if (text.size() + line.size() > QUEUE_SIZE) {
         missing++;
         return;
     }
+    text += stamp();
     text += line;
     changed.notify_all();
 }
@@ -65,7 +70,7 @@ std::string line_queue::take() {
     changed.wait(guard, [this] { return !text.empty(); });
     writing = true;
     if (missing) {
-        text += strprintf("System-Error : %d lines are missing\r\n", missing);
+        text += stamp() + strprintf("System-Error : %d lines are missing\r\n", missing);
         missing = 0;
     }
     return std::exchange(text, {});
@@ -121,7 +126,7 @@ int user_log(user_log_category category, const char* user, const char* format, .
     const std::string line = strprintf("USER_LOG: %s, %s, %s\n", user_log_category_name(category),
                                        user && *user ? user : "not authenticated", text.c_str());
     log_printf(LOG_USER, "%s", line.c_str());
-    user_log_lines.put(strprintf("%08X", time_current_secs()) + line);
+    user_log_lines.put(line);
     return 0;
 }
 

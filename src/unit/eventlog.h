@@ -32,8 +32,11 @@ int seclog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)))
 
 // Lines on their way to the one task that writes them to a file. What comes before that task has started, or
 // while the file can't be written, waits; lines that find no room are counted, and the text says how many.
+// With stamps each line begins with its time: "4F54AAC0:".
 class line_queue {
   public:
+    explicit line_queue(bool with_stamps = false) : stamped(with_stamps) {}
+
     void put(std::string_view line);
 
     // For the task: waits for text and takes all of it. What it could not write it reports as stuck.
@@ -44,6 +47,9 @@ class line_queue {
     bool flush(int ms);
 
   private:
+    std::string stamp() const;
+
+    const bool stamped;
     std::mutex lock;
     std::condition_variable changed;
     std::string text;
@@ -54,4 +60,4 @@ class line_queue {
 
 extern line_queue errlog_lines;
 extern line_queue seclog_lines;
-extern line_queue user_log_lines; // each begins with its time, as eight hexadecimal digits
+extern line_queue user_log_lines;

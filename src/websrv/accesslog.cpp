@@ -2,6 +2,7 @@
 
 #include "base/format.h"
 #include "base/ip4.h"
+#include "base/text.h"
 #include "fs/wholefile.h"
 #include "net/socket.h"
 #include "os/log.h"
@@ -10,12 +11,15 @@
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
 
 constexpr const char* VISITORS_FILE = "/logdrive/logs/access.txt";
 constexpr const char* OLDER_VISITORS_FILE = "/logdrive/logs/access_bak.txt";
+constexpr const char* SECURITY_FILE = "/logdrive/logs/security.txt";
+constexpr const char* OLDER_SECURITY_FILE = "/logdrive/logs/security_bak.txt";
 
 std::string connection_name(const login_attempt& attempt, int port) {
     switch (attempt.kind) {
@@ -41,17 +45,40 @@ void log_visitor(const login_attempt& attempt, const std::string& connection, co
     }
 }
 
+struct connection_lines {
+    explicit connection_lines(int socket) {
+        known = socket_peer(socket, peer) && socket_local(socket, own);
+        address = "Foreign IP " + ip4_text(peer.address) + "\r\n";
+        ports = strprintf("Socket no %d, myport %d, hisport %d\r\n", socket, own.port, peer.port);
+    }
+
+    ip_endpoint peer = {};
+    ip_endpoint own = {};
+    bool known;
+    std::string address;
+    std::string ports;
+};
+
 } // namespace
 
-void access_log(const login_attempt& attempt) {
-    ip_endpoint peer;
-    ip_endpoint own;
-    std::string address;
-    if (socket_peer(attempt.socket, peer) && socket_local(attempt.socket, own)) {
-        address = strprintf("Foreign IP %s\r\nSocket no %d, myport %d, hisport %d\r\n",
-                            ip4_text(peer.address).c_str(), attempt.socket, own.port, peer.port);
+void errlog_security_access(int socket, std::string object, const char* action) {
+    std::ranges::replace_if(object, is_control, ' ');
+    const connection_lines connection(socket);
+    seclog_printf("Attempt to access to %.60s, action %s\r\n", object.c_str(), action);
+    seclog_printf("%s", connection.address.c_str());
+    seclog_printf("%s", connection.ports.c_str());
+    if (safe_get_log_connections() & LOG_SECURITY) {
+        const std::string when = local_time_text(time_current_secs(), "%c") + " " + utc_offset_text();
+        append_to_log(SECURITY_FILE, OLDER_SECURITY_FILE, unit.log_filesize,
+                      "Attempt to access to " + object + " at " + when + ", action " + action + "\r\n" +
+                          connection.address + connection.ports + "\r\n");
     }
-    const std::string connection = connection_name(attempt, own.port);
+}
+
+void access_log(const login_attempt& attempt) {
+    const connection_lines socket(attempt.socket);
+    const std::string address = socket.known ? socket.address + socket.ports : "";
+    const std::string connection = connection_name(attempt, socket.own.port);
     const std::string line =
         strprintf(attempt.success ? "%s User [%s] logged in\r\n" : "%s FAILED LOGIN User: [%s]\r\n",
                   connection.c_str(), attempt.user);

@@ -4,4 +4,9 @@
 
 #include "hub/login.h"
 
+#include <string>
+
 void access_log(const login_attempt& attempt);
+
+// What the web server refuses, for the security log
+void errlog_security_access(int socket, std::string object, const char* action);

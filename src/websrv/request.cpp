@@ -15,11 +15,13 @@
 #include "sysvars/userlog.h"
 #include "unit/eventlog.h"
 #include "video/cameras.h"
+#include "websrv/accesslog.h"
 #include "websrv/accounts.h"
 #include "websrv/cgicall.h"
 #include "websrv/eventcgi.h"
 #include "websrv/httprequest.h"
 #include "websrv/https.h"
+#include "websrv/logcgi.h"
 #include "websrv/nonce.h"
 #include "websrv/origin.h"
 #include "websrv/provision.h"
@@ -79,8 +81,7 @@ void log_request(const http_request& request) {
 }
 
 void security_entry(const web_call& call, const char* text) {
-    seclog_printf("%s %.60s from %s", text, call.path.c_str(),
-                  ip4_text(call.connection.peer.address).c_str());
+    errlog_security_access(call.socket(), call.path, text);
 }
 
 bool wants_pages(const http_request& request) {
@@ -229,6 +230,9 @@ int answer(web_answer& to, const web_call& call) {
         return cgi_dispatch(to, call.path, call.query);
     }
     const int status = execute_get_command(to, call.path, call.request.if_modified_since);
+    if (status == 403 || status == 404) {
+        security_entry(call, status == 403 ? "GET forbidden access" : "GET file does not exist");
+    }
     if (status == 404 && wants_pages(call.request)) {
         web_send_missing(to);
     }
@@ -357,6 +361,7 @@ void webserver_init() {
     web_realm_read((safe_mode() == SAFE_MODE_USER_UPGRADE ? "/appdrive" : web_root()) + "/etc/secwebuser");
     usercgi_init();
     event_cgis_init();
+    log_cgis_init();
     valuecgi_init();
     shutdown_page_init();
     remote_debug_init();

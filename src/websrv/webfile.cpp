@@ -127,7 +127,6 @@ std::string content_type(const std::string& path) {
 int refuse(const std::string& path) {
     log_printf(LOG_DEBUG, "WEBPROC: execute_get_command - forbidden access to directory = %.100s\n",
                path.c_str());
-    seclog_printf("GET forbidden access %.80s", path.c_str());
     return 403;
 }
 
@@ -226,7 +225,6 @@ int execute_get_command(web_answer& to, const std::string& path, const std::stri
     }
     if (sys::stat(place.path.c_str(), &status) != 0) {
         log_printf(LOG_DEBUG, "WEBPROC: execute_get_command - could not open file = %.100s\n", path.c_str());
-        seclog_printf("GET file does not exist %.80s", path.c_str());
         return 404;
     }
     if (status.mode & sys::mode_directory) {

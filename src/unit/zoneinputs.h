@@ -1,0 +1,17 @@
+#pragma once
+
+// Inputs of the alarm zones that the unit itself drives: the variable "system_zone_input_mask". Whoever
+// evaluates the zones attaches itself; until then the inputs are only kept.
+
+#include "hub/sysvar.h"
+
+enum zone_input : int {
+    ZONE_INPUT_PROTECTION = 7, // too many recordings are protected
+    ZONE_INPUT_SECURITY = 8,
+};
+
+void system_zone_inputs_init();
+
+extern sv_mask system_zone_inputs;
+void system_zone_input_set(zone_input input, bool on); // callable from anywhere that may wait
+void system_zone_inputs_attach(std::function<void()> evaluate);

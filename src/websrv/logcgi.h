@@ -1,0 +1,3 @@
+#pragma once
+
+void log_cgis_init(); // the web functions that show the unit's logs

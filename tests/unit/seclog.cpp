@@ -1,0 +1,89 @@
+#include "sysvars/seclog.h"
+
+#include "../files.h"
+#include "../patience.h"
+#include "hub/sysvar.h"
+#include "memory_disk.h"
+#include "os/timerfn.h"
+#include "unit/eventlog.h"
+#include "unit/unitclock.h"
+#include "unit/zoneinputs.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr const char* PATH = "/logdrive/logs/seclog.log";
+constexpr int32_t NOON = 1330948800; // 5 March 2012, a Monday
+
+std::string record(const std::string& file, size_t number) {
+    return file.substr(number * 128, 128);
+}
+
+void write(const std::string& text) {
+    seclog_printf("%s", text.c_str());
+    ASSERT_TRUE(seclog_lines.flush(60000));
+}
+
+TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
+    ASSERT_TRUE(mount_memory_disk(16 << 20, "/logdrive"));
+    timerfn_set_clock(int64_t(NOON) * 1000);
+    seclog_init();
+    write("a\r\nb");
+    std::string file;
+    EXPECT_TRUE(becomes_true([&] { return (file = contents(PATH)).find("a  b") != file.npos; }));
+    ASSERT_EQ(file.size(), 2097152u);
+    const std::string zeros(128, '\0');
+    EXPECT_EQ(record(file, 0), "4F54AAC0:2:16384:128" + zeros.substr(0, 106) + "\n" + zeros.substr(0, 1));
+    EXPECT_EQ(record(file, 1), "4F54AAC0:a  b" + zeros.substr(0, 113) + "\n" + zeros.substr(0, 1));
+    EXPECT_EQ(record(file, 2), zeros);
+
+    for (int i = 2; i <= 16383; ++i) {
+        seclog_printf("message %d", i);
+        ASSERT_TRUE(i % 1000 || seclog_lines.flush(60000));
+    }
+    timerfn_set_clock(int64_t(NOON + 60) * 1000);
+    write(std::string(200, 'x')); // the 16,384th
+    file = contents(PATH);
+    EXPECT_EQ(file.size(), 2097152u);
+    EXPECT_TRUE(record(file, 0).starts_with("4F54AAFC:2:16384:128"));
+    EXPECT_EQ(record(file, 1), "4F54AAFC:" + std::string(117, 'x') + "\n" + zeros.substr(0, 1));
+
+    utc_offset = 3600;
+    const std::string newest = "Mon 05 Mar 2012 13:01:00 : " + std::string(117, 'x');
+    const std::string before = "Mon 05 Mar 2012 13:00:00 : message 16383";
+    using lines = std::vector<std::string>;
+    EXPECT_EQ(seclog_lines_between(0, 0, 2), (lines{newest, before}));
+    EXPECT_EQ(seclog_lines_between(NOON + 1, 0, 9), lines{newest});
+    EXPECT_EQ(seclog_lines_between(NOON + 59, NOON, 1), lines{before});
+    EXPECT_EQ(seclog_lines_between(0, 0, 99999).size(), 16383u);
+    EXPECT_TRUE(seclog_lines_between(0, 0, 0).empty());
+
+    file.replace(0, 20, "4F54AAFC:99999:16384"); // a damaged header
+    write_whole_file(PATH, file);
+    write("again");
+    file = contents(PATH);
+    EXPECT_EQ(file.size(), 2097152u);
+    EXPECT_TRUE(record(file, 1).starts_with("4F54AAFC:again"));
+}
+
+TEST(seclog, tells_others_of_an_event) {
+    system_zone_inputs_init();
+    seclog_init();
+    int evaluations = 0;
+    system_zone_inputs_attach([&] { ++evaluations; });
+    const auto last_event = [] {
+        std::string value;
+        find_sysvar_value("sec_last_db_entry", value);
+        return value;
+    };
+    seclog_zone_event(SECURITY_TO_DATABASE | SECURITY_TO_LOG, 3, "Address conflict", "%s");
+    EXPECT_EQ(last_event(), "0: Address conflict (Cam 3)");
+    EXPECT_EQ(evaluations, 0);
+    seclog_zone_event(SECURITY_TO_DATABASE | SECURITY_TO_ZONE, 0, "Again", "");
+    EXPECT_EQ(last_event(), "1: Again");
+    EXPECT_TRUE(system_zone_inputs.has(8));
+    EXPECT_EQ(evaluations, 1);
+}
+
+} // namespace
