@@ -82,7 +82,6 @@ struct web_client {
     mask64 live_cameras = mask64(~uint64_t(0)); // for this request, by his account and the realm
     mask64 replay_cameras = mask64(~uint64_t(0));
     bool has_version = true; // the request names its HTTP version
-    bool sees_all_cameras() const { return sees_all; }
 };
 
 struct web_head {
@@ -136,7 +135,8 @@ enum class cgi_effect {
     shows,   // a picture: pages of other sites may have it as well
     reads,   // only for the unit's own pages
     changes, // the same, and the browser must prove it
-    governs, // could also lift somebody's limit to some cameras, as scripts do: only for who sees them all
+    governs, // only for who sees all cameras: could lift somebody's limit to some, as scripts do, or is for
+             // all
 };
 
 using web_function = std::function<int(web_answer& to, const web_values& values)>;

@@ -38,6 +38,7 @@ struct event_filter {
     } types[7];
     bool without_camera;
     std::string text; // lower case
+    bool sees_all;
     mask64 allowed;
 
     bool wants_all() const {
@@ -60,7 +61,7 @@ struct event_filter {
         return text.empty() || holds(entry.text) || holds(entry.text2);
     }
     bool shows(const event_entry& entry) const {
-        const bool may_see = (~allowed).empty() || allowed.has(int(entry.camera));
+        const bool may_see = sees_all || allowed.has(int(entry.camera));
         return may_see && entry.time >= from && entry.time <= to && wants(entry) && has_text(entry);
     }
 };
@@ -80,6 +81,7 @@ event_filter filter_of(const web_query<listing>& ask, const web_client& client) 
                   {EVENT_SECURITY, ask.mask("secmask")}},
         .without_camera = ask.number("report_no_cam") != 0,
         .text = str_copy_lower(ask["text"]),
+        .sees_all = client.sees_all,
         .allowed = client.live_cameras | client.replay_cameras,
     };
 }
@@ -152,9 +154,6 @@ constexpr web_argument adding[] = {
 };
 
 int add_event(web_answer& to, const web_query<adding>& ask) {
-    if (!to.client().sees_all_cameras()) {
-        return 403;
-    }
     event_entry entry = {};
     const int64_t time = ask.number("start_time", 0, INT32_MAX);
     entry.time = time == INT32_MAX ? time_current_secs() : int32_t(time);
@@ -174,9 +173,6 @@ constexpr web_argument changing[] = {
     {"event_name", "CGI Event Rename"}, {"event_id", "0"}, {"event_type", "0"}};
 
 int change_event(web_answer& to, const web_query<changing>& ask) {
-    if (!to.client().sees_all_cameras()) {
-        return 403;
-    }
     event_entry entry = {};
     set_field(entry.text, utf8_cut(ask["event_name"], sizeof entry.text - 1));
     entry.type = uint32_t(ask.number("event_type", 0, UINT32_MAX));
@@ -188,6 +184,6 @@ int change_event(web_answer& to, const web_query<changing>& ask) {
 
 void event_cgis_init() {
     web_cgi_register("events.cgi", list_events, cgi_effect::reads);
-    web_cgi_register("eventadd.cgi", add_event);
-    web_cgi_register("eventmod.cgi", change_event);
+    web_cgi_register("eventadd.cgi", add_event, cgi_effect::governs);
+    web_cgi_register("eventmod.cgi", change_event, cgi_effect::governs);
 }

@@ -51,7 +51,7 @@ constexpr web_argument security[] = {{"format", "text"}, {"start", "0"}, {"end",
 
 int security_log(web_answer& to, const web_query<security>& ask) {
     const std::string& format = ask["format"];
-    if (!to.client().sees_all_cameras()) {
+    if (!to.client().sees_all) {
         return 403;
     }
     if (format != "text" && format != "js") {
@@ -144,7 +144,7 @@ constexpr web_argument event_log[] = {{"name", "unknown"}, {"time", "0"},       
 // The latest lines that fit, in the order in which they were written
 int list_log(web_answer& to, const web_query<event_log>& ask) {
     const log_lines files = files_of(ask["name"]);
-    if (!to.client().sees_all_cameras()) {
+    if (!to.client().sees_all) {
         return 403;
     }
     if (files.empty()) {
@@ -174,6 +174,6 @@ int list_log(web_answer& to, const web_query<event_log>& ask) {
 } // namespace
 
 void log_cgis_init() {
-    web_cgi_register("seclog.cgi", security_log);
-    web_cgi_register("eventlog.cgi", list_log);
+    web_cgi_register("seclog.cgi", security_log, cgi_effect::reads);
+    web_cgi_register("eventlog.cgi", list_log, cgi_effect::reads);
 }

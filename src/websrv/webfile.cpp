@@ -82,10 +82,13 @@ bool kept_inside(const std::string& path) {
     return has_folder(data_path, "etc") || has_folder(data_path, "frm_data");
 }
 
-// Files of recordings hold all cameras.
+// Recordings, events and logs in files are those of all cameras.
 bool may_have(const web_client& client, const std::string& path) {
+    constexpr const char* folders[] = {"video", "dbase", "logs"};
+    const std::string data_path = fs_data_path(path);
     return client.sees_all ||
-           !(has_folder(fs_data_path(path), "video") || equal_without_case(path_extension(path), "par"));
+           !(equal_without_case(path_extension(path), "par") ||
+             std::ranges::any_of(folders, [&](const char* name) { return has_folder(data_path, name); }));
 }
 
 web_place locate(std::string path) {

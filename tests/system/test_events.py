@@ -55,7 +55,8 @@ class Events(unittest.TestCase):
                 self.assertEqual(curl(unit, f"/eventadd.cgi?event_name=x&camera={camera}", *owner)[0], 200)
             self.assertEqual(listed(unit, "cammask=ff", *owner), [(1, "x", 128), (2, "x", 128)])
             self.assertEqual(listed(unit, "", *guest), [(2, "x", 128)])
-            for path in ("/eventadd.cgi?event_name=x&camera=2", "/eventmod.cgi?event_id=1&event_name=x"):
+            for path in ("/eventadd.cgi?event_name=x&camera=2", "/eventmod.cgi?event_id=1&event_name=x",
+                         "/eventlog.cgi?name=log", "/seclog.cgi?format=text", "/hdd0/dbase/alarm.dbf", "/mdd0/logs/log.txt"):
                 self.assertEqual(curl(unit, path, *guest)[0], 403, path)
 
     def test_survive_kills(self):
