@@ -4,11 +4,12 @@
 
 namespace {
 
-// Every camera is recorded all the time.
-constexpr const char* RECORDING = "vid_storage_web_override=1\r\n"
-                                  "global_rec_rate[0]=25,25,25\r\n"
-                                  "unset_rec_cam[0]=4294967295,4294967295\r\n"
-                                  "max_prot_part_percent=10\r\n";
+// Every camera is recorded all the time, and all that users do is logged.
+constexpr const char* NEW_UNIT = "user_logging_enable=511\r\n"
+                                 "vid_storage_web_override=1\r\n"
+                                 "global_rec_rate[0]=25,25,25\r\n"
+                                 "unset_rec_cam[0]=4294967295,4294967295\r\n"
+                                 "max_prot_part_percent=10\r\n";
 
 product_config recorder() {
     product_config unit;
@@ -42,6 +43,6 @@ product_config product_record(const std::string& product) {
     product_config unit = product == "wmt5" ? camera() : recorder();
     unit.version = VERSION;
     unit.factory_password = FACTORY_PASSWORD;
-    unit.default_settings = RECORDING;
+    unit.default_settings = NEW_UNIT;
     return unit;
 }

@@ -73,7 +73,6 @@
 #include "video/dsp.h"
 #include "video/video.h"
 #include "websrv/live.h"
-#include "websrv/provision.h"
 #include "websrv/request.h"
 
 namespace {
@@ -301,7 +300,6 @@ constexpr start_step bring_up_steps[] = {
     {0, always, notify_cgi_init},
     {0, always, svar_stream_init},
     {0, always, forms_init},
-    {0, normal, default_form_provision},
     {0, normal, [] { read_sysvars_from_disk(); }},
     {0, always, dbase_init},
     {0, always, user_log_start},

@@ -212,10 +212,10 @@ void tell_database(int camera, std::string_view event) {
 } // namespace
 
 void seclog_init() {
-    create_sysvars(SV_SYSTEM, {
-                                  {"sec_last_db_entry", last_database_event, SV_READ_ONLY | SV_NO_STORE},
-                                  {"security_warn_extension_ms", warn_extension_ms, 4000},
-                              });
+    create_sysvars<SV_SYSTEM>({
+        {"sec_last_db_entry", last_database_event, SV_READ_ONLY | SV_NO_STORE},
+        {"security_warn_extension_ms", warn_extension_ms, 4000},
+    });
     tn_cmd_add("SECLOG", print_seclog, "Display some or all of the security logfile \r\n");
     timerfn_add_second_hook(every_second, 0);
     log_writer_start("SECLOG", seclog_lines, write_records);

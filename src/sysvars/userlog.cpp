@@ -206,7 +206,7 @@ constexpr struct {
 } // namespace
 
 void user_log_sysvars_init() {
-    create_sysvars(SV_SYSTEM, {{"user_logging_enable", user_logging_enable, settings_changed}});
+    create_sysvars<SV_SYSTEM>({{"user_logging_enable", user_logging_enable, settings_changed}});
 }
 
 void user_log_start() {

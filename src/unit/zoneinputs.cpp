@@ -17,7 +17,7 @@ void evaluate() {
 sv_mask system_zone_inputs;
 
 void system_zone_inputs_init() {
-    create_sysvars(SV_ZONES, {{"system_zone_input_mask", system_zone_inputs, SV_NO_STORE, evaluate}});
+    create_sysvars<SV_ZONES>({{"system_zone_input_mask", system_zone_inputs, SV_NO_STORE, evaluate}});
 }
 
 void system_zone_input_set(zone_input input, bool on) {

@@ -14,9 +14,6 @@
 
 namespace {
 
-// Settings of a new unit that differ from the variables' own defaults
-constexpr const char* NEW_UNIT = "user_logging_enable=511\r\n";
-
 constexpr const char* PAGE_LIST = "/etc/pages.ini";
 
 void make_missing(const std::string& path, std::string (*contents)()) {
@@ -90,8 +87,4 @@ void web_provision() {
         make_missing(root + "/etc/secwebuser.ini", [] { return std::string("[Web]\r\nobject=root\r\n"); });
         copy_pages(root);
     }
-}
-
-void default_form_provision() {
-    make_missing("/appdrive/frm_data/default.sfm", [] { return std::string(NEW_UNIT); });
 }

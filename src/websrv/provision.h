@@ -7,4 +7,3 @@ inline constexpr const char* SERVER_PEM = "/appdrive/etc/server.pem";
 inline constexpr const char* DH_PEM = "/appdrive/etc/dh1024.pem";
 
 void web_provision();
-void default_form_provision(); // what a new unit is set to, before the settings are read
