@@ -1,12 +1,15 @@
 #include "websrv/provision.h"
 
 #include "base/text.h"
+#include "drives/diskmonitor.h"
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
 #include "hub/config.h"
 #include "net/encode.h"
 #include "net/tls.h"
 #include "os/log.h"
+#include "os/task.h"
+#include "sysvars/notify.h"
 #include "websrv/webfile.h"
 #include "websrv/webpages.h"
 
@@ -27,7 +30,7 @@ void make_missing(const std::string& path, std::string (*contents)()) {
     }
 }
 
-std::string host_name() {
+std::string certificate_name() {
     std::string name = config.product_name;
     std::ranges::replace_if(
         name, [](char c) { return !std::isalnum(uint8_t(c)) && c != '-'; }, '-');
@@ -53,7 +56,8 @@ void remove_old_pages(const std::string& root, const std::string& installed) {
 }
 
 // A page is copied when the program brings another one than last time: until then, changes on the card stay.
-void copy_pages(const std::string& root) {
+void copy_pages() {
+    const std::string root = web_root();
     const std::string list_path = root + PAGE_LIST;
     std::string installed;
     read_whole_file(list_path.c_str(), installed);
@@ -75,16 +79,24 @@ void copy_pages(const std::string& root) {
     }
 }
 
+soon_task& later = *new soon_task; // when a drive comes, or another one serves the pages
+
 } // namespace
 
 void web_provision() {
     make_missing("/appdrive/ETC/USERS.INI",
                  [] { return std::string("[Web]\r\nauth_type=2\r\nconnection_type=2\r\n"); });
-    make_missing(SERVER_PEM, [] { return tls_make_certificate(host_name()); });
+    make_missing(SERVER_PEM, [] { return tls_make_certificate(certificate_name()); });
     make_missing(DH_PEM, tls_standard_group);
     if (safe_mode() != SAFE_MODE_USER_UPGRADE) { // then the web drive is somebody's USB stick
-        const std::string root = web_root();
-        make_missing(root + "/etc/secwebuser.ini", [] { return std::string("[Web]\r\nobject=root\r\n"); });
-        copy_pages(root);
+        make_missing(web_root() + "/etc/secwebuser.ini",
+                     [] { return std::string("[Web]\r\nobject=root\r\n"); });
+        copy_pages();
+        later.start("WEBPAGES", [] {
+            copy_pages();
+            return soon_task::DONE;
+        });
+        drives_changed_hook_add([] { later.run_soon(); });
+        sysvar_watch("web_drive", [](sysvar&) { later.run_soon(); });
     }
 }

@@ -1,5 +1,6 @@
 """The web server as browsers, scripts and strangers meet it."""
 
+import contextlib
 import hashlib
 import os
 import pathlib
@@ -8,7 +9,7 @@ import subprocess
 import time
 import unittest
 
-from unit import CARD_VOLUME, PATIENCE, Unit, put, receive_all, receive_until
+from unit import CARD_VOLUME, PATIENCE, Unit, becomes_true, put, receive_all, receive_until
 
 PAGE = """<p>at <!--#exec cgi="/get_client_ip.fn"--> since</p>
 <b><!--#echo var="alarm_title[0]"--></b> <!--#echo var="https_pass_phrase"-->
@@ -194,6 +195,22 @@ class Pages(unittest.TestCase):
         self.assertIn(b"username=x", text)
         self.assertNotIn(b"geheim12", text)
         self.assertNotIn(b"\nforged", text)
+
+
+class Shutdown(unittest.TestCase):
+    def test_restarts_or_stays_off(self):
+        with Unit("--movable-time") as unit:
+            self.assertIn(b"will restart automatically in 30 seconds", curl(unit, "/shutdown.cgi")[1])
+
+            def half_a_minute_later():  # which begins once the drives are at rest
+                with contextlib.suppress(OSError):
+                    unit.control("time +31")
+                return "restarts" in unit.output()
+
+            self.assertTrue(becomes_true(half_a_minute_later))
+            unit.wait_line(" is up", 2)
+            self.assertNotIn(b"will restart", curl(unit, "/shutdown.cgi?restart=true")[1])
+            self.assertEqual(unit.process.wait(PATIENCE), 0)
 
 
 class Accounts(unittest.TestCase):

@@ -29,10 +29,14 @@ async function end(main, question, values) {
     main.replaceChildren(element("h1", { textContent: "The unit is closing down" }),
         element("p", { textContent: values.restart ? "It stays off: it is safe to take its power away in a few seconds."
             : "It starts again within a minute. This page comes back by itself." }));
+    const start = () => variables(["start_julian"]).then(found => found.get("start_julian"), () => null);
+    const before = await start();
     await read("/shutdown.cgi?", { method: "POST", body: new URLSearchParams(values) }).catch(() => {});
-    while (!values.restart) {
-        await new Promise(resolve => setTimeout(resolve, 5000));
-        await read("/").then(() => location.reload(), () => {});
+    while (!values.restart && [before, null].includes(await start())) {
+        await new Promise(resolve => setTimeout(resolve, 2000));
+    }
+    if (!values.restart) {
+        location.reload();
     }
 }
 
