@@ -85,7 +85,7 @@ int64_t disk_image::write(int64_t position, const void* data, size_t length) {
     }
     unsynced.remember(position, size);
     const bool done = file.write(uint64_t(position), {static_cast<const uint8_t*>(data), size});
-    return done ? int64_t(size) : -1;
+    return done ? int64_t(size) : host_is_full() ? HOST_IS_FULL : -1;
 }
 
 bool disk_image::sync() {

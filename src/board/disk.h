@@ -24,8 +24,9 @@ class disk_image {
 
     int64_t size() const { return bytes; }
 
-    // Bytes moved, fewer at the end of the disk; -1 when it fails or was taken out. From several threads at
-    // once.
+    // Bytes moved, fewer at the end of the disk; -1 when it fails or was taken out, HOST_IS_FULL when the
+    // host has no room for what was never written before. From several threads at once.
+    static constexpr int64_t HOST_IS_FULL = -2;
     int64_t read(int64_t position, void* buffer, size_t length);
     int64_t write(int64_t position, const void* data, size_t length);
     bool sync(); // what was written before is durable

@@ -21,8 +21,10 @@
 namespace {
 
 thread_local std::string problem;
+thread_local bool lacked_room = false;
 
 bool failed(const std::string& path) {
+    lacked_room = errno == ENOSPC;
     problem = path + ": " + strerror(errno);
     return false;
 }
@@ -58,6 +60,10 @@ int open_flags(host_open how) {
 
 std::string host_problem() {
     return problem;
+}
+
+bool host_is_full() {
+    return lacked_room;
 }
 
 host_file::host_file(host_file&& other) noexcept {

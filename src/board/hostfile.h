@@ -48,6 +48,7 @@ class host_file {
 };
 
 std::string host_problem();
+bool host_is_full(); // the calling thread's last failure was for lack of room
 
 int64_t host_free_space(const std::string& folder); // bytes that this user may fill
 bool host_exists(const std::string& path);

@@ -109,7 +109,9 @@ class host_disk : public device_driver {
         }
         failed = true;
         drive_mgr_check_now();
-        return disk->is_present() ? -sys::eio : -sys::enxio;
+        return !disk->is_present()                ? -sys::enxio
+               : done == disk_image::HOST_IS_FULL ? -sys::enospc
+                                                  : -sys::eio;
     }
 
     int64_t tell_media(media_information& media) const {

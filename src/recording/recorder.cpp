@@ -285,7 +285,7 @@ void domain_recorder::note_without_data(const pic_struct& pic) {
 std::string domain_recorder::report() {
     const write_losses losses = fs_get_write_losses(domain);
     std::string text = strprintf("Domain %d: cameras %s, %u pictures stored, %u lost\r\n", int(domain),
-                                 mask64_to_list(recorded.get()).c_str(), health.pictures(), health.lost());
+                                 mask64_to_list(recorded.get()).c_str(), health.pictures(), health.lost() + losses.blocks);
     if (losses.failing_since != 0) {
         text += strprintf("No disk takes pictures since %s\r\n",
                           local_time_text(losses.failing_since, "%c").c_str());

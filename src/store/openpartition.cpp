@@ -15,6 +15,8 @@ namespace {
 constexpr int64_t AVOID_MS =
     600'000; // what could not be written is tried again when its turn comes after this
 constexpr int MAX_FAULTS = 3;
+constexpr int64_t RETRY_MS = 60'000; // to read one
+constexpr int32_t SAME_START = 300;  // seconds: pictures from before an alarm come later than others
 constexpr int64_t JUMP_MS = 5'000;
 constexpr int32_t LONG_PAUSE = 3600; // seconds without a recording, after which another partition begins
 constexpr int MAX_ATTEMPTS = 16;     // to open one, before others get their turn
@@ -63,28 +65,36 @@ std::shared_ptr<open_partition> open_partition::next(domain_number domain) {
     return nullptr;
 }
 
-std::shared_ptr<open_partition> open_partition::resume(domain_number domain) {
-    realm_pointer of;
-    int file;
-    if (!take_newest_partition(domain, of, file)) {
-        return nullptr;
-    }
-    std::shared_ptr<open_partition> taken(new open_partition(of, file));
-    log_printf(LOG_DEBUG, "FSIMAGEP: fs_rebuild_index, realm %d file %d, domain %d\n", of->number, file,
-               int(domain));
-    if (taken->writer.recover(partition_path(of->path, file)) != 0) {
-        return nullptr;
-    }
+std::shared_ptr<open_partition> open_partition::recover(const realm_pointer& from, int number) {
+    std::shared_ptr<open_partition> taken(new open_partition(from, number));
+    log_printf(LOG_DEBUG, "FSIMAGEP: fs_rebuild_index, realm %d file %d, domain %d\n", from->number, number,
+               int(from->config.record_domain));
+    const int error = taken->writer.recover(partition_path(from->path, number)) == 0 ? 0 : sys::error();
+    const bool is_known = error == 0 || error == sys::eexist || error == sys::enoent;
     const partition_span span = taken->writer.span();
     {
         std::lock_guard guard(store_lock);
-        taken->before = *partition_of(of, file);
+        partition_state* state = partition_of(from, number);
+        if (!state) {
+            return nullptr;
+        }
+        if (!is_known) {
+            state->avoid_until = int64_t(timerfn_now64()) + RETRY_MS;
+            return nullptr;
+        }
+        if (span.entries == 0 || std::abs(span.first_time - state->record.start_time) > SAME_START) {
+            *state = {}; // the unit stopped between taking the partition and writing into it
+            state->record.busy = 1;
+            state->saved = false;
+            return nullptr;
+        }
+        taken->before = *state;
     }
+    taken->publish(span, error != 0);
     taken->begun = taken->committed = taken->resumed = true;
     taken->newest = span.last_time;
     taken->clock = clock_offset();
-    taken->publish(span, false);
-    return taken;
+    return error == 0 ? taken : nullptr;
 }
 
 bool open_partition::has_room(size_t stored) const {
@@ -150,7 +160,8 @@ bool open_partition::commit(bool with_index) {
 }
 
 void open_partition::count_fault() {
-    faults = is_gone(sys::error()) ? MAX_FAULTS : faults + 1;
+    host_is_full = sys::error() == sys::enospc;
+    faults = host_is_full || is_gone(sys::error()) ? MAX_FAULTS : faults + 1;
     faulty = true;
 }
 
@@ -164,7 +175,7 @@ void open_partition::give_up() {
                faults);
     const int64_t until = int64_t(timerfn_now64()) + AVOID_MS;
     std::lock_guard guard(store_lock);
-    if (before.order == 0) { // its place in the host's file had yet to be made, and the host may have no room
+    if (host_is_full) { // there is room only where something was written before
         of->avoid_new_until = until;
     } else if (++of->failures >= MAX_FAULTS) {
         log_printf(LOG_DEBUG, "FSIMAGEP: Detected failure of realm %d on path %s\n", of->number,

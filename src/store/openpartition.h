@@ -15,8 +15,9 @@ class open_partition {
     // The one whose turn it is, opened but not touched; null when none can be had.
     static std::shared_ptr<open_partition> next(domain_number domain);
     static std::shared_ptr<open_partition> at(const realm_pointer& from, int number); // already taken
-    // The domain's newest recording, to go on behind it; null when it is complete or can't be read.
-    static std::shared_ptr<open_partition> resume(domain_number domain);
+    // One that was taken and holds recordings, to go on behind them, or to close it; null when it is
+    // complete, empty or can't be read. The realm knows then what it holds.
+    static std::shared_ptr<open_partition> recover(const realm_pointer& from, int number);
     ~open_partition();
 
     const realm_pointer of;
@@ -59,7 +60,8 @@ class open_partition {
     bool resumed = false; // and nothing written since
     bool faulty = false;
     bool given_up = false;
-    int faults = 0; // commits that failed, one after the other
+    bool host_is_full = false; // said the last failure
+    int faults = 0;            // commits that failed, one after the other
     int32_t newest = 0;
     int64_t clock = 0;
 };

@@ -1,42 +1,37 @@
 #include "store/rebuild.h"
 
-#include "base/errors.h"
 #include "base/files.h"
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "store/realmbuild.h"
 #include "store/realms.h"
 
-#include <cstdlib>
+#include <algorithm>
+#include <utility>
 
 namespace {
 
-constexpr int64_t RETRY_MS = 60'000;
-constexpr int32_t SAME_START = 300; // seconds: pictures from before an alarm come later than others
+using partition_list = std::vector<std::shared_ptr<open_partition>>;
 
-struct unclosed {
-    realm_pointer of;
-    int file = -1;
-    std::string path;
-};
+std::mutex waiting_lock;
+partition_list waiting;
 
-// The newest partition that was left unclosed and that nobody uses
-unclosed take_unclosed() {
+bool take_unclosed(realm_pointer& found, int& number) {
     std::lock_guard guard(store_lock);
     const int64_t now = int64_t(timerfn_now64());
-    unclosed newest;
-    uint32_t order = 0;
-    for_each_partition(domain_selector::any, [&](realm& of, int file) {
+    uint32_t newest = 0;
+    for_each_partition(domain_selector::any, [&](const realm& of, int file) {
         const partition_state& state = of.partitions[size_t(file)];
-        if (!state.complete && !state.record.busy && state.avoid_until <= now && state.order > order) {
-            order = state.order;
-            newest = {realms[size_t(of.number)], file, partition_path(of.path, file)};
+        if (!state.complete && !state.record.busy && state.avoid_until <= now && state.order > newest) {
+            newest = state.order;
+            found = realms[size_t(of.number)];
+            number = file;
         }
     });
-    if (newest.of) {
-        newest.of->partitions[size_t(newest.file)].record.busy = 1;
+    if (newest != 0) {
+        found->partitions[size_t(number)].record.busy = 1;
     }
-    return newest;
+    return newest != 0;
 }
 
 } // namespace
@@ -69,34 +64,39 @@ bool restore_control(const std::string& realm, control_data& control) {
     return control.header.filesize > 0;
 }
 
-int recover_partition(const std::string& path, partition_span& span) {
-    partition_writer writer;
-    if (writer.recover(path) == 0) {
-        span = writer.span();
-        return writer.close();
-    }
-    span = writer.span();
-    return sys::error() == sys::enoent || sys::error() == sys::eexist ? 0 : -1;
-}
-
 bool rebuild_next_partition() {
-    const unclosed found = take_unclosed();
-    if (!found.of) {
+    realm_pointer of;
+    int file;
+    if (!take_unclosed(of, file)) {
         return false;
     }
-    partition_span span;
-    const bool known = recover_partition(found.path, span) == 0;
-    change_partition(found.of, found.file, [&](partition_state& state) {
-        state.record.busy = 0;
-        state.complete = known;
-        if (!known) {
-            state.avoid_until = int64_t(timerfn_now64()) + RETRY_MS;
-        } else if (span.entries > 0 && std::abs(span.first_time - state.record.start_time) < SAME_START) {
-            state.take(span);
-        } else { // the unit stopped between taking the partition and writing into it
-            state = {};
-        }
-    });
-    save_realm(found.of);
+    std::shared_ptr<open_partition> found = open_partition::recover(of, file);
+    if (found && !found->close()) {
+        close_later(std::move(found));
+    }
+    save_realm(of);
     return true;
+}
+
+void close_later(std::shared_ptr<open_partition> partition) {
+    std::lock_guard guard(waiting_lock);
+    waiting.push_back(std::move(partition));
+}
+
+void close_waiting_partitions() {
+    std::unique_lock guard(waiting_lock);
+    partition_list tried = std::exchange(waiting, {});
+    guard.unlock();
+    std::erase_if(tried, [](const auto& partition) { return partition->close(); });
+    guard.lock();
+    waiting.insert(waiting.end(), tried.begin(), tried.end());
+}
+
+void drop_waiting_partitions(const realm_pointer& of) {
+    partition_list dropped;
+    std::lock_guard guard(waiting_lock);
+    const auto theirs =
+        std::ranges::partition(waiting, [&](const auto& partition) { return partition->of != of; });
+    dropped.assign(theirs.begin(), theirs.end());
+    waiting.erase(theirs.begin(), theirs.end());
 }

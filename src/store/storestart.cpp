@@ -30,7 +30,7 @@ namespace {
 constexpr int NEW_PARTITION = 50 << 20; // bytes
 constexpr int MAX_FAILURES = 3;
 constexpr int32_t YEAR = 31'536'000;
-constexpr auto FIRST_LOOK = 3s; // the recorder comes first
+constexpr int FIRST_REBUILD_MS = 3000; // the recorder comes first
 
 soon_task keeper; // "bg_erase"
 std::atomic<bool> initialised = false;
@@ -58,7 +58,6 @@ std::vector<named_realm> allocated_realms() {
 std::vector<named_realm> configured_realms() {
     std::vector<named_realm> named;
     if (!read_video_configuration(configuration_path, named)) {
-        log_printf(LOG_DEBUG, "FSIMAGEP: No config file %s, setting defaults\n", configuration_path.c_str());
         named.push_back({"/hdd0/video", {}});
     }
     const std::string data = "/" + data_drive.get();
@@ -145,6 +144,7 @@ void drive_changed(const fs_mount_info& drive, bool mounted) {
 
 soon_task::duration look_after_store() {
     static uint32_t next_minute = 0;
+    static const uint32_t first_rebuild = timerfn_deadline(FIRST_REBUILD_MS);
     save_realms();
     bring_in_realms(false);
     if (fs_set_failsafe_mode()) {
@@ -152,10 +152,11 @@ soon_task::duration look_after_store() {
     }
     if (timerfn_expired(next_minute)) {
         next_minute = timerfn_deadline(60'000);
+        close_waiting_partitions();
         erase_old_recordings();
         count_partitions(); // protection may have ended
     }
-    return rebuild_next_partition() ? 0s : 10s;
+    return timerfn_expired(first_rebuild) && rebuild_next_partition() ? 0s : 10s;
 }
 
 // A clock that has lost its time begins in 1970. What was recorded last is nearer.
@@ -180,6 +181,13 @@ void mend_clock() {
 
 } // namespace
 
+void fs_look_for_realms() {
+    for (const realm_pointer& realm : used_realms()) {
+        retry_realm(realm);
+    }
+    keeper.run_soon();
+}
+
 void store_init() {
     store_variables_init();
     vpcheck_init();
@@ -193,6 +201,10 @@ int fs_init_realms(const std::string& configuration) {
     log_printf(LOG_DEBUG, "FSIMAGEP: -----Initalise video realms using %s-----------\n",
                configuration.c_str());
     configuration_path = configuration;
+    if (std::vector<named_realm> named;
+        !vid_storage_web_override && !read_video_configuration(configuration, named)) {
+        log_printf(LOG_DEBUG, "FSIMAGEP: No config file %s, setting defaults\n", configuration.c_str());
+    }
     domains = read_domain_masks();
     bring_in_realms(true);
     mend_clock();
@@ -200,7 +212,7 @@ int fs_init_realms(const std::string& configuration) {
     initialised = true;
     keeper.start("bg_erase", look_after_store);
     fs_mount_monitor(drive_changed, "*", "*", "*", true);
-    keeper.run_within(FIRST_LOOK);
+    keeper.run_within(std::chrono::milliseconds(FIRST_REBUILD_MS));
     return 0;
 }
 

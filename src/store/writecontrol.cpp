@@ -1,6 +1,7 @@
 #include "store/writecontrol.h"
 
 #include "os/log.h"
+#include "store/rebuild.h"
 #include "store/rotation.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
@@ -98,10 +99,8 @@ write_result write_control::make_room(guard& held, size_t size, int32_t time) {
             }
             leave_current();
         }
-        if (!current && resumed && !ahead.empty()) {
-            current = ahead.front();
-            ahead.pop_front();
-            opener.run_soon();
+        if (!current && resumed) {
+            take_next(size);
         }
         if (current && gathered() < MOST_GATHERED) {
             if (current->is_begun()) {
@@ -115,6 +114,23 @@ write_result write_control::make_room(guard& held, size_t size, int32_t time) {
         } else if (ending || changed.wait_until(held, end) == std::cv_status::timeout) {
             return WRITE_FAILED;
         }
+    }
+}
+
+// Without any, blocks gather in one whose disk is gone: they go on in the next that comes.
+void write_control::take_next(size_t size) {
+    opener.run_soon();
+    if (!ahead.empty()) {
+        current = ahead.front();
+        ahead.pop_front();
+        return;
+    }
+    const auto waits = std::ranges::find_if(full, [size](const partition_pointer& partition) {
+        return partition->is_given_up() && partition->has_room(size);
+    });
+    if (waits != full.end()) {
+        current = *waits;
+        full.erase(waits);
     }
 }
 
@@ -379,7 +395,10 @@ void write_control::replace(const partition_pointer& failed) {
 
 soon_task::duration write_control::open_and_close() {
     if (!resumed) {
-        const partition_pointer newest = look_ahead ? open_partition::resume(domain) : nullptr;
+        realm_pointer of;
+        int file;
+        const bool goes_on = look_ahead && take_newest_partition(domain, of, file);
+        const partition_pointer newest = goes_on ? open_partition::recover(of, file) : nullptr;
         guard held(lock);
         current = newest;
         resumed = true;
@@ -427,6 +446,8 @@ bool write_control::close_next() {
     partition_pointer last = std::exchange(closing, nullptr);
     if (!closed && !last->has_failed()) {
         done.push_back(std::move(last)); // later again
+    } else if (!closed) {
+        close_later(std::move(last));
     }
     changed.notify_all();
     held.unlock(); // its file is closed without the lock

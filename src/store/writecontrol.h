@@ -47,6 +47,7 @@ struct write_control {
 
     // With the lock held
     write_result make_room(guard& held, size_t size, int32_t time);
+    void take_next(size_t size);
     void begin_recording(int32_t time);
     void leave_current();
     size_t gathered() const;

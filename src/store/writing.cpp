@@ -3,6 +3,7 @@
 #include "os/log.h"
 #include "os/task.h"
 #include "store/openpartition.h"
+#include "store/rebuild.h"
 #include "store/rotation.h"
 #include "store/writecontrol.h"
 #include "unit/unitclock.h"
@@ -174,4 +175,5 @@ void fs_leave_realm(const realm_pointer& of) {
     for (const auto& control : all_controls()) {
         control->leave(of);
     }
+    drop_waiting_partitions(of);
 }

@@ -19,7 +19,7 @@ class recording : public store_test {
     // Two cameras with 25 pictures a second, as fast as they are taken
     void record(int pictures) {
         for (int i = 0; i < pictures; ++i, now += STEP) {
-            ASSERT_EQ(write_picture(control, camera_at(now), now), WRITE_STORED) << i;
+            ASSERT_EQ(write_picture(control, camera_at(now), now, picture_size), WRITE_STORED) << i;
         }
     }
     static int camera_at(int64_t clock) { return 1 + int(clock / STEP % 2); }
@@ -32,12 +32,14 @@ class recording : public store_test {
         return missed;
     }
 
+    int picture_size = 4000;
     std::atomic<int64_t> now = START; // time of the next picture
 };
 
 TEST_F(recording, is_found_again_when_a_disk_was_filled_ten_times_over) {
     record_on(std::make_shared<memory_disk>(24 * MIB));
     open();
+    picture_size = 20000;
     const int partitions = fs_get_totals().partitions;
     ASSERT_GE(partitions, 20);
     std::atomic<bool> ended = false;
@@ -47,13 +49,13 @@ TEST_F(recording, is_found_again_when_a_disk_was_filled_ten_times_over) {
     std::thread reader([&] {
         std::minstd_rand random;
         while (!ended) {
-            const int64_t at = flushed - STEP * (1 + int64_t(random() % 1000));
+            const int64_t at = flushed - STEP * (1 + int64_t(random() % 500));
             not_found += at >= START && !find_picture(camera_at(at), at);
             ++looked_for;
         }
     });
-    while (now < START + STEP * partitions * 10 * 210) {
-        record(500);
+    while (now < START + STEP * partitions * 10 * 50) { // fifty fill a partition
+        record(200);
         EXPECT_EQ(fs_flush_write(control), 0);
         flushed = now.load();
     }
@@ -108,10 +110,13 @@ TEST_F(recording, goes_on_by_itself_when_the_only_disk_is_given_back) {
     record_on(std::make_shared<memory_disk>(16 * MIB));
     open();
     record(1000);
+    EXPECT_EQ(fs_move_to_next_write_partition(control), 0);
+    record(20);
     EXPECT_EQ(fs_flush_write(control), 0);
     const int64_t pulled = now;
     fs_device_remove("DT0");
     sys::umount("/hdd0");
+    record(50); // they wait in memory
     EXPECT_TRUE(becomes_true([&] { return write_picture(control, 1, now) == WRITE_FAILED; }));
     EXPECT_GT(fs_get_write_losses(domain_number::primary).blocks, 0u);
     EXPECT_NE(fs_get_write_losses(domain_number::primary).failing_since, 0);
@@ -122,7 +127,7 @@ TEST_F(recording, goes_on_by_itself_when_the_only_disk_is_given_back) {
     const int64_t back = now;
     record(1000);
     close();
-    EXPECT_TRUE(becomes_true([&] { return missing(START, pulled) == 0; }));
+    EXPECT_TRUE(becomes_true([&] { return missing(START, pulled + 50 * STEP) == 0; }));
     EXPECT_EQ(missing(back, now), 0);
 }
 
@@ -196,7 +201,7 @@ class thin_disk : public memory_disk {
     int64_t write(int64_t position, const void* data, size_t size, int timeout) override {
         for (int64_t page = position / PAGE; page <= (position + int64_t(size) - 1) / PAGE; ++page) {
             if (is_full && !pages.contains(page)) {
-                return -sys::eio;
+                return -sys::enospc;
             }
             pages.insert(page);
         }
@@ -216,10 +221,10 @@ TEST_F(recording, goes_on_in_its_oldest_partitions_when_the_host_is_full) {
     open();
     record(2000);
     disk->is_full = true;
-    const int64_t full = now;
     record(1000);
     close();
-    EXPECT_EQ(missing(full, now), 0);
+    const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
+    EXPECT_EQ(missing(recorded[0].record.start_time * INT64_C(1000) + 1000, now), 0);
     EXPECT_EQ(fs_get_write_losses(domain_number::primary).blocks, 0u);
 }
 
