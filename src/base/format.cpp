@@ -15,77 +15,19 @@ constexpr int LONGEST_TEXT = 10000;
 constexpr int LARGEST_PRECISION = 128;                  // of a floating-point number
 constexpr size_t NUMBER_SIZE = 320 + LARGEST_PRECISION; // 309 digits before the point
 
-// Digits of a floating-point number, produced one at a time from a value scaled to 1..10.
-struct decimal {
-    double value;
-    int exponent = 0;
-
-    explicit decimal(double number) : value(number) {
-        while (value >= 1e10) {
-            value /= 1e10;
-            exponent += 10;
-        }
-        while (value >= 10) {
-            value /= 10;
-            exponent++;
-        }
-        while (value != 0 && value <= 1e-10) {
-            value *= 1e10;
-            exponent -= 10;
-        }
-        while (value != 0 && value < 1) {
-            value *= 10;
-            exponent--;
-        }
-    }
-
-    char next_digit() {
-        const int digit = int(value);
-        value = (value - digit) * 10;
-        return char('0' + digit);
-    }
-};
-
-struct number_text {
-    char text[NUMBER_SIZE];
-    size_t length = 0;
-
-    void add(char character) { text[length++] = character; }
-    void add(char character, int count) {
-        for (; count > 0; count--) {
-            add(character);
-        }
-    }
-
-    // True when the carry left the first digit and a 1 was put in front.
-    bool round_up() {
-        for (size_t i = length; i-- > 0;) {
-            if (text[i] == '.') {
-                continue;
-            }
-            if (text[i] != '9') {
-                text[i]++;
-                return false;
-            }
-            text[i] = '0';
-        }
-        std::memmove(text + 1, text, length++);
-        text[0] = '1';
-        return true;
-    }
-
-    void remove_trailing_zeros() {
-        if (!std::memchr(text, '.', length)) {
-            return;
-        }
-        while (text[length - 1] == '0') {
-            length--;
-        }
-        if (text[length - 1] == '.') {
-            length--;
-        }
-    }
-};
+// The C library rounds a tie to the even digit, the system up: then the next larger value is printed.
+double without_tie(char conversion, int precision, double value) {
+    constexpr int DIGITS = 64; // no other value is so near a tie that these don't tell it from one
+    const bool fixed = conversion == 'f';
+    const bool shortest = conversion == 'g' || conversion == 'G';
+    const int places = shortest ? std::max(precision, 1) - 1 : precision;
+    char text[NUMBER_SIZE + DIGITS];
+    std::snprintf(text, sizeof text, fixed ? "%.*f" : "%.*e", places + DIGITS, value);
+    const char* point = std::strchr(text, '.');
+    const std::string_view rest = point ? std::string_view(point + 1 + places, DIGITS) : "";
+    const bool tie = rest.starts_with('5') && rest.find_first_not_of('0', 1) == rest.npos;
+    return tie ? std::nextafter(value, INFINITY) : value;
+}
 
 class formatter {
   public:
@@ -224,20 +166,20 @@ class formatter {
             put_signed(next_signed());
             break;
         case 'u':
-            put_unsigned(next_unsigned(), 10, false, "");
+            put_unsigned('u', next_unsigned(), "");
             break;
         case 'o':
-            put_unsigned(next_unsigned(), 8, false, "0");
+            put_unsigned('o', next_unsigned(), "0");
             break;
         case 'x':
-            put_unsigned(next_unsigned(), 16, false, "0x");
+            put_unsigned('x', next_unsigned(), "0x");
             break;
         case 'X':
-            put_unsigned(next_unsigned(), 16, true, "0X");
+            put_unsigned('X', next_unsigned(), "0X");
             break;
         case 'p':
             alternate = false;
-            put_unsigned(uintptr_t(va_arg(arguments, void*)), 16, true, "");
+            put_unsigned('X', uintptr_t(va_arg(arguments, void*)), "");
             break;
         case 'c': {
             const char character = char(va_arg(arguments, int));
@@ -335,24 +277,20 @@ class formatter {
         if (value < 0) {
             sign = '-';
         }
-        put_unsigned(value < 0 ? -uint64_t(value) : uint64_t(value), 10, false, "");
+        put_unsigned('u', value < 0 ? -uint64_t(value) : uint64_t(value), "");
     }
 
-    void put_unsigned(uint64_t value, unsigned base, bool upper, const char* prefix) {
-        const char* digits = upper ? "0123456789ABCDEF" : "0123456789abcdef";
-        char text[24];
-        char* const end = text + sizeof text;
-        char* first = end;
-        do {
-            *--first = digits[value % base];
-            value /= base;
-        } while (value);
+    void put_unsigned(char conversion, uint64_t value, std::string_view prefix) {
+        const char pattern[] = {'%', 'l', 'l', conversion, 0};
+        char digits[24];
+        const int size =
+            std::snprintf(digits, sizeof digits, pattern, static_cast<unsigned long long>(value));
         if (precision == NO_PRECISION && zeros) {
             precision = width - (sign ? 1 : 0);
         }
-        const int zero_count = std::max(precision - int(end - first), 0);
-        const bool has_prefix = alternate && zero_count == 0 && *first != '0';
-        put_field(has_prefix ? prefix : "", zero_count, {first, size_t(end - first)});
+        const int zero_count = std::max(precision - size, 0);
+        const bool has_prefix = alternate && zero_count == 0 && digits[0] != '0';
+        put_field(has_prefix ? prefix : "", zero_count, {digits, size_t(size)});
     }
 
     void put_float(char conversion, double value) {
@@ -360,88 +298,15 @@ class formatter {
             sign = '-';
             value = -value;
         }
-        const bool upper = conversion == 'E' || conversion == 'G';
-        if (!std::isfinite(value)) {
-            put_field("", 0, std::isnan(value) ? (upper ? "NAN" : "nan") : (upper ? "INF" : "inf"));
-            return;
-        }
-        if (precision == NO_PRECISION) {
-            precision = 6;
-        }
-        precision = std::min(precision, LARGEST_PRECISION);
-
-        number_text number;
-        decimal source(value);
-        if (conversion == 'f') {
-            make_fixed(number, source, precision);
-        } else if (conversion == 'e' || conversion == 'E') {
-            make_exponent(number, source, precision, upper, false);
-        } else {
-            const int digits = std::max(precision, 1);
-            if (source.exponent >= -4 && source.exponent < digits) {
-                make_fixed(number, source, digits - 1 - source.exponent);
-                if (!alternate) {
-                    number.remove_trailing_zeros();
-                }
-            } else {
-                make_exponent(number, source, digits - 1, upper, !alternate);
-            }
-        }
-        const int room_for_zeros = width - int(number.length) - (sign ? 1 : 0);
-        put_field("", zeros ? std::max(room_for_zeros, 0) : 0, {number.text, number.length});
-    }
-
-    void make_fixed(number_text& number, decimal& source, int places) {
-        if (source.exponent >= 0) {
-            for (int i = 0; i <= source.exponent; i++) {
-                number.add(source.next_digit());
-            }
-        } else {
-            number.add('0');
-        }
-        if (places > 0 || alternate) {
-            number.add('.');
-        }
-        const int leading = source.exponent < 0 ? -source.exponent - 1 : 0;
-        if (leading > places) {
-            number.add('0', places); // too small to reach the last place, even rounded
-            return;
-        }
-        number.add('0', leading);
-        for (int i = leading; i < places; i++) {
-            number.add(source.next_digit());
-        }
-        if (source.value >= 5) {
-            number.round_up();
-        }
-    }
-
-    void make_exponent(number_text& number, decimal& source, int places, bool upper, bool trim) {
-        number.add(source.next_digit());
-        if (places > 0 || alternate) {
-            number.add('.');
-        }
-        for (int i = 0; i < places; i++) {
-            number.add(source.next_digit());
-        }
-        if (source.value >= 5 && number.round_up()) {
-            number.length--; // "10.00" becomes "1.000"
-            if (number.length > 1) {
-                std::swap(number.text[1], number.text[2]);
-            }
-            source.exponent++;
-        }
-        if (trim) {
-            number.remove_trailing_zeros();
-        }
-        const int exponent = std::abs(source.exponent);
-        number.add(upper ? 'E' : 'e');
-        number.add(source.exponent < 0 ? '-' : '+');
-        if (exponent >= 100) {
-            number.add(char('0' + exponent / 100));
-        }
-        number.add(char('0' + exponent / 10 % 10));
-        number.add(char('0' + exponent % 10));
+        precision = precision == NO_PRECISION ? 6 : std::min(precision, LARGEST_PRECISION);
+        const char plain[] = {'%', '.', '*', conversion, 0};
+        const char with_point[] = {'%', '#', '.', '*', conversion, 0};
+        char digits[NUMBER_SIZE];
+        const int size = std::snprintf(digits, sizeof digits, alternate ? with_point : plain, precision,
+                                       without_tie(conversion, precision, value));
+        const int room_for_zeros = width - size - (sign ? 1 : 0);
+        put_field("", zeros && std::isfinite(value) ? std::max(room_for_zeros, 0) : 0,
+                  {digits, size_t(size)});
     }
 
     xvformat_output send;
@@ -471,23 +336,10 @@ void store_bounded(char character, void* context) {
     }
 }
 
-void store(char character, void* context) {
-    *(*static_cast<char**>(context))++ = character;
-}
-
 } // namespace
 
 int xvformat(const char* format, xvformat_output output, void* context, va_list arguments, int limit) {
     return formatter(output, context, arguments, limit).run(format);
-}
-
-int xsprintf(char* buffer, const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    const int length = xvformat(format, store, &buffer, arguments, 0);
-    va_end(arguments);
-    *buffer = 0;
-    return length;
 }
 
 int xsnprintf(char* buffer, size_t size, const char* format, ...) {

@@ -54,6 +54,11 @@ TEST(format, floating_point) {
     EXPECT_EQ(format("%08.2f|%8.2f|%-8.2f|", -1.25, 1.25, 1.25), "-0001.25|    1.25|1.25    |");
     EXPECT_EQ(format("%f %G", INFINITY, NAN), "inf NAN");
     EXPECT_EQ(format("%f", 1e308).size(), 316u);
+    EXPECT_EQ(format("%.3f %.17g %.17g", 2251799813685249.5, 0.1, 1.0 / 3),
+              "2251799813685249.500 0.10000000000000001 0.33333333333333331");
+    EXPECT_EQ(format("%.0f %.0f %.2f %.1e %.0f", 2.5, -0.5, 0.125, 1.25, 2.4999999999999996),
+              "3 -1 0.13 1.3e+00 2");
+    EXPECT_EQ(format("%.2f %.3g", 1.005, 1.005), "1.00 1"); // a little less than it looks
 }
 
 TEST(format, limit) {
