@@ -6,6 +6,7 @@
 
 #include "base/random.h"
 #include "board/chips/gpio.h"
+#include "board/chips/panel.h"
 #include "board/folder.h"
 #include "board/hostfile.h"
 #include "board/media/camera.h"
@@ -70,6 +71,7 @@
 #include "unit/unitclock.h"
 #include "unit/watchdog.h"
 #include "unit/zoneinputs.h"
+#include "video/camreport.h"
 #include "video/dsp.h"
 #include "video/video.h"
 #include "websrv/live.h"
@@ -223,6 +225,7 @@ constexpr start_step initialisation_steps[] = {
     {0, always, exception_report_init},
     {0, always, probe_clock},
     {0, always, gpio_start},
+    {0, always, panel_start},
     {0, always, named_pipes_init},
     {0, always, [] { log_printf(LOG_DEBUG, "MAIN: Starting up\n"); }},
     {0, always, records_load},
@@ -286,6 +289,7 @@ constexpr start_step bring_up_steps[] = {
 
     // The road of a picture
     {6, normal, video_init},
+    {0, normal, camera_reports_init},
     {0, normal, imgrequest_init},
     {0, normal, profiles_init},
     {0, normal, record_profiles_init},

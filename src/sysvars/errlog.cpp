@@ -89,7 +89,11 @@ void clear_reported(const std::vector<rtc_slot>& variables) {
     rtcvar_set(RTC_RESTART_CODE, RESTART_NONE);
 }
 
+// A new unit has not run before.
 void tell_event_database(int32_t code) {
+    if (rtcvar_get(RTC_TOTAL_SECONDS) == 0) {
+        return;
+    }
     const int32_t halt = rtcvar_get_run_time().last_alive;
     event_line_write(halt, 0, strprintf("System Halt (%s)", restart_reason_of(code).verdict),
                      utc_time_text(halt, "(%H:%M:%S %d/%b/%Y)"));

@@ -59,6 +59,15 @@ class Events(unittest.TestCase):
                          "/eventlog.cgi?name=log", "/seclog.cgi?format=text", "/hdd0/dbase/alarm.dbf", "/mdd0/logs/log.txt"):
                 self.assertEqual(curl(unit, path, *guest)[0], 403, path)
 
+    def test_a_camera_fails(self):
+        with Unit() as unit:
+            unit.control("camera 2 none")
+            self.assertTrue(becomes_true(lambda: (2, "Camera fail", 8) in listed(unit)))
+            self.assertIn("line 2: Camera fail: 2", unit.control("panel"))
+            unit.control("camera 2 test")
+            self.assertTrue(becomes_true(lambda: (2, "Camera Restored", 8) in listed(unit)))
+            self.assertIn("fault open", unit.control("panel"))
+
     def test_survive_kills(self):
         """Those older than a second are there again, while more and more of them make the database grow."""
         unit = Unit()

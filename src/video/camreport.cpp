@@ -1,0 +1,170 @@
+#include "video/camreport.h"
+
+#include "base/format.h"
+#include "board/chips/panel.h"
+#include "fs/wholefile.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/timerfn.h"
+#include "sysvars/shared.h"
+#include "sysvars/unitvars.h"
+#include "unit/eeprom.h"
+#include "unit/eventlog.h"
+#include "unit/events.h"
+#include "unit/rtcvar.h"
+#include "unit/unitclock.h"
+#include "video/cameras.h"
+
+#include <array>
+#include <mutex>
+
+namespace {
+
+constexpr int32_t HOUR = 3600;
+constexpr int FAULT_LINE = 2;                // of the front panel
+constexpr uint32_t SMS_CAMERA_FAILURE = 0x8; // in sms_enable
+constexpr uint32_t SMS_LONG = 0x100;
+constexpr uint32_t FEATURE_SMS = 0x8;
+
+sv_mask reported_cameras;
+sv_mask buzzer_cameras;
+std::atomic<int32_t> report_limit;
+
+std::mutex hooks_lock;
+std::vector<std::function<void(const camera_report&)>> hooks;
+
+std::array<failure_history, MAX_CAMERAS + 1> histories; // from 1
+
+void end_omissions(int32_t now) {
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        const int failures = histories[size_t(camera)].end_omission(now, report_limit);
+        if (failures >= 0) {
+            errlog_printf("Alarm-Log: Restoring camera %d, %d activations in last %d minutes", camera,
+                          failures, HOUR / 60);
+        }
+    }
+}
+
+void tell(int camera, const char* event, const char* what) {
+    event_entry entry = {};
+    entry.camera = uint32_t(camera);
+    set_field(entry.text, event);
+    entry.type = EVENT_SYSTEM;
+    entry.after = 1;
+    entry.status = EVENT_CLOSED;
+    dbase_add_entry(entry);
+    user_log(user_log_category::system, "", "camera %d %s", camera, what);
+}
+
+camera_report judge(mask64 failed, mask64 restored, int32_t now) {
+    camera_report report;
+    for (const int camera : failed) {
+        const auto verdict = histories[size_t(camera)].failed(now, report_limit);
+        report.failed.put(camera, verdict == failure_history::verdict::told);
+        report.omitted.put(camera, verdict == failure_history::verdict::omitted_now);
+    }
+    for (const int camera : restored) {
+        report.restored.put(camera, histories[size_t(camera)].restored_is_told());
+    }
+    report.failed = report.failed & reported_cameras.get();
+    report.restored = report.restored & reported_cameras.get();
+    return report;
+}
+
+void send_text_message(mask64 failed) {
+    std::string receiver = unit.sms_destination.get();
+    receiver = receiver.empty() ? unit.sms_dest_url.get() : receiver;
+    if (receiver.empty()) {
+        log_printf(LOG_DEBUG, "ERRLOG: sms destination not set\n");
+        return;
+    }
+    const std::string site = safe_get_site_id();
+    const int32_t now = time_current_secs();
+    const std::string text =
+        unit.sms_enable & SMS_LONG
+            ? strprintf("CAMFAIL, %s, %s %s,%x,%x", site.c_str(), local_time_text(now, "%c").c_str(),
+                        utc_offset_text().c_str(), failed.high, failed.low)
+            : strprintf("CAMFAIL?%s&%d&&&&&&%x&%x", site.c_str(), now + utc_offset, failed.high, failed.low);
+    if (!write_whole_file("/tool/pipe/sms_msg", receiver + "," + text.substr(0, 159) + "\n")) {
+        log_printf(LOG_DEBUG, "ERRLOG: failed to open SMS pipe to report camera fail\n");
+    }
+}
+
+void show_on_panel(mask64 failed) {
+    panel_set_line(FAULT_LINE, failed.empty() ? "" : "Camera fail: " + mask64_to_list(failed));
+    panel_set_fault(!failed.empty());
+    panel_set_buzzer(!(failed & buzzer_cameras.get()).empty());
+}
+
+void every_second(int32_t now, uintptr_t) {
+    static mask64 before;
+    const mask64 failed = camfail_get_mask();
+    end_omissions(now);
+    const mask64 changed = (failed ^ before) & safe_get_live_cam_mask();
+    if (failed == before) {
+        return;
+    }
+    before = failed;
+    rtcvar_add_cam_fail_mask(failed);
+    show_on_panel(failed);
+    const camera_report report = judge(changed & failed, changed & ~failed, now);
+    for (const int camera : report.failed) {
+        tell(camera, "Camera fail", "failed");
+    }
+    for (const int camera : report.restored) {
+        tell(camera, "Camera Restored", "restored");
+    }
+    for (const int camera : report.omitted) {
+        log_printf(LOG_DEBUG, "ERRLOG: camera %d repetitive - omitted\n", camera);
+    }
+    if (!(report.failed | report.restored).empty() && unit.sms_enable & SMS_CAMERA_FAILURE &&
+        unit.features & FEATURE_SMS) {
+        send_text_message(failed);
+    }
+    std::lock_guard guard(hooks_lock);
+    for (const auto& hook : hooks) {
+        hook(report);
+    }
+}
+
+} // namespace
+
+failure_history::verdict failure_history::failed(int32_t now, int limit) {
+    std::erase_if(failures, [now](int32_t time) { return now - time > HOUR || time > now; });
+    failures.push_back(now);
+    if (limit != 0 && int(failures.size()) >= limit) {
+        const bool first = std::exchange(told, false);
+        omitted_until = now + HOUR;
+        if (first) {
+            failures.clear();
+        }
+        return first ? verdict::omitted_now : verdict::omitted;
+    }
+    told = told || omitted_until == 0;
+    return told ? verdict::told : verdict::omitted;
+}
+
+int failure_history::end_omission(int32_t now, int limit) {
+    const bool over = now > omitted_until || now < omitted_until - HOUR; // or the clock was set
+    if (omitted_until == 0 || (limit != 0 && !over)) {
+        return -1;
+    }
+    omitted_until = 0;
+    const int count = int(failures.size());
+    failures.clear();
+    return count;
+}
+
+void camera_reports_init() {
+    create_sysvars<SV_SYSTEM>({
+        {"cam_fail_report", reported_cameras, ~0u},
+        {"cam_fail_report_limit", report_limit, 3, sv_within(0, 1000)},
+        {"cam_fail_buzzer", buzzer_cameras, 0},
+    });
+    timerfn_add_second_hook(every_second, 0);
+}
+
+void camera_report_hook_add(std::function<void(const camera_report& report)> hook) {
+    std::lock_guard guard(hooks_lock);
+    hooks.push_back(std::move(hook));
+}
