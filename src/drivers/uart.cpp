@@ -130,7 +130,7 @@ void repeat(uintptr_t number) {
 
 int wait_for_output(uart_port& port) {
     std::unique_lock guard(port.lock);
-    port.changed.wait(guard, [&] { return port.output.empty(); });
+    port.changed.wait(guard, [&] { return port.output.empty() || port.opened == 0; });
     return 0;
 }
 
@@ -153,7 +153,7 @@ uart_status status_of(uart_port& port) {
     return {RING_SIZE, uint32_t(port.input.size()), RING_SIZE, uint32_t(port.output.size())};
 }
 
-template <class T> int set_value(uart_port& port, T& setting, T value) {
+template <class T, class V> int set_value(uart_port& port, T& setting, V value) {
     std::lock_guard guard(port.lock);
     setting = value;
     port.changed.notify_all();
@@ -194,16 +194,42 @@ int read_line(int number, bool rings, void* argument) {
     return 0;
 }
 
+// With blocking on it waits until it has all, somebody cancels it, or its port is closed.
+int read_port(int number, std::span<uint8_t> wanted, const std::atomic<bool>* closed = nullptr) {
+    uart_port* port = find_port(number);
+    if (!port) {
+        return -1;
+    }
+    size_t count = 0;
+    std::unique_lock guard(port->lock);
+    for (;;) {
+        if (port->input.size() == RING_SIZE) {
+            serial_wake(); // more waits for the room
+        }
+        count += move_out(port->input, wanted.subspan(count));
+        const bool cancelled = std::exchange(port->cancelled, false);
+        if (count == wanted.size() || !port->blocking || cancelled || port->opened == 0 ||
+            (closed && *closed)) {
+            return int(count);
+        }
+        port->changed.wait(guard);
+    }
+}
+
 class com_device : public tool_device {
   public:
     explicit com_device(int opened) : port(opened) {}
     ~com_device() override { cw_uart_close(port); }
-    ssize_t read(void* buffer, size_t size) override { return cw_uart_read(port, buffer, size); }
+    void closing() override { set_value(ports[size_t(port)], closed, true); }
+    ssize_t read(void* buffer, size_t size) override {
+        return read_port(port, {static_cast<uint8_t*>(buffer), size}, &closed);
+    }
     ssize_t write(const void* data, size_t size) override { return cw_uart_dev_write(port, data, size); }
     int ioctl(uint32_t command, void* argument) override { return cw_uart_ioctl(port, command, argument); }
 
   private:
     int port;
+    std::atomic<bool> closed = false;
 };
 
 std::unique_ptr<tool_device> open_device(const char* name, uint32_t) {
@@ -259,6 +285,7 @@ int cw_uart_close(int number) {
     {
         std::lock_guard guard(port->lock);
         last = --port->opened == 0;
+        port->changed.notify_all();
     }
     if (last) {
         timerfn_cancel(&port->repeat_timer);
@@ -267,20 +294,7 @@ int cw_uart_close(int number) {
 }
 
 int cw_uart_read(int number, void* buffer, size_t size) {
-    uart_port* port = find_port(number);
-    if (!port) {
-        return -1;
-    }
-    std::unique_lock guard(port->lock);
-    port->changed.wait(guard, [&] { return !port->input.empty() || !port->blocking || port->cancelled; });
-    port->cancelled = false;
-    const bool was_full = port->input.size() == RING_SIZE;
-    const size_t count = move_out(port->input, {static_cast<uint8_t*>(buffer), size});
-    guard.unlock();
-    if (was_full) {
-        serial_wake();
-    }
-    return int(count);
+    return read_port(number, {static_cast<uint8_t*>(buffer), size});
 }
 
 int cw_uart_dev_write(int number, const void* data, size_t size) {

@@ -112,6 +112,10 @@ class tool_file : public open_file {
     int64_t control(uint32_t command, void* argument) override {
         return counted(device->ioctl(command, argument));
     }
+    int close() override {
+        device->closing();
+        return 0;
+    }
     bool is_stream() const override { return true; }
     int status(sys::file_status& status) override {
         status = {};

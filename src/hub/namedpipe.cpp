@@ -42,15 +42,19 @@ class pipe_device : public tool_device {
     pipe_device(std::shared_ptr<named_pipe> opened, bool always_waits)
         : shared(std::move(opened)), reading_waits(always_waits) {}
 
+    void closing() override { OS_PIPE_END_WAITS(&shared->pipe, closed); }
+
     ssize_t read(void* buffer, size_t size) override {
         size = std::min(size, PIPE_SIZE);
-        return reading_waits || shared->read_waits ? OS_PIPE_RECV_WAIT_FOREVER(&shared->pipe, buffer, size)
-                                                   : OS_PIPE_RECV_TRYWAIT(&shared->pipe, buffer, size);
+        return reading_waits || shared->read_waits
+                   ? OS_PIPE_RECV_WAIT(&shared->pipe, buffer, size, OS_WAIT_FOREVER, &closed)
+                   : OS_PIPE_RECV_TRYWAIT(&shared->pipe, buffer, size);
     }
 
     ssize_t write(const void* data, size_t size) override {
-        const int status = shared->write_waits ? OS_PIPE_SEND_WAIT_FOREVER(&shared->pipe, data, size)
-                                               : OS_PIPE_SEND_TRYWAIT(&shared->pipe, data, size);
+        const int status = shared->write_waits
+                               ? OS_PIPE_SEND_TIMEDWAIT(&shared->pipe, data, size, OS_WAIT_FOREVER, &closed)
+                               : OS_PIPE_SEND_TRYWAIT(&shared->pipe, data, size);
         return status == OS_SUCCESS ? ssize_t(size) : 0;
     }
 
@@ -71,6 +75,7 @@ class pipe_device : public tool_device {
   private:
     std::shared_ptr<named_pipe> shared;
     bool reading_waits;
+    std::atomic<bool> closed = false;
 };
 
 std::shared_ptr<named_pipe> open_pipe(const char* path) {
@@ -109,8 +114,8 @@ void list_pipes(tn_session&) {
             if (const auto pipe = link.lock()) {
                 std::lock_guard counting(pipe->pipe.lock);
                 list += strprintf(
-                    "Pipe %s, senders waiting %d, receivers waiting %d, links %ld, bytes stored %zu\r\n",
-                    name.c_str(), pipe->pipe.senders_waiting, pipe->pipe.receivers_waiting,
+                    "Pipe %s, senders waiting %zu, receivers waiting %zu, links %ld, bytes stored %zu\r\n",
+                    name.c_str(), pipe->pipe.senders.waiting.size(), pipe->pipe.receivers.waiting.size(),
                     pipe.use_count() - 1, pipe->pipe.stored);
             }
         }

@@ -11,7 +11,8 @@
 // Calls that fail return -1 with sys::set_error(). One thread may read while another writes.
 class tool_device {
   public:
-    virtual ~tool_device() = default; // the last close
+    virtual ~tool_device() = default; // closed, and no call runs any more
+    virtual void closing() {}         // from now on no call waits: one that does already returns
     virtual ssize_t read(void* buffer, size_t size) = 0;
     virtual ssize_t write(const void* data, size_t size) = 0;
     virtual int ioctl(uint32_t command, void* argument);

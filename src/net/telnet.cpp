@@ -94,14 +94,17 @@ class telnet_link {
     telnet_link& operator=(const telnet_link&) = delete;
 
     const int socket;
-
-  private:
     const bool made_here;
 };
 
 class telnet_device : public tool_device {
   public:
     explicit telnet_device(std::shared_ptr<telnet_link> connection) : link(std::move(connection)) {}
+    void closing() override {
+        if (link->made_here && link.use_count() == 1) {
+            socket_shutdown(link->socket);
+        }
+    }
     ssize_t read(void* buffer, size_t size) override { return socket_receive(link->socket, buffer, size); }
     ssize_t write(const void* data, size_t size) override { return socket_send(link->socket, data, size); }
     int ioctl(uint32_t command, void* argument) override {

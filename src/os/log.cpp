@@ -25,6 +25,7 @@ struct logger_pipe {
     uint64_t position = 0; // the next line to read
     size_t taken = 0;      // what was already read of it
     bool waiting = false;
+    bool ended = false;
 };
 
 namespace {
@@ -318,16 +319,22 @@ logger_pipe* logger_attach(int mask) {
 
 size_t logger_read(logger_pipe* pipe, char* buffer, size_t length) {
     std::unique_lock guard(ring_lock);
-    while (!ring.find_line(*pipe)) {
+    while (!pipe->ended && !ring.find_line(*pipe)) {
         pipe->waiting = true;
         arrived.wait(guard);
     }
-    return ring.take(*pipe, buffer, length);
+    return pipe->ended ? 0 : ring.take(*pipe, buffer, length);
 }
 
 size_t logger_read_nowait(logger_pipe* pipe, char* buffer, size_t length) {
     std::lock_guard guard(ring_lock);
     return ring.take(*pipe, buffer, length);
+}
+
+void logger_end_reading(logger_pipe* pipe) {
+    std::lock_guard guard(ring_lock);
+    pipe->ended = true;
+    arrived.notify_all();
 }
 
 int logger_detach(logger_pipe* pipe) {

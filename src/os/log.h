@@ -17,6 +17,7 @@ void logger_set_output(const char* path);
 // A consumer first receives the recent lines of its mask, then every new one.
 struct logger_pipe;
 logger_pipe* logger_attach(int mask);
-size_t logger_read(logger_pipe* pipe, char* buffer, size_t length); // waits for data
+size_t logger_read(logger_pipe* pipe, char* buffer, size_t length); // waits for data; 0: reading has ended
 size_t logger_read_nowait(logger_pipe* pipe, char* buffer, size_t length);
+void logger_end_reading(logger_pipe* pipe); // also for who waits in logger_read()
 int logger_detach(logger_pipe* pipe);

@@ -7,10 +7,12 @@
 #include "board/kernel.h"
 #include "os/timerfn.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
+#include <deque>
 #include <mutex>
 
 enum : int {
@@ -183,26 +185,34 @@ void OS_THREAD_LIST_PRINT(FILE* stream);
 
 // Byte pipes. The receive and send forms set the calling thread's sys::error().
 
+struct pipe_line { // those who wait for one end of a pipe, the first of them longest
+    std::deque<const void*> waiting;
+    std::condition_variable changed;
+};
+
 struct OS_PIPE {
     std::mutex lock;
-    std::condition_variable not_empty;
-    std::condition_variable data_removed;
+    pipe_line senders;
+    pipe_line receivers;
     uint8_t* buffer = nullptr;
     size_t size = 0;
     size_t read_offset = 0;
     size_t stored = 0;
-    int senders_waiting = 0;
-    int receivers_waiting = 0;
-    bool standstill = false; // nothing was taken since a sender began to wait
+    bool closing = false;
     char name[OS_NAME_SIZE] = "";
 };
 
 int OS_PIPE_CREATE(OS_PIPE* pipe, const char* name, void* buffer, size_t size);
-int OS_PIPE_DELETE(OS_PIPE* pipe); // fails while somebody waits
-int OS_PIPE_RECV_WAIT(OS_PIPE* pipe, void* buffer, size_t max, int ticks);
+int OS_PIPE_DELETE(OS_PIPE* pipe); // whoever waits returns with a failure first
+
+// A wait can have a flag that ends it with a failure once OS_PIPE_END_WAITS has set it.
+void OS_PIPE_END_WAITS(OS_PIPE* pipe, std::atomic<bool>& ended);
+int OS_PIPE_RECV_WAIT(OS_PIPE* pipe, void* buffer, size_t max, int ticks,
+                      const std::atomic<bool>* ended = nullptr);
+int OS_PIPE_SEND_TIMEDWAIT(OS_PIPE* pipe, const void* data, size_t size, int ticks,
+                           const std::atomic<bool>* ended = nullptr);
 int OS_PIPE_RECV_WAIT_FOREVER(OS_PIPE* pipe, void* buffer, size_t max);
 int OS_PIPE_RECV_TRYWAIT(OS_PIPE* pipe, void* buffer, size_t max);
-int OS_PIPE_SEND_TIMEDWAIT(OS_PIPE* pipe, const void* data, size_t size, int ticks);
 int OS_PIPE_SEND_WAIT_FOREVER(OS_PIPE* pipe, const void* data, size_t size);
 int OS_PIPE_SEND_OVERWRITE(OS_PIPE* pipe, const void* data, size_t size);
 int OS_PIPE_SEND_TRYWAIT(OS_PIPE* pipe, const void* data, size_t size);

@@ -36,73 +36,70 @@ void take(OS_PIPE* pipe, void* buffer, size_t size) {
     drop(pipe, size);
 }
 
-bool wait_for_data(OS_PIPE* pipe, std::unique_lock<std::mutex>& guard, int ticks) {
-    if (pipe->stored > 0 || ticks == 0) {
-        return pipe->stored > 0;
+// Whoever waits longest goes first, so that a large message finds its room among small ones. 0, or the error
+// that ended the wait.
+template <class Condition>
+int wait_turn(OS_PIPE* pipe, std::unique_lock<std::mutex>& guard, pipe_line& line, int ticks,
+              const std::atomic<bool>* ended, Condition possible) {
+    const auto is_over = [&] { return pipe->closing || (ended && *ended); };
+    if (is_over()) {
+        return sys::ebadf;
     }
-    ++pipe->receivers_waiting;
-    const bool filled = os_wait(pipe->not_empty, guard, ticks, [&] { return pipe->stored > 0; });
-    --pipe->receivers_waiting;
-    return filled;
+    if (line.waiting.empty() && possible()) {
+        return 0;
+    }
+    if (ticks == 0) {
+        return sys::eagain;
+    }
+    const char me = 0;
+    line.waiting.push_back(&me);
+    const auto is_my_turn = [&] { return line.waiting.front() == &me && possible(); };
+    os_wait(line.changed, guard, ticks, [&] { return is_over() || is_my_turn(); });
+    const int error = is_over() ? sys::ebadf : is_my_turn() ? 0 : sys::etimedout;
+    std::erase(line.waiting, &me);
+    line.changed.notify_all(); // the next one may find enough too, and who closes waits for the last
+    return error;
 }
 
-// Once the receiver takes something again, a sender gives it one more tick to empty half of the pipe: a
-// stream then changes threads once for many messages.
-bool wait_for_room(OS_PIPE* pipe, std::unique_lock<std::mutex>& guard, size_t size, int ticks) {
-    using clock = std::chrono::steady_clock;
-    constexpr std::chrono::hours for_ever(24 * 365 * 10);
-    const auto has_room = [&] { return pipe->size - pipe->stored >= size; };
-    if (has_room() || ticks == 0) {
-        return has_room();
+void notify(pipe_line& line) {
+    if (!line.waiting.empty()) {
+        line.changed.notify_all();
     }
-    const auto end = ticks == OS_WAIT_FOREVER ? clock::now() + for_ever : clock::now() + os_duration(ticks);
-    ++pipe->senders_waiting;
-    while (!has_room() && clock::now() < end) {
-        pipe->standstill = true;
-        pipe->data_removed.wait_until(guard, end, [&] { return !pipe->standstill || has_room(); });
-        pipe->data_removed.wait_until(guard, std::min(end, clock::now() + os_duration(1)),
-                                      [&] { return has_room() && pipe->stored <= pipe->size / 2; });
-    }
-    --pipe->senders_waiting;
-    return has_room();
 }
 
-int receive(OS_PIPE* pipe, void* buffer, size_t max, int ticks) {
+int failure_of(int error) {
+    return result(error == sys::ebadf ? OS_FAILURE : OS_TIMED_OUT, error);
+}
+
+int receive(OS_PIPE* pipe, void* buffer, size_t max, int ticks, const std::atomic<bool>* ended = nullptr) {
     if (max == 0) {
         return result(0, 0);
     }
     std::unique_lock guard(pipe->lock);
-    if (!wait_for_data(pipe, guard, ticks)) {
-        return result(OS_TIMED_OUT, ticks == 0 ? sys::eagain : sys::etimedout);
+    const auto has_data = [&] { return pipe->stored > 0; };
+    if (const int error = wait_turn(pipe, guard, pipe->receivers, ticks, ended, has_data)) {
+        return failure_of(error);
     }
     const size_t size = std::min(max, pipe->stored);
     take(pipe, buffer, size);
-    if (pipe->senders_waiting > 0 && (pipe->standstill || pipe->stored <= pipe->size / 2)) {
-        pipe->standstill = false;
-        pipe->data_removed.notify_all(); // they may wait for different sizes
-    }
-    if (pipe->stored > 0 && pipe->receivers_waiting > 0) {
-        pipe->not_empty.notify_one();
-    }
+    notify(pipe->senders);
     return result(int(size), 0);
 }
 
-int send(OS_PIPE* pipe, const void* data, size_t size, int ticks) {
+int send(OS_PIPE* pipe, const void* data, size_t size, int ticks, const std::atomic<bool>* ended = nullptr) {
     if (size > pipe->size) {
         log_printf(LOG_ERROR, "OS_PIPE_SEND_TIMEDWAIT: Message too big for pipe\n");
         return result(OS_FAILURE, sys::einval);
     }
     std::unique_lock guard(pipe->lock);
-    if (ticks == OS_OVERWRITE && pipe->size - pipe->stored < size) {
-        drop(pipe, size - (pipe->size - pipe->stored));
-    }
-    if (!wait_for_room(pipe, guard, size, ticks)) {
-        return result(OS_TIMED_OUT, ticks == 0 ? sys::eagain : sys::etimedout);
+    const auto has_room = [&] { return pipe->size - pipe->stored >= size; };
+    if (ticks == OS_OVERWRITE) {
+        drop(pipe, has_room() ? 0 : size - (pipe->size - pipe->stored));
+    } else if (const int error = wait_turn(pipe, guard, pipe->senders, ticks, ended, has_room)) {
+        return failure_of(error);
     }
     put(pipe, data, size);
-    if (pipe->receivers_waiting > 0) {
-        pipe->not_empty.notify_one();
-    }
+    notify(pipe->receivers);
     return result(OS_SUCCESS, 0);
 }
 
@@ -119,27 +116,30 @@ int OS_PIPE_CREATE(OS_PIPE* pipe, const char* name, void* buffer, size_t size) {
     pipe->size = size;
     pipe->read_offset = 0;
     pipe->stored = 0;
+    pipe->closing = false;
     return OS_SUCCESS;
 }
 
 int OS_PIPE_DELETE(OS_PIPE* pipe) {
-    std::lock_guard guard(pipe->lock);
-    if (pipe->senders_waiting > 0) {
-        log_printf(LOG_ERROR, "OS_PIPE_DELETE: Still %d senders waiting on the pipe %s\n",
-                   pipe->senders_waiting, pipe->name);
-        return OS_FAILURE;
-    }
-    if (pipe->receivers_waiting > 0) {
-        log_printf(LOG_ERROR, "OS_PIPE_DELETE: Still %d receivers waiting on the pipe %s\n",
-                   pipe->receivers_waiting, pipe->name);
-        return OS_FAILURE;
+    std::unique_lock guard(pipe->lock);
+    pipe->closing = true;
+    for (pipe_line* line : {&pipe->receivers, &pipe->senders}) {
+        line->changed.notify_all();
+        line->changed.wait(guard, [&] { return line->waiting.empty(); });
     }
     return OS_SUCCESS;
 }
 
-int OS_PIPE_RECV_WAIT(OS_PIPE* pipe, void* buffer, size_t max, int ticks) {
+void OS_PIPE_END_WAITS(OS_PIPE* pipe, std::atomic<bool>& ended) {
+    std::lock_guard guard(pipe->lock);
+    ended = true;
+    notify(pipe->receivers);
+    notify(pipe->senders);
+}
+
+int OS_PIPE_RECV_WAIT(OS_PIPE* pipe, void* buffer, size_t max, int ticks, const std::atomic<bool>* ended) {
     os_expect_thread("OS_PIPE_RECV_WAIT");
-    const int received = receive(pipe, buffer, max, ticks);
+    const int received = receive(pipe, buffer, max, ticks, ended);
     return received == OS_TIMED_OUT ? 0 : received;
 }
 
@@ -151,9 +151,10 @@ int OS_PIPE_RECV_TRYWAIT(OS_PIPE* pipe, void* buffer, size_t max) {
     return failure_of_try(receive(pipe, buffer, max, 0));
 }
 
-int OS_PIPE_SEND_TIMEDWAIT(OS_PIPE* pipe, const void* data, size_t size, int ticks) {
+int OS_PIPE_SEND_TIMEDWAIT(OS_PIPE* pipe, const void* data, size_t size, int ticks,
+                           const std::atomic<bool>* ended) {
     os_expect_thread("OS_PIPE_SEND_TIMEDWAIT");
-    return send(pipe, data, size, ticks);
+    return send(pipe, data, size, ticks, ended);
 }
 
 int OS_PIPE_SEND_WAIT_FOREVER(OS_PIPE* pipe, const void* data, size_t size) {

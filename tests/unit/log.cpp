@@ -136,6 +136,21 @@ TEST_F(logger, no_line_is_lost_or_torn_between_threads) {
     logger_detach(pipe);
 }
 
+TEST_F(logger, reading_can_be_ended) {
+    logger_pipe* pipe = logger_attach(LOG_USER);
+    char buffer[256];
+    while (logger_read_nowait(pipe, buffer, sizeof buffer) > 0) {
+    }
+    std::thread reader([pipe] {
+        char line[256];
+        EXPECT_EQ(logger_read(pipe, line, sizeof line), 0u);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(10)); // it probably waits by now
+    logger_end_reading(pipe);
+    reader.join();
+    EXPECT_EQ(logger_detach(pipe), 0);
+}
+
 TEST_F(logger, output_begins_with_what_was_logged_before_it) {
     for (int i = 0; i < 1000; i++) {
         log_printf(LOG_DEBUG, "early %d\n", i);

@@ -70,6 +70,28 @@ TEST_F(named_pipe, waits_when_asked_to) {
     sys::close(writer);
 }
 
+TEST_F(named_pipe, wakes_a_reader_whose_handle_is_closed) {
+    const int writer = sys::open("/tool/pipe/left", sys::open_write);
+    const int reader = sys::open("/tool/spipe/left", sys::open_read);
+    std::atomic<bool> waits = false;
+    std::thread waiting([&] {
+        char buffer[8];
+        waits = true;
+        EXPECT_EQ(sys::read(reader, buffer, sizeof buffer), -1);
+    });
+    while (!waits) {
+        std::this_thread::yield();
+    }
+    sys::close(reader);
+    waiting.join();
+    const int next = sys::open("/tool/spipe/left", sys::open_read);
+    sys::write(writer, "for the next", 12);
+    char buffer[20];
+    EXPECT_EQ(sys::read(next, buffer, sizeof buffer), 12);
+    sys::close(next);
+    sys::close(writer);
+}
+
 TEST_F(named_pipe, refuses_the_257th_name) {
     std::vector<int> pipes;
     for (int i = 0; i < 256; i++) {

@@ -1,5 +1,6 @@
 #include "os/os.h"
 
+#include "../patience.h"
 #include "base/errors.h"
 
 #include <atomic>
@@ -163,6 +164,63 @@ TEST(Pipes, CarryBytesBetweenManyThreads) {
     }
     EXPECT_EQ(received_sum, 6 * EACH);
     EXPECT_EQ(OS_PIPE_DELETE(&pipe), OS_SUCCESS);
+}
+
+TEST(Pipes, LetALargeMessageThroughAmongSmallOnes) {
+    static char buffer[100];
+    static OS_PIPE pipe;
+    OS_PIPE_CREATE(&pipe, "pipe", buffer, sizeof buffer);
+    std::atomic<bool> arrived = false;
+    std::vector<std::thread> senders;
+    for (int i = 0; i < 2; ++i) {
+        senders.emplace_back([&] {
+            const char small[20] = {};
+            while (!arrived) {
+                OS_PIPE_SEND_TIMEDWAIT(&pipe, small, sizeof small, 1);
+            }
+        });
+    }
+    std::thread large([&] {
+        const std::vector<char> message(sizeof buffer, 'L');
+        EXPECT_EQ(OS_PIPE_SEND_WAIT_FOREVER(&pipe, message.data(), message.size()), OS_SUCCESS);
+    });
+    while (!arrived) {
+        char data[20];
+        const int size = OS_PIPE_RECV_WAIT(&pipe, data, sizeof data, 1);
+        arrived = size > 0 && data[0] == 'L';
+        std::this_thread::sleep_for(microseconds(100)); // the pipe is nearly always full
+    }
+    large.join();
+    for (std::thread& sender : senders) {
+        sender.join();
+    }
+}
+
+TEST(Pipes, EndAllWaitsWhenTheyAreDeleted) {
+    char buffer[10], data[10] = {};
+    OS_PIPE pipe;
+    for (const bool sending : {false, true}) {
+        OS_PIPE_CREATE(&pipe, "pipe", buffer, sizeof buffer);
+        OS_PIPE_SEND_TRYWAIT(&pipe, data, sending ? sizeof data : 0);
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 3; ++i) {
+            threads.emplace_back([&pipe, sending] {
+                char own[10] = {};
+                EXPECT_EQ(sending ? OS_PIPE_SEND_WAIT_FOREVER(&pipe, own, sizeof own)
+                                  : OS_PIPE_RECV_WAIT_FOREVER(&pipe, own, sizeof own),
+                          OS_FAILURE);
+            });
+        }
+        const auto all_wait = [&] {
+            std::lock_guard guard(pipe.lock);
+            return pipe.senders.waiting.size() + pipe.receivers.waiting.size() == threads.size();
+        };
+        EXPECT_TRUE(becomes_true(all_wait));
+        OS_PIPE_DELETE(&pipe);
+        for (std::thread& thread : threads) {
+            thread.join();
+        }
+    }
 }
 
 TEST(Queues, CarryWholeMessages) {

@@ -2,6 +2,7 @@
 
 #include "../data_folder.h"
 #include "base/errors.h"
+#include "base/files.h"
 #include "board/chips/serial.h"
 #include "os/timerfn.h"
 
@@ -72,6 +73,37 @@ TEST_F(SerialPorts, TalkToATerminal) {
     EXPECT_EQ(cw_uart_getc_timeout(port, 1), -2);
     close(terminal);
     cw_uart_close(port);
+}
+
+TEST_F(SerialPorts, ABlockingReadWaitsForAllOfItOrTheEnd) {
+    const int file = sys::open("/tool/com2", sys::open_read | sys::open_write);
+    const int terminal = attach("com2");
+    uint32_t no_blocking = 0;
+    sys::ioctl(file, UART_NO_BLOCKING, &no_blocking);
+    std::thread typist([terminal] {
+        for (const char letter : std::string("letters")) {
+            EXPECT_EQ(write(terminal, &letter, 1), 1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+    });
+    char text[8] = "";
+    EXPECT_EQ(sys::read(file, text, 6), 6);
+    EXPECT_STREQ(text, "letter");
+    typist.join();
+
+    while (cw_uart_rx_count(1) == 0) {
+        std::this_thread::yield();
+    }
+    std::thread reader([file] {
+        char rest[8];
+        EXPECT_EQ(sys::read(file, rest, sizeof rest), 1); // what had come before the end
+    });
+    while (cw_uart_rx_count(1) > 0) {
+        std::this_thread::yield();
+    }
+    sys::close(file);
+    reader.join();
+    close(terminal);
 }
 
 TEST_F(SerialPorts, LoseNothingWhileBothEndsRead) {
