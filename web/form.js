@@ -53,13 +53,8 @@ function put(input, value = "") {
     input.value = value;
 }
 
-async function change(field, variable, input, outcome) {
-    const value = input.type === "checkbox" ? String(Number(input.checked)) : input.value;
-    const question = field.asks?.(value);
-    if (question && !confirm(question)) {
-        put(input, valueOf(await variables([bare(variable)]), variable));
-        return;
-    }
+// Shows beside a setting what became of it. Resolves to whether it is in force.
+export async function saveAndTell(variable, value, outcome) {
     outcome.className = "quiet";
     outcome.textContent = "…";
     try {
@@ -69,6 +64,17 @@ async function change(field, variable, input, outcome) {
         outcome.textContent = refusal.message;
         outcome.className = "bad";
     }
+    return outcome.className === "good";
+}
+
+async function change(field, variable, input, outcome) {
+    const value = input.type === "checkbox" ? String(Number(input.checked)) : input.value;
+    const question = field.asks?.(value);
+    if (question && !confirm(question)) {
+        put(input, valueOf(await variables([bare(variable)]), variable));
+        return;
+    }
+    saveAndTell(variable, value, outcome);
 }
 
 const line = ({ name, sentence = "" }, ...parts) => element("label", { className: "setting" },
@@ -141,9 +147,10 @@ async function show(main, page) {
     await page.show?.(main);
 }
 
-const subject = location.pathname.match(/^\/settings\/(.+)\.html$/)?.[1];
-if (subject) {
+// The page of the address: /settings/disks.html shows what /settings/disks.js describes.
+export function showSettings() {
     const main = document.querySelector("main");
+    const subject = location.pathname.match(/^\/settings\/(.+)\.html$/)[1];
     import(`/settings/${subject}.js`).then(({ default: page }) => show(main, page)).catch(error => {
         main.append(element("p", { className: "card warning", textContent: error.message }));
     });

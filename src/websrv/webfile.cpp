@@ -266,6 +266,7 @@ std::string message_page(const char* title, const char* text, const std::string&
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>%s</title>
 <link rel="icon" href="/icon.svg">
+<style>body { font: 16px/1.5 system-ui, sans-serif; }</style>
 <link rel="stylesheet" href="/style.css">
 </head>
 <body><main><h1>%s</h1><p>%s</p><p><a href="%s">%s</a></p></main></body>

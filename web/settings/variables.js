@@ -1,11 +1,12 @@
 // Every variable by its name, for those who know it.
 
-import { element } from "/form.js";
-import { save, variables } from "/unit.js";
+import { element, saveAndTell } from "/form.js";
+import { variables } from "/unit.js";
 
 const GROUPS = ["SYSTEM", "ALARMS", "CONFIG", "DISK", "IMAGE", "IPCAM", "NETWORK", "PROFILE", "SMTP", "TEXT", "TELEM",
     "VIDOUT", "VIEWERS", "VMD", "ZONES", "AUDIO", "SERIAL", "VOUTCONFIG", "DOME", "INST", "DBASE", "FEATURES",
     "CONSOLE", "UDP_STATUS"];
+const ALWAYS = "site_id"; // in the group SYSTEM
 const MOST_ROWS = 200;
 
 const MARKUP = `
@@ -30,20 +31,14 @@ const MARKUP = `
         <div class="actions"><output></output><button>Set</button></div>
     </form>`;
 
-async function set(name, value, outcome) {
-    try {
-        outcome.textContent = await save(name, value);
-        outcome.className = "good";
-    } catch (refusal) {
-        outcome.textContent = refusal.message;
-        outcome.className = "bad";
-    }
-}
-
-function valueRow(name, value) {
-    const input = element("input", { value, ariaLabel: name });
+function valueRow(name, values, index) {
+    const input = element("input", { value: values[index], ariaLabel: name });
     const outcome = element("output");
-    input.addEventListener("change", () => set(name, input.value, outcome));
+    input.addEventListener("change", async () => {
+        if (await saveAndTell(name, input.value, outcome)) {
+            values[index] = input.value;
+        }
+    });
     return element("tr", {},
         element("td", { textContent: name }), element("td", {}, input), element("td", {}, outcome));
 }
@@ -57,10 +52,22 @@ function arrayRow(name, values) {
     let rows = [];
     toggle.addEventListener("click", () => {
         rows.forEach(row => row.remove());
-        rows = rows.length ? [] : values.map((value, index) => valueRow(`${name}[${index}]`, value));
+        rows = rows.length ? [] : values.map((_, index) => valueRow(`${name}[${index}]`, values, index));
         line.after(...rows);
     });
     return line;
+}
+
+// The groups that have members. The unit answers with everything when nothing is chosen, so one name always is.
+async function readGroups() {
+    const groups = await Promise.all(GROUPS.map(async group => {
+        const values = await variables([ALWAYS], ["SV_" + group]);
+        if (group !== "SYSTEM") {
+            values.delete(ALWAYS);
+        }
+        return [group, [...values]];
+    }));
+    return new Map(groups.filter(([, values]) => values.length));
 }
 
 function show(main) {
@@ -72,25 +79,27 @@ function show(main) {
         const wanted = search.value.trim().toLowerCase();
         const found = settings.filter(([name]) => name.toLowerCase().includes(wanted));
         list.replaceChildren(...found.slice(0, MOST_ROWS).map(
-            ([name, value]) => Array.isArray(value) ? arrayRow(name, value) : valueRow(name, value)));
+            setting => Array.isArray(setting[1]) ? arrayRow(...setting) : valueRow(setting[0], setting, 1)));
         count.textContent = found.length > MOST_ROWS
             ? `The first ${MOST_ROWS} of ${found.length} settings. Type a part of the name to find one.`
             : `${found.length} settings`;
     };
-    const load = () => variables([], (group.value ? [group.value] : GROUPS).map(name => "SV_" + name))
-        .then(values => {
-            settings = [...values];
+    readGroups().then(groups => {
+        group.append(...[...groups.keys()].map(name => new Option(name.replace("_", " ").toLowerCase(), name)));
+        const choose = () => {
+            settings = group.value ? groups.get(group.value)
+                : [...groups.values()].flat().sort(([a], [b]) => a.localeCompare(b));
             filter();
-        }, refusal => count.textContent = refusal.message);
-    group.append(...GROUPS.map(name => new Option(name.replace("_", " ").toLowerCase(), name)));
+        };
+        group.addEventListener("change", choose);
+        choose();
+    }, refusal => count.textContent = refusal.message);
     search.addEventListener("input", filter);
-    group.addEventListener("change", load);
     hidden.addEventListener("submit", async event => {
         event.preventDefault();
-        await set(hidden.name.value.trim(), hidden.value.value, hidden.querySelector("output"));
+        await saveAndTell(hidden.name.value.trim(), hidden.value.value, hidden.querySelector("output"));
         hidden.value.value = "";
     });
-    load();
 }
 
 export default { name: "Variables", sentence: "Every setting and state by its own name, for those who know it.", show };
