@@ -26,7 +26,8 @@ class open_partition {
 
     // For the writer's control
     size_t waiting = 0;    // bytes that the disk has yet to take
-    bool has_text = false; // was asked for it
+    bool took_text = false;
+    bool has_text = false; // there was room for it
     std::chrono::steady_clock::time_point next_try;
 
     partition_place place() const { return {of->number, file}; }

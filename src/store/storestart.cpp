@@ -32,7 +32,7 @@ constexpr int MAX_FAILURES = 3;
 constexpr int32_t YEAR = 31'536'000;
 constexpr int FIRST_REBUILD_MS = 3000; // the recorder comes first
 
-soon_task keeper; // "bg_erase"
+soon_task& keeper = *new soon_task; // "bg_erase"; it runs as long as the program
 std::atomic<bool> initialised = false;
 std::string configuration_path;
 all_domain_masks domains;

@@ -84,13 +84,14 @@ void write_control::close() {
 }
 
 // Makes sure that the current partition takes a block of this size and time. Waits where that helps.
-write_result write_control::make_room(guard& held, size_t size, int32_t time) {
+write_result write_control::make_room(guard& held, size_t size, size_t text, int32_t time) {
     const auto end = steady_clock::now() + (losses.failing_since ? 0s : PATIENCE);
     for (;;) {
         if (!current && !look_ahead) {
             return WRITE_PARTITION_FULL;
         }
-        if (current && (!current->has_room(size) || current->clock_has_jumped(time))) {
+        const size_t needed = current && current->is_begun() ? size + text : size;
+        if (current && (!current->has_room(needed) || current->clock_has_jumped(time))) {
             if (!look_ahead) {
                 return WRITE_PARTITION_FULL;
             }
@@ -141,6 +142,10 @@ void write_control::begin_recording(int32_t time) {
                time);
     changes.push_back({previous, place, time});
     opener.run_soon();
+    if (vid_partition_size == 0) {
+        vid_partition_size = current->of->config.filesize;
+        sysvar_changed("vid_partition_size");
+    }
     if (!xml.empty()) {
         current->writer.set_content(SECTION_XML, xml);
     }
@@ -199,16 +204,17 @@ int write_control::store(std::span<const uint8_t> header, std::span<const uint8_
     const size_t size = header.size() + content.size();
     const size_t text = pending_text(domain);
     guard held(lock);
-    write_result result = make_room(held, size + text, time);
-    if (result == WRITE_STORED && current->write(header, content, time) != 0) {
-        result = WRITE_FAILED;
-    }
-    if (result == WRITE_STORED) {
-        current->waiting += size;
-        committer.run_within(COMMIT_EVERY);
-    }
+    const write_result result = make_room(held, size, text, time);
     count_result(result);
-    return result;
+    if (result != WRITE_STORED) {
+        return result;
+    }
+    if (current->write(header, content, time) != 0) {
+        return WRITE_FAILED; // no block that the store knows
+    }
+    current->waiting += size;
+    committer.run_within(COMMIT_EVERY);
+    return WRITE_STORED;
 }
 
 int write_control::store_layout(const layout_header& header, std::span<const uint8_t> content) {
@@ -456,13 +462,13 @@ bool write_control::close_next() {
 
 bool write_control::close(open_partition& partition) {
     const store_text_hook hook = get_text_hook();
-    if (!partition.has_text && partition.is_committed() && pending_text(domain) > 0) {
-        partition.has_text = true;
-        partition.writer.set_content(SECTION_TEXT, hook.block(domain));
+    if (!partition.took_text && partition.is_committed() && pending_text(domain) > 0) {
+        partition.took_text = true;
+        partition.has_text = partition.writer.set_content(SECTION_TEXT, hook.block(domain)) == 0;
     }
     const bool closed = partition.close();
-    if (partition.has_text && (closed || partition.has_failed()) && hook.done) {
-        hook.done(domain, closed);
+    if (partition.took_text && (closed || partition.has_failed()) && hook.done) {
+        hook.done(domain, closed && partition.has_text);
     }
     return closed;
 }

@@ -46,7 +46,7 @@ struct write_control {
     using guard = std::unique_lock<std::mutex>;
 
     // With the lock held
-    write_result make_room(guard& held, size_t size, int32_t time);
+    write_result make_room(guard& held, size_t size, size_t text, int32_t time);
     void take_next(size_t size);
     void begin_recording(int32_t time);
     void leave_current();

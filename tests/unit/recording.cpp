@@ -2,11 +2,14 @@
 // clock.
 
 #include "../patience.h"
+#include "store/ageing.h"
+#include "store/rotation.h"
 #include "storetest.h"
 #include "unit/unitclock.h"
 
 #include <gtest/gtest.h>
 
+#include <mutex>
 #include <set>
 #include <thread>
 
@@ -226,6 +229,107 @@ TEST_F(recording, goes_on_in_its_oldest_partitions_when_the_host_is_full) {
     const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
     EXPECT_EQ(missing(recorded[0].record.start_time * INT64_C(1000) + 1000, now), 0);
     EXPECT_EQ(fs_get_write_losses(domain_number::primary).blocks, 0u);
+}
+
+// Formatting, or a person at the drive's page
+TEST_F(recording, is_complete_on_a_drive_that_is_unmounted_meanwhile) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    record(1000);
+    ASSERT_EQ(sys::umount("/hdd0"), 0);
+    EXPECT_EQ(check(*disks[0].disk), "");
+    record(1000);
+    ASSERT_EQ(sys::mount("DT0", "/hdd0", "FAT"), 0);
+    EXPECT_TRUE(becomes_true([] { return fs_is_realm_drive("/hdd0"); }));
+    close();
+    EXPECT_EQ(missing(START, now), 0);
+}
+
+std::mutex text_lock;
+std::string waiting_text;
+std::vector<bool> texts_done;
+
+TEST_F(recording, stores_text_and_layouts_beside_the_pictures) {
+    store_text_hook_set(
+        {.pending = [](domain_number) { return std::lock_guard(text_lock), waiting_text.size(); },
+         .block = [](domain_number) { return std::lock_guard(text_lock), std::exchange(waiting_text, ""); },
+         .done =
+             [](domain_number, bool stored) {
+                 std::lock_guard guard(text_lock);
+                 texts_done.push_back(stored);
+             }});
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    const layout_header layout = {LAYOUT_VERSION, 3, int32_t(START / 1000), 0, 4};
+    const uint8_t windows[] = {1, 2, 3, 4};
+    ASSERT_EQ(fs_write_layout(control, layout, windows), WRITE_STORED);
+    for (const char* text : {"with pictures", "without any"}) {
+        if (texts_done.empty()) {
+            record(100);
+        }
+        std::unique_lock guard(text_lock);
+        waiting_text = text;
+        guard.unlock();
+        EXPECT_EQ(fs_write_text(control), WRITE_STORED);
+        EXPECT_EQ(fs_move_to_next_write_partition(control), 0);
+    }
+    record(10);
+    close();
+    store_text_hook_set({});
+    EXPECT_EQ(texts_done, std::vector<bool>({true, true}));
+
+    const auto stored = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
+    ASSERT_EQ(stored.size(), 3u);
+    std::multiset<std::string> texts;
+    for (const stored_partition& partition : stored) {
+        partition_reader reader;
+        ASSERT_EQ(reader.open(fs_partition_path(partition.place)), 0);
+        std::string text;
+        reader.read_content(SECTION_TEXT, text);
+        texts.insert(text);
+        index_info first;
+        ASSERT_TRUE(reader.get_index_info(0, first));
+        EXPECT_EQ(first.flags, uint32_t(INDEX_LAYOUT));
+        EXPECT_EQ(first.camera, 3);
+    }
+    EXPECT_EQ(texts, (std::multiset<std::string>{"", "with pictures", "without any"}));
+}
+
+std::vector<partition_reuse> reused;
+
+TEST_F(recording, is_forgotten_when_it_is_too_old) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    fs_register_partition_callback([](const partition_reuse& reuse) { reused.push_back(reuse); });
+    EXPECT_EQ(fs_register_partition_callback(nullptr), -1);
+    open();
+    now = START - 1'000'000;
+    record(1000);
+    close();
+    max_prot_part_percent = 50;
+    const auto before = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
+    ASSERT_GE(before.size(), 4u);
+    EXPECT_GE(fs_protect(before[1].record.start_time + 1, before[1].record.start_time + 2, -1), 0);
+    partition_reader reader;
+    ASSERT_EQ(reader.open(fs_partition_path(before[2].place)), 0);
+
+    unprotected_video_age = 2000;
+    erase_old_recordings();
+    EXPECT_EQ(fs_partitions_between(domain_selector::any, 0, INT32_MAX).size(), before.size());
+    unprotected_video_age = 500;
+    erase_old_recordings();
+    unprotected_video_age = 0;
+    const auto left = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
+    ASSERT_EQ(left.size(), 2u); // one is protected, one is being read
+    EXPECT_EQ(left[0].place, before[1].place);
+    EXPECT_EQ(left[1].place, before[2].place);
+    ASSERT_EQ(reused.size(), before.size() - 2);
+    EXPECT_EQ(reused[0].from, before[0].record.start_time);
+    EXPECT_EQ(reused[0].to, before[1].record.start_time);
+
+    EXPECT_EQ(fs_add_full_realm("/hdd0/video", 0, 0, domain_number::primary), 1); // as after a restart
+    EXPECT_EQ(fs_partitions_between(domain_selector::any, 0, INT32_MAX).size(), 2u);
+    max_prot_part_percent = 0;
 }
 
 } // namespace
