@@ -1,5 +1,6 @@
 #include "startup/steps.h"
 
+#include "recording/eventpictures.h"
 #include "recording/recorder.h"
 #include "startup/housekeeping.h"
 #include "startup/upgrade.h"
@@ -294,6 +295,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, profiles_init},
     {0, normal, record_profiles_init},
     {0, normal, recorder_init},
+    {0, normal, event_pictures_init},
     {0, normal, streams_init},
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},

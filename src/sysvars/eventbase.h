@@ -15,5 +15,5 @@ int64_t dbase_read_by_time(event_stamp time, event_record& event, event_search m
 // Oldest first, until the visitor returns false. All who report or look for events wait meanwhile.
 void dbase_visit(const std::function<bool(const event_record&)>& visitor);
 
-int dbase_expire_range(int32_t from, int32_t to); // events of these seconds are gone; their number
+int dbase_expire_range(int32_t from, int32_t to); // events whose pictures were of these seconds; their number
 void dbase_clean_up();                            // gives their room back

@@ -180,8 +180,10 @@ int event_ring::expire(int32_t from, int32_t to) {
     std::lock_guard guard(lock);
     const int64_t latest = events.empty() ? 0 : events.back().record.id;
     return int(std::erase_if(events, [&](const event_slot& event) {
-        const int32_t time = event.record.entry.time;
-        if (time < from || time >= to || event.record.id == latest) {
+        const event_entry& entry = event.record.entry;
+        const int64_t first = int64_t(entry.time) - entry.before;
+        const int64_t last = int64_t(entry.time) + entry.after;
+        if (first < from || last >= to || event.record.id == latest) {
             return false;
         }
         if (event.slot) {

@@ -35,8 +35,9 @@ class event_ring {
     // Oldest first, until the visitor returns false. All others wait meanwhile.
     void visit(const std::function<bool(const event_record&)>& visitor) const;
 
-    int expire(int32_t from, int32_t to); // events of these seconds, the latest event excepted; their number
-    void reset(event_stamp now);          // leaves one event, which tells of it
+    // Events all of whose pictures are of these seconds, but for the latest event; their number
+    int expire(int32_t from, int32_t to);
+    void reset(event_stamp now); // leaves one event, which tells of it
 
     bool save(); // false: what has changed is not in the file; try again later
     bool sync(); // what was saved is durable

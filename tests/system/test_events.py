@@ -59,6 +59,16 @@ class Events(unittest.TestCase):
                          "/eventlog.cgi?name=log", "/seclog.cgi?format=text", "/hdd0/dbase/alarm.dbf", "/mdd0/logs/log.txt"):
                 self.assertEqual(curl(unit, path, *guest)[0], 403, path)
 
+    def test_go_with_their_pictures(self):
+        with Unit() as unit:
+            self.assertTrue(becomes_true(lambda: curl(unit, "/vparts.cgi?format=csv")[1]))
+            for when in ("1000", "2147483647"):
+                self.assertEqual(curl(unit, f"/eventadd.cgi?event_name={when}&start_time={when}")[0], 200)
+            unit.console("svars dbase_do_cleanup 1")
+            self.assertTrue(becomes_true(lambda: not listed(unit, "range=1000")))
+            self.assertIn((0, "System Startup", 8), listed(unit))
+            self.assertIn((0, "2147483647", 128), listed(unit))
+
     def test_a_camera_fails(self):
         with Unit() as unit:
             unit.control("camera 2 none")

@@ -1,0 +1,144 @@
+#include "recording/eventpictures.h"
+
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/task.h"
+#include "os/timerfn.h"
+#include "store/reading.h"
+#include "store/rotation.h"
+#include "store/storestart.h"
+#include "store/timelist.h"
+#include "sysvars/eventbase.h"
+#include "sysvars/userlog.h"
+#include "unit/unitclock.h"
+
+#include <algorithm>
+#include <mutex>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int32_t DAY = 86400;
+constexpr int32_t NIGHT = 3 * 3600;
+constexpr int32_t GAP = 300;
+
+soon_task cleaner;
+std::atomic<int32_t> do_cleanup;
+std::atomic<bool> night_has_come;
+std::mutex written_over_lock;
+std::vector<time_span> written_over;
+
+int expire_uncovered(time_span between) {
+    int expired = 0;
+    const auto recordings = fs_partitions_between(domain_selector::any, between.from, between.to);
+    for (const time_span& span : uncovered_times(recordings, between)) {
+        expired += dbase_expire_range(span.from, span.to);
+    }
+    return expired;
+}
+
+// What was recorded on a drive that is away may come back. Events behind the last recording stay.
+void clean_up() {
+    const auto recordings = fs_partitions_between(domain_selector::any, 1, INT32_MAX);
+    const bool all_there = std::ranges::none_of(fs_get_realms(), &realm_facts::disabled);
+    if (!fs_initialised() || !all_there || recordings.empty()) {
+        log_printf(LOG_DEBUG, "DATABASE2: database_cleanup_task, not all recordings are there\n");
+        return;
+    }
+    log_printf(LOG_DEBUG, "DATABASE2: database_cleanup_task, starting cleanup\n");
+    const int expired = expire_uncovered({0, recordings.back().record.start_time});
+    dbase_clean_up();
+    log_printf(LOG_DEBUG, "DATABASE2: database_cleanup_task, completed cleanup, %d events\n", expired);
+}
+
+soon_task::duration work() {
+    std::vector<time_span> spans;
+    {
+        std::lock_guard guard(written_over_lock);
+        spans = std::exchange(written_over, {});
+    }
+    for (const time_span& span : spans) {
+        expire_uncovered(span);
+    }
+    if (night_has_come.exchange(false) || do_cleanup.exchange(0)) {
+        clean_up();
+    }
+    return soon_task::DONE;
+}
+
+void recording_lost(const partition_reuse& lost) {
+    std::lock_guard guard(written_over_lock);
+    written_over.push_back({lost.from, lost.to});
+    cleaner.run_within(1s);
+}
+
+// Nothing while that isn't known.
+std::optional<int64_t> oldest_recording() {
+    if (!fs_initialised()) {
+        return {};
+    }
+    const auto recordings = fs_partitions_between(domain_selector::any, 1, INT32_MAX);
+    if (recordings.empty()) {
+        return {};
+    }
+    const int32_t start = recordings.front().record.start_time;
+    int minutes = 0;
+    const bool known = fs_get_utc_offset(start, 0, minutes) == 0;
+    return int64_t(start) + (known ? minutes * 60 : safe_get_utc_offset());
+}
+
+} // namespace
+
+void event_pictures_init() {
+    create_sysvars<SV_DBASE>({
+        {"dbase_do_cleanup", do_cleanup, 0, SV_NO_STORE, [] { cleaner.run_soon(); }},
+    });
+    cleaner.start("dbaseCLN", work);
+    fs_register_partition_callback(recording_lost);
+    timerfn_add_moment_hook(DAY, NIGHT, [](int32_t) {
+        night_has_come = true;
+        cleaner.run_soon();
+    });
+    user_log_set_horizon(oldest_recording);
+}
+
+std::vector<time_span> uncovered_times(const std::vector<stored_partition>& recordings, time_span between) {
+    std::vector<time_span> spans;
+    int32_t covered = between.from;
+    for (const stored_partition& recording : recordings) {
+        const int32_t start = recording.record.start_time;
+        if (int64_t(start) > int64_t(covered) + GAP && covered < between.to) {
+            spans.push_back({covered, std::min(start, between.to)});
+        }
+        covered = std::max(covered, recording.record.end_time + 1);
+    }
+    if (covered < between.to) {
+        spans.push_back({covered, between.to});
+    }
+    return spans;
+}
+
+std::vector<archive_event> dbase_list_archive_events(int32_t time_limit) {
+    std::vector<archive_event> waiting;
+    int checked = 0;
+    dbase_visit([&](const event_record& event) {
+        const event_entry& entry = event.entry;
+        ++checked;
+        if (event.created.seconds <= time_limit && entry.archived == ARCHIVE_WANTED &&
+            !(entry.status & EVENT_ARCHIVED) && int64_t(entry.time) + entry.after < time_limit) {
+            waiting.push_back({event.id, int(entry.camera), entry.time, entry.utc_offset,
+                               utc_time_text(entry.time, "%d%b%Y"),
+                               int32_t(entry.time - int64_t(entry.before)),
+                               int32_t(entry.before + entry.after)});
+        }
+        return true;
+    });
+    std::erase_if(waiting, [](const archive_event& event) {
+        std::vector<partition_place> found;
+        return fs_find_by_sorted_time_and_camera(event.camera, domain_selector::any, event.time, found) != 0;
+    });
+    log_printf(LOG_DEBUG, "DATABASE2: checked %d entries for archive events, %zu found\n", checked,
+               waiting.size());
+    return waiting;
+}
