@@ -115,7 +115,7 @@ void send_mail(const std::string& name, uint32_t state) {
     }
 }
 
-void set_standby(const std::string& name, bool standby) {
+void set_standby(const std::string& name, bool standby, uint32_t& state) {
     std::lock_guard guard(lock);
     open_device disk;
     drive* d = find_drive(name);
@@ -125,9 +125,10 @@ void set_standby(const std::string& name, bool standby) {
     set_bit(d->wanted, DRIVE_ENABLED | DRIVE_AWAKE, !standby);
     set_bit(d->state, DRIVE_ENABLED, !standby);
     set_awake(*d, disk, !standby);
+    state = d->state;
 }
 
-void tell_change(const change& d) {
+void tell_change(change d) {
     const uint32_t changed = (d.state ^ d.before) & SELECTABLE;
     const bool failed = d.state & changed;
     if (changed & uint32_t(drive_alarm)) {
@@ -137,7 +138,7 @@ void tell_change(const change& d) {
         send_mail(d.name, d.state);
     }
     if (changed & uint32_t(drive_standby)) {
-        set_standby(d.name, failed);
+        set_standby(d.name, failed, d.state);
     }
     if (changed && failed) {
         set_last_critical_warning((d.name + " " + condition_text(d.state)).c_str());
@@ -242,11 +243,19 @@ void check_drive(drive& d) {
     const uint32_t before = d.state;
     set_bit(d.state, DRIVE_AWAKE, power > 0);
     set_bit(d.state, DRIVE_ENABLED, d.wanted & DRIVE_ENABLED);
-    if (d.wanted & DRIVE_ENABLED) {
+    const bool enabled = d.wanted & DRIVE_ENABLED;
+    const bool look_again = !enabled && ++d.asleep >= ASLEEP_CHECK_PERIOD; // it may have cooled, or recovered
+    if (enabled) {
         count_idle_time(d, disk);
+    } else if (look_again) {
+        d.asleep = 0;
+        set_awake(d, disk, true);
     }
     if (d.check_due || (d.state & DRIVE_AWAKE)) {
         check_health(d, disk);
+    }
+    if (look_again) {
+        set_awake(d, disk, false);
     }
     note_change(d, before);
 }

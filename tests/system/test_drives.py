@@ -49,6 +49,22 @@ class Drives(unittest.TestCase):
             self.assertIn("Check result : 15", unit.console("drive check dh0"))
             self.assertIn(": DH0 expected to fail", unit.console("svars last_critical_warning"))
 
+    def test_a_stick_upgrades_only_when_it_brings_an_upgrade(self):
+        with Unit() as unit:
+            unit.stop()
+            os.makedirs(f"{unit.data}/plugged", exist_ok=True)
+            stick = f"{unit.data}/plugged/stick.img"
+            with open(stick, "wb") as file:
+                file.truncate(8 << 20)
+            subprocess.run(["mkfs.fat", stick], check=True, stdout=subprocess.DEVNULL)
+            unit.start()
+            self.assertNotIn("safe mode", unit.output())
+            unit.stop()
+            subprocess.run(["mcopy", "-i", stick, "-", "::/upgrade.shtml"], input=b"new software", check=True)
+            unit.start()
+            self.assertIn("safe mode", unit.output())
+            self.assertEqual(unit.get("/upgrade.shtml")[2], b"new software")
+
     def test_an_owner_formats_a_blank_disk(self):
         with tempfile.NamedTemporaryFile() as blank:
             blank.truncate(64 << 20)
