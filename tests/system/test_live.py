@@ -189,14 +189,14 @@ class Live(unittest.TestCase):
         def usual_step():
             with Push(self.unit, "cam=3&res=med&format=mp4&fields=30") as push:
                 times = [int(text_of(part)[b"MSec"]) for part in push if push.type == b"text/plain"]
-            steps = sorted((later - earlier) % 1000 for earlier, later in itertools.pairwise(times))
-            return steps[len(steps) // 2]
+            steps = [(later - earlier) % 1000 for earlier, later in itertools.pairwise(times)]
+            return sum(steps) / len(steps)
 
         with tempfile.NamedTemporaryFile(suffix=".mp4") as film:
             subprocess.run(["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", "testsrc=s=320x240:r=60:d=2", film.name],
                            check=True)
             self.unit.control(f"camera 3 {film.name}")
-            for rate, least, most in (25, 36, 44), (50, 18, 24), (60, 14, 18):  # ms
+            for rate, least, most in (25, 37, 43), (50, 18.5, 22), (60, 15, 18):  # ms
                 self.unit.console(f"svars trans_rate[4] {rate}")
                 self.assertTrue(becomes_true(lambda: least <= usual_step() <= most), rate)
 

@@ -19,6 +19,7 @@ namespace {
 
 constexpr int CLOCK = 90000; // of the time stamps
 constexpr int MEASURED = 10; // pictures after which their rate is known
+constexpr size_t LARGEST_PICTURE = 16 << 20;
 
 // How a codec's units are packed: types of their packets, and the bytes that each unit begins with
 struct packing {
@@ -175,6 +176,9 @@ class rtsp_source : public camera_source {
                 begun = false;
                 return true;
             }
+            if (units.picture.size() > LARGEST_PICTURE) { // it never ends
+                units.picture.clear();
+            }
             units.add_packet(pending->payload);
             time = pending->time;
             begun = !pending->last;
@@ -221,6 +225,7 @@ class rtsp_source : public camera_source {
 } // namespace
 
 std::unique_ptr<camera_source> open_rtsp_source(const std::string& address, source_host& host, bool& other) {
+    av_log_set_level(AV_LOG_QUIET);
     auto camera = std::make_unique<rtsp_client>(host);
     if (!camera->open(address)) {
         return nullptr;

@@ -1,0 +1,103 @@
+// Cameras that say anything but what they should.
+
+#include "base/bytes.h"
+#include "board/media/camera_source.h"
+#include "board/sockets.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+using namespace std::string_literals;
+
+namespace {
+
+struct impatient_host : source_host {
+    bool wait_until(source_clock::time_point) override { return true; }
+    bool stopped() const override { return false; }
+    bool wanted() const override { return true; }
+    void set_fault(const std::string& why) override { fault = why; }
+    std::string fault;
+};
+
+std::string packet(const std::string& payload, uint8_t first = 0x80, uint8_t second = 96 | 0x80) {
+    std::string rtp = {char(first), char(second), 0, 1, 0, 0, 0, 1, 0, 0, 0, 1};
+    rtp += payload;
+    uint8_t size[2];
+    store_be(size, uint16_t(rtp.size()));
+    return "$\0"s + char(size[0]) + char(size[1]) + rtp;
+}
+
+// Sends one answer for each request, and closes the connection after the last one.
+void serve(int listener, const std::vector<std::string>& answers) {
+    ip_endpoint peer;
+    int client = -1;
+    while (client < 0) {
+        host_socket_wait_for_clients(listener);
+        client = host_socket_accept(listener, peer);
+    }
+    for (const std::string& answer : answers) {
+        std::string request;
+        char buffer[1000];
+        while (!request.ends_with("\r\n\r\n")) {
+            host_socket_wait(client, SOCKET_READ | SOCKET_GONE, 1000);
+            const ssize_t size = host_socket_receive(client, buffer, sizeof buffer);
+            if (size == 0) {
+                break;
+            }
+            request.append(buffer, size_t(std::max<ssize_t>(size, 0)));
+        }
+        const std::string_view piece = answer;
+        host_socket_send(client, std::span(&piece, 1));
+    }
+    host_socket_close(client);
+}
+
+// What becomes of a camera with these answers: the fault that was told
+std::string watch(std::vector<std::string> answers) {
+    const int listener = host_socket_listen({0x7F000001, 0}, 1);
+    ip_endpoint place;
+    host_socket_local(listener, place);
+    std::thread camera([&] { serve(listener, answers); });
+    impatient_host host;
+    bool other = false;
+    const auto source =
+        open_rtsp_source("rtsp://127.0.0.1:" + std::to_string(place.port) + "/a", host, other);
+    frame_view frame;
+    while (source && source->next(host, frame)) {
+    }
+    camera.join();
+    host_socket_close(listener);
+    return other ? "another kind" : host.fault;
+}
+
+const std::string OK = "RTSP/1.0 200 OK\r\nCSeq: 1\r\n\r\n";
+
+std::string description(const std::string& media) {
+    return "RTSP/1.0 200 OK\r\nContent-Length: " + std::to_string(media.size()) + "\r\n\r\n" + media;
+}
+
+} // namespace
+
+TEST(RtspCamera, SenselessAnswersAreFaults) {
+    const std::string senseless = "the camera's answer makes no sense";
+    const std::string ended = "the camera has ended the connection";
+    const std::string video =
+        "m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\na=fmtp:96 sprop-parameter-sets=%%%,,=;";
+    for (const auto& [answers, fault] : std::vector<std::pair<std::vector<std::string>, std::string>>{
+             {{""}, senseless},
+             {{"\r\n\r\n"}, senseless},
+             {{"RTSP/1.0 200 OK\r\nContent-Length: 999999\r\n\r\n"}, senseless},
+             {{"RTSP/1.0 404 Not Found\r\n\r\n"}, "the camera doesn't know the address"},
+             {{description("m=audio 0 RTP/AVP 0\r\na=rtpmap")}, "another kind"},
+             {{description("m=video\na=rtpmap:\na=fmtp:\na=control:")}, "another kind"},
+             {{description(video), OK, "RTSP/1.0 454 Session Not Found\r\n\r\n"}, "the camera refuses"},
+             {{description(video), OK, OK + "$\0\0\0$\0\0\1x$\1\xFF\xFF"s}, ended},
+             {{description(video), OK,
+               OK + packet("") + packet("\x18") + packet("\x18\xFF\xFF\1") + packet("\x7C") +
+                   packet("\x7C\x85") + packet("\x7C\x45rest") + packet("\x65\0\0\0\0"s) +
+                   packet("x", '\x9F') + packet("x", '\xB0') + packet("\xFF", '\xA0') + "noise"},
+              ended},
+         }) {
+        EXPECT_EQ(fault, watch(answers)) << answers.back();
+    }
+}
