@@ -143,6 +143,14 @@ std::optional<int64_t> sv_limits::admit(int64_t number) const {
     }
 }
 
+std::string sv_limits::text() const {
+    std::string list;
+    for (const int64_t choice : choices) {
+        list += (list.empty() ? "" : ", ") + std::to_string(choice);
+    }
+    return list.empty() ? std::to_string(least) + " to " + std::to_string(most) : list;
+}
+
 sv_test sv_one_of_texts(std::vector<std::string> texts) {
     return {[known = std::move(texts)](const std::string& text) {
         return std::any_of(known.begin(), known.end(),

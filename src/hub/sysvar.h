@@ -167,6 +167,7 @@ class sv_limits {
     sv_limits cut() const;                    // to the nearest that is taken
     sv_limits otherwise(int64_t value) const; // becomes this value
     std::optional<int64_t> admit(int64_t number) const;
+    std::string text() const; // "1 to 60", or "3, 4"
 
   private:
     int64_t least;

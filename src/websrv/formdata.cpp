@@ -94,14 +94,21 @@ std::string governing(const std::vector<setting>& settings) {
     return row == settings.end() ? "" : row->name;
 }
 
+std::string why_refused(const sysvar& variable) {
+    return variable.flags & SV_READ_ONLY ? " can't be set"
+           : variable.limits             ? " takes " + variable.limits->text()
+                                         : " doesn't take this";
+}
+
 // Forms also send their buttons: a name that is no variable is passed over.
 std::string apply(const std::vector<setting>& settings) {
     std::string refused;
     for (const setting& row : settings) {
-        if (!find_sysvar(row.name)) {
+        const sysvar* variable = find_sysvar(row.name);
+        if (!variable) {
             log_printf(LOG_DEBUG, "WEB_GETF: %s is no variable\n", row.name.c_str());
         } else if (set_sysvar(row.name.c_str(), row.value.c_str()) != 0) {
-            refused += (refused.empty() ? "" : ", ") + row.name;
+            refused += (refused.empty() ? "" : ", ") + row.name + why_refused(*variable);
         }
     }
     return refused;

@@ -88,22 +88,30 @@ bool wants_pages(const http_request& request) {
     return request.accept.find("text/html") != std::string::npos;
 }
 
+const char* usual_reason(int status) {
+    switch (status) {
+    case 400:
+        return "The unit doesn't understand this request.";
+    case 403:
+        return "Your account may not do this.";
+    case 503:
+        return "The unit can't do this now. Try again in a moment.";
+    default:
+        return "The unit can't do this.";
+    }
+}
+
 // A program gets the status alone or the reason; who looks at pages gets one that says why.
 void send_refusal(const web_call& call, int status, const char* reason = nullptr) {
-    static constexpr struct {
-        int status;
-        const char* reason;
-    } usual[] = {{400, "The unit doesn't understand this request."},
-                 {403, "Your account may not do this."},
-                 {501, "The unit can't do this."},
-                 {503, "The unit can't do this now. Try again in a moment."}};
     web_answer to(call.socket(), call.client);
-    const auto row = std::ranges::find(usual, status, [](const auto& entry) { return entry.status; });
-    if (!wants_pages(call.request) || (!reason && row == std::end(usual))) {
-        reason ? void(to.text(std::string(reason) + "\r\n", status)) : to.complete(status);
-        return;
+    if (wants_pages(call.request) && status >= 400) {
+        reason = reason ? reason : usual_reason(status);
+        to.html(message_page("Not possible", reason, "/", "Back to the cameras"), status);
+    } else if (reason) {
+        to.text(std::string(reason) + "\r\n", status);
+    } else {
+        to.complete(status);
     }
-    to.html(message_page("Not possible", reason ? reason : row->reason, "/", "Back to the cameras"), status);
 }
 
 void refuse(const web_call& call, int status, const char* entry, const char* reason = nullptr) {
@@ -245,25 +253,32 @@ cgi_effect effect_of(const web_call& call) {
                                                : cgi_effect::shows;
 }
 
-void process_get_command(const daemon_connection& connection, const http_request& request,
-                         const std::string& target) {
-    web_call call{connection, request};
-    call.client.address = connection.peer.address;
-    call.client.has_version = request.has_version;
-    web_answer to(connection.socket, call.client);
+// False for a target that no client sends
+bool take_apart(web_call& call, const std::string& target) {
     if (!target.starts_with('/')) {
-        return refuse(call, 400, "GET malformed request");
+        return false;
     }
     const size_t mark = std::min(target.find('?'), target.size());
     call.has_query = mark < target.size();
     call.query = target.substr(std::min(mark + 1, target.size()));
     call.path = http_url_decode(std::string_view(target).substr(1, mark - 1));
     call.path.erase(0, call.path.find_first_not_of('/'));
-    if (std::ranges::any_of(call.path, is_control)) {
-        return refuse(call, 400, "GET malformed request");
-    }
     if (call.path.empty()) {
         call.path = safe_mode() == SAFE_MODE_USER_UPGRADE ? "upgrade.shtml" : "index.html";
+    }
+    call.extension = str_copy_lower(path_extension(call.path));
+    call.function = web_cgi_find(path_file_part(call.path));
+    return std::ranges::none_of(call.path, is_control);
+}
+
+void process_get_command(const daemon_connection& connection, const http_request& request,
+                         const std::string& target) {
+    web_call call{connection, request};
+    call.client.address = connection.peer.address;
+    call.client.has_version = request.has_version;
+    web_answer to(connection.socket, call.client);
+    if (!take_apart(call, target)) {
+        return refuse(call, 400, "GET malformed request");
     }
     if (call.path == "index.html" && safe_mode() != SAFE_MODE_OFF && safe_mode() != SAFE_MODE_USER_UPGRADE) {
         return web_send_safe_mode(to);
@@ -271,8 +286,6 @@ void process_get_command(const daemon_connection& connection, const http_request
     if (forbidden_path(call.path)) {
         return refuse(call, 403, "GET forbidden access");
     }
-    call.extension = str_copy_lower(path_extension(call.path));
-    call.function = web_cgi_find(path_file_part(call.path));
     const bool unit_open = login_required(login_kind::web) == login_state::open;
     if (const char* reason = foreign_request(request, effect_of(call), unit_open)) {
         return refuse(call, 403, "GET from another site", reason);

@@ -11,7 +11,7 @@ from unit import PATIENCE, Unit, put
 SAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
 import { save } from "/unit.js";
 for (const [name, value] of [["c_title[1]", 'Gate "north" & <b>'], ["c_title[1]", "x".repeat(40)], ["site_id", ""],
-        ["nothing_such", "1"], ["live_cam", "1"], ["https_pass_phrase", "secret"]]) {
+        ["nothing_such", "1"], ["live_cam", "1"], ["baudrate[0]", "7"], ["https_pass_phrase", "secret"]]) {
     const outcome = await save(name, value).catch(refusal => refusal.message);
     document.querySelector("pre").append(`${name}: ${outcome}\n`);
 }
@@ -20,7 +20,8 @@ SAVED = """c_title[1]: Saved
 c_title[1]: The unit has kept “xxxxxxxxxxxxxxxxxxxxxxxxxxxxxx”.
 site_id: Saved
 nothing_such: The unit has no setting of this name.
-live_cam: Not changed: live_cam
+live_cam: Not changed: live_cam can't be set
+baudrate[0]: Not changed: baudrate[0] takes 110 to 1000000
 https_pass_phrase: Taken over; it is never shown
 """
 
