@@ -7,6 +7,7 @@
 #include "os/os.h"
 #include "os/thread.h"
 #include "unit/records.h"
+#include "unit/serial.h"
 
 #include <chrono>
 #include <string>
@@ -94,6 +95,7 @@ void parser_task(int port) {
         log_printf(LOG_ERROR, "COMPRS: Error opening %s\n", path.c_str());
         return;
     }
+    ser_set_apply_port(port);
     OS_THREAD_STDIN_SET(line_stream(file, "r"));
     OS_THREAD_STDOUT_SET(line_stream(file, "w"));
     for (;;) {

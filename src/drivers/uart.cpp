@@ -187,11 +187,48 @@ uint32_t plain_command(uint32_t command) {
     return command;
 }
 
-// Whoever opens the other end holds CTS, DSR and DCD; nothing there rings.
-int read_line(int number, bool rings, void* argument) {
-    const uint32_t level = !rings && serial_attached(number);
+int read_signal(int number, serial_signal signal, void* argument) {
+    const uint32_t level = (serial_signals(number) & signal) != 0;
     memcpy(argument, &level, sizeof level);
     return 0;
+}
+
+int drive_signal(int number, serial_signal signal, bool on) {
+    serial_drive(number, signal, on);
+    return 0;
+}
+
+int set_format(int number, const serial_data& wanted) {
+    serial_settings settings = serial_get(number);
+    settings.baud = wanted.baud;
+    settings.data_bits = wanted.data_bits == 7 ? 7 : 8;
+    settings.stop_bits = wanted.stop_bits == 2 ? 2 : 1;
+    const std::string_view parity(wanted.parity, strnlen(wanted.parity, sizeof wanted.parity));
+    settings.parity = parity == "even" ? 'E' : parity == "odd" ? 'O' : 'N';
+    settings.hardware_handshake = strncmp(wanted.handshake, "hware", 5) == 0;
+    settings.software_handshake = strncmp(wanted.handshake, "sware", 5) == 0;
+    if (serial_set(number, settings)) {
+        return 0;
+    }
+    log_printf(LOG_ERROR, "CW_UART_DRV: COM%d can't be set to %u baud\n", number + 1, wanted.baud);
+    return sys::fail(sys::einval);
+}
+
+int set_driver(int number, serial_driver driver) {
+    serial_settings settings = serial_get(number);
+    settings.driver = driver;
+    serial_set(number, settings);
+    return 0;
+}
+
+int set_mode(int number, uart_port& port, uint8_t mode) {
+    serial_settings settings = serial_get(number);
+    const int sender = mode & 15;
+    settings.sender = sender == 0   ? serial_sender::automatic
+                      : sender == 1 ? serial_sender::on
+                                    : serial_sender::off;
+    serial_set(number, settings);
+    return set_value(port, port.mode, mode);
 }
 
 // With blocking on it waits until it has all, somebody cancels it, or its port is closed.
@@ -272,6 +309,9 @@ int cw_uart_open(const char* name) {
         port.blocking = port.cancelled = port.cr_lf = false;
         port.mode = 0;
         port.requested = {};
+        serial_set(number, {});
+        drive_signal(number, SERIAL_DTR, true);
+        drive_signal(number, SERIAL_RTS, true);
     }
     return number;
 }
@@ -331,11 +371,13 @@ int cw_uart_ioctl(int number, uint32_t command, void* argument) {
     case UART_OUTPUT_SIZE:
         return int(RING_SIZE);
     case UART_LINE1:
+        return read_signal(number, SERIAL_CTS, argument);
     case UART_LINE2:
+        return read_signal(number, SERIAL_DSR, argument);
     case UART_LINE3:
-        return read_line(number, false, argument);
+        return read_signal(number, SERIAL_DCD, argument);
     case UART_LINE4:
-        return read_line(number, true, argument);
+        return read_signal(number, SERIAL_RI, argument);
     case UART_DRAIN:
         return wait_for_output(*port);
     case UART_CANCEL_READ:
@@ -345,15 +387,21 @@ int cw_uart_ioctl(int number, uint32_t command, void* argument) {
     case UART_CR_LF:
         return set_value(*port, port->cr_lf, *static_cast<const uint8_t*>(argument) != 0);
     case UART_TXEN_MODE:
-        return set_value(*port, port->mode, *static_cast<const uint8_t*>(argument));
-    case UART_RS232: // the wire's electrical side, which a pseudo-terminal does not have
+        return set_mode(number, *port, *static_cast<const uint8_t*>(argument));
+    case UART_RS232:
+        return set_driver(number, serial_driver::rs232);
     case UART_RS485:
+        return set_driver(number, word_of(argument) ? serial_driver::rs485 : serial_driver::rs232);
     case UART_RS422:
+        return set_driver(number, word_of(argument) ? serial_driver::rs422 : serial_driver::rs232);
     case UART_SET_DTR:
+        return drive_signal(number, SERIAL_DTR, word_of(argument));
     case UART_SET_RTS:
+        return drive_signal(number, SERIAL_RTS, word_of(argument));
     case UART_SET_BREAK:
+        return drive_signal(number, SERIAL_BREAK, word_of(argument));
     case UART_SET_LINE:
-        return 0;
+        return set_format(number, *static_cast<const serial_data*>(argument));
     case UART_REPEAT:
         return request_repeat(*port, *static_cast<const repeat_request*>(argument));
     case UART_STATUS:

@@ -21,6 +21,8 @@ const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
                           --disk 1=more.img:8G
   --card FILE[:SIZE]      image file of the memory card, or none
   --plugged DIR           folder whose image files are plugged USB drives
+  --serial N=DEVICE       a port of this machine as COM N, as in
+                          --serial 4=/dev/ttyUSB0; others are in DIR/serial
   --no-supervisor         run in this process, for a debugger
   --movable-time          for tests: "time +SECONDS" on board.sock lets time pass
 )";
@@ -29,6 +31,7 @@ namespace {
 
 constexpr int MOST_CAMERAS = 32;
 constexpr int MOST_DISKS = 20;
+constexpr int MOST_SERIAL = 9;
 
 // Bytes, or with K, M, G or T behind the number.
 std::optional<int64_t> image_size(std::string_view text) {
@@ -115,6 +118,11 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
             return "--disk takes a number from 0 to 19 and a file, as in --disk 1=more.img:8G.";
         }
         out.disks[index] = image(rest);
+    } else if (option == "--serial") {
+        if (!numbered(value, 1, MOST_SERIAL, index, rest)) {
+            return "--serial takes a number from 1 to 9 and a device, as in --serial 4=/dev/ttyUSB0.";
+        }
+        out.serial[index] = absolute(rest);
     } else if (option == "--card") {
         out.card = value == "none" ? image_option{} : image(value);
     } else {
@@ -126,8 +134,8 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
 } // namespace
 
 std::string parse_arguments(std::span<const char* const> arguments, board_options& out) {
-    constexpr std::string_view with_value[] = {"--data", "--port-offset", "--bind",   "--camera",
-                                               "--disk", "--card",        "--plugged"};
+    constexpr std::string_view with_value[] = {"--data", "--port-offset", "--bind",    "--camera",
+                                               "--disk", "--card",        "--plugged", "--serial"};
     if (!arguments.empty() && arguments[0][0] != '-') {
         out.product = arguments[0];
         if (out.product != "hxr2" && out.product != "wmt5") {

@@ -114,6 +114,9 @@ void choose_log_output() {
     if (in_safe_mode()) {
         debug_port = config.debug_port_index + 1;
     }
+    if (!ser_set_may_debug(debug_port)) {
+        debug_port = 0;
+    }
     if (debug_port == 0) {
         log_printf(LOG_DEBUG, "MAIN: serial_debug not defined\n");
     } else {

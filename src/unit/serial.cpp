@@ -49,6 +49,7 @@ const sv_limits STOP_BITS = sv_within(1, 2);
 constexpr int NAMED_PORTS = 4;    // the boot record names their usage
 constexpr int RECORDED_PORTS = 3; // and keeps the line settings of these
 constexpr int PPP_PORTS = 2;
+constexpr int ALWAYS_SENDING = 17; // the transmit-enable mode of a line with one sender
 constexpr serial_usage default_usages[NAMED_PORTS] = {SERIAL_DEBUG, SERIAL_PPP, SERIAL_DISABLED,
                                                       SERIAL_TELEMETRY};
 constexpr uint32_t ALL_USAGES = (1 << SERIAL_USAGES) - 1;
@@ -327,8 +328,17 @@ int ser_set_apply_port(int port) {
     }
     log_printf(LOG_DEBUG, "SER_SET: set port %d\n", port);
     const serial_data settings = settings_of(port);
+    const int driver = port_interfaces[size_t(port - 1)];
+    uint32_t on = 1;
     cw_uart_set_line(port - 1, &settings);
+    cw_uart_ioctl(port - 1, driver == 1 ? UART_RS485 : driver == 2 ? UART_RS422 : UART_RS232, &on);
+    cw_uart_set_txen_mode(port - 1, driver == 0 ? ALWAYS_SENDING : port_directions[size_t(port - 1)].load());
     return 0;
+}
+
+bool ser_set_may_debug(int port) {
+    const int usage = port_types[size_t(port - 1)];
+    return usage == SERIAL_DISABLED || usage == SERIAL_DEBUG || usage == SERIAL_PPP;
 }
 
 int ser_set_usage_port(serial_usage usage) {

@@ -33,7 +33,8 @@ void ser_set_sysvars();
 
 int ser_set_get_port(int port, serial_data* settings, int* usage); // 0, or -1 when the port is absent
 int ser_set_store_port(int port, const serial_data* settings, int usage);
-int ser_set_apply_port(int port); // hands the settings to the driver
+int ser_set_apply_port(int port); // hands the settings to the driver; after opening it
+bool ser_set_may_debug(int port); // nobody there would take the debug log for data
 
 // Of the driver's port, which counts from 0; kept with the port's settings.
 int cw_uart_set_format(int port, uint32_t flags);

@@ -42,6 +42,7 @@ TEST(Arguments, EachMistakeIsTold) {
              {"--camera", "33=test"},
              {"--camera", "1="},
              {"--disk", "disk.img"},
+             {"--serial", "10=/dev/ttyS0"},
              {"--bind", "localhost"}, // nothing but an address, or a slip would open the unit to everybody
          }) {
         board_options unit;

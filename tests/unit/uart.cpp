@@ -9,6 +9,7 @@
 #include <chrono>
 #include <fcntl.h>
 #include <poll.h>
+#include <termios.h>
 #include <thread>
 
 namespace {
@@ -18,12 +19,23 @@ class SerialPorts : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         make_data_folder();
+        plug_port();
+        options.serial[9] = options.data + "/port";
         std::string problem;
         ASSERT_TRUE(serial_lines_open(problem)) << problem;
         timerfn_init();
         cw_uart_init();
     }
     static void TearDownTestSuite() { remove_data_folder(); }
+
+    // A port of the host is another pseudo-terminal, whose master is the device at the end of the wire.
+    static void plug_port() {
+        wire = posix_openpt(O_RDWR | O_NOCTTY);
+        ASSERT_TRUE(wire >= 0 && grantpt(wire) == 0 && unlockpt(wire) == 0);
+        unlink((options.data + "/port").c_str());
+        ASSERT_EQ(symlink(ptsname(wire), (options.data + "/port").c_str()), 0);
+    }
+    static inline int wire;
 
     static int attach(const char* link) {
         const int terminal = open((options.data + "/serial/" + link).c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK);
@@ -161,6 +173,51 @@ TEST_F(SerialPorts, NobodyReadingDelaysNobody) {
     cw_uart_dev_write(port, "new", 3);
     EXPECT_EQ(read_terminal(terminal, 3), "new");
     close(terminal);
+    cw_uart_close(port);
+}
+
+TEST_F(SerialPorts, SettingsReachTheOtherEnd) {
+    const int port = cw_uart_open("com6");
+    const int terminal = attach("com6");
+    const serial_data settings = {9600, 8, 2, "none", "sware"};
+    EXPECT_EQ(cw_uart_set_line(port, &settings), 0);
+    termios format;
+    tcgetattr(terminal, &format);
+    EXPECT_EQ(cfgetospeed(&format), speed_t(B9600));
+    EXPECT_TRUE(format.c_cflag & CSTOPB);
+    EXPECT_TRUE(format.c_iflag & IXON);
+    const serial_data impossible = {12345, 8, 1, "none", "none"};
+    EXPECT_EQ(cw_uart_set_line(port, &impossible), -1);
+
+    uint32_t off = 0, level = 0;
+    cw_uart_ioctl(port, UART_SET_DTR, &off);
+    EXPECT_EQ(serial_signals(port), SERIAL_RTS | SERIAL_CTS | SERIAL_DSR | SERIAL_DCD);
+    EXPECT_EQ(cw_uart_ioctl(port, UART_LINE2, &level), 0);
+    EXPECT_EQ(level, 1u);
+    cw_uart_set_driver_mode(port, 1);
+    cw_uart_set_txen_mode(port, 0);
+    EXPECT_EQ(serial_get(port).driver, serial_driver::rs485);
+    EXPECT_EQ(serial_get(port).sender, serial_sender::automatic);
+    close(terminal);
+    cw_uart_close(port);
+}
+
+TEST_F(SerialPorts, CanBeThoseOfTheHostAndUnplugged) {
+    const int port = cw_uart_open("com9");
+    for (int round = 0; round < 2; ++round) {
+        while (!serial_attached(port)) {
+            std::this_thread::yield();
+        }
+        cw_uart_write(port, 5, "to it");
+        EXPECT_EQ(read_terminal(wire, 5), "to it");
+        EXPECT_EQ(write(wire, "f", 1), 1);
+        EXPECT_EQ(cw_uart_getc_timeout(port, 1000), 'f');
+        close(wire);
+        while (serial_attached(port)) {
+            std::this_thread::yield();
+        }
+        plug_port();
+    }
     cw_uart_close(port);
 }
 
