@@ -2,10 +2,10 @@
 
 // A partition in a writer's hands, from the moment it is taken until it is closed or given back.
 
+#include "os/clock.h"
 #include "store/partition.h"
 #include "store/realms.h"
 
-#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -25,10 +25,10 @@ class open_partition {
     partition_writer writer;
 
     // For the writer's control
-    size_t waiting = 0;    // bytes that the disk has yet to take
+    size_t waiting = 0; // bytes that the disk has yet to take
     bool took_text = false;
     bool has_text = false; // there was room for it
-    std::chrono::steady_clock::time_point next_try;
+    os_clock::time_point next_try;
 
     partition_place place() const { return {of->number, file}; }
     bool is_begun() const { return begun; }

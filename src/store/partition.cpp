@@ -88,6 +88,7 @@ struct partition_writer::state {
     int begin();
     int commit();
     int complete(bool with_contents);
+    int fill_gap(uint64_t place, uint64_t end);
     int write_index(section_entry& section);
     void publish(const batch& written);
     int end_writing();
@@ -232,6 +233,17 @@ int partition_writer::state::write_index(section_entry& section) {
     return file.write(section.offset, bytes.data(), bytes.size());
 }
 
+// A full partition is written to its last byte: its disk may be an image that gets room on the host only
+// then, and the next recording's index begins elsewhere.
+int partition_writer::state::fill_gap(uint64_t place, uint64_t end) {
+    constexpr uint64_t OF_A_FULL_ONE = 1 << 20;
+    if (end - place > OF_A_FULL_ONE) {
+        return 0;
+    }
+    const std::vector<uint8_t> zeros(end - place);
+    return file.write(int64_t(place), zeros.data(), zeros.size());
+}
+
 // Index and headers, which count only when all else is durable
 int partition_writer::state::complete(bool with_contents) {
     std::vector<section_entry> sections = {{SECTION_DATA, DATA, uint32_t(data_end - DATA)}, {}};
@@ -257,6 +269,9 @@ int partition_writer::state::complete(bool with_contents) {
             }
         }
         sections.push_back(section);
+    }
+    if (with_contents && fill_gap(place, sections[1].offset) != 0) {
+        return -1;
     }
     return file.sync() != 0 || write_sections(file, sections, committed) != 0 || file.sync() != 0 ? -1 : 0;
 }

@@ -5,11 +5,15 @@
 #include "os/timerfn.h"
 #include "store/realmbuild.h"
 #include "store/realms.h"
+#include "store/rotation.h"
 
 #include <algorithm>
 #include <utility>
 
 namespace {
+
+constexpr size_t MOST_WAITING = 4;
+constexpr int64_t AVOID_MS = 600'000;
 
 using partition_list = std::vector<std::shared_ptr<open_partition>>;
 
@@ -79,8 +83,14 @@ bool rebuild_next_partition() {
 }
 
 void close_later(std::shared_ptr<open_partition> partition) {
-    std::lock_guard guard(waiting_lock);
+    std::unique_lock guard(waiting_lock);
     waiting.push_back(std::move(partition));
+    if (waiting.size() > MOST_WAITING) {
+        partition = std::move(waiting.front()); // room for new recordings comes first
+        waiting.erase(waiting.begin());
+        guard.unlock();
+        avoid_partition(partition->of, partition->file, AVOID_MS);
+    }
 }
 
 void close_waiting_partitions() {

@@ -1,5 +1,6 @@
 #include "store/writecontrol.h"
 
+#include "os/clock.h"
 #include "os/log.h"
 #include "store/rebuild.h"
 #include "store/rotation.h"
@@ -10,7 +11,6 @@
 #include <cstring>
 
 using namespace std::chrono_literals;
-using std::chrono::steady_clock;
 
 namespace {
 
@@ -68,14 +68,14 @@ void write_control::start() {
 // Everything that the recorder has written goes to the disk, if there is one that takes it.
 void write_control::close() {
     guard held(lock);
-    const auto end = steady_clock::now() + 2 * PATIENCE;
+    const auto end = os_clock::now() + 2 * PATIENCE;
     ending = true;
     leave_current();
-    const bool all_written = changed.wait_until(held, end, [this] { return full.empty(); });
+    const bool all_written = os_wait_until(changed, held, end, [this] { return full.empty(); });
     done.insert(done.end(), ahead.begin(), ahead.end());
     ahead.clear();
     opener.run_soon();
-    if (!changed.wait_until(held, end, [this] { return done.empty() && !closing; }) || !all_written) {
+    if (!os_wait_until(changed, held, end, [this] { return done.empty() && !closing; }) || !all_written) {
         errlog_printf("Recording: %d partitions could not be closed", int(full.size() + done.size()));
     }
     held.unlock();
@@ -85,7 +85,7 @@ void write_control::close() {
 
 // Makes sure that the current partition takes a block of this size and time. Waits where that helps.
 write_result write_control::make_room(guard& held, size_t size, size_t text, int32_t time) {
-    const auto end = steady_clock::now() + (losses.failing_since ? 0s : PATIENCE);
+    const auto end = os_clock::now() + (losses.failing_since ? 0s : PATIENCE);
     for (;;) {
         if (!current && !look_ahead) {
             return WRITE_PARTITION_FULL;
@@ -112,8 +112,10 @@ write_result write_control::make_room(guard& held, size_t size, size_t text, int
                 return WRITE_STORED;
             }
             leave_current(); // it was protected since it was opened
-        } else if (ending || changed.wait_until(held, end) == std::cv_status::timeout) {
+        } else if (ending || os_clock::now() >= end) {
             return WRITE_FAILED;
+        } else {
+            changed.wait_until(held, kernel::next_look(end));
         }
     }
 }
@@ -247,14 +249,14 @@ int write_control::flush() {
     guard held(lock);
     const int number = ++flushes_wanted;
     committer.run_soon();
-    const bool flushed = changed.wait_for(held, PATIENCE, [&] { return flushes_done >= number; });
+    const bool flushed = os_wait_for(changed, held, PATIENCE, [&] { return flushes_done >= number; });
     return flushed ? flush_result : -1;
 }
 
 bool write_control::move_on() {
     guard held(lock);
     leave_current();
-    return changed.wait_for(held, PATIENCE, [this] { return full.empty() && done.empty() && !closing; });
+    return os_wait_for(changed, held, PATIENCE, [this] { return full.empty() && done.empty() && !closing; });
 }
 
 int write_control::select(const partition_pointer& chosen) {
@@ -276,7 +278,7 @@ void write_control::leave(const realm_pointer& of) {
     ahead.erase(theirs.begin(), theirs.end());
     opener.run_soon();
     partition_list left;
-    changed.wait_for(held, PATIENCE, [&] {
+    os_wait_for(changed, held, PATIENCE, [&] {
         left = all_on(of);
         return std::ranges::all_of(left, &open_partition::is_given_up);
     });
@@ -341,14 +343,14 @@ soon_task::duration write_control::commit_all() {
 }
 
 bool write_control::commit(const partition_pointer& partition, bool with_index) {
-    if (steady_clock::now() < partition->next_try) {
+    if (os_clock::now() < partition->next_try) {
         return false;
     }
     guard held(lock);
     const size_t waiting = partition->waiting;
     held.unlock();
     if (!partition->commit(with_index)) {
-        partition->next_try = steady_clock::now() + RETRY_AFTER;
+        partition->next_try = os_clock::now() + RETRY_AFTER;
         if (partition->has_failed()) {
             replace(partition);
         }
@@ -371,9 +373,11 @@ void write_control::replace(const partition_pointer& failed) {
     guard held(lock);
     if (!failed->is_given_up()) {
         failed->give_up();
-        done.insert(done.end(), ahead.begin(), ahead.end()); // they may fail like it: others are chosen now
-        ahead.clear();
         changed.notify_all();
+        partition_list returned = std::exchange(ahead, {}); // they may fail like it: others are chosen now
+        held.unlock();
+        returned.clear();
+        held.lock();
     }
     opener.run_soon();
     if (ahead.empty()) {

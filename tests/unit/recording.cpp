@@ -223,6 +223,7 @@ TEST_F(recording, goes_on_in_its_oldest_partitions_when_the_host_is_full) {
     record_on(disk);
     open();
     record(2000);
+    EXPECT_EQ(fs_flush_write(control), 0);
     disk->is_full = true;
     record(1000);
     close();
