@@ -116,7 +116,7 @@ pid_t start(const std::function<void()>& child) {
 std::vector<int64_t> live_and_die(const host::path& folder, bool cut_power) {
     int pipes[2];
     EXPECT_EQ(pipe(pipes), 0);
-    const int life = 1500 + rand() % 700;
+    const int life = 1300 + rand() % 600;
     const pid_t process = start([&] { record_until_death(folder, pipes[1], cut_power, life); });
     close(pipes[1]);
     std::vector<int64_t> times;
