@@ -38,12 +38,17 @@ struct shared_state {
     std::atomic<uint32_t> beats = 0;
     std::atomic<bool> watched = true;
     char cause[200] = "";
+    char fault_thread[32] = "";
+    bool hung = false;
 };
 
 const char* (*fault_thread_name)() = nullptr;
 
 shared_state alone;
 shared_state* shared = &alone;
+
+process_fault last_fault = process_fault::none; // handed on to each child
+std::string last_fault_thread;
 
 std::mutex& hooks_lock = *new std::mutex;
 std::function<void()> stop_function;
@@ -152,6 +157,7 @@ int watch_child(pid_t child, const sigset_t& signals, bool& stopping) {
         seen = beats;
         if (silent_polls == (beats == 0 ? START_POLLS : SILENT_POLLS)) {
             snprintf(shared->cause, sizeof shared->cause, "the firmware has hung");
+            shared->hung = true;
             kill(child, SIGKILL);
         }
     }
@@ -168,6 +174,24 @@ std::string cause_of_end(int status) {
     return "ended with code " + std::to_string(WEXITSTATUS(status));
 }
 
+process_fault fault_of(int status) {
+    if (shared->hung) {
+        return process_fault::hung;
+    }
+    if (WIFEXITED(status)) {
+        const int code = WEXITSTATUS(status);
+        return code == END_RESTART || code == END_FAULT ? process_fault::none : process_fault::other;
+    }
+    switch (WTERMSIG(status)) {
+    case SIGSEGV:
+    case SIGBUS:
+        return process_fault::crashed;
+    case SIGABRT:
+        return process_fault::aborted;
+    }
+    return process_fault::other;
+}
+
 // Waits before the next start; true when a stop request came meanwhile.
 bool pause_before_restart(int short_lives, const sigset_t& signals) {
     if (short_lives <= FREE_RESTARTS) {
@@ -175,6 +199,8 @@ bool pause_before_restart(int short_lives, const sigset_t& signals) {
     }
     const auto pause = std::min<std::chrono::seconds>(
         LONGEST_PAUSE, std::chrono::seconds(1 << std::min(short_lives - FREE_RESTARTS - 1, 5)));
+    fprintf(stderr, "It has ended soon after its start %d times: the next one begins in %d s.\n", short_lives,
+            int(pause.count()));
     const auto until = std::chrono::steady_clock::now() + pause;
     while (std::chrono::steady_clock::now() < until) {
         const int signal = sigtimedwait(&signals, nullptr, &POLL);
@@ -186,6 +212,7 @@ bool pause_before_restart(int short_lives, const sigset_t& signals) {
 }
 
 void report_fault(int signal, siginfo_t* information, void* data) {
+    snprintf(shared->fault_thread, sizeof shared->fault_thread, "%s", fault_thread_name());
     const greg_t* registers = static_cast<ucontext_t*>(data)->uc_mcontext.gregs;
     char line[160];
     const int length = snprintf(line, sizeof line, "Except: %llX,%llX,%llX,%lX (%s)\n", registers[REG_RIP],
@@ -225,7 +252,10 @@ int supervise(const std::function<int()>& firmware) {
             return END_STOP;
         }
         options.restarted = true;
-        short_lives = std::chrono::steady_clock::now() - started < SHORT_LIFE ? short_lives + 1 : 0;
+        last_fault = fault_of(status);
+        last_fault_thread = shared->fault_thread;
+        const bool short_life = std::chrono::steady_clock::now() - started < SHORT_LIFE;
+        short_lives = short_life && code != END_RESTART ? short_lives + 1 : 0;
         fprintf(stderr, "The unit restarts: %s\n", cause_of_end(status).c_str());
         if (pause_before_restart(short_lives, signals)) {
             return END_STOP;
@@ -241,12 +271,20 @@ void heartbeat_watch(bool on) {
     shared->watched = on;
 }
 
-void board_reset(const char* why) {
+process_fault last_process_fault() {
+    return last_fault;
+}
+
+const char* last_process_fault_thread() {
+    return last_fault_thread.c_str();
+}
+
+void board_reset(const char* why, process_end reason) {
     if (shared == &alone) {
         fprintf(stderr, "The unit restarts: %s\n", why);
     }
     snprintf(shared->cause, sizeof shared->cause, "%s", why);
-    end(END_RESTART);
+    end(reason);
 }
 
 void board_halt() {

@@ -13,8 +13,7 @@
 #include "os/thread.h"
 #include "startup/products.h"
 #include "startup/steps.h"
-#include "unit/eventlog.h"
-#include "unit/rtcvar.h"
+#include "unit/restart.h"
 
 namespace {
 
@@ -46,8 +45,7 @@ void check_ports() {
 // Ctrl-C, SIGTERM: as controlled as a restart from the console.
 void stop_unit() {
     log_printf(LOG_DEBUG, "MAIN: stopped by the host\n");
-    rtcvar_clear_reboot_count();
-    stop_hooks_run();
+    system_close(RESTART_BY_HOST);
 }
 
 void main_thread() {

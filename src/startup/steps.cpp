@@ -66,6 +66,7 @@
 #include "unit/eeprom.h"
 #include "unit/exceptions.h"
 #include "unit/records.h"
+#include "unit/restart.h"
 #include "unit/rtcvar.h"
 #include "unit/serial.h"
 #include "unit/sysevent.h"
@@ -96,6 +97,7 @@ void probe_clock() {
     board_rtc_probe();
     rtc_drv_nv_init(RTC_SLOTS);
     rtcvar_prepare();
+    restart_report_fault();
     time_start();
 }
 

@@ -8,6 +8,7 @@
 #include "unit/rtcvar.h"
 
 #include <atomic>
+#include <cstring>
 
 namespace {
 
@@ -58,6 +59,11 @@ constexpr restart_reason reasons[] = {
     {-1, "Default error code", "BAD"}, // every other code
 };
 
+[[noreturn]] void reset(uintptr_t argument) {
+    const auto& why = *reinterpret_cast<const restart_reason*>(argument);
+    board_reset(why.text, std::strcmp(why.verdict, "GOOD") == 0 ? END_RESTART : END_FAULT);
+}
+
 } // namespace
 
 const restart_reason& restart_reason_of(int32_t code) {
@@ -79,11 +85,33 @@ void system_fault_restart(int32_t code) {
         OS_THREAD_SLEEP(OS_TICKS_PER_SECOND()); // until the first caller's restart ends this thread too
     }
     rtcvar_set(RTC_RESTART_CODE, uint32_t(code));
-    const auto reset = [](uintptr_t why) { board_reset(reinterpret_cast<const char*>(why)); };
-    const char* why = restart_reason_of(code).text;
-    timerfn_one_shot(STOP_LIMIT_MS, reset, uintptr_t(why)); // a hook that hangs does not keep the unit up
+    const auto why = uintptr_t(&restart_reason_of(code));
+    timerfn_one_shot(STOP_LIMIT_MS, reset, why); // a hook that hangs does not keep the unit up
     stop_hooks_run();
-    board_reset(why);
+    reset(why);
+}
+
+void system_close(int32_t code) {
+    rtcvar_clear_reboot_count();
+    rtcvar_set(RTC_RESTART_CODE, uint32_t(code));
+    stop_hooks_run();
+}
+
+void system_halt(int32_t code) {
+    system_close(code);
+    board_halt();
+}
+
+void restart_report_fault() {
+    const process_fault fault = last_process_fault();
+    if (fault == process_fault::none) {
+        return;
+    }
+    rtcvar_set_assert_location(last_process_fault_thread(), 0);
+    rtcvar_set(RTC_RESTART_CODE, fault == process_fault::crashed   ? RESTART_POINTER
+                                 : fault == process_fault::aborted ? RESTART_ASSERT
+                                 : fault == process_fault::hung    ? RESTART_WATCHDOG
+                                                                   : RESTART_UNKNOWN);
 }
 
 void fatal_exit(int code) {

@@ -9,6 +9,7 @@ enum restart_code : int32_t {
     RESTART_NONE = 0, // what a power cut leaves
     RESTART_BY_USER = 100,
     RESTART_BY_SCRIPT = 101,
+    RESTART_BY_HOST = 103, // as by the unit's key switch
     RESTART_CBUS = 122,
     RESTART_DISK = 123,
     RESTART_SCSI_DISK = 124,
@@ -40,5 +41,11 @@ const restart_reason& restart_reason_of(int32_t code);
 // one after a fault counts.
 [[noreturn]] void system_restart(int32_t code);
 [[noreturn]] void system_fault_restart(int32_t code);
+
+void system_close(int32_t code);             // all that comes before the end
+[[noreturn]] void system_halt(int32_t code); // and the unit stays off
+
+// Once at the start: whoever crashed or hung could not leave a code.
+void restart_report_fault();
 
 [[noreturn]] void fatal_exit(int code); // a start that can't go on: logged, then a restart that counts

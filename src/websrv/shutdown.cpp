@@ -57,7 +57,7 @@ int web_shutdown(web_answer& to, const web_query<asked>& ask) {
     }
     to.write("</table></center></div></body></html>");
     to.finish();
-    stop_hooks_run();
+    system_close(RESTART_BY_USER);
     sys::sync();
     if (stays_off) {
         board_halt();

@@ -27,8 +27,9 @@ class EventLog(unittest.TestCase):
 
             unit.stop()
             unit.start()
-            self.assertEqual(self.value(unit, "restart_var"), "0")
+            self.assertEqual(self.value(unit, "restart_string"),
+                             "Power management hardware keyswitch controlled shutdown")
             log = unit.console("type /logdrive/logs/log.txt")
             codes = [line.split(" : ")[1] for line in log.splitlines() if line.startswith("Restart code")]
-            self.assertEqual(codes, ["0", "0", "100", "0"])
+            self.assertEqual(codes, ["0", "0", "100", "103"])
             self.assertIn("System-Start :  at ", log)

@@ -24,13 +24,14 @@ def has_ended(process):
 class Supervisor(unittest.TestCase):
     def test_restarts_after_faults(self):
         with Unit() as unit:
-            for count, (fault, cause) in enumerate([
-                    (signal.SIGKILL, "The unit restarts: ended by signal 9"),
-                    (signal.SIGSEGV, "The unit restarts: ended by signal 11"),
-                    (signal.SIGSTOP, "The unit restarts: the firmware has hung")], 2):
+            for count, (fault, cause, code) in enumerate([
+                    (signal.SIGKILL, "The unit restarts: ended by signal 9", 309),
+                    (signal.SIGSEGV, "The unit restarts: ended by signal 11", 313),
+                    (signal.SIGSTOP, "The unit restarts: the firmware has hung", 203)], 2):
                 os.kill(firmware(unit), fault)
                 unit.wait_line(cause)
                 unit.wait_line(" is up", count)
+                self.assertIn(f"restart_var = {code}\r", unit.console("svars restart_var"))
             self.assertIn("Except: ", unit.output())
             unit.lines.clear()
 

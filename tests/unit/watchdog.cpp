@@ -20,7 +20,7 @@ namespace {
 TEST(Watchdog, RestartsTheUnitAndSaysWhy) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto restarts = testing::ExitedWithCode(END_RESTART);
-    EXPECT_EXIT(expire(0), restarts, "The unit restarts: The system watchdog expired");
+    EXPECT_EXIT(expire(0), testing::ExitedWithCode(END_FAULT), "The unit restarts: The system watchdog expired");
     EXPECT_EXIT(expire(1), restarts, "The unit restarts: Reset from script SYSBOOT command");
     EXPECT_EXIT(expire(3), restarts, "The unit restarts: Reset from script SYSBOOT 3 command");
 }
