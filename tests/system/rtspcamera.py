@@ -59,6 +59,8 @@ class RtspCamera:
                 answer.append("Transport: RTP/AVP/TCP;unicast;interleaved=0-1")
             if method in (b"SETUP", b"PLAY"):
                 answer.append("Session: 1")
+            if method == b"PLAY":
+                client.sendall(b"$\1\0\4late")  # some begin before they answer
             client.sendall(("\r\n".join(answer) + "\r\n\r\n" + body).encode())
             if method == b"PLAY":
                 self._play(client)

@@ -84,13 +84,13 @@ TEST(RtspCamera, SenselessAnswersAreFaults) {
     const std::string video =
         "m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\na=fmtp:96 sprop-parameter-sets=%%%,,=;";
     for (const auto& [answers, fault] : std::vector<std::pair<std::vector<std::string>, std::string>>{
-             {{""}, senseless},
+             {{""}, ended},
              {{"\r\n\r\n"}, senseless},
              {{"RTSP/1.0 200 OK\r\nContent-Length: 999999\r\n\r\n"}, senseless},
              {{"RTSP/1.0 404 Not Found\r\n\r\n"}, "the camera doesn't know the address"},
              {{description("m=audio 0 RTP/AVP 0\r\na=rtpmap")}, "another kind"},
              {{description("m=video\na=rtpmap:\na=fmtp:\na=control:")}, "another kind"},
-             {{description(video), OK, "RTSP/1.0 454 Session Not Found\r\n\r\n"}, "the camera refuses"},
+             {{description(video), OK, "RTSP/1.0 454 Session Not Found\r\n\r\n"}, "the camera refuses with error 454"},
              {{description(video), OK, OK + "$\0\0\0$\0\0\1x$\1\xFF\xFF"s}, ended},
              {{description(video), OK,
                OK + packet("") + packet("\x18") + packet("\x18\xFF\xFF\1") + packet("\x7C") +

@@ -18,9 +18,11 @@ namespace {
 
 constexpr int USUAL_PORT = 554;
 constexpr int CONNECT_MS = 5000;
-constexpr auto SILENCE = std::chrono::seconds(5); // without data the camera has gone
+constexpr auto SILENCE = std::chrono::seconds(5);   // without data the camera has gone
+constexpr auto THINKING = std::chrono::seconds(15); // before it answers
 constexpr auto KEEP_ALIVE = std::chrono::seconds(20);
 constexpr size_t LONGEST_ANSWER = 65536;
+constexpr size_t MOST_EARLY = 4096;
 
 std::string md5(std::string_view text) {
     std::array<uint8_t, 16> sum;
@@ -57,10 +59,10 @@ std::string join(const std::string& base, const std::string& control) {
     return control.find("://") != control.npos ? control : base + (base.ends_with('/') ? "" : "/") + control;
 }
 
-const char* reason(int status) {
+std::string reason(int status) {
     return status == 401 || status == 403 ? "the log-in is refused"
            : status == 404                ? "the camera doesn't know the address"
-                                          : "the camera refuses";
+                                          : "the camera refuses with error " + std::to_string(status);
 }
 
 } // namespace
@@ -177,7 +179,8 @@ bool rtsp_client::ask(const char* method, const std::string& target, const std::
     }
     request += "\r\n";
     const std::string_view piece = request; // it always fits: nothing else is sent
-    last_request = last_data = source_clock::now();
+    last_request = source_clock::now();
+    patience_end = last_request + THINKING;
     return host_socket_send(socket, std::span(&piece, 1)) == ssize_t(request.size());
 }
 
@@ -207,6 +210,12 @@ std::string rtsp_client::authorization(const char* method, const std::string& ta
 }
 
 bool rtsp_client::read_answer(answer& reply) {
+    while (need(4) && waiting().starts_with('$')) { // the pictures may be faster
+        const std::span<const uint8_t> packet = take_piece();
+        if (!packet.empty() && early.size() < MOST_EARLY) {
+            early.emplace_back(packet.begin(), packet.end());
+        }
+    }
     std::string line = take_line();
     reply.status =
         leading_number(std::string_view(line).substr(std::min(line.find(' '), line.size()))).value_or(0);
@@ -217,8 +226,14 @@ bool rtsp_client::read_answer(answer& reply) {
                  std::string(str_trimmed(line.substr(std::min(colon + 1, line.size()))));
     }
     const size_t length = whole_number<size_t>(reply.headers["content-length"]).value_or(0);
-    if (reply.status == 0 || length > LONGEST_ANSWER || !need(length)) {
+    if (broken) {
+        return false;
+    }
+    if (reply.status == 0 || length > LONGEST_ANSWER) {
         host.set_fault("the camera's answer makes no sense");
+        return false;
+    }
+    if (!need(length)) {
         return false;
     }
     reply.body = waiting().substr(0, length);
@@ -243,24 +258,28 @@ bool rtsp_client::need(size_t count) {
         end -= begin;
         begin = 0;
     }
-    while (end - begin < count) {
+    while (end - begin < count && !broken) {
         const ssize_t got = host_socket_receive(socket, buffer.data() + end, buffer.size() - end);
         if (got > 0) {
             end += size_t(got);
-            last_data = source_clock::now();
-        } else if (got == 0 || host_socket_cause() != socket_cause::again) {
-            host.set_fault("the camera has ended the connection");
-            return false;
-        } else if (host.stopped()) {
-            return false;
-        } else if (source_clock::now() > last_data + SILENCE) {
-            host.set_fault("the camera sends nothing any more");
-            return false;
+            patience_end = source_clock::now() + SILENCE;
+        } else if (got < 0 && host_socket_cause() == socket_cause::again) {
+            wait();
         } else {
-            host_socket_wait(socket, SOCKET_READ, 100);
+            broken = true;
+            host.set_fault("the camera has ended the connection");
         }
     }
-    return true;
+    return !broken;
+}
+
+void rtsp_client::wait() {
+    broken = host.stopped() || source_clock::now() > patience_end;
+    if (!broken) {
+        host_socket_wait(socket, SOCKET_READ, 100);
+    } else if (!host.stopped()) {
+        host.set_fault("the camera sends nothing any more");
+    }
 }
 
 void rtsp_client::keep_alive() {
@@ -270,29 +289,38 @@ void rtsp_client::keep_alive() {
     }
 }
 
-std::span<const uint8_t> rtsp_client::read_packet() {
+// One piece of what follows PLAY: its packet, when it holds one of the video
+std::span<const uint8_t> rtsp_client::take_piece() {
     constexpr size_t HEADER = 4;
-    while (need(HEADER)) {
-        const uint8_t* start = buffer.data() + begin;
-        if (*start != '$') {
-            answer ignored;
-            if (!waiting().starts_with("RTSP")) {
-                take(1);
-            } else if (!read_answer(ignored)) {
-                return {};
+    const uint8_t* start = buffer.data() + begin;
+    const uint8_t channel = start[1];
+    const size_t length = size_t(start[2]) << 8 | start[3];
+    if (!need(HEADER + length)) {
+        return {};
+    }
+    const std::span<const uint8_t> packet(buffer.data() + begin + HEADER, length);
+    take(HEADER + length);
+    return channel == 0 ? packet : std::span<const uint8_t>();
+}
+
+std::span<const uint8_t> rtsp_client::read_packet() {
+    if (!early.empty()) {
+        early_packet = std::move(early.front());
+        early.pop_front();
+        return early_packet;
+    }
+    while (need(4)) {
+        if (waiting().starts_with('$')) {
+            const std::span<const uint8_t> packet = take_piece();
+            if (!packet.empty()) {
+                keep_alive();
+                return packet;
             }
-            continue;
-        }
-        const uint8_t channel = start[1];
-        const size_t length = size_t(start[2]) << 8 | start[3];
-        if (!need(HEADER + length)) {
-            return {};
-        }
-        const std::span<const uint8_t> packet(buffer.data() + begin + HEADER, length);
-        take(HEADER + length);
-        if (channel == 0 && length > 0) {
-            keep_alive();
-            return packet;
+        } else if (waiting().starts_with("RTSP")) {
+            answer ignored;
+            read_answer(ignored);
+        } else {
+            take(1);
         }
     }
     return {};

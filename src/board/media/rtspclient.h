@@ -5,6 +5,7 @@
 #include "board/media/camera_source.h"
 
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <span>
 #include <string>
@@ -40,7 +41,9 @@ class rtsp_client {
     std::string authorization(const char* method, const std::string& target) const;
     void read_description(const std::string& description);
     bool read_answer(answer& reply);
+    std::span<const uint8_t> take_piece();
     bool need(size_t count);
+    void wait();
     std::string take_line();
     void take(size_t count) { begin += count; }
     std::string_view waiting() const {
@@ -53,12 +56,15 @@ class rtsp_client {
     std::vector<uint8_t> buffer = std::vector<uint8_t>(1 << 17);
     size_t begin = 0;
     size_t end = 0;
-    source_clock::time_point last_data, last_request;
+    source_clock::time_point patience_end, last_request;
+    bool broken = false; // nothing more comes
 
     std::string user, password, challenge;
     std::string base;          // address of the whole
     std::string video_address; // of the video alone
     std::string session;
     std::string video_codec, codec_settings;
-    int number = 0; // of requests
+    int number = 0;                         // of requests
+    std::deque<std::vector<uint8_t>> early; // packets that came before the answer to PLAY
+    std::vector<uint8_t> early_packet;
 };
