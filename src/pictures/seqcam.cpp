@@ -125,3 +125,21 @@ void seqcam_flush_camera(seqcam* stream, int camera) {
         }
     }
 }
+
+IMG_STRUCT* seqcam_take_one(int camera, int profile) {
+    constexpr int TEN_SECONDS = 1000; // ticks
+    seqcam_settings settings;
+    settings.cameras = mask64::only(camera);
+    settings.profile = profile;
+    seqcam* stream = seqcam_init(settings);
+    if (!stream) {
+        return nullptr;
+    }
+    uint32_t found = 0;
+    IMG_STRUCT* picture = nullptr;
+    if (seqcam_wait_event(stream, SEQCAM_PICTURE, &found, TEN_SECONDS) == 0) {
+        seqcam_read(stream, &picture);
+    }
+    seqcam_destroy(stream);
+    return picture;
+}

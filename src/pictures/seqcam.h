@@ -30,6 +30,9 @@ int seqcam_queue(const seqcam* stream); // others may write pictures into it too
 int seqcam_read(seqcam* stream, IMG_STRUCT** picture, bool* overrun = nullptr);
 uint32_t seqcam_lost(const seqcam* stream); // pictures, since the start
 
+// The next picture of one camera, to be released by the caller; null when none comes within 10 seconds.
+IMG_STRUCT* seqcam_take_one(int camera, int profile);
+
 int seqcam_wait_event(seqcam* stream, uint32_t bits, uint32_t* found, int ticks); // takes the bits it finds
 void seqcam_set_event(seqcam* stream, uint32_t bits);
 

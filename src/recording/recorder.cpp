@@ -13,7 +13,7 @@
 #include "pictures/buffqueue.h"
 #include "pictures/recordprofiles.h"
 #include "pictures/seqcam.h"
-#include "recording/ciphers.h"
+#include "recording/keys.h"
 #include "recording/recorderhealth.h"
 #include "recording/singlepictures.h"
 #include "recording/storedpicture.h"
@@ -39,8 +39,6 @@ std::atomic<bool> stopping = false;
 std::atomic<void (*)()> written_hook = nullptr;
 
 sv_mask record_active;
-std::atomic<int32_t> cipher_code = 0;
-sv_text<CIPHER_KEY_SIZE + 1> cipher_key;
 
 bool is_up() {
     return !stopping && system_up_state() != 0;
@@ -128,16 +126,6 @@ mask64 domain_cameras(domain_number domain) {
     return cameras;
 }
 
-recording_cipher chosen_cipher() {
-    if (cipher_code == 0) {
-        return {};
-    }
-    const cipher_row* row = cipher_by_code(cipher_code);
-    row = row ? row : cipher_by_name("BF-CFB");
-    log_printf(LOG_DEBUG, "RECORD: cipher %s selected for recording\n", row->name);
-    return {row->code, cipher_key.get()};
-}
-
 bool domain_recorder::has_realm() const {
     const std::vector<realm_facts> realms = fs_get_realms();
     return std::ranges::any_of(realms, [this](const realm_facts& realm) {
@@ -181,7 +169,7 @@ void domain_recorder::record(write_control& store) {
         std::lock_guard guard(lock);
         stream = pictures;
     }
-    const recording_cipher cipher = chosen_cipher();
+    const recording_cipher cipher = record_cipher();
     while (is_up()) {
         update_cameras();
         uint32_t events = 0;
@@ -284,8 +272,9 @@ void domain_recorder::note_without_data(const pic_struct& pic) {
 
 std::string domain_recorder::report() {
     const write_losses losses = fs_get_write_losses(domain);
-    std::string text = strprintf("Domain %d: cameras %s, %u pictures stored, %u lost\r\n", int(domain),
-                                 mask64_to_list(recorded.get()).c_str(), health.pictures(), health.lost() + losses.blocks);
+    std::string text =
+        strprintf("Domain %d: cameras %s, %u pictures stored, %u lost\r\n", int(domain),
+                  mask64_to_list(recorded.get()).c_str(), health.pictures(), health.lost() + losses.blocks);
     if (losses.failing_since != 0) {
         text += strprintf("No disk takes pictures since %s\r\n",
                           local_time_text(losses.failing_since, "%c").c_str());
@@ -318,9 +307,8 @@ void recorder_stop() {
 void recorder_init() {
     create_sysvars<SV_SYSTEM>({
         {"record_active", record_active, SV_READ_ONLY | SV_NO_STORE},
-        {"rec_cipher", cipher_code},
-        {"rec_key", cipher_key, SV_NO_ECHO},
     });
+    recording_keys_init();
     recorder_health_init();
     tn_cmd_add("RECORD_STATS", record_stats, "Display stats for a specified record domain\r\n");
     single_pictures_init();

@@ -21,8 +21,6 @@
 
 namespace {
 
-constexpr int TEN_SECONDS = 1000; // ticks
-
 struct single_picture {
     int camera;
     std::string type;
@@ -107,21 +105,12 @@ void picture_task::record(const single_picture& wanted) {
         log_printf(LOG_DEBUG, "RECORD: Async request on non-enabled camera %d\n", wanted.camera);
         return;
     }
-    seqcam* stream = seqcam_init(
-        {.cameras = mask64::only(wanted.camera), .profile = profile_of(wanted), .buffqueue_size = 10});
-    if (!stream) {
-        return;
-    }
-    uint32_t found = 0;
-    IMG_STRUCT* img = nullptr;
-    if (seqcam_wait_event(stream, SEQCAM_PICTURE, &found, TEN_SECONDS) == 0 &&
-        seqcam_read(stream, &img) == 0) {
+    if (IMG_STRUCT* img = seqcam_take_one(wanted.camera, profile_of(wanted))) {
         if (img->pic->size > 2) {
             record_marked(img, wanted.text);
         }
         imgrequest_release_image_structure(img);
     }
-    seqcam_destroy(stream);
 }
 
 constexpr web_argument async_arguments[] = {{"cam", "1"}, {"res", "med"}, {"text"}, {"seq"}};

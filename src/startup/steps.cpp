@@ -77,6 +77,7 @@
 #include "video/dsp.h"
 #include "video/video.h"
 #include "websrv/live.h"
+#include "websrv/replay.h"
 #include "websrv/request.h"
 
 namespace {
@@ -305,6 +306,8 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},
     {0, normal, live_pictures_init},
+    {0, normal, replay_pictures_init},
+    {0, normal, replay_device_init},
 
     // The saved settings come back, and from here on changes are kept and told
     {7, always, notify_init},

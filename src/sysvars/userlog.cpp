@@ -123,32 +123,12 @@ int number_of(std::string_view query, const char* name) { // -1 without one
     return leading_number(argument(query, name).value_or("")).value_or(-1);
 }
 
-// Seconds since 1970, or hour:minute:second:day:month:year with the year counted from 1900
-std::optional<int64_t> moment_of(std::string_view text) {
-    tm parts = {};
-    int* const fields[] = {&parts.tm_hour, &parts.tm_min, &parts.tm_sec,
-                           &parts.tm_mday, &parts.tm_mon, &parts.tm_year};
-    if (text.find(':') == text.npos) {
-        return leading_number<int32_t>(text);
-    }
-    for (int* field : fields) {
-        const std::optional<int> value = take_number(text);
-        if (!value) {
-            return {};
-        }
-        *field = *value;
-        text.remove_prefix(text.starts_with(':'));
-    }
-    --parts.tm_mon;
-    return parts.tm_year < 3 || parts.tm_year > 137 ? -1 : timegm(&parts);
-}
-
 std::string request_time(std::string_view query) {
     std::optional<int64_t> time;
     if (const auto utc = argument(query, "time")) {
-        time = moment_of(*utc);
+        time = moment_from_text(*utc);
     } else if (const auto local = argument(query, "local")) {
-        time = moment_of(*local);
+        time = moment_from_text(*local);
         time = time ? *time - utc_offset : time;
     }
     return time ? clock_date_text(int32_t(*time)) : "last time";

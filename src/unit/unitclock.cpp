@@ -1,6 +1,7 @@
 #include "unit/unitclock.h"
 
 #include "base/format.h"
+#include "base/number.h"
 #include "board/chips/clock.h"
 #include "drivers/rtc.h"
 #include "os/log.h"
@@ -49,4 +50,23 @@ std::string utc_time_text(int64_t seconds, const char* format) {
 
 std::string utc_offset_text() {
     return strprintf("%+05d", utc_offset / 36);
+}
+
+std::optional<int64_t> moment_from_text(std::string_view text) {
+    tm parts = {};
+    int* const fields[] = {&parts.tm_hour, &parts.tm_min, &parts.tm_sec,
+                           &parts.tm_mday, &parts.tm_mon, &parts.tm_year};
+    if (text.find(':') == text.npos) {
+        return leading_number<int32_t>(text);
+    }
+    for (int* field : fields) {
+        const std::optional<int> value = take_number(text);
+        if (!value) {
+            return {};
+        }
+        *field = *value;
+        text.remove_prefix(text.starts_with(':'));
+    }
+    --parts.tm_mon;
+    return parts.tm_year < 3 || parts.tm_year > 137 ? -1 : timegm(&parts);
 }

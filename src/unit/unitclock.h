@@ -5,7 +5,9 @@
 #include "hub/sysvar.h"
 
 #include <cstdint>
+#include <optional>
 #include <string>
+#include <string_view>
 
 void time_start(); // from the clock chip; once, before anybody asks
 
@@ -19,6 +21,10 @@ std::string safe_get_locale(); // the zone's short name, such as "GMT"
 std::string local_time_text(int64_t seconds, const char* format);
 std::string utc_time_text(int64_t seconds, const char* format);
 std::string utc_offset_text(); // "+0550" for five and a half hours
+
+// Seconds since 1970, or hour:minute:second:day:month:year with the year counted from 1900. -1 for a year
+// that no clock knows.
+std::optional<int64_t> moment_from_text(std::string_view text);
 
 // The clock module sets these.
 extern std::atomic<int32_t> utc_offset;

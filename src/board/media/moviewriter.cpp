@@ -1,0 +1,118 @@
+#include "board/media/moviewriter.h"
+
+#include "base/bytes.h"
+#include "board/media/ffmpeg.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+namespace {
+
+constexpr int BUFFER_SIZE = 32768;
+constexpr int64_t PACKET_SIZE = 3200; // of the muxer
+constexpr int64_t PACKET_HEAD = 24;   // of it for other things than pictures, about
+
+constexpr AVCodecID codec_id(movie_codec codec) {
+    return codec == movie_codec::jpeg    ? AV_CODEC_ID_MJPEG
+           : codec == movie_codec::mpeg4 ? AV_CODEC_ID_MPEG4
+                                         : AV_CODEC_ID_H264;
+}
+
+using object_id = std::array<uint8_t, 16>;
+constexpr object_id FILE_PROPERTIES = {0xA1, 0xDC, 0xAB, 0x8C, 0x47, 0xA9, 0xCF, 0x11,
+                                       0x8E, 0xE4, 0x00, 0xC0, 0x0C, 0x20, 0x53, 0x65};
+constexpr object_id DATA_OBJECT = {0x36, 0x26, 0xB2, 0x75, 0x8E, 0x66, 0xCF, 0x11,
+                                   0xA6, 0xD9, 0x00, 0xAA, 0x00, 0x62, 0xCE, 0x6C};
+
+// The muxer would come back at the end and fill in the length. Players that don't find it can't skip.
+void fill_in_length(std::span<uint8_t> head, const movie_facts& facts) {
+    const int64_t packets = facts.size / (PACKET_SIZE - PACKET_HEAD) + 1;
+    const auto properties = std::ranges::search(head, FILE_PROPERTIES);
+    if (properties.size() == 16 && head.end() - properties.begin() >= 104) {
+        uint8_t* object = &*properties.begin();
+        const int64_t preroll = load<int64_t>(object + 80);
+        store<int64_t>(object + 56, packets);
+        store<int64_t>(object + 64, (facts.duration + preroll) * 10000);
+        store<int64_t>(object + 72, facts.duration * 10000);
+        store<uint32_t>(object + 88, 2); // players may skip
+    }
+    const auto data = std::ranges::search(head, DATA_OBJECT);
+    if (data.size() == 16 && head.end() - data.begin() >= 50) {
+        store<int64_t>(&*data.begin() + 40, packets);
+    }
+}
+
+} // namespace
+
+struct movie_writer::state {
+    movie_facts facts;
+    output to;
+    AVFormatContext* format = nullptr;
+    ffmpeg_pointer<AVPacket> packet{av_packet_alloc()};
+    bool begun = false;
+    bool broken = false;
+
+    static int write(void* self, uint8_t* data, int size) {
+        state& own = *static_cast<state*>(self);
+        if (!own.begun) {
+            own.begun = true;
+            fill_in_length({data, size_t(size)}, own.facts);
+        }
+        own.broken = own.broken || !own.to({data, size_t(size)});
+        return own.broken ? AVERROR_EOF : size;
+    }
+
+    bool begin() {
+        if (avformat_alloc_output_context2(&format, nullptr, "asf", nullptr) < 0) {
+            return false;
+        }
+        AVStream* stream = avformat_new_stream(format, nullptr);
+        stream->time_base = {1, 1000};
+        stream->codecpar->codec_type = AVMEDIA_TYPE_VIDEO;
+        stream->codecpar->codec_id = codec_id(facts.codec);
+        stream->codecpar->width = facts.width;
+        stream->codecpar->height = facts.height;
+        stream->codecpar->bit_rate = facts.size * 8000 / std::max<int64_t>(facts.duration, 1);
+        format->pb = avio_alloc_context(static_cast<uint8_t*>(av_malloc(BUFFER_SIZE)), BUFFER_SIZE, 1, this,
+                                        nullptr, write, nullptr);
+        return format->pb && avformat_write_header(format, nullptr) >= 0;
+    }
+
+    ~state() {
+        if (format) {
+            if (format->pb) {
+                av_freep(&format->pb->buffer);
+                avio_context_free(&format->pb);
+            }
+            avformat_free_context(format);
+        }
+    }
+};
+
+movie_writer::movie_writer(const movie_facts& facts, output to) : own(new state) {
+    own->facts = facts;
+    own->to = std::move(to);
+    own->broken = !own->begin();
+}
+
+movie_writer::~movie_writer() = default;
+
+bool movie_writer::add(std::span<const uint8_t> picture, int64_t time, bool key) {
+    if (own->broken || av_new_packet(own->packet.get(), int(picture.size())) < 0) {
+        return false;
+    }
+    std::ranges::copy(picture, own->packet->data);
+    own->packet->pts = own->packet->dts = time;
+    own->packet->flags = key ? AV_PKT_FLAG_KEY : 0;
+    own->broken |= av_interleaved_write_frame(own->format, own->packet.get()) < 0;
+    return !own->broken;
+}
+
+bool movie_writer::finish() {
+    return !own->broken && av_write_trailer(own->format) >= 0 && !own->broken;
+}

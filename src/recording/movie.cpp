@@ -1,0 +1,97 @@
+#include "recording/movie.h"
+
+#include "pictures/jfif.h"
+#include "pictures/pictext.h"
+#include "recording/replay.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+constexpr int64_t LONGEST_GAP = 2000;
+
+// The film's own time: without what was not recorded
+class film_clock {
+  public:
+    int64_t time(int64_t clock) {
+        if (last) {
+            now += std::clamp<int64_t>(clock - *last, 1, LONGEST_GAP);
+        }
+        last = clock;
+        return now;
+    }
+
+  private:
+    std::optional<int64_t> last;
+    int64_t now = 0;
+};
+
+std::optional<movie_codec> codec_of(const index_info& info) {
+    if (info.flags & (INDEX_MP4_I | INDEX_MP4_P)) {
+        return movie_codec::mpeg4;
+    }
+    return info.flags & (INDEX_KEY | INDEX_PREDICTED) ? movie_codec::h264 : movie_codec::jpeg;
+}
+
+// How long and how large it becomes. Several codecs leave JPEG as the one that can hold them all.
+movie_facts survey(const movie_wish& wish) {
+    replay_reader reader(mask64::only(wish.camera), wish.domain, replay_kind::as_stored);
+    movie_facts facts;
+    film_clock clock;
+    std::optional<movie_codec> codec;
+    for (bool more = reader.find(wish.clock, wish.camera) && reader.step(1); more; more = reader.step(1)) {
+        const int64_t time = clock.time(reader.clock());
+        if (time > wish.duration) {
+            break;
+        }
+        const auto own = codec_of(reader.entry());
+        codec = !codec || codec == own ? own : movie_codec::jpeg;
+        facts.duration = time;
+        facts.size += reader.entry().length;
+    }
+    facts.codec = codec.value_or(movie_codec::jpeg);
+    return facts;
+}
+
+std::vector<uint8_t> file_of(const replayed_picture& picture, bool first) {
+    const pic_struct& header = picture.header;
+    if (vid_format_to_comp_type(header.vid_format) == 0) {
+        const std::string jpeg = build_jfif_image(header, picture.text, picture.data);
+        return {jpeg.begin(), jpeg.end()};
+    }
+    std::vector<uint8_t> data;
+    if (first && vid_format_to_comp_type(header.vid_format) != 4 && !mp4_has_voss(picture.data)) {
+        data = mp4_build_vos_header(header.width, header.height);
+    }
+    data.insert(data.end(), picture.data.begin(), picture.data.end());
+    return data;
+}
+
+} // namespace
+
+bool record_movie(const movie_wish& wish, const movie_writer::output& to) {
+    movie_facts facts = survey(wish);
+    const replay_kind kind = facts.codec == movie_codec::jpeg ? replay_kind::every : replay_kind::as_stored;
+    replay_reader reader(mask64::only(wish.camera), wish.domain, kind);
+    film_clock clock;
+    std::optional<movie_writer> film;
+    replayed_picture picture;
+    for (bool more = reader.find(wish.clock, wish.camera) && reader.step(1); more; more = reader.step(1)) {
+        const bool whole = reader.read(picture);
+        const bool key = whole && vid_format_is_key(picture.header.vid_format);
+        const int64_t time = clock.time(reader.clock());
+        if (time > facts.duration) {
+            break;
+        }
+        if (!film && key) {
+            facts.width = picture.header.width;
+            facts.height = picture.header.height;
+            film.emplace(facts, to);
+        }
+        if (film && whole && !film->add(file_of(picture, time == 0), time, key)) {
+            return true;
+        }
+    }
+    return film && film->finish();
+}

@@ -1,0 +1,306 @@
+#include "recording/playback.h"
+
+#include "base/pace.h"
+#include "hub/command.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/timerfn.h"
+#include "video/cameras.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <mutex>
+
+namespace {
+
+constexpr int64_t LONGEST_WAIT = 2000; // ms between two pictures, however long nothing was recorded
+constexpr int64_t BEHIND = 300;        // a picture so late isn't shown any more
+constexpr int64_t FAR_BEHIND = 3000;   // what is due is looked for anew
+constexpr int64_t FOLLOW = 100;        // between two looks for what has been recorded meanwhile
+constexpr int SHORTEST_INTERVAL = 40;  // between two pictures of a camera, however fast it goes
+
+struct replay_counters {
+    std::atomic<int> sessions = 0; // now
+    std::atomic<uint32_t> started = 0;
+    std::atomic<uint32_t> shown = 0;
+    std::atomic<uint32_t> late = 0; // pictures passed because they were overdue
+    std::atomic<uint32_t> broken = 0;
+} counters;
+
+std::atomic<bool> debug = false;
+sv_text<16> fast_forward_audio("0,1");
+
+// When pictures are due: by their own times from the first one on, without long pauses.
+class schedule {
+  public:
+    explicit schedule(int speed) : speed(speed) {}
+
+    int64_t due(int64_t clock) {
+        const int64_t now = int64_t(timerfn_now64());
+        if (speed == 0) {
+            return now;
+        }
+        if (!running) {
+            begin(clock, now);
+        }
+        int64_t time = start_time + (clock - start_clock) * 100 / speed;
+        if (time > last + LONGEST_WAIT) {
+            log_printf(LOG_DEBUG, "REP_SERV: Limiting long pacing delay to %d secs from %d\n",
+                       int(LONGEST_WAIT / 1000), int((time - last) / 1000));
+            time = std::max(last, now) + LONGEST_WAIT;
+            begin(clock, time);
+        }
+        last = std::max(last, time);
+        return time;
+    }
+
+    int64_t clock_now() const { return start_clock + (int64_t(timerfn_now64()) - start_time) * speed / 100; }
+    void restart() { running = false; }
+
+  private:
+    void begin(int64_t clock, int64_t time) {
+        running = true;
+        start_clock = clock;
+        start_time = last = time;
+    }
+
+    const int speed; // percent; below 0: backwards
+    bool running = false;
+    int64_t start_clock = 0;
+    int64_t start_time = 0;
+    int64_t last = 0;
+};
+
+class player {
+  public:
+    player(const replay_wish& wanted, const replay_client& receiver)
+        : wish(wanted), client(receiver), direction(wanted.control == replay_control::rewind ? -1 : 1),
+          reader(wanted.cameras, wanted.domain, kind_for(wanted)), plan(direction * wanted.speed),
+          end(wanted.duration > 0 ? timerfn_now64() + uint64_t(wanted.duration) : UINT64_MAX) {}
+
+    bool run() {
+        if (wish.control == replay_control::stop) {
+            return show_moment();
+        }
+        if (!find(wish.clock)) {
+            return false;
+        }
+        while (is_wanted() && client.idle()) {
+            if (reader.step(direction)) {
+                serve();
+            } else if (direction > 0) {
+                wait_until(int64_t(timerfn_now64()) + FOLLOW); // recording goes on
+            } else {
+                log_printf(LOG_DEBUG, "REP_SERV: reached end of image data\n");
+                break;
+            }
+        }
+        return shown > 0;
+    }
+
+  private:
+    static replay_kind kind_for(const replay_wish& wish) {
+        if (wish.as_stored) {
+            return replay_kind::as_stored;
+        }
+        const bool fast = wish.control == replay_control::rewind || wish.speed > 200;
+        return fast && wish.pictures != 1 ? replay_kind::alone : replay_kind::every;
+    }
+
+    bool is_wanted() const {
+        return !left && (wish.pictures == 0 || shown < wish.pictures) && timerfn_now64() < end;
+    }
+
+    // Pictures are found by whole seconds; those on the wrong side of the time are passed.
+    bool find(int64_t clock) { return reader.find(direction > 0 ? clock : clock + 1000); }
+
+    // Of each camera the picture nearest to the time
+    bool show_moment() {
+        for (const int camera : wish.cameras) {
+            if (is_wanted() && reader.find(wish.clock, camera) && reader.step(1)) {
+                show();
+            }
+        }
+        return shown > 0;
+    }
+
+    void serve() {
+        const int64_t clock = reader.clock();
+        const bool is_before = direction > 0 ? clock < wish.clock : clock >= wish.clock;
+        const int camera = std::clamp(reader.camera(), 0, MAX_CAMERAS);
+        if (is_before) {
+            reader.pass();
+            return;
+        }
+        if (wish.pictures == 1) {
+            show();
+            return;
+        }
+        const int64_t due = plan.due(clock);
+        const int64_t late = int64_t(timerfn_now64()) - due;
+        if (late > FAR_BEHIND) {
+            wish.clock = plan.clock_now();
+            find(wish.clock);
+            plan.restart();
+        } else if (late > BEHIND) {
+            ++counters.late;
+            reader.pass();
+        } else if (wish.speed > 100 && !rates[size_t(camera)].take(uint64_t(due), SHORTEST_INTERVAL)) {
+            reader.pass();
+        } else if (wait_until(due)) {
+            show();
+        }
+    }
+
+    void show() {
+        replayed_picture picture;
+        if (!reader.read(picture)) {
+            ++counters.broken;
+            return;
+        }
+        if (debug) {
+            log_printf(LOG_DEBUG, "REP_SERV: camera %d, %d.%03u\n", picture.header.cam,
+                       picture.header.session_time, picture.header.ms % 1000);
+        }
+        left = !client.show(picture);
+        ++shown;
+        ++counters.shown;
+    }
+
+    bool wait_until(int64_t time) {
+        for (int64_t now = int64_t(timerfn_now64()); now < time; now = int64_t(timerfn_now64())) {
+            if (!client.idle()) {
+                left = true;
+                return false;
+            }
+            timerfn_sleep(int(std::min(time - now, FOLLOW)));
+        }
+        return is_wanted();
+    }
+
+    replay_wish wish;
+    const replay_client& client;
+    const int direction;
+    replay_reader reader;
+    schedule plan;
+    const uint64_t end;
+    std::array<pace, MAX_CAMERAS + 1> rates;
+    int shown = 0;
+    bool left = false;
+};
+
+void replay_statistics(tn_session&) {
+    console_printf("Sessions %d, started %u\r\nPictures shown %u, late %u, broken %u\r\n",
+                   counters.sessions.load(), counters.started.load(), counters.shown.load(),
+                   counters.late.load(), counters.broken.load());
+}
+
+void replay_debug(tn_session& session) {
+    const std::string_view argument = tn_cmd_arguments(session);
+    if (argument == "0" || argument == "1") {
+        debug = argument == "1";
+        console_printf(debug ? "Enabling replay server debug messages\r\n"
+                             : "Disabling replay server debug messages\r\n");
+    } else {
+        console_printf(argument.empty() ? "No parameter specified (1:Debug On, 0:Debug Off)\r"
+                                        : "Usage: REPLAYDEBUG <1 | 0>\r");
+    }
+}
+
+// The time of the first picture with this alarm text, or 0
+int64_t find_text(const replay_wish& wish) {
+    const std::unique_ptr<read_control, void (*)(read_control*)> control(fs_open_read(), fs_close_read);
+    const auto from = int32_t(wish.clock / 1000);
+    const int32_t to = wish.text_window > 0 ? from + wish.text_window : 0;
+    const int camera = wish.cameras.count() == 1 ? *wish.cameras.begin() : 0;
+    std::vector<uint8_t> block;
+    if (fs_find_alarm_pic(control.get(), from, to, camera, wish.text) < 0 ||
+        fs_read_pic(control.get(), block) != 0 || block.size() < sizeof(pic_struct)) {
+        log_printf(LOG_DEBUG, "REP_SERV: failed to find picture with text %s at time %d\n", wish.text.c_str(),
+                   from);
+        return 0;
+    }
+    const auto* pic = reinterpret_cast<const pic_struct*>(block.data());
+    return pic->session_time * int64_t(1000) + pic->ms % 1000;
+}
+
+struct position {
+    int64_t clock = 0;
+    uint64_t turn = 0;
+    uint64_t used = 0;
+};
+
+constexpr size_t MOST_POSITIONS = 512;
+std::mutex positions_lock;
+std::map<int, position>& positions = *new std::map<int, position>;
+uint64_t last_turn = 0;
+
+void forget_oldest() {
+    const auto oldest =
+        std::ranges::min_element(positions, {}, [](const auto& row) { return row.second.used; });
+    positions.erase(oldest);
+}
+
+uint64_t take_turn(int id) {
+    std::lock_guard guard(positions_lock);
+    ++last_turn;
+    if (id != 0) {
+        if (positions.size() >= MOST_POSITIONS && !positions.contains(id)) {
+            forget_oldest();
+        }
+        position& own = positions[id];
+        own.turn = last_turn;
+        own.used = timerfn_now64();
+    }
+    return last_turn;
+}
+
+} // namespace
+
+bool replay_run(replay_wish wish, const replay_client& client) {
+    if (!wish.text.empty()) {
+        wish.clock = find_text(wish);
+    }
+    if (wish.clock <= 0) {
+        return false;
+    }
+    ++counters.started;
+    ++counters.sessions;
+    const bool found = player(wish, client).run();
+    --counters.sessions;
+    return found;
+}
+
+void replay_init() {
+    tn_cmd_add("REP_STATS", replay_statistics, "Replay statistics\r\n");
+    tn_cmd_add("REPLAYDEBUG", replay_debug, "Replay server debug messages on (1), off (0)\r\n");
+    create_sysvars<SV_SYSTEM>({{"FFWD_AUDIO", fast_forward_audio}});
+}
+
+shared_position::shared_position(int id) : id(id), turn(take_turn(id)) {}
+
+int64_t shared_position::clock() const {
+    return replay_position(id);
+}
+
+void shared_position::set(int64_t clock) {
+    std::lock_guard guard(positions_lock);
+    const auto own = positions.find(id);
+    if (own != positions.end() && own->second.turn == turn) {
+        own->second.clock = clock;
+        own->second.used = timerfn_now64();
+    }
+}
+
+bool shared_position::is_taken() const {
+    std::lock_guard guard(positions_lock);
+    const auto own = positions.find(id);
+    return id != 0 && (own == positions.end() || own->second.turn != turn);
+}
+
+int64_t replay_position(int id) {
+    std::lock_guard guard(positions_lock);
+    const auto known = positions.find(id);
+    return known == positions.end() ? 0 : known->second.clock;
+}

@@ -1,0 +1,145 @@
+#include "video/converter.h"
+
+#include "board/media/frame.h"
+#include "board/memory.h"
+#include "video/capture.h"
+#include "video/dsp.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr uint32_t FACTOR = 20; // good pictures, whatever their size
+
+struct call_memory {
+    codec_decoder_settings decoder;
+    codec_encoder_settings encoder;
+    codec_image image;
+    codec_picture picture;
+};
+
+// Grows, and is never given back before a call that may use it has ended.
+struct call_buffer {
+    std::shared_ptr<uint8_t> bytes;
+    size_t size = 0;
+
+    bool hold(size_t wanted) {
+        if (size < wanted) {
+            bytes = codec_buffer(wanted + wanted / 4);
+            size = bytes ? wanted + wanted / 4 : 0;
+        }
+        return bytes != nullptr;
+    }
+};
+
+} // namespace
+
+struct picture_converter::state {
+    explicit state(codec_compression kind) : compression(kind) {}
+
+    const codec_compression compression;
+    const uint32_t context = visualGetContext();
+    std::shared_ptr<call_memory> memory;
+    uint32_t decoder = 0;
+    uint32_t encoder = 0;
+    call_buffer input;
+    call_buffer image;
+    call_buffer output;
+    bool has_image = false;
+
+    // What a call touches lives as long as the call, even when its answer is overdue.
+    std::shared_ptr<const void> owner() const {
+        struct kept {
+            std::shared_ptr<call_memory> memory;
+            std::shared_ptr<uint8_t> input, image, output;
+        };
+        return std::make_shared<kept>(kept{memory, input.bytes, image.bytes, output.bytes});
+    }
+
+    bool open_decoder() {
+        if (decoder != 0) {
+            return true;
+        }
+        auto place = codec_buffer(sizeof(call_memory));
+        if (!place) {
+            return false;
+        }
+        memory = std::shared_ptr<call_memory>(place, new (place.get()) call_memory{});
+        memory->decoder.compression = compression;
+        if (visualDecoderOpen(context, &memory->decoder, memory) != CODEC_OK) {
+            return false;
+        }
+        decoder = memory->decoder.session;
+        return true;
+    }
+
+    bool open_encoder() {
+        const codec_encoder_settings& open = memory->encoder;
+        if (encoder != 0 && open.width == memory->image.width && open.height == memory->image.height) {
+            return true;
+        }
+        close_encoder();
+        memory->encoder = {CODEC_JPEG, memory->image.width, memory->image.height, 25, 0, 0, 0};
+        if (visualEncoderOpen(context, &memory->encoder, memory) != CODEC_OK) {
+            return false;
+        }
+        encoder = memory->encoder.session;
+        return true;
+    }
+
+    void close_encoder() {
+        if (encoder != 0) {
+            visualEncoderClose(encoder, context);
+            encoder = 0;
+        }
+    }
+};
+
+picture_converter::picture_converter(codec_compression compression) : own(new state(compression)) {}
+
+picture_converter::~picture_converter() {
+    own->close_encoder();
+    if (own->decoder != 0) {
+        visualDecoderClose(own->decoder, own->context);
+    }
+}
+
+void picture_converter::restart() {
+    own->has_image = false;
+    if (own->decoder != 0) {
+        visualDecoderSelect(own->decoder, own->context);
+    }
+}
+
+bool picture_converter::decode(std::span<const uint8_t> picture, int width, int height) {
+    own->has_image = false;
+    if (!own->open_decoder() || !own->input.hold(picture.size()) ||
+        !own->image.hold(frame_view{nullptr, width, height}.size())) {
+        return false;
+    }
+    std::memcpy(own->input.bytes.get(), picture.data(), picture.size());
+    own->memory->image = {0, 0, memory_address(own->image.bytes.get())};
+    own->has_image =
+        visualDecoderDecode(own->decoder, own->input.bytes.get(), uint32_t(picture.size()),
+                            &own->memory->image, uint32_t(own->image.size), own->owner()) == CODEC_OK;
+    return own->has_image;
+}
+
+bool picture_converter::encode(converted_picture& picture) {
+    if (!own->has_image) {
+        return false;
+    }
+    const codec_image& image = own->memory->image;
+    const size_t room = std::max<size_t>(size_t(image.width) * image.height, 65536);
+    if (!own->open_encoder() || !own->output.hold(room)) {
+        return false;
+    }
+    codec_picture& coded = own->memory->picture;
+    coded = {memory_address(own->output.bytes.get()), uint32_t(own->output.size), 0, FACTOR, 1};
+    if (visualEncoderEncode(own->encoder, &image, &coded, own->owner()) != CODEC_OK) {
+        return false;
+    }
+    picture = {int(image.width), int(image.height), coded.factor, {own->output.bytes.get(), coded.size}};
+    return true;
+}

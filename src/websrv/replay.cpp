@@ -1,0 +1,122 @@
+#include "websrv/replay.h"
+
+#include "base/text.h"
+#include "hub/cgi.h"
+#include "net/listener.h"
+#include "net/response.h"
+#include "net/zqsock.h"
+#include "pictures/pictext.h"
+#include "recording/movie.h"
+#include "unit/unitclock.h"
+#include "websrv/replaystream.h"
+#include "websrv/viewers.h"
+
+namespace {
+
+int tell_about(web_answer& to, const replay_wish& wish) {
+    std::string lines;
+    const replay_client client = {[&](const replayed_picture& picture) {
+                                      lines += build_text_header(picture.header, picture.text);
+                                      return true;
+                                  },
+                                  [] { return true; }};
+    replay_run(wish, client);
+    return to.text(lines);
+}
+
+int send_movie(web_answer& to, const replay_wish& wish) {
+    const movie_wish film = {.camera = *wish.cameras.begin(),
+                             .clock = wish.clock,
+                             .duration = wish.duration > 0 ? wish.duration : INT64_MAX / 2,
+                             .domain = wish.domain};
+    const std::string name = local_time_text(wish.clock / 1000, "%Y%m%d-%H%M%S") + "-camera" +
+                             std::to_string(film.camera) + ".asf";
+    const auto write = [&](std::span<const uint8_t> data) {
+        return (to.has_begun() || to.begin({.type = "video/x-ms-asf", .file_name = name})) &&
+               to.write({reinterpret_cast<const char*>(data.data()), data.size()});
+    };
+    return record_movie(film, write) || to.has_begun() ? 200 : 404;
+}
+
+std::string packets_header() {
+    http_header header;
+    header.content_type = "video/kwvbinary";
+    return http_header_text(header);
+}
+
+int replay_pic(web_answer& to, const replay_question& ask) {
+    if (ask["slaveip"] != "0.0.0.0" || !equal_without_case(ask["data_src"], "hdd")) {
+        return 501;
+    }
+    replay_stream stream(ask, to.client().replay_cameras, false);
+    if (stream.wish().cameras.empty()) {
+        return 403;
+    }
+    if (!stream.is_possible()) {
+        return 404;
+    }
+    if (ask.number("query_only") == 1) {
+        return tell_about(to, stream.wish());
+    }
+    const viewer_place place(to.socket, to.client().address);
+    if (!place) {
+        return 503;
+    }
+    const only_waiting waiting;
+    if (equal_without_case(ask["format"], "asf")) {
+        return send_movie(to, stream.wish());
+    }
+    if (stream.is_single()) {
+        const std::string picture = stream.picture();
+        return picture.empty() ? 404 : to.whole({"image/jpeg"}, picture);
+    }
+    const int socket = to.connection();
+    const auto write = [socket](std::string_view piece) { return zq_write(socket, piece) >= 0; };
+    const std::string head = stream.sends_packets() ? packets_header() : http_push_header();
+    if (write(head)) {
+        stream.run(write, [socket] { return zq_is_connected(socket); });
+    }
+    return 200;
+}
+
+constexpr web_argument reptime_asked[] = {{"id", "0"}, {"format", "html"}};
+
+int get_reptime(web_answer& to, const web_query<reptime_asked>& ask) {
+    const std::string seconds = std::to_string(replay_position(int(ask.number("id"))) / 1000);
+    return equal_without_case(ask["format"], "html") ? to.html(seconds) : to.text(seconds);
+}
+
+constexpr web_argument arc_asked[] = {{"seq", "0"}, {"time", "0"},   {"local", "0"},   {"timerange", "0"},
+                                      {"filename"}, {"seq_hi", "0"}, {"domain", "any"}};
+
+int arc_pic(web_answer& to, const web_query<arc_asked>& ask) {
+    replay_wish wish;
+    const mask64 cameras = ask.mask("seq") | mask64(0, ask.mask("seq_hi").low);
+    wish.cameras = cameras & to.client().replay_cameras;
+    if (wish.cameras.empty()) {
+        return cameras.empty() ? 404 : 403;
+    }
+    wish.cameras = mask64::only(*wish.cameras.begin());
+    wish.clock = replay_start(ask["time"], ask["local"]);
+    wish.domain = replay_domain(ask["domain"]);
+    wish.pictures = 1;
+    std::string jpeg;
+    const auto show = [&](const replayed_picture& picture) {
+        jpeg = build_jfif_image(picture.header, picture.text, picture.data);
+        return true;
+    };
+    if (!replay_run(wish, {show, [] { return true; }})) {
+        return 404;
+    }
+    const std::string name = ask["filename"].empty() ? "picture.jpg" : ask["filename"];
+    return to.whole({.type = "image/jpeg", .file_name = name}, jpeg);
+}
+
+} // namespace
+
+void replay_pictures_init() {
+    replay_init();
+    web_cgi_register("replay_pic.cgi", replay_pic, cgi_effect::shows);
+    web_cgi_register("get_reptime.cgi", get_reptime, cgi_effect::reads);
+    web_cgi_register("arc_pic.cgi", arc_pic, cgi_effect::shows);
+}

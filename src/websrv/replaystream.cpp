@@ -1,0 +1,163 @@
+#include "websrv/replaystream.h"
+
+#include "base/format.h"
+#include "base/text.h"
+#include "net/response.h"
+#include "os/log.h"
+#include "pictures/jfif.h"
+#include "pictures/pictext.h"
+#include "recording/ciphers.h"
+#include "recording/keys.h"
+#include "unit/unitclock.h"
+#include "video/cameras.h"
+
+namespace {
+
+bool is(const std::string& text, std::string_view word) {
+    return equal_without_case(text, word);
+}
+
+replay_wish read_wish(const replay_question& ask, mask64 cameras) {
+    replay_wish wish;
+    const mask64 wanted = ask.mask("seq");
+    wish.cameras = cameras & (wanted.empty() ? mask64::first(MAX_CAMERAS) : wanted);
+    wish.clock = replay_start(ask["time"], ask["local"]);
+    wish.pictures = int(ask.number("fields", 0, INT32_MAX));
+    wish.duration = ask.number("duration", 0, INT32_MAX) * 1000;
+    wish.domain = replay_domain(ask["domain"]);
+    wish.text = ask["text"];
+    wish.text_window = int(ask.number("timerange", 0, 24 * 366)) * 3600;
+    const int multiple = int(ask.number("ffmult", 1, 1000));
+    const int rate = int(ask.number("rate", 0, 99));
+    if (is(ask["control"], "play")) {
+        wish.control = replay_control::play;
+        wish.speed = rate == 0 ? 100 : rate == 1 ? 0 : rate;
+    } else if (is(ask["control"], "ffwd") || is(ask["control"], "rwnd")) {
+        wish.control = is(ask["control"], "ffwd") ? replay_control::forward : replay_control::rewind;
+        wish.speed = multiple * 100;
+    }
+    return wish;
+}
+
+std::string picture_part(const replayed_picture& picture) {
+    const pic_struct& header = picture.header;
+    const std::string_view data(reinterpret_cast<const char*>(picture.data.data()), picture.data.size());
+    if (vid_format_to_comp_type(header.vid_format) == 0) {
+        const std::string jpeg = build_jfif_image(header, picture.text, picture.data);
+        return http_push_part("image/jpeg", int64_t(jpeg.size())) + jpeg;
+    }
+    const std::string text = build_text_header(header, picture.text);
+    const char* type = vid_format_to_comp_type(header.vid_format) == 4 ? "video/h264" : "image/zqmp4";
+    return http_push_part("text/plain", int64_t(text.size())) + text +
+           http_push_part(strprintf("%s; xres=%d; yres=%d", type, header.width, header.height),
+                          int64_t(data.size())) +
+           std::string(data);
+}
+
+// As packets: a type, a zero and the length, then a JPEG file or a picture with its header.
+
+enum packet_type : uint8_t { PACKET_PICTURE = 0, PACKET_JPEG = 1, PACKET_MP4 = 6 };
+
+std::string packet(packet_type type, std::string_view content) {
+    const auto size = uint32_t(content.size());
+    const char separator[] = {char(type), 0, char(size >> 24), char(size >> 16), char(size >> 8), char(size)};
+    return std::string(separator, sizeof separator).append(content);
+}
+
+std::string picture_packet(const replayed_picture& picture, bool minimal) {
+    const std::string_view data(reinterpret_cast<const char*>(picture.data.data()), picture.data.size());
+    const bool is_jpeg = vid_format_to_comp_type(picture.header.vid_format) == 0;
+    if (minimal) {
+        return is_jpeg ? packet(PACKET_JPEG, build_jfif_image(picture.header, picture.text, picture.data))
+                       : packet(PACKET_MP4, data);
+    }
+    pic_struct header = picture.header;
+    header.start_offset = uint32_t(picture.text.size());
+    header.size = int32_t(data.size());
+    pic_header_hton(&header);
+    return packet(PACKET_PICTURE, std::string(reinterpret_cast<const char*>(&header), sizeof header) +
+                                      picture.text + std::string(data));
+}
+
+std::string no_image(int camera, int64_t clock) {
+    std::vector<uint8_t> file;
+    jfif_load_file("/appdrive/webpages/images/noimage.jpg", file);
+    return rebuild_jpeg_text_header(file, {.cam = camera,
+                                           .time = int32_t(clock / 1000),
+                                           .utc_offset = utc_offset / 60,
+                                           .locale = safe_get_locale(),
+                                           .name = "Noimage",
+                                           .frame_number = 0});
+}
+
+} // namespace
+
+domain_selector replay_domain(const std::string& name) {
+    return is(name, "primary")     ? domain_selector::primary
+           : is(name, "secondary") ? domain_selector::secondary
+                                   : domain_selector::any;
+}
+
+int64_t replay_start(const std::string& time, const std::string& local) {
+    const int64_t own = moment_from_text(local).value_or(0);
+    if (own > 1) {
+        return (own - utc_offset) * 1000;
+    }
+    return (moment_from_text(time).value_or(0) - (own == 1 ? utc_offset.load() : 0)) * 1000;
+}
+
+replay_stream::replay_stream(const replay_question& ask, mask64 cameras, bool packets)
+    : wanted(read_wish(ask, cameras)), position(int(ask.number("id"))), packets(packets) {
+    minimal = is(ask["txmode"], "minimal");
+    this->packets |= minimal || is(ask["txmode"], "binary");
+    wanted.as_stored = is(ask["format"], "mp4") || (this->packets && is(ask["format"], "default"));
+    if (wanted.clock == 0) { // on from the picture that was shown last
+        wanted.clock = position.clock() + (wanted.control == replay_control::rewind ? 0 : 1);
+    }
+    if (!is(ask["crypto"], "none")) {
+        const cipher_row* row = cipher_by_name(ask["crypto"]);
+        log_printf(LOG_DEBUG, row ? "REP_SERV: selected %s cipher\n" : "REP_SERV: unknown cipher %s\n",
+                   ask["crypto"].c_str());
+        possible = row;
+        cipher = row ? row->code : 0;
+    }
+}
+
+bool replay_stream::is_single() const {
+    return wanted.pictures == 1 && !packets && !wanted.as_stored && cipher == 0;
+}
+
+std::string replay_stream::part(replayed_picture picture) const {
+    if (cipher != 0 && !encipher_sent(picture.header, cipher, picture.data)) {
+        return "";
+    }
+    return packets ? picture_packet(picture, minimal) : picture_part(picture);
+}
+
+void replay_stream::run(const std::function<bool(std::string_view piece)>& write,
+                        const std::function<bool()>& idle) {
+    const auto show = [&](const replayed_picture& picture) {
+        const std::string piece = position.is_taken() ? "" : part(picture);
+        position.set(picture.clock());
+        return !piece.empty() && write(piece);
+    };
+    if (!replay_run(wanted, {show, [&] { return !position.is_taken() && idle(); }})) {
+        const std::string jpeg = no_image(*wanted.cameras.begin(), wanted.clock);
+        write(packets ? packet(PACKET_JPEG, jpeg)
+                      : http_push_part("image/jpeg", int64_t(jpeg.size())) + jpeg);
+    }
+    if (!packets) {
+        write(http_push_close());
+    }
+}
+
+std::string replay_stream::picture() {
+    std::string jpeg;
+    const auto show = [&](const replayed_picture& picture) {
+        jpeg = build_jfif_image(picture.header, picture.text, picture.data);
+        position.set(picture.clock());
+        return true;
+    };
+    const bool found = replay_run(wanted, {show, [] { return true; }});
+    return found ? jpeg : no_image(*wanted.cameras.begin(), wanted.clock);
+}
