@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "drives/diskmonitor.h"
 #include "drives/drives.h"
+#include "drives/vidcfg.h"
 #include "fs/fileapi.h"
 #include "store/usbnames.h"
 #include "unit/records.h"
@@ -30,6 +31,7 @@ class allocation : public testing::Test {
         make_data_folder();
         options.disks[0] = {options.data + "/disk0.img", 64 << 20};
         options.disks[1] = {options.data + "/disk1.img", 64 << 20};
+        options.disks[10] = {options.data + "/disk10.img", 64 << 20};
         options.card = {options.data + "/card.img", 40 << 20};
         options.plugged = options.data + "/plugged";
         std::string problem;
@@ -75,6 +77,25 @@ TEST_F(allocation, lines_of_drives_that_are_away_stay) {
     EXPECT_EQ(drv_alloc_get("/hdd0"), DRIVE_FOR_VIDEO);
 }
 
+TEST_F(allocation, an_owner_may_want_no_recording) {
+    ASSERT_EQ(drv_dealloc("/hdd0", DRIVE_FOR_VIDEO), 1);
+    usb_mon_post_event("DH0", false);
+    usb_mon_post_event("DH0", true);
+    ASSERT_TRUE(disk_monitor_wait(60000));
+    EXPECT_TRUE(is_mounted("hdd0"));
+    EXPECT_EQ(contents(FIXED), "");
+    EXPECT_EQ(vid_allocate("/hdd0"), 1);
+}
+
+TEST_F(allocation, disks_with_similar_names_go_alone) {
+    usb_mon_post_event("DH1", false);
+    ASSERT_TRUE(disk_monitor_wait(60000));
+    EXPECT_FALSE(is_mounted("hdd1"));
+    EXPECT_TRUE(is_mounted("hdd10"));
+    usb_mon_post_event("DH1", true);
+    ASSERT_TRUE(disk_monitor_wait(60000));
+}
+
 TEST_F(allocation, refuses_what_no_drive_can_serve) {
     EXPECT_EQ(vid_allocate(""), 0);
     EXPECT_EQ(vid_allocate("/hdd7"), -1);
@@ -82,6 +103,17 @@ TEST_F(allocation, refuses_what_no_drive_can_serve) {
     EXPECT_EQ(drv_allocate("/hdd0", DRIVE_FOR_APPLICATION), -1);
     EXPECT_EQ(drv_allocate("/udd1", DRIVE_FOR_APPLICATION), -1) << "/udd3 is it";
     EXPECT_EQ(drv_dealloc("/hdd7", DRIVE_FOR_VIDEO), 1);
+}
+
+TEST_F(allocation, video_configurations_of_old_name_their_domains) {
+    vidcfg_sysvars_init();
+    ASSERT_TRUE(write_whole_file("/appdrive/etc/vidcfg.ini",
+                                 "[partition 1]\npath=/hdd0/video\nrecord_domain=1\n[partition 2]\n"
+                                 "record_domain=2\n[other]\nrecord_domain=3\n"));
+    vidcfg_load();
+    uint32_t domains = 0;
+    EXPECT_EQ(get_record_domains(domains), 2);
+    EXPECT_EQ(domains, 6u);
 }
 
 TEST_F(allocation, reads_what_people_wrote) {
@@ -110,9 +142,17 @@ TEST_F(allocation, a_usb_drive_keeps_the_name_reserved_for_it) {
     plug(first);
     ASSERT_TRUE(becomes_true([] { return is_mounted("udd1"); }));
 
-    EXPECT_EQ(delete_config_string("/udd1"), 0);
+    EXPECT_EQ(write_config_string("/udd1", "another unit_udd3"), 0);
+    EXPECT_EQ(usb_remount("/udd1"), -1) << "all names are taken or kept";
+    pull(third);
+    ASSERT_TRUE(becomes_true([] { return !is_mounted("udd2"); }));
+    pull(first);
+    plug(first);
+    ASSERT_TRUE(becomes_true([] { return is_mounted("udd2"); }));
+
+    EXPECT_EQ(delete_config_string("/udd2"), 0);
     std::string text;
-    EXPECT_EQ(read_config_string("DU2", text), -1) << text;
+    EXPECT_EQ(read_config_string(mounted_usb_drives().back().device, text), -1) << text;
 }
 
 } // namespace

@@ -53,6 +53,7 @@ class patient : public device_driver {
 std::mutex told_lock;
 uint32_t told_state = 0; // as the last event says
 std::string told_alarms;
+std::string told_mail;
 
 class drive_manager : public testing::Test {
   protected:
@@ -67,6 +68,10 @@ class drive_manager : public testing::Test {
             std::lock_guard guard(told_lock);
             told_alarms += failed ? "!" : ".";
         });
+        drive_mail_hook_set([](const std::string& body) {
+            std::lock_guard guard(told_lock);
+            told_mail += body;
+        });
         ASSERT_EQ(fs_device_install("DH0", DEVICE_ANY_DISK | DEVICE_FIXED | DEVICE_BUS_IDE, 0, disk), 0);
         drive_mgr_start();
     }
@@ -76,7 +81,7 @@ class drive_manager : public testing::Test {
         disk->smart_status = 0;
         pass(2); // while the settings say what a recovery changes
         for (const char* name :
-             {"drive_alarm", "drive_standby", "drive_temp_thresh", "drive_active_timeout"}) {
+             {"drive_alarm", "drive_notify", "drive_standby", "drive_temp_thresh", "drive_active_timeout"}) {
             set_sysvar(name, "0");
         }
         std::lock_guard guard(told_lock);
@@ -123,14 +128,21 @@ TEST_F(drive_manager, tells_of_a_hot_disk_and_when_it_has_cooled) {
     pass();
     EXPECT_TRUE(tells(DRIVE_SMART_EXCEEDED, true));
     EXPECT_EQ(alarms(), "!.");
+    std::lock_guard guard(told_lock);
+    EXPECT_EQ(told_mail, "") << "nobody wants any";
 }
 
 TEST_F(drive_manager, rests_a_failing_disk_when_that_is_wanted) {
     set_sysvar("drive_standby", std::to_string(DRIVE_ERROR).c_str());
+    set_sysvar("drive_notify", std::to_string(DRIVE_ERROR).c_str());
     disk->smart_status = -sys::eio;
     pass();
     EXPECT_TRUE(becomes_true([] { return !disk->awake; }));
     EXPECT_TRUE(tells(DRIVE_ERROR, true));
+    {
+        std::lock_guard guard(told_lock);
+        EXPECT_NE(told_mail.find("Drive DH0: device error"), std::string::npos) << told_mail;
+    }
     disk->smart_status = 0;
     pass(10);
     EXPECT_FALSE(disk->awake);

@@ -174,6 +174,23 @@ void survive(const char* name, bool cut_power) {
     host::remove_all(folder);
 }
 
+TEST(disk, fails_as_it_is_told) {
+    const host::path image = host::temp_directory_path() / ("fails." + std::to_string(getpid()));
+    std::ofstream(image) << std::string(8192, 'o');
+    std::string problem;
+    const auto disk = disk_image::open(image, problem);
+    ASSERT_TRUE(disk) << problem;
+    const std::string data(8192, 'x');
+    disk->shorten_writes(1);
+    EXPECT_EQ(disk->write(0, data.data(), data.size()), 4096);
+    disk->fail_writes(1);
+    EXPECT_EQ(disk->write(0, data.data(), data.size()), -1);
+    EXPECT_EQ(disk->write(0, data.data(), data.size()), 8192);
+    disk->take_out();
+    EXPECT_EQ(disk->write(0, data.data(), data.size()), -1);
+    host::remove(image);
+}
+
 // Large writes over old data, as a store of recordings makes them
 TEST(disk, loses_a_part_of_what_was_not_synced) {
     constexpr size_t BLOCK = 4096;
