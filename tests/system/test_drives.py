@@ -49,6 +49,20 @@ class Drives(unittest.TestCase):
             self.assertIn("Check result : 15", unit.console("drive check dh0"))
             self.assertIn(": DH0 expected to fail", unit.console("svars last_critical_warning"))
 
+    def test_a_new_unit_has_a_large_disk_once(self):
+        unit = Unit()
+        unit.disks = []
+        with unit:
+            image = f"{unit.data}/disk0.img"
+            third = shutil.disk_usage(unit.data).free / 3 / 2**30
+            self.assertAlmostEqual(os.path.getsize(image) / 2**30, min(max(third, 4), 32), delta=2)
+            self.assertLess(os.stat(image).st_blocks * 512, 1 << 30)
+            unit.stop()
+            os.remove(image)  # or the folder that holds it isn't there
+            unit.start()
+            self.assertFalse(os.path.exists(image))
+            self.assertEqual(unit.get("/drv_alloc.cgi?table=drv")[2], b"/hdd0, 0, 2\n/mdd0, 1, 0\n")
+
     def test_a_stick_upgrades_only_when_it_brings_an_upgrade(self):
         with Unit() as unit:
             unit.stop()

@@ -84,6 +84,7 @@ class Unit:
     def __init__(self, *options, product="hxr2"):
         self.product = product
         self.options = options
+        self.disks = ["--disk", "0={data}/disk0.img:256M", "--card", "{data}/card.img:128M"]  # small ones
         self.data = tempfile.mkdtemp(prefix="unit-")
         self.offset, self.claim = take_offset()
         self.lines = []
@@ -109,7 +110,7 @@ class Unit:
         self.lines = []
         self.process = subprocess.Popen(
             [RECORDER, self.product, "--data", self.data, "--port-offset", str(self.offset),
-             "--disk", f"0={self.data}/disk0.img:256M", "--card", f"{self.data}/card.img:128M", *self.options],
+             *(option.format(data=self.data) for option in self.disks), *self.options],
             stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True, errors="replace")
         self.collector = threading.Thread(target=self._collect, args=(self.process, self.lines), daemon=True)
         self.collector.start()

@@ -116,6 +116,15 @@ TEST_F(allocation, video_configurations_of_old_name_their_domains) {
     EXPECT_EQ(domains, 6u);
 }
 
+TEST_F(allocation, logs_go_where_the_data_goes_unless_told_otherwise) {
+    data_drive.set("hdd0");
+    log_drive.set("mdd0");
+    dbase_drive.set("");
+    default_log_drives();
+    EXPECT_EQ(log_drive.get(), "mdd0");
+    EXPECT_EQ(dbase_drive.get(), "hdd0");
+}
+
 TEST_F(allocation, reads_what_people_wrote) {
     EXPECT_EQ(drv_alloc_get("/udd3"), DRIVE_FOR_VIDEO | DRIVE_FOR_APPLICATION);
     EXPECT_EQ(drv_alloc_get("/udd1"), DRIVE_FOR_VIDEO);

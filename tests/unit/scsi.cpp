@@ -13,6 +13,7 @@ struct scripted_unit {
     uint32_t blocks = 1 << 20;
     uint8_t sense_key = 0, sense_code = 0; // of the next command that may fail
     uint32_t failure = 0;                  // of the transport
+    bool is_protected = false;
     std::vector<scsi_request> asked;
 
     int answer(scsi_request& request) {
@@ -42,6 +43,7 @@ struct scripted_unit {
             memcpy(data, words, 8);
         } else if (command == 0x1A) {
             memset(data, 0, 12);
+            data[2] = is_protected ? 0x80 : 0;
         }
         return 0;
     }
@@ -112,6 +114,24 @@ TEST(scsi_units, tell_why_a_transfer_failed) {
         EXPECT_EQ(unit.count(0x28), c.commands) << int(c.code);
     }
     scsi_detach(device);
+}
+
+TEST(scsi_units, say_whether_they_can_be_written_and_make_it_last) {
+    for (const bool is_protected : {false, true}) {
+        scripted_unit unit;
+        unit.is_protected = is_protected;
+        std::shared_ptr<scsi_device> device;
+        ASSERT_EQ(lun_discover(unit.bus(), device), 0);
+        open_device disk;
+        ASSERT_EQ(disk.open(device->units[0].device), 0);
+        media_information media;
+        ASSERT_EQ(disk.ioctl(IOC_GET_MEDIAINFO, &media), 0);
+        EXPECT_EQ(bool(media.flags & MEDIA_WRITE_PROTECTED), is_protected);
+        unit.asked.clear();
+        EXPECT_EQ(disk.ioctl(IOC_SYNC_CACHE), 0);
+        EXPECT_EQ(unit.count(0x35), 1);
+        scsi_detach(device);
+    }
 }
 
 TEST(scsi_units, that_do_not_respond_are_skipped) {
