@@ -231,7 +231,8 @@ void timerfn_add_moment_hook(int32_t period, int32_t moment, std::function<void(
             kept->call(seconds);
         }
     };
-    timerfn_add_second_hook(every_second, uintptr_t(new moment_hook{{period, moment}, std::move(hook)}));
+    timerfn_add_second_hook(every_second,
+                            uintptr_t(new moment_hook{{period, moment, timerfn_seconds()}, std::move(hook)}));
 }
 
 int timerfn_remove_second_hook(timerfn_second_hook hook, uintptr_t argument) {

@@ -69,16 +69,18 @@ class timer_list {
 // Tells whether a certain moment of each period has passed since it was last asked.
 class passed_moments {
   public:
-    passed_moments(int32_t period, int32_t moment) : period(period), moment(moment) {}
+    passed_moments(int32_t period, int32_t moment, int32_t now)
+        : period(period), moment(moment), last(periods_begun(now)) {}
 
-    bool passed(int32_t seconds) {
-        const int64_t begun = (int64_t(seconds) - moment) / period; // periods; the clock begins in 1970
-        const int64_t before = std::exchange(last, begun);
-        return before < 0 ? (int64_t(seconds) - moment) % period == 0 : begun > before;
+    bool passed(int32_t now) {
+        const int64_t begun = periods_begun(now);
+        return std::exchange(last, begun) < begun;
     }
 
   private:
+    int64_t periods_begun(int32_t now) const { return (int64_t(now) - moment) / period; } // since 1970
+
     int32_t period;
     int32_t moment;
-    int64_t last = -1; // not asked yet
+    int64_t last;
 };

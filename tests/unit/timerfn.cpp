@@ -46,16 +46,14 @@ TEST(Moments, AreToldOnceWhenTheyHavePassed) {
         bool passed;
     };
     constexpr question questions[] = {
-        {1000000, false}, {1000019, false}, {1000021, true},
-        {1000022, false}, {1000080, true},  {1000500, true}, // several at once
-        {1000100, false}, {1000140, true},                   // the clock was set back
+        {1000019, false}, {1000021, true}, {1000022, false},
+        {1000080, true},  {1000500, true}, // several at once
+        {1000100, false}, {1000140, true}, // the clock was set back
     };
-    passed_moments full_minutes(60, 0);
+    passed_moments full_minutes(60, 0, 1000000);
     for (const question& each : questions) {
         EXPECT_EQ(full_minutes.passed(each.seconds), each.passed) << each.seconds;
     }
-    passed_moments at_once(60, 20);
-    EXPECT_TRUE(at_once.passed(1000040));
 }
 
 TEST(Seconds, HooksRunWhenTheClockIsSetAndWhenItMoves) {

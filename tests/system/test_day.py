@@ -1,0 +1,71 @@
+"""A day in a unit's life, in a few seconds: what it decides by itself when nobody looks."""
+
+import contextlib
+import os
+import subprocess
+import tempfile
+import unittest
+
+from unit import PATIENCE, Unit, becomes_true
+
+HOUR = 3600
+CARD_VOLUME = 1 << 20
+NO_CAMERAS = [word for camera in range(1, 5) for word in ("--camera", f"{camera}=none")]  # they live in real time
+
+
+def put_logs(unit, sizes):
+    """Files in the folder of the logs, each a day younger than the one before."""
+    with tempfile.TemporaryDirectory() as folder:
+        for day, (name, size) in enumerate(sizes):
+            with open(f"{folder}/{name}", "wb") as file:
+                file.truncate(size)
+            os.utime(file.name, (1.7e9 + day * 86400,) * 2)
+            subprocess.run(["mcopy", "-m", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", file.name, "::/LOGS"],
+                           check=True)
+
+
+class Day(unittest.TestCase):
+    def test_old_logs_make_room_and_a_hot_disk_is_told(self):
+        access = [(f"access_2023120{day}.txt", 400_000) for day in (1, 2, 3)]
+        faults = [(f"2023-12-{day}_120000.txt", 1_000) for day in range(11, 23)]
+        with Unit("--movable-time", *NO_CAMERAS) as unit:
+            unit.stop()
+            put_logs(unit, access + faults)
+            unit.start()
+            unit.console("svars log_dir_limit 1048576", "svars drive_temp_thresh 60")
+
+            def logs():
+                listing = unit.console("dir /logdrive/logs")
+                return [name for name, _ in access + faults if name in listing]
+
+            names = [name for name, _ in access + faults]
+            self.assertEqual(logs(), names)
+            unit.control(f"time +{HOUR}")  # more than ten logs of faults: the oldest of them go first
+            self.assertTrue(becomes_true(lambda: logs() == names[:3] + names[5:]), logs())
+            unit.control(f"time +{HOUR}")  # then the oldest of all
+            self.assertTrue(becomes_true(lambda: logs() == names[1:3] + names[5:]), logs())
+
+            unit.control("disk 0 temperature 75")
+            for _ in range(20):  # and from now on there is room enough
+                unit.control(f"time +{HOUR}")
+            self.assertTrue(becomes_true(lambda: ": DH0 over temperature" in unit.console("svars last_critical_warning")))
+            self.assertEqual(logs(), names[1:3] + names[5:])
+            self.assertIn("log.txt", unit.console("dir /logdrive/logs"))
+
+    def test_the_shutdown_page_restarts_or_halts(self):
+        with Unit("--movable-time") as unit:
+            self.assertIn(b"will restart automatically in 30 seconds", unit.get("/shutdown.cgi")[2])
+
+            def restarts_later():
+                with contextlib.suppress(OSError):  # it is just doing so
+                    unit.control("time +10")
+                return "user RESET" in unit.output()
+
+            self.assertTrue(becomes_true(restarts_later))
+            unit.wait_line(" is up", 2)
+            self.assertNotIn(b"restart automatically", unit.get("/shutdown.cgi?restart=true")[2])
+            self.assertEqual(unit.process.wait(PATIENCE), 0)
+
+
+if __name__ == "__main__":
+    unittest.main()
