@@ -2,20 +2,18 @@
 
 #include "hub/sysvar.h"
 #include "os/task.h"
-#include "os/timerfn.h"
 #include "pictures/profiles.h"
+#include "pictures/recordedcamera.h"
 #include "video/cameras.h"
 
 #include <algorithm>
 #include <array>
-#include <deque>
 #include <list>
 #include <mutex>
 
 namespace {
 
 constexpr auto PASS = std::chrono::seconds(1); // cameras, profiles and alarms are looked at this often
-constexpr int NOTHING = -1;                    // in place of a record_profile or stream number
 
 // Each row of the settings belongs to a state of the site: unset, set, override.
 constexpr int ROWS = 3;
@@ -55,12 +53,6 @@ int stream_for(int camera, int profile) {
     return stream;
 }
 
-struct recording_plan {
-    int profile = NOTHING;
-    bool alarm = false;
-    bool holds = false; // keeps the alarm profile's last seconds
-};
-
 recording_plan plan_for(int camera) {
     const size_t row = size_t(row_now());
     const int normal =
@@ -72,200 +64,15 @@ recording_plan plan_for(int camera) {
         return plan;
     }
     plan.alarm = alarms.has(camera);
-    plan.holds = !plan.alarm && alarm > normal && pretrigger_seconds > 0;
+    plan.held_seconds = !plan.alarm && alarm > normal ? pretrigger_seconds.load() : 0;
     if (plan.alarm && alarm > 0) {
         plan.profile = RECORD_ALARM;
     } else if (normal > 0) {
         plan.profile = RECORD_NORMAL;
     }
+    plan.streams = {stream_for(camera, RECORD_NORMAL), stream_for(camera, RECORD_ALARM)};
     return plan;
 }
-
-// The last pictures of a stream. They begin with one that a decoder can begin with.
-class held_pictures {
-  public:
-    ~held_pictures() { drop(pictures.size()); }
-
-    void add(IMG_STRUCT* img) { // takes over one usage
-        const uint64_t now = timerfn_now64();
-        if (img->pic->size <= 0 || (pictures.empty() && !vid_format_is_key(img->pic->vid_format))) {
-            imgrequest_release_image_structure(img);
-            return;
-        }
-        pictures.push_back({img, now});
-        size += img->total();
-        const uint64_t oldest = now - uint64_t(pretrigger_seconds) * 1000;
-        for (size_t next = next_key(); next < pictures.size() && pictures[next].time <= oldest;
-             next = next_key()) {
-            drop(next);
-        }
-        while (!img_heap_has_room(size)) {
-            drop(next_key());
-        }
-    }
-
-    std::vector<IMG_STRUCT*> take_all() {
-        std::vector<IMG_STRUCT*> all;
-        std::ranges::transform(pictures, std::back_inserter(all), &entry::img);
-        pictures.clear();
-        size = 0;
-        return all;
-    }
-
-    bool empty() const { return pictures.empty(); }
-
-  private:
-    struct entry {
-        IMG_STRUCT* img;
-        uint64_t time;
-    };
-
-    size_t next_key() const {
-        const auto is_key = [](const entry& held) { return vid_format_is_key(held.img->pic->vid_format); };
-        return size_t(std::find_if(pictures.begin() + 1, pictures.end(), is_key) - pictures.begin());
-    }
-
-    void drop(size_t count) {
-        for (; count > 0; --count) {
-            size -= pictures.front().img->total();
-            imgrequest_release_image_structure(pictures.front().img);
-            pictures.pop_front();
-        }
-    }
-
-    std::deque<entry> pictures;
-    size_t size = 0;
-};
-
-// What one consumer gets of a camera. The profile changes when the new one's first picture has come, so that
-// nothing is missing in between.
-class recorded_camera {
-  public:
-    recorded_camera(int number, picture_reader& consumer) : camera(number), target(consumer) {}
-    ~recorded_camera() {
-        for (tap& from : taps) {
-            from.open(camera, NOTHING);
-        }
-    }
-
-    void follow(const recording_plan& wanted) { // on the updating task alone
-        std::array<bool, 2> needed = {};
-        {
-            std::lock_guard guard(lock);
-            plan = wanted;
-            if (plan.profile == NOTHING) {
-                current = NOTHING;
-            }
-            for (const int profile : {RECORD_NORMAL, RECORD_ALARM}) {
-                needed[size_t(profile)] = profile == plan.profile || profile == current;
-            }
-            needed[RECORD_ALARM] |= plan.holds;
-        }
-        for (const int profile : {RECORD_NORMAL, RECORD_ALARM}) {
-            taps[size_t(profile)].open(camera,
-                                       needed[size_t(profile)] ? stream_for(camera, profile) : NOTHING);
-        }
-    }
-
-  private:
-    struct tap : picture_reader {
-        tap(recorded_camera& camera, int number) : owner(camera), profile(number) {}
-
-        bool take(IMG_STRUCT* img) override { return owner.take(profile, img); }
-        bool has_room() override { return !owner.is_current(profile) || owner.target.has_room(); }
-        void missed() override {
-            if (owner.is_current(profile)) {
-                owner.target.missed();
-            }
-        }
-
-        void open(int camera, int wanted) {
-            if (wanted == stream) {
-                return;
-            }
-            if (source) {
-                imgrequest_detach(source);
-            }
-            stream = wanted;
-            source = stream == NOTHING ? nullptr : imgrequest_attach(profile_request(camera, stream), *this);
-        }
-
-        recorded_camera& owner;
-        const int profile;
-        int stream = NOTHING;
-        attachment* source = nullptr;
-    };
-
-    bool is_current(int profile) {
-        std::lock_guard guard(lock);
-        return profile == current;
-    }
-
-    bool take(int profile, IMG_STRUCT* img) {
-        std::lock_guard guard(lock);
-        const bool begins = img->pic->size <= 0 || vid_format_is_key(img->pic->vid_format);
-        if (profile == plan.profile && profile != current && (begins || !held.empty())) {
-            current = profile;
-            if (!store_held() && !begins) {
-                return false;
-            }
-        }
-        if (profile == current) {
-            return store(img, plan.alarm || profile == RECORD_ALARM ? RECORDED_ALARM : RECORDED_NORMAL);
-        }
-        if (profile == RECORD_ALARM && plan.holds) {
-            held.add(img);
-        } else {
-            imgrequest_release_image_structure(img);
-        }
-        return true;
-    }
-
-    // Pictures are shared: only a copy of the header can say why this consumer gets it.
-    bool store(IMG_STRUCT* img, uint32_t flags) {
-        if (flags == RECORDED_NORMAL) {
-            return target.take(img);
-        }
-        IMG_STRUCT* marked = copy_image_header(img);
-        if (!marked) {
-            return false;
-        }
-        marked->pic->flags |= flags;
-        imgrequest_hold_image_structure(marked);
-        if (!target.take(marked)) {
-            imgrequest_release_image_structure(marked);
-            return false;
-        }
-        imgrequest_release_image_structure(img);
-        return true;
-    }
-
-    // True when a decoder can go on behind them.
-    bool store_held() {
-        const std::vector<IMG_STRUCT*> pictures = held.take_all();
-        bool whole = true;
-        for (IMG_STRUCT* img : pictures) {
-            uint32_t flags = RECORDED_PRETRIGGER;
-            flags |= img == pictures.front() ? PIC_PRETRIGGER_BEGINS : 0;
-            flags |= img == pictures.back() ? PIC_PRETRIGGER_ENDS : 0;
-            whole = (whole || vid_format_is_key(img->pic->vid_format)) && store(img, flags);
-            if (!whole) {
-                target.missed();
-                imgrequest_release_image_structure(img);
-            }
-        }
-        return whole;
-    }
-
-    const int camera;
-    picture_reader& target;
-    std::array<tap, 2> taps = {tap(*this, RECORD_NORMAL), tap(*this, RECORD_ALARM)};
-
-    std::mutex lock;
-    recording_plan plan;
-    int current = NOTHING; // the profile whose pictures the consumer gets
-    held_pictures held;
-};
 
 } // namespace
 
@@ -368,7 +175,7 @@ int get_record_profile_setting(int setting, int camera_index, int profile) {
 mask64 record_profiles_mask() {
     mask64 cameras;
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        if (plan_for(camera).profile != NOTHING) {
+        if (plan_for(camera).profile != NOT_RECORDED) {
             cameras.add(camera);
         }
     }
