@@ -47,7 +47,8 @@ export async function save(name, value) {
     const [, variable, index] = name.match(/^(.*?)(?:\[(\d+)\])?$/);
     const body = new URLSearchParams({ [name]: value, NOCACHE: "1" });
     await read("/settings.frm?", { method: "POST", body });
-    const kept = (await variables([variable])).get(variable);
+    const values = await variables([variable, "safemode"]);
+    const kept = values.get(variable);
     if (kept === undefined) {
         if (await read("/variable.cgi?" + new URLSearchParams({ variable })) === "Undefined") {
             throw new Error("The unit has no setting of this name.");
@@ -58,7 +59,7 @@ export async function save(name, value) {
     if (!same(now, value)) {
         throw new Error(now === "" ? "The unit has kept nothing of this." : `The unit has kept “${now}”.`);
     }
-    return "Saved";
+    return values.get("safemode") ? "Taken over; in safe mode most settings last until the next start" : "Saved";
 }
 
 const visible = () =>

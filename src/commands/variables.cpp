@@ -116,8 +116,14 @@ std::string value_line(const std::string& name) {
 }
 
 std::string set_and_show(const std::string& name, const std::string& value) {
-    const bool refused = find_sysvar(name) && set_sysvar(name.c_str(), value.c_str()) != 0;
-    return (refused ? name + " can't be set to this\r\n" : "") + value_line(name);
+    const sysvar* variable = find_sysvar(name);
+    std::string remark;
+    if (variable && set_sysvar(name.c_str(), value.c_str()) != 0) {
+        remark = name + " can't be set to this\r\n";
+    } else if (variable && variable->stored() && !forms_are_kept()) {
+        remark = name + " can't be saved now: it lasts until the next start\r\n";
+    }
+    return remark + value_line(name);
 }
 
 // The line behind the variable's name, with its quotes, which separate the texts of an array.

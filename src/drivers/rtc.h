@@ -33,7 +33,7 @@ int rtc_drv_install(rtc_drv_ops* driver);
 int rtc_drv_nv_init(size_t variables); // sets this many words aside and starts the clock
 int rtc_drv_set_date_time(const rtc_time& time);
 int rtc_drv_get_date_time(rtc_time& time);
-int32_t rtc_seconds(); // the clock's time in seconds since 1970 UTC
+int32_t rtc_seconds(); // the clock's time in seconds since 1970 UTC; negative when beyond the year 2038
 int rtc_set_seconds(int32_t seconds);
 int rtc_drv_sysvar_read(unsigned slot, uint32_t* value);
 int rtc_drv_sysvar_write(unsigned slot, uint32_t value);

@@ -235,6 +235,12 @@ bool init_file_systems(std::string& problem) {
 }
 
 void drives_sysvars_init() {
+    records_default_hook_add([] {
+        load_roles();
+        for (const role& r : roles) {
+            sysvar_changed(r.variable);
+        }
+    });
     for (const role& r : roles) {
         const sv_test test = {[&r](const std::string& drive) { return suits_role(r, drive); }};
         create_sysvar(SV_DISK,

@@ -1,6 +1,7 @@
 #include "hub/sysvar.h"
 
 #include "base/text.h"
+#include "base/utf8.h"
 #include "board/process.h"
 #include "hub/sysvarlist.h"
 #include "os/log.h"
@@ -86,15 +87,7 @@ std::string sv_text_store::get(int index) const {
 }
 
 void sv_text_store::set(std::string_view text, int index) {
-    text = text.substr(0, text.find('\0'));
-    if (text.size() >= element_size) {
-        size_t length = element_size - 1;
-        while (length > 0 && (text[length] & 0xC0) == 0x80) {
-            --length;
-        }
-        text = text.substr(0, length);
-    }
-    set_bytes(text, index);
+    set_bytes(utf8_cut(text.substr(0, text.find('\0')), element_size - 1), index);
 }
 
 std::string sv_text_store::bytes(int index) const {
@@ -164,8 +157,20 @@ sv_storage sv_ip_number(std::atomic<uint32_t>& address) {
     return {SV_IP_NUMBER, &address, 1, false};
 }
 
+sv_storage sv_ip_number(std::function<uint32_t()> get, std::function<void(uint32_t)> set) {
+    sv_storage value = sv_get(std::move(get), std::move(set));
+    value.type = SV_IP_NUMBER;
+    return value;
+}
+
 sv_storage sv_ip_text(std::atomic<uint32_t>& address) {
     return {SV_IP_TEXT, &address, 1, false};
+}
+
+sv_storage sv_ip_text(std::function<uint32_t()> get, std::function<void(uint32_t)> set) {
+    sv_storage value = sv_get(std::move(get), std::move(set));
+    value.type = SV_IP_TEXT;
+    return value;
 }
 
 sv_storage sv_hex(sv_text_store& bytes) {

@@ -228,7 +228,9 @@ template <class T, size_t COUNT> sv_storage sv_part(sv_array<T, COUNT>& values, 
 }
 // An IPv4 address in host order, shown as one number or dotted.
 sv_storage sv_ip_number(std::atomic<uint32_t>& address);
+sv_storage sv_ip_number(std::function<uint32_t()> get, std::function<void(uint32_t)> set);
 sv_storage sv_ip_text(std::atomic<uint32_t>& address);
+sv_storage sv_ip_text(std::function<uint32_t()> get, std::function<void(uint32_t)> set);
 // Bytes shown as two hexadecimal digits each: all of the store's size, at most 32.
 sv_storage sv_hex(sv_text_store& bytes);
 

@@ -13,7 +13,6 @@ struct sysvar : sv_row {
     explicit sysvar(const sv_row& row) : sv_row(row) {}
 
     int group = SV_NONE;
-    std::string initial; // the default of what is saved, as a form has it
 
     std::atomic<bool> marked = false; // is in the list of changes
     sysvar* next_change = nullptr;

@@ -22,6 +22,9 @@ template <class T> std::atomic<T>& number(const sysvar& variable, int index) {
 }
 
 int64_t load_number(const sysvar& variable, int index) {
+    if (variable.get_number) {
+        return variable.get_number(index);
+    }
     switch (variable.type) {
     case SV_INT:
         return number<int32_t>(variable, index);
@@ -33,9 +36,6 @@ int64_t load_number(const sysvar& variable, int index) {
         return number<int8_t>(variable, index);
     case SV_UINT8:
         return number<uint8_t>(variable, index);
-    case SV_F_UINT:
-    case SV_F_UINT_ARRAY:
-        return variable.get_number(index);
     default:
         return number<uint32_t>(variable, index);
     }
@@ -54,6 +54,12 @@ template <class T> bool store_as(const sysvar& variable, int index, int64_t valu
 }
 
 bool store_number(const sysvar& variable, int index, int64_t value) {
+    if (variable.set_number) {
+        if (fits<uint32_t>(value)) {
+            variable.set_number(index, uint32_t(value));
+        }
+        return fits<uint32_t>(value);
+    }
     switch (variable.type) {
     case SV_INT:
         return store_as<int32_t>(variable, index, value);
@@ -65,12 +71,6 @@ bool store_number(const sysvar& variable, int index, int64_t value) {
         return store_as<int8_t>(variable, index, value);
     case SV_UINT8:
         return store_as<uint8_t>(variable, index, value);
-    case SV_F_UINT:
-    case SV_F_UINT_ARRAY:
-        if (fits<uint32_t>(value)) {
-            variable.set_number(index, uint32_t(value));
-        }
-        return fits<uint32_t>(value);
     default:
         return store_as<uint32_t>(variable, index, value);
     }
@@ -116,10 +116,7 @@ bool store_element(const sysvar& variable, int index, std::string_view text) {
     if (variable.type == SV_IP_TEXT) {
         text = skip_quote(text);
         const auto address = ip4_address(text.substr(0, text.find_first_not_of("0123456789.")));
-        if (address) {
-            number<uint32_t>(variable, index) = *address;
-        }
-        return address.has_value();
+        return address && store_number(variable, index, *address);
     }
     const std::optional<int64_t> value = leading_number<int64_t>(text);
     return value && store_within_limits(variable, index, *value);
@@ -355,9 +352,6 @@ bool sysvar_take_default(sysvar& variable) {
             text_store(variable).set(*variable.text, index);
         }
     }
-    if (variable.stored()) {
-        sysvar_append_value(variable, sv_style::form, variable.initial);
-    }
     return true;
 }
 
@@ -415,7 +409,7 @@ void sysvar_append_element(const sysvar& variable, int index, sv_style style, st
         out += '0';
         break;
     case SV_IP_TEXT:
-        out += ip4_text(number<uint32_t>(variable, index));
+        out += ip4_text(uint32_t(load_number(variable, index)));
         break;
     case SV_HEX:
         for (char byte : text_store(variable).bytes(index)) {

@@ -26,9 +26,17 @@ constexpr uint8_t SERVER_REPLY = 0x0C;   // version 1, mode 4
 constexpr uint8_t SERVER_MODE = 4;
 constexpr uint8_t UNSYNCHRONISED = 3;
 constexpr uint8_t STRATUM = 3;
+constexpr uint8_t PRECISION = 0xF6; // 2^-10 s
 
 // Offsets in a packet
-enum sntp_field : size_t { STRATUM_BYTE = 1, REFERENCE = 16, ORIGINATE = 24, RECEIVE = 32, TRANSMIT = 40 };
+enum sntp_field : size_t {
+    STRATUM_BYTE = 1,
+    PRECISION_BYTE = 3,
+    REFERENCE = 16,
+    ORIGINATE = 24,
+    RECEIVE = 32,
+    TRANSMIT = 40
+};
 using sntp_packet = std::array<uint8_t, 48>;
 
 int64_t unit_time() {
@@ -61,6 +69,7 @@ void answer_request(sntp_packet& packet) {
     const int64_t now = unit_time();
     packet[0] = SERVER_REPLY;
     packet[STRATUM_BYTE] = STRATUM;
+    packet[PRECISION_BYTE] = PRECISION; // the client's own makes strict ones refuse the time
     for (const sntp_field field : {REFERENCE, RECEIVE, TRANSMIT}) {
         put_time(packet, field, now);
     }
@@ -177,7 +186,7 @@ void sntp_command(tn_session& session) {
     console_printf("Clock error %.2f\r\n", double(answer.offset_ms) / 1000);
     const int32_t seconds = int32_t(answer.offset_ms / 1000);
     if (seconds != 0 && strcasecmp(adjust, "adjust") == 0) {
-        clock_set_rtc_logged(time_current_secs() + seconds, "SNTP");
+        clock_adjust(int64_t(seconds) * 1000, "SNTP");
         console_printf("Clock adjusted by %d seconds (using SNTP server %s)\r\n", seconds, server);
     }
 }

@@ -186,6 +186,10 @@ void check_application_drive() {
 }
 
 void report_clock() {
+    if (time_current_secs() < 0) {
+        log_printf(LOG_ERROR, "MAIN:>>>>>>>Illegal time read from RTC, reset to 00:00 01/01/1970<<<<<<\n");
+        clock_set_rtc_logged(0, "Illegal time");
+    }
     log_printf(LOG_DEBUG, "MAIN: RTC => %s\n",
                local_time_text(time_current_secs(), "%I:%M:%S %p, %A %d %B %Y").c_str());
 }

@@ -58,9 +58,9 @@ void init_clock_sysvars() {
     create_sysvars<SV_SYSTEM>({
         {"current_julian", sv_get([] { return uint32_t(time_current_secs()); }, set_by_page), SV_NO_STORE,
          sv_within(0, INT32_MAX)},
-        {"date_format", date_format, 0},
+        {"date_format", date_format, 0, sv_on_off},
         {"locale", locale_name, SV_NO_STORE},
-        {"time_format", time_format, 0},
+        {"time_format", time_format, 0, sv_on_off},
         {"utc_offset", utc_offset, offset_moved},
     });
     timerfn_add_second_hook([](int32_t, uintptr_t) { clock_check_dst(false); }, 0);
@@ -100,7 +100,9 @@ void set_rtc_time(int hour, int minute, int second) {
 void clock_sync_soft_clock() {
     const int32_t chip = rtc_seconds();
     const int32_t soft = time_current_secs();
-    if (std::abs(chip - soft) > TOLERANCE) {
+    if (chip < 0) {
+        rtc_set_seconds(soft);
+    } else if (std::abs(chip - soft) > TOLERANCE) {
         log_printf(LOG_DEBUG, "CLOCK: clock diff %d seconds (soft clock %d, RTC %d)\n", chip - soft, soft,
                    chip);
         timerfn_set_clock(int64_t(chip) * 1000);

@@ -167,14 +167,9 @@ std::vector<sysvar*> saved_variables() { // a peripheral unit's have files of th
     return variables;
 }
 
-bool may_write() {
-    std::lock_guard guard(request_lock);
-    return writing_enabled;
-}
-
 bool write_master_forms() {
     std::lock_guard guard(files_lock);
-    if (!may_write()) { // switched off since it was asked for, maybe to delete the files
+    if (!forms_are_kept()) { // switched off since it was asked for, maybe to delete the files
         return false;
     }
     std::string settings = form_text(saved_variables());
@@ -301,6 +296,11 @@ int enable_disable_master_formfile_writing(int enable) {
         writer.run_soon();
     }
     return previous;
+}
+
+bool forms_are_kept() {
+    std::lock_guard guard(request_lock);
+    return writing_enabled;
 }
 
 void delete_form_files() {

@@ -19,6 +19,7 @@ int write_form_file(const char* path); // 0 or -1
 
 // While off, requests are kept. Returns the previous setting.
 int enable_disable_master_formfile_writing(int enable);
+bool forms_are_kept(); // not in safe mode: what is set there is gone with the next start
 void delete_form_files(); // back to the factory settings: nothing is written until the next start
 
 // While a time-zone file rules, the offset and the zone's name don't come from a form.

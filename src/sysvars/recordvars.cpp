@@ -40,13 +40,12 @@ sv_storage modem_name(int port) {
                        });
 }
 
-void create_base_address() {
-    static std::atomic<uint32_t> address = load_be<uint32_t>(boot_data_in_force().ppp_ip);
-    const auto keep = [] { boot_data_edit([](boot_data& boot) { store_be(boot.ppp_ip, address.load()); }); };
-    create_sysvars<SV_SYSTEM>({
-        {"ppp_ip", sv_ip_number(address), SV_NO_STORE, keep},
-        {"ppp_ip_str", sv_ip_text(address), SV_NO_STORE, keep},
-    });
+uint32_t base_address() {
+    return load_be<uint32_t>(boot_data_pending().ppp_ip);
+}
+
+void set_base_address(uint32_t address) {
+    boot_data_edit([=](boot_data& boot) { store_be(boot.ppp_ip, address); });
 }
 
 } // namespace
@@ -72,10 +71,11 @@ void record_vars_init() {
         {"modem1", modem_name(0), SV_NO_STORE},
         {"modem2", modem_name(1), SV_NO_STORE},
         {"modem3", modem_name(2), SV_NO_STORE},
+        {"ppp_ip", sv_ip_number(base_address, set_base_address), SV_NO_STORE},
+        {"ppp_ip_str", sv_ip_text(base_address, set_base_address), SV_NO_STORE},
         {"alm_responder", boot_number<&boot_data::arc_port>(), SV_NO_STORE, sv_within(0, 65535)},
         {"EEPROM_SAVE", sv_action([](std::string_view) { mci_wake_save_task(); }), SV_NO_STORE},
     });
     create_sysvar(SV_ALARMS,
                   {"advanced_alarms", boot_number<&boot_data::advanced_alarms>(), SV_NO_STORE, sv_on_off});
-    create_base_address();
 }

@@ -27,6 +27,7 @@ namespace {
 constexpr int32_t DAY = 86400;
 constexpr const char* ZONE_FOLDER = "/appdrive/etc/tz";
 constexpr int32_t LONGEST_SUMMER = 250 * DAY;
+constexpr const char* NO_ZONE = "nodst";
 constexpr size_t MOST_FILES = 255;
 constexpr size_t FILE_NAME_SIZE = 8;
 
@@ -189,7 +190,7 @@ void list_zones() {
         }
     }
     std::sort(catalogue.begin(), catalogue.end());
-    zone_names.set("nodst", 0);
+    zone_names.set(NO_ZONE, 0);
     zone_descriptions.set("No Daylight Savings", 0);
     for (size_t i = 0; i < catalogue.size(); ++i) {
         zone_names.set(catalogue[i].name, int(i + 1));
@@ -204,9 +205,8 @@ bool is_file_name(const std::string& name) {
                        [](char c) { return isalnum(uint8_t(c)) || c == '_' || c == '-' || c == '+'; });
 }
 
-time_zone find_chosen_zone() {
-    const std::string name = chosen_zone.get();
-    if (name.empty() || !is_file_name(name)) {
+time_zone find_zone(const std::string& name) {
+    if (name.empty() || name == NO_ZONE || !is_file_name(name)) {
         log_printf(LOG_DEBUG, "CLOCK: timezone file not specified\n");
         return {};
     }
@@ -249,22 +249,24 @@ bool summer_at(int32_t now) {
     return last.summer && now - zone.moment(last) < LONGEST_SUMMER;
 }
 
-// Without a zone file the offset is what somebody set by hand; only the summer of an earlier zone ends.
+// Without a zone the offset is what somebody sets by hand from now on.
 void leave_zone() {
-    if (current_dst != 0) {
-        time_set_utc_offset_and_locale(utc_offset - current_dst.exchange(0), safe_get_locale().c_str());
-        sysvar_changed("current_dst");
-    }
+    current_dst = 0;
+    sysvar_changed("current_dst");
+    time_set_utc_offset_and_locale(0, time_zone().standard_name.c_str());
     summer_now = false;
 }
 
 int load_chosen_zone() {
-    time_zone found = find_chosen_zone();
+    time_zone found = find_zone(chosen_zone.get());
     std::lock_guard guard(zone_lock);
+    const bool had_zone = zone.found;
     zone = std::move(found);
     forms_lock_time_zone(zone.found);
     if (!zone.found) {
-        leave_zone();
+        if (had_zone) {
+            leave_zone();
+        }
         return 0;
     }
     log_printf(LOG_DEBUG, "CLOCK: offset from UTC %d\n", zone.offset);
@@ -314,12 +316,19 @@ void print_zone(tn_session&) {
 void register_zone() {
     tn_cmd_add("TIMEZONE", print_zone, "Show timezone data\r\n");
     chosen_zone.set(field_text(boot_data_in_force().timezone));
+    records_default_hook_add([] {
+        chosen_zone.set(field_text(boot_data_in_force().timezone));
+        sysvar_changed("timezone_data");
+        load_chosen_zone();
+    });
+    const sv_test known_zone = {
+        [](const std::string& name) { return name.empty() || name == NO_ZONE || find_zone(name).found; }};
     create_sysvar(SV_SYSTEM, {"current_dst", current_dst, SV_READ_ONLY});
     create_sysvars<SV_CONFIG>({
         {"timezone_name", zone_names, SV_READ_ONLY},
         {"timezone_desc", zone_descriptions, SV_READ_ONLY},
         {"timezones", zone_count, SV_READ_ONLY},
-        {"timezone_data", chosen_zone, SV_NO_STORE, zone_chosen},
+        {"timezone_data", chosen_zone, SV_NO_STORE, known_zone, zone_chosen},
     });
 }
 

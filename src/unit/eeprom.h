@@ -3,6 +3,7 @@
 // The two records of factory and site data, kept twice in flash so that a save cut short leaves the other
 // copy. Most callers want records.h: the records in force.
 
+#include "base/utf8.h"
 #include "drivers/uart.h"
 
 #include <cstddef>
@@ -16,7 +17,7 @@ template <size_t N> std::string field_text(const char (&field)[N]) {
     return std::string(field, strnlen(field, N));
 }
 template <size_t N> void set_field(char (&field)[N], std::string_view text) {
-    const size_t length = text.copy(field, N - 1);
+    const size_t length = utf8_cut(text, N - 1).copy(field, N - 1);
     memset(field + length, 0, N - length);
 }
 

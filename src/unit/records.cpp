@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <chrono>
 #include <mutex>
+#include <vector>
 
 namespace {
 
@@ -30,6 +31,7 @@ template <class T> struct record {
 std::mutex records_lock;
 record<boot_data> boot;
 record<cal_data> cal;
+std::vector<std::function<void()>> default_hooks;
 bool calibration_counted; // a save that is tried again is still the same calibration
 
 std::mutex save_lock; // one save at a time, outside records_lock
@@ -195,19 +197,31 @@ int mci_save_now() {
 }
 
 int records_factory_default() {
-    std::lock_guard saving(save_lock);
+    std::unique_lock saving(save_lock);
     boot_data defaults;
     board_default_boot_data(&defaults);
     cal_data calibration;
+    std::vector<std::function<void()>> hooks;
     {
         std::lock_guard guard(records_lock);
         boot = {defaults, defaults, false};
         set_field(cal.pending.user_name, "");
         cal.in_force = calibration = cal.pending;
         cal.requested = false;
+        hooks = default_hooks;
     }
     const int boot_result = eeprom_save_boot_data(&defaults);
-    return boot_result < 0 || eeprom_save_cal_data(&calibration) < 0 ? -1 : 0;
+    const int cal_result = eeprom_save_cal_data(&calibration);
+    saving.unlock();
+    for (const auto& hook : hooks) {
+        hook();
+    }
+    return boot_result < 0 || cal_result < 0 ? -1 : 0;
+}
+
+void records_default_hook_add(std::function<void()> hook) {
+    std::lock_guard guard(records_lock);
+    default_hooks.push_back(std::move(hook));
 }
 
 void prceeprm_set_video_standard(unsigned standard) {

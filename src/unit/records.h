@@ -23,5 +23,8 @@ void mci_wake_save_task();
 int mci_save_now();            // saves what is pending before it returns; 0, or -1 when flash refused it
 int records_factory_default(); // 0, or -1 when flash refused it
 
+// For those who keep something that the boot record says: called when that has its defaults back.
+void records_default_hook_add(std::function<void()> hook);
+
 void eeprom_print_production_data();
 void prceeprm_set_video_standard(unsigned standard);

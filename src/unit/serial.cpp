@@ -107,16 +107,31 @@ void give_port(int port, int usage) {
     }
 }
 
-void take_usage_from_record(int port, const boot_data& boot) {
+int recorded_usage(int port, const boot_data& boot) {
+    if (port > NAMED_PORTS) {
+        return boot.serial_mode[port] < SERIAL_USAGES ? boot.serial_mode[port] : int(SERIAL_DISABLED);
+    }
     const std::string name = field_text(boot.serial_usage[port - 1]);
     log_printf(LOG_DEBUG, "SER_SET: port %d, EEPROM serial usage %s\n\r", port, name.c_str());
-    int usage = usage_from_name(name);
-    if (usage < 0 || !allowed(port, usage)) {
-        usage = default_usages[port - 1];
-        log_printf(LOG_DEBUG, "SER_SET: setting port %d to default (%s)\n\r", port, usages[usage].name);
+    const int usage = usage_from_name(name);
+    if (usage >= 0 && allowed(port, usage)) {
+        return usage;
     }
-    port_types[size_t(port - 1)] = usage;
-    give_port(port, usage);
+    const serial_usage usual = default_usages[port - 1];
+    log_printf(LOG_DEBUG, "SER_SET: setting port %d to default (%s)\n\r", port, usages[usual].name);
+    return usual;
+}
+
+void take_default_settings() {
+    const boot_data boot = boot_data_in_force();
+    for (int port = 1; port <= SERIAL_PORTS; ++port) {
+        const size_t i = size_t(port - 1);
+        baud_rates[i] = 115200;
+        data_bits[i] = 8;
+        stop_bits[i] = 1;
+        parity[i] = handshake[i] = 0;
+        port_types[i] = recorded_usage(port, boot);
+    }
 }
 
 void log_later_port(int port, int usage) {
@@ -223,6 +238,16 @@ void apply_all_ports(std::string_view) {
     }
 }
 
+void records_are_new() {
+    take_default_settings();
+    for (int index = 0; index < RECORDED_PORTS; ++index) {
+        settings_changed(index);
+    }
+    for (const char* name : {"baudrate", "databits", "stopbits", "parity", "handshake", "port_type"}) {
+        sysvar_changed(name);
+    }
+}
+
 void create_name_lists() {
     static sv_text<24, SERIAL_USAGES> usage_names;
     for (int usage = 0; usage < SERIAL_USAGES; ++usage) {
@@ -245,20 +270,14 @@ void create_name_lists() {
 
 void ser_set_init() {
     ports_present = config.serial_ports & ((1 << SERIAL_PORTS) - 1);
-    const boot_data boot = boot_data_in_force();
     for (int port = 1; port <= SERIAL_PORTS; ++port) {
-        const size_t i = size_t(port - 1);
-        allowed_usages[i] = ALL_USAGES & ~(port <= PPP_PORTS ? ALARM_UNITS : 1u << SERIAL_PPP);
-        allowed_interfaces[i] = (1 << std::size(interfaces)) - 1;
-        baud_rates[i] = 115200;
-        data_bits[i] = 8;
-        stop_bits[i] = 1;
-        if (port <= NAMED_PORTS) {
-            take_usage_from_record(port, boot);
-        } else {
-            port_types[i] = boot.serial_mode[port] < SERIAL_USAGES ? boot.serial_mode[port] : 0;
-            log_later_port(port, port_types[i]);
-        }
+        allowed_usages[size_t(port - 1)] = ALL_USAGES & ~(port <= PPP_PORTS ? ALARM_UNITS : 1u << SERIAL_PPP);
+        allowed_interfaces[size_t(port - 1)] = (1 << std::size(interfaces)) - 1;
+    }
+    take_default_settings();
+    for (int port = 1; port <= SERIAL_PORTS; ++port) {
+        const int usage = port_types[size_t(port - 1)];
+        port <= NAMED_PORTS ? give_port(port, usage) : log_later_port(port, usage);
     }
 }
 
@@ -295,6 +314,7 @@ void ser_set_sysvars() {
     create_other_names(1);
     create_other_names(2);
     create_name_lists();
+    records_default_hook_add(records_are_new);
 }
 
 int ser_set_get_port(int port, serial_data* settings, int* usage) {

@@ -49,7 +49,7 @@ class Console(unittest.TestCase):
 
     def test_keeps_settings_and_files_over_a_power_cut(self):
         with Unit() as unit, unit.connect(5201) as log:
-            answer = unit.console("svars user_type old\"man", "mkdir /appdrive/new",
+            answer = unit.console("svars user_type old\"man", 'svars c_title[3] a","b', "svars port1_baud 9600", "mkdir /appdrive/new",
                                   "copy /appdrive/frm_data/safevars.sfm /appdrive/new", "logger all is said")
             self.assertIn("safevars.sfm: Permission denied", answer)
             receive_until(log, b"all is said")
@@ -58,9 +58,16 @@ class Console(unittest.TestCase):
             unit.control("power-cut")
             unit.process.wait(PATIENCE)
             unit.start()
-            answer = unit.console("svars user_type", "dir /appdrive")
-            self.assertIn('user_type = old"man', answer)
+            answer = unit.console("svars user_type", "svars c_title[3]", "svars c_title[4]", "svars baudrate[0]",
+                                  "dir /appdrive")
+            for line in 'user_type = old"man', 'c_title[3] = a","b', "c_title[4] = Camera 5", "baudrate[0] = 9600":
+                self.assertIn(line + "\r", answer)
             self.assertIn("<DIR>", answer)
+
+            unit.console("svars site_id Harbour", "factory", "y")
+            answer = unit.console("svars site_id", "svars port1_baud")
+            self.assertIn("site_id = \r", answer)
+            self.assertIn("port1_baud = 115200\r", answer)
 
     def test_tells_listeners_of_changes(self):
         with self.unit.connect(5202) as listener:

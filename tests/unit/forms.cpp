@@ -122,7 +122,7 @@ std::atomic<int32_t> state = 7;
 std::atomic<int32_t> julian = 0;
 sv_array<int32_t, 9000> long_list;
 sv_text<60> site;
-sv_text<30, 2> titles;
+sv_text<30, 6> titles;
 
 bool wait_for(const char* name, const std::string& part) {
     return becomes_true([&] { return content(name).find(part) != std::string::npos; });
@@ -209,8 +209,11 @@ TEST_F(forms, begin_with_the_default_form) {
 
 TEST_F(forms, write_changes_soon_and_again_after_a_failure) {
     ASSERT_EQ(read_sysvars_from_disk(), 0);
-    titles.set("the \"old\" gate", 0);
-    titles.set("a\r\nf_level=99", 1);
+    const std::vector<std::string> texts = {
+        "the \"old\" gate", "a\r\nf_level=99", "x\",\"y", "\"", "100%22 +,\\ \x01 \xC3\xA4", " , "};
+    for (size_t index = 0; index < texts.size(); ++index) {
+        titles.set(texts[index], int(index));
+    }
     for (size_t index = 0; index < long_list.size(); ++index) {
         long_list[index] = int32_t(100000 + index);
     }
@@ -227,13 +230,15 @@ TEST_F(forms, write_changes_soon_and_again_after_a_failure) {
     ASSERT_TRUE(wait_for(MASTER, "f_level=22\r\n"));
 
     level = 0;
-    titles.set("", 0);
-    titles.set("", 1);
+    for (int index = 0; index < titles.count(); ++index) {
+        titles.set("", index);
+    }
     long_list[8999] = 0;
     ASSERT_EQ(read_sysvars_from_disk(), 0);
     EXPECT_EQ(level, 22);
-    EXPECT_EQ(titles.get(0), "the \"old\" gate");
-    EXPECT_EQ(titles.get(1), "a\r\nf_level=99");
+    for (size_t index = 0; index < texts.size(); ++index) {
+        EXPECT_EQ(titles.get(int(index)), texts[index]);
+    }
     EXPECT_EQ(long_list[8999], 108999);
 }
 

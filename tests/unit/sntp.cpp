@@ -101,6 +101,7 @@ TEST_F(Sntp, ServesStandardClients) {
     }
     EXPECT_EQ(reply[0], 0x0C);
     EXPECT_EQ(reply[1], 3);
+    EXPECT_EQ(reply[3], 0xF6); // the unit's precision
     EXPECT_TRUE(std::equal(reply.begin() + 24, reply.begin() + 32, request.begin() + 40));
     const uint32_t seconds =
         uint32_t(reply[40]) << 24 | uint32_t(reply[41]) << 16 | uint32_t(reply[42]) << 8 | reply[43];

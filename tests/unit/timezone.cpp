@@ -68,7 +68,7 @@ TEST_F(TimeZones, ChangeOnTheirDays) {
         {"london", "2026-03-29 01:00:00", "3600", "BST"},
         {"london", "2026-10-25 00:59:59", "3600", "BST"},
         {"london", "2026-10-25 01:00:00", "0", "GMT"},
-        {"atlantis", "2026-07-01 00:00:00", "0", "GMT"}, // no such zone: the standard time of the last one
+        {"atlantis", "2026-07-01 00:00:00", "3600", "BST"}, // no such zone: the last one stays
         {"sydney", "2026-01-01 00:00:00", "39600", "AEDT"},
         {"auckland", "2030-01-01 00:00:00", "46800", "NZDT"},
         {"auckland", "2030-07-01 00:00:00", "43200", "NZST"},
@@ -103,7 +103,12 @@ TEST_F(TimeZones, RunningUnitSwitches) {
 }
 
 TEST_F(TimeZones, OffsetByHandStays) {
-    set_sysvar("timezone_data", "nodst");
+    set_clock("2026-07-01 12:00:00");
+    EXPECT_EQ(set_sysvar("timezone_data", "sydney"), 0);
+    EXPECT_EQ(set_sysvar("timezone_data", "atlantis"), -1);
+    EXPECT_EQ(value("timezone_data"), "sydney");
+    EXPECT_EQ(set_sysvar("timezone_data", "nodst"), 0);
+    EXPECT_EQ(value("utc_offset") + value("locale") + value("current_dst"), "0GMT0"); // nothing stays of it
     set_sysvar("utc_offset", "-7200");
     set_clock("2026-07-01 12:00:00");
     EXPECT_EQ(value("utc_offset"), "-7200");
