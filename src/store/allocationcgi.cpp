@@ -6,16 +6,11 @@
 #include "drives/drives.h"
 #include "fs/fileapi.h"
 #include "hub/cgi.h"
-#include "hub/config.h"
 #include "os/log.h"
-#include "os/task.h"
 #include "store/allocation.h"
+#include "store/maintenance.h"
 #include "store/realmsetup.h"
 #include "store/usbnames.h"
-#include "unit/eventlog.h"
-#include "unit/restart.h"
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -31,19 +26,6 @@ struct request {
     bool makes_realm = false;
     domain_number domain = domain_number::primary;
 };
-
-soon_task restart; // when nobody else does it
-
-void mark_system_down() {
-    const int32_t down = 0;
-    system_up_state_update(&down);
-    restart.run_after(1h);
-}
-
-soon_task::duration restart_forgotten_unit() {
-    errlog_printf("System-Error : the use of drives was changed an hour ago, restart to record again");
-    system_restart(RESTART_MAINTENANCE);
-}
 
 int64_t mebibytes(int64_t bytes) {
     return std::max<int64_t>(bytes, 0) >> 20;
@@ -106,7 +88,7 @@ std::string allocate(const request& wanted) {
     std::lock_guard guard(realm_setup); // or the store would make the realm in its own way first
     const int result = drv_allocate(wanted.mount, wanted.use);
     if (result == 1) {
-        mark_system_down();
+        recording_ends();
         if (is_usb_name(wanted.mount)) {
             usb_reserve(wanted.mount, wanted.mount);
         }
@@ -122,7 +104,7 @@ std::string deallocate(const request& wanted) {
     const bool had_it = drv_alloc_get(wanted.mount) & wanted.use;
     const int result = drv_dealloc(wanted.mount, wanted.use);
     if (had_it && result == 1) {
-        mark_system_down();
+        recording_ends();
         fs_blank_realm(wanted.mount + "/video");
     }
     return std::to_string(result);
@@ -131,7 +113,7 @@ std::string deallocate(const request& wanted) {
 std::string reserve(const request& wanted) {
     const int result = usb_reserve(wanted.mount, wanted.new_name);
     if (result == 1) {
-        mark_system_down();
+        recording_ends();
     }
     return std::to_string(result);
 }
@@ -170,6 +152,5 @@ int drv_alloc_cgi(web_answer& to, const web_query<asked>& ask) {
 } // namespace
 
 void drv_alloc_cgi_init() {
-    restart.start("DRV_ALLOC", restart_forgotten_unit);
     web_cgi_register("drv_alloc.cgi", drv_alloc_cgi, cgi_effect::governs);
 }

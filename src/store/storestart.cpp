@@ -13,6 +13,7 @@
 #include "store/allocationcgi.h"
 #include "store/drivewatch.h"
 #include "store/realms.h"
+#include "store/maintenance.h"
 #include "store/realmsetup.h"
 #include "store/rebuild.h"
 #include "store/usbcommands.h"
@@ -193,6 +194,7 @@ void store_init() {
     vpcheck_init();
     vidcfg_upgrade_init();
     drv_alloc_cgi_init();
+    maintenance_init();
     usb_commands_init();
     drive_watch_init();
 }
