@@ -14,6 +14,10 @@ constexpr int64_t BLOCK = 4096;         // is lost or kept as a whole
 constexpr size_t KEPT_WHOLE = 32 << 20;
 constexpr unsigned LARGER_KEPT = 8;
 
+// Larger writes are kept in pieces whose memory is used again: new pages take longer than what is copied.
+constexpr size_t PIECE = 256 << 10;
+constexpr size_t MOST_SPARE = KEPT_WHOLE / PIECE;
+
 } // namespace
 
 bool undo_log::can_be_lost(size_t size) {
@@ -25,21 +29,42 @@ void undo_log::remember(int64_t position, size_t size) {
     if (!can_be_lost(size)) {
         return;
     }
-    record written = {position, size, nullptr};
-    if (!file.is_hole(uint64_t(position), size)) {
-        written.old = std::make_unique_for_overwrite<uint8_t[]>(size);
-        if (!file.read_cached(uint64_t(position), {written.old.get(), size})) {
-            return;
+    for (size_t part; size > 0; position += int64_t(part), size -= part) {
+        part = std::min(size, PIECE);
+        record written = {position, part, nullptr};
+        if (!file.is_hole(uint64_t(position), part)) {
+            written.old = memory_for(part);
+            if (!file.read_cached(uint64_t(position), {written.old.get(), part})) {
+                continue;
+            }
+        }
+        std::lock_guard guard(lock);
+        records.push_back(std::move(written));
+        total += part;
+        while (total > CACHE_SIZE) {
+            drop_first();
         }
     }
+}
+
+std::unique_ptr<uint8_t[]> undo_log::memory_for(size_t size) {
     std::lock_guard guard(lock);
-    records.push_back(std::move(written));
-    total += size;
-    while (total > CACHE_SIZE) {
-        total -= records.front().size;
-        records.pop_front();
-        ++first;
+    if (size <= BLOCK || spare.empty()) {
+        return std::make_unique_for_overwrite<uint8_t[]>(size <= BLOCK ? size : PIECE);
     }
+    auto memory = std::move(spare.back());
+    spare.pop_back();
+    return memory;
+}
+
+void undo_log::drop_first() {
+    record& dropped = records.front();
+    if (dropped.old && dropped.size > BLOCK && spare.size() < MOST_SPARE) {
+        spare.push_back(std::move(dropped.old));
+    }
+    total -= dropped.size;
+    records.pop_front();
+    ++first;
 }
 
 uint64_t undo_log::mark() {
@@ -49,9 +74,8 @@ uint64_t undo_log::mark() {
 
 void undo_log::drop(uint64_t up_to) {
     std::lock_guard guard(lock);
-    for (; first < up_to && !records.empty(); ++first) {
-        total -= records.front().size;
-        records.pop_front();
+    while (first < up_to && !records.empty()) {
+        drop_first();
     }
 }
 

@@ -10,6 +10,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 class undo_log {
   public:
@@ -27,6 +28,8 @@ class undo_log {
         std::unique_ptr<uint8_t[]> old; // null: nothing was stored there
     };
     bool can_be_lost(size_t size);
+    std::unique_ptr<uint8_t[]> memory_for(size_t size);
+    void drop_first(); // with the lock held
     void take_back(const record& written, size_t offset, size_t size);
 
     host_file& file;
@@ -35,4 +38,5 @@ class undo_log {
     std::deque<record> records;
     uint64_t first = 0; // number of records.front()
     size_t total = 0;   // bytes written
+    std::vector<std::unique_ptr<uint8_t[]>> spare;
 };

@@ -20,10 +20,38 @@ namespace {
 
 constexpr int64_t DATA = SECTOR_SIZE; // where the data section begins
 constexpr int64_t FIRST_BLOCK = 2 * SECTOR_SIZE;
-constexpr size_t MOST_GATHERED = 32 << 20; // then who writes blocks waits for the disk
+constexpr size_t MOST_GATHERED = 66 << 20; // then who writes blocks waits for the disk
 
 constexpr data_header NO_DATA = {DATA_MAGIC_NO, 0, 0, 0, 0, 0, SECTOR_SIZE - sizeof(data_header),
                                  BLOCK_KINDS,   {}};
+
+// Memory in which blocks gather is used again, by all partitions: new pages take longer than what is copied.
+class buffer_pool {
+  public:
+    std::vector<uint8_t> take() {
+        std::lock_guard guard(lock);
+        std::vector<uint8_t> buffer;
+        if (!spare.empty()) {
+            buffer = std::move(spare.back());
+            spare.pop_back();
+        }
+        return buffer;
+    }
+    void give(std::vector<uint8_t>&& buffer) {
+        std::lock_guard guard(lock);
+        if (spare.size() < MOST_SPARE && buffer.capacity() > 0 && buffer.capacity() <= LARGEST) {
+            buffer.clear();
+            spare.push_back(std::move(buffer));
+        }
+    }
+
+  private:
+    static constexpr size_t MOST_SPARE = 3;
+    static constexpr size_t LARGEST = 40 << 20;
+    std::mutex lock;
+    std::vector<std::vector<uint8_t>> spare;
+};
+buffer_pool& buffers = *new buffer_pool;
 
 // Blocks for the file, from a sector on
 struct batch {
@@ -81,8 +109,7 @@ struct partition_writer::state {
     mutable std::mutex lock; // for what follows; taken after `writing`
     int64_t size = 0;        // of the file
     batch gathered;
-    std::vector<uint8_t> spare; // memory for the next batch
-    data_header all = NO_DATA;  // committed or not
+    data_header all = NO_DATA; // committed or not
     std::array<content_plan, 3> contents = {{{SECTION_TEXT, ""}, {SECTION_DATABASE, ""}, {SECTION_XML, ""}}};
 
     int begin();
@@ -120,6 +147,9 @@ int64_t partition_writer::state::room() const {
 
 void partition_writer::state::append(found_block block, std::span<const uint8_t> header,
                                      std::span<const uint8_t> content) {
+    if (gathered.bytes.empty()) {
+        gathered.bytes = buffers.take();
+    }
     const size_t end = gathered.bytes.size() + block.stored;
     block.entry.offset = uint32_t(gathered.end() - DATA);
     gathered.bytes.insert(gathered.bytes.end(), header.begin(), header.end());
@@ -140,8 +170,7 @@ bool partition_writer::state::take_gathered(batch& next) {
         return false;
     }
     next = std::move(gathered);
-    gathered = {int64_t(whole_sectors(uint64_t(next.end()))), std::move(spare), {}};
-    gathered.bytes.clear();
+    gathered = {int64_t(whole_sectors(uint64_t(next.end()))), {}, {}};
     return true;
 }
 
@@ -204,8 +233,7 @@ int partition_writer::state::commit() {
     }
     data_end = next.end();
     publish(next);
-    std::lock_guard guard(lock);
-    spare = std::move(next.bytes);
+    buffers.give(std::move(next.bytes));
     return 0;
 }
 
@@ -293,6 +321,7 @@ partition_writer::partition_writer() : own(std::make_unique<state>()) {}
 
 partition_writer::~partition_writer() {
     abandon();
+    buffers.give(std::move(own->gathered.bytes));
 }
 
 int partition_writer::open(const std::string& path) {

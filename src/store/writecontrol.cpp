@@ -17,7 +17,7 @@ namespace {
 constexpr auto COMMIT_EVERY = 500ms;
 constexpr auto RETRY_AFTER = 500ms;
 constexpr auto PATIENCE = 5s;
-constexpr size_t MOST_GATHERED = 30 << 20; // bytes that the disks have yet to take
+constexpr size_t MOST_GATHERED = 64 << 20; // bytes that the disks have yet to take
 constexpr int32_t LASTING = 60;            // seconds of failing writes, after which a person is told
 constexpr uint32_t NO_OUTPUT = 255;        // number of a layout that nobody shows
 
@@ -215,7 +215,7 @@ int write_control::store(std::span<const uint8_t> header, std::span<const uint8_
         return WRITE_FAILED; // no block that the store knows
     }
     current->waiting += size;
-    committer.run_within(COMMIT_EVERY);
+    gathered() > MOST_GATHERED / 3 ? committer.run_soon() : committer.run_within(COMMIT_EVERY);
     return WRITE_STORED;
 }
 

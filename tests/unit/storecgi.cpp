@@ -33,8 +33,15 @@ std::string ask(const char* name, const std::vector<std::string_view>& pieces,
     return text;
 }
 
-TEST_F(store_test, shows_each_user_what_is_recorded_of_his_cameras) {
-    storecgi_init();
+class store_cgi : public store_test {
+  public:
+    static void SetUpTestSuite() {
+        store_test::SetUpTestSuite();
+        storecgi_init();
+    }
+};
+
+TEST_F(store_cgi, shows_each_user_what_is_recorded_of_his_cameras) {
     record_on(std::make_shared<memory_disk>(16 * MIB));
     open();
     write_picture(control, 1, START);
@@ -75,7 +82,7 @@ TEST_F(store_test, shows_each_user_what_is_recorded_of_his_cameras) {
     max_prot_part_percent = 0;
 }
 
-TEST_F(store_test, marks_recordings_so_that_a_change_shows) {
+TEST_F(store_cgi, marks_recordings_so_that_a_change_shows) {
     record_on(std::make_shared<memory_disk>(8 * MIB));
     open();
     write_picture(control, 1, START);
@@ -90,7 +97,7 @@ TEST_F(store_test, marks_recordings_so_that_a_change_shows) {
     const std::string path = "/hdd0/video/DIR00000/VID00000.PAR";
     const int file = sys::open(path.c_str(), sys::open_write);
     sys::lseek(file, 512 + 5120 + 2000, SEEK_SET); // in the second picture
-    sys::write(file, "x", 1);
+    sys::write(file, "changed", 7);
     sys::close(file);
     EXPECT_NE(mark("wmarkstep=1"), whole);
     EXPECT_EQ(mark("wmarkstep=2"), first);
