@@ -211,8 +211,6 @@ int daemon_start(const char* ini_path) {
         if (std::ranges::find(blocked, row.port) != blocked.end()) {
             log_printf(LOG_DEBUG, "DAEMON: service on port %d has been disabled\n", row.port);
         } else if (row.port < 1 || row.port > 0xFFFF) {
-            log_printf(LOG_ERROR, "DAEMON: %s has no port %d\n", row.name.c_str(), row.port);
-        } else if (row.port < 1 || row.port > 0xFFFF) {
             log_printf(LOG_ERROR, "DAEMON: Failed to create server socket for port %d\n", row.port);
         } else if (row.entry) {
             log_printf(LOG_DEBUG, "DAEMON : start %s daemon\n", row.name.c_str());

@@ -8,7 +8,6 @@
 #include "os/log.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 
@@ -154,7 +153,7 @@ bool read_order(const std::string& realm, std::vector<uint32_t>& order) {
     std::string text;
     const bool found = read_whole_file(order_path(realm).c_str(), text);
     order.resize(text.size() / sizeof(uint32_t));
-    std::memcpy(order.data(), text.data(), order.size() * sizeof(uint32_t));
+    text.copy(reinterpret_cast<char*>(order.data()), order.size() * sizeof(uint32_t));
     return found;
 }
 
