@@ -68,7 +68,7 @@ void write_control::start() {
 // Everything that the recorder has written goes to the disk, if there is one that takes it.
 void write_control::close() {
     guard held(lock);
-    const auto end = os_clock::now() + 2 * PATIENCE;
+    const auto end = os_clock::now() + PATIENCE;
     ending = true;
     leave_current();
     const bool all_written = os_wait_until(changed, held, end, [this] { return full.empty(); });
@@ -108,7 +108,7 @@ write_result write_control::make_room(guard& held, size_t size, size_t text, int
                 return WRITE_STORED;
             }
             if (current->begin(time)) {
-                begin_recording(time);
+                begin_recording(*current, previous, time);
                 return WRITE_STORED;
             }
             leave_current(); // it was protected since it was opened
@@ -138,25 +138,24 @@ void write_control::take_next(size_t size) {
 }
 
 // What every partition holds from its beginning.
-void write_control::begin_recording(int32_t time) {
-    const partition_place place = current->place();
-    log_printf(LOG_DEBUG, "FSIMAGEP: writing pic first_entry, partition = %d, start_time = %d\n", place.file,
+void write_control::begin_recording(open_partition& begun, partition_place before, int32_t time) {
+    log_printf(LOG_DEBUG, "FSIMAGEP: writing pic first_entry, partition = %d, start_time = %d\n", begun.file,
                time);
-    changes.push_back({previous, place, time});
+    changes.push_back({before, begun.place(), time});
     opener.run_soon();
     if (vid_partition_size == 0) {
-        vid_partition_size = current->of->config.filesize;
+        vid_partition_size = begun.of->config.filesize;
         sysvar_changed("vid_partition_size");
     }
     if (!xml.empty()) {
-        current->writer.set_content(SECTION_XML, xml);
+        begun.writer.set_content(SECTION_XML, xml);
     }
     for (auto& [number, layout] : layouts) {
         layout_header header;
         std::memcpy(&header, layout.data(), sizeof header);
         header.time = time;
         header.ms = 0;
-        current->write(bytes_of(header), std::span(layout).subspan(sizeof header), time);
+        begun.write(bytes_of(header), std::span(layout).subspan(sizeof header), time);
     }
 }
 
@@ -214,7 +213,7 @@ int write_control::store(std::span<const uint8_t> header, std::span<const uint8_
     if (current->write(header, content, time) != 0) {
         return WRITE_FAILED; // no block that the store knows
     }
-    current->waiting += size;
+    current->waiting += whole_sectors(size);
     gathered() > MOST_GATHERED / 3 ? committer.run_soon() : committer.run_within(COMMIT_EVERY);
     return WRITE_STORED;
 }
@@ -389,7 +388,7 @@ void write_control::replace(const partition_pointer& failed) {
         done.push_back(next);
         return;
     }
-    changes.push_back({failed->place(), next->place(), failed->last_time()});
+    begin_recording(*next, failed->place(), failed->last_time());
     if (next->writer.take_uncommitted(failed->writer) != 0) {
         full.push_back(next); // the rest goes into yet another one
         return;

@@ -48,7 +48,7 @@ struct write_control {
     // With the lock held
     write_result make_room(guard& held, size_t size, size_t text, int32_t time);
     void take_next(size_t size);
-    void begin_recording(int32_t time);
+    void begin_recording(open_partition& begun, partition_place before, int32_t time);
     void leave_current();
     size_t gathered() const;
     partition_list all_on(const realm_pointer& of) const;

@@ -174,6 +174,15 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
     EXPECT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 0);
     EXPECT_EQ(contents(path), damaged[1]);
     EXPECT_EQ(fs_get_totals().partitions, 0);
+
+    // One that can't be read may be read the next time.
+    sys::unlink(path.c_str());
+    sys::mkdir(path.c_str());
+    EXPECT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 0);
+    sys::rmdir(path.c_str());
+    write_whole_file(path.c_str(), good);
+    EXPECT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
+    EXPECT_TRUE(find_picture(1, START + 40'000));
 }
 
 } // namespace
