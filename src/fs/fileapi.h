@@ -1,6 +1,6 @@
 #pragma once
 
-// What callers do with whole trees, searches and volumes, over the calls of platform/files.h. Like those,
+// What callers do with whole trees, searches and volumes, over the calls of base/files.h. Like those,
 // they return 0 or -1 and leave the reason in sys::error().
 
 #include "base/files.h"

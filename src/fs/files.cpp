@@ -1,4 +1,4 @@
-// The file calls of platform/files.h: descriptors, and paths on their way to the volume or "/tool" device
+// The file calls of base/files.h: descriptors, and paths on their way to the volume or "/tool" device
 // that serves them.
 
 #include "base/files.h"

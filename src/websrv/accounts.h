@@ -38,5 +38,5 @@ auth_answer check_auth(std::string_view realm, const auth_request& request);
 bool validate_username(login_kind kind, std::string_view user);
 bool validate_user(login_kind kind, std::string_view user, std::string_view password, std::string& realm);
 
-void accounts_init(); // reads the accounts and answers platform/login.h from now on
+void accounts_init(); // reads the accounts and answers hub/login.h from now on
 void usercgi_init();  // the web functions that manage accounts
