@@ -1,28 +1,15 @@
 #include "sysvars/shared.h"
 
-#include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/timerfn.h"
 #include "unit/records.h"
 #include "unit/rtcvar.h"
 
-#include <algorithm>
-
 namespace {
 
-constexpr int MAX_CAMERAS = 64;
 constexpr int SOFT_OUTPUTS = 16;
 constexpr int OWN_BUFFERS = 3;
 
-using camera_levels = sv_array<int32_t, MAX_CAMERAS>;
-
-camera_levels light_level;
-camera_levels contrast_level;
-camera_levels low_light_level;
-camera_levels low_contrast_level;
-sv_mask low_light_enable;
-sv_mask low_contrast_enable;
-std::atomic<uint64_t> contrast_alarms;
 std::atomic<uint32_t> soft_outputs;
 sv_mask terminals;
 
@@ -44,10 +31,6 @@ sv_text<5> video_standard;
 sv_text<32> form_pages;
 sv_text<32> web_pages;
 
-bool is_camera(int camera) {
-    return camera >= 0 && camera < MAX_CAMERAS;
-}
-
 // A power cut leaves the last second in the battery-backed store: the next start tells how long the unit ran.
 void count_seconds(int32_t seconds, uintptr_t) {
     last_julian = seconds;
@@ -68,19 +51,12 @@ void init_safe_sysvars() {
     terminals = {rtcvar_get(RTC_TERMINAL_LOW), rtcvar_get(RTC_TERMINAL_HIGH)};
     start_julian = last_julian = timerfn_seconds();
     total_secs = int32_t(rtcvar_get(RTC_TOTAL_SECONDS));
-    const int cameras = std::clamp(config.cameras, 1, MAX_CAMERAS);
 
     create_sysvars<SV_SYSTEM>({
-        {"contrast_level", sv_part(contrast_level, 0, cameras), SV_NO_STORE},
         {"formpages", form_pages, "frmpages"},
         {"high_size", high_size, 20000},
         {"last_julian", last_julian, SV_READ_ONLY},
-        {"light_level", sv_part(light_level, 0, cameras), SV_READ_ONLY},
         {"log_connections", log_connections, 0},
-        {"low_contrast_detect_enable", low_contrast_enable, 0},
-        {"low_light_detect_enable", low_light_enable, 0},
-        {"low_contrast_level", sv_part(low_contrast_level, 0, cameras), 0},
-        {"low_light_level", sv_part(low_light_level, 0, cameras), 0},
         {"low_size", low_size, 6000},
         {"med_size", med_size, 12000},
         {"run_secs", run_secs, SV_READ_ONLY},
@@ -119,41 +95,6 @@ int safe_get_tx_rate(int port) {
 
 uint32_t safe_get_log_connections() {
     return log_connections;
-}
-
-void safe_set_light_level(int camera, int value) {
-    if (is_camera(camera)) {
-        light_level[size_t(camera)] = value;
-    }
-}
-
-void safe_set_contrast_level(int camera, int value) {
-    if (is_camera(camera)) {
-        contrast_level[size_t(camera)] = value;
-    }
-}
-
-bool safe_contrast_alarm(int camera) {
-    return is_camera(camera) && safe_get_low_contrast_mask().bits() >> camera & 1 &&
-           contrast_level[size_t(camera)] >= low_contrast_level[size_t(camera)];
-}
-
-bool safe_update_contrast_alarm(int camera) {
-    if (!is_camera(camera)) {
-        return false;
-    }
-    const uint64_t bit = uint64_t(1) << camera;
-    const bool alarm = safe_contrast_alarm(camera);
-    const uint64_t before = alarm ? contrast_alarms.fetch_or(bit) : contrast_alarms.fetch_and(~bit);
-    return alarm != bool(before & bit);
-}
-
-mask64 safe_get_low_contrast_mask() {
-    return low_contrast_enable.get() & mask64::first(config.cameras);
-}
-
-mask64 safe_get_low_light_mask() {
-    return low_light_enable.get() & mask64::first(config.cameras);
 }
 
 void safe_set_soft_output(int output, bool on) {

@@ -2,8 +2,6 @@
 
 // Settings and states that many modules share.
 
-#include "base/mask64.h"
-
 #include <cstdint>
 #include <string>
 
@@ -21,14 +19,6 @@ int safe_get_tx_rate(int port);
 // Where log-ins are told: the bits of "log_connections"
 enum connection_log : uint32_t { LOG_VISITORS = 2, LOG_SECURITY = 4, LOG_USERS = 8 };
 uint32_t safe_get_log_connections();
-
-// What the pictures of a camera (from 0) measure.
-void safe_set_light_level(int camera, int value);
-void safe_set_contrast_level(int camera, int value);
-bool safe_contrast_alarm(int camera);
-bool safe_update_contrast_alarm(int camera); // whether it has begun or ended since the last call
-mask64 safe_get_low_contrast_mask();
-mask64 safe_get_low_light_mask();
 
 void safe_set_soft_output(int output, bool on); // 0 to 15
 uint32_t safe_get_soft_outputs();

@@ -29,7 +29,6 @@ namespace {
 
 constexpr int PICTURES_WAITING = 2; // of each camera
 constexpr int SINGLE_TIMEOUT = 10000;
-constexpr int MOST_CAMERAS = 64;
 
 constexpr web_argument asked[] = {{"cam", "1"},
                                   {"fields", "0"},
@@ -81,7 +80,7 @@ wish read_wish(const web_query<asked>& ask, const web_client& client) {
     wish wanted;
     wanted.cameras = ask.mask("seq").bits();
     const int64_t camera = ask.number("cam");
-    if (wanted.cameras == 0 && camera >= 1 && camera <= MOST_CAMERAS) {
+    if (wanted.cameras == 0 && camera >= 1 && camera <= MAX_CAMERAS) {
         wanted.cameras = uint64_t(1) << (camera - 1);
     }
     wanted.cameras &= safe_get_live_cam_mask().bits() & client.live_cameras.bits();
@@ -154,7 +153,7 @@ class viewer : public picture_reader {
 
   protected:
     bool is_due(const IMG_STRUCT& img) {
-        const size_t camera = size_t(img.pic->cam - 1) % MOST_CAMERAS;
+        const size_t camera = size_t(img.pic->cam - 1) % MAX_CAMERAS;
         const uint64_t now = timerfn_now64();
         if (!(safe_get_live_cam_mask().bits() >> camera & 1)) {
             return false; // it was switched off meanwhile
@@ -176,8 +175,8 @@ class viewer : public picture_reader {
 
   private:
     std::unique_ptr<live_attachment> live;
-    std::array<pace, MOST_CAMERAS> rates;
-    std::array<pace, MOST_CAMERAS> fail_rates;
+    std::array<pace, MAX_CAMERAS> rates;
+    std::array<pace, MAX_CAMERAS> fail_rates;
     uint64_t next = 0; // when the bit rate allows another picture
 };
 
@@ -219,7 +218,7 @@ class push_viewer : public viewer {
     bool has_room() override { return connection->has_room() && img_heap_has_room(kept); }
 
     bool take(IMG_STRUCT* img) override {
-        const size_t camera = size_t(img->pic->cam - 1) % MOST_CAMERAS;
+        const size_t camera = size_t(img->pic->cam - 1) % MAX_CAMERAS;
         const bool is_key = img->pic->size <= 0 || vid_format_is_key(img->pic->vid_format);
         const bool usable = is_key || !(incomplete[camera] || wanted.key_only);
         if (finished || !usable || !is_due(*img)) {
@@ -239,7 +238,7 @@ class push_viewer : public viewer {
 
     std::atomic<size_t> kept = 0; // bytes of pictures
     std::optional<push_connection> connection;
-    std::array<bool, MOST_CAMERAS> incomplete = {};
+    std::array<bool, MAX_CAMERAS> incomplete = {};
     int count = 0;
     bool finished = false;
 };

@@ -1,5 +1,6 @@
 """Network cameras that serve RTSP, with their pictures in RTP on the same connection."""
 
+import contextlib
 import hashlib
 import queue
 import re
@@ -25,7 +26,8 @@ class RtspCamera:
         """The camera goes away, in the middle of whatever it says."""
         self.listener.close()
         if self.client:
-            self.client.shutdown(socket.SHUT_RDWR)
+            with contextlib.suppress(OSError):  # the client may have left
+                self.client.shutdown(socket.SHUT_RDWR)
             self.client.close()
 
     def _serve(self):
