@@ -18,6 +18,7 @@ namespace {
 using namespace std::string_view_literals;
 
 constexpr size_t LONGEST_VALUE = 79;
+constexpr size_t MOST_ADDED = 32768; // a JPEG comment holds twice as much
 
 std::mutex callbacks_lock;
 std::vector<pic_text_callback>& callbacks = *new std::vector<pic_text_callback>;
@@ -154,20 +155,24 @@ std::string build_text_only_jpeg(const pic_struct& pic, std::string_view header_
 
 void add_pic_text_callback(pic_text_callback callback) {
     std::lock_guard guard(callbacks_lock);
-    callbacks.push_back(callback);
+    callbacks.push_back(std::move(callback));
 }
 
-std::string additional_picture_text(int camera) {
+picture_addition additional_picture_text(int camera) {
     std::vector<pic_text_callback> called;
     {
         std::lock_guard guard(callbacks_lock);
         called = callbacks;
     }
-    std::string text;
-    for (const pic_text_callback callback : called) {
-        text += callback(camera);
+    picture_addition all;
+    for (const pic_text_callback& callback : called) {
+        const picture_addition one = callback(camera);
+        if (all.text.size() + one.text.size() <= MOST_ADDED) {
+            all.text += one.text;
+            all.flags |= one.flags;
+        }
     }
-    return text;
+    return all;
 }
 
 std::string rebuild_jpeg_text_header(std::span<const uint8_t> jpeg, const export_text& text) {

@@ -6,6 +6,7 @@
 #include "pictures/picture.h"
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -24,11 +25,16 @@ std::string build_jfif_image(const pic_struct& pic, std::string_view header_text
 
 std::string build_text_only_jpeg(const pic_struct& pic, std::string_view header_text);
 
-// Modules that know more about a camera's pictures add whole lines ("Key: value\r\n") to their header text.
-// The callback answers from memory: it is called for every picture, and holds up the pictures of its camera.
-using pic_text_callback = std::string (*)(int camera);
+// What modules that know more about a camera add to its pictures: whole lines ("Key: value\r\n") of their
+// header text, and flags of their headers. The callback answers from memory: it is called for every picture,
+// and holds up the pictures of its camera. What goes beyond 32 KB in all is left out.
+struct picture_addition {
+    std::string text;
+    uint32_t flags = 0;
+};
+using pic_text_callback = std::function<picture_addition(int camera)>;
 void add_pic_text_callback(pic_text_callback callback);
-std::string additional_picture_text(int camera);
+picture_addition additional_picture_text(int camera);
 
 struct export_text {
     int cam;

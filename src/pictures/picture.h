@@ -29,10 +29,12 @@ enum vid_format : uint32_t {
 
 enum pic_flag : uint32_t {
     PIC_FAIL_REASON = 0x7, // of a picture without data
+    PIC_NEW_TEXT = 0x8, // its header text has lines that the picture before hadn't
     PIC_TRAILING_TEXT = 0x10,
     PIC_RECORD_MODE = 0xE0, // a record_mode
     PIC_PRETRIGGER_BEGINS = 0x100,
     PIC_PRETRIGGER_ENDS = 0x200,
+    PIC_EVENT = 0x800, // its header text tells of an event
     PIC_NO_DEWARP = 0x2000,
     PIC_CIPHER = 0xFF000000,
 };

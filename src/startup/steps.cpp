@@ -35,7 +35,9 @@
 #include "os/os.h"
 #include "os/servant.h"
 #include "os/timerfn.h"
+#include "pictures/eventtext.h"
 #include "pictures/imgrequest.h"
+#include "pictures/presentation.h"
 #include "pictures/profiles.h"
 #include "pictures/recordprofiles.h"
 #include "startup/wdogservice.h"
@@ -309,6 +311,8 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, streams_init},
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},
+    {0, normal, event_text_init},
+    {0, normal, presentation_init},
     {0, normal, live_pictures_init},
     {0, normal, replay_pictures_init},
     {0, normal, replay_device_init},

@@ -89,8 +89,8 @@ constexpr format_row formats[] = {
 };
 
 uint32_t picture_flags(const pic_struct& pic) {
-    return (pic.alarm_text[0] ? uint32_t(INDEX_ALARM_TEXT) : 0) | (pic.flags & INDEX_NEW_TEXT) |
-           (pic.flags & 0x800) << 5 | (pic.flags >> 5 & 0x1F) << 8 |
+    return (pic.alarm_text[0] ? uint32_t(INDEX_ALARM_TEXT) : 0) | (pic.flags & PIC_NEW_TEXT) |
+           (pic.flags & PIC_EVENT) << 5 | (pic.flags >> 5 & 0x1F) << 8 |
            (pic.vid_format < std::size(formats) ? formats[pic.vid_format].flags : 0);
 }
 

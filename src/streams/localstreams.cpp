@@ -75,12 +75,14 @@ int32_t size_of(const encoded_picture& encoded) {
 }
 
 // Lines of "Key: value", filled up so that the data begin at a multiple of four
-std::string header_text(const pic_struct& header, uint32_t frame_number) {
+std::string header_text(pic_struct& header, uint32_t frame_number) {
     char number[32];
     std::snprintf(number, sizeof number, "FrameNum: %08u\r\n", frame_number);
     const std::string site = safe_get_site_id();
     std::string text = site.empty() ? "" : "Site-Id: " + site + "\r\n";
-    text += additional_picture_text(header.cam) + number;
+    const picture_addition added = additional_picture_text(header.cam);
+    header.flags |= added.flags;
+    text += added.text + number;
     text.append((4 - text.size() % 4) % 4, '\0');
     return text;
 }

@@ -17,3 +17,6 @@ void dbase_visit(const std::function<bool(const event_record&)>& visitor);
 
 int dbase_expire_range(int32_t from, int32_t to); // events whose pictures were of these seconds; their number
 void dbase_clean_up();                            // gives their room back
+
+// Called with each event that its reporter has told something of.
+void dbase_update_hook_add(std::function<void(const event_entry& entry)> hook);

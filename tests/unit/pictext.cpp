@@ -124,13 +124,22 @@ TEST(PictureText, ASlowTextHoldsUpItsOwnCameraAlone) {
             called.count_down();
             go_on.wait();
         }
-        return "Gate: " + std::to_string(camera) + "\r\n";
+        return picture_addition{"Gate: " + std::to_string(camera) + "\r\n"};
     });
-    std::thread slow([] { EXPECT_EQ("Gate: 1\r\n", additional_picture_text(1)); });
+    std::thread slow([] { EXPECT_EQ("Gate: 1\r\n", additional_picture_text(1).text); });
     called.wait();
-    EXPECT_EQ("Gate: 2\r\n", additional_picture_text(2));
+    EXPECT_EQ("Gate: 2\r\n", additional_picture_text(2).text);
     go_on.count_down();
     slow.join();
+}
+
+TEST(PictureText, TakesNoMoreThanAPictureCanCarry) {
+    add_pic_text_callback([](int) { return picture_addition{std::string(20000, 'a'), PIC_NEW_TEXT}; });
+    add_pic_text_callback([](int) { return picture_addition{std::string(20000, 'b'), PIC_EVENT}; });
+    add_pic_text_callback([](int) { return picture_addition{"c"}; });
+    const picture_addition added = additional_picture_text(1);
+    EXPECT_EQ(std::string(20000, 'a') + "c", added.text);
+    EXPECT_EQ(PIC_NEW_TEXT, added.flags);
 }
 
 TEST(PictureText, AFileGetsNewLinesAsItsOnlyComment) {
