@@ -2,6 +2,8 @@
 
 #include "base/bytes.h"
 #include "base/errors.h"
+#include "base/files.h"
+#include "fs/fileapi.h"
 #include "os/log.h"
 #include "store/atomicappend.h"
 #include "store/blockwalk.h"
@@ -10,7 +12,6 @@
 #include "store/sections.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <mutex>
 #include <utility>
@@ -20,6 +21,7 @@ namespace {
 
 constexpr int64_t DATA = SECTOR_SIZE; // where the data section begins
 constexpr int64_t FIRST_BLOCK = 2 * SECTOR_SIZE;
+constexpr int64_t TAKE_AWAY_SIZE = 52428800;
 constexpr size_t MOST_GATHERED = 66 << 20; // then who writes blocks waits for the disk
 
 constexpr data_header NO_DATA = {DATA_MAGIC_NO, 0, 0, 0, 0, 0, SECTOR_SIZE - sizeof(data_header),
@@ -95,6 +97,8 @@ partition_span span_of(const data_header& data) {
 } // namespace
 
 struct partition_writer::state {
+    bool is_cut = false; // when it is closed: the index then follows the data
+
     // The file belongs to who holds this lock.
     std::mutex writing;
     contiguous_file file;
@@ -110,7 +114,7 @@ struct partition_writer::state {
     int64_t size = 0;        // of the file
     batch gathered;
     data_header all = NO_DATA; // committed or not
-    std::array<content_plan, 3> contents = {{{SECTION_TEXT, ""}, {SECTION_DATABASE, ""}, {SECTION_XML, ""}}};
+    std::vector<content_plan> contents = {{SECTION_TEXT, ""}, {SECTION_DATABASE, ""}, {SECTION_XML, ""}};
 
     int begin();
     int commit();
@@ -118,6 +122,7 @@ struct partition_writer::state {
     int fill_gap(uint64_t place, uint64_t end);
     int write_index(section_entry& section);
     void publish(const batch& written);
+    int cut();
     int end_writing();
 
     bool has_too_much() const;
@@ -208,11 +213,10 @@ int partition_writer::state::begin() {
     ++live->recycled;
     index = std::make_shared<written_index>();
     live->set_index(index);
-    constexpr section_entry sections[] = {{SECTION_DATA, DATA, SECTOR_SIZE},
-                                          {SECTION_INDEX, 0, 0},
-                                          {SECTION_TEXT, 0, 0},
-                                          {SECTION_DATABASE, 0, 0},
-                                          {SECTION_XML, 0, 0}};
+    std::vector<section_entry> sections = {{SECTION_DATA, DATA, SECTOR_SIZE}, {SECTION_INDEX, 0, 0}};
+    for (const content_plan& content : contents) {
+        sections.push_back({content.type, 0, 0});
+    }
     static constexpr uint8_t empty[SECTOR_SIZE] = {};
     has_begun = write_sections(file, sections, NO_DATA) == 0 &&
                 file.write(FIRST_BLOCK, empty, sizeof empty) == 0 && file.sync() == 0;
@@ -257,7 +261,8 @@ int partition_writer::state::write_index(section_entry& section) {
         bytes.insert(bytes.end(), first, first + entries.size_bytes());
     }
     bytes.resize(whole_sectors(bytes.size()));
-    section = {SECTION_INDEX, uint32_t(size - int64_t(bytes.size())), uint32_t(bytes.size())};
+    const uint64_t place = is_cut ? whole_sectors(uint64_t(data_end)) : uint64_t(size) - bytes.size();
+    section = {SECTION_INDEX, uint32_t(place), uint32_t(bytes.size())};
     return file.write(section.offset, bytes.data(), bytes.size());
 }
 
@@ -278,7 +283,7 @@ int partition_writer::state::complete(bool with_contents) {
     if (write_index(sections[1]) != 0) {
         return -1;
     }
-    std::array<content_plan, 3> plans;
+    std::vector<content_plan> plans;
     {
         std::lock_guard guard(lock);
         plans = contents;
@@ -302,6 +307,10 @@ int partition_writer::state::complete(bool with_contents) {
         return -1;
     }
     return file.sync() != 0 || write_sections(file, sections, committed) != 0 || file.sync() != 0 ? -1 : 0;
+}
+
+int partition_writer::state::cut() {
+    return file.truncate(int64_t(whole_sectors(uint64_t(data_end)) + index_size(committed.blocks)));
 }
 
 int partition_writer::state::end_writing() {
@@ -334,6 +343,19 @@ int partition_writer::open(const std::string& path) {
     own->size = own->file.size() / SECTOR_SIZE * SECTOR_SIZE;
     own->is_open = true;
     return 0;
+}
+
+int partition_writer::open_to_take_away(const std::string& path) {
+    sys::file_status status;
+    if (sys::stat(path.c_str(), &status) != 0 || status.size < TAKE_AWAY_SIZE) {
+        sys::unlink(path.c_str());
+        if (create_contiguous(path.c_str(), TAKE_AWAY_SIZE) == 0) {
+            return -1;
+        }
+    }
+    own->is_cut = true;
+    own->contents.clear();
+    return open(path);
 }
 
 int partition_writer::recover(const std::string& path) {
@@ -437,7 +459,8 @@ int partition_writer::close() {
     if (!own->file.is_open()) {
         return 0;
     }
-    if (own->commit() != 0 || (own->has_begun && own->complete(true) != 0)) {
+    if (own->commit() != 0 || (own->has_begun && own->complete(true) != 0) ||
+        (own->is_cut && own->cut() != 0)) {
         return -1;
     }
     return own->end_writing();

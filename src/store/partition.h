@@ -39,6 +39,10 @@ class partition_writer {
     // commit: until then readers find the old recordings.
     int open(const std::string& path);
 
+    // A file of its own, to be taken away: made of 50 MiB, with data and index alone, and cut when it is
+    // closed.
+    int open_to_take_away(const std::string& path);
+
     // Finds all whole blocks of a partition, closed or not, to go on behind them; close() then writes its
     // index. sys::enoent: there are none. sys::eexist: it is complete and has its text, which would be lost.
     // span() tells what it holds in this case too.

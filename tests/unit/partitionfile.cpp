@@ -8,6 +8,7 @@
 #include "memory_disk.h"
 #include "recordings.h"
 #include "store/partitionreader.h"
+#include "store/partitionseries.h"
 
 #include <gtest/gtest.h>
 
@@ -273,6 +274,32 @@ TEST_F(partition_file, is_not_read_on_when_it_is_written_anew) {
     reader.close();
     EXPECT_FALSE(partition_is_read(PATH));
     EXPECT_EQ(times_in(PATH), made.written);
+}
+
+TEST_F(partition_file, fills_one_file_after_another_to_be_taken_away) {
+    constexpr int PICTURES = 52;
+    mount(105 * MIB);
+    partition_series series;
+    ASSERT_EQ(series.open("/hdd0/archive/door"), 0);
+    std::vector<int64_t> written, found;
+    for (int i = 0; i < PICTURES; ++i) {
+        written.push_back(T + i * 1000);
+        const pic_struct header = picture_header(1, written.back(), MIB);
+        ASSERT_EQ(series.write_data({reinterpret_cast<const uint8_t*>(&header), sizeof header},
+                                    picture_data(header)),
+                  0);
+    }
+    ASSERT_EQ(series.close(), 0);
+    EXPECT_EQ(series.files(), 2);
+    int64_t size = 0;
+    for (const char* path : {"/hdd0/archive/door.par", "/hdd0/archive/door_001.par"}) {
+        std::ranges::copy(times_in(path), std::back_inserter(found));
+        sys::file_status status;
+        ASSERT_EQ(sys::stat(path, &status), 0);
+        size += status.size;
+    }
+    EXPECT_EQ(found, written);
+    EXPECT_LT(size, PICTURES * MIB + 50000);
 }
 
 TEST_F(partition_file, survives_any_damage) {
