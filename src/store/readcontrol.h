@@ -43,6 +43,9 @@ struct read_control {
 
     partition_place text; // whose text was read last
 
-    int open(); // ends a search
+    int open();                          // ends a search
+    int move_to(partition_place wanted); // stays where it is when it is there
     void stand_on(int new_entry, const index_info& info);
 };
+
+domain_selector domain_of(partition_place place);

@@ -8,7 +8,6 @@
 #include "store/writing.h"
 
 #include <algorithm>
-#include <climits>
 #include <cstring>
 
 namespace {
@@ -56,118 +55,26 @@ bool find_nearest(partition_reader& partition, const wanted_picture& wanted, int
     return false;
 }
 
-} // namespace
-
-// Positions
-
-namespace {
-
-domain_selector domain_of(partition_place place) {
-    for (const realm_facts& facts : fs_get_realms()) {
-        if (facts.number == place.realm) {
-            return domain_select(int(facts.domain));
-        }
-    }
-    return domain_selector::any;
-}
-
-// The entry of a block that was seen in this partition before; -1 when it has been written over
-int find_again(partition_reader& partition, const index_info& seen) {
-    int entry = partition.find_time(seen.time, seen.ms);
-    for (index_info info;
-         partition.get_index_info(entry, info) && info.time == seen.time && info.ms == seen.ms; ++entry) {
-        if (info.offset == seen.offset) {
-            return entry;
-        }
-    }
-    return -1;
-}
-
-} // namespace
-
-int read_position::open(partition_place wanted) {
-    const std::string path = fs_partition_path(wanted);
-    auto opened = std::make_unique<partition_reader>();
-    // The partition that is written next holds old recordings until its first blocks are committed.
-    if (path.empty() || opened->open(path) != 0 || (fs_is_write_partition(wanted) && !opened->is_written())) {
-        log_printf(LOG_DEBUG, "FSIMAGEP: Error opening next read partition num %d(%s)\n", wanted.file,
-                   path.c_str());
-        return -1;
-    }
-    place = wanted;
-    partition = std::move(opened);
-    return 0;
-}
-
-int read_position::open_after(const index_info& seen) {
-    std::vector<partition_place> places;
-    fs_find_by_sorted_time_and_camera(0, domain_of(place), seen.time, places);
-    if (places.empty() || open(places[0]) != 0) {
-        return -1;
-    }
-    partition->set_entry(partition->find_time(seen.time, seen.ms + 1) - 1);
-    return 0;
-}
-
-bool read_position::holds(partition_place wanted) const {
-    return partition && place == wanted && !partition->is_recycled();
-}
-
-int read_control::open() {
-    if (at.partition) {
-        return 0;
-    }
-    if (search && search->at.holds(at.place)) {
-        at.partition = std::move(search->at.partition);
-    }
-    search.reset();
-    if (!at.partition && at.open(at.place) != 0) {
-        return -1;
-    }
-    const int found = current.length > 0 ? find_again(*at.partition, current) : entry;
-    if (found < 0 && current.length > 0) {
-        return at.open_after(current);
-    }
-    at.partition->set_entry(found);
-    return 0;
-}
-
-void read_control::stand_on(int new_entry, const index_info& info) {
-    at.partition->set_entry(new_entry);
-    entry = new_entry;
-    current = info;
-    search.reset();
-}
-
-read_control* fs_open_read() {
-    return new read_control;
-}
-
-void fs_close_read(read_control* control) {
-    delete control;
-}
-
-void fs_set_read_position(read_control* control, int realm, int partition, int entry) {
-    control->at = {{realm, partition}, nullptr};
-    control->entry = entry;
-    control->current = {};
-    control->search.reset();
-    control->pretrigger = {};
-}
-
-void fs_get_read_position(const read_control* control, int& realm, int& partition, int& entry) {
-    realm = control->at.place.realm;
-    partition = control->at.place.file;
-    entry = control->entry;
-}
-
-// Finding
-
-namespace {
-
 // The one before it where nothing is committed in this one yet
 int open_with_recordings(read_position& at, partition_place place) {
     return at.holds(place) || at.open(place) == 0 ? 0 : step_file(place, -1) == 0 ? at.open(place) : -1;
+}
+
+// A text block: a header of 24 bytes with the number of lines, then 16 bytes for each with its channel.
+bool has_lines_of(const std::string& text, mask64 channels) {
+    constexpr size_t HEADER = 24, LINE = 16, CHANNEL = 10;
+    const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
+    if (text.size() < HEADER) {
+        return false;
+    }
+    const size_t lines = std::min<size_t>(load<uint32_t>(bytes), (text.size() - HEADER) / LINE);
+    for (size_t i = 0; i < lines; ++i) {
+        if (mask64_is_empty(channels) ||
+            mask64_test(channels, load<uint16_t>(bytes + HEADER + i * LINE + CHANNEL))) {
+            return true;
+        }
+    }
+    return false;
 }
 
 } // namespace
@@ -214,8 +121,6 @@ int fs_find_pic(read_control* control, int32_t time, int ms, int camera, domain_
     return int(best.length);
 }
 
-// Reading
-
 int fs_read_pic(read_control* control, std::vector<uint8_t>& picture) {
     if (control->open() != 0 ||
         (control->current.length == 0 && !control->at.partition->step(0, control->current))) {
@@ -256,27 +161,6 @@ int fs_read_aud(read_control* control, void* buffer, int channel, size_t size, i
     return 0;
 }
 
-namespace {
-
-// A text block: a header of 24 bytes with the number of lines, then 16 bytes for each with its channel.
-bool has_lines_of(const std::string& text, mask64 channels) {
-    constexpr size_t HEADER = 24, LINE = 16, CHANNEL = 10;
-    const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
-    if (text.size() < HEADER) {
-        return false;
-    }
-    const size_t lines = std::min<size_t>(load<uint32_t>(bytes), (text.size() - HEADER) / LINE);
-    for (size_t i = 0; i < lines; ++i) {
-        if (mask64_is_empty(channels) ||
-            mask64_test(channels, load<uint16_t>(bytes + HEADER + i * LINE + CHANNEL))) {
-            return true;
-        }
-    }
-    return false;
-}
-
-} // namespace
-
 int fs_read_textblock(read_control* control, void* buffer, mask64 channels, size_t size, int32_t from,
                       int32_t to) {
     partition_place place = control->at.place;
@@ -295,8 +179,8 @@ int fs_read_textblock(read_control* control, void* buffer, mask64 channels, size
             return READ_BEING_WRITTEN;
         }
         std::string text;
-        if ((control->at.holds(place) || control->at.open(place) == 0) &&
-            control->at.partition->read_content(SECTION_TEXT, text) == 0 && has_lines_of(text, channels)) {
+        if (control->move_to(place) == 0 && control->at.partition->read_content(SECTION_TEXT, text) == 0 &&
+            has_lines_of(text, channels)) {
             control->text = place;
             std::memcpy(buffer, text.data(), std::min(text.size(), size));
             return int(std::min(text.size(), size));
@@ -334,7 +218,7 @@ int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, int
             log_printf(LOG_DEBUG, "FSIMAGEP: failed to find image at %d\n", time);
             return error;
         }
-        if (!(info.flags & INDEX_ALARM_TEXT) || fs_read_pic(control, picture) != 0) {
+        if (!(info.flags & INDEX_ALARM_TEXT) || info.time < time || fs_read_pic(control, picture) != 0) {
             continue;
         }
         const auto header = load<pic_struct>(picture.data());

@@ -9,6 +9,7 @@
 namespace {
 
 enum record_mode : uint8_t { NORMAL, ALARM, PRETRIGGER };
+enum pretrigger_mark : uint32_t { BEGINS = 1, ENDS = 2 }; // in the order of recording
 
 constexpr uint32_t CODEC = INDEX_MP4_I | INDEX_MP4_P | INDEX_KEY | INDEX_PREDICTED; // none of them: JPEG
 
@@ -18,6 +19,10 @@ struct picture_kind {
     bool jpeg;
 };
 constexpr picture_kind picture_kinds[] = {{0, true}, {0x2020, false}, {0x6060, true}, {0x6000, false}};
+
+uint32_t mark_of(const index_info& info) {
+    return (info.flags & INDEX_PRETRIGGER) >> 11;
+}
 
 uint8_t mode_of(const index_info& info) {
     return uint8_t(info.flags >> 8 & 7);
@@ -97,15 +102,15 @@ int go_to_next_entry(read_search& search, const read_step& step, int& looked_at,
     }
 }
 
-// Pre-trigger pictures of a camera lie between two marks, in the order of recording.
+// Pre-trigger pictures of a camera lie between two marks.
 void follow_pretrigger(read_control& control, int direction, const index_info& info) {
-    const uint32_t mark = (info.flags & INDEX_PRETRIGGER) >> 11;
+    const uint32_t mark = mark_of(info);
     const unsigned camera = unsigned(info.camera - 1);
-    if (mark == (direction < 0 ? 2u : 1u)) {
+    if (mark == (direction < 0 ? ENDS : BEGINS)) {
         log_printf(LOG_DEBUG, "FSIMAGEP: step_read_index, switching to pretrig mode direction = %d\n",
                    direction);
         mask64_set(control.pretrigger, camera);
-    } else if (mark == (direction < 0 ? 1u : 2u)) {
+    } else if (mark == (direction < 0 ? BEGINS : ENDS)) {
         log_printf(LOG_DEBUG, "FSIMAGEP: step_read_index, switching out of pretrig mode direction = %d\n",
                    direction);
         mask64_clear(control.pretrigger, camera);
@@ -146,10 +151,9 @@ bool is_wanted_picture(read_control& control, const index_info& info) {
     const bool has_kind = kind == 0              ? (info.flags & (INDEX_MP4_P | INDEX_PREDICTED)) == 0
                           : (info.flags & CODEC) ? (info.flags & picture_kinds[kind].flags) != 0
                                                  : picture_kinds[kind].jpeg;
-    const bool ends_pretrigger = (info.flags & INDEX_PRETRIGGER) >> 11 == 2;
     const bool has_mode = mask64_test(control.pretrigger, unsigned(camera))
                               ? mode_of(info) != NORMAL
-                              : mode_of(info) != PRETRIGGER || ends_pretrigger;
+                              : mode_of(info) != PRETRIGGER || mark_of(info) == ENDS;
     if (has_kind && !has_mode) {
         log_printf(LOG_DEBUG, "FSIMAGEP: step_read_index, skipping %s image\n", mode_name(mode_of(info)));
     }
