@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <malloc.h>
 #include <sys/mman.h>
 
 #ifndef MAP_FIXED_NOREPLACE
@@ -24,6 +25,10 @@ void check(uintptr_t address) {
 } // namespace
 
 static_assert(SYSTEM_HEAP_END == SCRIPT_MEMORY, "one piece from the codec's memory to the scripts'");
+
+void memory_give_back() {
+    malloc_trim(0);
+}
 
 bool memory_map_fixed() {
     static const bool mapped = [] {

@@ -13,6 +13,8 @@ inline constexpr uint32_t SCRIPT_MEMORY_END = 0x70000000;
 
 bool memory_map_fixed(); // first thing in the process
 
+void memory_give_back(); // what the program has freed goes back to the host
+
 // Between pointer and address; null and 0 stand for each other, anything outside the areas is a fatal error.
 uint32_t memory_address(const void* pointer);
 void* memory_pointer(uint32_t address);

@@ -4,12 +4,17 @@
 #include <array>
 #include <cerrno>
 #include <climits>
+#include <cstdlib>
+#include <filesystem>
+#include <linux/errqueue.h>
 #include <netdb.h>
 #include <netinet/in.h>
+#include <netinet/ip_icmp.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -147,6 +152,38 @@ int host_socket_ping(bool& raw) {
     return raw ? socket : ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, IPPROTO_ICMP);
 }
 
+probe_answer host_socket_probe(ip_endpoint to, int routers, int timeout_ms, uint32_t& from) {
+    const int socket = bound_socket(SOCK_DGRAM, {});
+    if (socket < 0) {
+        return probe_answer::none;
+    }
+    set_option(socket, IPPROTO_IP, IP_TTL, routers);
+    set_option(socket, IPPROTO_IP, IP_RECVERR, 1);
+    const sockaddr_in name = to_host(to);
+    sendto(socket, "", 1, 0, reinterpret_cast<const sockaddr*>(&name), sizeof name);
+    pollfd waiting = {socket, 0, 0}; // errors are always reported
+    poll(&waiting, 1, timeout_ms);
+
+    alignas(cmsghdr) char control[512];
+    msghdr message{};
+    message.msg_control = control;
+    message.msg_controllen = sizeof control;
+    const bool answered = recvmsg(socket, &message, MSG_ERRQUEUE | MSG_DONTWAIT) >= 0;
+    close(socket);
+    for (cmsghdr* part = answered ? CMSG_FIRSTHDR(&message) : nullptr; part;
+         part = CMSG_NXTHDR(&message, part)) {
+        if (part->cmsg_level != IPPROTO_IP || part->cmsg_type != IP_RECVERR) {
+            continue;
+        }
+        auto* error = reinterpret_cast<sock_extended_err*>(CMSG_DATA(part));
+        if (error->ee_origin == SO_EE_ORIGIN_ICMP) {
+            from = from_host(*reinterpret_cast<sockaddr_in*>(SO_EE_OFFENDER(error))).address;
+            return error->ee_type == ICMP_TIME_EXCEEDED ? probe_answer::router : probe_answer::host;
+        }
+    }
+    return probe_answer::none;
+}
+
 int host_socket_close(int socket) {
     return close(socket);
 }
@@ -223,6 +260,30 @@ int host_socket_no_delay(int socket, bool on) {
 
 int host_socket_limit_unsent(int socket, int bytes) {
     return set_option(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, bytes);
+}
+
+std::vector<tcp_socket> host_tcp_sockets() {
+    const auto option = [](int socket, int name) {
+        int value = 0;
+        socklen_t size = sizeof value;
+        return getsockopt(socket, SOL_SOCKET, name, &value, &size) == 0 ? value : 0;
+    };
+    std::vector<tcp_socket> sockets;
+    std::error_code ignored;
+    for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd", ignored)) {
+        const int socket = std::atoi(file.path().filename().c_str());
+        tcp_socket found{};
+        if (option(socket, SO_TYPE) != SOCK_STREAM || !named(getsockname, socket, found.local)) {
+            continue;
+        }
+        found.listens = option(socket, SO_ACCEPTCONN);
+        if (found.listens || named(getpeername, socket, found.peer)) {
+            ioctl(socket, found.listens ? 0 : FIONREAD, &found.unread);
+            ioctl(socket, found.listens ? 0 : TIOCOUTQ, &found.unsent);
+            sockets.push_back(found);
+        }
+    }
+    return sockets;
 }
 
 std::string host_name() {

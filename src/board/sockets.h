@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 #include <sys/types.h>
+#include <vector>
 
 struct ip_endpoint {
     uint32_t address = 0;
@@ -44,6 +45,10 @@ int host_socket_udp(ip_endpoint at);
 // host's ping socket, which gives the requests an identifier of its own.
 int host_socket_ping(bool& raw);
 
+// A datagram to a port that nobody serves, which passes so many routers at most: who sends it back?
+enum class probe_answer { none, router, host };
+probe_answer host_socket_probe(ip_endpoint to, int routers, int timeout_ms, uint32_t& from);
+
 int host_socket_close(int socket);
 int host_socket_shutdown(int socket, bool both_ways); // else only what this side sends
 
@@ -65,6 +70,15 @@ bool host_socket_peer(int socket, ip_endpoint& peer);
 bool host_socket_local(int socket, ip_endpoint& local);
 int host_socket_no_delay(int socket, bool on);
 int host_socket_limit_unsent(int socket, int bytes); // what the host keeps beyond what is on its way
+
+struct tcp_socket {
+    ip_endpoint local;
+    ip_endpoint peer;
+    bool listens;
+    int unread; // bytes that have come
+    int unsent; // bytes that the peer has not confirmed
+};
+std::vector<tcp_socket> host_tcp_sockets(); // all of this process
 
 std::string host_name(); // of this machine
 enum class resolve_result { found, unknown, failed };

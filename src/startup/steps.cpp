@@ -8,6 +8,7 @@
 #include "base/random.h"
 #include "board/chips/gpio.h"
 #include "board/chips/panel.h"
+#include "board/chips/sensors.h"
 #include "board/folder.h"
 #include "board/hostfile.h"
 #include "board/media/camera.h"
@@ -28,6 +29,7 @@
 #include "hub/namedpipe.h"
 #include "net/daemon.h"
 #include "net/logserver.h"
+#include "net/netcommands.h"
 #include "net/ping.h"
 #include "net/sntp.h"
 #include "net/telnet.h"
@@ -204,10 +206,13 @@ std::string port_text(uint16_t port, const char* before) {
 void register_commands() {
     diagnostics_register();
     eeprom_command_init();
-    gpio_control_command_init();
-    redboot_command_init();
+    if (config.recorder) {
+        gpio_control_command_init();
+        redboot_command_init();
+    }
     sntp_command_init();
     ping_command_init();
+    net_commands_init();
     autotest_init();
 }
 
@@ -239,6 +244,7 @@ constexpr start_step initialisation_steps[] = {
     {0, always, probe_clock},
     {0, always, gpio_start},
     {0, always, panel_start},
+    {0, always, sensors_start},
     {0, always, named_pipes_init},
     {0, always, [] { log_printf(LOG_DEBUG, "MAIN: Starting up\n"); }},
     {0, always, records_load},

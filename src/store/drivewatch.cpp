@@ -86,6 +86,17 @@ soon_task::duration check_drives() {
     return std::chrono::seconds(check_frequency);
 }
 
+std::string mounted_video_drives() {
+    std::string list;
+    for (const drive_allocation& drive : drv_allocations()) {
+        const std::string name = drive.mount.substr(1);
+        if (drive.uses & DRIVE_FOR_VIDEO && check_drive_mounted(name) == 0) {
+            list += (list.empty() ? "" : ",") + name;
+        }
+    }
+    return list;
+}
+
 // Whatever is written clears all of them, but for what was saved and comes back at the start.
 void drv_alloc_clear_sticky() {
     if (system_up_state() == SYSTEM_UP) {
@@ -107,6 +118,7 @@ void drive_watch_init() {
         {"drv_alloc_sticky_failures", sticky_failures, 0, SV_INDEXED_WHOLE, drv_alloc_clear_sticky},
         {"drv_alloc_names", names, shown},
         {"drv_alloc_sizes", sizes, shown},
+        {"video_disk_string", sv_get_text(mounted_video_drives), SV_NO_STORE},
     });
     watch.start("DRV_ALLOCMON", check_drives);
     watch.run_soon();

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "hub/config.h"
+#include "net/netcommands.h"
 #include "os/log.h"
 #include "pictures/pictext.h"
 #include "pictures/picture.h"
@@ -119,6 +120,10 @@ bool put_picture(const stream_request_record& request, const encoded_picture& en
     pic_struct header = make_header(request, encoded);
     const std::string text = header_text(header, encoded.count);
     header.start_offset = uint32_t(text.size());
+    if (ip_debug(IP_DEBUG_LOCAL_STREAMS)) {
+        log_printf(LOG_DEBUG, "LOCAL_STREAMS: camera %d, stream %d, picture %u, %d bytes\n", header.cam,
+                   int(request.stream), encoded.count, header.size);
+    }
     const data_message message{DATA_MESSAGE_MAGIC, 1, DATA_VIDEO, DATA_DELIVER, request.stream};
     return stream_write(output, {bytes(&message, sizeof message), bytes(&header, sizeof header),
                                  bytes(text.data(), text.size()),

@@ -1,11 +1,16 @@
 #include "sysvars/unitvars.h"
 
+#include "board/chips/sensors.h"
+#include "board/memory.h"
 #include "drives/drives.h"
 #include "hub/config.h"
+#include "os/heap.h"
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "sysvars/engmode.h"
 #include "unit/rtcvar.h"
+
+#include <algorithm>
 
 unit_settings unit;
 
@@ -77,6 +82,53 @@ void create_notices() {
     }
 }
 
+// "RAM_test": so many MiB of free memory are written and read back; then it holds 0, or -1 for a fault.
+std::atomic<int32_t> memory_test;
+
+void test_memory() {
+    const size_t wanted = size_t(memory_test) << 20;
+    const size_t size = std::min(wanted, heap_statistics().largest_free / 2); // others need some too
+    const size_t words = size / sizeof(uint32_t);
+    auto* memory = static_cast<volatile uint32_t*>(OS_MEM_ALLOC(size));
+    bool good = memory || size == 0;
+    for (const uint32_t pattern : {0x55555555u, 0xAAAAAAAAu}) {
+        for (size_t word = 0; good && word < words; ++word) {
+            memory[word] = pattern ^ uint32_t(word);
+        }
+        for (size_t word = 0; good && word < words; ++word) {
+            good = memory[word] == (pattern ^ uint32_t(word));
+        }
+    }
+    OS_MEM_FREE(const_cast<uint32_t*>(memory));
+    memory_test = good ? 0 : -1;
+}
+
+sv_storage measured(sensor which) {
+    return sv_get([which] { return uint32_t(sensor_read(which)); });
+}
+
+void create_measurements() {
+    const int inputs = std::clamp(config.cameras, 1, MAX_INPUTS);
+    create_sysvars<SV_SYSTEM>({
+        {"sync_level", sv_part(unit.sync_level, 0, inputs), 0},
+        {"sync_level0", sv_part(unit.sync_level0, 0, inputs), 0},
+        {"sync_level1", sv_part(unit.sync_level1, 0, inputs), 0},
+        {"RAM_test", memory_test, 0, sv_within(0, 1024), SV_NO_STORE | SV_MAY_WAIT, test_memory},
+        {"reclaim_heap", sv_action([](std::string_view) { memory_give_back(); }), SV_NO_STORE},
+    });
+    for (const char* name : {"calerror0", "calerror1", "calerror2", "calerror3"}) {
+        create_sysvar(SV_SYSTEM,
+                      {name, sv_get([] { return 0u; }), SV_NO_STORE}); // digital inputs don't drift
+    }
+    if (config.contacts > 0) {
+        create_sysvars<SV_SYSTEM>({
+            {"battery", measured(SENSOR_BATTERY), SV_NO_STORE},
+            {"supply", measured(SENSOR_SUPPLY), SV_NO_STORE},
+            {"temperature", measured(SENSOR_TEMPERATURE), SV_NO_STORE},
+        });
+    }
+}
+
 void create_states() {
     create_sysvars<SV_SYSTEM>({
         {"sticky_boot_count", sv_get(rtcvar_take_boot_count), SV_STICKY | SV_NO_STORE},
@@ -135,6 +187,7 @@ void unitvars_init() {
     });
     create_relay_variables();
     create_states();
+    create_measurements();
     create_notices();
 }
 

@@ -4,6 +4,8 @@
 
 #include "hub/sysvar.h"
 
+inline constexpr int MAX_INPUTS = 32;
+
 struct unit_settings {
     // Alarms
     sv_text<32, 32> alarm_title;
@@ -20,6 +22,11 @@ struct unit_settings {
     std::atomic<int32_t> relay_follow_contact_val;
     std::atomic<int32_t> relay_follow_msec;
     std::atomic<int32_t> relay_follow_trigger;
+
+    // By camera input
+    sv_array<int16_t, MAX_INPUTS> sync_level;
+    sv_array<int16_t, MAX_INPUTS> sync_level0;
+    sv_array<int16_t, MAX_INPUTS> sync_level1;
 
     // Logs
     std::atomic<uint32_t> log_filesize;

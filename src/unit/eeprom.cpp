@@ -4,7 +4,9 @@
 #include "drivers/flashpart.h"
 #include "hub/command.h"
 #include "hub/config.h"
+#include "os/hexdump.h"
 #include "os/log.h"
+#include "os/os.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -96,6 +98,19 @@ decoder_cal_entry* decoder_entry(int decoder, int standard) {
 
 void report_command(tn_session&) {
     console_printf("\r\n%s", eeprom_report().c_str());
+}
+
+// The records in force, but for the password
+void hex_command(tn_session&) {
+    boot_data boot;
+    eeprom_get_boot_data(&boot);
+    set_field(boot.password, "**********");
+    cal_data calibration;
+    eeprom_get_cal_data(&calibration);
+    console_printf("Boot data\r\n");
+    hex_dump_stream(OS_THREAD_STDOUT_GET(), &boot, sizeof boot, 0, HEX_BYTES);
+    console_printf("Calibration data\r\n");
+    hex_dump_stream(OS_THREAD_STDOUT_GET(), &calibration, sizeof calibration, 0, HEX_BYTES);
 }
 
 } // namespace
@@ -256,4 +271,5 @@ std::string eeprom_report() {
 
 void eeprom_command_init() {
     tn_cmd_add("EEREPORT", report_command, "shows EEPROM read information\r\n");
+    tn_cmd_add_exact("HEX EEPROM", hex_command, "Show the boot and calibration records byte by byte");
 }

@@ -109,6 +109,12 @@ TEST_F(Sntp, ServesStandardClients) {
     socket_close(client);
 }
 
+TEST(Routers, AreNoneOnTheWayToItself) {
+    uint32_t from = 0;
+    EXPECT_EQ(host_socket_probe({LOCAL.address, 33434}, 1, 5000, from), probe_answer::host);
+    EXPECT_EQ(from, LOCAL.address);
+}
+
 TEST_F(Sntp, PingsItself) {
     char* text = nullptr;
     size_t size = 0;
