@@ -4,6 +4,7 @@ import calendar
 import itertools
 import re
 import socket
+import struct
 import subprocess
 import tempfile
 import time
@@ -63,6 +64,12 @@ class Push:
     def reaches(self, condition):
         """Whether there comes a part that fulfils the condition."""
         return becomes_true(lambda: condition(next(self)))
+
+
+def size_of(jpeg):
+    frame = jpeg.index(b"\xFF\xC0")
+    height, width = struct.unpack(">HH", jpeg[frame + 5:frame + 9])
+    return width, height
 
 
 def probe(data):
@@ -132,11 +139,10 @@ class Live(unittest.TestCase):
         with Push(self.unit, "seq=3&res=lo&repcamfail=1") as push:
             next(push)
             self.assertEqual("ok", self.unit.control("camera 2 none"))
-            no_signal = "mjpeg,704,576,yuvj420p"  # the size of the picture that says so
-            self.assertTrue(push.reaches(lambda jpeg: text_of(jpeg)[b"Number"] == b"2" and probe(jpeg) == no_signal))
+            self.assertTrue(push.reaches(lambda jpeg: text_of(jpeg)[b"Number"] == b"2" and b"Camera-fail" in text_of(jpeg)))
             self.assertTrue(becomes_true(lambda: [push.next_number() for _ in range(10)].count(b"1") >= 8))
             self.unit.control("camera 2 test:320x240")
-            self.assertTrue(push.reaches(lambda jpeg: probe(jpeg) == "mjpeg,80,60,yuvj420p"))
+            self.assertTrue(push.reaches(lambda jpeg: size_of(jpeg) == (80, 60)))
 
     def test_a_source_of_rubbish_gives_no_signal(self):
         with tempfile.NamedTemporaryFile(suffix=".mp4") as file:
@@ -214,9 +220,9 @@ class Live(unittest.TestCase):
         camera = RtspCamera()
         with Push(self.unit, "cam=3&res=hi&repcamfail=1") as push:
             self.unit.control(f"camera 3 {camera.address}")
-            self.assertTrue(push.reaches(lambda jpeg: probe(jpeg) == "mjpeg,480,272,yuvj420p"))
+            self.assertTrue(push.reaches(lambda jpeg: size_of(jpeg) == (480, 272)))
             camera.close()
-            self.assertTrue(push.reaches(lambda jpeg: probe(jpeg) == "mjpeg,704,576,yuvj420p"))
+            self.assertTrue(push.reaches(lambda jpeg: b"Camera-fail" in text_of(jpeg)))
 
     def test_a_network_cameras_picture_is_shown_when_it_is_there(self):
         camera = StepCamera((40, 100, 160, 220), login=("guard", "a:b/c"))

@@ -128,6 +128,9 @@ class input : public source_host {
         std::vector<port_transfer*> ready;
         {
             std::lock_guard guard(lock);
+            if (changed) {
+                return; // it is of the source before
+            }
             last_frame = source_clock::now();
             fault.clear();
             status.frame_rate = rate;
