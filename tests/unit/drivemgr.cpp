@@ -151,23 +151,29 @@ TEST_F(drive_manager, rests_a_failing_disk_when_that_is_wanted) {
     EXPECT_TRUE(tells(DRIVE_ENABLED, true));
 }
 
+// More passes than these may come at any time.
 TEST_F(drive_manager, lets_an_idle_disk_sleep_unless_somebody_needs_it) {
-    set_sysvar("drive_active_timeout", "3");
-    ++disk->written;
-    pass(3);
-    EXPECT_TRUE(disk->awake);
-    pass(2);
-    EXPECT_FALSE(disk->awake);
+    const auto comes_to = [](bool awake) {
+        return becomes_true([=] {
+            pass();
+            return disk->awake == awake;
+        });
+    };
+    set_sysvar("drive_active_timeout", "5");
+    for (int i = 0; i < 10; ++i) {
+        ++disk->written;
+        pass();
+        EXPECT_TRUE(disk->awake) << i;
+    }
+    EXPECT_TRUE(comes_to(false));
     drive_mgr_keep_awake("dh0", true);
-    EXPECT_TRUE(becomes_true([] { return disk->awake.load(); }));
-    pass(5);
+    EXPECT_TRUE(comes_to(true));
+    pass(10);
     EXPECT_TRUE(disk->awake);
     drive_mgr_keep_awake("dh0", false);
-    pass(2);
-    EXPECT_FALSE(disk->awake);
+    EXPECT_TRUE(comes_to(false));
     ++disk->written;
-    pass(2);
-    EXPECT_TRUE(disk->awake);
+    EXPECT_TRUE(comes_to(true));
 }
 
 } // namespace
