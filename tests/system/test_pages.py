@@ -45,6 +45,7 @@ class Pages(unittest.TestCase):
             self.assertIn("site_id", page(recorder, "/settings/variables.html"))
             self.assertIn("nobody has an account", page(recorder, "/settings/users.html"))
             self.assertIn("Time zone", page(recorder, "/settings/system.html"))
+            self.assertIn("The unit was switched on", page(recorder, "/events.html?kind=system"))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:

@@ -1,0 +1,176 @@
+// What happened, newest first. The filters stand in the address.
+
+import { element } from "/form.js";
+import { read, variables, watch } from "/unit.js";
+
+const PAGE = 50; // events that are shown at first, and more with each "Older events"
+const MOST = 500; // that the unit is asked for at once
+const HOUR = 3600;
+const DAY = 24 * HOUR;
+const EVERY_CAMERA = "f".repeat(16);
+
+// Kinds of events, the weightiest first: the bit that marks them and the argument that asks for them
+const KINDS = {
+    alarm: { name: "Alarm", bit: 1, mask: "almmask" },
+    security: { name: "Security", bit: 256, mask: "secmask" },
+    motion: { name: "Motion", bit: 2, mask: "vmdmask" },
+    text: { name: "Text", bit: 64, mask: "textmask" },
+    user: { name: "Noted", bit: 128, mask: "usermask" },
+    system: { name: "System", bit: 8, mask: "sysmask" },
+};
+
+// What the unit's own words mean
+const MEANINGS = [
+    [/^System Startup/, "The unit was switched on or restarted."],
+    [/^System Halt \(GOOD/, "The unit was shut down."],
+    [/^System Halt/, "The unit lost its power or failed."],
+    [/^Camera fail/, "The camera gives no picture."],
+    [/^Camera Restored/, "The camera gives a picture again."],
+    [/^RTC reset/, "The clock was set."],
+    [/^Database (Init|Reset)/, "From here on events are remembered."],
+];
+
+const filters = document.forms[0].elements;
+const list = document.getElementById("events");
+const older = document.getElementById("older");
+const end = document.getElementById("end");
+
+const words = await variables(["c_title", "sys_cam_mask", "utc_offset", "current_julian"]);
+const titles = words.get("c_title");
+const offset = Number(words.get("utc_offset"));
+const cameras = Array.from({ length: 64 }, (_, i) => i + 1)
+    .filter(camera => words.get("sys_cam_mask")[camera - 1 >> 5] >>> (camera - 1 & 31) & 1);
+const nameOf = camera => titles[camera - 1] || `Camera ${camera}`;
+const clock = Number(words.get("current_julian")) - Date.now() / 1000; // the unit's, as seen from here
+const now = () => Math.ceil(clock + Date.now() / 1000);
+
+let shown = []; // newest first
+let looked = 0; // from this time on the unit was asked
+let search = null; // the one under way; a new one ends it
+
+const field = text => decodeURIComponent(text.replace(/%(?![\da-f]{2})/gi, "%25")).trim();
+
+function parse(line) {
+    const [, camera, text, time, offset, id, text2, , type] = line.split(", ");
+    return { camera: Number(camera), text: field(text), time: Number(time), offset: Number(offset), id: Number(id),
+        text2: field(text2), type: Number(type) };
+}
+
+function query(from, to) {
+    const camera = Number(filters.cam.value);
+    const asked = new URLSearchParams({ format: "csv", listlength: MOST, time: from, range: to - from,
+        text: filters.text.value.trim() });
+    if (camera || filters.kind.value) {
+        asked.set(KINDS[filters.kind.value]?.mask ?? "cammask",
+            camera ? (1n << BigInt(camera - 1)).toString(16) : EVERY_CAMERA);
+        asked.set("report_no_cam", camera ? 0 : 1);
+    }
+    return asked;
+}
+
+// What happened between two times, newest first, and from when on that is all. The unit tells the first events of a
+// time: when there are too many, its later half comes first, and the other one if that isn't enough.
+async function between(from, to, signal) {
+    const events = (await read(`/events.cgi?${query(from, to)}`, { signal })).split("\n").filter(Boolean).map(parse);
+    if (events.length < MOST || from === to) {
+        return { events: events.sort((a, b) => b.time - a.time || b.id - a.id), from };
+    }
+    const middle = Math.floor((from + to) / 2);
+    const later = await between(middle + 1, to, signal);
+    if (later.events.length >= PAGE) {
+        return later;
+    }
+    const earlier = await between(from, middle, signal);
+    return { events: [...later.events, ...earlier.events], from: earlier.from };
+}
+
+const local = ({ time, offset }) => new Date((time + offset) * 1000).toISOString();
+
+const inWords = day => new Date(day).toLocaleDateString("en-GB", { timeZone: "UTC", dateStyle: "full" });
+
+function heading(day) {
+    const today = local({ time: now(), offset }).slice(0, 10);
+    const yesterday = local({ time: now() - DAY, offset }).slice(0, 10);
+    return day === today ? "Today" : day === yesterday ? "Yesterday" : inWords(day);
+}
+
+// Events go with their recordings.
+async function showReach() {
+    const first = (await read("/events.cgi?format=csv&listlength=1")).trim();
+    if (first) {
+        document.getElementById("reach").textContent =
+            `Since ${inWords(local(parse(first)).slice(0, 10))}: as far back as there are recordings.`;
+    }
+}
+
+function row(event) {
+    const { camera, text, text2, time, type } = event;
+    const kind = Object.keys(KINDS).find(name => KINDS[name].bit & type);
+    const place = new URLSearchParams(camera ? { cams: camera, time } : { time });
+    const meaning = MEANINGS.find(([words]) => words.test(text))?.[1] ?? text2;
+    const part = (className, textContent) => element("span", { className, textContent });
+    return element("a", { className: "event", id: `event${event.id}`, href: `/recordings.html?${place}` },
+        part("quiet", local(event).slice(11, 19)), part("camera", camera ? nameOf(camera) : ""),
+        element("span", { className: "text" }, text, element("small", { className: "quiet", textContent: meaning })),
+        part(kind === "alarm" || kind === "security" ? "alarm" : "quiet", KINDS[kind]?.name ?? ""));
+}
+
+function show() {
+    const focused = document.activeElement?.id;
+    const days = Map.groupBy(shown, event => local(event).slice(0, 10));
+    list.replaceChildren(...[...days].map(([day, events]) =>
+        element("section", { className: "card" }, element("h2", { textContent: heading(day) }), ...events.map(row))));
+    document.getElementById(focused)?.focus();
+    older.hidden = looked === 0;
+    end.textContent = shown.length ? "" : "Nothing of this has happened.";
+}
+
+// Looks further back, in longer and longer steps, until there is another page.
+async function showMore() {
+    search?.abort();
+    const { signal } = search = new AbortController();
+    const enough = shown.length + PAGE;
+    end.textContent = "…";
+    try {
+        for (let step = HOUR; shown.length < enough && looked > 0; step *= 6) {
+            const found = await between(Math.max(0, Math.min(looked, now()) - step), looked - 1, signal);
+            shown.push(...found.events);
+            looked = found.from;
+        }
+        show();
+    } catch (error) {
+        if (!signal.aborted) {
+            end.textContent = error.message;
+        }
+    }
+}
+
+function begin() {
+    const state = [...new FormData(document.forms[0])].filter(([, value]) => value);
+    history.replaceState(null, "", state.length ? `?${new URLSearchParams(state)}` : location.pathname);
+    const day = Date.parse(filters.day.value) / 1000;
+    shown = [];
+    looked = day ? day - offset + DAY : 2 ** 31;
+    return showMore();
+}
+
+// Events that have come since the page was filled
+async function showNew() {
+    if (filters.day.value || !shown.length) {
+        return filters.day.value || begin();
+    }
+    const { events } = await between(shown[0].time, 2 ** 31 - 1);
+    const known = new Set(shown.map(({ id }) => id));
+    shown.unshift(...events.filter(({ id }) => !known.has(id)));
+    show();
+}
+
+cameras.forEach(camera => filters.cam.append(new Option(nameOf(camera), camera)));
+Object.entries(KINDS).forEach(([kind, { name }]) => filters.kind.append(new Option(name, kind)));
+new URLSearchParams(location.search).forEach((value, name) => filters[name] && (filters[name].value = value));
+document.forms[0].addEventListener("submit", event => event.preventDefault());
+document.forms[0].addEventListener("input", begin);
+older.addEventListener("click", showMore);
+showReach();
+await begin();
+watch(["dbase_next"], showNew);
