@@ -4,6 +4,7 @@ import { watch } from "/unit.js";
 
 const PAGES = [
     ["/", "Live"],
+    ["/recordings.html", "Recordings"],
     ["/events.html", "Events"],
     ["/settings.html", "Settings"],
 ];

@@ -1,6 +1,7 @@
 // Live pictures: of all cameras, or of the one in the address.
 
 import { pictures, Tile, Wall } from "/pictures.js";
+import { Timeline } from "/timeline.js";
 import { ask, keep, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
@@ -84,6 +85,24 @@ async function showTools() {
     });
 }
 
+// The last day of this camera: a click leads to its recordings.
+async function showDay() {
+    const values = await variables(["current_julian", "utc_offset", "c_title"]);
+    const now = Number(values.get("current_julian"));
+    const strip = document.createElement("footer");
+    strip.className = "strip";
+    page.after(strip);
+    const day = new Timeline(strip, {
+        cameras: [{ number: only, name: "Last 24 hours" }],
+        offset: Number(values.get("utc_offset")),
+        choose: time => { location.href = `/recordings.html?cams=${only}&time=${Math.floor(time)}`; },
+        mark: () => {},
+    });
+    day.show(now - 86400, now);
+    wall.below = strip;
+    wall.arrange();
+}
+
 const refusals = {
     403: "Your account may not see this.",
     404: only ? `There is no camera ${only}.` : "No camera is in use.",
@@ -125,4 +144,5 @@ watch(MARKS.map(({ variable }) => variable), values => {
 });
 if (only) {
     showTools();
+    showDay();
 }

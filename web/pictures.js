@@ -66,6 +66,7 @@ function readText(jpeg) {
         name: value("Name"),
         fault: value("Camera-fail"),
         time: new Date(utc + Number(value("UTCoffset")) * 60000), // the unit's own: to be shown as if it were UTC
+        clock: utc + Number(value("MSec")), // ms since 1970 UTC
     };
 }
 
@@ -78,6 +79,8 @@ export async function* pictures(answer) {
         yield { ...readText(jpeg), jpeg };
     }
 }
+
+export const decode = jpeg => createImageBitmap(new Blob([jpeg], { type: "image/jpeg" }));
 
 export class Tile {
     constructor(camera, box, name) {
@@ -122,7 +125,10 @@ export class Tile {
     }
 
     async draw(jpeg) {
-        const picture = await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" }));
+        this.paint(await decode(jpeg));
+    }
+
+    paint(picture) {
         if (this.canvas.width !== picture.width || this.canvas.height !== picture.height) {
             this.canvas.width = picture.width;
             this.canvas.height = picture.height;
@@ -173,8 +179,9 @@ function setText(element, text) {
 // Tiles in the order of their cameras' numbers, in as many columns as show all at once and largest. Where they would
 // be tiny the page gets longer.
 export class Wall {
-    constructor(page, make) {
+    constructor(page, make, below = null) {
         this.page = page;
+        this.below = below; // what stays in view under the pictures
         this.make = make; // camera => Tile
         this.tiles = new Map();
         window.addEventListener("resize", () => this.arrange());
@@ -211,7 +218,7 @@ export class Wall {
         const shape = Math.min(...all.map(({ canvas }) => canvas.width / canvas.height));
         const caption = all[0].box.lastChild.offsetHeight + 2;
         const width = document.documentElement.clientWidth - 2 * GAP + GAP;
-        const height = window.innerHeight - this.page.offsetTop - 2 * GAP + GAP;
+        const height = window.innerHeight - (this.below?.offsetHeight ?? 0) - this.page.offsetTop - 2 * GAP + GAP;
         const sizes = all.map((_, index) => {
             const rows = Math.ceil(all.length / (index + 1));
             return Math.min(width / (index + 1) - GAP, (height / rows - GAP - caption) * shape);

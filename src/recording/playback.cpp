@@ -19,6 +19,7 @@ constexpr int64_t BEHIND = 300;        // a picture so late isn't shown any more
 constexpr int64_t FAR_BEHIND = 3000;   // what is due is looked for anew
 constexpr int64_t FOLLOW = 100;        // between two looks for what has been recorded meanwhile
 constexpr int SHORTEST_INTERVAL = 40;  // between two pictures of a camera, however fast it goes
+constexpr uint32_t SLOWEST = 200;      // however late, a picture of each camera so often
 
 struct replay_counters {
     std::atomic<int> sessions = 0; // now
@@ -143,7 +144,7 @@ class player {
             wish.clock = plan.clock_now();
             find(wish.clock);
             plan.restart();
-        } else if (late > BEHIND) {
+        } else if (late > BEHIND && !overdue[size_t(camera)].take(timerfn_now64(), SLOWEST)) {
             ++counters.late;
             reader.pass();
         } else if (wish.speed > 100 && !rates[size_t(camera)].take(uint64_t(due), SHORTEST_INTERVAL)) {
@@ -186,6 +187,7 @@ class player {
     schedule plan;
     const uint64_t end;
     std::array<pace, MAX_CAMERAS + 1> rates;
+    std::array<pace, MAX_CAMERAS + 1> overdue;
     int shown = 0;
     bool left = false;
 };

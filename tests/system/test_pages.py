@@ -5,7 +5,7 @@ import subprocess
 import tempfile
 import unittest
 
-from unit import PATIENCE, Unit, put
+from unit import PATIENCE, Unit, becomes_true, put
 
 # Saves settings as the pages do, and shows what they would say.
 SAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
@@ -46,6 +46,10 @@ class Pages(unittest.TestCase):
             self.assertIn("nobody has an account", page(recorder, "/settings/users.html"))
             self.assertIn("Time zone", page(recorder, "/settings/system.html"))
             self.assertIn("The unit was switched on", page(recorder, "/events.html?kind=system"))
+            self.assertIn("Records video", page(recorder, "/settings/disks.html"))
+            becomes_true(lambda: b"VID00000" in recorder.get("/vparts.cgi")[2])
+            self.assertIn(" minutes, from ", page(recorder, "/settings/recording.html"))
+            self.assertRegex(page(recorder, "/recordings.html"), r"(?s)Picture of camera 4.*Choose where the stretch")
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:

@@ -1,0 +1,308 @@
+// Recorded pictures of some cameras at one time, and the time line by which it is chosen.
+
+import { decode, pictures, Tile, Wall } from "/pictures.js";
+import { Timeline, recorded } from "/timeline.js";
+import { ask, read, variables } from "/unit.js";
+
+const MOST_CAMERAS = 16;
+const FAR = 10_000; // ms: so far from the chosen moment a picture shows its own time in red
+const LATE = 250; // ms: the pictures' own clock waits for them
+const DECODING = 6; // pictures at the same time
+const WAITING = 6; // pictures of each camera that are decoded ahead
+const DAY = 86400;
+
+const page = document.getElementById("cameras");
+const player = document.getElementById("player");
+const speed = document.getElementById("speed");
+const moment = document.getElementById("moment");
+const stretch = document.getElementById("stretch");
+const outcome = document.getElementById("outcome");
+const playButton = player.querySelector("[data-do=play]");
+
+const address = new URLSearchParams(location.search);
+const words = await variables(["sys_cam_mask", "c_title", "utc_offset"]);
+const offset = Number(words.get("utc_offset")) || 0;
+const titles = words.get("c_title");
+const span = await recorded(0, 2 ** 31 - 2);
+const seen = span.reduce((mask, { cameras }) => mask | cameras, 0n);
+const all = Array.from({ length: 64 }, (_, i) => i + 1).filter(camera => seen >> BigInt(camera - 1) & 1n);
+const asked = (address.get("cams") ?? "").split(",").map(Number).filter(camera => all.includes(camera));
+let chosen = (asked.length ? asked : all).slice(0, MOST_CAMERAS);
+
+const wall = new Wall(page,
+    camera => new Tile(camera, document.createElement("div"), document.createElement("span")), player);
+const mask = () => chosen.reduce((bits, camera) => bits | 1n << BigInt(camera - 1), 0n).toString(16);
+const nameOf = camera => titles[camera - 1] || `Camera ${camera}`;
+
+let shown = 0; // the time on the page, in ms since 1970 UTC
+let session = null; // the request that brings pictures; a new one ends it
+let direction = 0;
+
+function local(seconds) {
+    return new Date((seconds + offset) * 1000).toISOString();
+}
+
+function remember() {
+    const state = new URLSearchParams({ cams: chosen, time: Math.floor(shown / 1000) });
+    history.replaceState(null, "", `?${state}`);
+}
+
+function setTime(clock) {
+    shown = clock;
+    timeline.follow(clock / 1000);
+    if (document.activeElement !== moment) {
+        moment.value = local(Math.floor(clock / 1000)).slice(0, 19);
+    }
+}
+
+function paint({ picture, bitmap }) {
+    const tile = wall.tile(picture.camera);
+    tile.describe(picture);
+    tile.paint(bitmap);
+    tile.box.classList.toggle("far", Math.abs(picture.clock - shown) > FAR);
+}
+
+function stop() {
+    session?.abort();
+    session = null;
+    direction = 0;
+    playButton.textContent = "▶";
+    playButton.title = "Play (space)";
+}
+
+async function* answer(query, signal) {
+    const reply = await ask(`/replay_pic.cgi?seq=${mask()}&${query}`, { signal });
+    if (!reply.ok) {
+        throw new Error(reply.status === 403 ? "Your account may not see this." : "The unit can't show this now.");
+    }
+    yield* pictures(reply);
+}
+
+// The pictures of all cameras at one moment
+async function show(clock) {
+    stop();
+    setTime(clock);
+    remember();
+    const own = session = new AbortController();
+    try {
+        for await (const picture of answer(`time=${Math.floor(clock / 1000)}`, own.signal)) {
+            paint({ picture, bitmap: await decode(picture.jpeg) });
+        }
+    } catch (error) {
+        if (!own.signal.aborted && !/ended/.test(error.message)) {
+            page.dataset.state = error.message;
+        }
+    }
+}
+
+// Draws the pictures of all cameras by one clock, and reads no faster than it draws.
+class Screen {
+    constructor(pace, signal) {
+        Object.assign(this, { pace, signal, waiting: [], start: null });
+        this.frame = this.frame.bind(this);
+        requestAnimationFrame(this.frame);
+    }
+
+    now() {
+        return this.start === null ? null : this.first + (performance.now() - this.start) * this.pace;
+    }
+
+    isDue({ picture }) {
+        return (this.now() - picture.clock) * Math.sign(this.pace) >= 0;
+    }
+
+    async add(picture) {
+        if (this.start === null || (this.now() - picture.clock) / this.pace > LATE) {
+            this.first = picture.clock;
+            this.start = performance.now();
+        }
+        const undone = this.waiting.filter(({ bitmap }) => !bitmap);
+        if (undone.length >= DECODING && undone.some(entry => entry.picture.camera === picture.camera)) {
+            return; // the browser can't follow: it shows fewer pictures, at the right time
+        }
+        const entry = { picture, bitmap: null };
+        this.waiting.push(entry);
+        entry.bitmap = await decode(picture.jpeg);
+    }
+
+    async room() {
+        while (this.waiting.length >= WAITING * chosen.length && !this.signal.aborted) {
+            await new Promise(requestAnimationFrame);
+        }
+    }
+
+    frame() {
+        if (this.signal.aborted) {
+            return;
+        }
+        const due = this.waiting.filter(entry => entry.bitmap && this.isDue(entry));
+        if (due.length) {
+            const latest = new Map(due.map(entry => [entry.picture.camera, entry]));
+            setTime(due.at(-1).picture.clock);
+            due.forEach(entry => latest.get(entry.picture.camera) === entry ? paint(entry) : entry.bitmap.close());
+            this.waiting = this.waiting.filter(entry => !due.includes(entry));
+        }
+        requestAnimationFrame(this.frame);
+    }
+}
+
+async function run(way) {
+    stop();
+    direction = way;
+    playButton.textContent = "❚❚";
+    playButton.title = "Pause (space)";
+    const own = session = new AbortController();
+    const times = Number(speed.value);
+    const slow = way > 0 && times <= 1;
+    const query = slow ? `control=PLAY&rate=${times < 1 ? times * 100 : 0}`
+        : `control=${way > 0 ? "FFWD" : "RWND"}&ffmult=${Math.max(times, 1)}`;
+    const begin = shown;
+    const screen = new Screen(way * (slow ? times : Math.max(times, 1)), own.signal);
+    const second = way > 0 ? Math.floor(begin / 1000) : Math.ceil(begin / 1000);
+    try {
+        for await (const picture of answer(`${query}&time=${second}`, own.signal)) {
+            if ((picture.clock - begin) * way > 0) {
+                await screen.room();
+                screen.add(picture).catch(() => {});
+            }
+        }
+    } catch {
+        // it was stopped, or has ended
+    }
+    if (session === own) {
+        setTimeout(() => session === own && stop(), 500);
+    }
+}
+
+// One picture on or back, of each camera: all of the second around it are asked for.
+async function step(way) {
+    stop();
+    const own = session = new AbortController();
+    const begin = shown;
+    const found = new Map();
+    const from = Math.floor(begin / 1000) - (way > 0 ? 0 : 1);
+    try {
+        for await (const picture of answer(`control=PLAY&rate=1&time=${from}&duration=5`, own.signal)) {
+            const beyond = picture.clock > begin;
+            if (way < 0 ? picture.clock < begin : beyond && !found.has(picture.camera)) {
+                found.set(picture.camera, picture);
+            }
+            if (way < 0 ? picture.clock >= begin : found.size === chosen.length || picture.clock > begin + 2000) {
+                break;
+            }
+        }
+    } catch {
+        // what came until then is shown
+    }
+    own.abort();
+    const clocks = [...found.values()].map(({ clock }) => clock);
+    if (clocks.length && session === own) {
+        setTime(way > 0 ? Math.min(...clocks) : Math.max(...clocks));
+        for (const picture of found.values()) {
+            paint({ picture, bitmap: await decode(picture.jpeg) });
+        }
+        remember();
+    }
+}
+
+// A stretch to take away
+
+const marked = { from: null, to: null };
+
+function showStretch() {
+    const [from, to] = [marked.from, marked.to].sort((a, b) => a - b);
+    const whole = from !== null && to !== null && to > from;
+    timeline.marked = whole ? { from, to } : null;
+    timeline.draw();
+    stretch.textContent = whole
+        ? `From ${local(from).slice(11, 19)} to ${local(to).slice(11, 19)} (${Math.round(to - from)} s)`
+        : "Choose where the stretch begins and ends, or drag over the time line with the shift key held.";
+    player.querySelector("[data-do=protect]").disabled = !whole;
+    document.getElementById("files").replaceChildren(...(whole ? chosen : []).map(camera => {
+        const bit = (1n << BigInt(camera - 1)).toString(16);
+        const link = document.createElement("a");
+        link.href = `/replay_pic.cgi?format=asf&seq=${bit}&time=${Math.floor(from)}&duration=${Math.ceil(to - from)}`;
+        link.download = "";
+        link.textContent = `Save video of ${nameOf(camera)}`;
+        return link;
+    }));
+}
+
+async function protect() {
+    const { from, to } = timeline.marked;
+    const query = `mode=protect&time=${Math.floor(from)}&range=${Math.ceil(to - from)}&expiry=-1`;
+    outcome.textContent = await read(`/vparts.cgi?${query}`)
+        .then(() => "These recordings stay until you end their protection.").catch(({ message }) => message);
+    timeline.load();
+}
+
+const actions = {
+    play: () => direction ? (stop(), remember()) : run(1),
+    back: () => run(-1),
+    before: () => step(-1),
+    after: () => step(1),
+    wider: () => timeline.stretch(2),
+    closer: () => timeline.stretch(0.5),
+    from: () => { marked.from = shown / 1000; showStretch(); },
+    to: () => { marked.to = shown / 1000; showStretch(); },
+    protect,
+};
+const keys = { " ": "play", b: "back", ",": "before", ".": "after", "+": "closer", "-": "wider" };
+
+player.addEventListener("click", event => actions[event.target.dataset.do]?.());
+speed.addEventListener("change", () => direction && run(direction));
+moment.addEventListener("change", () => {
+    const seconds = Date.parse(`${moment.value}Z`) / 1000 - offset;
+    if (!isNaN(seconds)) {
+        show(seconds * 1000);
+    }
+});
+document.addEventListener("keydown", event => {
+    const fields = ["INPUT", "SELECT", "BUTTON", "SUMMARY"];
+    if (keys[event.key] && !event.ctrlKey && !event.metaKey && !fields.includes(event.target.tagName)) {
+        event.preventDefault();
+        actions[keys[event.key]]();
+    }
+});
+document.addEventListener("visibilitychange", () => document.hidden && stop());
+
+function showChoice() {
+    document.getElementById("choice").replaceChildren(...(all.length > 1 ? all : []).map(camera => {
+        const label = document.createElement("label");
+        const box = document.createElement("input");
+        label.className = "choice";
+        box.type = "checkbox";
+        box.checked = chosen.includes(camera);
+        box.addEventListener("change", () => {
+            chosen = all.filter(other => other === camera ? box.checked : chosen.includes(other)).slice(0, MOST_CAMERAS);
+            wall.keepOnly(chosen);
+            showStretch();
+            show(shown);
+        });
+        label.append(box, nameOf(camera));
+        return label;
+    }));
+}
+
+const timeline = new Timeline(document.getElementById("time"), {
+    cameras: all.map(number => ({ number, name: nameOf(number) })),
+    offset,
+    choose: time => show(time * 1000),
+    mark: made => { Object.assign(marked, made); showStretch(); },
+});
+
+if (!span.length) {
+    page.dataset.state = "Nothing has been recorded yet.";
+} else {
+    const last = Math.max(...span.map(({ end }) => end));
+    const first = Math.min(...span.map(({ start }) => start));
+    const time = Number(address.get("time")) || last - 5;
+    player.hidden = false;
+    chosen.forEach(camera => wall.tile(camera));
+    const width = Math.min(Math.max(last - first, 600), DAY);
+    timeline.show(time - width * 0.8, time + width * 0.2);
+    showChoice();
+    showStretch();
+    wall.arrange();
+    show(time * 1000);
+}

@@ -1,0 +1,49 @@
+import { element } from "/form.js";
+import { recorded } from "/timeline.js";
+import { variables } from "/unit.js";
+
+const CODECS = { 0: "JPEG", 3: "MPEG-4", 4: "H.264" };
+
+function duration(seconds) {
+    const units = [["day", 86400], ["hour", 3600], ["minute", 60]];
+    const [name, length] = units.find(([, size]) => seconds >= 2 * size) ?? units.at(-1);
+    return `${Math.round(seconds / length)} ${name}s`;
+}
+
+async function show(main) {
+    const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2), variables(["vid_storage", "utc_offset"])]);
+    const card = element("div", { className: "card" }, element("h2", { textContent: "How far back it reaches" }));
+    if (parts.length) {
+        const first = Math.min(...parts.map(({ start }) => start));
+        const last = Math.max(...parts.map(({ end }) => end));
+        const when = new Date((first + Number(values.get("utc_offset"))) * 1000).toISOString();
+        card.append(element("p", {}, `${duration(last - first)}, from `, element("a", {
+            href: `/recordings.html?time=${first}`, textContent: when.slice(0, 16).replace("T", " ") }), "."));
+    } else {
+        card.append(element("p", { textContent: "Nothing has been recorded yet." }));
+    }
+    const gigabytes = Math.round(Number(values.get("vid_storage")) / 100) / 10;
+    card.append(element("p", { className: "quiet",
+        textContent: `There is room for ${gigabytes} GB; when it is full, the oldest pictures make room.` }));
+    main.querySelector("h1").nextElementSibling.after(card);
+}
+
+export default {
+    name: "Recording",
+    sentence: "What is recorded, how well, and how long it stays.",
+    fields: [
+        { title: "At rest" },
+        { variable: "global_rec_rate[0]", name: "Pictures a second", least: 0, most: 60, sentence: "0: none." },
+        { variable: "rec_codec[0]", name: "Kind", choices: CODECS },
+        { variable: "rec_bit_rate[0]", name: "Data rate", unit: "kbit/s", least: 64, most: 50000,
+            sentence: "Of each camera. Half of it reaches back twice as far." },
+        { title: "At an alarm" },
+        { variable: "global_alm_rec_rate[0]", name: "Pictures a second", least: 0, most: 60,
+            sentence: "0: as at rest." },
+        { variable: "rec_bit_rate[1]", name: "Data rate", unit: "kbit/s", least: 64, most: 50000 },
+        { title: "Protected recordings" },
+        { variable: "max_prot_part_percent", name: "Room for them", unit: "%", least: 0, most: 100,
+            sentence: "Of the whole. What is protected isn't replaced by newer pictures." },
+    ],
+    show,
+};
