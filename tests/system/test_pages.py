@@ -5,7 +5,7 @@ import subprocess
 import tempfile
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, put
+from unit import PATIENCE, Unit, becomes_true, eventually, put
 
 # Saves settings as the pages do, and shows what they would say.
 SAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
@@ -41,15 +41,20 @@ def page(unit, path):
 
 class Pages(unittest.TestCase):
     def test_scripts_fill_in_what_the_unit_says(self):
+        shown = {
+            "/settings/variables.html": "site_id",
+            "/settings/users.html": "nobody has an account",
+            "/settings/system.html": "Time zone",
+            "/settings/disks.html": "Records video",
+            "/settings/recording.html": r" minutes, from ",
+            "/events.html?kind=system": "The unit was switched on",
+            "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
+        }
         with Unit() as recorder:
-            self.assertIn("site_id", page(recorder, "/settings/variables.html"))
-            self.assertIn("nobody has an account", page(recorder, "/settings/users.html"))
-            self.assertIn("Time zone", page(recorder, "/settings/system.html"))
-            self.assertIn("The unit was switched on", page(recorder, "/events.html?kind=system"))
-            self.assertIn("Records video", page(recorder, "/settings/disks.html"))
-            becomes_true(lambda: b"VID00000" in recorder.get("/vparts.cgi")[2])
-            self.assertIn(" minutes, from ", page(recorder, "/settings/recording.html"))
-            self.assertRegex(page(recorder, "/recordings.html"), r"(?s)Picture of camera 4.*Choose where the stretch")
+            self.assertTrue(becomes_true(lambda: b"VID00000" in recorder.get("/vparts.cgi")[2]))
+            for path, text in shown.items():
+                with self.subTest(path):
+                    eventually(lambda: self.assertRegex(page(recorder, path), text))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:
