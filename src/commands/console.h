@@ -4,8 +4,6 @@
 
 #include "hub/command.h"
 
-#include <cstdio>
-
 // Runs a session on the calling task's input and output streams until the operator quits or has left, or has
 // typed nothing for 15 minutes. The caller sets handle, service and peer; user and state when somebody is
 // known already.
@@ -16,9 +14,5 @@ enum tn_state : int { TN_USER_NAME = 0, TN_PASSWORD = 1, TN_LOGGED_IN = 2, TN_SI
 // Waits for the operator's next character; -1 when he has left or typed nothing for 15 minutes.
 int tn_cmd_getc();
 bool console_ask(const char* question); // "y" or "n"
-
-// A line that begins with ESC goes here; the reply to the output stream.
-using console_message_handler = void (*)(const char* message, FILE* reply);
-void console_set_messages(console_message_handler handler);
 
 void console_init(); // registers the built-in commands and serves telnet

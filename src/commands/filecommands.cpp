@@ -161,6 +161,20 @@ bool copy_data(int from, int to) {
     return got == 0;
 }
 
+// Closes the source.
+bool copy_to(const std::string& target, int from) {
+    const std::string written = place_to_write(target);
+    const int to = sys::open(written.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
+    const bool copied = to >= 0 && copy_data(from, to);
+    const int error = sys::error();
+    sys::close(from);
+    const bool closed = to >= 0 && sys::close(to) == 0;
+    if (!copied) {
+        sys::set_error(error);
+    }
+    return to >= 0 && finish_writing(written, target, copied && closed);
+}
+
 void copy_file(const std::string& source, const std::string& target) {
     if (equal_without_case(source, target)) {
         console_printf("%s: can't be copied onto itself\r\n", source.c_str());
@@ -169,23 +183,7 @@ void copy_file(const std::string& source, const std::string& target) {
     const int from = sys::open(source.c_str(), sys::open_read);
     if (from < 0) {
         report(source);
-        return;
-    }
-    const std::string written = place_to_write(target);
-    const int to = sys::open(written.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
-    if (to < 0) {
-        report(target);
-        sys::close(from);
-        return;
-    }
-    const bool copied = copy_data(from, to);
-    const int error = sys::error();
-    sys::close(from);
-    const bool closed = sys::close(to) == 0;
-    if (!copied) {
-        sys::set_error(error);
-    }
-    if (finish_writing(written, target, copied && closed)) {
+    } else if (copy_to(target, from)) {
         console_printf("%s => %s\r\n", source.c_str(), target.c_str());
     } else {
         report(target);
@@ -404,4 +402,9 @@ int file_command_run(const tn_session& session) {
         }
     }
     return -1;
+}
+
+bool file_copy_silent(const std::string& source, const std::string& target) {
+    const int from = sys::open(source.c_str(), sys::open_read);
+    return from >= 0 && copy_to(target, from);
 }

@@ -16,3 +16,5 @@ bool file_command_path(const std::string& argument, std::string& path);
 // takes its place. Without success nothing is left of the new one, and sys::error() tells why.
 std::string place_to_write(const std::string& target);
 bool finish_writing(const std::string& written, const std::string& target, bool whole);
+
+bool file_copy_silent(const std::string& source, const std::string& target);

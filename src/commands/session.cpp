@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "commands/builtin.h"
 #include "commands/filecommands.h"
+#include "commands/mci.h"
 #include "commands/upload.h"
 #include "hub/config.h"
 #include "hub/login.h"
@@ -11,9 +12,9 @@
 #include "os/log.h"
 #include "os/os.h"
 #include "unit/eventlog.h"
+#include "unit/records.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <utility>
 
@@ -40,7 +41,6 @@ constexpr const char* WELCOME = " This engineering server will execute engineeri
                                 " \r\n";
 
 thread_local console_session* current_session = nullptr;
-std::atomic<console_message_handler> message_handler = nullptr;
 
 login_kind kind_of(tn_service service) {
     return service == tn_service::telnet || service == tn_service::ssh ? login_kind::telnet
@@ -57,6 +57,10 @@ bool is_http_request(std::string_view line) {
 }
 
 void serve_telnet(int socket) {
+    if ((boot_data_in_force().access >> 2 & 3) == ACCESS_OFF) {
+        log_printf(LOG_ERROR, "TN_CMD: telnet access is switched off\n");
+        return;
+    }
     tn_session session;
     session.handle = socket;
     session.service = tn_service::telnet;
@@ -261,12 +265,11 @@ void console_session::run_line() {
         finished = true;
         return;
     }
-    const console_message_handler messages = message_handler;
     if (tn_cmd_execute(session.line, session) == 0) {
         // done
-    } else if (session.line[0] == ESCAPE && messages) {
-        tn_log_line(session, "<esc>", session.line + 1);
-        messages(session.line + 1, OS_THREAD_STDOUT_GET());
+    } else if (session.line[0] == ESCAPE) {
+        tn_log_line(session, "<esc>", mci_without_secrets(session.line + 1).c_str());
+        process_mci_msg(session.line + 1);
     } else if (file_command_run(session) < 0) {
         console_printf("===> %s\r\n", session.line);
     }
@@ -400,11 +403,8 @@ bool console_ask(const char* question) {
     }
 }
 
-void console_set_messages(console_message_handler handler) {
-    message_handler = handler;
-}
-
 void console_init() {
+    mci_init();
     system_commands_init();
     variable_commands_init();
     speed_commands_init();

@@ -1,6 +1,8 @@
 #include "recording/recorder.h"
 
 #include "base/format.h"
+#include "base/text.h"
+#include "commands/mci.h"
 #include "drives/vidcfg.h"
 #include "hub/command.h"
 #include "hub/config.h"
@@ -302,9 +304,23 @@ void recorder_stop() {
     }
 }
 
+int control_recording(const mci_message& message) {
+    std::string word;
+    if (const int result = mci_take_word(message, word)) {
+        return result;
+    }
+    const bool starts = equal_without_case(word, "START");
+    if (!starts && !equal_without_case(word, "STOP")) {
+        return mci_invalid(1, 3);
+    }
+    record_set_paused(!starts);
+    return mci_ok();
+}
+
 } // namespace
 
 void recorder_init() {
+    mci_add(mci_table::main, {{"REC_CONTROL", control_recording}});
     create_sysvars<SV_SYSTEM>({
         {"record_active", record_active, SV_READ_ONLY | SV_NO_STORE},
     });

@@ -16,6 +16,7 @@
 #include "store/realms.h"
 #include "store/realmsetup.h"
 #include "store/rebuild.h"
+#include "store/storemessages.h"
 #include "store/usbcommands.h"
 #include "store/vidcfgupgrade.h"
 #include "store/vpcheck.h"
@@ -195,6 +196,7 @@ void store_init() {
     vidcfg_upgrade_init();
     drv_alloc_cgi_init();
     maintenance_init();
+    store_messages_init();
     usb_commands_init();
     drive_watch_init();
 }

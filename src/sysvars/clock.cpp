@@ -1,7 +1,6 @@
 #include "sysvars/clock.h"
 
 #include "base/format.h"
-#include "drivers/rtc.h"
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "sysvars/timezone.h"
@@ -29,17 +28,6 @@ void tell_event_database(int32_t now, int32_t previous, const char* reason) {
         event += ')';
     }
     event_line_write(now, 0, event, utc_time_text(previous, "(%H:%M:%S %d/%b/%Y)"));
-}
-
-// Scripts set date and time in two steps through the clock chip.
-void set_parts(const rtc_time& parts) {
-    const int32_t before = rtc_seconds();
-    rtc_drv_set_date_time(parts);
-    const int32_t now = rtc_seconds();
-    jump += now - before;
-    log_printf(LOG_DEBUG, "CLOCK: (set_rtc_date_and_time) initialising soft_secs to %d\n", now);
-    timerfn_set_clock(int64_t(now) * 1000);
-    clock_check_dst(true);
 }
 
 void offset_moved() {
@@ -89,12 +77,22 @@ void adjust_time_and_set(int64_t milliseconds) {
     clock_adjust(milliseconds, "adjust_time_and_set");
 }
 
+void set_rtc_date_and_time(const rtc_time& parts) {
+    const int32_t before = rtc_seconds();
+    rtc_drv_set_date_time(parts);
+    const int32_t now = rtc_seconds();
+    jump += now - before;
+    log_printf(LOG_DEBUG, "CLOCK: (set_rtc_date_and_time) initialising soft_secs to %d\n", now);
+    timerfn_set_clock(int64_t(now) * 1000);
+    clock_check_dst(true);
+}
+
 void set_rtc_date(int day, int month, int year) {
-    set_parts({year, month, day, -1, -1, -1});
+    set_rtc_date_and_time({year, month, day, -1, -1, -1});
 }
 
 void set_rtc_time(int hour, int minute, int second) {
-    set_parts({-1, -1, -1, hour, minute, second});
+    set_rtc_date_and_time({-1, -1, -1, hour, minute, second});
 }
 
 void clock_sync_soft_clock() {

@@ -2,6 +2,8 @@
 
 // Setting the unit's clock: by hand, by a time server, and back to the clock chip when they have parted.
 
+#include "drivers/rtc.h"
+
 #include <cstdint>
 #include <string>
 
@@ -10,6 +12,7 @@ void init_clock_sysvars(); // and the checks of every second
 void clock_set_rtc_logged(int32_t seconds, const char* reason); // UTC; the event database hears of it
 void clock_adjust(int64_t milliseconds, const char* reason);    // moves it by so much
 void adjust_time_and_set(int64_t milliseconds);
+void set_rtc_date_and_time(const rtc_time& time);
 void set_rtc_date(int day, int month, int year);
 void set_rtc_time(int hour, int minute, int second);
 void clock_sync_soft_clock();

@@ -101,17 +101,21 @@ uint32_t write_time(const std::string& text) {
 }
 
 // A file without a single setting was never written whole.
-bool read_form(const char* path, std::string& text) {
-    const int error = read_form_file(path, text);
-    if (error == -3) {
-        return false;
-    }
+bool has_settings(std::string_view text) {
     bool any = false;
     each_form_line(text, [&any](const form_line&) {
         any = true;
         return false;
     });
-    if (error == 0 && any) {
+    return any;
+}
+
+bool read_form(const char* path, std::string& text) {
+    const int error = read_form_file(path, text);
+    if (error == -3) {
+        return false;
+    }
+    if (error == 0 && has_settings(text)) {
         return true;
     }
     log_printf(LOG_ERROR, "SYS_VARS: Problem with SFM file %s\n", path);
@@ -275,6 +279,24 @@ std::string form_text(const std::vector<sysvar*>& variables, sv_style style) {
 
 int write_form_file(const char* path) {
     return write_form_text(path, form_text(saved_variables())) ? 0 : -1;
+}
+
+int restore_form_file(const char* path) {
+    std::string text;
+    if (read_form_file(path, text) != 0 || !has_settings(text)) {
+        return -1;
+    }
+    const int previous = enable_disable_master_formfile_writing(0);
+    std::unique_lock guard(files_lock);
+    if (write_form_text(SAFE_FORM, text)) {
+        write_form_text(MASTER_FORM, text);
+        return 0;
+    }
+    written_text.clear(); // the file may be cut: it is written again
+    guard.unlock();
+    enable_disable_master_formfile_writing(previous);
+    schedule_update_svars();
+    return -1;
 }
 
 void schedule_update_svars() {

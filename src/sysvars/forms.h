@@ -17,9 +17,13 @@ int read_sysvars_from_disk();
 void schedule_update_svars();          // a rewrite, soon
 int write_form_file(const char* path); // 0 or -1
 
+// Takes a form file's place as the saved settings, which the next start reads; nothing changes them until
+// then. 0, or -1 and everything stays.
+int restore_form_file(const char* path);
+
 // While off, requests are kept. Returns the previous setting.
 int enable_disable_master_formfile_writing(int enable);
-bool forms_are_kept(); // not in safe mode: what is set there is gone with the next start
+bool forms_are_kept();    // not in safe mode: what is set there is gone with the next start
 void delete_form_files(); // back to the factory settings: nothing is written until the next start
 
 // While a time-zone file rules, the offset and the zone's name don't come from a form.

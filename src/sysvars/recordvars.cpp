@@ -58,12 +58,17 @@ void record_vars_init() {
         {"first_cal", written_text<&cal_data::first_cal>()},
         {"last_cal", written_text<&cal_data::last_cal>()},
         {"test_jig", written_text<&cal_data::test_jig>()},
-        {"user_name", written_text<&cal_data::user_name>()},
         {"test_stage", written_number<&cal_data::test_stage>()},
         {"cal_counter", written_number<&cal_data::cal_counter>()},
         {"build_opt0", written_number<&cal_data::build_opt0>()},
         {"build_opt1", written_number<&cal_data::build_opt1>()},
 
+        {"user_name",
+         sv_get_text([] { return field_text(cal_data_pending().user_name); },
+                     [](std::string_view text) {
+                         cal_data_edit([=](cal_data& cal) { set_field(cal.user_name, text); });
+                     }),
+         SV_NO_STORE},
         {"site_id", boot_text<&boot_data::site_id>(), SV_NO_STORE},
         {"application", boot_text<&boot_data::application>(), SV_NO_STORE},
         {"prodcode", boot_text<&boot_data::product_code>(), SV_NO_STORE},

@@ -57,7 +57,7 @@ struct unit_settings {
     std::atomic<uint32_t> dropped_img_requests;
     std::atomic<int32_t> system_current_pps;
     sv_text<132> response;
-    sv_text<132> mci_response;
+    sv_text<1025> mci_response; // URL-encoded
     sv_array<int32_t, 256> user_data;
     sv_text<80> user_type;
     sv_text<16> workgroup;

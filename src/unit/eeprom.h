@@ -3,6 +3,8 @@
 // The two records of factory and site data, kept twice in flash so that a save cut short leaves the other
 // copy. Most callers want records.h: the records in force.
 
+#include "base/bytes.h"
+#include "base/ip4.h"
 #include "base/utf8.h"
 #include "drivers/uart.h"
 
@@ -22,6 +24,9 @@ template <size_t N> void set_field(char (&field)[N], std::string_view text) {
 }
 
 using ip4_bytes = uint8_t[4]; // the first dotted number first
+inline std::string address_text(const ip4_bytes& address) {
+    return ip4_text(load_be<uint32_t>(address));
+}
 
 struct cal_data { // texts are terminated and filled with zeros
     char magic[4];

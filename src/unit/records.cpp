@@ -1,8 +1,6 @@
 #include "unit/records.h"
 
-#include "base/bytes.h"
 #include "base/format.h"
-#include "base/ip4.h"
 #include "board/chips/flash.h"
 #include "drivers/rtc.h"
 #include "hub/config.h"
@@ -99,15 +97,11 @@ template <class T> T copy_of(const T& record) {
     return record;
 }
 
-std::string text_of(const ip4_bytes& address) {
-    return ip4_text(load_be<uint32_t>(address));
-}
-
 void print_addresses(const char* port, const ip4_bytes& ip, const ip4_bytes& subnet,
                      const ip4_bytes& gateway) {
-    log_printf(LOG_DEBUG, "EEPROM: %s ip %s\n", port, text_of(ip).c_str());
-    log_printf(LOG_DEBUG, "EEPROM: %s subnet %s\n", port, text_of(subnet).c_str());
-    log_printf(LOG_DEBUG, "EEPROM: %s gateway %s\n", port, text_of(gateway).c_str());
+    log_printf(LOG_DEBUG, "EEPROM: %s ip %s\n", port, address_text(ip).c_str());
+    log_printf(LOG_DEBUG, "EEPROM: %s subnet %s\n", port, address_text(subnet).c_str());
+    log_printf(LOG_DEBUG, "EEPROM: %s gateway %s\n", port, address_text(gateway).c_str());
 }
 
 void print_mac(const char* port, const uint8_t (&mac)[6]) {
@@ -162,6 +156,14 @@ boot_data boot_data_pending() {
 
 cal_data cal_data_pending() {
     return copy_of(cal.pending);
+}
+
+bool boot_data_unsaved() {
+    return copy_of(boot.requested);
+}
+
+bool cal_data_unsaved() {
+    return copy_of(cal.requested);
 }
 
 void boot_data_edit(const std::function<void(boot_data&)>& change) {
@@ -263,7 +265,7 @@ void eeprom_print_production_data() {
     if (config.ethernet_ports > 1) {
         print_addresses("eth1", site.eth1_ip, site.eth1_subnet, site.eth1_gateway);
     }
-    log_printf(LOG_DEBUG, "EEPROM: base_ip %s\n", text_of(site.ppp_ip).c_str());
+    log_printf(LOG_DEBUG, "EEPROM: base_ip %s\n", address_text(site.ppp_ip).c_str());
     log_printf(LOG_DEBUG, "EEPROM: application %s.OUT\n", field_text(site.application).c_str());
     print_boot_loader();
 }

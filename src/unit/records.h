@@ -15,6 +15,9 @@ cal_data cal_data_in_force();
 boot_data boot_data_pending();
 cal_data cal_data_pending();
 
+bool boot_data_unsaved(); // there are edits that are not in force yet
+bool cal_data_unsaved();
+
 void boot_data_edit(const std::function<void(boot_data&)>& change);
 void cal_data_edit(const std::function<void(cal_data&)>& change);
 

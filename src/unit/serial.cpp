@@ -356,6 +356,10 @@ int ser_set_apply_port(int port) {
     return 0;
 }
 
+bool ser_set_allowed(int port, int usage) {
+    return allowed(port, usage);
+}
+
 bool ser_set_may_debug(int port) {
     const int usage = port_types[size_t(port - 1)];
     return usage == SERIAL_DISABLED || usage == SERIAL_DEBUG || usage == SERIAL_PPP;

@@ -34,6 +34,7 @@ void ser_set_sysvars();
 int ser_set_get_port(int port, serial_data* settings, int* usage); // 0, or -1 when the port is absent
 int ser_set_store_port(int port, const serial_data* settings, int usage);
 int ser_set_apply_port(int port); // hands the settings to the driver; after opening it
+bool ser_set_allowed(int port, int usage);
 bool ser_set_may_debug(int port); // nobody there would take the debug log for data
 
 // Of the driver's port, which counts from 0; kept with the port's settings.

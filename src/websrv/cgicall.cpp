@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "hub/sysvarlist.h"
 #include "websrv/formdata.h"
+#include "websrv/mcicgi.h"
 
 #include <algorithm>
 #include <string>
@@ -15,8 +16,7 @@ constexpr size_t MAX_PIECES = 256;
 bool secret_name(std::string_view name) {
     const std::string lower = str_copy_lower(name);
     const sysvar* variable = find_sysvar(name.substr(0, name.find('[')));
-    return lower.find("password") != std::string::npos || lower == "command" ||
-           (variable && variable->hidden());
+    return lower.find("password") != std::string::npos || (variable && variable->hidden());
 }
 
 std::vector<std::string_view> split_pieces(std::string_view query, bool quotes_keep_together) {
@@ -58,9 +58,13 @@ std::string without_secrets(std::string_view query) {
     bool goes_on = false; // a quoted secret with an "&" in it
     for (const std::string_view piece : split_pieces(query, false)) {
         const size_t equals = goes_on ? 0 : std::min(piece.find('='), piece.size());
-        const bool secret =
-            goes_on || (equals < piece.size() && secret_name(http_url_decode(piece.substr(0, equals))));
+        const std::string name = http_url_decode(piece.substr(0, equals));
         text += text.empty() ? "" : "&";
+        if (equal_without_case(name, "command") && equals < piece.size()) {
+            text += name + "=" + link_encode(mci_commands_for_log(http_url_decode(piece.substr(equals + 1))));
+            continue;
+        }
+        const bool secret = goes_on || (equals < piece.size() && secret_name(name));
         text += secret ? std::string(piece.substr(0, equals)) + "=********" : std::string(piece);
         goes_on = secret && goes_on != (std::ranges::count(http_url_decode(piece), '"') % 2 != 0);
     }

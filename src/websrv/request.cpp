@@ -22,6 +22,7 @@
 #include "websrv/httprequest.h"
 #include "websrv/https.h"
 #include "websrv/logcgi.h"
+#include "websrv/mcicgi.h"
 #include "websrv/nonce.h"
 #include "websrv/origin.h"
 #include "websrv/provision.h"
@@ -375,6 +376,7 @@ void webserver_init() {
     usercgi_init();
     event_cgis_init();
     log_cgis_init();
+    mci_cgi_init();
     valuecgi_init();
     shutdown_page_init();
     remote_debug_init();

@@ -5,6 +5,7 @@
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/os.h"
+#include "unit/eventlog.h"
 
 #include <gtest/gtest.h>
 
@@ -71,6 +72,7 @@ std::string user_lines() {
 struct console : testing::Test {
     static void SetUpTestSuite() {
         logger_init("/tool/nil");
+        user_log_categories = ~0u;
         config.product_name = "TEST";
         create_sysvar(SV_SYSTEM, {"c_secret", secret, SV_NO_ECHO});
         create_sysvar(SV_SYSTEM, {"c_level", level});
@@ -115,11 +117,13 @@ TEST_F(console, keeps_126_characters_of_a_line) {
 }
 
 TEST_F(console, keeps_secrets_out_of_the_user_log) {
-    const std::string seen = talk("svars c_secret geheim\npassword geheim\nsvars -A\nquit\n");
+    const std::string seen =
+        talk("svars c_secret geheim\npassword geheim\n\033M\\password\\geheim\nsvars -A\nquit\n");
     EXPECT_EQ(secret.get(), "geheim");
     EXPECT_FALSE(contains(seen.substr(seen.find("password geheim") + 20), "= geheim"));
     EXPECT_TRUE(contains(seen, "c_secret"));
     EXPECT_TRUE(contains(user_lines(), "svars c_secret"));
+    EXPECT_TRUE(contains(user_lines(), "<esc>M\\PASSWORD"));
     EXPECT_FALSE(contains(user_lines(), "geheim")) << user_lines();
 }
 

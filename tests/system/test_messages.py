@@ -1,0 +1,80 @@
+"""The line protocol, as operators and control rooms use it."""
+
+import time
+import unittest
+from urllib.parse import quote
+
+from unit import Unit, eventually
+
+PASSWORDS = "pw-console", "pw-web"
+
+
+def message(text):
+    return "\x1b" + text
+
+
+class Messages(unittest.TestCase):
+    def ask(self, unit, text):
+        """The first line of the reply on a console, without ESC."""
+        answer = unit.console(message(text))
+        return answer.partition("\x1bP")[2].partition("\r\n")[0]
+
+    def send(self, unit, commands, response="default", raw=1):
+        status, _, body = unit.get(f"/mci.cgi?command={quote(commands)}&raw_response={raw}&response={quote(response)}")
+        self.assertEqual(status, 200)
+        return body.decode()
+
+    def test_steers_a_unit(self):
+        with Unit() as unit:
+            self.assertEqual(self.ask(unit, r"M\SYSTEM\North Gate_2"), r"\OK")
+            time.sleep(3)  # no save was asked for
+            unit.kill()
+            unit.start()
+            self.assertEqual(self.ask(unit, r"M\ENQUIRE\SYSTEM"), r"\SYSTEM\North-Gate-2")
+
+            self.assertEqual(self.send(unit, r"M\SYSTEM\Depot$m\nosuch"), "FF_RESULT:-1")
+            self.assertEqual(self.send(unit, r"M\ENQUIRE\SYSTEM"), "FF_RESULT:0")
+            self.assertIn("P%5CSYSTEM%5CDEPOT", unit.console("svars mci_response"))
+            self.assertEqual(self.send(unit, ""), "FF_RESULT:3")
+            for response, page in ("default", "/webpages/mci"), (r"setup\net", "/setup/net"), ("\\\t/a'b", "/a"):
+                self.assertIn(f"this.location='{page}", self.send(unit, "", response, 0))
+
+            self.assertEqual(self.ask(unit, r"M\SECURITY\ENG\OFF"), r"\OK")
+            eventually(lambda: self.assertEqual(unit.console("mask 1"), ""))
+            self.assertEqual(self.send(unit, r"M\SECURITY\ENG\PASS"), "FF_RESULT:0")
+            eventually(lambda: self.assertIn("output 1", unit.console("mask 1")))
+
+            self.assertEqual(self.ask(unit, r"M\REC_CONTROL\STOP"), r"\OK")
+            self.assertEqual(self.ask(unit, r"M\FORMFILE\USB\SAVE"), r"\NOK\ERROR NO USB")
+            self.assertEqual(self.ask(unit, r"M\BACKUP\USB\RESTORE\LOG"), r"\NOK\INVALID ARGUMENT\2")
+            self.assertEqual(self.ask(unit, r"M\SET_TIME\26\3\5\14\30"), r"\OK")
+            self.assertIn("Mar  5 14:30", unit.console(message(r"M\TIME")))
+            self.assertEqual(self.ask(unit, r"M\SHUTDOWN\RESET"), r"\OK")
+            unit.wait_line(" is up", 2)
+
+    def test_keeps_passwords_out_of_every_log(self):
+        with Unit() as unit:
+            console, web = PASSWORDS
+            unit.console(message(rf"M\PASSWORD\wrong\{console}\{console}"), message(rf"M\PASSWORT\x\{console}"),
+                         message(r"M\ENQUIRE\SYS_VAR\password"))
+            self.send(unit, rf"M\PASSWORD\wrong\{web}\{web}$M\ENQUIRE\SYSTEM")
+
+            def shown():
+                logs = unit.console("type /logdrive/logs/log.txt", "debug", "svars",
+                                    *(f"type /logdrive/logs/{name}" for name in self.user_logs(unit)))
+                self.assertIn(r"<esc>M\PASSWORD", logs)
+                self.assertIn(r'mci command "M\PASSWORD$M\ENQUIRE\SYSTEM" from', logs)
+                return logs
+
+            logs = eventually(shown) + unit.output()
+            for password in PASSWORDS:
+                self.assertNotIn(password, logs)
+                self.assertNotIn(password.upper(), logs)
+
+    @staticmethod
+    def user_logs(unit):
+        return {word for word in unit.console("dir /logdrive/logs").split() if word.startswith("user-log")}
+
+
+if __name__ == "__main__":
+    unittest.main()
