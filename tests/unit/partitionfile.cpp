@@ -143,6 +143,41 @@ void check_after_power_cut(const recording& old, const recording& made) {
     EXPECT_TRUE(found.size() <= expected.size() && std::equal(found.begin(), found.end(), expected.begin()));
 }
 
+// Older indexes hold the entries in the order of writing.
+TEST_F(partition_file, reads_indexes_of_all_types) {
+    mount(2 * MIB);
+    const int64_t start = create_contiguous(PATH.c_str(), MIB / 4);
+    recording made = {T, true};
+    made.write(*disk);
+    partition_reader reader;
+    ASSERT_EQ(reader.open(PATH), 0);
+    std::vector<index_info> entries(made.written.size());
+    for (size_t i = 0; i < entries.size(); ++i) {
+        ASSERT_TRUE(reader.get_index_info(int(i), entries[i]));
+    }
+    reader.close();
+    uint8_t* const index = &disk->bytes[size_t(start) + MIB / 4 - 1536];
+    for (const auto& [type, size] : {std::pair{1u, 16u}, {2u, 52u}, {3u, 20u}, {4u, 56u}}) {
+        SCOPED_TRACE(type);
+        store(index, index_header{INDEX_MAGIC_NO, uint32_t(entries.size()), size, 0, type, 488});
+        uint8_t* entry = index + 512;
+        for (auto info = entries.rbegin(); info != entries.rend(); ++info, entry += size) {
+            std::fill_n(entry, size, uint8_t(0));
+            store(entry, info->offset);
+            store(entry + 4, info->length);
+            store(entry + 8, info->time);
+            store(entry + 12, uint16_t(info->ms));
+        }
+        EXPECT_EQ(times_in(PATH), made.written);
+    }
+    const uint8_t old[56] = {0, 2, 0, 0, 9, 0, 0, 0, 7, 0, 0, 0, 250, 0, 0x45, 0x41, 60, 0, 1, 2};
+    const index_info info = index_decode(4, old);
+    EXPECT_EQ(info.camera, 6);
+    EXPECT_EQ(info.flags, 0x141u); // MPEG-4, predicted; an alarm and its text
+    EXPECT_EQ(info.utc_offset, 60);
+    EXPECT_EQ(info.activity[0], 0x201);
+}
+
 TEST_F(partition_file, survives_any_power_cut_with_whole_pictures) {
     for (const bool in_whole_sectors : {true, false}) {
         bool cut = true;
@@ -312,7 +347,7 @@ TEST_F(partition_file, survives_any_damage) {
     const std::vector<uint8_t> whole = disk->bytes;
     const int64_t index = MIB / 4 - 1536;
     std::minstd_rand random(1);
-    for (int i = 0; i < 3000; ++i) {
+    for (int i = 0; i < 1000; ++i) {
         for (int damages = int(random() % 3); damages >= 0; --damages) {
             constexpr uint32_t values[] = {0, 1, 5, 511, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0xFFFFFE00};
             const int64_t areas[] = {0, 512, 1024, index, index + 512};

@@ -214,25 +214,26 @@ TEST_F(reading, gives_alarms_and_the_seconds_before_them) {
     EXPECT_EQ(fs_find_alarm_pic(reader, start, start + 5, 1, "Gate"), READ_END);
 }
 
-// A text block with one line of a channel
-std::string text_block(uint16_t channel, const std::string& line) {
+// A text block with one line, of channel 0 or 1
+std::string text(int number) {
     std::string block(40, 0);
     block[0] = 1;
-    block[34] = char(channel);
-    return block + line;
+    block[34] = char(number % 2);
+    return block + "text " + std::to_string(number);
 }
 
 TEST_F(reading, gives_the_text_of_one_partition_after_another) {
-    static std::string pending;
-    store_text_hook_set({[](domain_number) { return pending.size(); }, [](domain_number) { return pending; },
-                         [](domain_number, bool stored) { pending = stored ? "" : pending; }});
+    static std::atomic<int> pending = -1;
+    store_text_hook_set({[](domain_number) { return pending < 0 ? 0 : text(pending).size(); },
+                         [](domain_number) { return text(pending); },
+                         [](domain_number, bool stored) { pending = stored ? -1 : pending.load(); }});
     record_on(std::make_shared<memory_disk>(16 * MIB));
     open();
     for (int i = 0; i < 5; ++i) {
         write(1, START + i * 1000);
-        pending = i == 2 ? "" : text_block(uint16_t(i % 2), "text " + std::to_string(i));
+        pending = i == 2 ? -1 : i;
         ASSERT_GE(fs_write_text(control), 0);
-        EXPECT_TRUE(becomes_true([&] { return pending.empty(); }));
+        EXPECT_TRUE(becomes_true([] { return pending < 0; }));
     }
     write(1, START + 5000);
     fs_flush_write(control);
