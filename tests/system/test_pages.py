@@ -42,7 +42,7 @@ def page(unit, path):
 class Pages(unittest.TestCase):
     def test_scripts_fill_in_what_the_unit_says(self):
         shown = {
-            "/settings/variables.html": "site_id",
+            "/settings/variables.html": "cam_mode",
             "/settings/users.html": "nobody has an account",
             "/settings/system.html": "Time zone",
             "/settings/disks.html": "Records video",
