@@ -50,8 +50,8 @@ struct realm {
     std::string drive_name;  // "DH0A"
     std::string phys_drive;  // "DH0"
     realm_config config;
-    bool disabled = true; // takes no part in anything
-    bool leaving = false; // no partition of it is taken for writing any more
+    std::atomic<bool> disabled = true; // takes no part in anything
+    bool leaving = false;              // no partition of it is taken for writing any more
     store_status reason = STORE_OK;
 
     std::vector<partition_state> partitions;

@@ -59,6 +59,7 @@ bool make_config(const std::string& path, realm_config& config) {
 }
 
 void print_realm(const realm& shown) {
+    std::lock_guard guard(store_lock);
     const realm_config& config = shown.config;
     const std::pair<const char*, std::string> texts[] = {
         {"path", shown.path}, {"drive_name", shown.drive_name}, {"phys_drive", shown.phys_drive}};
