@@ -74,9 +74,10 @@ std::string list_realms() {
     }
     for (const realm_pointer& known : used_realms()) {
         std::lock_guard guard(store_lock);
-        text += strprintf("%s,%s,%s,%d,%d,%d,%d,%d\n", known->path.c_str(), known->mount.c_str(),
-                          known->drive_name.c_str(), known->config.nfiles, known->config.filesize,
-                          known->config.part_offset, int(known->config.record_domain), known->disabled);
+        text +=
+            strprintf("%s,%s,%s,%d,%d,%d,%d,%d\n", known->path.c_str(), known->mount.c_str(),
+                      known->drive_name.c_str(), known->config.nfiles, known->config.filesize,
+                      known->config.part_offset, int(known->config.record_domain), known->disabled.load());
     }
     return text;
 }
