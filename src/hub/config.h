@@ -24,6 +24,9 @@ struct product_config {
     bool recorder = true; // false: camera
     bool ram_disk = true;
     bool unicode = true;
+    bool text_search = true;      // stores the texts of tills and other devices
+    bool text_conditions = false; // alarms by text also look at numbers
+    bool text_frames = false;     // texts of all channels come through one pipe, in frames
     bool master_form_file = true;
 
     int contacts = 0;      // alarm inputs

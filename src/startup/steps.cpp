@@ -2,6 +2,7 @@
 
 #include "recording/eventpictures.h"
 #include "recording/recorder.h"
+#include "recording/textstore.h"
 #include "startup/housekeeping.h"
 #include "startup/upgrade.h"
 
@@ -37,6 +38,7 @@
 #include "os/os.h"
 #include "os/servant.h"
 #include "os/timerfn.h"
+#include "pictures/addtext.h"
 #include "pictures/eventtext.h"
 #include "pictures/imgrequest.h"
 #include "pictures/presentation.h"
@@ -319,6 +321,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, local_streams_init},
     {0, normal, event_text_init},
     {0, normal, presentation_init},
+    {0, normal, addtext_register_sysvars},
     {0, normal, live_pictures_init},
     {0, normal, replay_pictures_init},
     {0, normal, replay_device_init},
@@ -333,6 +336,8 @@ constexpr start_step bring_up_steps[] = {
     {0, always, user_log_start},
     {0, [] { return config.ram_disk; }, ram_disks_configure},
     {0, normal, vidcfg_load},
+    {0, normal, text_store_init},
+    {0, normal, addtext_init},
     {0, normal, recorder_start},
 
     // The services, once they have something true to say

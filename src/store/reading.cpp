@@ -4,6 +4,7 @@
 #include "os/log.h"
 #include "pictures/picture.h"
 #include "store/readcontrol.h"
+#include "store/textblock.h"
 #include "store/timelist.h"
 #include "store/writing.h"
 
@@ -58,23 +59,6 @@ bool find_nearest(partition_reader& partition, const wanted_picture& wanted, int
 // The one before it where nothing is committed in this one yet
 int open_with_recordings(read_position& at, partition_place place) {
     return at.holds(place) || at.open(place) == 0 ? 0 : step_file(place, -1) == 0 ? at.open(place) : -1;
-}
-
-// A text block: a header of 24 bytes with the number of lines, then 16 bytes for each with its channel.
-bool has_lines_of(const std::string& text, mask64 channels) {
-    constexpr size_t HEADER = 24, LINE = 16, CHANNEL = 10;
-    const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
-    if (text.size() < HEADER) {
-        return false;
-    }
-    const size_t lines = std::min<size_t>(load<uint32_t>(bytes), (text.size() - HEADER) / LINE);
-    for (size_t i = 0; i < lines; ++i) {
-        if (mask64_is_empty(channels) ||
-            mask64_test(channels, load<uint16_t>(bytes + HEADER + i * LINE + CHANNEL))) {
-            return true;
-        }
-    }
-    return false;
 }
 
 } // namespace
@@ -180,7 +164,7 @@ int fs_read_textblock(read_control* control, void* buffer, mask64 channels, size
         }
         std::string text;
         if (control->move_to(place) == 0 && control->at.partition->read_content(SECTION_TEXT, text) == 0 &&
-            has_lines_of(text, channels)) {
+            text_block_has_channel(text, channels)) {
             control->text = place;
             std::memcpy(buffer, text.data(), std::min(text.size(), size));
             return int(std::min(text.size(), size));

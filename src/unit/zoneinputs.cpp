@@ -5,19 +5,12 @@ namespace {
 std::mutex evaluate_lock;
 std::function<void()> evaluate_zones;
 
-void evaluate() {
-    std::lock_guard guard(evaluate_lock);
-    if (evaluate_zones) {
-        evaluate_zones();
-    }
-}
-
 } // namespace
 
 sv_mask system_zone_inputs;
 
 void system_zone_inputs_init() {
-    create_sysvars<SV_ZONES>({{"system_zone_input_mask", system_zone_inputs, SV_NO_STORE, evaluate}});
+    create_sysvars<SV_ZONES>({{"system_zone_input_mask", system_zone_inputs, SV_NO_STORE, zones_evaluate}});
 }
 
 void system_zone_input_set(zone_input input, bool on) {
@@ -26,10 +19,17 @@ void system_zone_input_set(zone_input input, bool on) {
     }
     system_zone_inputs.put(input, on);
     sysvar_changed("system_zone_input_mask");
-    evaluate();
+    zones_evaluate();
 }
 
 void system_zone_inputs_attach(std::function<void()> evaluation) {
     std::lock_guard guard(evaluate_lock);
     evaluate_zones = std::move(evaluation);
+}
+
+void zones_evaluate() {
+    std::lock_guard guard(evaluate_lock);
+    if (evaluate_zones) {
+        evaluate_zones();
+    }
 }

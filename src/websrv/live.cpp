@@ -64,6 +64,8 @@ constexpr web_argument asked[] = {{"cam", "1"},
                                   {"proxypri", "1"},
                                   {"proxyretry", "0"}};
 
+constexpr web_argument text_asked[] = {{"seq", "0"}, {"updatetime", "1000"}, {"cam", "0"}};
+
 struct wish {
     uint64_t cameras = 0;
     int profile = 0;
@@ -73,6 +75,7 @@ struct wish {
     uint32_t duration = 0; // ms, 0: no limit
     uint32_t dwell = 0;    // ms for each camera in turn, 0: all at the same time
     bool key_only = false;
+    bool text_only = false;
     uint32_t fail_interval = 8000; // between two pictures that say that a camera has failed
 };
 
@@ -142,6 +145,15 @@ std::shared_ptr<const push_message> picture_part(IMG_STRUCT* img, std::atomic<si
                 kept -= img->total();
                 imgrequest_release_image_structure(img);
             }};
+}
+
+// Its text alone
+std::shared_ptr<const push_message> text_part(IMG_STRUCT* img) {
+    const std::string text = build_text_header(*img->pic, pic_header_text(img->pic));
+    imgrequest_release_image_structure(img);
+    auto part = std::make_shared<push_message>();
+    part->header = http_push_part("text/plain", int64_t(text.size())) + text;
+    return part;
 }
 
 class viewer : public picture_reader {
@@ -230,7 +242,8 @@ class push_viewer : public viewer {
             return false;
         }
         incomplete[camera] = img->pic->size <= 0;
-        if (connection->send(picture_part(img, kept)) && wanted.pictures > 0 && ++count >= wanted.pictures) {
+        if (connection->send(wanted.text_only ? text_part(img) : picture_part(img, kept)) &&
+            wanted.pictures > 0 && ++count >= wanted.pictures) {
             end();
         }
         return true;
@@ -294,6 +307,14 @@ int send_single(web_answer& to, const wish& wanted) {
     return to.whole({"image/jpeg"}, picture);
 }
 
+int push(web_answer& to, const wish& wanted) {
+    push_viewer client(wanted);
+    if (zq_write(to.connection(), http_push_header()) > 0) {
+        client.run(to.connection());
+    }
+    return 200;
+}
+
 int display_pic(web_answer& to, const web_query<asked>& ask) {
     wish wanted = read_wish(ask, to.client());
     if (wanted.cameras == 0 || wanted.profile < 0) {
@@ -307,11 +328,23 @@ int display_pic(web_answer& to, const web_query<asked>& ask) {
         wanted.cameras = lowest(wanted.cameras);
         return send_single(to, wanted);
     }
-    push_viewer client(wanted);
-    if (zq_write(to.connection(), http_push_header()) > 0) {
-        client.run(to.connection());
+    return push(to, wanted);
+}
+
+// The text of the cameras' pictures, without a camera that of all
+int image_text(web_answer& to, const web_query<text_asked>& ask) {
+    wish wanted;
+    wanted.text_only = true;
+    wanted.interval = uint32_t(ask.number("updatetime", 0, INT32_MAX));
+    wanted.profile = get_trans_profile_number("lo", false);
+    const mask64 chosen = ask.mask("seq") | mask64::only(int(ask.number("cam", 0, MAX_CAMERAS)));
+    const mask64 allowed = safe_get_live_cam_mask() & to.client().live_cameras;
+    wanted.cameras = (chosen.empty() ? allowed : chosen & allowed).bits();
+    if (wanted.cameras == 0 || wanted.profile < 0) {
+        return 404;
     }
-    return 200;
+    const viewer_place place(to.socket, to.client().address);
+    return place ? push(to, wanted) : 503;
 }
 
 } // namespace
@@ -319,4 +352,5 @@ int display_pic(web_answer& to, const web_query<asked>& ask) {
 void live_pictures_init() {
     web_cgi_register("display_pic.cgi", display_pic, cgi_effect::shows);
     web_cgi_register("display_pic.asf", display_pic, cgi_effect::shows);
+    web_cgi_register("imgtext.cgi", image_text, cgi_effect::reads);
 }

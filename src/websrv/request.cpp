@@ -28,6 +28,7 @@
 #include "websrv/provision.h"
 #include "websrv/remotedebug.h"
 #include "websrv/shutdown.h"
+#include "websrv/textcgi.h"
 #include "websrv/valuecgi.h"
 #include "websrv/webfile.h"
 #include "websrv/webrealm.h"
@@ -375,6 +376,7 @@ void webserver_init() {
     web_realm_read((safe_mode() == SAFE_MODE_USER_UPGRADE ? "/appdrive" : web_root()) + "/etc/secwebuser");
     usercgi_init();
     event_cgis_init();
+    text_cgi_init();
     log_cgis_init();
     mci_cgi_init();
     valuecgi_init();

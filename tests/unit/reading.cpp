@@ -4,6 +4,7 @@
 #include "store/reading.h"
 #include "../patience.h"
 #include "base/text.h"
+#include "store/textblock.h"
 #include "storetest.h"
 
 #include <gtest/gtest.h>
@@ -216,10 +217,9 @@ TEST_F(reading, gives_alarms_and_the_seconds_before_them) {
 
 // A text block with one line, of channel 0 or 1
 std::string text(int number) {
-    std::string block(40, 0);
-    block[0] = 1;
-    block[34] = char(number % 2);
-    return block + "text " + std::to_string(number);
+    text_block block;
+    block.add({.channel = uint16_t(number % 2)}, "text " + std::to_string(number));
+    return block.bytes();
 }
 
 TEST_F(reading, gives_the_text_of_one_partition_after_another) {
