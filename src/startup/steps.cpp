@@ -31,6 +31,7 @@
 #include "net/daemon.h"
 #include "net/logserver.h"
 #include "net/netcommands.h"
+#include "net/netstatus.h"
 #include "net/ping.h"
 #include "net/sntp.h"
 #include "net/telnet.h"
@@ -215,6 +216,7 @@ void register_commands() {
     sntp_command_init();
     ping_command_init();
     net_commands_init();
+    net_status_init();
     autotest_init();
 }
 
