@@ -28,7 +28,7 @@ std::optional<mci_command> find_command(mci_table table, std::string_view name) 
     return found == known.end() ? std::nullopt : std::optional(found->second);
 }
 
-bool is_for_units(const mci_message& message) {
+bool is_local(const mci_message& message) {
     return message.text.starts_with('M') || message.text.starts_with('m');
 }
 
@@ -97,7 +97,7 @@ std::optional<std::string> mci_get_field(const mci_message& message, size_t n, s
 
 int process_mci_msg(std::string_view text) {
     const mci_message message(text);
-    if (!is_for_units(message)) {
+    if (!is_local(message)) {
         return mci_refuse(2, "NOT LOCAL COMMAND");
     }
     if (message.fields.size() < 2) {
@@ -123,7 +123,7 @@ mci_reply mci_ask(std::string_view message) {
 // What is no command may be a password that was typed in the wrong place.
 std::string mci_without_secrets(std::string_view text) {
     const mci_message message(with_backslashes(text));
-    if (!is_for_units(message) || message.fields.size() < 2) {
+    if (!is_local(message) || message.fields.size() < 2) {
         return "?";
     }
     const std::string name = str_copy_upper(*mci_get_field(message, 1));

@@ -16,29 +16,24 @@ namespace {
 
 using handler = std::function<int(const mci_message&)>;
 
-// Texts and numbers in one field of a record. A variable that shows it tells its listeners.
+template <size_t N> void store(char (boot_data::*field)[N], const std::string& text) {
+    boot_data_edit([&](boot_data& boot) { set_field(boot.*field, text); });
+}
+template <size_t N> void store(char (cal_data::*field)[N], const std::string& text) {
+    cal_data_edit([&](cal_data& cal) { set_field(cal.*field, text); });
+}
 
-template <auto FIELD> handler boot_text(size_t size, const char* variable = nullptr) {
+// Sets a text of a record. The variable that shows it tells its listeners.
+template <class FIELD> handler text(FIELD field, size_t size = 21, const char* variable = nullptr) {
     return [=](const mci_message& message) {
-        const auto text = mci_get_field(message, 2, size);
-        if (!text) {
+        const auto value = mci_get_field(message, 2, size);
+        if (!value) {
             return mci_missing(1);
         }
-        boot_data_edit([&](boot_data& boot) { set_field(boot.*FIELD, *text); });
+        store(field, *value);
         if (variable) {
             sysvar_changed(variable);
         }
-        return mci_ok();
-    };
-}
-
-template <auto FIELD> handler cal_text(size_t size = 21) {
-    return [=](const mci_message& message) {
-        const auto text = mci_get_field(message, 2, size);
-        if (!text) {
-            return mci_missing(1);
-        }
-        cal_data_edit([&](cal_data& cal) { set_field(cal.*FIELD, *text); });
         return mci_ok();
     };
 }
@@ -95,6 +90,19 @@ void set_build_options(int mask) {
         cal.build_opt0 = uint8_t(mask);
         cal.build_opt1 = uint8_t(mask >> 8);
     });
+}
+
+void set_cameras(int count) {
+    cal_data_edit([=](cal_data& cal) { cal.cameras = uint8_t(count); });
+}
+
+void set_test_stage(int stage) {
+    cal_data_edit([=](cal_data& cal) { cal.test_stage = uint8_t(stage); });
+}
+
+void set_ethernet_mask(int enabled) {
+    boot_data_edit(
+        [=](boot_data& boot) { boot.ether_mask = (boot.ether_mask & ~0xFFu) | unsigned(enabled); });
 }
 
 int set_account(const mci_message& message) {
@@ -274,36 +282,26 @@ const mci_drive_role* mci_find_drive_role(std::string_view name) {
 
 void mci_setting_commands_init() {
     mci_add(mci_table::main, {{"SYSTEM", set_system},
-                              {"APPLICATION", boot_text<&boot_data::application>(9, "application")},
+                              {"APPLICATION", text(&boot_data::application, 9, "application")},
                               {"TIMEZONE", set_time_zone},
-                              {"ARC_ID", boot_text<&boot_data::arc_id>(32)},
-                              {"ARC_HOST", boot_text<&boot_data::arc_host>(32)},
-                              {"ARC_PROFILE", boot_text<&boot_data::arc_profile>(32)},
-                              {"PRODCODE", boot_text<&boot_data::product_code>(21, "prodcode")},
-                              {"SNUM", cal_text<&cal_data::serial_no>()},
-                              {"PCB_SNUM", cal_text<&cal_data::pcb_serial>()},
-                              {"PIN_NUM", cal_text<&cal_data::pin_number>(11)},
-                              {"OPERATOR_ID", cal_text<&cal_data::operator_id>()},
-                              {"TEST_JIG", cal_text<&cal_data::test_jig>()},
-                              {"USERNAME", cal_text<&cal_data::user_name>()},
+                              {"ARC_ID", text(&boot_data::arc_id, 32)},
+                              {"ARC_HOST", text(&boot_data::arc_host, 32)},
+                              {"ARC_PROFILE", text(&boot_data::arc_profile, 32)},
+                              {"PRODCODE", text(&boot_data::product_code, 21, "prodcode")},
+                              {"SNUM", text(&cal_data::serial_no)},
+                              {"PCB_SNUM", text(&cal_data::pcb_serial)},
+                              {"PIN_NUM", text(&cal_data::pin_number, 11)},
+                              {"OPERATOR_ID", text(&cal_data::operator_id)},
+                              {"TEST_JIG", text(&cal_data::test_jig)},
+                              {"USERNAME", text(&cal_data::user_name, 21, "user_name")},
                               {"ACCOUNT", set_account},
                               {"PASSWORD", set_password, true}});
-    mci_add(
-        mci_table::main,
-        {{"ARC_PORT", number(10, UINT16_MAX, set_arc_port)},
-         {"BUILD_OPT", number(16, UINT16_MAX, set_build_options)},
-         {"SYS_CAMS", number(10, UINT8_MAX,
-                             [](int n) { cal_data_edit([=](cal_data& cal) { cal.cameras = uint8_t(n); }); })},
-         {"TEST_STAGE",
-          number(10, UINT8_MAX,
-                 [](int n) { cal_data_edit([=](cal_data& cal) { cal.test_stage = uint8_t(n); }); })},
-         {"ETHER_MASK", number(10, UINT8_MAX,
-                               [](int n) {
-                                   boot_data_edit([=](boot_data& boot) {
-                                       boot.ether_mask = (boot.ether_mask & ~0xFFu) | unsigned(n);
-                                   });
-                               })},
-         {"SET_TERM", set_termination}});
+    mci_add(mci_table::main, {{"ARC_PORT", number(10, UINT16_MAX, set_arc_port)},
+                              {"BUILD_OPT", number(16, UINT16_MAX, set_build_options)},
+                              {"SYS_CAMS", number(10, UINT8_MAX, set_cameras)},
+                              {"TEST_STAGE", number(10, UINT8_MAX, set_test_stage)},
+                              {"ETHER_MASK", number(10, UINT8_MAX, set_ethernet_mask)},
+                              {"SET_TERM", set_termination}});
     for (const char* name : {"APPDRIVE", "DATADRIVE", "FTPDRIVE", "NVRDRIVE", "TEMPDRIVE", "WEBDRIVE",
                              "PCAPPDRIVE", "LOGDRIVE", "DBASEDRIVE"}) {
         mci_add(mci_table::main, {{name, set_drive}});

@@ -2,10 +2,9 @@
 
 import os
 import shutil
-import subprocess
 import unittest
 
-from unit import Unit, becomes_true
+from unit import Unit, becomes_true, make_usb_drive
 
 
 class Allocation(unittest.TestCase):
@@ -51,11 +50,7 @@ class Allocation(unittest.TestCase):
         with Unit() as unit:
             os.makedirs(f"{unit.data}/plugged", exist_ok=True)
             for name in "first", "second":
-                image = f"{unit.data}/{name}"
-                with open(image, "wb") as file:
-                    file.truncate(64 << 20)
-                subprocess.run(["sfdisk", "-q", image], input=b"2048,,c\n", check=True)
-                subprocess.run(["mkfs.fat", "--offset", "2048", image], check=True, stdout=subprocess.DEVNULL)
+                make_usb_drive(f"{unit.data}/{name}")
             shutil.move(f"{unit.data}/first", f"{unit.data}/plugged/first")
             self.assertTrue(becomes_true(lambda: "{/udd0}" in unit.console("usb_physdevs")))
             self.assertIn("Successfully allocated usb drive /udd0", unit.console("usb_alloc /udd0 video"))

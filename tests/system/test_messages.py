@@ -1,10 +1,11 @@
 """The line protocol, as operators and control rooms use it."""
 
+import os
 import time
 import unittest
 from urllib.parse import quote
 
-from unit import Unit, eventually
+from unit import Unit, eventually, make_usb_drive
 
 PASSWORDS = "pw-console", "pw-web"
 
@@ -51,6 +52,26 @@ class Messages(unittest.TestCase):
             self.assertIn("Mar  5 14:30", unit.console(message(r"M\TIME")))
             self.assertEqual(self.ask(unit, r"M\SHUTDOWN\RESET"), r"\OK")
             unit.wait_line(" is up", 2)
+
+    def test_copies_settings_and_logs_to_a_usb_drive_and_back(self):
+        with Unit() as unit:
+            os.makedirs(f"{unit.data}/plugged", exist_ok=True)
+            make_usb_drive(f"{unit.data}/stick")
+            os.rename(f"{unit.data}/stick", f"{unit.data}/plugged/stick")
+            unit.console("svars workgroup heron")
+            eventually(lambda: self.assertEqual(self.ask(unit, r"M\FORMFILE\USB\SAVE"), r"\OK"))
+            self.assertEqual(self.ask(unit, r"M\BACKUP\USB\SAVE\LOG"), r"\OK")
+            self.assertRegex(unit.console("dir /udd0"), r"(?s)log.txt.*user-log-")
+            unit.console("svars workgroup crane")
+            self.assertEqual(self.ask(unit, r"M\FORMFILE\USB\RESTORE\SHUTDOWN"), r"\OK")
+            unit.wait_line(" is up", 2)
+            self.assertIn("workgroup = heron", unit.console("svars workgroup"))
+
+            unit.console("del /udd0/master.sfm", "copy /udd0/log.txt /udd0/master.sfm")
+            self.assertEqual(self.ask(unit, r"M\FORMFILE\USB\RESTORE"), r"\NOK\ERROR COPYING")
+            unit.console("svars workgroup stork", "reset")
+            unit.wait_line(" is up", 3)
+            self.assertIn("workgroup = stork", unit.console("svars workgroup"))
 
     def test_keeps_passwords_out_of_every_log(self):
         with Unit() as unit:

@@ -45,6 +45,14 @@ def put(unit, files):
                        check=True)
 
 
+def make_usb_drive(path):
+    """An image of 64 MB with one volume. A unit has it plugged in while it lies in its folder "plugged"."""
+    with open(path, "wb") as file:
+        file.truncate(64 << 20)
+    subprocess.run(["sfdisk", "-q", path], input=b"2048,,c\n", check=True)
+    subprocess.run(["mkfs.fat", "--offset", "2048", path], check=True, stdout=subprocess.DEVNULL)
+
+
 def becomes_true(condition):
     end = time.monotonic() + PATIENCE
     while not (result := condition()) and time.monotonic() < end:
