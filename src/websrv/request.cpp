@@ -28,6 +28,7 @@
 #include "websrv/provision.h"
 #include "websrv/remotedebug.h"
 #include "websrv/shutdown.h"
+#include "websrv/sqlitecgi.h"
 #include "websrv/textcgi.h"
 #include "websrv/valuecgi.h"
 #include "websrv/webfile.h"
@@ -379,6 +380,7 @@ void webserver_init() {
     text_cgi_init();
     log_cgis_init();
     mci_cgi_init();
+    sqlite_cgi_init();
     valuecgi_init();
     shutdown_page_init();
     remote_debug_init();
