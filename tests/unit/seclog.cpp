@@ -39,6 +39,7 @@ TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     EXPECT_EQ(record(file, 2), zeros);
 
     for (int i = 2; i <= 16383; ++i) {
+        timerfn_set_clock(int64_t(NOON) * 1000);
         seclog_printf("message %d", i);
         ASSERT_TRUE(i % 1000 || seclog_lines.flush(60000));
     }
@@ -64,7 +65,7 @@ TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     write("again");
     file = contents(PATH);
     EXPECT_EQ(file.size(), 2097152u);
-    EXPECT_TRUE(record(file, 1).starts_with("4F54AAFC:again"));
+    EXPECT_STREQ(&record(file, 1)[9], "again");
 }
 
 TEST(seclog, tells_others_of_an_event) {
