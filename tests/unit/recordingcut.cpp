@@ -2,6 +2,7 @@
 // all but the last second is found, whole.
 
 #include "../files.h"
+#include "../patience.h"
 #include "board/options.h"
 #include "board/process.h"
 #include "drives/diskmonitor.h"
@@ -16,6 +17,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -32,7 +34,6 @@ namespace host = std::filesystem;
 
 constexpr int CAMERAS = 32;
 constexpr int PICTURE_MS = 40;
-constexpr int64_t MAY_BE_LOST = 1000; // ms
 
 int64_t now_ms() {
     return std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
@@ -59,23 +60,51 @@ void start_unit(const host::path& folder) {
     }
 }
 
-// Records until it dies, and tells the time of each round of pictures on the pipe.
+// Tells on a pipe what must be found from now on. Readers see what the disk has been given; it is durable
+// when something later is seen.
+class promises {
+  public:
+    promises(int pipe, int64_t first) : notes(pipe), seen(first - PICTURE_MS), promised(seen) {}
+
+    void look(int64_t newest) {
+        const int64_t before = seen;
+        while (seen < newest && find_picture(CAMERAS, seen + PICTURE_MS)) {
+            seen += PICTURE_MS;
+        }
+        while (seen != before && promised < before) {
+            promised += PICTURE_MS;
+            if (write(notes, &promised, sizeof promised) != sizeof promised) {
+                fail("nobody listens");
+            }
+            any = true;
+        }
+    }
+
+    std::atomic<bool> any = false;
+
+  private:
+    const int notes;
+    int64_t seen;
+    int64_t promised;
+};
+
 [[noreturn]] void record_until_death(const host::path& folder, int notes, bool cut_power, int life_ms) {
     start_unit(folder);
     write_control* control = fs_open_write(domain_number::primary, true);
-    std::thread([=] {
+    int64_t clock = now_ms() / PICTURE_MS * PICTURE_MS;
+    promises told(notes, clock);
+    std::thread([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(life_ms));
+        becomes_true([&] { return told.any.load(); });
         cut_power ? board_power_cut() : void(raise(SIGKILL));
     }).detach();
-    for (int64_t clock = now_ms() / PICTURE_MS * PICTURE_MS;; clock += PICTURE_MS) {
+    for (;; clock += PICTURE_MS) {
         for (int camera = 1; camera <= CAMERAS; ++camera) {
             if (write_picture(control, camera, clock) != WRITE_STORED) {
                 pause(); // the power is going
             }
         }
-        if (write(notes, &clock, sizeof clock) != sizeof clock) {
-            fail("nobody listens");
-        }
+        told.look(clock);
         std::this_thread::sleep_for(std::chrono::milliseconds(clock + PICTURE_MS - now_ms()));
     }
 }
@@ -116,7 +145,7 @@ pid_t start(const std::function<void()>& child) {
 std::vector<int64_t> live_and_die(const host::path& folder, bool cut_power) {
     int pipes[2];
     EXPECT_EQ(pipe(pipes), 0);
-    const int life = 1300 + rand() % 600;
+    const int life = 700 + rand() % 1000;
     const pid_t process = start([&] { record_until_death(folder, pipes[1], cut_power, life); });
     close(pipes[1]);
     std::vector<int64_t> times;
@@ -125,9 +154,7 @@ std::vector<int64_t> live_and_die(const host::path& folder, bool cut_power) {
     }
     close(pipes[0]);
     EXPECT_EQ(end_of(process), cut_power ? int(END_POWER_CUT) : 128 + SIGKILL);
-    const int64_t death = now_ms();
-    std::erase_if(times, [&](int64_t clock) { return clock > death - MAY_BE_LOST; });
-    EXPECT_GT(times.size(), 5u);
+    EXPECT_FALSE(times.empty());
     return times;
 }
 
