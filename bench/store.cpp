@@ -7,6 +7,7 @@
 #include "drives/drives.h"
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
+#include "store/partition.h"
 #include "store/reading.h"
 #include "store/realmsetup.h"
 #include "store/storestart.h"
@@ -29,6 +30,7 @@ using steady = std::chrono::steady_clock;
 
 constexpr int CAMERAS = 32;
 constexpr int ROUNDS = 3;
+constexpr int64_t PARTITION = 209715200;
 constexpr int32_t START = 1'700'000'000; // seconds
 constexpr size_t LARGE = 30000 - sizeof(pic_struct);
 constexpr size_t SMALL = 512 - sizeof(pic_struct);
@@ -47,6 +49,7 @@ double seconds(const std::function<void()>& work) {
 void check(bool succeeded, const char* what) {
     if (!succeeded) {
         printf("%s failed: %s\n", what, sys::error_text(sys::error()));
+        fflush(stdout);
         _exit(1);
     }
 }
@@ -58,7 +61,7 @@ void start_store(int64_t size) {
     check(init_file_systems(problem) && disk_monitor_wait(60000), problem.c_str());
     constexpr const char* config = "/hdd0/video/realm.vidcfg.ini";
     fs_mktree(config);
-    write_whole_file(config, "file_size=209715200\r\n");
+    write_whole_file(config, "file_size=" + std::to_string(PARTITION) + "\r\n");
     check(fs_configure_realm("/hdd0/video", {}) && fs_init_realms("") == 0, "start");
     control = fs_open_write(domain_number::primary, true);
 }
@@ -141,7 +144,7 @@ int main(int argc, char** argv) {
     folder = argc > 3 ? std::filesystem::path(argv[3]) / "bench_store" : folder;
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
-    start_store(ROUNDS * size * 5 / 4 + among * 600 + (1 << 30));
+    start_store(ROUNDS * size * 5 / 4 + (among / INDEX_CAPACITY + 10) * PARTITION);
     compare_writing(size);
     find_pictures(among);
     fs_close_write(control);

@@ -2,20 +2,30 @@
 
 #include <algorithm>
 
-int atomic_append::add(int64_t place, std::vector<uint8_t>& blocks) {
+int atomic_append::add(int64_t place, piece_buffer& blocks) {
     const size_t size = blocks.size();
     blocks.resize(whole_sectors(size) + SECTOR_SIZE);
-    const uint8_t* first = blocks.data();
+    const byte_parts first = blocks.parts(0, SECTOR_SIZE);
     const bool added =
-        file.write(place + SECTOR_SIZE, first + SECTOR_SIZE, blocks.size() - SECTOR_SIZE) == 0 &&
-        sync() == 0 && file.write(place, first, SECTOR_SIZE) == 0;
+        write(place + SECTOR_SIZE, blocks.parts(SECTOR_SIZE, blocks.size() - SECTOR_SIZE)) == 0 &&
+        sync() == 0 && write(place, first) == 0;
     if (added) {
-        std::copy_n(first, SECTOR_SIZE, last.begin());
+        std::ranges::copy(first[0], last.begin());
         last_place = place;
         is_durable = false;
     }
     blocks.resize(size);
     return added ? 0 : -1;
+}
+
+int atomic_append::write(int64_t place, const byte_parts& parts) {
+    for (const std::span<const uint8_t> part : parts) {
+        if (file.write(place, part.data(), part.size()) != 0) {
+            return -1;
+        }
+        place += int64_t(part.size());
+    }
+    return 0;
 }
 
 int atomic_append::make_durable() {

@@ -5,20 +5,21 @@
 // first sector; when that is durable, the first sector follows.
 
 #include "store/contiguous.h"
+#include "store/piecebuffer.h"
 #include "store/records.h"
 
 #include <array>
 #include <cstdint>
-#include <vector>
 
 class atomic_append {
   public:
     explicit atomic_append(const contiguous_file& to) : file(to) {}
 
-    int add(int64_t place, std::vector<uint8_t>& blocks);
+    int add(int64_t place, piece_buffer& blocks);
     int make_durable();
 
   private:
+    int write(int64_t place, const byte_parts& parts);
     int sync();
 
     const contiguous_file& file;

@@ -9,6 +9,7 @@
 #include "store/blockwalk.h"
 #include "store/contiguous.h"
 #include "store/livepartition.h"
+#include "store/piecebuffer.h"
 #include "store/sections.h"
 
 #include <algorithm>
@@ -27,43 +28,15 @@ constexpr size_t MOST_GATHERED = 66 << 20; // then who writes blocks waits for t
 constexpr data_header NO_DATA = {DATA_MAGIC_NO, 0, 0, 0, 0, 0, SECTOR_SIZE - sizeof(data_header),
                                  BLOCK_KINDS,   {}};
 
-// Memory in which blocks gather is used again, by all partitions: new pages take longer than what is copied.
-class buffer_pool {
-  public:
-    std::vector<uint8_t> take() {
-        std::lock_guard guard(lock);
-        std::vector<uint8_t> buffer;
-        if (!spare.empty()) {
-            buffer = std::move(spare.back());
-            spare.pop_back();
-        }
-        return buffer;
-    }
-    void give(std::vector<uint8_t>&& buffer) {
-        std::lock_guard guard(lock);
-        if (spare.size() < MOST_SPARE && buffer.capacity() > 0 && buffer.capacity() <= LARGEST) {
-            buffer.clear();
-            spare.push_back(std::move(buffer));
-        }
-    }
-
-  private:
-    static constexpr size_t MOST_SPARE = 3;
-    static constexpr size_t LARGEST = 40 << 20;
-    std::mutex lock;
-    std::vector<std::vector<uint8_t>> spare;
-};
-buffer_pool& buffers = *new buffer_pool;
-
 // Blocks for the file, from a sector on
 struct batch {
     int64_t start = FIRST_BLOCK;
-    std::vector<uint8_t> bytes;
+    piece_buffer bytes;
     std::vector<found_block> blocks;
 
     int64_t end() const { return start + int64_t(bytes.size()); }
-    const uint8_t* at(const found_block& block) const {
-        return &bytes[size_t(DATA + block.entry.offset - start)];
+    byte_parts parts_of(const found_block& block) const {
+        return bytes.parts(size_t(DATA + block.entry.offset - start), block.stored);
     }
 };
 
@@ -132,7 +105,7 @@ struct partition_writer::state {
 
     // With `lock` held
     int64_t room() const;
-    void append(found_block block, std::span<const uint8_t> header, std::span<const uint8_t> content);
+    void append(found_block block, const byte_parts& parts);
     content_plan* find_content(section_type type);
 };
 
@@ -150,15 +123,10 @@ int64_t partition_writer::state::room() const {
     return std::max<int64_t>(0, size - int64_t(needed));
 }
 
-void partition_writer::state::append(found_block block, std::span<const uint8_t> header,
-                                     std::span<const uint8_t> content) {
-    if (gathered.bytes.empty()) {
-        gathered.bytes = buffers.take();
-    }
+void partition_writer::state::append(found_block block, const byte_parts& parts) {
     const size_t end = gathered.bytes.size() + block.stored;
     block.entry.offset = uint32_t(gathered.end() - DATA);
-    gathered.bytes.insert(gathered.bytes.end(), header.begin(), header.end());
-    gathered.bytes.insert(gathered.bytes.end(), content.begin(), content.end());
+    gathered.bytes.append(parts);
     gathered.bytes.resize(end);
     gathered.blocks.push_back(block);
     count(all, block);
@@ -183,7 +151,7 @@ bool partition_writer::state::take_gathered(batch& next) {
 void partition_writer::state::put_back(batch& failed) {
     std::lock_guard guard(lock);
     failed.bytes.resize(size_t(gathered.start - failed.start));
-    failed.bytes.insert(failed.bytes.end(), gathered.bytes.begin(), gathered.bytes.end());
+    failed.bytes.append(gathered.bytes.parts(0, gathered.bytes.size()));
     failed.blocks.insert(failed.blocks.end(), gathered.blocks.begin(), gathered.blocks.end());
     gathered = std::move(failed);
 }
@@ -195,7 +163,7 @@ void partition_writer::state::gather_again(const batch& rest) {
     all = committed;
     for (const batch* from : {&rest, &later}) {
         for (const found_block& block : from->blocks) {
-            append(block, {from->at(block), block.stored}, {});
+            append(block, from->parts_of(block));
         }
     }
 }
@@ -237,7 +205,6 @@ int partition_writer::state::commit() {
     }
     data_end = next.end();
     publish(next);
-    buffers.give(std::move(next.bytes));
     return 0;
 }
 
@@ -330,7 +297,6 @@ partition_writer::partition_writer() : own(std::make_unique<state>()) {}
 
 partition_writer::~partition_writer() {
     abandon();
-    buffers.give(std::move(own->gathered.bytes));
 }
 
 int partition_writer::open(const std::string& path) {
@@ -408,7 +374,7 @@ int partition_writer::write_data(std::span<const uint8_t> header, std::span<cons
     if (int64_t(stored) > own->room()) {
         return sys::fail(sys::enospc);
     }
-    own->append(block, header, content);
+    own->append(block, {header, content});
     return 0;
 }
 
@@ -428,7 +394,7 @@ int partition_writer::take_uncommitted(partition_writer& failed) {
         std::lock_guard guard(own->lock);
         for (; taken < rest.blocks.size() && rest.blocks[taken].stored <= own->room(); ++taken) {
             const found_block& block = rest.blocks[taken];
-            own->append(block, {rest.at(block), block.stored}, {});
+            own->append(block, rest.parts_of(block));
         }
     }
     rest.blocks.erase(rest.blocks.begin(), rest.blocks.begin() + ptrdiff_t(taken));
