@@ -63,12 +63,15 @@ bool replay_reader::step(int direction) {
     return step_read_index(main.get(), wanted, at) == 0;
 }
 
-bool replay_reader::load(read_control* control) {
+bool replay_reader::load(read_control* control, const index_info& expected) {
     pic = nullptr;
     if (fs_read_pic(control, block) != 0 || block.size() < sizeof(pic_struct)) {
         return false;
     }
     pic = reinterpret_cast<const pic_struct*>(block.data());
+    if (pic->cam != expected.camera || pic->session_time != expected.time) {
+        return false; // a new recording has taken its place
+    }
     if (pic->size <= 0 || sizeof *pic + pic->start_offset + size_t(pic->size) > block.size()) {
         log_printf(LOG_DEBUG, "REP_SERV: Corrupt image : version = %08X, size = %d\n", pic->version,
                    pic->size);
@@ -114,7 +117,7 @@ bool replay_reader::catch_up(conversion& own) {
     }
     steps.direction = 1;
     while (is_there && clock_of(found) <= wanted && clock_of(found) >= wanted - LONGEST_GROUP) {
-        if (!load(before.get()) || !decode(own)) {
+        if (!load(before.get(), found) || !decode(own)) {
             return false;
         }
         if (clock_of(found) == wanted) {
@@ -149,7 +152,7 @@ bool replay_reader::convert(replayed_picture& picture) {
 }
 
 bool replay_reader::read(replayed_picture& picture) {
-    if (at.camera < 1 || at.camera > MAX_CAMERAS || !load(main.get())) {
+    if (at.camera < 1 || at.camera > MAX_CAMERAS || !load(main.get(), at)) {
         return false;
     }
     if (kind == replay_kind::as_stored || is_jpeg(*pic)) {
@@ -168,5 +171,5 @@ void replay_reader::pass() {
         return;
     }
     conversion& own = conversions[size_t(at.camera)];
-    own.follows = own.follows && load(main.get()) && !is_jpeg(*pic) && decode(own);
+    own.follows = own.follows && load(main.get(), at) && !is_jpeg(*pic) && decode(own);
 }

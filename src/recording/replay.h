@@ -59,7 +59,7 @@ class replay_reader {
     };
 
     void want_every_picture(read_control* control, mask64 of);
-    bool load(read_control* control);
+    bool load(read_control* control, const index_info& expected);
     bool decode(conversion& own);
     bool catch_up(conversion& own);
     bool convert(replayed_picture& picture);
