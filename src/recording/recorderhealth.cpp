@@ -34,6 +34,7 @@ void recorder_health::stored(int camera) {
     ++all_pictures;
     if (camera >= 1 && camera <= MAX_CAMERAS) {
         last_stored[size_t(camera - 1)] = timerfn_now64();
+        stored_lately.add(camera);
     }
 }
 
@@ -116,10 +117,11 @@ void recorder_health::report_losses(uint32_t lost) {
 void recorder_health::check_cameras(mask64 recorded) {
     mask64 now_stopped;
     for (const int camera : recorded) {
-        if (timerfn_now64() - last_stored[size_t(camera - 1)] > MINUTE) {
+        if (!stored_lately.has(camera) && timerfn_now64() - last_stored[size_t(camera - 1)] > MINUTE) {
             now_stopped.add(camera);
         }
     }
+    stored_lately = mask64();
     const std::string cameras = mask64_to_list(now_stopped);
     if (now_stopped.empty() || now_stopped != stopped) {
         if (!now_stopped.empty()) {

@@ -39,6 +39,7 @@ class recorder_health {
     const domain_number domain;
     uint64_t next_check = 0;
     std::array<uint64_t, MAX_CAMERAS> last_stored = {}; // ms; of a camera not recorded: when that was last so
+    mask64 stored_lately;                                // since the last check
     std::atomic<uint32_t> all_pictures = 0;
     std::atomic<uint32_t> known_losses = 0;
     uint32_t checked_pictures = 0;

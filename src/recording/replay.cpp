@@ -6,6 +6,7 @@
 #include "video/cameras.h"
 
 #include <cstring>
+#include <utility>
 
 namespace {
 

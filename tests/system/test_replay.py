@@ -1,5 +1,6 @@
 """Recordings are found, played and taken away as a browser and a player do it."""
 
+import calendar
 import re
 import subprocess
 import time
@@ -40,7 +41,7 @@ class Replay(unittest.TestCase):
         answer = self.body(f"/replay_pic.cgi?{query}")
         found = re.findall(rb"Number: (\d+)\r\n.*?Date: (\S+)\r\nTime: (\S+)\r\nMSec: (\d+)", answer, re.S)
         def clock(date, hour):
-            return int(time.mktime(time.strptime(f"{date} {hour}", "%d/%m/%Y %H:%M:%S")))
+            return int(calendar.timegm(time.strptime(f"{date} {hour}", "%d/%m/%Y %H:%M:%S")))
         return [(int(cam), clock(day.decode(), hour.decode()) * 1000 + int(ms)) for cam, day, hour, ms in found]
 
     def test_each_camera_shows_its_nearest_picture(self):
