@@ -283,21 +283,10 @@ struct sysvar;
 
 // A row that can't be, such as a name that is taken, ends the start with a sentence.
 sysvar* create_sysvar(int group, const sv_row& row);
-inline void create_sysvars(int group, std::initializer_list<sv_row> rows) { // to go
-    for (const sv_row& row : rows) {
-        create_sysvar(group, row);
-    }
-}
 template <sv_group GROUP> void create_sysvars(std::initializer_list<sv_row> rows) {
     for (const sv_row& row : rows) {
         create_sysvar(GROUP, row);
     }
-}
-
-// The form before rows, until the last call is gone.
-template <class T>
-sysvar* create_sysvar(const char* name, T& storage, uint32_t flags, int group, sv_changed changed = {}) {
-    return create_sysvar(group, {name, storage, sv_flag(flags), changed});
 }
 
 // Any variable by name ("name" or "name[3]"), as text. 0, or -1 when anything was refused and keeps its
