@@ -35,9 +35,9 @@ std::vector<sysvar*> sysvar_list(); // in name order, without regard to letter c
 std::vector<sysvar*> build_group_svar_list(int group);
 
 int write_sysvar_value(sysvar* variable, int index, std::string_view text);
-int set_sysvar_silently(std::string_view name, std::string_view text);    // no callback, no change
-int set_sysvar_saved(std::string_view name, std::string_view value); // as a form has it
-bool sysvar_take_default(sysvar& variable);                          // false when its limits don't allow that
+int set_sysvar_silently(std::string_view name, std::string_view text); // no callback, no change
+int set_sysvar_saved(std::string_view name, std::string_view value);   // as a form has it
+bool sysvar_take_default(sysvar& variable); // false when its limits don't allow that
 
 // Calls what a change of a SV_MAY_WAIT variable calls, on the task of its group.
 void sysvar_call_later(sysvar& variable, int index);
