@@ -115,7 +115,7 @@ TEST_F(event_log, restarts_the_unit_after_a_fault) {
             assert_fail("store.cpp", 12);
             OS_THREAD_SLEEP(60 * OS_TICKS_PER_SECOND());
         },
-        testing::ExitedWithCode(END_RESTART), "Programmed assert failure");
+        testing::ExitedWithCode(END_FAULT), "Programmed assert failure");
 }
 
 TEST(restart_reason, of_unknown_codes) {
