@@ -214,10 +214,10 @@ void replay_debug(tn_session& session) {
 int64_t find_text(const replay_wish& wish) {
     const std::unique_ptr<read_control, void (*)(read_control*)> control(fs_open_read(), fs_close_read);
     const auto from = int32_t(wish.clock / 1000);
-    const int32_t to = wish.text_window > 0 ? from + wish.text_window : 0;
-    const int camera = wish.cameras.count() == 1 ? *wish.cameras.begin() : 0;
+    const int32_t to =
+        wish.text_window > 0 ? int32_t(std::min<int64_t>(int64_t(from) + wish.text_window, INT32_MAX)) : 0;
     std::vector<uint8_t> block;
-    if (fs_find_alarm_pic(control.get(), from, to, camera, wish.text) < 0 ||
+    if (fs_find_alarm_pic(control.get(), from, to, wish.cameras, wish.text) < 0 ||
         fs_read_pic(control.get(), block) != 0 || block.size() < sizeof(pic_struct)) {
         log_printf(LOG_DEBUG, "REP_SERV: failed to find picture with text %s at time %d\n", wish.text.c_str(),
                    from);

@@ -187,22 +187,24 @@ bool update_replay_layout(read_control* control, int number, std::vector<uint8_t
     return false;
 }
 
-int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, int camera,
+int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, mask64 cameras,
                       const std::string& text) {
+    const int camera = cameras.count() == 1 ? *cameras.begin() : 0;
     if (const int result = fs_find_pic(control, time, -1, camera); result < 0) {
         return result;
     }
     read_step step;
     step.direction = 0; // the picture that was found may be the one
     step.end_time = end_time;
-    mask64_set(step.cameras, unsigned(camera - 1));
+    step.cameras = cameras;
     std::vector<uint8_t> picture;
     for (index_info info;; step.direction = 1) {
         if (const int error = step_read_index(control, step, info)) {
             log_printf(LOG_DEBUG, "FSIMAGEP: failed to find image at %d\n", time);
             return error;
         }
-        if (!(info.flags & INDEX_ALARM_TEXT) || info.time < time || fs_read_pic(control, picture) != 0) {
+        if (!(info.flags & INDEX_ALARM_TEXT) || !cameras.has(info.camera) || info.time < time ||
+            fs_read_pic(control, picture) != 0) {
             continue;
         }
         const auto header = load<pic_struct>(picture.data());

@@ -80,8 +80,8 @@ int fs_read_textblock(read_control* control, void* buffer, mask64 channels, size
 // The layout of a display that was recorded last before the current picture; false without one
 bool update_replay_layout(read_control* control, int number, std::vector<uint8_t>& layout);
 
-// The first picture from this time on that carries an alarm text: its length or a read_error
-int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, int camera,
+// The first picture of these cameras from this time on that carries an alarm text: its length or a read_error
+int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, mask64 cameras,
                       const std::string& text);
 
 int fs_get_utc_offset(int32_t time, int camera, int& minutes); // as it was then; 0 or a read_error

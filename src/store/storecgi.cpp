@@ -279,11 +279,14 @@ int protect_partitions(web_answer& to, const parts_query& ask) {
 int vparts_cgi(web_answer& to, const parts_query& ask) {
     const std::string& mode = ask["mode"];
     log_printf(LOG_DEBUG, "FSIMAGEP: mode = %s, filter=%s\n", mode.c_str(), ask["filter"].c_str());
+    if (mode != "protect" && mode != "reinitialise") {
+        return list_partitions(to, ask);
+    }
+    if (!to.client().sees_all) { // a partition holds pictures of all cameras
+        return 403;
+    }
     if (mode == "protect") {
         return protect_partitions(to, ask);
-    }
-    if (mode != "reinitialise") {
-        return list_partitions(to, ask);
     }
     for (const realm_facts& realm : fs_get_realms()) {
         fs_reinitialise_realm(realm.path);

@@ -67,7 +67,7 @@ struct event_filter {
 };
 
 event_filter filter_of(const web_query<listing>& ask, const web_client& client) {
-    const int64_t from = ask.number("time");
+    const int64_t from = ask.number("time", INT32_MIN, INT32_MAX);
     return {
         .from = from,
         .to = from + ask.number("range", 0, INT32_MAX),

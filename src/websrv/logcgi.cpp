@@ -152,7 +152,7 @@ int list_log(web_answer& to, const web_query<event_log>& ask) {
     }
     errlog_lines.flush(FLUSH_MS);
     user_log_lines.flush(FLUSH_MS);
-    const int64_t from = ask.number("time");
+    const int64_t from = ask.number("time", INT32_MIN, INT32_MAX);
     const line_filter filter = {from, from + ask.number("range", 0, INT32_MAX), str_copy_lower(ask["text"])};
     const auto most = size_t(ask.number("listlength", 0, MOST_LINES));
     log_lines lines;

@@ -14,14 +14,14 @@
 namespace {
 
 int tell_about(web_answer& to, const replay_wish& wish) {
-    std::string lines;
     const replay_client client = {[&](const replayed_picture& picture) {
-                                      lines += build_text_header(picture.header, picture.text);
-                                      return true;
+                                      return to.write(build_text_header(picture.header, picture.text));
                                   },
-                                  [] { return true; }};
-    replay_run(wish, client);
-    return to.text(lines);
+                                  [&] { return to.connected(); }};
+    if (to.begin({"text/plain"})) {
+        replay_run(wish, client);
+    }
+    return 200;
 }
 
 int send_movie(web_answer& to, const replay_wish& wish) {
@@ -55,19 +55,19 @@ int replay_pic(web_answer& to, const replay_question& ask) {
     if (!stream.is_possible()) {
         return 404;
     }
-    if (ask.number("query_only") == 1) {
-        return tell_about(to, stream.wish());
-    }
     const viewer_place place(to.socket, to.client().address);
     if (!place) {
         return 503;
     }
     const only_waiting waiting;
+    if (ask.number("query_only") == 1) {
+        return tell_about(to, stream.wish());
+    }
     if (equal_without_case(ask["format"], "asf")) {
         return send_movie(to, stream.wish());
     }
     if (stream.is_single()) {
-        const std::string picture = stream.picture();
+        const std::string picture = stream.picture([&to] { return to.connected(); });
         return picture.empty() ? 404 : to.whole({"image/jpeg"}, picture);
     }
     const int socket = to.connection();

@@ -151,13 +151,13 @@ void replay_stream::run(const std::function<bool(std::string_view piece)>& write
     }
 }
 
-std::string replay_stream::picture() {
+std::string replay_stream::picture(const std::function<bool()>& idle) {
     std::string jpeg;
     const auto show = [&](const replayed_picture& picture) {
         jpeg = build_jfif_image(picture.header, picture.text, picture.data);
         position.set(picture.clock());
         return true;
     };
-    const bool found = replay_run(wanted, {show, [] { return true; }});
+    const bool found = replay_run(wanted, {show, idle});
     return found ? jpeg : no_image(*wanted.cameras.begin(), wanted.clock);
 }

@@ -57,7 +57,7 @@ class replay_stream {
 
     // All of it, as far as the client takes it. He is asked now and then whether he is still there.
     void run(const std::function<bool(std::string_view piece)>& write, const std::function<bool()>& idle);
-    std::string picture(); // the single one
+    std::string picture(const std::function<bool()>& idle); // the single one
 
   private:
     std::string part(replayed_picture picture) const;

@@ -43,7 +43,8 @@ class text_listing {
         : to(answer), mode(ask["textmode"]), pattern(ask["text"]),
           most(ask.number("listlength", 0, INT32_MAX)), channels(ask.mask("textmask")) {
         wanted.from = time_of(ask["time"]);
-        wanted.to = int32_t(std::min<int64_t>(wanted.from + std::abs(ask.number("range")), INT32_MAX));
+        wanted.to = int32_t(
+            std::min<int64_t>(wanted.from + std::abs(ask.number("range", -INT32_MAX, INT32_MAX)), INT32_MAX));
         wanted.pattern = pattern;
         const web_client& client = to.client();
         if (!client.sees_all) {

@@ -6,7 +6,7 @@ import subprocess
 import time
 import unittest
 
-from unit import Unit
+from unit import Unit, becomes_true
 
 SECONDS = 12
 
@@ -89,6 +89,13 @@ class Replay(unittest.TestCase):
         self.assertEqual((facts["codec_name"], facts["width"], probe.stderr), ("h264", "704", b""))
         self.assertGreater(int(facts["nb_read_frames"]), 100)
         self.assertAlmostEqual(float(facts["duration"]), 6, delta=0.5)
+
+    def test_nothing_goes_on_for_who_has_left(self):
+        for query in ("control=PLAY&time=2147483647&fields=1", "control=PLAY&rate=1&query_only=1", "control=PLAY"):
+            with self.unit.connect(80) as client:
+                client.sendall(f"GET /replay_pic.cgi?seq=1&time={self.first}&{query} HTTP/1.0\r\n\r\n".encode())
+                self.assertTrue(becomes_true(lambda: "Sessions 0," not in self.unit.console("REP_STATS")), query)
+            self.assertTrue(becomes_true(lambda: "Sessions 0," in self.unit.console("REP_STATS")), query)
 
     def test_a_moment_without_pictures_says_so(self):
         for query in ("seq=100&fields=1&time=1000", "control=RWND&seq=1&time=1000"):

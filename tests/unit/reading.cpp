@@ -210,9 +210,11 @@ TEST_F(reading, gives_alarms_and_the_seconds_before_them) {
     EXPECT_EQ(sequence(read_sequence::all), (std::vector<int64_t>{1, 2, 3, 4, 5, 6, 7}));
     EXPECT_EQ(sequence(read_sequence::alarm), (std::vector<int64_t>{5, 6}));
     EXPECT_EQ(sequence(read_sequence::pretrigger), (std::vector<int64_t>{2, 3, 4}));
-    EXPECT_GT(fs_find_alarm_pic(reader, start, 0, 1, "Gate"), 0);
+    EXPECT_GT(fs_find_alarm_pic(reader, start, 0, mask64::only(1), "Gate"), 0);
     EXPECT_EQ(current(), 6000);
-    EXPECT_EQ(fs_find_alarm_pic(reader, start, start + 5, 1, "Gate"), READ_END);
+    EXPECT_EQ(fs_find_alarm_pic(reader, start, start + 5, mask64::only(1), "Gate"), READ_END);
+    const mask64 others = ~mask64::only(1);
+    EXPECT_EQ(fs_find_alarm_pic(reader, start + 6, 0, others, "Gate"), READ_END);
 }
 
 // A text block with one line, of channel 0 or 1

@@ -17,6 +17,7 @@ std::string ask(const char* name, const std::vector<std::string_view>& pieces,
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
     web_client client;
     client.replay_cameras = cameras;
+    client.sees_all = cameras == ~mask64();
     {
         const cgi_row& row = *web_cgi_find(name);
         web_answer to(ends[0], client, true);
@@ -74,6 +75,8 @@ TEST_F(store_cgi, shows_each_user_what_is_recorded_of_his_cameras) {
     EXPECT_EQ(ask("vindex.cgi", {"realm=32"}), "404");
     EXPECT_EQ(ask("vrealms.cgi", {}).substr(0, 24), "0, DT0, /hdd0/video, 14\n");
 
+    EXPECT_EQ(ask("vparts.cgi", {"mode=protect", "expiry=-1"}, second), "403"); // there are others in them
+    EXPECT_EQ(ask("vparts.cgi", {"mode=reinitialise"}, second), "403");
     EXPECT_EQ(ask("vparts.cgi", {"mode=protect", "expiry=-1"}), "503"); // none may be protected
     max_prot_part_percent = 20;
     EXPECT_EQ(ask("vparts.cgi", {"mode=protect", "expiry=-1", "range=1700000000"}),
