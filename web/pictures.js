@@ -54,10 +54,27 @@ class Reader {
     }
 }
 
-// The picture's own text stands in its first comment.
+// The picture's own text stands in its first comment, among the segments before the picture itself.
+function comment(jpeg) {
+    for (let at = 2; jpeg[at] === 0xFF && jpeg[at + 1] !== 0xDA;) {
+        const end = at + 2 + jpeg[at + 2] * 256 + jpeg[at + 3];
+        if (jpeg[at + 1] === 0xFE) {
+            return new TextDecoder().decode(jpeg.subarray(at + 4, end));
+        }
+        at = end;
+    }
+    return "";
+}
+
+// What tills and other devices have said at this camera, oldest first
+function saidIn(text) {
+    const lines = Array.from(text.matchAll(/^Text: (\d+)(?::\d+)? : (.*)$/gm), ([, number, line]) => ({ number, line }));
+    return lines.sort((a, b) => a.number - b.number).map(({ line }) => line).join("\n");
+}
+
 function readText(jpeg) {
-    const text = new TextDecoder().decode(jpeg.subarray(0, 2048));
-    const value = key => text.match(new RegExp(`${key}: ([^\r\n]*)`))?.[1] ?? "";
+    const text = comment(jpeg);
+    const value = key => text.match(new RegExp(`^${key}: ([^\r\n]*)`, "m"))?.[1] ?? "";
     const [day, month, year] = value("Date").split("/").map(Number);
     const [hours, minutes, seconds] = value("Time").split(":").map(Number);
     const utc = Date.UTC(year, month - 1, day, hours, minutes, seconds);
@@ -67,10 +84,11 @@ function readText(jpeg) {
         fault: value("Camera-fail"),
         time: new Date(utc + Number(value("UTCoffset")) * 60000), // the unit's own: to be shown as if it were UTC
         clock: utc + Number(value("MSec")), // ms since 1970 UTC
+        said: saidIn(text),
     };
 }
 
-// The pictures of a pushed answer, one after the other: {camera, name, time, fault, jpeg}
+// The pictures of a pushed answer, one after the other: {camera, name, time, fault, said, jpeg}
 export async function* pictures(answer) {
     const reader = new Reader(answer.body);
     for (;;) {
@@ -101,8 +119,10 @@ export class Tile {
         this.clock = document.createElement("time");
         this.marks = document.createElement("span");
         this.marks.className = "marks";
-        caption.append(this.marks, this.name, this.date, this.clock);
-        this.box.append(this.canvas, caption);
+        this.said = document.createElement("pre");
+        this.said.className = "said";
+        caption.append(this.marks, this.name, textSwitch(), this.date, this.clock);
+        this.box.append(this.canvas, this.said, caption);
         this.waiting = null;
         this.drawing = false;
     }
@@ -138,7 +158,9 @@ export class Tile {
         picture.close();
     }
 
-    describe({ name, time, fault }) {
+    describe({ name, time, fault, said }) {
+        setText(this.said, said);
+        this.box.classList.toggle("speaks", said !== "");
         this.box.dataset.fault = fault.charAt(0).toUpperCase() + fault.slice(1);
         const [date, clock] = isNaN(time) ? ["", ""] : time.toISOString().slice(0, 19).split("T");
         setText(this.date, date);
@@ -169,6 +191,19 @@ export class Tile {
         this.box.classList.toggle("old", performance.now() - this.updated > SILENCE);
     }
 }
+
+// Shows or hides the texts over all pictures, also next time.
+function textSwitch() {
+    const made = Object.assign(document.createElement("button"), { className: "texts", textContent: "Text" });
+    made.title = "Show or hide the text of tills and other devices";
+    made.addEventListener("click", event => {
+        event.preventDefault(); // the tile may be a link
+        localStorage.setItem("texts", document.body.classList.toggle("silent") ? "hidden" : "shown");
+    });
+    return made;
+}
+
+document.body.classList.toggle("silent", localStorage.getItem("texts") === "hidden");
 
 function setText(element, text) {
     if (element.textContent !== text) {

@@ -75,8 +75,12 @@ std::string frame_segment(const pic_struct& pic) {
 }
 
 // The value behind a key, up to the end of its line; nothing when the key isn't there
+// Only a line begins with a key: what a till says may hold the same words.
 std::string find_value(std::string_view text, std::string_view key) {
-    const size_t at = text.find(key);
+    size_t at = text.find(key);
+    while (at != text.npos && at > 0 && text[at - 1] != '\n') {
+        at = text.find(key, at + 1);
+    }
     if (at == text.npos) {
         return {};
     }
