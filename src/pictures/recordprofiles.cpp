@@ -20,7 +20,7 @@ constexpr int ROWS = 3;
 constexpr int rows_by_state[] = {0, 1, 2, 0, 1, 0, 2}; // the last four are changes under way
 using state_settings = sv_array<uint32_t, ROWS>;
 
-std::atomic<uint32_t> site_state = 0;
+std::atomic<uint32_t> site_state = 7; // not known yet
 std::array<sv_mask, ROWS> recorded_cameras = {mask64(), ~mask64(), ~mask64()};
 
 struct profile_rows {

@@ -6,7 +6,10 @@
 #include "startup/housekeeping.h"
 #include "startup/upgrade.h"
 
+#include "alarms/alarmio.h"
+#include "alarms/sitestate.h"
 #include "base/random.h"
+#include "board/chips/contacts.h"
 #include "board/chips/gpio.h"
 #include "board/chips/panel.h"
 #include "board/chips/sensors.h"
@@ -248,6 +251,7 @@ constexpr start_step initialisation_steps[] = {
     {0, always, probe_clock},
     {0, always, gpio_start},
     {0, always, panel_start},
+    {0, always, [] { contacts_start(config.contacts, config.end_of_line, config.relays); }},
     {0, always, sensors_start},
     {0, always, named_pipes_init},
     {0, always, [] { log_printf(LOG_DEBUG, "MAIN: Starting up\n"); }},
@@ -306,6 +310,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, dbase_sysvars_init},
     {0, always, user_log_sysvars_init},
     {0, always, system_zone_inputs_init},
+    {0, always, alarm_io_init},
     {0, always, timesync_sysvars_register},
     {0, always, webserver_sysvars_init},
     {0, always, register_commands},
@@ -316,6 +321,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, imgrequest_init},
     {0, normal, profiles_init},
     {0, normal, record_profiles_init},
+    {0, normal, site_state_init},
     {0, normal, recorder_init},
     {0, normal, event_pictures_init},
     {0, normal, streams_init},
@@ -340,6 +346,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, vidcfg_load},
     {0, normal, text_store_init},
     {0, normal, addtext_init},
+    {0, normal, site_state_start},
     {0, normal, recorder_start},
 
     // The services, once they have something true to say

@@ -1,5 +1,6 @@
 #include "sysvars/unitvars.h"
 
+#include "board/chips/contacts.h"
 #include "board/chips/sensors.h"
 #include "board/memory.h"
 #include "drives/drives.h"
@@ -9,22 +10,31 @@
 #include "os/timerfn.h"
 #include "sysvars/engmode.h"
 #include "unit/rtcvar.h"
+#include "unit/zoneinputs.h"
 
 #include <algorithm>
+#include <mutex>
 
 unit_settings unit;
 
 namespace {
 
+void switch_relays() {
+    static std::mutex lock; // the last who asks finds all that is wanted
+    std::lock_guard guard(lock);
+    relays_set(unit.relay_close_mask.get());
+}
+
 void drive_relays(int contact, bool closed) {
     const mask64 allowed = unit.relay_contacts.get();
-    const mask64 wanted = contact < 0 ? allowed : allowed & mask64::only(contact + 1);
+    const mask64 wanted = contact < 0 ? allowed : allowed & mask64::only(contact);
     if (wanted.empty()) {
         log_printf(LOG_DEBUG, "MAIN: contact %d not enabled, relay_contacts = 0x%s\n", contact,
                    mask64_to_hex(allowed).c_str());
         return;
     }
     closed ? unit.relay_close_mask.add(wanted) : unit.relay_close_mask.remove(wanted);
+    switch_relays();
     sysvar_changed("relay_close_mask");
 }
 
@@ -34,14 +44,14 @@ uint32_t relay_word(int half) {
 
 void drive_relay_word(int half, uint32_t contacts, bool closed) {
     for (int contact : half ? mask64(0, contacts) : mask64(contacts, 0)) {
-        drive_relays(contact - 1, closed);
+        drive_relays(contact, closed);
     }
 }
 
 void create_relay_variables() {
     create_sysvars<SV_SYSTEM>({
         {"relay_contacts", unit.relay_contacts, UINT32_MAX}, // all of them
-        {"relay_close_mask", unit.relay_close_mask, SV_NO_STORE},
+        {"relay_close_mask", unit.relay_close_mask, SV_NO_STORE, switch_relays},
         {"relay_enable", unit.relay_enable, 0},
         {"relay_extern", unit.relay_extern, 0},
         {"relay_close", sv_get([] { return relay_word(0); }, [](uint32_t n) { relay_contact_on(int(n)); }),
@@ -155,7 +165,7 @@ void unitvars_init() {
         {"alm_active", unit.alm_active, SV_NO_STORE},
         {"alm_address", unit.alm_address, 0},
         {"alm_rec_duration", unit.alm_rec_duration, 0, sv_within(0, INT32_MAX)},
-        {"alm_sense", unit.alm_sense, 0},
+        {"alm_sense", unit.alm_sense, 0, zones_evaluate},
         {"alm_test", unit.alm_test, 0, SV_NO_STORE},
         {"download_file_list", unit.download_file_list},
         {"features", unit.features, 0},

@@ -12,7 +12,7 @@ struct unit_settings {
     std::atomic<int32_t> alm_address;
     sv_mask alm_active;
     sv_array<int32_t, 32> alm_rec_duration;
-    std::atomic<int32_t> alm_sense;
+    std::atomic<int32_t> alm_sense; // a bit for each contact that is wired with end-of-line resistors
     std::atomic<int32_t> alm_test;
 
     sv_mask relay_contacts;   // those that may be driven
@@ -69,6 +69,6 @@ extern unit_settings unit;
 
 void unitvars_init();
 
-// Relay contact n, counted from 0; below 0 stands for all.
+// Relay contacts 1 and up: first the unit's own. 0 is none, below 0 stands for all.
 void relay_contact_on(int contact);
 void relay_contact_off(int contact);

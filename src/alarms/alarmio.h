@@ -1,0 +1,26 @@
+#pragma once
+
+// Every alarm input and output of the unit has an address, a module number and a bit from 0:
+//
+//     1           the unit's own contacts and relays
+//     2           the beeper
+//     15          a word that the unit's owner drives, with timed pulses; the alarm zones look at it
+//     1001, 1013  tampering with the unit's own contacts
+//     223 to 254  virtual modules of 32 bits, the variables vcam_module_sense and vcam_module_changed
+//
+// What isn't there reads 0 and is not driven.
+
+#include <cstdint>
+
+void alarm_io_init();
+
+int cbus_read_input(int module, int bit);   // not 0 when it is active; below 0: not known yet
+int cbus_read_changed(int module, int bit); // not 0 when it has changed since it was last asked for
+int cbus_read_inputs(int module);           // 16 bits, or -1
+
+void cbus_drive_output(int module, int bit, bool on);
+void cbus_write_outputs(int module, uint16_t word);
+
+// Drives an output of module 15, and back after so many milliseconds; 0: never. A later pulse replaces it.
+// 1 when it will go back, -1 without such an output.
+int cbus_pulse_output(int module, int bit, bool on, int ms);

@@ -1,0 +1,113 @@
+"""The site that the unit watches over: its contacts and relays, and when it is set."""
+
+import time
+import unittest
+
+from unit import Unit, becomes_true
+
+HOUR = 3600
+DAY = 24 * HOUR
+NO_CAMERAS = [word for camera in range(1, 5) for word in ("--camera", f"{camera}=none")]
+
+
+class Site(unittest.TestCase):
+    def setUp(self):
+        self.unit = self.enterContext(Unit("--movable-time", *NO_CAMERAS))
+        self.passed = 0  # seconds that the unit's clock is ahead
+
+    def value(self, name):
+        return self.unit.get(f"/variable.cgi?variable={name}")[2].decode()
+
+    def set(self, **settings):
+        self.unit.console(*(f"svars {name} {value}" for name, value in settings.items()))
+
+    def now(self):
+        return int(time.time()) + self.passed
+
+    def let_pass(self, seconds):
+        self.unit.control(f"time +{seconds}")
+        self.passed += seconds
+
+    def wait_until(self, hour):
+        """The next time that it is so late at the unit"""
+        self.let_pass(int(hour * HOUR - self.now() - int(self.value("utc_offset"))) % DAY)
+
+    def expect_state(self, state):
+        self.assertTrue(becomes_true(lambda: self.value("system_set") == str(state)), self.value("system_set"))
+
+    def expect_in_log(self, text):
+        self.assertTrue(becomes_true(lambda: text in self.unit.get("/seclog.cgi?n_records=50")[2].decode()), text)
+
+    def test_contacts_and_relays(self):
+        unit = self.unit
+        self.assertEqual(unit.control("contact 8"), "open")
+        self.assertEqual(unit.control("contact 8 cut"), "cut")
+        self.assertIn("error", unit.control("contact 9"))
+
+        self.assertEqual(unit.control("relay"), "\n".join(f"{relay} off" for relay in range(1, 7)))
+        self.set(relay_close=2)
+        self.set(relay_close=0)
+        self.assertEqual([unit.control(f"relay {relay}") for relay in (1, 2, 3)], ["off", "on", "off"])
+        self.set(relay_open=-1)
+        self.assertEqual(unit.control("relay 2"), "off")
+
+    def test_the_night_and_a_restart_in_it(self):
+        self.expect_state(0)
+        for day in range(7):
+            self.set(**{f"timer_set[{day}]": 22 * HOUR, f"timer_unset[{day}]": 7 * HOUR})
+        self.wait_until(21.9)
+        self.set(timer_enable=1)
+        self.wait_until(22.01)
+        self.expect_state(3)
+        self.let_pass(30)  # to leave
+        self.expect_state(1)
+        self.expect_in_log("Requested System Set (SET) by timer")
+
+        self.wait_until(23)
+        self.unit.stop()
+        self.unit.start()
+        self.assertEqual(self.value("system_set"), "1")
+        self.let_pass(40)
+        time.sleep(1.5)  # it has looked at the schedule again
+        self.assertEqual(self.value("system_set"), "1")
+
+        self.set(forced_unset_enable=1)
+        self.set(forced_unset=self.now() + HOUR)
+        self.expect_state(0)
+        self.unit.stop()
+        self.unit.start()
+        self.assertEqual(self.value("system_set"), "0")
+        self.let_pass(HOUR + 1)  # what was forced is over, but the night isn't
+        self.expect_state(3)
+        self.wait_until(7.01)
+        self.expect_state(0)
+
+    def test_an_operator_needs_leave(self):
+        self.set(forced_set=self.now() + HOUR)
+        self.expect_in_log("Attempted Forced SET until")
+        self.assertEqual((self.value("system_set"), self.value("forced_set")), ("0", "0"))
+        self.set(forced_set_enable=1)
+        self.set(forced_set=self.now() + HOUR)
+        self.expect_state(1)
+        self.let_pass(HOUR)
+        self.expect_state(0)
+        self.assertEqual(self.value("forced_set"), "0")
+
+    def test_a_keyswitch_on_a_contact(self):
+        self.set(timer_keyswitch_module=1, timer_keyswitch_contact=2, timer_enable=5)
+        self.unit.control("contact 3 closed")
+        self.expect_state(3)
+        self.unit.control("contact 3 open")
+        self.expect_state(0)
+
+    def test_the_list_of_holidays(self):
+        date = self.now() // DAY * DAY + 9 * DAY
+        self.set(holiday_add=f"{date},3")
+        self.assertEqual(self.unit.get("/holiday.cgi?format=csv")[2].decode(), f"{date}, 3\n")
+        self.assertIn(f"\tthis[1] = new holiday({date}, 3);\n", self.unit.get("/holiday.cgi")[2].decode())
+        self.let_pass(10 * DAY)
+        self.assertEqual(self.unit.get("/holiday.cgi?format=csv")[2], b"")
+
+
+if __name__ == "__main__":
+    unittest.main()
