@@ -1,16 +1,30 @@
 #include "video/converter.h"
 
+#include "board/media/codec.h"
 #include "board/media/frame.h"
 #include "board/memory.h"
 #include "video/capture.h"
 #include "video/dsp.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
+#include <semaphore>
 
 namespace {
 
 constexpr uint32_t FACTOR = 20; // good pictures, whatever their size
+
+// However many people look at recordings, the cameras find room in the codec's memory and half of its workers
+// free.
+constexpr int MOST_CONVERTERS = 256;
+std::atomic<int> converters = 0;
+std::counting_semaphore<>& turns = *new std::counting_semaphore<>(codec_workers() / 2);
+
+struct codec_turn {
+    codec_turn() { turns.acquire(); }
+    ~codec_turn() { turns.release(); }
+};
 
 struct call_memory {
     codec_decoder_settings decoder;
@@ -37,7 +51,9 @@ struct call_buffer {
 
 struct picture_converter::state {
     explicit state(codec_compression kind) : compression(kind) {}
+    ~state() { --converters; }
 
+    const bool has_place = ++converters <= MOST_CONVERTERS;
     const codec_compression compression;
     const uint32_t context = visualGetContext();
     std::shared_ptr<call_memory> memory;
@@ -96,6 +112,10 @@ struct picture_converter::state {
     }
 };
 
+bool picture_converter::has_place() {
+    return converters < MOST_CONVERTERS;
+}
+
 picture_converter::picture_converter(codec_compression compression) : own(new state(compression)) {}
 
 picture_converter::~picture_converter() {
@@ -114,7 +134,8 @@ void picture_converter::restart() {
 
 bool picture_converter::decode(std::span<const uint8_t> picture, int width, int height) {
     own->has_image = false;
-    if (!own->open_decoder() || !own->input.hold(picture.size()) ||
+    const codec_turn turn;
+    if (!own->has_place || !own->open_decoder() || !own->input.hold(picture.size()) ||
         !own->image.hold(frame_view{nullptr, width, height}.size())) {
         return false;
     }
@@ -130,6 +151,7 @@ bool picture_converter::encode(converted_picture& picture) {
     if (!own->has_image) {
         return false;
     }
+    const codec_turn turn;
     const codec_image& image = own->memory->image;
     const size_t room = std::max<size_t>(size_t(image.width) * image.height, 65536);
     if (!own->open_encoder() || !own->output.hold(room)) {

@@ -22,6 +22,8 @@ class picture_converter {
     picture_converter(const picture_converter&) = delete;
     picture_converter& operator=(const picture_converter&) = delete;
 
+    static bool has_place(); // false: there are so many that another one would convert nothing
+
     void restart(); // the next picture is a key picture
 
     // Every picture in its order, none larger than this. False when it can't be decoded.

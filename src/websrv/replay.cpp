@@ -8,6 +8,7 @@
 #include "pictures/pictext.h"
 #include "recording/movie.h"
 #include "unit/unitclock.h"
+#include "video/converter.h"
 #include "websrv/replaystream.h"
 #include "websrv/viewers.h"
 
@@ -56,7 +57,7 @@ int replay_pic(web_answer& to, const replay_question& ask) {
         return 404;
     }
     const viewer_place place(to.socket, to.client().address);
-    if (!place) {
+    if (!place || (!stream.wish().as_stored && !picture_converter::has_place())) {
         return 503;
     }
     const only_waiting waiting;
