@@ -1,7 +1,7 @@
 // Live pictures: of all cameras, or of the one in the address.
 
 import { pictures, Tile, Wall } from "/pictures.js";
-import { Timeline } from "/timeline.js";
+import { duration, recorded, Timeline } from "/timeline.js";
 import { ask, keep, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
@@ -85,6 +85,21 @@ async function showTools() {
     });
 }
 
+// How far back the recordings reach
+async function showReach() {
+    const parts = await recorded(0, 2 ** 31 - 2).catch(() => []);
+    const span = Math.max(...parts.map(({ end }) => end)) - Math.min(...parts.map(({ start }) => start));
+    const strip = document.createElement("footer");
+    strip.className = "strip";
+    const link = document.createElement("a");
+    link.href = "/recordings.html";
+    link.textContent = parts.length ? `Recorded: the last ${duration(span)}` : "Nothing has been recorded yet";
+    strip.append(link);
+    page.after(strip);
+    wall.below = strip;
+    wall.arrange();
+}
+
 // The last day of this camera: a click leads to its recordings.
 async function showDay() {
     const values = await variables(["current_julian", "utc_offset", "c_title"]);
@@ -145,4 +160,6 @@ watch(MARKS.map(({ variable }) => variable), values => {
 if (only) {
     showTools();
     showDay();
+} else {
+    showReach();
 }

@@ -19,6 +19,13 @@ export async function recorded(from, to) {
     });
 }
 
+export function duration(seconds) {
+    const units = [["day", 86400], ["hour", 3600], ["minute", 60]];
+    const [name, length] = units.find(([, size]) => seconds >= 2 * size) ?? units.at(-1);
+    const count = Math.max(Math.round(seconds / length), 1);
+    return `${count} ${name}${count === 1 ? "" : "s"}`;
+}
+
 async function alarms(from, to) {
     const query = `format=csv&listlength=5000&time=${Math.floor(from)}&range=${Math.ceil(to - from)}`;
     const lines = await read(`/events.cgi?${query}`).catch(() => "");

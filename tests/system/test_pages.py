@@ -46,7 +46,7 @@ class Pages(unittest.TestCase):
             "/settings/users.html": "nobody has an account",
             "/settings/system.html": "Time zone",
             "/settings/disks.html": "Records video",
-            "/settings/recording.html": r" minutes, from ",
+            "/settings/recording.html": r" minutes?, from ",
             "/events.html?kind=system": "The unit was switched on",
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
         }

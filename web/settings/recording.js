@@ -1,14 +1,8 @@
 import { element } from "/form.js";
-import { recorded } from "/timeline.js";
+import { duration, recorded } from "/timeline.js";
 import { variables } from "/unit.js";
 
 const CODECS = { 0: "JPEG", 3: "MPEG-4", 4: "H.264" };
-
-function duration(seconds) {
-    const units = [["day", 86400], ["hour", 3600], ["minute", 60]];
-    const [name, length] = units.find(([, size]) => seconds >= 2 * size) ?? units.at(-1);
-    return `${Math.round(seconds / length)} ${name}s`;
-}
 
 async function show(main) {
     const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2), variables(["vid_storage", "utc_offset"])]);
