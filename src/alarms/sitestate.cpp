@@ -1,6 +1,7 @@
 #include "alarms/sitestate.h"
 
 #include "alarms/alarmio.h"
+#include "alarms/globalrelays.h"
 #include "alarms/schedule.h"
 #include "base/format.h"
 #include "hub/sysvar.h"
@@ -270,6 +271,7 @@ soon_task::duration check_system_state() {
     end_forced_time();
     end_time_to_leave();
     follow(next_request());
+    grelay_set_state(present);
     return PASS;
 }
 

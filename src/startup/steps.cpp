@@ -7,6 +7,8 @@
 #include "startup/upgrade.h"
 
 #include "alarms/alarmio.h"
+#include "alarms/globalrelays.h"
+#include "alarms/recordindicator.h"
 #include "alarms/sitestate.h"
 #include "base/random.h"
 #include "board/chips/contacts.h"
@@ -322,6 +324,8 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, profiles_init},
     {0, normal, record_profiles_init},
     {0, normal, site_state_init},
+    {0, normal, grelay_init},
+    {0, normal, record_indicator_init},
     {0, normal, recorder_init},
     {0, normal, event_pictures_init},
     {0, normal, streams_init},
@@ -346,6 +350,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, vidcfg_load},
     {0, normal, text_store_init},
     {0, normal, addtext_init},
+    {0, normal, grelay_start},
     {0, normal, site_state_start},
     {0, normal, recorder_start},
 

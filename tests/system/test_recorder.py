@@ -30,6 +30,8 @@ class Recorder(unittest.TestCase):
         with Unit("--movable-time") as unit:
             self.assertTrue(becomes_true(lambda: recorded(unit)))
             self.assertEqual(value(unit, "record_active"), "15,0")
+            unit.console("svars global_relay_mask 128")
+            self.assertTrue(becomes_true(lambda: unit.control("relay 2") == "on"))  # it tells of recording
             unit.control("disk 0 remove")
             away = int(time.time()) + 2
             time.sleep(5)

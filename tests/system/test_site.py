@@ -56,11 +56,12 @@ class Site(unittest.TestCase):
         for day in range(7):
             self.set(**{f"timer_set[{day}]": 22 * HOUR, f"timer_unset[{day}]": 7 * HOUR})
         self.wait_until(21.9)
-        self.set(timer_enable=1)
+        self.set(timer_enable=1, global_relay_mask=8)
         self.wait_until(22.01)
         self.expect_state(3)
         self.let_pass(30)  # to leave
         self.expect_state(1)
+        self.assertTrue(becomes_true(lambda: self.unit.control("relay 4") == "on"))
         self.expect_in_log("Requested System Set (SET) by timer")
 
         self.wait_until(23)
@@ -81,6 +82,7 @@ class Site(unittest.TestCase):
         self.expect_state(3)
         self.wait_until(7.01)
         self.expect_state(0)
+        self.assertTrue(becomes_true(lambda: self.unit.control("relay 4") == "off"))
 
     def test_an_operator_needs_leave(self):
         self.set(forced_set=self.now() + HOUR)
