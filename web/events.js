@@ -73,7 +73,7 @@ function query(from, to) {
 async function between(from, to, signal) {
     const events = (await read(`/events.cgi?${query(from, to)}`, { signal })).split("\n").filter(Boolean).map(parse);
     if (events.length < MOST || from === to) {
-        return { events: events.sort((a, b) => b.time - a.time || b.id - a.id), from };
+        return { events: events.reverse().sort((a, b) => b.time - a.time || b.id - a.id), from };
     }
     const middle = Math.floor((from + to) / 2);
     const later = await between(middle + 1, to, signal);

@@ -119,3 +119,15 @@ bool text_compare_value(std::string_view text, std::string_view value, int opera
     }
     return holds[operand];
 }
+
+bool text_search_terms(std::string_view text, std::span<const text_term> terms) {
+    bool all = true;
+    bool either = false;
+    for (const text_term& term : terms) {
+        const bool holds = text_wildcard_match(text, term.pattern) != text.npos &&
+                           (term.operand == 0 || text_compare_value(text, term.value, term.operand));
+        all = either ? all || holds : all && holds;
+        either = term.or_next;
+    }
+    return all;
+}

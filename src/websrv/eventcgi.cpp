@@ -5,9 +5,13 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "hub/cgi.h"
+#include "pictures/textmatch.h"
+#include "recording/textsearch.h"
 #include "sysvars/eventbase.h"
 #include "unit/eeprom.h"
 #include "unit/unitclock.h"
+#include "video/cameras.h"
+#include "websrv/textcgi.h"
 
 #include <algorithm>
 #include <cstring>
@@ -37,7 +41,8 @@ struct event_filter {
         mask64 cameras;
     } types[7];
     bool without_camera;
-    std::string text; // lower case
+    std::string text;               // lower case
+    std::array<text_term, 3> terms; // for the texts of tills and other devices
     bool sees_all;
     mask64 allowed;
 
@@ -53,12 +58,15 @@ struct event_filter {
                    return entry.type & row.type && has(row.cameras);
                });
     }
+    bool has_text(std::string_view within) const {
+        return text.empty() || !std::ranges::search(within, text, {}, lower_case).empty();
+    }
     bool has_text(const event_entry& entry) const {
-        const auto holds = [&](const auto& field) {
-            const std::string_view within(field, strnlen(field, sizeof field));
-            return !std::ranges::search(within, text, {}, lower_case).empty();
-        };
-        return text.empty() || holds(entry.text) || holds(entry.text2);
+        return has_text(field_text(entry.text)) || has_text(field_text(entry.text2));
+    }
+    bool wants_device_texts() const {
+        return !text.empty() ||
+               std::ranges::any_of(terms, [](const text_term& term) { return !term.pattern.empty(); });
     }
     bool shows(const event_entry& entry) const {
         const bool may_see = sees_all || allowed.has(int(entry.camera));
@@ -81,6 +89,11 @@ event_filter filter_of(const web_query<listing>& ask, const web_client& client) 
                   {EVENT_SECURITY, ask.mask("secmask")}},
         .without_camera = ask.number("report_no_cam") != 0,
         .text = str_copy_lower(ask["text"]),
+        .terms = {{{ask["excepstr1"], int(ask.number("excepop1", 0, 5)), ask["excepval1"],
+                    ask.number("excepjoin1") != 0},
+                   {ask["excepstr2"], int(ask.number("excepop2", 0, 5)), ask["excepval2"],
+                    ask.number("excepjoin2") != 0},
+                   {ask["excepstr3"], int(ask.number("excepop3", 0, 5)), ask["excepval3"]}}},
         .sees_all = client.sees_all,
         .allowed = client.live_cameras | client.replay_cameras,
     };
@@ -92,6 +105,11 @@ template <size_t SIZE> std::string shown(const char (&field)[SIZE]) {
     return text;
 }
 
+struct listed_event {
+    event_record event;
+    std::string text; // which may be longer than that of the event
+};
+
 constexpr const char* SCRIPT_START =
     "var event_data = new event_data_array();\r\n"
     "function event_data_entry(id, camera, text, text2, time, utc_offset, sub_number, type, after, before, "
@@ -102,14 +120,14 @@ constexpr const char* SCRIPT_START =
     " this.archived = archived;\r\n return this;\r\n}\r\n"
     "function event_data_array()\r\n{\r\n\tthis.length = 0;\r\n";
 
-std::string script_of(const std::vector<event_record>& events) {
+std::string script_of(const std::vector<listed_event>& events) {
     std::string script = SCRIPT_START;
     int number = 0;
-    for (const event_record& event : events) {
+    for (const auto& [event, text] : events) {
         const event_entry& entry = event.entry;
         script += strprintf(
             "\tthis[%d] = new event_data_entry(%u, %u, \"%s\", \"%s\", %d, %d, %u, %u, %u, %u, %u, %d );\r\n",
-            ++number, uint32_t(event.id), entry.camera, script_encode(shown(entry.text)).c_str(),
+            ++number, uint32_t(event.id), entry.camera, script_encode(text).c_str(),
             script_encode(shown(entry.text2)).c_str(), entry.time, entry.utc_offset, entry.sub_number,
             entry.type, entry.after, entry.before, entry.status, entry.archived);
     }
@@ -117,29 +135,56 @@ std::string script_of(const std::vector<event_record>& events) {
 }
 
 // The first five fields are those of a line of stored text.
-std::string lines_of(const std::vector<event_record>& events) {
+std::string lines_of(const std::vector<listed_event>& events) {
     std::string lines;
     int number = 0;
-    for (const event_record& event : events) {
+    for (const auto& [event, text] : events) {
         const event_entry& entry = event.entry;
         lines += strprintf("%d, %u, %s, %d, %d, %u, %s, %u, %u, %u, %u, %u, %d\n", ++number, entry.camera,
-                           list_encode(shown(entry.text)).c_str(), entry.time, entry.utc_offset,
-                           uint32_t(event.id), list_encode(shown(entry.text2)).c_str(), entry.sub_number,
-                           entry.type, entry.after, entry.before, entry.status, entry.archived);
+                           list_encode(text).c_str(), entry.time, entry.utc_offset, uint32_t(event.id),
+                           list_encode(shown(entry.text2)).c_str(), entry.sub_number, entry.type, entry.after,
+                           entry.before, entry.status, entry.archived);
     }
     return lines;
+}
+
+// What tills and other devices have said, as events without an identifier
+void add_device_texts(std::vector<listed_event>& events, const event_filter& filter, mask64 channels,
+                      size_t most) {
+    const size_t before = events.size();
+    const text_search wanted = {.from = int32_t(std::clamp<int64_t>(filter.from, 0, INT32_MAX)),
+                                .to = int32_t(std::clamp<int64_t>(filter.to, 0, INT32_MAX))};
+    text_visit(wanted, channels, [&](const found_text& found, text_place) {
+        event_record event;
+        event_entry& entry = event.entry;
+        entry.time = found.time;
+        entry.utc_offset = found.utc_offset;
+        entry.type = EVENT_TEXT;
+        entry.status = EVENT_CLOSED;
+        entry.camera = found.channel < MAX_CAMERAS ? uint32_t(found.channel + 1) : 0;
+        if (filter.wants(entry) && filter.has_text(found.line) &&
+            text_search_terms(found.line, filter.terms)) {
+            events.push_back({event, std::string(str_trimmed(found.line))});
+        }
+        return events.size() - before < most;
+    });
+    std::ranges::stable_sort(events, {}, [](const listed_event& listed) { return listed.event.entry.time; });
+    events.resize(std::min(events.size(), most));
 }
 
 int list_events(web_answer& to, const web_query<listing>& ask) {
     const event_filter filter = filter_of(ask, to.client());
     const auto most = size_t(ask.number("listlength", 0, MOST_LISTED));
-    std::vector<event_record> found;
+    std::vector<listed_event> found;
     dbase_visit([&](const event_record& event) {
         if (found.size() < most && filter.shows(event.entry)) {
-            found.push_back(event);
+            found.push_back({event, shown(event.entry.text)});
         }
         return found.size() < most;
     });
+    if (filter.wants_device_texts() && most > 0) {
+        add_device_texts(found, filter, visible_text_channels(to.client()), most);
+    }
     return ask["format"] == "js" ? to.script(script_of(found)) : to.text(lines_of(found));
 }
 

@@ -5,6 +5,7 @@ import time
 import unittest
 import urllib.parse
 
+from test_events import listed
 from test_web import curl
 from unit import Unit, becomes_true, put
 
@@ -66,7 +67,9 @@ class Texts(unittest.TestCase):
             with lines, lines.stdout:
                 self.assertIn("Text: 1 : COFFEE 2.40, cash\n", "".join(lines.stdout.readline().decode() for _ in range(60)))
                 lines.kill()
-            self.assertIn(b"VOID%207.10", curl(unit, "/events.cgi?format=csv&textmask=4")[1])
+            self.assertEqual(listed(unit, "textmask=4"), [(3, "VOID 7.10", 64)])  # the alarm
+            self.assertEqual(listed(unit, "text=coffee"), [(1, "COFFEE 2.40, cash", 64)])  # the line itself
+            self.assertEqual(listed(unit, "textmask=1&excepstr1=O&excepop1=2&excepval1=5"), listed(unit, "text=coffee"))
 
             for options, account in (([], f"username=owner&password=pass&livecams={'f' * 16}&replaycams={'f' * 16}"),
                                      (["--digest", "-u", "owner:pass"], "username=guest&password=pass&replaycams=4")):

@@ -74,6 +74,33 @@ TEST(text_match, compares_the_first_number) {
     }
 }
 
+TEST(text_match, joins_conditions_from_the_first_one_on) {
+    const text_term refund = {.pattern = "REFUND"}, high = {.operand = 3, .value = "10"},
+                    cash = {.pattern = "CASH"};
+    const auto or_next = [](text_term term) {
+        term.or_next = true;
+        return term;
+    };
+    const struct {
+        std::array<text_term, 3> terms;
+        const char* holds; // for these texts
+    } cases[] = {
+        {{}, "0123"},
+        {{refund, high}, "1"},
+        {{or_next(refund), high}, "012"},
+        {{or_next(refund), high, cash}, "02"},
+        {{refund, or_next(high), cash}, "012"},
+    };
+    constexpr const char* texts[] = {"REFUND 5.00 CASH", "REFUND 12", "SALE 12 CASH", "SALE 5"};
+    for (const auto& [terms, expected] : cases) {
+        std::string holds;
+        for (size_t i = 0; i < std::size(texts); ++i) {
+            holds += text_search_terms(texts[i], terms) ? std::to_string(i) : "";
+        }
+        EXPECT_EQ(holds, expected);
+    }
+}
+
 TEST(text_lines, keeps_the_last_ones) {
     text_lines lines;
     lines.set_shape(4, 10);
