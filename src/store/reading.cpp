@@ -126,7 +126,7 @@ int fs_read_aud(read_control* control, void* buffer, int channel, size_t size, i
     step.audio = true;
     step.end_time = end_time;
     step.partition_limit = SKIP_LIMIT;
-    mask64_set(step.cameras, unsigned(channel - 1));
+    step.cameras.add(channel);
     index_info info;
     if (const int error = step_read_index(control, step, info)) {
         return error;
@@ -237,8 +237,8 @@ mask64 fs_find_selected_cams(domain_selector domain, int32_t from, int32_t to, m
         partition_reader& partition = *at.partition;
         partition.set_entry(partition.find_time(from, 0) - 1);
         for (index_info info; partition.step(1, info) && info.time <= to;) {
-            if ((info.flags & NO_PICTURE) == 0 && mask64_test(cameras, unsigned(info.camera - 1))) {
-                mask64_set(found, unsigned(info.camera - 1));
+            if ((info.flags & NO_PICTURE) == 0 && cameras.has(info.camera)) {
+                found.add(info.camera);
                 function(info);
             }
         }

@@ -122,7 +122,7 @@ void follow_pretrigger(read_control& control, int direction, const index_info& i
 }
 
 bool is_wanted_camera(const read_step& step, const index_info& info) {
-    return (mask64_is_empty(step.cameras) || mask64_test(step.cameras, unsigned(info.camera - 1))) &&
+    return (mask64_is_empty(step.cameras) || step.cameras.has(info.camera)) &&
            (step.sources == 0 || (step.sources >> info.source & 1));
 }
 
@@ -208,7 +208,7 @@ int step_read_index(read_control* control, const read_step& step, index_info& fo
 
 int fs_skip_pic(read_control* control, int camera, int direction) {
     mask64 cameras;
-    mask64_set(cameras, unsigned(camera - 1));
+    cameras.add(camera);
     return fs_skip_seq(control, cameras, direction);
 }
 

@@ -139,7 +139,7 @@ int vindex_cgi(web_answer& to, const web_query<index_arguments>& ask) {
     const int entries = partition.is_open() ? partition.entries() : 0;
     index_info info;
     for (int entry = 0; entry < entries && partition.get_index_info(entry, info); ++entry) {
-        if (mask64_test(to.client().replay_cameras, unsigned(info.camera - 1)) &&
+        if (to.client().replay_cameras.has(info.camera) &&
             !(answer << strprintf("%d, %d, 0x%02X, %d, %d, %u\n", entry, info.camera, info.flags, info.time,
                                   info.ms, info.offset))) {
             break;

@@ -73,7 +73,10 @@ using name_set = std::set<std::string, less_without_case>;
 void set_all(std::string_view text, const name_set& but = {}) {
     each_form_line(text, [&](const form_line& line) {
         if (!but.contains(form_name(line.name)) && !is_skipped(line.name)) {
-            set_sysvar_saved(line.name, line.value);
+            if (set_sysvar_saved(line.name, line.value) != 0) {
+                log_printf(LOG_DEBUG, "SYS_VARS: a form's value for %.*s is refused\n", int(line.name.size()),
+                           line.name.data());
+            }
         }
         return true;
     });

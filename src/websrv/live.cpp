@@ -84,7 +84,7 @@ wish read_wish(const web_query<asked>& ask, const web_client& client) {
     wanted.cameras = ask.mask("seq").bits();
     const int64_t camera = ask.number("cam");
     if (wanted.cameras == 0 && camera >= 1 && camera <= MAX_CAMERAS) {
-        wanted.cameras = uint64_t(1) << (camera - 1);
+        wanted.cameras = mask64::only(int(camera)).bits();
     }
     wanted.cameras &= safe_get_live_cam_mask().bits() & client.live_cameras.bits();
     wanted.profile = get_trans_profile_number(ask["res"], str_icmp(ask["format"], "mp4") == 0);
