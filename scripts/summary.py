@@ -1,0 +1,33 @@
+"""summary.py RESULTS [PART...]: counts what ctest has written, for each part and in all. The last line is "N passed,
+N failed", and the exit code 1 when any failed. The parts named could not be built: each counts as one failure."""
+
+import collections
+import sys
+import xml.etree.ElementTree as ElementTree
+
+PARTS = {"tsan": "with the thread sanitizer", "asan": "with the address sanitizer"}
+
+counts = collections.defaultdict(collections.Counter)
+failed_tests = [f"{part} could not be built" for part in sys.argv[2:]]
+try:
+    tests = ElementTree.parse(sys.argv[1]).getroot().findall("testcase")
+except FileNotFoundError:
+    sys.exit("No tests were run.")
+for test in tests:
+    part = PARTS.get(test.get("name").split(" ")[0], "as the unit runs")
+    if test.find("skipped") is not None and test.get("status") != "fail":
+        counts[part]["skipped"] += 1
+    elif test.get("status") == "run":
+        counts[part]["passed"] += 1
+    else:
+        counts[part]["failed"] += 1
+        failed_tests.append(test.get("name"))
+
+print()
+for part, count in counts.items():
+    skipped = f", {count['skipped']} skipped" if count["skipped"] else ""
+    print(f"{part}: {count['passed']} passed, {count['failed']} failed{skipped}")
+for name in failed_tests:
+    print(f"FAILED: {name}")
+print(f"{sum(count['passed'] for count in counts.values())} passed, {len(failed_tests)} failed")
+sys.exit(bool(failed_tests))
