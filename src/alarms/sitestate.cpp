@@ -33,6 +33,7 @@ struct asker {
     const char* short_name;
 };
 constexpr asker KEYSWITCH = {"KEYSWITCH input", "KEYSWITCH"};
+constexpr asker CONTACT = {"contact", "CONTACT"};
 constexpr asker TIMER = {"timer", "TIMER"};
 constexpr asker USER = {"user", "USER"};
 
@@ -63,6 +64,8 @@ std::atomic<uint32_t> dual_mode;
 std::atomic<uint16_t> keyswitch_module;
 std::atomic<uint16_t> keyswitch_contact;
 
+std::atomic<site_state> wanted_by_contact = SITE_UNKNOWN;
+
 // All that follows belongs to this task.
 soon_task& task = *new soon_task;
 site_state present = SITE_UNKNOWN;
@@ -72,9 +75,10 @@ int title_message = 0;
 forced_state* in_force = nullptr;
 
 constexpr int NOTHING_YET = -1;
-struct {
+struct requests_seen {
     int timer = NOTHING_YET;
     int keyswitch = NOTHING_YET;
+    int contact = NOTHING_YET;
 } last;
 
 void write_event(const std::string& text) {
@@ -151,7 +155,7 @@ void follow(const site_request& request) {
                                        dual_mode_title.get(request.state).c_str(), request.by->name);
     log_printf(LOG_DEBUG, "TIMER: %s\n", line.c_str());
     seclog_printf("System-Status : %s", line.c_str());
-    const bool by_hand = request.by == &KEYSWITCH && request.state != SITE_UNSET;
+    const bool by_hand = request.by != &TIMER && request.state != SITE_UNSET;
     write_event(
         strprintf("%s%s (%s)", events[request.state], by_hand ? " in progress" : "", request.by->short_name));
     set_system_state(request.state == SITE_SET        ? SITE_SET_IN_PROGRESS
@@ -180,7 +184,7 @@ void end_forced(forced_state& forced) {
     clear_forced(forced);
     if (in_force == &forced) {
         in_force = nullptr;
-        last.timer = NOTHING_YET; // what the schedule says now holds again
+        last = {}; // what the schedule says now holds again
     }
 }
 
@@ -217,7 +221,7 @@ void end_forced_time() {
     log_printf(LOG_DEBUG, "TIMER: forced %s timer %s\n", in_force->name,
                in_force->enable == 1 ? "expired" : "disabled");
     end_forced(*in_force);
-    if (!schedule_is_on()) {
+    if (!schedule_is_on() && wanted_by_contact == SITE_UNKNOWN) {
         follow({&TIMER, SITE_UNSET});
     }
 }
@@ -235,7 +239,27 @@ int read_keyswitch() {
     return is_known && closed != ((mode & KEYSWITCH_INVERTED) != 0);
 }
 
+// Whoever turns a key or a contact ends what an operator has forced.
+void end_forced_by_hand(const asker& by) {
+    if (in_force) {
+        log_printf(LOG_DEBUG, "TIMER: clear the forced %s timer from %s\n", in_force->name, by.name);
+        clear_forced(*in_force);
+        in_force = nullptr;
+    }
+}
+
+site_request request_of_contact(site_state wanted) {
+    const int before = std::exchange(last, {.contact = wanted}).contact;
+    if (before != NOTHING_YET && before != wanted) {
+        end_forced_by_hand(CONTACT);
+    }
+    return in_force || before == wanted ? site_request() : site_request{&CONTACT, wanted};
+}
+
 site_request next_request() {
+    if (const site_state wanted = wanted_by_contact; wanted != SITE_UNKNOWN) {
+        return request_of_contact(wanted);
+    }
     if (!schedule_is_on()) {
         last = {};
         return in_force ? site_request() : site_request{&USER, SITE_UNSET};
@@ -246,10 +270,8 @@ site_request next_request() {
         last.keyswitch == 1 && last.timer == SITE_OVERRIDE ? SITE_OVERRIDE : site_state(last.keyswitch);
     const bool key_came_or_went = (before.keyswitch == NOTHING_YET) != (last.keyswitch == NOTHING_YET);
     const bool key_turned = !key_came_or_went && before.keyswitch != last.keyswitch;
-    if (key_turned && in_force) {
-        log_printf(LOG_DEBUG, "TIMER: clear the forced %s timer from KEYSWITCH input\n", in_force->name);
-        clear_forced(*in_force);
-        in_force = nullptr;
+    if (key_turned) {
+        end_forced_by_hand(KEYSWITCH);
     }
     if (in_force) {
         return {};
@@ -322,6 +344,12 @@ void site_state_init() {
         });
     }
     schedule_init();
+}
+
+void site_state_follow_contact(site_state wanted) {
+    if (wanted_by_contact.exchange(wanted) != wanted) {
+        task.run_soon();
+    }
 }
 
 void site_state_start() {

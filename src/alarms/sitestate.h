@@ -1,8 +1,8 @@
 #pragma once
 
 // Whether the site is set, because nobody should be there. A weekly schedule, a keyswitch and the operator of
-// a control room ask for it; the last of them is followed. Somebody who sets the site has 30 seconds to
-// leave.
+// a control room ask for it; the last of them is followed. A zone that is its contact replaces the first two.
+// Somebody who sets the site has 30 seconds to leave.
 //
 // An operator forces a state until a certain time; then the schedule holds again. All of it goes on over a
 // restart. The state is the variable system_set, and says what is recorded (pictures/recordprofiles.h).
@@ -18,3 +18,5 @@ enum site_state : int {
 
 void site_state_init();
 void site_state_start(); // once the settings are read
+
+void site_state_follow_contact(site_state wanted); // SITE_UNKNOWN: no zone is the site's contact

@@ -157,6 +157,10 @@ void update_record_profiles(int state) {
     settings_changed();
 }
 
+int get_site_state() {
+    return int(site_state);
+}
+
 void record_profiles_set_alarms(mask64 cameras) {
     alarms = cameras;
     updater.run_soon();

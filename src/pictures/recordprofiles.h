@@ -18,6 +18,7 @@ enum record_profile : int { RECORD_NORMAL = 0, RECORD_ALARM = 1 };
 void record_profiles_init(); // registers the recording variables
 
 void update_record_profiles(int site_state); // 0 unset, 1 set, 2 override
+int get_site_state();                        // the same; 3 to 6 are changes under way
 void record_profiles_set_alarms(mask64 cameras);
 void record_profiles_set_pretrigger(int seconds); // 2 at first
 

@@ -10,6 +10,7 @@
 #include "alarms/globalrelays.h"
 #include "alarms/recordindicator.h"
 #include "alarms/sitestate.h"
+#include "alarms/zones.h"
 #include "base/random.h"
 #include "board/chips/contacts.h"
 #include "board/chips/gpio.h"
@@ -326,6 +327,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, site_state_init},
     {0, normal, grelay_init},
     {0, normal, record_indicator_init},
+    {0, normal, zones_init},
     {0, normal, recorder_init},
     {0, normal, event_pictures_init},
     {0, normal, streams_init},
@@ -351,6 +353,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, text_store_init},
     {0, normal, addtext_init},
     {0, normal, grelay_start},
+    {0, normal, zones_start},
     {0, normal, site_state_start},
     {0, normal, recorder_start},
 

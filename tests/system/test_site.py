@@ -102,6 +102,35 @@ class Site(unittest.TestCase):
         self.unit.control("contact 3 open")
         self.expect_state(0)
 
+    def test_a_door_opens(self):
+        self.set(**{"alarm_title[0]": "Door", "zone_base[0]": 1, "alarm_relay[0]": 2, "alarm_relay_duration[0]": 20,
+                    "alarm_mode[0]": 0x200106, "zone_cams_lo[0]": 2, "forced_set_enable": 1})
+        self.unit.control("contact 1 closed")
+        self.assertEqual(self.value("zone_active"), "0")  # people may come and go
+        self.unit.control("contact 1 open")
+        self.set(forced_set=self.now() + DAY)
+        self.expect_state(1)
+        self.unit.control("contact 1 closed")
+        self.assertEqual(self.value("zone_active"), "1")
+        self.assertTrue(becomes_true(lambda: self.unit.control("relay 2") == "on"))
+        self.assertTrue(becomes_true(
+            lambda: b"Door" in self.unit.get("/events.cgi?format=csv&almmask=ffffffff")[2]))
+        self.let_pass(20)
+        self.assertTrue(becomes_true(lambda: self.unit.control("relay 2") == "off"))
+        self.unit.control("contact 1 open")
+        self.assertEqual(self.value("zone_active"), "0")
+
+    def test_a_contact_sets_the_site(self):
+        self.set(**{"zone_base[3]": 2, "alarm_mode[3]": 0x8000})
+        self.unit.control("contact 2 closed")
+        self.expect_state(3)
+        self.let_pass(30)
+        self.expect_state(1)
+        self.assertEqual(self.value("zone_active"), "0")
+        self.unit.stop()
+        self.unit.start()  # the world outside is new as well: the contact is open
+        self.assertEqual(self.value("system_set"), "0")
+
     def test_the_list_of_holidays(self):
         date = self.now() // DAY * DAY + 9 * DAY
         self.set(holiday_add=f"{date},3")

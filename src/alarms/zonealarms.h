@@ -1,0 +1,22 @@
+#pragma once
+
+// What an alarm of a zone does, by the bits of its "alarm_mode": cameras are recorded faster and from before
+// it began, their recordings protected, a relay switched; the event database hears of each.
+
+#include <cstdint>
+
+inline constexpr int ZONES = 32;
+
+enum zone_action : uint32_t {
+    ZONE_RECORDS = 0x2 | 0x4,
+    ZONE_PROTECTS = 0x40,
+    ZONE_SWITCHES_RELAY = 0x100,
+    ZONE_SITE_CONTACT = 0x8000 | 0x80000, // sets and unsets the site: no alarm that is written down
+};
+
+void zone_alarms_init();
+void zone_alarms_start();
+
+// In order, without waiting: an alarm of zone 1 and up begins with this mode, or ends.
+void zone_alarm_begin(int zone, uint32_t mode);
+void zone_alarm_end(int zone);

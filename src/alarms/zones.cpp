@@ -1,0 +1,135 @@
+#include "alarms/zones.h"
+
+#include "alarms/alarmio.h"
+#include "alarms/globalrelays.h"
+#include "alarms/sitestate.h"
+#include "alarms/zonealarms.h"
+#include "hub/sysvar.h"
+#include "pictures/recordprofiles.h"
+#include "pictures/textalarms.h"
+#include "unit/zoneinputs.h"
+
+#include <bit>
+
+namespace {
+
+enum arming : uint32_t { // bits of "alarm_mode"
+    ARMED_ALWAYS = 0x10,
+    OVERRIDES_SITE = 0x80000,
+    ARMED_UNSET = 0x100000,
+    ARMED_SET = 0x200000,
+    ARMED_OVERRIDE = 0x400000,
+};
+
+// The last four are changes under way.
+constexpr uint32_t armed_by_state[] = {ARMED_UNSET, ARMED_SET,      ARMED_OVERRIDE, ARMED_SET,
+                                       ARMED_SET,   ARMED_OVERRIDE, ARMED_OVERRIDE};
+
+using zone_numbers = sv_array<uint32_t, ZONES>; // a source for each zone; 0: none
+zone_numbers modes, base, or_first, or_second, and_also, and_not;
+std::atomic<uint32_t> zone_active;
+uint32_t alarms = 0; // with the zone that sets the site
+
+bool detector_is_active(int detector) {
+    constexpr int OWN = 8, FIRST_BANK = 4; // then banks of eight inputs
+    return detector < OWN ? cbus_read_input(1, detector) > 0
+                          : cbus_read_input(FIRST_BANK + detector / OWN - 1, detector % OWN) > 0;
+}
+
+struct source_kind {
+    int first, count;
+    bool (*is_active)(int index); // from 0
+};
+constexpr source_kind kinds[] = {
+    {1, 32, detector_is_active},
+    {65, 16, [](int input) { return system_zone_inputs.has(input + 1); }},
+    {97, 16, [](int bit) { return cbus_read_input(15, bit) > 0; }},
+    {129, 32, [](int input) { return text_zone_inputs().has(input + 1); }},
+};
+
+bool is_active(uint32_t source) {
+    for (const source_kind& kind : kinds) {
+        const int64_t index = int64_t(source) - kind.first;
+        if (index >= 0 && index < kind.count) {
+            return kind.is_active(int(index));
+        }
+    }
+    return false;
+}
+
+bool sources_alarm(size_t zone) {
+    return (is_active(base[zone]) || is_active(or_first[zone]) || is_active(or_second[zone])) &&
+           (and_also[zone] == 0 || is_active(and_also[zone])) && !is_active(and_not[zone]);
+}
+
+uint32_t find_alarms(uint32_t armed) {
+    uint32_t found = 0;
+    for (size_t zone = 0; zone < ZONES; ++zone) {
+        if (modes[zone] & (armed | ARMED_ALWAYS | ZONE_SITE_CONTACT) && sources_alarm(zone)) {
+            found |= uint32_t(1) << zone;
+        }
+    }
+    return found;
+}
+
+// The last one that is told to; 0: none
+uint32_t site_contact() {
+    uint32_t contact = 0;
+    for (size_t zone = 0; zone < ZONES; ++zone) {
+        contact = modes[zone] & ZONE_SITE_CONTACT ? uint32_t(1) << zone : contact;
+    }
+    return contact;
+}
+
+site_state wanted_by(uint32_t contact, uint32_t found) {
+    if (contact == 0) {
+        return SITE_UNKNOWN;
+    }
+    const uint32_t mode = modes[size_t(std::countr_zero(contact))];
+    return !(found & contact) ? SITE_UNSET : mode & OVERRIDES_SITE ? SITE_OVERRIDE : SITE_SET;
+}
+
+// One call at a time
+void evaluate() {
+    const auto state = size_t(get_site_state());
+    const bool is_known = state < std::size(armed_by_state);
+    const uint32_t found = find_alarms(is_known ? armed_by_state[state] : 0);
+    const uint32_t contact = site_contact();
+    site_state_follow_contact(wanted_by(contact, found));
+    if (!is_known) {
+        return;
+    }
+    const uint32_t shown = found & ~contact;
+    if (zone_active.exchange(shown) != shown) {
+        sysvar_changed("zone_active");
+    }
+    const uint32_t changed = std::exchange(alarms, found) ^ found;
+    for (int zone = 0; zone < ZONES; ++zone) {
+        if (changed >> zone & 1) {
+            found >> zone & 1 ? zone_alarm_begin(zone + 1, modes[size_t(zone)]) : zone_alarm_end(zone + 1);
+        }
+    }
+    grelay_set(GRELAY_ZONE_ALARM, shown != 0);
+}
+
+} // namespace
+
+void zones_init() {
+    create_sysvars<SV_ZONES>({
+        {"alarm_mode", modes, 0, zones_evaluate},
+        {"zone_base", base, 0, zones_evaluate},
+        {"zone_or", or_first, 0, zones_evaluate},
+        {"zone_or_2", or_second, 0, zones_evaluate},
+        {"zone_and", and_also, 0, zones_evaluate},
+        {"zone_not", and_not, 0, zones_evaluate},
+        {"zone_active", zone_active, SV_READ_ONLY | SV_NO_STORE},
+        {"alm_zones", sv_get([] { return uint32_t(ZONES); }), SV_NO_STORE},
+    });
+    zone_alarms_init();
+}
+
+void zones_start() {
+    zone_alarms_start();
+    system_zone_inputs_attach(evaluate);
+    zones_evaluate();
+}
