@@ -1,4 +1,4 @@
-#include "hub/fstotext.h"
+#include "hub/framestoretext.h"
 
 #include <cstddef>
 #include <iterator>
