@@ -160,8 +160,9 @@ async function showNew() {
         return filters.day.value || begin();
     }
     const { events } = await between(shown[0].time, 2 ** 31 - 1);
-    const known = new Set(shown.map(({ id }) => id));
-    shown.unshift(...events.filter(({ id }) => !known.has(id)));
+    const name = ({ id, time, text }) => id || time + text; // lines of text have no number of their own
+    const known = new Set(shown.map(name));
+    shown.unshift(...events.filter(event => !known.has(name(event))));
     show();
 }
 
