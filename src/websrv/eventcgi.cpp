@@ -62,7 +62,10 @@ struct event_filter {
         return text.empty() || !std::ranges::search(within, text, {}, lower_case).empty();
     }
     bool has_text(const event_entry& entry) const {
-        return has_text(field_text(entry.text)) || has_text(field_text(entry.text2));
+        const auto within = [](const auto& field) {
+            return std::string_view(field, strnlen(field, sizeof field));
+        };
+        return has_text(within(entry.text)) || has_text(within(entry.text2));
     }
     bool wants_device_texts() const {
         return !text.empty() ||
