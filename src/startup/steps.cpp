@@ -1,5 +1,7 @@
 #include "startup/steps.h"
 
+#include "alarms/vmd.h"
+#include "alarms/vmdalarms.h"
 #include "recording/eventpictures.h"
 #include "recording/recorder.h"
 #include "recording/textstore.h"
@@ -330,6 +332,8 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, zones_init},
     {0, normal, recorder_init},
     {0, normal, event_pictures_init},
+    {0, normal, vmd_init},
+    {0, normal, vmd_alarms_init},
     {0, normal, streams_init},
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},
@@ -356,6 +360,8 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, zones_start},
     {0, normal, site_state_start},
     {0, normal, recorder_start},
+    {0, normal, vmd_alarms_start},
+    {0, normal, vmd_start},
 
     // The services, once they have something true to say
     {8, always, console_init},

@@ -1,0 +1,62 @@
+"""Something moves in front of a camera: the unit records it, writes it down, and tells when it is over."""
+
+import tempfile
+import unittest
+
+from unit import Unit, becomes_true
+
+WIDTH, HEIGHT = 176, 144
+
+
+def write_film(path):
+    """A light that goes on and off each second."""
+    with open(path, "wb") as film:
+        film.write(f"YUV4MPEG2 W{WIDTH} H{HEIGHT} F25:1 Ip A1:1 C420jpeg XCOLORRANGE=FULL\n".encode())
+        for grey in [30] * 25 + [200] * 25:
+            film.write(b"FRAME\n" + bytes([grey]) * (WIDTH * HEIGHT) + bytes([128]) * (WIDTH * HEIGHT // 2))
+
+
+class Motion(unittest.TestCase):
+    def events(self):
+        """(camera, text, time, seconds after, status) of each."""
+        lines = self.unit.get("/events.cgi?format=csv&vmdmask=ff")[2].decode().splitlines()
+        rows = [line.split(", ") for line in lines]
+        return [(int(row[1]), row[2], *(int(row[column]) for column in (3, 9, 11))) for row in rows]
+
+    def test_is_recorded_and_written_down(self):
+        with tempfile.NamedTemporaryFile(suffix=".y4m") as film:
+            write_film(film.name)
+            others = [word for camera in (2, 3, 4) for word in ("--camera", f"{camera}=none")]
+            with Unit("--movable-time", "--camera", f"1={film.name}", *others) as self.unit:
+                self.watch()
+
+    def watch(self):
+        unit = self.unit
+        unit.console("svars global_rec_rate[0] 0", "svars global_alm_rec_rate[0] 25")
+        event, record, end_mark, while_set, while_unset = 0x1, 0x4, 0x800, 0x8000, 0x4000
+        unit.console(f"svars vmd_mode[0] {event | record | end_mark | while_set}", "svars vmd_enable 1,0")
+        self.assertTrue(becomes_true(lambda: b"Vmdzone:16,67,48,87,62\n" in unit.get("/display_pic.cgi?cam=1&fields=1")[2]))
+        self.assertEqual(self.events(), [])  # the site is not set
+
+        unit.console(f"svars vmd_mode[0] {event | record | end_mark | while_unset}")
+        self.assertTrue(becomes_true(self.events))
+        [(camera, text, begin, _, status)] = self.events()
+        self.assertEqual((camera, text, status), (1, "VMD%20Zone%2016", 2))
+        self.assertIn("vmd_active = 1,0", unit.console("svars vmd_active"))
+        self.assertTrue(becomes_true(
+            lambda: b"Vmdzone:16," in unit.get(f"/replay_pic.cgi?seq=1&time={begin + 1}")[2]))
+
+        unit.console("svars vmd_enable 0,0")
+
+        def ends():
+            unit.control("time +3")
+            return "vmd_active = 0,0" in unit.console("svars vmd_active")
+
+        self.assertTrue(becomes_true(ends))
+        [(*_, after, status)] = self.events()  # one, however long it moved
+        self.assertGreaterEqual(after, 5)
+        self.assertEqual(status, 4)
+
+
+if __name__ == "__main__":
+    unittest.main()
