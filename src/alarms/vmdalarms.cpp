@@ -1,5 +1,6 @@
 #include "alarms/vmdalarms.h"
 
+#include "alarms/globalrelays.h"
 #include "alarms/vmd.h"
 #include "base/format.h"
 #include "hub/config.h"
@@ -9,9 +10,11 @@
 #include "pictures/recordprofiles.h"
 #include "recording/recorder.h"
 #include "store/timelist.h"
+#include "sysvars/unitvars.h"
 #include "unit/eeprom.h"
 #include "unit/events.h"
 #include "unit/unitclock.h"
+#include "unit/zoneinputs.h"
 #include "video/cameras.h"
 
 #include <algorithm>
@@ -27,6 +30,8 @@ enum motion_action : uint32_t { // bits of "vmd_mode"
     RECORD = 0x4,
     ARMED_ALWAYS = 0x10,
     PROTECT = 0x40,
+    SWITCH_RELAY = 0x100,
+    EVALUATE_ZONES = 0x400,
     MARK_END = 0x800,
     ARMED_UNSET = 0x4000,
     ARMED_SET = 0x8000,
@@ -40,6 +45,7 @@ constexpr uint32_t armed_by_state[] = {ARMED_UNSET, ARMED_SET,      ARMED_OVERRI
 
 sv_mask active_cameras, enabled_cameras;
 sv_array<uint32_t, MAX_CAMERAS> modes;
+sv_array<int32_t, MAX_CAMERAS> relays;
 std::atomic<uint32_t> seconds_before = 2, seconds_after = 10, protected_seconds = 86400, extension = 5;
 
 struct motion_alarm {
@@ -47,6 +53,7 @@ struct motion_alarm {
     int32_t begin = 0;    // of the unit's clock
     os_clock::time_point until = {};
     int64_t event = 0;
+    int relay = 0; // that it holds
 };
 std::array<motion_alarm, MAX_CAMERAS> alarms; // of the active cameras
 
@@ -95,17 +102,34 @@ void end_event(const motion_alarm& alarm) {
 }
 
 void protect(const motion_alarm& alarm) {
-    const int32_t now = time_current_secs();
-    fs_protect(alarm.begin - int32_t(seconds_before), now + int32_t(seconds_after),
-               now + int32_t(protected_seconds));
+    const auto in_future = [now = int64_t(time_current_secs())](uint32_t seconds) {
+        return int32_t(std::min<int64_t>(now + seconds, INT32_MAX));
+    };
+    fs_protect(alarm.begin - int32_t(seconds_before), in_future(seconds_after), in_future(protected_seconds));
 }
 
-void update_recording() {
+void hold_relay(motion_alarm& alarm, int relay) {
+    log_printf(LOG_DEBUG, "VMD_ALM: close relay %d\n", relay);
+    alarm.relay = relay;
+    relay_contact_on(relay);
+}
+
+void release_relay(motion_alarm& alarm) {
+    const int relay = std::exchange(alarm.relay, 0);
+    if (std::ranges::find(alarms, relay, &motion_alarm::relay) == alarms.end()) {
+        relay_contact_off(relay);
+    }
+}
+
+// What all alarms have in common
+void update_outputs() {
     mask64 recorded;
     for (const int camera : active_cameras.get()) {
         recorded.put(camera, alarms[size_t(camera - 1)].actions & (RECORD | RECORD_AT_ONCE));
     }
     as_alarm_mask_changed(recorded, alarm_source::motion);
+    grelay_set(GRELAY_MOTION, !active_cameras.get().empty());
+    sysvar_changed("vmd_active");
 }
 
 void raise_alarm(int camera, int zone) {
@@ -123,18 +147,24 @@ void raise_alarm(int camera, int zone) {
     alarm.actions = mode;
     alarm.begin = time_current_secs();
     alarm.event = mode & WRITE_EVENT ? add_event(camera, zone) : 0;
-    update_recording();
+    update_outputs();
     if (mode & PROTECT) {
         log_printf(LOG_DEBUG, "VMD_ALM: protect VMD images on channel %d\n", camera);
         protect(alarm);
+    }
+    if (const int relay = relays[size_t(camera - 1)]; mode & SWITCH_RELAY && relay > 0) {
+        hold_relay(alarm, relay);
+    }
+    if (mode & EVALUATE_ZONES) {
+        zones_evaluate();
     }
 }
 
 void end_alarm(int camera) {
     log_printf(LOG_DEBUG, "VMD_ALM: channel %d activity cleared\n", camera);
-    const motion_alarm& alarm = alarms[size_t(camera - 1)];
+    motion_alarm& alarm = alarms[size_t(camera - 1)];
     active_cameras.remove(camera);
-    update_recording();
+    update_outputs();
     if (alarm.event != 0) {
         end_event(alarm);
     }
@@ -142,10 +172,15 @@ void end_alarm(int camera) {
         log_printf(LOG_DEBUG, "VMD_ALM: update VMD image protection on channel %d\n", camera);
         protect(alarm);
     }
+    if (alarm.relay != 0) {
+        release_relay(alarm);
+    }
+    if (alarm.actions & EVALUATE_ZONES) {
+        zones_evaluate();
+    }
 }
 
 soon_task::duration update_alarms() {
-    const mask64 before = active_cameras.get();
     mask64 triggered;
     std::array<int, MAX_CAMERAS> at;
     {
@@ -161,9 +196,6 @@ soon_task::duration update_alarms() {
             end_alarm(camera);
         }
     }
-    if (active_cameras.get() != before) {
-        sysvar_changed("vmd_active");
-    }
     return active_cameras.get().empty() ? soon_task::DONE : 1s;
 }
 
@@ -175,10 +207,12 @@ void vmd_alarms_init() {
         {"vmd_active", active_cameras, SV_READ_ONLY | SV_NO_STORE},
         {"vmd_enable", enabled_cameras, choose_cameras},
         {"vmd_mode", sv_part(modes, 0, count), choose_cameras},
-        {"vmd_pre_alarm", seconds_before, [] { record_profiles_set_pretrigger(int(seconds_before)); }},
+        {"vmd_relay", sv_part(relays, 0, count), sv_within(0, 64)},
+        {"vmd_pre_alarm", seconds_before, sv_within(0, 3600).cut(),
+         [] { record_profiles_set_pretrigger(int(seconds_before)); }},
         {"vmd_alm_duration", seconds_after},
         {"vmd_protection", protected_seconds},
-        {"vmd_pulse_ext", extension},
+        {"vmd_pulse_ext", extension, sv_within(1, INT32_MAX).cut()},
     });
 }
 

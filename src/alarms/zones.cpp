@@ -3,6 +3,7 @@
 #include "alarms/alarmio.h"
 #include "alarms/globalrelays.h"
 #include "alarms/sitestate.h"
+#include "alarms/vmd.h"
 #include "alarms/zonealarms.h"
 #include "hub/sysvar.h"
 #include "pictures/recordprofiles.h"
@@ -42,7 +43,9 @@ struct source_kind {
 };
 constexpr source_kind kinds[] = {
     {1, 32, detector_is_active},
+    {33, 16, [](int index) { return vmd_zone_alarm(index + 1, 0); }},
     {65, 16, [](int input) { return system_zone_inputs.has(input + 1); }},
+    {81, 16, [](int index) { return vmd_zone_alarm(index + 17, 0); }},
     {97, 16, [](int bit) { return cbus_read_input(15, bit) > 0; }},
     {129, 32, [](int input) { return text_zone_inputs().has(input + 1); }},
 };

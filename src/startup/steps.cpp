@@ -1,7 +1,5 @@
 #include "startup/steps.h"
 
-#include "alarms/vmd.h"
-#include "alarms/vmdalarms.h"
 #include "recording/eventpictures.h"
 #include "recording/recorder.h"
 #include "recording/textstore.h"
@@ -12,6 +10,8 @@
 #include "alarms/globalrelays.h"
 #include "alarms/recordindicator.h"
 #include "alarms/sitestate.h"
+#include "alarms/vmd.h"
+#include "alarms/vmdalarms.h"
 #include "alarms/zones.h"
 #include "base/random.h"
 #include "board/chips/contacts.h"

@@ -23,6 +23,10 @@ class Motion(unittest.TestCase):
         rows = [line.split(", ") for line in lines]
         return [(int(row[1]), row[2], *(int(row[column]) for column in (3, 9, 11))) for row in rows]
 
+    def recorded_until(self):
+        parts = self.unit.get("/vparts.cgi?format=csv")[2].decode().splitlines()
+        return max((int(part.split(", ")[2]) for part in parts), default=0)
+
     def test_is_recorded_and_written_down(self):
         with tempfile.NamedTemporaryFile(suffix=".y4m") as film:
             write_film(film.name)
@@ -33,18 +37,20 @@ class Motion(unittest.TestCase):
     def watch(self):
         unit = self.unit
         unit.console("svars global_rec_rate[0] 0", "svars global_alm_rec_rate[0] 25")
-        event, record, end_mark, while_set, while_unset = 0x1, 0x4, 0x800, 0x8000, 0x4000
-        unit.console(f"svars vmd_mode[0] {event | record | end_mark | while_set}", "svars vmd_enable 1,0")
+        event, record, relay, end_mark, while_set, while_unset = 0x1, 0x4, 0x100, 0x800, 0x8000, 0x4000
+        actions = event | record | relay | end_mark
+        unit.console(f"svars vmd_mode[0] {actions | while_set}", "svars vmd_relay[0] 2",
+                     "svars vmd_enable 1,0")
         self.assertTrue(becomes_true(lambda: b"Vmdzone:16,67,48,87,62\n" in unit.get("/display_pic.cgi?cam=1&fields=1")[2]))
         self.assertEqual(self.events(), [])  # the site is not set
 
-        unit.console(f"svars vmd_mode[0] {event | record | end_mark | while_unset}")
+        unit.console(f"svars vmd_mode[0] {actions | while_unset}")
         self.assertTrue(becomes_true(self.events))
         [(camera, text, begin, _, status)] = self.events()
         self.assertEqual((camera, text, status), (1, "VMD%20Zone%2016", 2))
         self.assertIn("vmd_active = 1,0", unit.console("svars vmd_active"))
-        self.assertTrue(becomes_true(
-            lambda: b"Vmdzone:16," in unit.get(f"/replay_pic.cgi?seq=1&time={begin + 1}")[2]))
+        self.assertTrue(becomes_true(lambda: self.recorded_until() > begin + 1))
+        self.assertEqual(unit.control("relay 2"), "on")
 
         unit.console("svars vmd_enable 0,0")
 
@@ -56,6 +62,7 @@ class Motion(unittest.TestCase):
         [(*_, after, status)] = self.events()  # one, however long it moved
         self.assertGreaterEqual(after, 5)
         self.assertEqual(status, 4)
+        self.assertTrue(becomes_true(lambda: unit.control("relay 2") == "off"))
 
 
 if __name__ == "__main__":
