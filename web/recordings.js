@@ -34,6 +34,7 @@ const wall = new Wall(page,
 const mask = () => chosen.reduce((bits, camera) => bits | 1n << BigInt(camera - 1), 0n).toString(16);
 const nameOf = camera => titles[camera - 1] || `Camera ${camera}`;
 
+const painted = new Map(); // by camera, the picture on the page
 let shown = 0; // the time on the page, in ms since 1970 UTC
 let session = null; // the request that brings pictures; a new one ends it
 let direction = 0;
@@ -57,6 +58,7 @@ function setTime(clock) {
 
 function paint({ picture, bitmap }) {
     const tile = wall.tile(picture.camera);
+    painted.set(picture.camera, picture);
     tile.describe(picture);
     tile.paint(bitmap);
     tile.box.classList.toggle("far", Math.abs(picture.clock - shown) > FAR);
@@ -205,6 +207,33 @@ async function step(way) {
     }
 }
 
+// A link that saves the very picture which is on the page when it is clicked
+function pictureLink(camera) {
+    const link = document.createElement("a");
+    link.href = "";
+    link.textContent = "Save picture";
+    link.addEventListener("click", event => {
+        if (!painted.has(camera)) {
+            event.preventDefault();
+            return;
+        }
+        const { jpeg, time } = painted.get(camera);
+        URL.revokeObjectURL(link.href);
+        link.href = URL.createObjectURL(new Blob([jpeg], { type: "image/jpeg" }));
+        link.download = `${nameOf(camera)} ${time.toISOString().slice(0, 19).replace("T", " ").replaceAll(":", "-")}.jpg`;
+    });
+    return link;
+}
+
+function videoLink(camera, from, to) {
+    const bit = (1n << BigInt(camera - 1)).toString(16);
+    const link = document.createElement("a");
+    link.href = `/replay_pic.cgi?format=asf&seq=${bit}&time=${Math.floor(from)}&duration=${Math.ceil(to - from)}`;
+    link.download = "";
+    link.textContent = "Save video";
+    return link;
+}
+
 // A stretch to take away
 
 const marked = { from: null, to: null };
@@ -217,23 +246,32 @@ function showStretch() {
     stretch.textContent = whole
         ? `From ${local(from).slice(11, 19)} to ${local(to).slice(11, 19)} (${Math.round(to - from)} s)`
         : "Choose where the stretch begins and ends, or drag over the time line with the shift key held.";
-    player.querySelector("[data-do=protect]").disabled = !whole;
-    document.getElementById("files").replaceChildren(...(whole ? chosen : []).map(camera => {
-        const bit = (1n << BigInt(camera - 1)).toString(16);
-        const link = document.createElement("a");
-        link.href = `/replay_pic.cgi?format=asf&seq=${bit}&time=${Math.floor(from)}&duration=${Math.ceil(to - from)}`;
-        link.download = "";
-        link.textContent = `Save video of ${nameOf(camera)}`;
-        return link;
+    player.querySelectorAll("[data-do=protect], [data-do=release]").forEach(button => { button.disabled = !whole; });
+    document.getElementById("files").replaceChildren(...chosen.map(camera => {
+        const row = document.createElement("div");
+        row.append(nameOf(camera), pictureLink(camera), ...(whole ? [videoLink(camera, from, to)] : []));
+        return row;
     }));
 }
 
-async function protect() {
-    const { from, to } = timeline.marked;
-    const query = `mode=protect&time=${Math.floor(from)}&range=${Math.ceil(to - from)}&expiry=-1`;
-    outcome.textContent = await read(`/vparts.cgi?${query}`)
-        .then(() => "These recordings stay until you end their protection.").catch(({ message }) => message);
+// "expiry" is when the protection ends: -1 never, 0 at once.
+async function protect({ from, to }, expiry, done) {
+    const query = `mode=protect&time=${Math.floor(from)}&range=${Math.ceil(to - from)}&expiry=${expiry}`;
+    outcome.textContent = await read(`/vparts.cgi?${query}`).then(() => done, ({ status, message }) =>
+        status === 503 ? "Not all of this is protected: the room for protected recordings is full. The settings of "
+            + "“Recording” can give them more." : message);
     timeline.load();
+}
+
+// Protection ends for whole parts of the disk only, so the stretch grows to their ends.
+async function release({ from, to }) {
+    const kept = (await recorded(from, to)).filter(part => part.kept);
+    if (!kept.length) {
+        outcome.textContent = "Nothing is protected here.";
+        return;
+    }
+    const whole = { from: Math.min(...kept.map(({ start }) => start)), to: Math.max(...kept.map(({ end }) => end)) };
+    await protect(whole, 0, "Newer pictures may replace these recordings again.");
 }
 
 const actions = {
@@ -245,7 +283,8 @@ const actions = {
     closer: () => timeline.stretch(0.5),
     from: () => { marked.from = shown / 1000; showStretch(); },
     to: () => { marked.to = shown / 1000; showStretch(); },
-    protect,
+    protect: () => protect(timeline.marked, -1, "These recordings stay until you end their protection."),
+    release: () => release(timeline.marked),
 };
 const keys = { " ": "play", b: "back", ",": "before", ".": "after", "+": "closer", "-": "wider" };
 

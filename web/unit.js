@@ -22,7 +22,8 @@ export async function read(path, options) {
         return text;
     }
     const reason = answer.headers.get("Content-type")?.startsWith("text/plain") ? text.trim() : "";
-    throw new Error(reason || REFUSALS[answer.status] || `The unit refuses this (${answer.status}).`);
+    const message = reason || REFUSALS[answer.status] || `The unit refuses this (${answer.status}).`;
+    throw Object.assign(new Error(message), { status: answer.status });
 }
 
 // Lines such as: site_id = "Harbour"; or: var live_cam = new Array(15,0);

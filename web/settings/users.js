@@ -183,6 +183,9 @@ async function add(event) {
         return tell("Choose what the user may use", "bad");
     }
     const cameras = chosenCameras();
+    if (realms.includes("Web") && !users.Web.length && cameras !== ALL_CAMERAS) {
+        return tell("The first user has to see all cameras: nobody else could manage the unit", "bad");
+    }
     for (const realm of realms.reverse()) { // the web pages last: from then on they ask for the password
         const problem = await administrate({ realm, username: name, password: await secret(realm, name, password),
             livecams: cameras, replaycams: cameras });
