@@ -6,7 +6,8 @@ import subprocess
 import time
 import unittest
 
-from unit import Unit, becomes_true
+from test_web import curl
+from unit import Unit, becomes_true, receive_all, receive_until
 
 SECONDS = 12
 
@@ -97,9 +98,63 @@ class Replay(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: "Sessions 0," not in self.unit.console("REP_STATS")), query)
             self.assertTrue(becomes_true(lambda: "Sessions 0," in self.unit.console("REP_STATS")), query)
 
+    def test_who_comes_with_the_same_number_takes_over(self):
+        with self.unit.connect(80) as first:
+            first.sendall(f"GET /replay_pic.cgi?control=PLAY&seq=1&id=7&time={self.first} HTTP/1.0\r\n\r\n".encode())
+            receive_until(first, b"Number: 1")
+            self.assertEqual(len(self.pictures(f"seq=1&id=7&time={self.first + 5}&fields=1")), 1)
+            receive_all(first)  # it ends
+        self.assertEqual(self.body("/get_reptime.cgi?id=7&format=text").decode()[:-1], str(self.first + 5)[:-1])
+
     def test_a_moment_without_pictures_says_so(self):
         for query in ("seq=100&fields=1&time=1000", "control=RWND&seq=1&time=1000"):
             self.assertIn(b"\xff\xd8", self.body(f"/replay_pic.cgi?{query}"))
+
+
+class Guarded(unittest.TestCase):
+    def shows(self, unit, query, *options):
+        """The cameras of the pictures in an answer"""
+        status, body = curl(unit, "/" + query, *options)
+        return status if status != 200 else [] if b"Noimage" in body else [int(n) for n in re.findall(rb"Number: (\d+)", body)]
+
+    def test_an_account_is_shown_its_own_cameras(self):
+        with Unit() as unit:
+            owner, guest = (["--digest", "-u", f"{name}:pass"] for name in ("owner", "guest"))
+            for options, name, cameras in (([], "owner", "f" * 16), (owner, "guest", f"{2:016x}")):
+                curl(unit, "/useradmin.cgi", "-d", f"username={name}&password=pass&livecams={cameras}&replaycams={cameras}"
+                     "&realm=Web&format=csv", *options)
+            now = int(time.time())
+            text = f"replay_pic.cgi?seq=F&fields=1&time={now - 60}&text=Gate"
+            self.assertTrue(becomes_true(lambda: self.shows(unit, f"replay_pic.cgi?seq=F&time={now}", *owner) == [1, 2, 3, 4]))
+            self.assertEqual(curl(unit, "/async_record.cgi?cam=1&text=Gate", *owner)[0], 200)
+            self.assertTrue(becomes_true(lambda: self.shows(unit, text, *owner)))
+            for query, expected in ((f"replay_pic.cgi?seq=F&time={now}", [2]), (f"arc_pic.cgi?seq=F&time={now}", [2]),
+                                    (f"replay_pic.cgi?seq=1&time={now}", 403), (f"arc_pic.cgi?seq=1&time={now}", 403),
+                                    ("async_record.cgi?cam=1", 403), (text, [])):
+                self.assertEqual(self.shows(unit, query, *guest), expected, query)
+
+    def test_enciphered_pictures_need_their_key(self):
+        with Unit() as unit:
+            unit.console("svars rec_key first-key", "svars rec_cipher 91")
+            unit.stop()
+            unit.start()
+            now = int(time.time())
+            picture = f"replay_pic.cgi?seq=1&fields=1&time={now + 2}"
+            self.assertTrue(becomes_true(lambda: time.time() > now + 4 and self.shows(unit, picture) == [1]))
+            unit.console("svars rec_key second-key")
+            self.assertEqual(self.shows(unit, picture), [])
+            unit.console("svars rec_key first-key")
+            self.assertEqual(self.shows(unit, picture), [1])
+
+            sent = f"/replay_pic.cgi?seq=1&control=PLAY&rate=1&format=mp4&fields=60&time={now + 2}"
+            begin_of_video = b"\0\0\1\x67"
+            self.assertIn(begin_of_video, curl(unit, sent)[1])
+            self.assertNotIn(b"video/h264", curl(unit, sent + "&crypto=BF-CBC")[1])  # there is no key
+            unit.console("svars enc_key third-key")
+            secret = curl(unit, sent + "&crypto=BF-CBC")[1]
+            self.assertIn(b"video/h264", secret)
+            self.assertNotIn(begin_of_video, secret)
+            self.assertEqual(curl(unit, sent + "&crypto=ROT13")[0], 404)
 
 
 if __name__ == "__main__":
