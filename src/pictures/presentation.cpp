@@ -4,6 +4,7 @@
 #include "base/format.h"
 #include "base/number.h"
 #include "base/text.h"
+#include "hub/namedpipe.h"
 #include "os/log.h"
 #include "os/thread.h"
 #include "os/timerfn.h"
@@ -47,6 +48,8 @@ void forward(int camera, std::string_view line) {
 void read_items(int camera) {
     const std::string path = strprintf("/tool/spipe/presentation_%02d", camera - 1);
     const int pipe = sys::open(path.c_str(), sys::open_read);
+    int waits = 1; // so that no item is lost
+    sys::ioctl(pipe, PIPE_WRITE_WAITS, &waits);
     log_printf(LOG_DEBUG, "PRESENTATION: created add_presentation_data for %s\n", path.c_str());
     std::string text;
     char piece[LONGEST_LINE];

@@ -16,8 +16,8 @@ bool text_compare_value(std::string_view text, std::string_view value, int opera
 
 // Conditions, taken together from the first one on
 struct text_term {
-    std::string pattern; // empty or "*": any text
-    int operand = 0;     // 0: any number
+    std::string pattern = {}; // empty or "*": any text
+    int operand = 0;          // 0: any number
     std::string value = {};
     bool or_next = false; // the next one may hold in place of what is before it; else both must
 };

@@ -30,18 +30,24 @@ class text_visit_state {
     const std::unique_ptr<char[]> buffer = std::make_unique_for_overwrite<char[]>(LARGEST_BLOCK);
 };
 
-// Both return false when nothing behind is wanted.
+// Both return false when nothing behind is wanted: after a block all of which is later than that. One later
+// line is not enough, as the clock may have been set back behind it.
 bool text_visit_state::visit_block(std::string_view block, partition_place place) {
     ++report.blocks;
     report.bytes += block.size();
+    int later = 0;
+    int record = 0;
     found_text found;
-    int result;
-    for (int record = 0; (result = text_searchblock(block, wanted, record, found)) == TEXT_FOUND; ++record) {
-        if (mask64_test(channels, unsigned(found.channel)) && !visitor(found, {place, record})) {
+    for (;; ++record) {
+        const text_search_result result = text_searchblock(block, wanted, record, found);
+        if (result == TEXT_PAST_RANGE) {
+            ++later;
+        } else if (result != TEXT_FOUND) {
+            return result == TEXT_NOT_FOUND || later == 0 || later < record;
+        } else if (mask64_test(channels, unsigned(found.channel)) && !visitor(found, {place, record})) {
             return false;
         }
     }
-    return result != TEXT_PAST_RANGE;
 }
 
 bool text_visit_state::visit_stored(read_control* control) {

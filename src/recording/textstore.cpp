@@ -1,5 +1,6 @@
 #include "recording/textstore.h"
 
+#include "base/format.h"
 #include "drives/vidcfg.h"
 #include "hub/config.h"
 #include "hub/hooks.h"
@@ -9,6 +10,7 @@
 #include "recording/recorder.h"
 #include "recording/textfiles.h"
 #include "store/writing.h"
+#include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
 #include <array>
@@ -30,7 +32,7 @@ class text_keeper {
         : domain(number), files("/datadrive/TEXT/text" + std::to_string(int(number))) {}
 
     void start() {
-        saver.start("TEXT_TASK" + std::to_string(int(domain)), [this] { return save(); });
+        saver.start(strprintf("TEXT_TASK%02d", int(index_of(domain))), [this] { return save(); });
         saver.run_soon();
     }
     void stop();
@@ -86,15 +88,14 @@ void text_keeper::add(const text_message& message) {
         return;
     }
     guard held(lock);
-    if (!os_wait_for(changed, held, lost ? 0s : PATIENCE, has_room)) {
-        if (lost++ == 0) {
-            log_printf(LOG_ERROR, "ADDTEXT: text of domain %d can't be stored\n", int(domain));
+    const bool fits = os_wait_for(changed, held, lost ? 0s : PATIENCE, has_room);
+    const uint32_t lost_before = std::exchange(lost, fits ? 0 : lost + 1);
+    if (!fits) {
+        held.unlock();
+        if (lost_before == 0) {
+            errlog_printf("Texts: no partition takes those of domain %d", int(domain));
         }
         return;
-    }
-    if (const uint32_t lines = std::exchange(lost, 0)) {
-        log_printf(LOG_ERROR, "ADDTEXT: text of domain %d is stored again, %u lines lost\n", int(domain),
-                   lines);
     }
     if (block.lines() == 0) {
         block.utc_offset = safe_get_utc_offset();
@@ -103,6 +104,9 @@ void text_keeper::add(const text_message& message) {
               message.text);
     held.unlock();
     saver.run_within(GATHERING);
+    if (lost_before > 0) {
+        errlog_printf("Texts: domain %d stores them again, %u lines were lost", int(domain), lost_before);
+    }
 }
 
 current_text text_keeper::current() {

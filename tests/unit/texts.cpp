@@ -14,6 +14,7 @@
 #include "pictures/textframes.h"
 #include "pictures/textlines.h"
 #include "pictures/textmatch.h"
+#include "recording/textsearch.h"
 #include "recording/textstore.h"
 #include "store/textblock.h"
 #include "store/writing.h"
@@ -287,13 +288,60 @@ TEST(addtext, shows_text_and_clears_it_when_it_is_old) {
     config.text_frames = false;
 }
 
-using text_store = store_test;
+class text_store : public store_test {
+  public:
+    static void SetUpTestSuite() {
+        store_test::SetUpTestSuite();
+        kernel::make_time_movable();
+        fs_set_logname("/datadrive", "/mdd0");
+        text_store_init();
+    }
+};
+
+TEST_F(text_store, finds_texts_whatever_the_clock_did) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    ASSERT_EQ(write_picture(control, 1, START), WRITE_STORED);
+    ASSERT_EQ(fs_flush_write(control), 0);
+    const auto found = [](int seconds) {
+        std::string all;
+        const int32_t start = int32_t(START / 1000);
+        text_visit({.from = start, .to = start + seconds}, mask64::only(2),
+                   [&](const found_text& text, text_place) {
+                       all += text.line;
+                       return true;
+                   });
+        return all;
+    };
+    const auto say = [](int seconds, const char* text) {
+        timerfn_set_clock(START + seconds * 1000);
+        aux_text(1, text);
+    };
+    const auto check = [&] {
+        EXPECT_EQ(found(10), "a c ");
+        EXPECT_EQ(found(1000), "a b c d ");
+    };
+    say(1, "a ");
+    say(900, "b ");
+    say(2, "c ");
+    say(950, "d ");
+    check();
+    EXPECT_EQ(fs_write_text(control), WRITE_STORED);
+    EXPECT_TRUE(becomes_true([] { return text_read_current_block(domain_number::primary).block.empty(); }));
+    check();
+    say(1960, "e ");
+    check();
+    close();
+}
 
 // No partition takes the text for long: who writes waits once, and a bounded time.
 TEST_F(text_store, loses_nothing_but_what_finds_no_room) {
-    kernel::make_time_movable();
-    fs_set_logname("/datadrive", "/mdd0");
-    text_store_init();
+    const auto lines = [] {
+        text_block block;
+        const std::string bytes = text_read_current_block(domain_number::primary).block;
+        return bytes.empty() ? 0 : load<uint32_t>(reinterpret_cast<const uint8_t*>(bytes.data()));
+    };
+    const uint32_t before = lines();
     const std::string line = std::string(999, 'x') + "\n";
     std::atomic<int> written = 0;
     std::thread writer([&] {
@@ -301,15 +349,10 @@ TEST_F(text_store, loses_nothing_but_what_finds_no_room) {
             aux_text(0, line);
         }
     });
-    const auto lines = [] {
-        text_block block;
-        const std::string bytes = text_read_current_block(domain_number::primary).block;
-        return bytes.empty() ? 0 : load<uint32_t>(reinterpret_cast<const uint8_t*>(bytes.data()));
-    };
     EXPECT_TRUE(becomes_true([&] { return written == 1032; }));
-    time_pass(6s);
+    EXPECT_TRUE(becomes_true([&] { return time_pass(1s) && written == 2000; }));
     writer.join();
-    EXPECT_EQ(lines(), 1032u);
+    EXPECT_EQ(lines(), before + 1032);
 
     record_on(std::make_shared<memory_disk>(64 * MIB), 8 * MIB);
     open();
@@ -318,7 +361,6 @@ TEST_F(text_store, loses_nothing_but_what_finds_no_room) {
     aux_text(0, line);
     EXPECT_EQ(lines(), 1u);
     close();
-    store_text_hook_set({});
 }
 
 } // namespace
