@@ -196,7 +196,8 @@ int step_read_index(read_control* control, const read_step& step, index_info& fo
             return report_end();
         }
         follow_pretrigger(*control, step.direction, found);
-        if (step.direction == 0 || is_wanted(*control, step, found)) {
+        const bool wanted = is_wanted(*control, step, found); // and the camera's record mode is noticed
+        if (step.direction == 0 || wanted) {
             control->at = std::move(search.at);
             control->entry = control->at.partition->entry();
             control->current = found;
