@@ -14,6 +14,7 @@
 #include <array>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 namespace {
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdarg>
+#include <utility>
 
 line_queue errlog_lines;
 line_queue seclog_lines(true);
