@@ -25,7 +25,6 @@ constexpr char EVENT_FILE[] = "/logdrive/logs/log.txt";
 constexpr char PREVIOUS_FILE[] = "/logdrive/logs/bak.txt";
 constexpr char REPORT_FILE[] = "/logdrive/logs/arc_log.txt"; // of the current run
 constexpr int64_t LARGEST_SIZE = 20480;
-constexpr int STOP_WAIT_MS = 3000;
 constexpr int RESTART_WAIT_MS = 60000;
 constexpr unsigned LAST_VARIABLE = 255;
 
@@ -255,7 +254,7 @@ void errlog_init() {
     const int pipe = sys::open("/tool/spipe/errlog", sys::open_read);
     zqthread_create("ERRPIPE", [pipe] { pipe_task(pipe); });
     start_exception_task();
-    stop_hook_add("event log", [] { errlog_lines.flush(STOP_WAIT_MS); });
+    stop_hook_add("event log", [] { errlog_lines.flush(LOG_STOP_MS); });
 }
 
 int32_t last_halt_time() {

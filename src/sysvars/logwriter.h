@@ -9,6 +9,8 @@
 #include <functional>
 #include <string>
 
+inline constexpr int LOG_STOP_MS = 3000; // how long a stopping unit waits for its logs
+
 // Removes from the text what it has written. True when that was all.
 using log_write = std::function<bool(std::string& text)>;
 

@@ -9,6 +9,7 @@
 #include "fs/wholefile.h"
 #include "hub/cmdline.h"
 #include "hub/command.h"
+#include "hub/hooks.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/timerfn.h"
@@ -219,6 +220,7 @@ void seclog_init() {
     tn_cmd_add("SECLOG", print_seclog, "Display some or all of the security logfile \r\n");
     timerfn_add_second_hook(every_second, 0);
     log_writer_start("SECLOG", seclog_lines, write_records);
+    stop_hook_add("security log", [] { seclog_lines.flush(LOG_STOP_MS); });
 }
 
 std::vector<std::string> seclog_lines_between(int32_t start, int32_t end, int most) {

@@ -5,6 +5,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "fs/fileapi.h"
+#include "hub/hooks.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "sysvars/clock.h"
@@ -194,6 +195,7 @@ void user_log_start() {
     user_log(user_log_category::startup, "", "system shutdown at %s", time(last_halt_time()).c_str());
     user_log(user_log_category::startup, "", "system startup at %s", time(time_current_secs()).c_str());
     log_writer_start("User logging", user_log_lines, write_lines);
+    stop_hook_add("user log", [] { user_log_lines.flush(LOG_STOP_MS); });
 }
 
 void user_log_set_horizon(std::function<std::optional<int64_t>()> oldest) {
