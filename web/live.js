@@ -1,7 +1,7 @@
 // Live pictures: of all cameras, or of the one in the address.
 
 import { pictures, Tile, Wall } from "/pictures.js";
-import { duration, recorded, Timeline } from "/timeline.js";
+import { duration, reach, recorded, Timeline } from "/timeline.js";
 import { ask, keep, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
@@ -88,12 +88,12 @@ async function showTools() {
 // How far back the recordings reach
 async function showReach() {
     const parts = await recorded(0, 2 ** 31 - 2).catch(() => []);
-    const span = Math.max(...parts.map(({ end }) => end)) - Math.min(...parts.map(({ start }) => start));
+    const { first, last } = reach(parts, Number((await variables(["current_julian"])).get("current_julian")));
     const strip = document.createElement("footer");
     strip.className = "strip";
     const link = document.createElement("a");
     link.href = "/recordings.html";
-    link.textContent = parts.length ? `Recorded: the last ${duration(span)}` : "Nothing has been recorded yet";
+    link.textContent = parts.length ? `Recorded: the last ${duration(last - first)}` : "Nothing has been recorded yet";
     strip.append(link);
     page.after(strip);
     wall.below = strip;

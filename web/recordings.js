@@ -1,7 +1,7 @@
 // Recorded pictures of some cameras at one time, and the time line by which it is chosen.
 
 import { decode, pictures, Tile, Wall } from "/pictures.js";
-import { Timeline, recorded } from "/timeline.js";
+import { Timeline, reach, recorded } from "/timeline.js";
 import { ask, read, variables } from "/unit.js";
 
 const MOST_CAMERAS = 16;
@@ -20,7 +20,7 @@ const outcome = document.getElementById("outcome");
 const playButton = player.querySelector("[data-do=play]");
 
 const address = new URLSearchParams(location.search);
-const words = await variables(["sys_cam_mask", "c_title", "utc_offset"]);
+const words = await variables(["sys_cam_mask", "c_title", "utc_offset", "current_julian"]);
 const offset = Number(words.get("utc_offset")) || 0;
 const titles = words.get("c_title");
 const span = await recorded(0, 2 ** 31 - 2);
@@ -333,8 +333,7 @@ const timeline = new Timeline(document.getElementById("time"), {
 if (!span.length) {
     page.dataset.state = "Nothing has been recorded yet.";
 } else {
-    const last = Math.max(...span.map(({ end }) => end));
-    const first = Math.min(...span.map(({ start }) => start));
+    const { first, last } = reach(span, Number(words.get("current_julian")));
     const time = Number(address.get("time")) || last - 5;
     player.hidden = false;
     chosen.forEach(camera => wall.tile(camera));

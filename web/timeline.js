@@ -19,6 +19,13 @@ export async function recorded(from, to) {
     });
 }
 
+// First and last moment of these parts. Those from a clock that was ahead for a while lie beyond "now" and don't count.
+export function reach(parts, now) {
+    const past = parts.filter(({ start }) => start <= now);
+    const counted = past.length ? past : parts;
+    return { first: Math.min(...counted.map(({ start }) => start)), last: Math.max(...counted.map(({ end }) => end)) };
+}
+
 export function duration(seconds) {
     const units = [["day", 86400], ["hour", 3600], ["minute", 60]];
     const [name, length] = units.find(([, size]) => seconds >= 2 * size) ?? units.at(-1);

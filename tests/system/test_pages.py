@@ -3,6 +3,7 @@
 import os
 import subprocess
 import tempfile
+import time
 import unittest
 
 from unit import PATIENCE, Unit, becomes_true, eventually, put
@@ -51,7 +52,12 @@ class Pages(unittest.TestCase):
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
         }
         with Unit() as recorder:
-            self.assertTrue(becomes_true(lambda: b"VID00000" in recorder.get("/vparts.cgi")[2]))
+            # A clock that was a day ahead for a while makes the recordings reach back no further.
+            for ahead in 86400, 0:
+                clock = int(time.time()) + ahead
+                recorder.get(f"/settings.frm?current_julian={clock}&NOCACHE=1")
+                recorded = f"/vparts.cgi?format=csv&time={clock}&range=3600"
+                self.assertTrue(becomes_true(lambda: b"VID" in recorder.get(recorded)[2]))
             for path, text in shown.items():
                 with self.subTest(path):
                     eventually(lambda: self.assertRegex(page(recorder, path), text))

@@ -1,15 +1,15 @@
 import { element } from "/form.js";
-import { duration, recorded } from "/timeline.js";
+import { duration, reach, recorded } from "/timeline.js";
 import { variables } from "/unit.js";
 
 const CODECS = { 0: "JPEG", 3: "MPEG-4", 4: "H.264" };
 
 async function show(main) {
-    const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2), variables(["vid_storage", "utc_offset"])]);
+    const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2),
+        variables(["vid_storage", "utc_offset", "current_julian"])]);
     const card = element("div", { className: "card" }, element("h2", { textContent: "How far back it reaches" }));
     if (parts.length) {
-        const first = Math.min(...parts.map(({ start }) => start));
-        const last = Math.max(...parts.map(({ end }) => end));
+        const { first, last } = reach(parts, Number(values.get("current_julian")));
         const when = new Date((first + Number(values.get("utc_offset"))) * 1000).toISOString();
         card.append(element("p", {}, `${duration(last - first)}, from `, element("a", {
             href: `/recordings.html?time=${first}`, textContent: when.slice(0, 16).replace("T", " ") }), "."));
