@@ -7,7 +7,7 @@ import time
 import unittest
 
 from test_web import curl
-from unit import Unit, becomes_true, receive_all, receive_until
+from unit import Unit, becomes_true, receive_until
 
 SECONDS = 12
 
@@ -103,7 +103,7 @@ class Replay(unittest.TestCase):
             first.sendall(f"GET /replay_pic.cgi?control=PLAY&seq=1&id=7&time={self.first} HTTP/1.0\r\n\r\n".encode())
             receive_until(first, b"Number: 1")
             self.assertEqual(len(self.pictures(f"seq=1&id=7&time={self.first + 5}&fields=1")), 1)
-            receive_all(first)  # it ends
+            self.assertTrue(becomes_true(lambda: not first.recv(1 << 20)))  # it ends
         self.assertEqual(self.body("/get_reptime.cgi?id=7&format=text").decode()[:-1], str(self.first + 5)[:-1])
 
     def test_a_moment_without_pictures_says_so(self):
