@@ -37,7 +37,7 @@ class Recorder(unittest.TestCase):
             time.sleep(5)
             unit.control("disk 0 insert")
             self.assertTrue(becomes_true(lambda: recorded(unit) and recorded(unit)[-1][1] > away + 3))
-            self.assertEqual(seconds_shown(unit, 1, away), away)
+            self.assertAlmostEqual(seconds_shown(unit, 1, away), away, delta=1)  # the nearest picture
             for _ in range(3):  # minutes pass, and the recorder finds itself well
                 unit.control("time +61")
                 time.sleep(1)

@@ -1,0 +1,40 @@
+#include "recording/recorderhealth.h"
+
+#include "board/kernel.h"
+#include "unit/exceptions.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(recorder_health, restarts_the_unit_when_cameras_stay_away_for_two_checks) {
+    const mask64 both = mask64::first(2);
+    const mask64 first = mask64::only(1);
+    const struct {
+        mask64 recorded;
+        mask64 stored;
+        uint32_t fault;
+    } minutes[] = {
+        {both, both, 0},
+        {both, first, 0},
+        {both, both, 0},
+        {both, first, 0},
+        {both, first, EXCEPTION_RECORDING_SOME},
+        {first, first, 0},
+        {both, {}, 0},
+        {both, {}, EXCEPTION_RECORDING_ALL},
+    };
+    kernel::make_time_movable();
+    recorder_health health(domain_number::primary);
+    health.check(both, 0);
+    for (const auto& minute : minutes) {
+        kernel::move_time(std::chrono::seconds(61));
+        for (const int camera : minute.stored) {
+            health.stored(camera);
+        }
+        health.check(minute.recorded, 0);
+        EXPECT_EQ(get_system_exception(), minute.fault) << "minute " << &minute - minutes;
+    }
+}
+
+} // namespace
