@@ -77,7 +77,8 @@ async function change(field, variable, input, outcome) {
     saveAndTell(variable, value, outcome);
 }
 
-const line = ({ name, sentence = "" }, ...parts) => element("label", { className: "setting" },
+// A setting: what it is, its control, and what became of it
+export const line = ({ name, sentence = "" }, ...parts) => element("label", { className: "setting" },
     element("span", { className: "what" }, name, element("small", { textContent: sentence })), ...parts);
 
 // The field on the page, and what shows its value there

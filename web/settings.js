@@ -2,7 +2,7 @@
 
 import { element } from "/form.js";
 
-const SUBJECTS = ["cameras", "recording", "disks", "network", "users", "system", "variables"];
+const SUBJECTS = ["cameras", "recording", "alarms", "site", "disks", "network", "users", "system", "variables"];
 
 const list = document.getElementById("subjects");
 const search = document.getElementById("search");

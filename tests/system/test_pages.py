@@ -48,6 +48,8 @@ class Pages(unittest.TestCase):
             "/settings/system.html": "Time zone",
             "/settings/disks.html": "Records video",
             "/settings/recording.html": r" minutes?, from ",
+            "/settings/alarms.html": "Record Camera 4 as at an alarm",
+            "/settings/site.html": r"(?s)Not set</output>.*Sunday",
             "/events.html?kind=system": "The unit was switched on",
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
         }

@@ -1,0 +1,104 @@
+import { element, line, saveAndTell } from "/form.js";
+import { variables } from "/unit.js";
+
+const TEXTS = 8; // channels of tills and other devices that are offered
+
+// Bits of "alarm_mode"
+const RECORDS = 0x4;
+const PROTECTS = 0x40;
+const SWITCHES = 0x100;
+const COUNTS = { 0: "Never", 0x10: "Always", 0x600000: "While the site is set", 0x100000: "While the site is not set" };
+const ARMED = 0x700010;
+
+const NAMES = ["alarm_title", "alarm_mode", "zone_base", "zone_cams_lo", "alarm_relay", "alarm_relay_duration",
+    "alm_rec_duration", "alm_contacts", "c_title", "sys_cam_mask"];
+
+const numbered = (first, count, name) =>
+    Array.from({ length: count }, (_, index) => [first + index, `${name} ${index + 1}`]);
+
+const causes = contacts => [[0, "Nothing"], ...numbered(1, contacts, "Contact"),
+    ...numbered(129, TEXTS, "A text of channel"), [71, "Too many protected recordings"], [72, "A security event"]];
+
+function choice(options, value) {
+    const known = options.some(([number]) => Number(number) === value);
+    const select = element("select", {}, ...[...options, ...known ? [] : [[value, "Something else"]]]
+        .map(([number, text]) => new Option(text, number)));
+    select.value = value;
+    return select;
+}
+
+const tick = checked => element("input", { type: "checkbox", checked });
+const number = (value, most) => element("input", { type: "number", min: 0, max: most, value });
+
+// The settings of one alarm. Several of them share a number, of which each changes its own bits.
+function alarmRows(values, index) {
+    const of = name => Number(values.get(name)[index]);
+    let mode = of("alarm_mode");
+    const setting = (name, sentence, input, change) => {
+        const outcome = element("output");
+        input.addEventListener("change", () => change(outcome));
+        return line({ name, sentence }, element("span", { className: "value" }, input), outcome);
+    };
+    const put = (name, value, outcome) => {
+        values.get(name)[index] = String(value);
+        return saveAndTell(`${name}[${index}]`, String(value), outcome);
+    };
+    const putBits = (bits, wanted, outcome) => {
+        mode = (mode & ~bits) | wanted;
+        return put("alarm_mode", mode, outcome);
+    };
+    const simple = (name, sentence, variable, input) =>
+        setting(name, sentence, input, outcome => put(variable, input.value, outcome));
+
+    const counts = choice(Object.entries(COUNTS), mode & ARMED);
+    const relay = number(of("alarm_relay"), 64);
+    const protects = tick(Boolean(mode & PROTECTS));
+    const cameras = values.get("c_title").map((title, camera) => ({ camera, title: title || `Camera ${camera + 1}` }))
+        .filter(({ camera }) => camera < 32 && values.get("sys_cam_mask")[0] >>> camera & 1);
+    return [
+        simple("Name", "", "alarm_title", element("input", { value: values.get("alarm_title")[index], maxLength: 31 })),
+        simple("Cause", "", "zone_base", choice(causes(Number(values.get("alm_contacts"))), of("zone_base"))),
+        setting("It counts", "", counts, outcome => putBits(ARMED, Number(counts.value), outcome)),
+        element("h2", { textContent: "Then" }),
+        ...cameras.map(({ camera, title }) => {
+            const recorded = tick(Boolean(mode & RECORDS && of("zone_cams_lo") >>> camera & 1));
+            return setting(`Record ${title} as at an alarm`, "", recorded, async outcome => {
+                const others = mode & RECORDS ? of("zone_cams_lo") & ~(1 << camera) : 0;
+                const all = (others | (recorded.checked << camera)) >>> 0;
+                await put("zone_cams_lo", all, outcome) && await putBits(RECORDS, all ? RECORDS : 0, outcome);
+            });
+        }),
+        simple("Record for at least", "Longer while the cause lasts. In seconds.", "alm_rec_duration",
+            number(of("alm_rec_duration"), 86400)),
+        setting("Protect the recordings", "They aren't replaced by newer ones for a day.", protects,
+            outcome => putBits(PROTECTS, protects.checked ? PROTECTS : 0, outcome)),
+        setting("Switch on relay", "0: none.", relay, async outcome =>
+            await put("alarm_relay", relay.value, outcome) &&
+                await putBits(SWITCHES, Number(relay.value) ? SWITCHES : 0, outcome)),
+        simple("For", "In seconds. 0: until somebody switches it off.", "alarm_relay_duration",
+            number(of("alarm_relay_duration"), 86400)),
+    ];
+}
+
+async function show(main) {
+    const values = await variables(NAMES);
+    const address = new URL(location);
+    const names = values.get("alarm_title").map((title, index) => [index, title || `Alarm ${index + 1}`]);
+    const picked = choice(names, Number(address.searchParams.get("alarm") ?? 1) - 1);
+    const rows = element("div");
+    const fill = () => rows.replaceChildren(...alarmRows(values, Number(picked.value)));
+    picked.addEventListener("change", () => {
+        address.searchParams.set("alarm", Number(picked.value) + 1);
+        history.replaceState(null, "", address);
+        fill();
+    });
+    fill();
+    main.append(element("div", { className: "card settings" },
+        line({ name: "Alarm" }, element("span", { className: "value" }, picked)), rows));
+}
+
+export default {
+    name: "Alarms",
+    sentence: "When this happens, do that.",
+    show,
+};
