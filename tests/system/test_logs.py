@@ -1,0 +1,65 @@
+"""What the unit's logs tell those who may read them, and what they never tell."""
+
+import hashlib
+import time
+import unittest
+
+from test_web import curl
+from unit import Unit, becomes_true
+
+LOGS = ("log", "arc_log", "connect", "access", "security", "startup", "user-log")
+
+
+def log(unit, name, **arguments):
+    query = "".join(f"&{key}={value}" for key, value in arguments.items())
+    status, body = curl(unit, f"/eventlog.cgi?name={name}&format=text&listlength=10000{query}")
+    assert status == 200, (name, status)
+    return body.decode()
+
+
+class Logs(unittest.TestCase):
+    def test_hold_no_password(self):
+        with Unit() as unit, unit.connect(5201) as debug_log:
+            secret = "Tr0ub4dor"
+            hashed = hashlib.md5(f"admin:Telnet:{secret}".encode()).hexdigest()
+            unit.console("svars log_connections 14", f"svars https_pass_phrase {secret}",
+                         f"\x1bM\\PASSWORD\\{secret}\\{secret}\\{secret}")
+            for path in (f"/mci.cgi?command=M%5CPASSWORD%5C{secret}%5C{secret}%5C{secret}",
+                         f"/mci.cgi?command=M%5CSTATUS$M%255cpassword%255c{secret}",
+                         f"/useradmin.cgi?realm=Telnet&username=admin&password={secret}&x=1",
+                         f"/pwdchange.cgi?realm=Telnet&user=admin&oldpassword={secret}&newpassword={secret}",
+                         f"/settings.frm?https_pass_phrase={secret}"):
+                curl(unit, path)
+            curl(unit, "/useradmin.cgi", "-d", f"realm=Telnet&username=admin&password={hashed}&format=csv")
+            unit.console("admin", secret, "help")
+            unit.console("admin", secret + "x", "\x04")
+            self.assertTrue(becomes_true(lambda: "admin" in log(unit, "connect")))
+            texts = [log(unit, name) for name in LOGS if name not in ("access", "security", "startup")]
+            texts.append(curl(unit, "/seclog.cgi?format=text&n_records=1000")[1].decode())
+            debug_log.settimeout(1)
+            try:
+                while piece := debug_log.recv(1 << 20):
+                    texts.append(piece.decode(errors="replace"))
+            except TimeoutError:
+                pass
+            everything = "\n".join(texts)
+            self.assertIn("PASSWORD", everything)
+            self.assertNotIn(secret.upper(), everything.upper())
+
+    def test_are_searched_by_time_and_text(self):
+        with Unit() as unit:
+            unit.console("svars log_connections 4")
+            self.assertEqual(curl(unit, "/etc/passwd")[0], 403)
+            lines = curl(unit, "/seclog.cgi?format=text&n_records=3")[1].decode().splitlines()
+            for line, begins in zip(lines, ("Socket no", "Foreign IP 127.0.0.1", "Attempt to access to"), strict=True):
+                self.assertIn(f" : {begins}", line)
+            self.assertIn("Attempt to access to etc/passwd", log(unit, "security"))
+            reason = log(unit, "log", text="restart+REASON")
+            self.assertEqual(reason.count("\n"), 1)
+            self.assertIn("svars log_connections 4", log(unit, "user-log", time=int(time.time()) - 600))
+            self.assertEqual(log(unit, "user-log", time=1000, range=1000), "")
+            self.assertEqual(curl(unit, "/eventlog.cgi?name=../etc/users.ini")[0], 404)
+
+
+if __name__ == "__main__":
+    unittest.main()
