@@ -357,7 +357,9 @@ bool event_ring::rewrite(uint32_t new_size) {
                    path.c_str(), new_size);
         next.close();
         sys::unlink(new_name(path).c_str());
-        set_outdated(was_outdated);
+        if (was_outdated) {
+            set_outdated(true);
+        }
         return false;
     }
     take_over(next, copied);
@@ -450,7 +452,8 @@ bool event_ring::write_changes(bool may_drop) {
         marked = std::exchange(deleted, {});
         told = history;
         first = events.front();
-        latest = events.back();
+        const auto last = std::find_if(events.rbegin(), events.rend(), has_slot);
+        latest = last == events.rend() ? events.back() : *last;
         count = uint32_t(events.size());
     }
     unsynced = true;
