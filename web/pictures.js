@@ -85,6 +85,8 @@ function readText(jpeg) {
         time: new Date(utc + Number(value("UTCoffset")) * 60000), // the unit's own: to be shown as if it were UTC
         clock: utc + Number(value("MSec")), // ms since 1970 UTC
         said: saidIn(text),
+        moving: text.match(/^Actmask:(.*)$/m)?.[1].split(",").map(Number) ?? [], // rows of 16 cells, the first highest
+        areas: Array.from(text.matchAll(/^Vmdzone:(\d+)/gm), ([, area]) => Number(area)), // in which motion alarms
     };
 }
 

@@ -2,7 +2,8 @@
 
 import { element } from "/form.js";
 
-const SUBJECTS = ["cameras", "recording", "alarms", "site", "disks", "network", "users", "system", "variables"];
+const SUBJECTS = ["cameras", "recording", "motion", "alarms", "site", "disks", "network", "users", "system",
+    "variables"];
 
 const list = document.getElementById("subjects");
 const search = document.getElementById("search");

@@ -47,6 +47,7 @@ class Pages(unittest.TestCase):
             "/settings/users.html": "nobody has an account",
             "/settings/system.html": "Time zone",
             "/settings/disks.html": "Records video",
+            "/settings/motion.html": "Motion is an alarm",
             "/settings/recording.html": r" minutes?, from ",
             "/settings/alarms.html": "Record Camera 4 as at an alarm",
             "/settings/site.html": r"(?s)Not set</output>.*Sunday",
