@@ -248,6 +248,7 @@ bool fs_load_realm(const realm_pointer& loaded) {
         loaded->drive_name = drive_name;
         loaded->phys_drive = phys_drive;
         loaded->partitions = std::move(partitions);
+        note_order(loaded->partitions);
         loaded->writing = std::clamp(control.header.file, 0, control.header.nfiles - 1);
         loaded->last_write = control.header.last_write;
         loaded->failures = 0;

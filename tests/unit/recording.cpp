@@ -4,6 +4,7 @@
 #include "../patience.h"
 #include "store/ageing.h"
 #include "store/rotation.h"
+#include "store/vidctrl.h"
 #include "storetest.h"
 #include "unit/unitclock.h"
 
@@ -165,6 +166,29 @@ TEST_F(recording, makes_room_in_the_order_of_writing_after_the_clock_was_set_bac
     record(4000);
     close();
     EXPECT_EQ(missing(START - 400'000'000, now), 0);
+}
+
+// What was written while the clock was ahead stays older than what a later start writes.
+TEST_F(recording, keeps_the_order_of_writing_over_a_start) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    record(1000);
+    close();
+    std::vector<uint32_t> order;
+    ASSERT_TRUE(read_order("/hdd0/video", order));
+    for (uint32_t& place : order) {
+        place += place != 0 ? 1'000'000'000 : 0;
+    }
+    const uint32_t last = std::ranges::max(order);
+    ASSERT_TRUE(write_order("/hdd0/video", order));
+    ASSERT_EQ(sys::umount("/hdd0"), 0);
+    ASSERT_EQ(sys::mount("DT0", "/hdd0", "FAT"), 0);
+    ASSERT_TRUE(becomes_true([] { return fs_is_realm_drive("/hdd0"); }));
+    open();
+    record(1000);
+    close();
+    ASSERT_TRUE(read_order("/hdd0/video", order));
+    EXPECT_GT(std::ranges::max(order), last);
 }
 
 TEST_F(recording, keeps_protected_partitions_until_their_time) {
