@@ -123,7 +123,8 @@ sv_storage sv_ip_text(std::function<uint32_t()> get, std::function<void(uint32_t
 // Bytes shown as two hexadecimal digits each: all of the store's size, at most 32.
 sv_storage sv_hex(sv_text_store& bytes);
 
-// Values without storage of their own. Without a setter they are read only.
+// Values without storage of their own. Without a setter they are read only; a setter only stores, so that
+// what takes time belongs into the function for changes.
 sv_storage sv_get(std::function<uint32_t()> get, std::function<void(uint32_t)> set = {});
 sv_storage sv_get_array(int count, std::function<uint32_t(int)> get,
                         std::function<void(int, uint32_t)> set = {});
@@ -139,8 +140,9 @@ using sv_changed = std::function<void(int index)>;
 struct sv_row : sv_storage {
     std::string name;
     uint32_t flags = 0;
-    std::optional<int64_t> number; // the default
+    std::optional<int64_t> number; // the default, for each element of an array
     std::optional<std::string> text;
+    std::optional<mask64> members;
     std::optional<sv_limits> limits;
     sv_test test;
     sv_changed changed;
@@ -153,6 +155,7 @@ struct sv_row : sv_storage {
 
   private:
     void take(sv_flag flag) { flags |= flag; }
+    void take(mask64 mask) { members = mask; }
     void take(const sv_limits& taken) { limits = taken; }
     void take(const sv_test& taken) { test = taken; }
     template <class T> void take(const T& rest) {

@@ -352,6 +352,9 @@ bool sysvar_take_default(sysvar& variable) {
         if (variable.text) {
             text_store(variable).set(*variable.text, index);
         }
+        if (variable.members) {
+            store_number(variable, index, index == 0 ? variable.members->low : variable.members->high);
+        }
     }
     return true;
 }

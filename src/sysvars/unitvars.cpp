@@ -50,7 +50,7 @@ void drive_relay_word(int half, uint32_t contacts, bool closed) {
 
 void create_relay_variables() {
     create_sysvars<SV_SYSTEM>({
-        {"relay_contacts", unit.relay_contacts, UINT32_MAX}, // all of them
+        {"relay_contacts", unit.relay_contacts, ~mask64()},
         {"relay_close_mask", unit.relay_close_mask, SV_NO_STORE, switch_relays},
         {"relay_enable", unit.relay_enable, 0},
         {"relay_extern", unit.relay_extern, 0},

@@ -40,7 +40,7 @@ sv_array<int32_t, 3> speeds;
 std::atomic<uint32_t> port_kind;
 std::atomic<int16_t> shown;
 sv_text<8> standard;
-sv_mask relays(mask64(3, 0));
+sv_mask relays;
 
 struct variables : testing::Test {
     static void SetUpTestSuite() {
@@ -57,7 +57,7 @@ struct variables : testing::Test {
             {"t_titles", titles},
             {"t_key", sv_hex(key)},
             {"t_secret", secret, SV_NO_ECHO},
-            {"t_relays", relays},
+            {"t_relays", relays, mask64(3, 0)},
         });
         create_sysvars<SV_SERIAL>({
             {"u_timeout", timeout, 300, sv_within(10, 3600)},
