@@ -47,6 +47,7 @@ constexpr source_kind kinds[] = {
     {65, 16, [](int input) { return system_zone_inputs.has(input + 1); }},
     {81, 16, [](int index) { return vmd_zone_alarm(index + 17, 0); }},
     {97, 16, [](int bit) { return cbus_read_input(15, bit) > 0; }},
+    {113, 16, [](int index) { return vmd_zone_alarm(index + 1, 0); }},
     {129, 32, [](int input) { return text_zone_inputs().has(input + 1); }},
 };
 

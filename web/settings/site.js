@@ -75,7 +75,8 @@ function daysCard() {
     const show = async () => list.replaceChildren(...(await daysOff()).map(entry));
     show();
     return element("div", { className: "card" },
-        ...heading("Days off", "Where the week sets the site, it is extra secure on these days from midnight on."), list,
+        ...heading("Days off", "Where the week sets the site, it is extra secure on these days from midnight on."),
+        list,
         element("div", { className: "setting" }, date, element("div", { className: "value" },
             element("button", { type: "button", textContent: "Add",
                 onclick: () => date.value && change(addDay(date.valueAsNumber / 1000)) })), outcome));
