@@ -11,6 +11,7 @@
 #include "unit/zoneinputs.h"
 
 #include <bit>
+#include <utility>
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "base/errors.h"
 #include "os/log.h"
 
+#include <algorithm>
 #include <array>
 #include <vector>
 

@@ -12,6 +12,7 @@
 #include "unit/records.h"
 #include "unit/serial.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace {

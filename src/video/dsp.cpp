@@ -7,6 +7,7 @@
 #include "os/thread.h"
 #include "video/ipc.h"
 
+#include <algorithm>
 #include <cstring>
 #include <initializer_list>
 #include <string_view>

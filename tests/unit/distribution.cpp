@@ -7,6 +7,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <list>
+#include <utility>
 #include <vector>
 
 static std::vector<stream_request_record> requests;

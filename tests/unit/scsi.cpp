@@ -3,8 +3,10 @@
 #include "base/errors.h"
 #include "disks/device.h"
 
+#include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <utility>
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "os/timerfn.h"
 #include "unit/unitclock.h"
 
+#include <algorithm>
 #include <array>
 #include <gtest/gtest.h>
 #include <thread>
