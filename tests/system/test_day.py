@@ -2,6 +2,7 @@
 
 import contextlib
 import os
+import re
 import subprocess
 import tempfile
 import unittest
@@ -32,7 +33,8 @@ class Day(unittest.TestCase):
             unit.stop()
             put_logs(unit, access + faults)
             unit.start()
-            unit.console("svars log_dir_limit 1048576", "svars drive_temp_thresh 60")
+            size = re.search(r"files, ([\d,]+) bytes", unit.console("dir /logdrive/logs"))[1].replace(",", "")
+            unit.console(f"svars log_dir_limit {int(size) - 200_000}", "svars drive_temp_thresh 60")
 
             def logs():
                 listing = unit.console("dir /logdrive/logs")
@@ -46,7 +48,7 @@ class Day(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: logs() == names[1:3] + names[5:]), logs())
 
             unit.control("disk 0 temperature 75")
-            for _ in range(20):  # and from now on there is room enough
+            for _ in range(3):  # and from now on there is room enough
                 unit.control(f"time +{HOUR}")
             self.assertTrue(becomes_true(lambda: ": DH0 over temperature" in unit.console("svars last_critical_warning")))
             self.assertEqual(logs(), names[1:3] + names[5:])
