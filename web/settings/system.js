@@ -22,7 +22,7 @@ async function showClock(clock) {
     clock.textContent = time.toISOString().slice(0, 19).replace("T", " ");
 }
 
-async function end(main, question, values) {
+async function end(main, question, values, path = "/shutdown.cgi") {
     if (!confirm(question)) {
         return;
     }
@@ -31,7 +31,7 @@ async function end(main, question, values) {
             : "It starts again within a minute. This page comes back by itself." }));
     const start = () => variables(["start_julian"]).then(found => found.get("start_julian"), () => null);
     const before = await start();
-    await read("/shutdown.cgi?", { method: "POST", body: new URLSearchParams(values) }).catch(() => {});
+    await read(`${path}?`, { method: "POST", body: new URLSearchParams(values) }).catch(() => {});
     while (!values.restart && [before, null].includes(await start())) {
         await new Promise(resolve => setTimeout(resolve, 2000));
     }
@@ -49,8 +49,8 @@ function show(main) {
             element("div", { className: "actions" }, clock, button("Set it by this device", () => setClock(clock)))),
         element("div", { className: "card" }, element("h2", { textContent: "Restart" }),
             element("div", { className: "actions" },
-                button("Restart", () => end(main,
-                    "Restart the unit? It shows and records nothing for about a minute.", {})),
+                button("Restart", () => end(main, "Restart the unit? It shows and records nothing for some seconds.",
+                    { reboot: "1" }, "/vidcfg.cgi")), // the other way waits for half a minute, to be switched off
                 button("Switch off", () => end(main, "Switch the unit off? Only its power switch brings it back.",
                     { restart: "true" })),
                 button("Factory settings", () => end(main,
