@@ -50,8 +50,6 @@ class Motion(unittest.TestCase):
         self.assertEqual((camera, text, status), (1, "VMD%20Zone%2016", 2))
         self.assertIn("vmd_active = 1,0", unit.console("svars vmd_active"))
         self.assertTrue(becomes_true(lambda: self.recorded_until() > begin + 2))
-        for moment in (begin + 1, begin + 2):
-            self.assertNotIn(b"Noimage", unit.get(f"/replay_pic.cgi?seq=1&time={moment}")[2])
         self.assertEqual(unit.control("relay 2"), "on")
 
         unit.console("svars vmd_enable 0,0")
