@@ -82,7 +82,7 @@ int main() {
         char name[24];
         std::snprintf(name, sizeof name, "bench_%04d", index);
         names[index] = name;
-        create_sysvar(name, values[index], SV_NO_STORE, SV_SYSTEM);
+        create_sysvar(SV_SYSTEM, {name, values[index], SV_NO_STORE});
     }
     notify_init();
     time_setting();

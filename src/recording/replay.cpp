@@ -41,10 +41,9 @@ bool replay_reader::find(int64_t clock, int camera) {
     return fresh;
 }
 
-// A camera's kind is forgotten whenever its way of being recorded changes.
 void replay_reader::want_every_picture(read_control* control, mask64 of) {
     for (const int camera : of) {
-        fs_set_picture_kind(control, camera, KIND_EVERY);
+        fs_set_picture_kind(control, camera, KIND_EVERY, true);
     }
 }
 

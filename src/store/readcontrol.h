@@ -40,6 +40,7 @@ struct read_control {
     std::array<uint8_t, 64> kinds{};
     std::array<uint8_t, 64> modes{};
     mask64 pretrigger;
+    mask64 lasting; // whose kind holds over a change of the record mode
 
     partition_place text; // whose text was read last
 

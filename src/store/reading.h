@@ -55,8 +55,9 @@ int fs_skip_pic(read_control* control, int camera, int direction);
 int fs_skip_seq(read_control* control, mask64 cameras, int direction);
 
 // Which pictures of a camera count: 0 those that stand by themselves, 1 key pictures, 2 every one, 3 every
-// one but MPEG-4. A change of its record mode sets it back to 0.
-void fs_set_picture_kind(read_control* control, int camera, int kind);
+// one but MPEG-4. A change of its record mode sets it back to 0, unless it is to last: whoever decodes must
+// miss none.
+void fs_set_picture_kind(read_control* control, int camera, int kind, bool lasts = false);
 int fs_get_picture_kind(const read_control* control, int camera);
 
 // The next picture of a sequence, which may consist of alarm or pre-trigger pictures alone

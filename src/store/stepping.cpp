@@ -106,6 +106,10 @@ int go_to_next_entry(read_search& search, const read_step& step, int& looked_at,
 void follow_pretrigger(read_control& control, int direction, const index_info& info) {
     const uint32_t mark = mark_of(info);
     const unsigned camera = unsigned(info.camera - 1);
+    if (direction == 0) { // found by its time, perhaps in their midst
+        control.pretrigger.put(info.camera, mode_of(info) == PRETRIGGER && mark != ENDS);
+        return;
+    }
     if (mark == (direction < 0 ? ENDS : BEGINS)) {
         log_printf(LOG_DEBUG, "FSIMAGEP: step_read_index, switching to pretrig mode direction = %d\n",
                    direction);
@@ -133,7 +137,9 @@ void notice_mode(read_control& control, const index_info& info) {
     if (control.modes[camera] == mode) {
         return;
     }
-    control.kinds[camera] = 0;
+    if (!control.lasting.has(info.camera)) {
+        control.kinds[camera] = 0;
+    }
     if (mode == PRETRIGGER || !mask64_test(control.pretrigger, unsigned(camera))) {
         log_printf(LOG_DEBUG, "FSIMAGEP: camera %d mode changed from %s to %s, 0x%04x, 0x%04x\n", info.camera,
                    mode_name(control.modes[camera]), mode_name(mode), 0, info.flags & 0x60);
@@ -151,9 +157,10 @@ bool is_wanted_picture(read_control& control, const index_info& info) {
     const bool has_kind = kind == 0              ? (info.flags & (INDEX_MP4_P | INDEX_PREDICTED)) == 0
                           : (info.flags & CODEC) ? (info.flags & picture_kinds[kind].flags) != 0
                                                  : picture_kinds[kind].jpeg;
-    const bool has_mode = mask64_test(control.pretrigger, unsigned(camera))
-                              ? mode_of(info) != NORMAL
-                              : mode_of(info) != PRETRIGGER || mark_of(info) == ENDS;
+    const bool has_mode =
+        mask64_test(control.pretrigger, unsigned(camera))
+            ? mode_of(info) != NORMAL
+            : mode_of(info) != PRETRIGGER || mark_of(info) != 0; // the last one of a run, either way
     if (has_kind && !has_mode) {
         log_printf(LOG_DEBUG, "FSIMAGEP: step_read_index, skipping %s image\n", mode_name(mode_of(info)));
     }
@@ -226,7 +233,8 @@ int fs_skip_seq(read_control* control, mask64 cameras, int direction) {
     return error;
 }
 
-void fs_set_picture_kind(read_control* control, int camera, int kind) {
+void fs_set_picture_kind(read_control* control, int camera, int kind, bool lasts) {
+    control->lasting.put(camera, lasts);
     if (size_t(camera - 1) < control->kinds.size()) {
         control->kinds[size_t(camera - 1)] = uint8_t(kind >= 1 && kind <= 3 ? kind : 0);
     }

@@ -51,6 +51,9 @@ class Motion(unittest.TestCase):
         self.assertIn("vmd_active = 1,0", unit.console("svars vmd_active"))
         self.assertTrue(becomes_true(lambda: self.recorded_until() > begin + 2))
         self.assertEqual(unit.control("relay 2"), "on")
+        for moment in range(begin, begin + 3):  # also in the seconds before the alarm
+            self.assertIn(b"Number: 1", unit.get(f"/replay_pic.cgi?seq=1&fields=1&time={moment}")[2])
+            self.assertNotIn(b"Noimage", unit.get(f"/replay_pic.cgi?seq=1&fields=1&time={moment}")[2])
 
         unit.console("svars vmd_enable 0,0")
 
