@@ -67,7 +67,9 @@ TEST_F(Schedule, each_day_of_the_week_has_its_own_times) {
 }
 
 TEST_F(Schedule, windows_and_holidays_are_more_secure_than_any_day) {
-    set({{"timer_override_set", "82800"}, // 23:00 to 1:00
+    set({{"timer_set[1]", "79200"}, // Monday from 22:00 on, and until 7:00
+         {"timer_unset[1]", "25200"},
+         {"timer_override_set", "82800"}, // 23:00 to 1:00
          {"timer_override_unset", "3600"},
          {"holiday_date[0]", std::to_string(SUNDAY + 3 * DAY).c_str()},
          {"holiday_profile[0]", "9"},
