@@ -1,5 +1,6 @@
 #include "websrv/live.h"
 
+#include "base/format.h"
 #include "base/pace.h"
 #include "base/text.h"
 #include "hub/cgi.h"
@@ -20,7 +21,6 @@
 #include <atomic>
 #include <bit>
 #include <condition_variable>
-#include <cstdio>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -121,13 +121,7 @@ push_message make_part(const IMG_STRUCT& img) {
         const std::string tables = build_pic_text_header(header, pic_header_text(&header));
         part.header = http_push_part("image/jpeg", int64_t(tables.size() + data.size())) + tables;
     } else {
-        const std::string text = build_text_header(header, pic_header_text(&header));
-        char type[64];
-        std::snprintf(type, sizeof type, "%s; xres=%d; yres=%d",
-                      vid_format_to_comp_type(header.vid_format) == 4 ? "video/h264" : "image/zqmp4",
-                      header.width, header.height);
-        part.header = http_push_part("text/plain", int64_t(text.size())) + text +
-                      http_push_part(type, int64_t(data.size()));
+        part.header = video_part_head(header, pic_header_text(&header), data.size());
     }
     return part;
 }
@@ -348,6 +342,14 @@ int image_text(web_answer& to, const web_query<text_asked>& ask) {
 }
 
 } // namespace
+
+std::string video_part_head(const pic_struct& header, std::string_view header_text, size_t size) {
+    const std::string text = build_text_header(header, header_text);
+    const char* kind = vid_format_to_comp_type(header.vid_format) == 4 ? "video/h264" : "image/zqmp4";
+    return http_push_part("text/plain", int64_t(text.size())) + text +
+           http_push_part(strprintf("%s; xres=%d; yres=%d", kind, header.width, header.height),
+                          int64_t(size));
+}
 
 void live_pictures_init() {
     web_cgi_register("display_pic.cgi", display_pic, cgi_effect::shows);

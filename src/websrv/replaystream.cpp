@@ -1,6 +1,5 @@
 #include "websrv/replaystream.h"
 
-#include "base/format.h"
 #include "base/text.h"
 #include "net/response.h"
 #include "os/log.h"
@@ -10,6 +9,7 @@
 #include "recording/keys.h"
 #include "unit/unitclock.h"
 #include "video/cameras.h"
+#include "websrv/live.h"
 
 namespace {
 
@@ -46,12 +46,7 @@ std::string picture_part(const replayed_picture& picture) {
         const std::string jpeg = build_jfif_image(header, picture.text, picture.data);
         return http_push_part("image/jpeg", int64_t(jpeg.size())) + jpeg;
     }
-    const std::string text = build_text_header(header, picture.text);
-    const char* type = vid_format_to_comp_type(header.vid_format) == 4 ? "video/h264" : "image/zqmp4";
-    return http_push_part("text/plain", int64_t(text.size())) + text +
-           http_push_part(strprintf("%s; xres=%d; yres=%d", type, header.width, header.height),
-                          int64_t(data.size())) +
-           std::string(data);
+    return video_part_head(header, picture.text, data.size()).append(data);
 }
 
 // As packets: a type, a zero and the length, then a JPEG file or a picture with its header.
