@@ -5,7 +5,8 @@ import re
 import sys
 
 ORDER = """base board board/chips board/media os hub drivers unit disks fs fs/fat drives sysvars net commands
-video pictures streams store recording websrv alarms telemetry services display sound archive sshd script startup""".split()
+video pictures streams store recording websrv bus reports alarms gps peers multicast netcams telemetry services
+display sound archive sshd script startup""".split()
 
 source = pathlib.Path(__file__).resolve().parent.parent / "src"
 wrong = []

@@ -226,12 +226,14 @@ class thin_disk : public memory_disk {
     using memory_disk::memory_disk;
 
     int64_t write(int64_t position, const void* data, size_t size, int timeout) override {
+        std::unique_lock guard(lock);
         for (int64_t page = position / PAGE; page <= (position + int64_t(size) - 1) / PAGE; ++page) {
             if (is_full && !pages.contains(page)) {
                 return -sys::enospc;
             }
             pages.insert(page);
         }
+        guard.unlock();
         return memory_disk::write(position, data, size, timeout);
     }
 
@@ -239,6 +241,7 @@ class thin_disk : public memory_disk {
 
   private:
     static constexpr int64_t PAGE = 65536;
+    std::mutex lock; // several threads write to a disk
     std::set<int64_t> pages;
 };
 
