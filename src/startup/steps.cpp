@@ -43,6 +43,7 @@
 #include "net/ping.h"
 #include "net/sntp.h"
 #include "net/telnet.h"
+#include "net/url.h"
 #include "os/log.h"
 #include "os/os.h"
 #include "os/servant.h"
@@ -354,6 +355,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, user_log_start},
     {0, [] { return config.ram_disk; }, ram_disks_configure},
     {0, normal, vidcfg_load},
+    {0, normal, [] { url_init(); }},
     {0, normal, text_store_init},
     {0, normal, addtext_init},
     {0, normal, grelay_start},

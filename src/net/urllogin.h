@@ -1,0 +1,16 @@
+#pragma once
+
+// How the HTTP client logs in: the accounts of hosts, and the answers to servers that ask for one.
+
+#include <string>
+#include <string_view>
+
+size_t url_profiles_read(const std::string& path); // the number of accounts; 0 also without the file
+
+// Whether the challenge, what follows "WWW-Authenticate: ", is of a kind that has an answer here.
+bool url_login_possible(std::string_view challenge);
+
+// The value of the header "Authorization" for a GET. False when the host has no account or the challenge
+// lacks what the answer needs.
+bool url_login(const std::string& host, std::string_view challenge, const std::string& uri,
+               std::string& answer);
