@@ -1,6 +1,5 @@
 #include "alarms/vmd.h"
 
-#include "alarms/activitygrid.h"
 #include "base/format.h"
 #include "board/media/ffmpeg.h"
 #include "hub/config.h"
@@ -16,6 +15,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace {
@@ -25,6 +25,7 @@ using moment = os_clock::time_point;
 
 constexpr auto PAUSE = 166ms;            // between two pictures of a camera
 constexpr auto PAUSE_WITHOUT_INPUT = 1s; // until a camera is looked for again
+constexpr auto SILENCE = 5s;             // of another unit, after which nothing is known
 constexpr uint32_t ZONE_CHANGED = 2;     // the system event
 
 // "vmd_chan1": the camera's number, then eight numbers for each zone. The last one applies them all.
@@ -67,6 +68,7 @@ struct camera_settings {
 sv_array<int32_t, MAX_CAMERAS> activity_alarms; // not 0: the grid's motion is an alarm
 sv_array<uint32_t, MAX_CAMERAS> activity_levels;
 sv_mask watched_cameras;
+sv_mask moving_cameras, cameras_inhibited_by_zones;
 std::atomic<motion_hook> motion_seen = nullptr;
 soon_task& detector = *new soon_task;
 
@@ -92,8 +94,18 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         }
     }
 
+    void deliver(std::optional<mask64> zones_found, std::optional<activity> activity_found) {
+        std::lock_guard guard(lock);
+        zones_elsewhere = zones_found ? zones_found : zones_elsewhere;
+        activity_elsewhere = activity_found ? activity_found : activity_elsewhere;
+        detector.run_soon();
+    }
+
     // On the detector's thread. Returns when it wants to be called again; an answer calls it earlier.
     moment go_on(moment now) {
+        if (!is_local_camera(camera)) {
+            return hear(now);
+        }
         std::unique_lock guard(lock);
         if (state == request_state::answered) {
             state = request_state::none;
@@ -108,7 +120,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         }
         state = request_state::asked;
         guard.unlock();
-        if (!is_local_camera(camera) || cgrab_request(camera, shared_from_this()) != 0) {
+        if (cgrab_request(camera, shared_from_this()) != 0) {
             guard.lock();
             state = request_state::none;
             due = now + PAUSE_WITHOUT_INPUT;
@@ -161,6 +173,28 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         tell_activity(active.seen && activity_alarms[size_t(camera - 1)] != 0);
     }
 
+    moment hear(moment now) {
+        std::unique_lock guard(lock);
+        const auto triggered_there = std::exchange(zones_elsewhere, {});
+        const auto found = std::exchange(activity_elsewhere, {});
+        guard.unlock();
+        if (triggered_there) {
+            tell_zones(watched_cameras.has(camera) ? *triggered_there : mask64());
+        }
+        if (found) {
+            keep(found->fired, now);
+            tell_activity(found->seen && activity_alarms[size_t(camera - 1)] != 0);
+        }
+        if (triggered_there || found) {
+            heard = now;
+        } else if (now - heard > SILENCE) {
+            lose();
+        }
+        return now + PAUSE_WITHOUT_INPUT;
+    }
+
+    bool is_inhibited() const { return moving_cameras.has(camera) || cameras_inhibited_by_zones.has(camera); }
+
     void lose() {
         zones.restart();
         grid.restart();
@@ -185,6 +219,9 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
     void keep(const grid_mask& fired, moment now) {
         std::lock_guard guard(lock);
         present = true;
+        if (is_inhibited()) {
+            return;
+        }
         for (size_t row = 0; row < GRID_SIZE; ++row) {
             for (size_t column = 0; column < GRID_SIZE; ++column) {
                 if (fired[row] & (0x8000 >> column)) {
@@ -195,6 +232,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
     }
 
     void tell_zones(mask64 now) {
+        now = is_inhibited() ? mask64() : now;
         mask64 before;
         {
             std::lock_guard guard(lock);
@@ -210,6 +248,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
     }
 
     void tell_activity(bool now) {
+        now = now && !is_inhibited();
         if (now && !activity_alarm) {
             alarm_zone = ACTIVITY_ZONE;
         }
@@ -219,11 +258,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         }
     }
 
-    void tell_motion() {
-        if (const motion_hook hook = motion_seen) {
-            hook(camera, alarm_zone);
-        }
-    }
+    void tell_motion() { vmd_trigger({.camera = camera, .zone = alarm_zone}); }
 
     // All cells that fired since the last text. The pictures of a viewer have this text too, so that a cell
     // stays until the recorder has had its next one.
@@ -255,6 +290,8 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
     bool present = false;
     std::array<std::array<moment, GRID_SIZE>, GRID_SIZE> fired_at = {};
     moment last_text = {};
+    std::optional<mask64> zones_elsewhere;
+    std::optional<activity> activity_elsewhere;
 
     // The detector's thread alone
     frame_scaler scaler;
@@ -264,6 +301,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
     activity_grid grid{lines};
     int alarm_zone = ACTIVITY_ZONE;
     bool activity_alarm = false;
+    moment heard = {}; // of another unit
 };
 
 std::vector<std::shared_ptr<watched_camera>>& cameras = *new std::vector<std::shared_ptr<watched_camera>>;
@@ -321,10 +359,41 @@ void vmd_set_cameras(mask64 wanted) {
     watched_cameras = wanted;
 }
 
+void vmd_inhibit(int camera, bool moves) {
+    moving_cameras.put(camera, moves);
+}
+
+void vmd_inhibit_for_zones(mask64 inhibited) {
+    cameras_inhibited_by_zones = inhibited;
+}
+
+void vmd_deliver_zones(int camera, mask64 triggered) {
+    if (watched_camera* watched = find(camera)) {
+        watched->deliver(triggered, {});
+    }
+}
+
+void vmd_deliver_activity(int camera, const activity& found) {
+    if (watched_camera* watched = find(camera)) {
+        watched->deliver({}, found);
+    }
+}
+
 bool vmd_zone_alarm(int camera, int zone) {
     watched_camera* watched = find(camera);
     const mask64 triggered = watched ? watched->triggered_zones() : mask64();
     return zone == 0 ? !triggered.empty() : triggered.has(zone);
+}
+
+bool vmd_trigger(const motion_trigger& trigger) {
+    constexpr motion_kind kinds[] = {MOTION_SEEN, MOTION_PLATE, MOTION_ANALYTICS, MOTION_TEXT};
+    if (!find(trigger.camera) || std::ranges::find(kinds, trigger.kind) == std::end(kinds)) {
+        return false;
+    }
+    if (const motion_hook hook = motion_seen) {
+        hook(trigger);
+    }
+    return true;
 }
 
 void vmd_hook_set(motion_hook hook) {

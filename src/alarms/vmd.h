@@ -2,9 +2,12 @@
 
 // Motion detection in the pictures of the unit's own inputs: 16 zones of each camera, which alarm, and a grid
 // of activity, which also tells in every picture where something moved. Six pictures a second are looked at,
-// on one thread for all cameras.
+// on one thread for all cameras. Other units tell what they have found in the pictures of theirs.
 
+#include "alarms/activitygrid.h"
 #include "alarms/motionzones.h"
+
+#include <string>
 
 void vmd_init();  // registers the settings
 void vmd_start(); // once they are read
@@ -12,8 +15,33 @@ void vmd_start(); // once they are read
 void vmd_set_cameras(mask64 cameras);      // those whose zones are watched
 bool vmd_zone_alarm(int camera, int zone); // whether it is triggered now; zone 0: any
 
+// Cameras whose motion counts for nothing: while one moves itself, and as long as an alarm zone wants it
+void vmd_inhibit(int camera, bool moves);
+void vmd_inhibit_for_zones(mask64 cameras);
+
+// From another unit, with each picture that it has looked at
+void vmd_deliver_zones(int camera, mask64 triggered);
+void vmd_deliver_activity(int camera, const activity& found);
+
 inline constexpr int ACTIVITY_ZONE = 0; // motion in the grid
 
-// Called on the detector's thread, which must not wait, with every picture as long as there is motion.
-using motion_hook = void (*)(int camera, int zone);
+enum motion_kind : int {
+    MOTION_SEEN = 1,
+    MOTION_PLATE = 4, // of a car
+    MOTION_ANALYTICS = 8,
+    MOTION_TEXT = 16,
+};
+
+struct motion_trigger {
+    int camera = 0;
+    motion_kind kind = MOTION_SEEN;
+    int zone = ACTIVITY_ZONE;
+    std::string text = ""; // what was read or recognised
+};
+
+// Raised here with every picture as long as there is motion, and by whoever else notices something. False
+// for a camera or a kind that doesn't exist.
+bool vmd_trigger(const motion_trigger& trigger);
+
+using motion_hook = void (*)(const motion_trigger& trigger); // it must not wait
 void vmd_hook_set(motion_hook hook);

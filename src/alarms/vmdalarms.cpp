@@ -1,5 +1,6 @@
 #include "alarms/vmdalarms.h"
 
+#include "alarms/alarmoutputs.h"
 #include "alarms/globalrelays.h"
 #include "alarms/vmd.h"
 #include "base/format.h"
@@ -9,8 +10,9 @@
 #include "os/task.h"
 #include "pictures/recordprofiles.h"
 #include "recording/recorder.h"
+#include "recording/singlepictures.h"
 #include "store/timelist.h"
-#include "sysvars/unitvars.h"
+#include "unit/alarmcounts.h"
 #include "unit/eeprom.h"
 #include "unit/events.h"
 #include "unit/unitclock.h"
@@ -19,23 +21,34 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
+#include <vector>
 
 namespace {
 
 using namespace std::chrono_literals;
 
+constexpr size_t MOST_NOTICED = 1000; // while a script should handle them, and doesn't
+
 enum motion_action : uint32_t { // bits of "vmd_mode"
     WRITE_EVENT = 0x1,
     RECORD_AT_ONCE = 0x2,
     RECORD = 0x4,
+    REPORT = 0x8, // to receiving centres
     ARMED_ALWAYS = 0x10,
+    TAKE_PICTURE = 0x20,
     PROTECT = 0x40,
+    MOVE_CAMERA = 0x80,
     SWITCH_RELAY = 0x100,
+    PLAY_MESSAGE = 0x200,
     EVALUATE_ZONES = 0x400,
     MARK_END = 0x800,
+    MAIL_PICTURE = 0x1000,
+    SHOW_ON_SPOT_MONITOR = 0x2000,
     ARMED_UNSET = 0x4000,
     ARMED_SET = 0x8000,
     ARMED_OVERRIDE = 0x10000,
+    MASK_CAMERA = 0x20000,
 };
 constexpr uint32_t ARMED_EVER = ARMED_ALWAYS | ARMED_UNSET | ARMED_SET | ARMED_OVERRIDE;
 
@@ -46,6 +59,10 @@ constexpr uint32_t armed_by_state[] = {ARMED_UNSET, ARMED_SET,      ARMED_OVERRI
 sv_mask active_cameras, enabled_cameras;
 sv_array<uint32_t, MAX_CAMERAS> modes;
 sv_array<int32_t, MAX_CAMERAS> relays;
+sv_array<int32_t, MAX_CAMERAS> messages;
+sv_text<8> mail_resolution;
+std::atomic<uint32_t> without_events_of_analytics;
+std::atomic<int32_t> scripted; // not 0: a script does what is to be done
 std::atomic<uint32_t> seconds_before = 2, seconds_after = 10, protected_seconds = 86400, extension = 5;
 
 struct motion_alarm {
@@ -57,15 +74,39 @@ struct motion_alarm {
 };
 std::array<motion_alarm, MAX_CAMERAS> alarms; // of the active cameras
 
+// How the kinds differ. Motion has the first two rows.
+struct kind_row {
+    motion_kind kind;
+    const char* text;
+    int counter;
+};
+constexpr kind_row ACTIVITY = {MOTION_SEEN, "Activity", COUNT_ACTIVITY};
+constexpr kind_row ZONE = {MOTION_SEEN, "VMD Zone %d", COUNT_MOTION_ZONES};
+constexpr kind_row others[] = {
+    {MOTION_PLATE, "ANPR", COUNT_PLATES},
+    {MOTION_ANALYTICS, "Analytics", COUNT_ANALYTICS},
+    {MOTION_TEXT, "VSD", COUNT_TEXT_EVENTS},
+};
+
+const kind_row& row_of(const motion_trigger& trigger) {
+    if (trigger.kind == MOTION_SEEN) {
+        return trigger.zone == ACTIVITY_ZONE ? ACTIVITY : ZONE;
+    }
+    return *std::ranges::find(others, trigger.kind, &kind_row::kind);
+}
+
 std::mutex lock;
-mask64 moving;                      // since the task last looked
-std::array<int, MAX_CAMERAS> zones; // of the last motion
+std::array<std::optional<motion_trigger>, MAX_CAMERAS> moving; // the last motion since the task has looked
+std::vector<motion_trigger> noticed;                           // other things, each of which counts
 soon_task& task = *new soon_task;
 
-void motion_seen(int camera, int zone) {
+void motion_seen(const motion_trigger& trigger) {
     std::lock_guard guard(lock);
-    moving.add(camera);
-    zones[size_t(camera - 1)] = zone;
+    if (trigger.kind == MOTION_SEEN) {
+        moving[size_t(trigger.camera - 1)] = trigger;
+    } else if (noticed.size() < MOST_NOTICED) {
+        noticed.push_back(trigger);
+    }
     task.run_soon();
 }
 
@@ -82,11 +123,16 @@ bool is_armed(uint32_t mode) {
     return mode & (ARMED_ALWAYS | (state < std::size(armed_by_state) ? armed_by_state[state] : 0));
 }
 
-int64_t add_event(int camera, int zone) {
+std::string text_of(const motion_trigger& trigger) {
+    const char* text = row_of(trigger).text;
+    return &row_of(trigger) == &ZONE ? strprintf("VMD Zone %d", trigger.zone) : text;
+}
+
+int64_t add_event(const motion_trigger& trigger, const std::string& text) {
     event_entry entry = {};
-    entry.camera = uint32_t(camera);
-    set_field(entry.text, zone == ACTIVITY_ZONE ? "Activity" : strprintf("VMD Zone %d", zone));
-    entry.sub_number = uint32_t(zone);
+    entry.camera = uint32_t(trigger.camera);
+    set_field(entry.text, text);
+    entry.sub_number = uint32_t(trigger.zone);
     entry.type = EVENT_MOTION;
     entry.before = seconds_before;
     const int64_t id = dbase_new_entry();
@@ -97,7 +143,7 @@ int64_t add_event(int camera, int zone) {
 void end_event(const motion_alarm& alarm) {
     event_entry entry = {};
     entry.after = uint32_t(std::max(time_current_secs() - alarm.begin, 1));
-    entry.status = alarm.actions & MARK_END ? EVENT_CLOSED : 0;
+    entry.status = alarm.actions & MARK_END ? uint32_t(EVENT_CLOSED) : 0;
     dbase_write_entry(alarm.event, entry);
 }
 
@@ -106,19 +152,6 @@ void protect(const motion_alarm& alarm) {
         return int32_t(std::min<int64_t>(now + seconds, INT32_MAX));
     };
     fs_protect(alarm.begin - int32_t(seconds_before), in_future(seconds_after), in_future(protected_seconds));
-}
-
-void hold_relay(motion_alarm& alarm, int relay) {
-    log_printf(LOG_DEBUG, "VMD_ALM: close relay %d\n", relay);
-    alarm.relay = relay;
-    relay_contact_on(relay);
-}
-
-void release_relay(motion_alarm& alarm) {
-    const int relay = std::exchange(alarm.relay, 0);
-    if (std::ranges::find(alarms, relay, &motion_alarm::relay) == alarms.end()) {
-        relay_contact_off(relay);
-    }
 }
 
 // What all alarms have in common
@@ -132,7 +165,41 @@ void update_outputs() {
     sysvar_changed("vmd_active");
 }
 
-void raise_alarm(int camera, int zone) {
+// What lasts as long as the alarm
+void hold_outputs(int camera, const motion_alarm& alarm) {
+    const uint32_t actions = active_cameras.has(camera) ? alarm.actions : 0;
+    const auto put = [&](uint32_t action, camera_wish wish) {
+        alarm_wish_put(wish, alarm_of_motion(camera), actions & action ? mask64::only(camera) : mask64());
+    };
+    put(MASK_CAMERA, camera_wish::masked);
+    put(SHOW_ON_SPOT_MONITOR, camera_wish::on_spot_monitor);
+    if (alarm.relay > 0) {
+        log_printf(LOG_DEBUG, "VMD_ALM: %s relay %d\n", actions ? "close" : "open", alarm.relay);
+        actions ? alarm_relay_hold(alarm.relay, alarm_of_motion(camera))
+                : alarm_relay_release(alarm.relay, alarm_of_motion(camera));
+    }
+}
+
+void act(const motion_trigger& trigger, uint32_t mode) {
+    const int camera = trigger.camera;
+    if (mode & TAKE_PICTURE) {
+        log_printf(LOG_DEBUG, "VMD_ALM: collect VMD image from camera %d\n", camera);
+        async_record(camera, "REC", text_of(trigger));
+    }
+    if (mode & MOVE_CAMERA && trigger.zone != ACTIVITY_ZONE) {
+        alarm_go_to_preset(camera, trigger.zone);
+    }
+    if (const int message = messages[size_t(camera - 1)]; mode & PLAY_MESSAGE && message > 0) {
+        alarm_play_message(message);
+    }
+    if (mode & EVALUATE_ZONES) {
+        log_printf(LOG_DEBUG, "VMD_ALM: channel %d generated combinatorial alarm\n", camera);
+        zones_evaluate();
+    }
+}
+
+void raise_alarm(const motion_trigger& trigger) {
+    const int camera = trigger.camera;
     const uint32_t mode = modes[size_t(camera - 1)];
     if (!is_armed(mode)) {
         return;
@@ -142,22 +209,20 @@ void raise_alarm(int camera, int zone) {
     if (active_cameras.has(camera)) {
         return;
     }
-    log_printf(LOG_DEBUG, "VMD_ALM: VMD triggered on %d/%d\n", camera, zone);
+    log_printf(LOG_DEBUG, "VMD_ALM: VMD triggered on %d/%d\n", camera, trigger.zone);
+    snmp_alarms_count(row_of(trigger).counter);
     active_cameras.add(camera);
     alarm.actions = mode;
     alarm.begin = time_current_secs();
-    alarm.event = mode & WRITE_EVENT ? add_event(camera, zone) : 0;
+    alarm.event = mode & WRITE_EVENT ? add_event(trigger, text_of(trigger)) : 0;
+    alarm.relay = mode & SWITCH_RELAY ? relays[size_t(camera - 1)].load() : 0;
     update_outputs();
+    hold_outputs(camera, alarm);
     if (mode & PROTECT) {
         log_printf(LOG_DEBUG, "VMD_ALM: protect VMD images on channel %d\n", camera);
         protect(alarm);
     }
-    if (const int relay = relays[size_t(camera - 1)]; mode & SWITCH_RELAY && relay > 0) {
-        hold_relay(alarm, relay);
-    }
-    if (mode & EVALUATE_ZONES) {
-        zones_evaluate();
-    }
+    act(trigger, mode);
 }
 
 void end_alarm(int camera) {
@@ -165,6 +230,7 @@ void end_alarm(int camera) {
     motion_alarm& alarm = alarms[size_t(camera - 1)];
     active_cameras.remove(camera);
     update_outputs();
+    hold_outputs(camera, alarm);
     if (alarm.event != 0) {
         end_event(alarm);
     }
@@ -172,24 +238,40 @@ void end_alarm(int camera) {
         log_printf(LOG_DEBUG, "VMD_ALM: update VMD image protection on channel %d\n", camera);
         protect(alarm);
     }
-    if (alarm.relay != 0) {
-        release_relay(alarm);
-    }
     if (alarm.actions & EVALUATE_ZONES) {
         zones_evaluate();
     }
 }
 
-soon_task::duration update_alarms() {
-    mask64 triggered;
-    std::array<int, MAX_CAMERAS> at;
-    {
-        std::lock_guard guard(lock);
-        triggered = std::exchange(moving, {});
-        at = zones;
+// What was read or recognised is an event of its own, alarm or not.
+void write_down(const motion_trigger& trigger) {
+    if (!trigger.text.empty() && (trigger.kind == MOTION_TEXT || !without_events_of_analytics)) {
+        event_entry entry = {};
+        entry.camera = uint32_t(trigger.camera);
+        set_field(entry.text, trigger.text);
+        entry.type = EVENT_MOTION;
+        entry.after = 1;
+        entry.status = EVENT_CLOSED;
+        dbase_add_entry(entry);
     }
-    for (const int camera : triggered) {
-        raise_alarm(camera, at[size_t(camera - 1)]);
+}
+
+std::vector<motion_trigger> take_triggers() {
+    std::lock_guard guard(lock);
+    std::vector<motion_trigger> taken;
+    for (auto& motion : moving) {
+        if (motion) {
+            taken.push_back(*std::exchange(motion, {}));
+        }
+    }
+    std::ranges::move(std::exchange(noticed, {}), std::back_inserter(taken));
+    return taken;
+}
+
+soon_task::duration update_alarms() {
+    for (const motion_trigger& trigger : scripted ? std::vector<motion_trigger>() : take_triggers()) {
+        write_down(trigger);
+        raise_alarm(trigger);
     }
     for (const int camera : active_cameras.get()) {
         if (alarms[size_t(camera - 1)].until < os_clock::now()) {
@@ -208,6 +290,10 @@ void vmd_alarms_init() {
         {"vmd_enable", enabled_cameras, choose_cameras},
         {"vmd_mode", sv_part(modes, 0, count), choose_cameras},
         {"vmd_relay", sv_part(relays, 0, count), sv_within(0, 64)},
+        {"vmd_audio", sv_part(messages, 0, count), 0},
+        {"vmd_mail_res", mail_resolution, "TN"},
+        {"va_disable_db_events", without_events_of_analytics, 0},
+        {"vmd_scripted", scripted, 0, [] { task.run_soon(); }},
         {"vmd_pre_alarm", seconds_before, sv_within(0, 3600).cut(),
          [] { record_profiles_set_pretrigger(int(seconds_before)); }},
         {"vmd_alm_duration", seconds_after},

@@ -1,11 +1,15 @@
 #include "alarms/zonealarms.h"
 
+#include "alarms/alarmoutputs.h"
+#include "alarms/vmd.h"
 #include "hub/config.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "recording/recorder.h"
+#include "recording/singlepictures.h"
 #include "store/timelist.h"
 #include "sysvars/unitvars.h"
+#include "unit/alarmcounts.h"
 #include "unit/eeprom.h"
 #include "unit/events.h"
 #include "unit/unitclock.h"
@@ -22,14 +26,25 @@ constexpr int32_t PROTECTED_AFTER = 10;
 
 template <class T> using for_zones = sv_array<T, ZONES>;
 for_zones<uint32_t> cameras_low, cameras_high;
-for_zones<int32_t> alarm_camera; // that the event belongs to; 0: none
+for_zones<int32_t> alarm_camera;     // that the event belongs to; 0: none
+for_zones<uint32_t> picture_cameras; // a bit each
 for_zones<int32_t> relays, relay_seconds, relay_seconds_left;
+for_zones<int32_t> messages;
+for_zones<uint32_t> preview, sequence_seconds; // for those who show the alarm
 std::atomic<uint32_t> protected_seconds;
-sv_mask normally_closed;
+
+// Cameras that an alarm moves, and how long they take
+struct camera_move {
+    for_zones<int32_t> preset; // 0: none
+    for_zones<int32_t> camera; // 0: that of the alarm
+    for_zones<int32_t> seconds;
+};
+constexpr int MOVES = 4;
+std::array<camera_move, MOVES> moves;
 
 struct change {
+    enum { begins, changes, ends } what;
     int zone;
-    bool begins;
     uint32_t mode;
 };
 std::mutex lock;
@@ -49,27 +64,58 @@ struct zone_alarm {
 };
 std::array<zone_alarm, ZONES> alarms;
 
-void switch_relay(int relay, bool active) {
-    active != normally_closed.has(relay) ? relay_contact_on(relay) : relay_contact_off(relay);
+struct picture_wish {
+    os_clock::time_point due; // the camera has moved
+    int camera;
+    std::string text;
+};
+std::vector<picture_wish> pictures;
+
+int number_of(size_t zone) {
+    return alarm_of_zone(int(zone) + 1);
+}
+
+void release_relay(size_t zone) {
+    if (const int relay = std::exchange(alarms[zone].relay, 0)) {
+        log_printf(LOG_DEBUG, "ZONES: zone_relay_deactivate\n");
+        alarm_relay_release(relay, number_of(zone));
+    }
 }
 
 void hold_relay(size_t zone) {
     zone_alarm& alarm = alarms[zone];
     const int seconds = relay_seconds[zone];
+    if (alarm.relay != relays[zone]) {
+        release_relay(zone);
+    }
     alarm.relay = relays[zone];
     alarm.relay_until =
         seconds > 0 ? os_clock::now() + std::chrono::seconds(seconds) : os_clock::time_point::max();
     log_printf(LOG_DEBUG, "ZONES: zone_relay_activate, %d\n", alarm.relay);
-    switch_relay(alarm.relay, true);
+    alarm_relay_hold(alarm.relay, number_of(zone));
 }
 
-void release_relay(zone_alarm& alarm) {
-    const int relay = std::exchange(alarm.relay, 0);
-    if (std::none_of(alarms.begin(), alarms.end(),
-                     [=](const zone_alarm& other) { return other.relay == relay; })) {
-        log_printf(LOG_DEBUG, "ZONES: zone_relay_deactivate\n");
-        switch_relay(relay, false);
+int camera_of(const camera_move& move, size_t zone) {
+    return move.camera[zone] > 0 ? move.camera[zone] : alarm_camera[zone];
+}
+
+void move_cameras(size_t zone) {
+    for (const camera_move& move : moves) {
+        if (const int camera = camera_of(move, zone); move.preset[zone] > 0 && camera > 0) {
+            alarm_go_to_preset(camera, move.preset[zone]);
+        }
     }
+}
+
+// Until a camera shows what the alarm is about
+std::chrono::seconds time_to_move(size_t zone, int camera) {
+    int seconds = 0;
+    for (const camera_move& move : moves) {
+        if (move.preset[zone] > 0 && camera_of(move, zone) == camera) {
+            seconds = std::max(seconds, move.seconds[zone].load());
+        }
+    }
+    return std::chrono::seconds(alarms[zone].mode & ZONE_MOVES_CAMERAS ? seconds : 0);
 }
 
 std::string title_of(size_t zone) {
@@ -100,6 +146,12 @@ void protect(const zone_alarm& alarm) {
     fs_protect(alarm.begin - PROTECTED_BEFORE, now + PROTECTED_AFTER, now + int32_t(protected_seconds));
 }
 
+void take_pictures(size_t zone) {
+    for (const int camera : mask64(picture_cameras[zone], 0)) {
+        pictures.push_back({os_clock::now() + time_to_move(zone, camera), camera, title_of(zone)});
+    }
+}
+
 void begin(size_t zone, uint32_t mode) {
     log_printf(LOG_DEBUG, "ZONES: Zone %d (%s) active, mode %08X\n", int(zone) + 1, title_of(zone).c_str(),
                mode);
@@ -108,12 +160,22 @@ void begin(size_t zone, uint32_t mode) {
     alarm.mode = mode;
     alarm.begin = time_current_secs();
     alarm.recorded_until = os_clock::now() + std::chrono::seconds(unit.alm_rec_duration[zone]);
+    snmp_alarms_count(COUNT_ZONES);
     alarm.event = mode & ZONE_SITE_CONTACT ? 0 : add_event(zone);
     if (mode & ZONE_PROTECTS) {
         protect(alarm);
     }
     if (mode & ZONE_SWITCHES_RELAY && relays[zone] > 0) {
         hold_relay(zone);
+    }
+    if (mode & ZONE_MOVES_CAMERAS) {
+        move_cameras(zone);
+    }
+    if (mode & ZONE_TAKES_PICTURES) {
+        take_pictures(zone);
+    }
+    if (const int message = messages[zone]; mode & ZONE_PLAYS_MESSAGE && message > 0) {
+        alarm_play_message(message);
     }
 }
 
@@ -133,17 +195,37 @@ bool is_recorded(const zone_alarm& alarm) {
     return alarm.mode & ZONE_RECORDS && (alarm.active || alarm.recorded_until > os_clock::now());
 }
 
+mask64 cameras_of(size_t zone) {
+    return {cameras_low[zone], cameras_high[zone]};
+}
+
 void update_recording() {
     static mask64 before;
     mask64 recorded;
     for (size_t zone = 0; zone < ZONES; ++zone) {
         if (is_recorded(alarms[zone])) {
-            recorded = recorded | mask64(cameras_low[zone], cameras_high[zone]);
+            recorded = recorded | cameras_of(zone);
         }
     }
     if (std::exchange(before, recorded) != recorded) {
         as_alarm_mask_changed(recorded, alarm_source::zones);
     }
+}
+
+// What lasts as long as the alarm
+void update_cameras() {
+    mask64 still;
+    for (size_t zone = 0; zone < ZONES; ++zone) {
+        const uint32_t mode = alarms[zone].active ? alarms[zone].mode : 0;
+        const auto put = [&](uint32_t action, camera_wish wish, mask64 cameras) {
+            alarm_wish_put(wish, number_of(zone), mode & action ? cameras : mask64());
+        };
+        put(ZONE_MASKS_CAMERAS, camera_wish::masked, cameras_of(zone));
+        put(ZONE_OVERLAY, camera_wish::with_overlay, cameras_of(zone));
+        put(ZONE_ON_SPOT_MONITOR, camera_wish::on_spot_monitor, mask64::only(alarm_camera[zone]));
+        still = mode & ZONE_INHIBITS_MOTION ? still | cameras_of(zone) : still;
+    }
+    vmd_inhibit_for_zones(still);
 }
 
 void update_relays() {
@@ -153,13 +235,36 @@ void update_relays() {
         const auto left = is_timed ? alarm.relay_until - os_clock::now() : os_clock::duration(0);
         relay_seconds_left[zone] = int32_t(std::chrono::ceil<std::chrono::seconds>(left).count());
         if (is_timed && left <= os_clock::duration(0)) {
-            release_relay(alarm);
+            release_relay(zone);
         }
     }
 }
 
+void take_due_pictures() {
+    std::erase_if(pictures, [now = os_clock::now()](const picture_wish& wish) {
+        if (wish.due > now) {
+            return false;
+        }
+        async_record(wish.camera, "REC", wish.text);
+        return true;
+    });
+}
+
 bool waits_for_time(const zone_alarm& alarm) {
-    return alarm.relay != 0 || is_recorded(alarm);
+    return (alarm.relay != 0 && alarm.relay_until != os_clock::time_point::max()) || is_recorded(alarm);
+}
+
+void follow(const change& next) {
+    const auto zone = size_t(next.zone - 1);
+    switch (next.what) {
+    case change::begins:
+        return begin(zone, next.mode);
+    case change::changes: // what has begun isn't begun again
+        alarms[zone].mode &= next.mode;
+        return;
+    case change::ends:
+        return end(zone);
+    }
 }
 
 soon_task::duration follow_zones() {
@@ -169,11 +274,13 @@ soon_task::duration follow_zones() {
         taken.swap(changes);
     }
     for (const change& next : taken) {
-        next.begins ? begin(size_t(next.zone - 1), next.mode) : end(size_t(next.zone - 1));
+        follow(next);
     }
     update_recording();
+    update_cameras();
     update_relays();
-    return std::any_of(alarms.begin(), alarms.end(), waits_for_time) ? PASS : soon_task::DONE;
+    take_due_pictures();
+    return !pictures.empty() || std::ranges::any_of(alarms, waits_for_time) ? PASS : soon_task::DONE;
 }
 
 void add(const change& next) {
@@ -188,32 +295,50 @@ void add(const change& next) {
 
 void zone_alarms_init() {
     constexpr uint32_t DAY = 86400;
+    const auto any_camera = sv_within(0, std::max(config.cameras, 0)).otherwise(0);
     for (int zone = 0; zone < ZONES; ++zone) {
-        alarm_camera[size_t(zone)] = config.cameras > 0 ? zone % config.cameras + 1 : 0;
+        const int camera = config.cameras > 0 ? zone % config.cameras + 1 : 0;
+        alarm_camera[size_t(zone)] = camera;
+        picture_cameras[size_t(zone)] = mask64::only(camera).low;
     }
     create_sysvars<SV_ZONES>({
         {"zone_cams_lo", cameras_low, 0},
         {"zone_cams_hi", cameras_high, 0},
-        {"alarm_camera", alarm_camera, sv_within(0, std::max(config.cameras, 0)).otherwise(0)},
+        {"alarm_camera", alarm_camera, any_camera},
+        {"acam_bitmask", picture_cameras},
         {"alarm_relay", relays, 0, sv_within(0, 64)},
         {"alarm_relay_duration", relay_seconds, 0, sv_within(0, INT32_MAX)},
         {"alarm_relay_timer", relay_seconds_left, SV_READ_ONLY | SV_NO_STORE},
+        {"alarm_audio", messages, 0},
         {"alm_image_protection", protected_seconds, DAY, sv_within(0, INT32_MAX)},
-        {"zone_relay_norm_closed", normally_closed},
+        {"alm_preview", preview, 0},
+        {"alm_seq_duration", sequence_seconds, 0},
+        {"num_alarm_cam_presets", sv_get([] { return uint32_t(MOVES); }), SV_NO_STORE},
     });
+    for (size_t number = 0; number < MOVES; ++number) {
+        const std::string suffix = number == 0 ? "" : "_" + std::to_string(number);
+        create_sysvars<SV_ZONES>({
+            {"alarm_preset" + suffix, moves[number].preset, 0},
+            {"alarm_ptz_cam" + suffix, moves[number].camera, 0, any_camera},
+            {"alarm_ptz_delay" + suffix, moves[number].seconds, 0, sv_within(0, 3600).cut()},
+        });
+    }
+    alarm_outputs_init();
 }
 
 void zone_alarms_start() {
-    for (const int relay : normally_closed.get()) {
-        switch_relay(relay, false);
-    }
+    alarm_outputs_start();
     task.start("ZONES", follow_zones);
 }
 
 void zone_alarm_begin(int zone, uint32_t mode) {
-    add({zone, true, mode});
+    add({change::begins, zone, mode});
+}
+
+void zone_alarm_change(int zone, uint32_t mode) {
+    add({change::changes, zone, mode});
 }
 
 void zone_alarm_end(int zone) {
-    add({zone, false, 0});
+    add({change::ends, zone, 0});
 }

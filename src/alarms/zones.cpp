@@ -8,6 +8,7 @@
 #include "hub/sysvar.h"
 #include "pictures/recordprofiles.h"
 #include "pictures/textalarms.h"
+#include "unit/alarmcounts.h"
 #include "unit/zoneinputs.h"
 
 #include <bit>
@@ -41,23 +42,29 @@ bool detector_is_active(int detector) {
 struct source_kind {
     int first, count;
     bool (*is_active)(int index); // from 0
+    int counter = -1;             // of how often it was found active; below 0: none
 };
 constexpr source_kind kinds[] = {
-    {1, 32, detector_is_active},
+    {1, 32, detector_is_active, COUNT_DETECTORS},
     {33, 16, [](int index) { return vmd_zone_alarm(index + 1, 0); }},
-    {65, 16, [](int input) { return system_zone_inputs.has(input + 1); }},
+    {65, 16, [](int input) { return system_zone_inputs.has(input + 1); }, COUNT_SYSTEM_INPUTS},
     {81, 16, [](int index) { return vmd_zone_alarm(index + 17, 0); }},
-    {97, 16, [](int bit) { return cbus_read_input(15, bit) > 0; }},
+    {97, 16, [](int bit) { return cbus_read_input(15, bit) > 0; }, COUNT_OWNERS_INPUTS},
     {113, 16, [](int index) { return vmd_zone_alarm(index + 1, 0); }},
-    {129, 32, [](int input) { return text_zone_inputs().has(input + 1); }},
+    {129, 32, [](int input) { return text_zone_inputs().has(input + 1); }, COUNT_TEXTS},
 };
 
 bool is_active(uint32_t source) {
     for (const source_kind& kind : kinds) {
         const int64_t index = int64_t(source) - kind.first;
-        if (index >= 0 && index < kind.count) {
-            return kind.is_active(int(index));
+        if (index < 0 || index >= kind.count) {
+            continue;
         }
+        const bool active = kind.is_active(int(index));
+        if (active && kind.counter >= 0) {
+            snmp_alarms_count(kind.counter);
+        }
+        return active;
     }
     return false;
 }
@@ -117,11 +124,16 @@ void evaluate() {
     grelay_set(GRELAY_ZONE_ALARM, shown != 0);
 }
 
+void mode_changed(int zone) {
+    zone_alarm_change(zone + 1, modes[size_t(zone)]);
+    zones_evaluate();
+}
+
 } // namespace
 
 void zones_init() {
     create_sysvars<SV_ZONES>({
-        {"alarm_mode", modes, 0, zones_evaluate},
+        {"alarm_mode", modes, 0, mode_changed},
         {"zone_base", base, 0, zones_evaluate},
         {"zone_or", or_first, 0, zones_evaluate},
         {"zone_or_2", or_second, 0, zones_evaluate},

@@ -1,7 +1,8 @@
 #pragma once
 
-// Alarm zones. Each combines sources (contacts, motion, texts, what happens to the unit) by their numbers into one
-// alarm, which counts in the states of the site that it is armed for. What happens then: alarms/zonealarms.h.
+// Alarm zones. Each combines sources (contacts, motion, texts, what happens to the unit) by their numbers
+// into one alarm, which counts in the states of the site that it is armed for. What happens then:
+// alarms/zonealarms.h.
 //
 //     1 to 32     detectors: the unit's contacts first
 //     33 to 48    motion at the cameras 1 to 16, and 81 to 96 at those from 17 on (alarms/vmd.h); 113 to 128

@@ -8,6 +8,7 @@
 #include "os/timerfn.h"
 #include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
+#include "unit/alarmcounts.h"
 #include "unit/eeprom.h"
 #include "unit/eventlog.h"
 #include "unit/events.h"
@@ -115,6 +116,8 @@ void every_second(int32_t now, uintptr_t) {
     for (const int camera : report.restored) {
         tell(camera, "Camera Restored", "restored");
     }
+    snmp_alarms_count(COUNT_CAMERAS_FAILED, uint32_t(report.failed.count()));
+    snmp_alarms_count(COUNT_CAMERAS_OMITTED, uint32_t(report.omitted.count()));
     for (const int camera : report.omitted) {
         log_printf(LOG_DEBUG, "ERRLOG: camera %d repetitive - omitted\n", camera);
     }

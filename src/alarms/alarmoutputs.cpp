@@ -1,0 +1,133 @@
+#include "alarms/alarmoutputs.h"
+
+#include "alarms/globalrelays.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "sysvars/unitvars.h"
+
+#include <array>
+#include <mutex>
+#include <utility>
+
+namespace {
+
+constexpr int RELAYS = 64;
+constexpr int ALARMS = 64;
+
+sv_mask normally_closed;
+
+std::mutex lock; // for these
+std::array<mask64, RELAYS + 1> holders;
+std::array<std::array<mask64, ALARMS + 1>, CAMERA_WISHES> wishes;
+
+std::atomic<void (*)(int camera, int preset)> go_to_preset;
+std::atomic<void (*)(int message)> play_message;
+std::array<std::atomic<void (*)()>, CAMERA_WISHES> wish_changed;
+
+constexpr const char* wish_names[CAMERA_WISHES] = {"masked", "on the spot monitor", "with an overlay"};
+
+void drive(int relay, bool active) {
+    active != normally_closed.has(relay) ? relay_contact_on(relay) : relay_contact_off(relay);
+}
+
+bool is_active(int relay) {
+    return unit.relay_close_mask.has(relay) != normally_closed.has(relay);
+}
+
+void rewire() {
+    static mask64 before;
+    std::lock_guard guard(lock);
+    const mask64 now = normally_closed.get();
+    for (const int relay : std::exchange(before, now) ^ now) {
+        drive(relay, !holders[size_t(relay)].empty());
+    }
+}
+
+} // namespace
+
+void alarm_outputs_init() {
+    create_sysvars<SV_ZONES>({{"zone_relay_norm_closed", normally_closed, rewire}});
+}
+
+void alarm_outputs_start() {
+    rewire();
+}
+
+void alarm_relay_hold(int relay, int alarm) {
+    if (relay < 1 || relay > RELAYS) {
+        return;
+    }
+    std::lock_guard guard(lock);
+    mask64& holding = holders[size_t(relay)];
+    if (!is_active(relay)) {
+        holding = {}; // whoever held it: somebody has switched it off
+    }
+    holding.add(alarm);
+    drive(relay, true);
+}
+
+void alarm_relay_release(int relay, int alarm) {
+    if (relay < 1 || relay > RELAYS) {
+        return;
+    }
+    std::lock_guard guard(lock);
+    mask64& holding = holders[size_t(relay)];
+    const bool held = holding.has(alarm);
+    holding.remove(alarm);
+    if (held && holding.empty()) {
+        drive(relay, false);
+    }
+}
+
+void alarm_go_to_preset(int camera, int preset) {
+    log_printf(LOG_DEBUG, "ALARMS: goto preset %d on camera %d\n", preset, camera);
+    if (const auto go = go_to_preset.load()) {
+        go(camera, preset);
+    }
+}
+
+void alarm_preset_hook_set(void (*go)(int camera, int preset)) {
+    go_to_preset = go;
+}
+
+void alarm_play_message(int message) {
+    log_printf(LOG_DEBUG, "ALARMS: play audio message %d\n", message);
+    if (const auto play = play_message.load()) {
+        play(message);
+    }
+}
+
+void alarm_message_hook_set(void (*play)(int message)) {
+    play_message = play;
+}
+
+void alarm_wish_put(camera_wish wish, int alarm, mask64 cameras) {
+    {
+        std::lock_guard guard(lock);
+        mask64& wanted = wishes[size_t(wish)].at(size_t(alarm));
+        if (std::exchange(wanted, cameras) == cameras) {
+            return;
+        }
+    }
+    const mask64 all = alarm_wishes(wish);
+    log_printf(LOG_DEBUG, "ALARMS: cameras %s: %s\n", wish_names[size_t(wish)], mask64_to_list(all).c_str());
+    if (wish == camera_wish::masked) {
+        grelay_set(GRELAY_CAMERA_MASKED, !all.empty());
+    }
+    if (const auto changed = wish_changed[size_t(wish)].load()) {
+        changed();
+    }
+}
+
+mask64 alarm_wishes(camera_wish wish) {
+    std::lock_guard guard(lock);
+    mask64 all;
+    for (const mask64 cameras : wishes[size_t(wish)]) {
+        all = all | cameras;
+    }
+    return all;
+}
+
+void alarm_wish_hook_set(camera_wish wish, void (*changed)()) {
+    wish_changed[size_t(wish)] = changed;
+}
