@@ -160,7 +160,7 @@ void wait_for_client(state& s, const daemon_connection& connection) {
 
 void take_connection(state& s, server_task& self, watched& port) {
     daemon_connection connection = port.connection;
-    connection.socket = socket_accept(port.connection.socket, connection.peer);
+    connection.socket = socket_accept(port.connection.socket, connection.peer, 0);
     if (connection.socket < 0 && sys::error() != sys::eagain) {
         log_printf(LOG_DEBUG, "DAEMON: Returned from accept! (errno=%d/%s) Trying again\n", sys::error(),
                    sys::error_text(sys::error()));

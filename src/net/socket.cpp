@@ -111,15 +111,23 @@ int socket_listen(uint16_t port, int backlog) {
     return checked(host_socket_listen({bind_address(), bound}, backlog));
 }
 
-int socket_accept(int listener, ip_endpoint& peer) {
+int socket_listen_beside(int connection) {
+    ip_endpoint own;
+    return checked(host_socket_local(connection, own) ? host_socket_listen({own.address, 0}, 2) : -1);
+}
+
+int socket_accept(int listener, ip_endpoint& peer, int timeout_ms) {
+    const auto deadline = steady::now() + std::chrono::milliseconds(timeout_ms);
     while (true) {
         const int socket = host_socket_accept(listener, peer);
         if (socket < 0) {
             if (host_socket_cause() != socket_cause::again) {
                 return checked(socket);
             }
-            if (host_socket_wait(listener, SOCKET_READ, -1) < 0) {
-                return checked(-1);
+            const int events =
+                host_socket_wait(listener, SOCKET_READ, timeout_ms < 0 ? -1 : remaining(deadline));
+            if (events <= 0) {
+                return events < 0 ? checked(-1) : sys::fail(sys::eagain);
             }
             continue;
         }
@@ -138,6 +146,10 @@ int socket_connect(ip_endpoint to, int timeout_ms) {
     return checked(host_socket_connect(to, timeout_ms));
 }
 
+int socket_connect_back(ip_endpoint to, int timeout_ms) {
+    return checked(host_socket_connect(to, timeout_ms));
+}
+
 int socket_udp(uint16_t port) {
     uint16_t bound;
     if (!host_port(port, bound)) {
@@ -145,6 +157,10 @@ int socket_udp(uint16_t port) {
     }
     // A socket that only asks must reach hosts beyond the address that the servers are bound to.
     return checked(host_socket_udp({port == 0 ? 0 : bind_address(), bound}));
+}
+
+void socket_keep_alive(int socket) {
+    host_socket_keep_alive(socket);
 }
 
 void socket_close(int socket) {

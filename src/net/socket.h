@@ -13,11 +13,16 @@
 
 int socket_listen(uint16_t port, int backlog); // at the address that the unit was told to serve
 
-// Waits for a connection that the firewall lets in.
-int socket_accept(int listener, ip_endpoint& peer);
+// At the address that this connection has here and any port, for more connections between the two.
+int socket_listen_beside(int connection);
+
+// Waits for a connection that the firewall lets in; below 0 for ever.
+int socket_accept(int listener, ip_endpoint& peer, int timeout_ms = -1);
 
 int socket_connect(ip_endpoint to, int timeout_ms = 30000);
-int socket_udp(uint16_t port); // 0: any port
+int socket_connect_back(ip_endpoint to, int timeout_ms = 30000); // to a port that a peer has named
+int socket_udp(uint16_t port);                                   // 0: any port
+void socket_keep_alive(int socket); // notices within minutes that a silent peer is gone
 void socket_close(int socket);
 void socket_shutdown(int socket); // whoever waits for its peer goes on
 
