@@ -19,6 +19,7 @@
 namespace {
 
 constexpr int64_t BLOCK = 512;
+constexpr size_t LARGE = 256 << 10; // what is written in such pieces is recordings or a copied file
 constexpr int64_t LARGEST_PLUGGED = INT64_C(1) << 41; // its blocks have numbers of 32 bits
 
 std::mutex images_lock;
@@ -85,6 +86,9 @@ int64_t disk_image::write(int64_t position, const void* data, size_t length) {
     }
     unsynced.remember(position, size);
     const bool done = file.write(uint64_t(position), {static_cast<const uint8_t*>(data), size});
+    if (size >= LARGE) {
+        file.start_sync(uint64_t(position), size);
+    }
     return done ? int64_t(size) : host_is_full() ? HOST_IS_FULL : -1;
 }
 

@@ -13,7 +13,6 @@
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
-#include <sys/uio.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -134,6 +133,10 @@ bool host_file::sync() {
     return fdatasync(descriptor) == 0 || failed(name);
 }
 
+void host_file::start_sync(uint64_t offset, size_t size) {
+    sync_file_range(descriptor, off_t(offset), off_t(size), SYNC_FILE_RANGE_WRITE);
+}
+
 int64_t host_file::size() const {
     struct stat status;
     if (fstat(descriptor, &status) != 0) {
@@ -175,13 +178,20 @@ bool host_file::is_hole(uint64_t offset, uint64_t size) const {
     return data < 0 ? errno == ENXIO : uint64_t(data) >= offset + size;
 }
 
+// To read what isn't in memory, even without waiting for it, would make the host fetch it and much behind it.
 bool host_file::read_cached(uint64_t offset, std::span<uint8_t> data) {
-    const iovec piece = {data.data(), data.size()};
-    const ssize_t count = preadv2(descriptor, &piece, 1, off_t(offset), RWF_NOWAIT);
-    if (count < 0 && errno == EOPNOTSUPP) {
-        return read(offset, data);
+    constexpr uint64_t PAGE = 4096;
+    const uint64_t start = offset / PAGE * PAGE;
+    const size_t size = size_t(offset - start) + data.size();
+    void* pages = mmap(nullptr, size, PROT_NONE, MAP_SHARED, descriptor, off_t(start));
+    if (pages == MAP_FAILED) {
+        return false;
     }
-    return count == ssize_t(data.size());
+    std::vector<uint8_t> cached((size + PAGE - 1) / PAGE);
+    const bool all = mincore(pages, size, cached.data()) == 0 &&
+                     std::ranges::all_of(cached, [](uint8_t page) { return page & 1; });
+    munmap(pages, size);
+    return all && read(offset, data);
 }
 
 uint8_t* host_file::map(size_t size) {

@@ -28,8 +28,9 @@ class host_file {
 
     bool read(uint64_t offset, std::span<uint8_t> data); // all of it or false
     bool write(uint64_t offset, std::span<const uint8_t> data);
-    bool sync();          // what was written is durable on return
-    int64_t size() const; // of a block device too; -1 on failure
+    bool sync();                                   // what was written is durable on return
+    void start_sync(uint64_t offset, size_t size); // so that a later sync() waits less
+    int64_t size() const;                          // of a block device too; -1 on failure
     bool resize(int64_t size);
     bool lock(int wait_ms = 0); // against other units, until closed or unlocked
     void unlock();

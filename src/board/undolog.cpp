@@ -30,7 +30,8 @@ void undo_log::remember(int64_t position, size_t size) {
         return;
     }
     for (size_t part; size > 0; position += int64_t(part), size -= part) {
-        part = std::min(size, PIECE);
+        // The rest of a block that the write before began is apart: behind it there may be nothing yet.
+        part = std::min(size, position % BLOCK ? size_t(BLOCK - position % BLOCK) : PIECE);
         record written = {position, part, nullptr};
         if (!file.is_hole(uint64_t(position), part)) {
             written.old = memory_for(part);
