@@ -17,6 +17,8 @@ struct board_options {
     std::string data; // absolute
     int port_offset = 8000;
     std::string bind = "127.0.0.1";
+    std::string
+        own_network; // the interface outside that leads to it; empty: the unit shows the host's network
     std::map<int, std::string> cameras; // from 1: "test", "test:WxH", a file, device or address, "none"
     std::map<int, image_option> disks;  // from 0
     image_option card;                  // an empty file name: none

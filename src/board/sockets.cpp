@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <linux/errqueue.h>
-#include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/ip_icmp.h>
 #include <netinet/tcp.h>
@@ -299,21 +298,6 @@ std::string host_name() {
     char name[HOST_NAME_MAX + 1] = "";
     gethostname(name, sizeof name);
     return name;
-}
-
-resolve_result host_resolve(const char* name, uint32_t& address) {
-    addrinfo wanted{};
-    wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_STREAM;
-    addrinfo* found = nullptr;
-    const int result = getaddrinfo(name, nullptr, &wanted, &found);
-    if (result != 0) {
-        return result == EAI_NONAME || result == EAI_NODATA ? resolve_result::unknown
-                                                            : resolve_result::failed;
-    }
-    address = from_host(*reinterpret_cast<const sockaddr_in*>(found->ai_addr)).address;
-    freeaddrinfo(found);
-    return resolve_result::found;
 }
 
 socket_poller::socket_poller()

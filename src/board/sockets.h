@@ -82,8 +82,6 @@ struct tcp_socket {
 std::vector<tcp_socket> host_tcp_sockets(); // all of this process
 
 std::string host_name(); // of this machine
-enum class resolve_result { found, unknown, failed };
-resolve_result host_resolve(const char* name, uint32_t& address);
 
 // A set of sockets that several threads may wait on at once: each event goes to one of them.
 class socket_poller {

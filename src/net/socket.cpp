@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "base/ip4.h"
 #include "board/options.h"
+#include "board/resolver.h"
 #include "os/timerfn.h"
 
 #include <algorithm>

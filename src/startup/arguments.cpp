@@ -2,6 +2,7 @@
 
 #include "base/ip4.h"
 #include "base/number.h"
+#include "base/text.h"
 #include "net/socket.h"
 
 #include <algorithm>
@@ -15,6 +16,8 @@ const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
   --data DIR              folder for everything that lasts (data/hxr2)
   --port-offset N         added to every port: 80 becomes 8080 (8000)
   --bind ADDRESS          where its servers listen (127.0.0.1)
+  --own-network NAME      a network of its own, whose port eth0 is joined to the
+                          new interface NAME of this machine; needs root
   --camera N=SOURCE       test, test:WIDTHxHEIGHT, a video file, a V4L2 device,
                           an RTSP address, or none
   --disk N=FILE[:SIZE]    image file or block device of hard disk N, as in
@@ -92,6 +95,13 @@ std::string camera_source(std::string_view source) {
     return named ? std::string(source) : absolute(source);
 }
 
+bool is_interface_name(std::string_view name) {
+    constexpr size_t LONGEST = 15;
+    return name.size() <= LONGEST && name != "lo" && std::ranges::all_of(name, [](char c) {
+               return is_digit(c) || (lower_case(c) >= 'a' && lower_case(c) <= 'z') || c == '-' || c == '_';
+           });
+}
+
 std::string parse_value(std::string_view option, std::string_view value, board_options& out) {
     int index = 0;
     std::string_view rest;
@@ -108,6 +118,11 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
         if (!ip4_address(value)) {
             return "--bind takes an address, as in --bind 0.0.0.0.";
         }
+    } else if (option == "--own-network") {
+        if (!is_interface_name(value)) {
+            return "--own-network takes the name of a new interface, as in --own-network unit0.";
+        }
+        out.own_network = value;
     } else if (option == "--camera") {
         if (!numbered(value, 1, MOST_CAMERAS, index, rest)) {
             return "--camera takes a number from 1 to 32 and a source, as in --camera 1=test.";
@@ -134,8 +149,9 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
 } // namespace
 
 std::string parse_arguments(std::span<const char* const> arguments, board_options& out) {
-    constexpr std::string_view with_value[] = {"--data", "--port-offset", "--bind",    "--camera",
-                                               "--disk", "--card",        "--plugged", "--serial"};
+    constexpr std::string_view with_value[] = {"--data",    "--port-offset", "--bind",
+                                               "--camera",  "--disk",        "--card",
+                                               "--plugged", "--serial",      "--own-network"};
     if (!arguments.empty() && arguments[0][0] != '-') {
         out.product = arguments[0];
         if (out.product != "hxr2" && out.product != "wmt5") {
@@ -167,6 +183,10 @@ std::string parse_arguments(std::span<const char* const> arguments, board_option
         }
     }
 
+    if (!out.own_network.empty()) { // nobody else is there who could use its ports
+        out.port_offset = 0;
+        out.bind = "0.0.0.0";
+    }
     for (int camera = 1; camera <= 4; ++camera) {
         out.cameras.try_emplace(camera, "test");
     }

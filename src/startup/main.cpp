@@ -1,6 +1,8 @@
 #include "board/chips/serial.h"
 #include "board/folder.h"
 #include "board/memory.h"
+#include "board/options.h"
+#include "board/ownnetwork.h"
 #include "board/process.h"
 #include "startup/arguments.h"
 #include "startup/firmware.h"
@@ -22,6 +24,9 @@ int main(int argc, char** argv) {
     }
     if (problem.empty()) {
         serial_lines_open(problem);
+    }
+    if (problem.empty() && !options.own_network.empty()) {
+        problem = own_network_make(options.own_network);
     }
     if (!problem.empty()) {
         fprintf(stderr, "%s\n", problem.c_str());

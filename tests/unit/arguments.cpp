@@ -30,6 +30,10 @@ TEST(Arguments, DefaultsAndValues) {
     EXPECT_EQ(other.disks[0].file, "/d/disk0.img");
     EXPECT_EQ(other.card.file, "");
     EXPECT_EQ(other.port_offset, 0);
+
+    board_options apart;
+    EXPECT_EQ(parse({"--own-network", "unit0", "--port-offset", "7000"}, apart), "");
+    EXPECT_EQ(apart.bind + " " + std::to_string(apart.port_offset), "0.0.0.0 0");
 }
 
 TEST(Arguments, EachMistakeIsTold) {
@@ -43,6 +47,7 @@ TEST(Arguments, EachMistakeIsTold) {
              {"--camera", "1="},
              {"--disk", "disk.img"},
              {"--serial", "10=/dev/ttyS0"},
+             {"--own-network", "../eth0"},
              {"--bind", "localhost"}, // nothing but an address, or a slip would open the unit to everybody
          }) {
         board_options unit;

@@ -2,6 +2,7 @@
 
 #include "board/media/camera_source.h"
 #include "board/media/source_decoder.h"
+#include "board/resolver.h"
 #include "board/sockets.h"
 
 #include <algorithm>

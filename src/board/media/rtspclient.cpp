@@ -3,6 +3,7 @@
 #include "base/escape.h"
 #include "base/number.h"
 #include "base/text.h"
+#include "board/resolver.h"
 #include "board/sockets.h"
 
 #include <array>
