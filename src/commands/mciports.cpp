@@ -6,6 +6,7 @@
 #include "commands/mcigroups.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
+#include "net/modems.h"
 #include "os/log.h"
 #include "unit/bootloader.h"
 #include "unit/records.h"
@@ -145,9 +146,8 @@ int set_arc_address(const mci_message& message) {
 }
 
 int set_modem(const mci_message& message) {
-    constexpr const char* ONLY_MODEM = "HAYES"; // stands in for every other one
     const auto port_text = mci_get_field(message, 2);
-    const auto code = mci_get_field(message, 3);
+    auto code = mci_get_field(message, 3, 20);
     if (!port_text) {
         return mci_missing(1);
     }
@@ -161,8 +161,13 @@ int set_modem(const mci_message& message) {
     if (!code) {
         return mci_missing(2);
     }
-    boot_data_edit([&](boot_data& boot) { set_field(boot.dial[*port - 1].modem, ONLY_MODEM); });
-    return mci_ok(std::string("SELECTED ") + ONLY_MODEM);
+    const modem_definition* modem = modem_find(*code);
+    if (!modem) {
+        code = "HAYES";
+        modem = modem_find(*code);
+    }
+    boot_data_edit([&](boot_data& boot) { set_field(boot.dial[*port - 1].modem, *code); });
+    return mci_ok("SELECTED " + modem->code);
 }
 
 // Serial ports

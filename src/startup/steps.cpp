@@ -37,6 +37,7 @@
 #include "hub/diagnostics.h"
 #include "hub/namedpipe.h"
 #include "net/daemon.h"
+#include "net/dialup.h"
 #include "net/logserver.h"
 #include "net/netcommands.h"
 #include "net/netstatus.h"
@@ -318,6 +319,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, system_zone_inputs_init},
     {0, always, alarm_io_init},
     {0, always, timesync_sysvars_register},
+    {0, always, dialup_init},
     {0, always, webserver_sysvars_init},
     {0, always, register_commands},
 

@@ -142,6 +142,7 @@ TEST_F(messages, change_settings) {
         {"M\\ENQUIRE\\ETHER_MASK", "ETHER_MASK\\eth0\\eth1"},
         {"M\\PHONE\\3\\0123 456", "OK"},
         {"M\\ENQUIRE\\PHONE\\3", "PHONE\\3\\0123 456"},
+        {"M\\MODEM\\com2\\5601X", "OK\\SELECTED 5601"},
         {"M\\MODEM\\com2\\ACME", "OK\\SELECTED HAYES"},
         {"M\\MODEM\\4\\ACME", "NOK\\INVALID ARGUMENT\\1\\PORT NOT ENABLED", 3},
         {"M\\SERIAL_MODE\\COM3\\text", "OK\\SELECTED text/8 OPERATION FOR PORT 3"},
