@@ -64,6 +64,7 @@ std::atomic<uint32_t> dual_mode;
 std::atomic<uint16_t> keyswitch_module;
 std::atomic<uint16_t> keyswitch_contact;
 
+std::atomic<uint32_t> shown_requests;
 std::atomic<site_state> wanted_by_contact = SITE_UNKNOWN;
 
 // All that follows belongs to this task.
@@ -80,6 +81,11 @@ struct requests_seen {
     int keyswitch = NOTHING_YET;
     int contact = NOTHING_YET;
 } last;
+
+// "global_timer_states": what each of them asks for, in four bits; 15: nothing
+uint32_t requests_word() {
+    return uint32_t(last.timer & 15) | uint32_t(last.keyswitch & 15) << 4 | uint32_t(last.contact & 15) << 8;
+}
 
 void write_event(const std::string& text) {
     event_entry event{};
@@ -141,6 +147,10 @@ void set_system_state(site_state state) {
     exit_end = os_clock::now() + TIME_TO_LEAVE;
     rtcvar_set_system_state(uint32_t(state));
     update_record_profiles(state);
+    if (record_profiles_mask_in(SITE_UNSET).empty()) {
+        seclog_printf("System-Status : Standard %s recording selected",
+                      dual_mode_title.get(final_state(state)).c_str());
+    }
     zones_evaluate();
 }
 
@@ -293,6 +303,9 @@ soon_task::duration check_system_state() {
     end_forced_time();
     end_time_to_leave();
     follow(next_request());
+    if (const uint32_t word = requests_word(); shown_requests.exchange(word) != word) {
+        sysvar_changed("global_timer_states");
+    }
     grelay_set_state(present);
     return PASS;
 }
@@ -329,6 +342,7 @@ void site_state_init() {
     create_sysvars<SV_SYSTEM>({
         {"dual_mode", dual_mode, 0},
         {"dual_mode_title", dual_mode_title},
+        {"global_timer_states", shown_requests, SV_READ_ONLY | SV_NO_STORE},
         {"timer_keyswitch_module", keyswitch_module, 0},
         {"timer_keyswitch_contact", keyswitch_contact, 0},
     });

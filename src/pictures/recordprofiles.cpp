@@ -176,6 +176,10 @@ int get_record_profile_setting(int setting, int camera_index, int profile) {
     return is_there ? get_profile_setting(setting, camera_index, int(STREAM_RECORD) + profile) : -1;
 }
 
+mask64 record_profiles_mask_in(int state) {
+    return recorded_cameras.at(size_t(state)).get();
+}
+
 mask64 record_profiles_mask() {
     mask64 cameras;
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {

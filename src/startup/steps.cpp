@@ -7,6 +7,7 @@
 #include "startup/upgrade.h"
 
 #include "alarms/alarmio.h"
+#include "alarms/analytics.h"
 #include "alarms/globalrelays.h"
 #include "alarms/recordindicator.h"
 #include "alarms/sitestate.h"
@@ -337,6 +338,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, event_pictures_init},
     {0, normal, vmd_init},
     {0, normal, vmd_alarms_init},
+    {0, normal, analytics_init},
     {0, normal, streams_init},
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},

@@ -227,7 +227,7 @@ int fs_get_utc_offset(int32_t time, int camera, int& minutes) {
 }
 
 mask64 fs_find_selected_cams(domain_selector domain, int32_t from, int32_t to, mask64 cameras,
-                             const std::function<void(const index_info& picture)>& function) {
+                             const std::function<bool(const index_info& picture)>& function) {
     mask64 found;
     for (const stored_partition& stored : fs_partitions_between(domain, from, to)) {
         read_position at;
@@ -239,7 +239,9 @@ mask64 fs_find_selected_cams(domain_selector domain, int32_t from, int32_t to, m
         for (index_info info; partition.step(1, info) && info.time <= to;) {
             if ((info.flags & NO_PICTURE) == 0 && cameras.has(info.camera)) {
                 found.add(info.camera);
-                function(info);
+                if (!function(info)) {
+                    return found;
+                }
             }
         }
     }

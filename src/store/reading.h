@@ -87,6 +87,7 @@ int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, mas
 
 int fs_get_utc_offset(int32_t time, int camera, int& minutes); // as it was then; 0 or a read_error
 
-// Calls a function for every picture of these cameras in a span; the cameras that were found.
+// Calls a function for every picture of these cameras in a span, until it returns false; the cameras that
+// were found.
 mask64 fs_find_selected_cams(domain_selector domain, int32_t from, int32_t to, mask64 cameras,
-                             const std::function<void(const index_info& picture)>& function);
+                             const std::function<bool(const index_info& picture)>& function);

@@ -17,6 +17,7 @@
 #include "video/cameras.h"
 #include "websrv/accesslog.h"
 #include "websrv/accounts.h"
+#include "websrv/activitycgi.h"
 #include "websrv/cgicall.h"
 #include "websrv/eventcgi.h"
 #include "websrv/httprequest.h"
@@ -376,6 +377,7 @@ void webserver_init() {
     accounts_init();
     web_realm_read((safe_mode() == SAFE_MODE_USER_UPGRADE ? "/appdrive" : web_root()) + "/etc/secwebuser");
     usercgi_init();
+    activity_cgi_init();
     event_cgis_init();
     text_cgi_init();
     log_cgis_init();

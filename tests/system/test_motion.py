@@ -8,12 +8,20 @@ from unit import Unit, becomes_true
 WIDTH, HEIGHT = 176, 144
 
 
-def write_film(path):
-    """A light that goes on and off each second."""
+def write_film(path, lights):
+    """Each light is a second of film: the grey of its upper left quarter, and that of the rest."""
     with open(path, "wb") as film:
         film.write(f"YUV4MPEG2 W{WIDTH} H{HEIGHT} F25:1 Ip A1:1 C420jpeg XCOLORRANGE=FULL\n".encode())
-        for grey in [30] * 25 + [200] * 25:
-            film.write(b"FRAME\n" + bytes([grey]) * (WIDTH * HEIGHT) + bytes([128]) * (WIDTH * HEIGHT // 2))
+        for quarter, rest in lights:
+            lines = [bytes([quarter]) * (WIDTH // 2) + bytes([rest]) * (WIDTH // 2), bytes([rest]) * WIDTH]
+            picture = b"".join(line * (HEIGHT // 2) for line in lines) + bytes([128]) * (WIDTH * HEIGHT // 2)
+            film.write((b"FRAME\n" + picture) * 25)
+
+
+def only_camera(film):
+    """Options of a unit with this one alone"""
+    return [word for number, source in enumerate([film.name, "none", "none", "none"], 1)
+            for word in ("--camera", f"{number}={source}")]
 
 
 class Motion(unittest.TestCase):
@@ -29,10 +37,30 @@ class Motion(unittest.TestCase):
 
     def test_is_recorded_and_written_down(self):
         with tempfile.NamedTemporaryFile(suffix=".y4m") as film:
-            write_film(film.name)
-            others = [word for camera in (2, 3, 4) for word in ("--camera", f"{camera}=none")]
-            with Unit("--movable-time", "--camera", f"1={film.name}", *others) as self.unit:
+            write_film(film.name, [(30, 30), (200, 200)])
+            with Unit("--movable-time", *only_camera(film)) as self.unit:
                 self.watch()
+
+    def test_is_found_in_recordings(self):
+        with tempfile.NamedTemporaryFile(suffix=".y4m") as film:
+            write_film(film.name, [(60, 100), (110, 100)])
+            with Unit(*only_camera(film)) as unit:
+                def found(**asked):
+                    query = "&".join(f"{name}={value}" for name, value in asked.items())
+                    status, _, text = unit.get(f"/activity.cgi?format=csv&{query}")
+                    self.assertEqual(status, 200)
+                    return [[int(word) for word in line.split(", ")] for line in text.decode().splitlines()]
+
+                self.assertTrue(becomes_true(lambda: any(row[4] > 3 for row in found())))
+                [[number, of, begin, _, _]] = found()
+                self.assertEqual((number, of), (1, 1))
+                upper_left, lower_right = "FF00" * 8 + "0000" * 8, "0000" * 9 + "007F" * 7
+                self.assertEqual(found(actmask=upper_left)[0][:3], [1, 1, begin])
+                self.assertEqual(found(actmask=lower_right), [])
+                self.assertEqual(len(found(actmask=lower_right, state="OFF")), 1)
+                self.assertEqual(found(time=begin + 10 ** 6), [])
+                self.assertEqual(found(cammask="2"), [])
+                self.assertEqual(unit.get("/activity.cgi?actmask=12")[0], 400)
 
     def watch(self):
         unit = self.unit
