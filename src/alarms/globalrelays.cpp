@@ -6,6 +6,7 @@
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/timerfn.h"
+#include "reports/arc.h"
 #include "sysvars/unitvars.h"
 #include "unit/rtcvar.h"
 #include "video/cameras.h"
@@ -103,6 +104,7 @@ void grelay_start() {
     wanted[GRELAY_DRIVE_FAILED] = rtcvar_get(RTC_COUNTERS) & DRIVE_FAILURES;
     refresh();
     timerfn_add_second_hook(every_second, 0);
+    arc_fault_hook_set([](bool is_fault) { grelay_set(GRELAY_REPORTING, is_fault); });
 }
 
 void grelay_set(global_output output, bool on) {

@@ -8,6 +8,7 @@
 #include "os/log.h"
 #include "os/task.h"
 #include "pictures/recordprofiles.h"
+#include "reports/arc.h"
 #include "sysvars/statusline.h"
 #include "unit/eeprom.h"
 #include "unit/eventlog.h"
@@ -140,8 +141,10 @@ void set_system_state(site_state state) {
     seclog_printf("System-Status : %s", title.c_str());
     remove_message(title_message);
     title_message = add_message(title.c_str(), TITLE_SECONDS);
-    log_printf(LOG_DEBUG, "TIMER: %s%s\n", status_of(state),
-               local_time_text(time_current_secs(), " at %H:%M:%S on %d-%m-%Y").c_str());
+    const std::string status =
+        status_of(state) + local_time_text(time_current_secs(), " at %H:%M:%S on %d-%m-%Y");
+    log_printf(LOG_DEBUG, "TIMER: %s\n", status.c_str());
+    arc_set_site_status(status);
 
     present = state;
     exit_end = os_clock::now() + TIME_TO_LEAVE;

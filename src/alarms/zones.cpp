@@ -1,6 +1,7 @@
 #include "alarms/zones.h"
 
 #include "alarms/alarmio.h"
+#include "alarms/detectors.h"
 #include "alarms/globalrelays.h"
 #include "alarms/sitestate.h"
 #include "alarms/vmd.h"
@@ -33,19 +34,13 @@ zone_numbers modes, base, or_first, or_second, and_also, and_not;
 std::atomic<uint32_t> zone_active;
 uint32_t alarms = 0; // with the zone that sets the site
 
-bool detector_is_active(int detector) {
-    constexpr int OWN = 8, FIRST_BANK = 4; // then banks of eight inputs
-    return detector < OWN ? cbus_read_input(1, detector) > 0
-                          : cbus_read_input(FIRST_BANK + detector / OWN - 1, detector % OWN) > 0;
-}
-
 struct source_kind {
     int first, count;
     bool (*is_active)(int index); // from 0
     int counter = -1;             // of how often it was found active; below 0: none
 };
 constexpr source_kind kinds[] = {
-    {1, 32, detector_is_active, COUNT_DETECTORS},
+    {1, 32, [](int index) { return detector_is_active(index + 1); }, COUNT_DETECTORS},
     {33, 16, [](int index) { return vmd_zone_alarm(index + 1, 0); }},
     {65, 16, [](int input) { return system_zone_inputs.has(input + 1); }, COUNT_SYSTEM_INPUTS},
     {81, 16, [](int index) { return vmd_zone_alarm(index + 17, 0); }},
@@ -103,6 +98,7 @@ site_state wanted_by(uint32_t contact, uint32_t found) {
 
 // One call at a time
 void evaluate() {
+    detectors_update();
     const auto state = size_t(get_site_state());
     const bool is_known = state < std::size(armed_by_state);
     const uint32_t found = find_alarms(is_known ? armed_by_state[state] : 0);
@@ -142,6 +138,7 @@ void zones_init() {
         {"zone_active", zone_active, SV_READ_ONLY | SV_NO_STORE},
         {"alm_zones", sv_get([] { return uint32_t(ZONES); }), SV_NO_STORE},
     });
+    detectors_init();
     zone_alarms_init();
 }
 

@@ -253,6 +253,12 @@ bool host_socket_local(int socket, ip_endpoint& local) {
     return named(getsockname, socket, local);
 }
 
+int host_socket_unconfirmed(int socket) {
+    int bytes = 0;
+    ip_endpoint peer;
+    return ioctl(socket, TIOCOUTQ, &bytes) == 0 && host_socket_peer(socket, peer) ? bytes : -1;
+}
+
 int host_socket_no_delay(int socket, bool on) {
     return set_option(socket, IPPROTO_TCP, TCP_NODELAY, on);
 }

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <thread>
 
 namespace {
 
@@ -180,6 +181,25 @@ void socket_finish(int socket, int patience_ms) {
     char unread[4096];
     while (socket_receive(socket, unread, sizeof unread, remaining(deadline)) > 0) {
     }
+}
+
+bool socket_finish_delivered(int socket, int timeout_ms) {
+    constexpr int PATIENCE_MS = 2000; // some peers leave it to us to close
+    const auto deadline = steady::now() + std::chrono::milliseconds(timeout_ms);
+    int left;
+    while ((left = host_socket_unconfirmed(socket)) > 0 && steady::now() < deadline) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    if (left != 0) {
+        return false;
+    }
+    host_socket_shutdown(socket, false);
+    char unread[4096];
+    ssize_t received;
+    while ((received = socket_receive(socket, unread, sizeof unread, PATIENCE_MS)) > 0 &&
+           steady::now() < deadline) {
+    }
+    return received >= 0 || sys::error() != sys::econnreset;
 }
 
 ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms) {

@@ -19,6 +19,7 @@ std::shared_mutex sessions_lock;
 std::unordered_map<int, std::shared_ptr<tls_session>> sessions;
 std::atomic<size_t> session_count = 0;
 
+constexpr int NO_SOCKET = -1;
 thread_local zq_collect* collecting = nullptr;
 
 bool wait_until(int socket, uint32_t wanted, int timeout_ms) {
@@ -161,6 +162,10 @@ zq_collect::zq_collect(int connected) : socket(connected), outer(collecting) {
     }
 }
 
+zq_collect::zq_collect(std::string& text) : socket(NO_SOCKET), kept(&text), outer(collecting) {
+    collecting = this;
+}
+
 zq_collect::~zq_collect() {
     if (collecting == this) {
         flush();
@@ -169,6 +174,10 @@ zq_collect::~zq_collect() {
 }
 
 bool zq_collect::add(std::string_view text) {
+    if (kept) {
+        *kept += text;
+        return true;
+    }
     if (waiting.size() + text.size() < LARGE_PIECE) {
         waiting += text;
         return !broken;

@@ -37,6 +37,7 @@ void zq_finish(int socket, int patience_ms = 0);
 class zq_collect {
   public:
     explicit zq_collect(int socket);
+    explicit zq_collect(std::string& text); // for what is written to target(): no connection, but this text
     ~zq_collect();
     zq_collect(const zq_collect&) = delete;
     zq_collect& operator=(const zq_collect&) = delete;
@@ -47,6 +48,7 @@ class zq_collect {
 
   private:
     int socket;
+    std::string* const kept = nullptr;
     std::string waiting;
     zq_collect* outer;
     bool broken = false;

@@ -6,6 +6,7 @@ namespace {
 
 // Every camera is recorded all the time, and all that users do is logged.
 constexpr const char* NEW_UNIT = "user_logging_enable=511\r\n"
+                                 "features=44\r\n" // mail, text messages, reports to receiving centres
                                  "vid_storage_web_override=1\r\n"
                                  "global_rec_rate[0]=25,25,25\r\n"
                                  "unset_rec_cam[0]=4294967295,4294967295\r\n"

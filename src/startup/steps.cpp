@@ -56,6 +56,9 @@
 #include "pictures/presentation.h"
 #include "pictures/profiles.h"
 #include "pictures/recordprofiles.h"
+#include "reports/arc.h"
+#include "reports/mail.h"
+#include "reports/unitreports.h"
 #include "startup/wdogservice.h"
 #include "store/allocation.h"
 #include "store/storecgi.h"
@@ -330,6 +333,8 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, imgrequest_init},
     {0, normal, profiles_init},
     {0, normal, record_profiles_init},
+    {0, normal, mail_init},
+    {0, normal, arc_init},
     {0, normal, site_state_init},
     {0, normal, grelay_init},
     {0, normal, record_indicator_init},
@@ -380,6 +385,9 @@ constexpr start_step bring_up_steps[] = {
     {0, always, wdog_service_start},
     {0, always, errlog_startup_log},
     {10, always, announce},
+    {0, normal, mail_start},
+    {0, normal, arc_start},
+    {0, normal, unit_reports_start},
     {0, always, housekeeping_start},
 };
 

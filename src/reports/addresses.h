@@ -1,0 +1,6 @@
+#pragma once
+
+#include <string>
+
+// Where the unit is in the network, as lines of a mail.
+std::string zqnet_addresses_html();

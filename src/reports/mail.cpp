@@ -1,0 +1,287 @@
+#include "reports/mail.h"
+
+#include "base/errors.h"
+#include "base/escape.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "commands/mci.h"
+#include "fs/wholefile.h"
+#include "hub/sysvar.h"
+#include "net/dialup.h"
+#include "net/netmgr.h"
+#include "net/socket.h"
+#include "os/log.h"
+#include "os/task.h"
+#include "pictures/jfif.h"
+#include "reports/addresses.h"
+#include "reports/smtp.h"
+#include "sysvars/shared.h"
+#include "sysvars/unitvars.h"
+#include "unit/unitclock.h"
+#include "video/resolution.h"
+
+#include <algorithm>
+#include <deque>
+#include <mutex>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr uint32_t FEATURE_MAIL = 0x4;
+constexpr uint32_t TEST_WANTED = 123; // set as "smtp_test", which then tells the result
+constexpr uint16_t SMTP_PORT = 25;
+constexpr size_t MOST_WAITING = 100;
+constexpr int64_t LARGEST_LOG = 102400;
+
+std::atomic<uint32_t> enabled, test, picture_4_by_3 = 1, picture_as_file, logging = 1;
+sv_text<32> dial_profile;
+sv_text<132> mail_server;
+sv_text<80> recipients, recipient_names, reply_to, reply_to_name, sender, sender_name;
+sv_text<256> user, password, last_error;
+
+struct waiting_mail {
+    mail_message message;
+    bool is_test;
+};
+std::mutex lock;
+std::deque<waiting_mail> waiting;
+soon_task& task = *new soon_task;
+
+// --- One mail ---------------------------------------------------------------------------------------------
+
+std::string own_address() {
+    return net_system_name_get() + "@" + net_host_name_get();
+}
+
+std::string sender_argument() {
+    const std::string from = sender.get();
+    if (from.empty()) {
+        return "<" + own_address() + ">";
+    }
+    return " <" + from + (from.find('@') == from.npos ? "@" + net_host_name_get() : "") + ">";
+}
+
+void measure_picture(const mail_message& message, mail_content& mail) {
+    std::vector<uint8_t> jpeg;
+    pic_struct picture = {};
+    if (get_resolution_size(message.resolution, &mail.width, &mail.height) != 0 &&
+        jfif_load_file(message.attachment.c_str(), jpeg) == 0 && parse_jfif_header(jpeg, picture) >= 0) {
+        mail.width = picture.width;
+        mail.height = picture.height;
+    }
+    if (message.aspect.value_or(picture_4_by_3 != 0)) {
+        mail.height = mail.width * 3 / 4;
+    }
+}
+
+mail_content content_of(const mail_message& message) {
+    mail_content mail;
+    mail.from =
+        sender.get().empty() ? mail_person{own_address(), ""} : mail_person{sender.get(), sender_name.get()};
+    mail.reply_to = {reply_to.get(), reply_to_name.get()};
+    mail.subject = message.subject;
+    mail.message_id = message.message_id;
+    mail.html = message.text;
+    mail.attachment = message.attachment;
+    mail.as_file = message.as_file.value_or(picture_as_file != 0);
+    if (!mail.attachment.empty() && !mail.as_file) {
+        measure_picture(message, mail);
+    }
+    return mail;
+}
+
+smtp_result find_server(uint32_t& address) {
+    const std::string name = mail_server.get();
+    switch (net_resolve(name.c_str(), address)) {
+    case resolve_status::found:
+        return {};
+    case resolve_status::unknown_name:
+        return {SMTP_UNKNOWN_SERVER, "Host " + name + " not known"};
+    default:
+        return {SMTP_LOOKUP_FAILED,
+                strprintf("Error looking up host %s (%s)", name.c_str(), sys::error_text(sys::error()))};
+    }
+}
+
+// Each recipient gets it on his own. The result is the first failure, if there is one.
+smtp_result deliver(const mail_message& message, const std::string& to, std::string& dialogue) {
+    if (mail_server.get().empty()) {
+        return {SMTP_NO_SERVER, "Error, mail server address not set"};
+    }
+    const std::vector<mail_person> people = mail_recipients(to, recipient_names.get());
+    if (people.empty()) {
+        return {SMTP_FAILED, "Error, no recipient set"};
+    }
+    const std::string profile = dial_profile.get();
+    const profile_line line(profile); // before the server's name is looked up over it
+    if (!line.is_up()) {
+        return {SMTP_NO_LINE, "Dialout (" + profile + ") failed"};
+    }
+    ip_endpoint server = {0, SMTP_PORT};
+    if (const smtp_result found = find_server(server.address); found.code != 0) {
+        return found;
+    }
+    mail_content mail = content_of(message);
+    smtp_result total;
+    for (const mail_person& person : people) {
+        mail.to = person;
+        const smtp_result result = smtp_deliver(server,
+                                                {net_host_name_get(), sender_argument(), person.address,
+                                                 user.get(), password.get(), mail_compose(mail)},
+                                                dialogue);
+        if (result.code != 0) {
+            dialogue += strprintf("SMTP/socket error %d in send_mail: %s\r\n", result.code,
+                                  one_line(result.error).c_str());
+        }
+        total = total.code != 0 ? total : result;
+    }
+    return total;
+}
+
+void keep_result(const smtp_result& result, bool is_test) {
+    if (test == TEST_WANTED && !is_test) {
+        return; // the test is still to come
+    }
+    last_error.set(std::string_view(result.error).substr(0, result.error.find_first_of("\r\n'\"")));
+    test = uint32_t(result.code);
+    sysvar_changed("smtp_error");
+    sysvar_changed("smtp_test");
+}
+
+void send_now(const waiting_mail& mail) {
+    const mail_message& message = mail.message;
+    const std::string subject = one_line(message.subject);
+    log_printf(LOG_DEBUG, "MAILSRV: send message (%s)\n", subject.c_str());
+    const std::string to = message.recipients.empty() ? recipients.get() : message.recipients;
+    std::string dialogue = "\n>>> start communication\nSending message to " + one_line(to) + " at " +
+                           local_time_text(time_current_secs(), "%c") + " " + utc_offset_text() + "\n";
+    const smtp_result result = deliver(message, to, dialogue);
+    if (logging != 0) {
+        append_to_log("/logdrive/logs/sendmail.txt", "/logdrive/logs/sendmail_bak.txt", LARGEST_LOG,
+                      dialogue + "\n<<< end communication\n");
+    }
+    if (result.code == 0) {
+        log_printf(LOG_DEBUG, "MAILSRV: message (%s) sent\n", subject.c_str());
+    } else {
+        log_printf(LOG_DEBUG, "SENDMAIL: %s\r\n", one_line(result.error).c_str());
+        log_printf(LOG_DEBUG, "MAILSRV: failed to send email %s\n", subject.c_str());
+    }
+    keep_result(result, mail.is_test);
+}
+
+// --- The task ---------------------------------------------------------------------------------------------
+
+void drop_attachment(const mail_message& message) {
+    if (!message.attachment.empty()) {
+        sys::unlink(message.attachment.c_str());
+    }
+}
+
+// Mail waits for the network, and tells so once.
+bool network_is_ready() {
+    static bool told = false;
+    const bool ready = !net_is_ether(dial_profile.get()) || net_device_ready("ethernet") == 1;
+    if (std::exchange(told, !ready) != !ready) {
+        log_printf(LOG_DEBUG, ready ? "MAILSRV: Ethernet connection ready\n"
+                                    : "MAILSRV: wait for Ethernet connection\n");
+    }
+    return ready;
+}
+
+bool is_idle() {
+    std::lock_guard guard(lock);
+    return waiting.empty();
+}
+
+waiting_mail take_next() {
+    std::lock_guard guard(lock);
+    waiting_mail next = std::move(waiting.front());
+    waiting.pop_front();
+    return next;
+}
+
+soon_task::duration send_waiting() {
+    if (is_idle()) {
+        return soon_task::DONE;
+    }
+    if (!network_is_ready()) {
+        return 1s;
+    }
+    const waiting_mail next = take_next();
+    send_now(next);
+    drop_attachment(next.message);
+    return 0s;
+}
+
+void post(waiting_mail mail) {
+    {
+        std::lock_guard guard(lock);
+        if (waiting.size() < MOST_WAITING) {
+            waiting.push_back(std::move(mail));
+            task.run_soon();
+            return;
+        }
+    }
+    log_printf(LOG_DEBUG, "SENDMAIL: Failed to post message to queue\n");
+    drop_attachment(mail.message);
+}
+
+std::string site_line() {
+    return mail_line("Site-Id", safe_get_site_id());
+}
+
+void test_changed() {
+    if (test == TEST_WANTED) {
+        post({{.subject = "EMAIL test message",
+               .text = "Testing email settings<br>\r\n" + site_line() + "SMTP Client version: 010<br>\r\n" +
+                       zqnet_addresses_html(),
+               .message_id = "System test"},
+              true});
+    }
+}
+
+int send_test_mail(const mci_message&) {
+    send_mail({.subject = "Mail test", .text = site_line() + "Test email."});
+    return mci_ok();
+}
+
+} // namespace
+
+bool mail_wanted(mail_cause cause) {
+    return unit.features & FEATURE_MAIL && enabled & cause;
+}
+
+void send_mail(mail_message message) {
+    post({std::move(message), false});
+}
+
+std::string mail_line(std::string_view name, std::string_view value) {
+    return std::string(name) + ": " + html_encode(value) + "<br>\r\n";
+}
+
+void mail_init() {
+    create_sysvars<SV_SMTP>({
+        {"smtp_enabled", enabled, 0},
+        {"smtp_dial_profile", dial_profile},
+        {"smtp_mail_server", mail_server},
+        {"smtp_username", user},
+        {"smtp_password", password, SV_NO_ECHO},
+        {"smtp_sender", sender},
+        {"smtp_s_name", sender_name},
+        {"smtp_recipient", recipients},
+        {"smtp_rcpt_name", recipient_names},
+        {"smtp_reply_to", reply_to},
+        {"smtp_r_to_name", reply_to_name},
+        {"smtp_attachment", picture_as_file, 0},
+        {"smtp_aspect", picture_4_by_3, 1},
+        {"smtp_logging", logging, 1},
+        {"smtp_test", test, SV_NO_STORE, test_changed},
+        {"smtp_error", last_error, SV_READ_ONLY | SV_NO_STORE},
+    });
+    mci_add(mci_table::main, {{"MAILTEST", send_test_mail}});
+}
+
+void mail_start() {
+    task.start("MAIL", send_waiting);
+}

@@ -1,0 +1,80 @@
+#include "reports/unitreports.h"
+
+#include "base/ip4.h"
+#include "base/text.h"
+#include "net/netmgr.h"
+#include "reports/addresses.h"
+#include "reports/arc.h"
+#include "reports/mail.h"
+#include "reports/sms.h"
+#include "sysvars/shared.h"
+#include "unit/unitclock.h"
+#include "video/camreport.h"
+
+namespace {
+
+std::string stamp(int32_t now) {
+    return local_time_text(now, "%c") + " " + utc_offset_text();
+}
+
+void mail_startup(int32_t now) {
+    constexpr int32_t YEAR = 365 * 86400;
+    std::string text =
+        "System Startup<br>\r\n" + mail_line("Site-Id", safe_get_site_id()) + zqnet_addresses_html();
+    if (now < YEAR) { // the clock has lost the time
+        text += "RTC Clock error, reset to " + local_time_text(now, "%c") + "<br>\r\n";
+    }
+    send_mail({.subject = "System startup", .text = text});
+}
+
+void message_startup(int32_t now) {
+    uint32_t own = 0;
+    net_link_addr_get("ethernet", own);
+    const std::string site = safe_get_site_id();
+    const std::string address = ip4_text(own);
+    sms_send(sms_for_people() ? "STARTUP, " + site + ", " + stamp(now) + ", " + address
+                              : "STARTUP?" + site + "&" + std::to_string(now) + "&" + address + "&&&");
+}
+
+std::string camera_line(const char* what, mask64 cameras) {
+    if (cameras.empty()) {
+        return "";
+    }
+    std::string text = std::string("System-Exception: Camera ") + what;
+    char separator = ' ';
+    for (const int camera : cameras) {
+        text += separator + std::to_string(camera);
+        separator = ',';
+    }
+    return text + " at " + stamp(time_current_secs()) + "<br>\r\n";
+}
+
+void tell_cameras(const camera_report& report) {
+    const auto tell_centres = [](mask64 cameras, camera_state state) {
+        for (const int camera : cameras) {
+            arc_report_camera(camera, state);
+        }
+    };
+    tell_centres(report.omitted, camera_state::omitted);
+    tell_centres(report.failed, camera_state::failed);
+    tell_centres(report.restored, camera_state::restored);
+    if (mail_wanted(MAIL_CAMERAS) && !(report.failed | report.restored).empty()) {
+        send_mail({.subject = "System Exception",
+                   .text = mail_line("Site-Id", safe_get_site_id()) +
+                           camera_line("restore", report.restored) + camera_line("fail", report.failed)});
+    }
+}
+
+} // namespace
+
+void unit_reports_start() {
+    const int32_t now = time_current_secs();
+    if (sms_wanted(SMS_STARTUP)) {
+        message_startup(now);
+    }
+    if (mail_wanted(MAIL_STARTUP)) {
+        mail_startup(now);
+    }
+    arc_report_startup();
+    camera_report_hook_add(tell_cameras);
+}
