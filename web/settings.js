@@ -2,7 +2,7 @@
 
 import { element } from "/form.js";
 
-const SUBJECTS = ["cameras", "recording", "motion", "alarms", "site", "disks", "network", "users", "system",
+const SUBJECTS = ["cameras", "recording", "motion", "alarms", "site", "disks", "network", "firewall", "users", "system",
     "variables"];
 
 const list = document.getElementById("subjects");

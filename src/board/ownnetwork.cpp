@@ -2,6 +2,7 @@
 
 #include "board/interfaces.h"
 #include "board/netlink.h"
+#include "board/options.h"
 
 #include <cerrno>
 #include <cstring>
@@ -86,5 +87,13 @@ void own_network_power_on() {
             if_addr_del(interface.name, address.own);
         }
         if_up_set(interface.name, false); // its routes and neighbours go with it
+    }
+}
+
+void own_network_answer_pings(bool answers) {
+    const char* setting = "/proc/sys/net/ipv4/icmp_echo_ignore_all";
+    if (const int file = options.own_network.empty() ? -1 : open(setting, O_WRONLY | O_CLOEXEC); file >= 0) {
+        [[maybe_unused]] const ssize_t written = write(file, answers ? "0" : "1", 1);
+        close(file);
     }
 }

@@ -12,3 +12,5 @@ inline constexpr const char* OWN_NETWORK_PORT = "eth0";
 std::string own_network_make(const std::string& outside);
 
 void own_network_power_on(); // takes away what an earlier firmware has set: addresses, routes, neighbours
+
+void own_network_answer_pings(bool answers); // without effect on the host's own network

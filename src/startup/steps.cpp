@@ -39,6 +39,7 @@
 #include "hub/namedpipe.h"
 #include "net/daemon.h"
 #include "net/dialup.h"
+#include "net/firewall.h"
 #include "net/logserver.h"
 #include "net/netcommands.h"
 #include "net/netstatus.h"
@@ -364,6 +365,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, user_log_start},
     {0, [] { return config.ram_disk; }, ram_disks_configure},
     {0, normal, vidcfg_load},
+    {0, always, firewall_init},
     {0, normal, [] { url_init(); }},
     {0, normal, text_store_init},
     {0, normal, addtext_init},

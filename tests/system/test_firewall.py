@@ -1,0 +1,42 @@
+"""Whoever may not reach the unit doesn't, and the rules outlive a start only when they were kept."""
+
+import socket
+import unittest
+
+from unit import Unit, becomes_true
+
+
+OPEN = "firewall_open_ip[0] 127.0.0.3/32"
+
+
+class Firewall(unittest.TestCase):
+    def reaches(self, unit, source):
+        with socket.socket() as client:
+            client.settimeout(10)
+            client.bind((source, 0))
+            client.connect(("127.0.0.1", unit.port(80)))
+            client.sendall(b"GET / HTTP/1.0\r\n\r\n")
+            try:
+                return client.recv(12).startswith(b"HTTP/1.")
+            except ConnectionResetError:
+                return False
+
+    def test_rules_last_when_they_are_kept(self):
+        with Unit() as unit:
+            self.assertTrue(self.reaches(unit, "127.0.0.2"))
+            unit.console(f"svars {OPEN}")
+            self.assertFalse(self.reaches(unit, "127.0.0.2"))
+            self.assertTrue(self.reaches(unit, "127.0.0.3"))
+            report = unit.console("FIREWALL", "FIREWALL LOG")
+            self.assertIn("127.0.0.3 / 255.255.255.255", report)
+            self.assertIn("UTC: rejecting IP address 127.0.0.2", report)
+
+            unit.stop()
+            unit.start()
+            self.assertTrue(self.reaches(unit, "127.0.0.2"))
+            unit.console(f"svars {OPEN}", "svars firewall_save_settings 1")
+            saved = "/variable.cgi?variable=firewall_save_settings"
+            self.assertTrue(becomes_true(lambda: unit.get(saved)[2] == b"0"))
+            unit.stop()
+            unit.start()
+            self.assertFalse(self.reaches(unit, "127.0.0.2"))
