@@ -30,6 +30,9 @@ const MEANINGS = [
     [/^Database (Init|Reset)/, "From here on events are remembered."],
 ];
 
+const SITE = { 0: "The site is not set", 1: "The site is set", 2: "The site is extra secure", 3: "The site is being set",
+    5: "The site is being set" };
+
 const filters = document.forms[0].elements;
 const list = document.getElementById("events");
 const older = document.getElementById("older");
@@ -166,6 +169,32 @@ async function showNew() {
     show();
 }
 
+// Members of a mask: from 1, as it comes in words of 32 bits
+const members = mask => [mask].flat().flatMap((word, half) =>
+    Array.from({ length: 32 }, (_, bit) => 32 * half + bit + 1).filter((_, bit) => word >>> bit & 1));
+
+const site = new Map();
+
+// What goes on at the site, each with the page that tells more
+function showSite(changed) {
+    changed.forEach((value, name) => site.set(name, value));
+    const list = (name, text) => members(site.get(name) ?? 0).map(text);
+    const alarms = [
+        ...list("zone_active", zone => [site.get("alarm_title")[zone - 1] || `Alarm ${zone}`, "/settings/alarms.html"]),
+        ...list("vmd_active", camera => [`Motion: ${nameOf(camera)}`, `/camera.html?cam=${camera}`]),
+    ];
+    const quiet = [
+        ...list("alm_active", contact => [`Contact ${contact} closed`]),
+        ...list("relay_close_mask", relay => [`Relay ${relay} on`]),
+    ];
+    const mark = className => ([textContent, href]) =>
+        href ? element("a", { className, textContent, href }) : element("span", { className, textContent });
+    document.getElementById("now").replaceChildren(
+        element("a", { className: "state", href: "/settings/site.html", textContent: SITE[site.get("system_set")] ?? "Starting" }),
+        ...alarms.map(mark("alarm")), ...alarms.length ? [] : [element("span", { textContent: "No alarm" })],
+        ...quiet.map(mark("quiet")));
+}
+
 cameras.forEach(camera => filters.cam.append(new Option(nameOf(camera), camera)));
 Object.entries(KINDS).forEach(([kind, { name }]) => filters.kind.append(new Option(name, kind)));
 new URLSearchParams(location.search).forEach((value, name) => filters[name] && (filters[name].value = value));
@@ -173,5 +202,6 @@ document.forms[0].addEventListener("submit", event => event.preventDefault());
 document.forms[0].addEventListener("input", begin);
 older.addEventListener("click", showMore);
 showReach();
+watch(["system_set", "zone_active", "alarm_title", "vmd_active", "alm_active", "relay_close_mask"], showSite);
 await begin();
 watch(["dbase_next"], showNew);

@@ -205,8 +205,12 @@ void raise_alarm(const motion_trigger& trigger) {
         return;
     }
     motion_alarm& alarm = alarms[size_t(camera - 1)];
-    alarm.until = os_clock::now() + std::chrono::seconds(extension);
+    const auto until = os_clock::now() + std::chrono::seconds(extension);
+    const bool paused = until - std::exchange(alarm.until, until) > 2s;
     if (active_cameras.has(camera)) {
+        if (paused && alarm.actions & EVALUATE_ZONES) { // alarm zones may have seen the pause
+            zones_evaluate();
+        }
         return;
     }
     log_printf(LOG_DEBUG, "VMD_ALM: VMD triggered on %d/%d\n", camera, trigger.zone);

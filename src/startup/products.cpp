@@ -4,13 +4,15 @@
 
 namespace {
 
-// Every camera is recorded all the time, and all that users do is logged.
+// Every camera is recorded all the time, all that users do is logged, and people may be told by mail, text
+// message and reports to receiving centres.
 constexpr const char* NEW_UNIT = "user_logging_enable=511\r\n"
                                  "features=44\r\n" // mail, text messages, reports to receiving centres
                                  "vid_storage_web_override=1\r\n"
                                  "global_rec_rate[0]=25,25,25\r\n"
                                  "unset_rec_cam[0]=4294967295,4294967295\r\n"
-                                 "max_prot_part_percent=10\r\n";
+                                 "max_prot_part_percent=10\r\n"
+                                 "features=44\r\n";
 
 product_config recorder() {
     product_config unit;

@@ -1,5 +1,5 @@
 import { element, line, saveAndTell } from "/form.js";
-import { variables } from "/unit.js";
+import { save, variables } from "/unit.js";
 
 const TEXTS = 8; // channels of tills and other devices that are offered
 
@@ -10,13 +10,34 @@ const SWITCHES = 0x100;
 const COUNTS = { 0: "Never", 0x10: "Always", 0x600000: "While the site is set", 0x100000: "While the site is not set" };
 const ARMED = 0x700010;
 
+// Bits of "vmd_mode"
+const MOTION_ARMED = 0x1C010;
+const MOTION_ALWAYS = 0x10;
+const MOTION_SETS_OFF = 0x400;
+
 const NAMES = ["alarm_title", "alarm_mode", "zone_base", "zone_cams_lo", "alarm_relay", "alarm_relay_duration",
     "alm_rec_duration", "alm_contacts", "c_title", "sys_cam_mask"];
 
 const numbered = (first, count, name) =>
     Array.from({ length: count }, (_, index) => [first + index, `${name} ${index + 1}`]);
 
-const causes = contacts => [[0, "Nothing"], ...numbered(1, contacts, "Contact"),
+// Motion at a camera, from 0, and the camera of such a cause
+const motionAt = camera => camera < 16 ? 33 + camera : 65 + camera;
+const cameraOf = cause => cause >= 33 && cause <= 48 ? cause - 33 : cause >= 81 && cause <= 96 ? cause - 65 : -1;
+
+// The motion of a camera sets off alarms only once it is looked at.
+async function watchMotion(camera) {
+    const values = await variables(["vmd_enable", "vmd_mode"]);
+    const mode = Number([values.get("vmd_mode")].flat()[camera]);
+    const cameras = values.get("vmd_enable").map(Number);
+    const enabled = cameras[0] >>> camera & 1;
+    const armed = enabled && mode & MOTION_ARMED ? 0 : MOTION_ALWAYS;
+    await save(`vmd_mode[${camera}]`, String(((enabled ? mode : 0) | armed | MOTION_SETS_OFF) >>> 0));
+    await save("vmd_enable", `${(cameras[0] | 1 << camera) >>> 0},${cameras[1]}`);
+}
+
+const causes = (contacts, cameras) => [[0, "Nothing"], ...numbered(1, contacts, "Contact"),
+    ...cameras.map(({ camera, title }) => [motionAt(camera), `Motion at ${title}`]),
     ...numbered(129, TEXTS, "A text of channel"), [71, "Too many protected recordings"], [72, "A security event"]];
 
 function choice(options, value) {
@@ -50,14 +71,19 @@ function alarmRows(values, index) {
     const simple = (name, sentence, variable, input) =>
         setting(name, sentence, input, outcome => put(variable, input.value, outcome));
 
+    const cameras = values.get("c_title").map((title, camera) => ({ camera, title: title || `Camera ${camera + 1}` }))
+        .filter(({ camera }) => camera < 32 && values.get("sys_cam_mask")[0] >>> camera & 1);
+    const cause = choice(causes(Number(values.get("alm_contacts")), cameras), of("zone_base"));
     const counts = choice(Object.entries(COUNTS), mode & ARMED);
     const relay = number(of("alarm_relay"), 64);
     const protects = tick(Boolean(mode & PROTECTS));
-    const cameras = values.get("c_title").map((title, camera) => ({ camera, title: title || `Camera ${camera + 1}` }))
-        .filter(({ camera }) => camera < 32 && values.get("sys_cam_mask")[0] >>> camera & 1);
     return [
         simple("Name", "", "alarm_title", element("input", { value: values.get("alarm_title")[index], maxLength: 31 })),
-        simple("Cause", "", "zone_base", choice(causes(Number(values.get("alm_contacts"))), of("zone_base"))),
+        setting("Cause", "Where motion counts is drawn on the page Motion.", cause, async outcome => {
+            const camera = cameraOf(Number(cause.value));
+            await (camera < 0 ? Promise.resolve() : watchMotion(camera)).catch(() => {}); // the next says why
+            put("zone_base", cause.value, outcome);
+        }),
         setting("It counts", "", counts, outcome => putBits(ARMED, Number(counts.value), outcome)),
         element("h2", { textContent: "Then" }),
         ...cameras.map(({ camera, title }) => {

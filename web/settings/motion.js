@@ -15,7 +15,10 @@ const ACTIONS = [
     [0x4, "Record faster", "And from some seconds before it."],
     [0x801, "Write it down", "It stands among the events."],
     [0x40, "Protect its recording", "For a day nothing replaces it."],
+    [0x1000, "Put its picture into the mail", "Where motion is told by mail: see below."],
 ];
+const RELAY = 0x100;
+const MAILS = 8; // in "smtp_enabled"
 const PROPOSED = 0x805; // for a camera that has never been set up
 
 const line = (name, sentence, input, outcome) => element("label", { className: "setting" },
@@ -131,32 +134,50 @@ class Areas {
 }
 
 // When motion at the camera is an alarm, and what happens then
-function choices(camera, mask, mode) {
+function choices(camera, mask, mode, relay) {
     const outcome = element("output");
     const when = element("select", {}, ...Object.entries(WHEN).map(([bits, text]) => new Option(text, bits)));
     const enabled = (mask[0] >>> (camera - 1)) & 1;
     when.value = enabled ? armed(mode) : 0;
     const shown = mode || PROPOSED;
     const boxes = ACTIONS.map(([bits]) => element("input", { type: "checkbox", checked: (shown & bits) === bits }));
+    const contact = element("input", { type: "number", min: 0, max: 64, value: shown & RELAY ? relay : 0 });
     const change = async () => {
-        const chosen = boxes.reduce((bits, { checked }, index) => bits | (checked ? ACTIONS[index][0] : 0), Number(when.value));
-        const others = mode & ~ACTIONS.reduce((bits, [own]) => bits | own, ARMED);
+        const own = Number(when.value) | (Number(contact.value) ? RELAY : 0);
+        const chosen = boxes.reduce((bits, { checked }, index) => bits | (checked ? ACTIONS[index][0] : 0), own);
+        const others = mode & ~ACTIONS.reduce((bits, [own]) => bits | own, ARMED | RELAY);
         const bit = 2 ** (camera - 1);
         const now = (await variables(["vmd_enable"])).get("vmd_enable").map(Number);
         const rest = now[0] - ((now[0] >>> (camera - 1)) & 1) * bit;
+        if (!await saveAndTell(`vmd_relay[${camera - 1}]`, contact.value, outcome)) {
+            return;
+        }
         if (await saveAndTell(`vmd_mode[${camera - 1}]`, String(others | chosen), outcome)) {
             saveAndTell("vmd_enable", `${rest + (when.value === "0" ? 0 : bit)},${now[1]}`, outcome);
         }
     };
-    [when, ...boxes].forEach(input => input.addEventListener("change", change));
+    [when, contact, ...boxes].forEach(input => input.addEventListener("change", change));
     return [line("Motion is an alarm", "", when, outcome),
-        ...ACTIONS.map(([, name, sentence], index) => line(name, sentence, boxes[index], ""))];
+        ...ACTIONS.map(([, name, sentence], index) => line(name, sentence, boxes[index], "")),
+        line("Switch on relay", "As long as the alarm lasts. 0: none.", contact, "")];
+}
+
+// One setting holds who is told of what by mail.
+function mails(causes) {
+    const outcome = element("output");
+    const box = element("input", { type: "checkbox", checked: Boolean(causes & MAILS) });
+    box.addEventListener("change", async () => {
+        const now = Number((await variables(["smtp_enabled"])).get("smtp_enabled"));
+        saveAndTell("smtp_enabled", String(box.checked ? now | MAILS : now & ~MAILS), outcome);
+    });
+    return line("Tell by mail", "Of motion at any camera.", box, outcome);
 }
 
 async function show(main) {
     const camera = Number(new URL(location).searchParams.get("camera")) || 1;
     const own = `vmd_chan${camera}`;
-    const values = await variables(["c_title", "vmd_channels", "vmd_height", "vmd_enable", "vmd_mode", own]);
+    const values = await variables(["c_title", "vmd_channels", "vmd_height", "vmd_enable", "vmd_mode",
+        "vmd_relay", "smtp_enabled", own]);
     const names = values.get("c_title").slice(0, Number(values.get("vmd_channels")));
     const select = element("select", {}, ...names.map((name, index) => new Option(name, index + 1)));
     select.value = camera;
@@ -165,13 +186,14 @@ async function show(main) {
     const areas = new Areas(camera, values.get(own).map(Number), Number(values.get("vmd_height")));
     const clear = element("button", { type: "button", textContent: "Remove all areas" });
     clear.addEventListener("click", () => areas.clear());
-    const modes = [values.get("vmd_mode")].flat();
+    const of = name => Number([values.get(name)].flat()[camera - 1]);
     main.querySelector("h1").nextElementSibling.after(element("div", { className: "card settings" },
         line("Camera", "", select, ""), areas.canvas,
         element("p", { className: "quiet", textContent:
             "Motion counts in the framed areas. Draw one on the picture; a click into it removes it. What moves now is yellow." }),
         element("p", {}, clear, " ", areas.outcome),
-        ...choices(camera, values.get("vmd_enable").map(Number), Number(modes[camera - 1]))));
+        ...choices(camera, values.get("vmd_enable").map(Number), of("vmd_mode"), of("vmd_relay")),
+        mails(Number(values.get("smtp_enabled")))));
     keep(async connection => {
         const answer = await ask(`/display_pic.cgi?cam=${camera}&res=med`, { signal: connection.signal });
         for await (const picture of pictures(answer)) {
