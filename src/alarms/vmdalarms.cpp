@@ -1,5 +1,6 @@
 #include "alarms/vmdalarms.h"
 
+#include "alarms/alarmmail.h"
 #include "alarms/alarmoutputs.h"
 #include "alarms/globalrelays.h"
 #include "alarms/vmd.h"
@@ -11,7 +12,10 @@
 #include "pictures/recordprofiles.h"
 #include "recording/recorder.h"
 #include "recording/singlepictures.h"
+#include "reports/arc.h"
+#include "reports/sms.h"
 #include "store/timelist.h"
+#include "sysvars/shared.h"
 #include "unit/alarmcounts.h"
 #include "unit/eeprom.h"
 #include "unit/events.h"
@@ -198,6 +202,24 @@ void act(const motion_trigger& trigger, uint32_t mode) {
     }
 }
 
+void tell_people(const motion_trigger& trigger, uint32_t mode) {
+    const std::string camera = std::to_string(trigger.camera), zone = std::to_string(trigger.zone);
+    if (mode & REPORT) {
+        log_printf(LOG_DEBUG, "VID_ALM: report alarm on channel %d\n", trigger.camera);
+        arc_report_motion(trigger.camera);
+    }
+    if (sms_wanted(SMS_MOTION)) {
+        sms_report("VMD", {camera, zone});
+    }
+    if (mail_wanted(MAIL_MOTION)) {
+        const std::string text = mail_line("Site-Id", safe_get_site_id()) +
+                                 mail_line("Activating-Channel", camera) + mail_line("Zone", zone);
+        alarm_mail_send({{.subject = "VMD-Report", .text = text},
+                         mode & MAIL_PICTURE ? trigger.camera : 0,
+                         mail_resolution.get()});
+    }
+}
+
 void raise_alarm(const motion_trigger& trigger) {
     const int camera = trigger.camera;
     const uint32_t mode = modes[size_t(camera - 1)];
@@ -227,6 +249,7 @@ void raise_alarm(const motion_trigger& trigger) {
         protect(alarm);
     }
     act(trigger, mode);
+    tell_people(trigger, mode);
 }
 
 void end_alarm(int camera) {

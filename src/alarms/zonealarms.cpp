@@ -1,5 +1,6 @@
 #include "alarms/zonealarms.h"
 
+#include "alarms/alarmmail.h"
 #include "alarms/alarmoutputs.h"
 #include "alarms/vmd.h"
 #include "hub/config.h"
@@ -7,7 +8,10 @@
 #include "os/task.h"
 #include "recording/recorder.h"
 #include "recording/singlepictures.h"
+#include "reports/arc.h"
+#include "reports/sms.h"
 #include "store/timelist.h"
+#include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
 #include "unit/alarmcounts.h"
 #include "unit/eeprom.h"
@@ -32,6 +36,7 @@ for_zones<int32_t> relays, relay_seconds, relay_seconds_left;
 for_zones<int32_t> messages;
 for_zones<uint32_t> preview, sequence_seconds; // for those who show the alarm
 std::atomic<uint32_t> protected_seconds;
+sv_text<8> mail_resolution;
 
 // Cameras that an alarm moves, and how long they take
 struct camera_move {
@@ -45,7 +50,8 @@ std::array<camera_move, MOVES> moves;
 struct change {
     enum { begins, changes, ends } what;
     int zone;
-    uint32_t mode;
+    uint32_t mode = 0;
+    zone_cause cause = {};
 };
 std::mutex lock;
 std::vector<change> changes;
@@ -70,6 +76,10 @@ struct picture_wish {
     std::string text;
 };
 std::vector<picture_wish> pictures;
+
+mask64 cameras_of(size_t zone) {
+    return {cameras_low[zone], cameras_high[zone]};
+}
 
 int number_of(size_t zone) {
     return alarm_of_zone(int(zone) + 1);
@@ -152,7 +162,54 @@ void take_pictures(size_t zone) {
     }
 }
 
-void begin(size_t zone, uint32_t mode) {
+void report(size_t zone, zone_cause cause) {
+    arc_zone_alarm alarm = {.zone = int(zone) + 1,
+                            .title = title_of(zone),
+                            .camera = alarm_camera[zone],
+                            .cameras = cameras_of(zone),
+                            .source = cause.source,
+                            .other_source = cause.other_source,
+                            .presets = {},
+                            .seconds_until_shown = int(time_to_move(zone, alarm_camera[zone]).count())};
+    for (const camera_move& move : moves) {
+        if (move.preset[zone] > 0 && camera_of(move, zone) == alarm.camera) {
+            alarm.presets.push_back(move.preset[zone]);
+        }
+    }
+    arc_report_zone(alarm);
+}
+
+// With pictures it is a mail for each.
+void mail(size_t zone) {
+    const mail_message message = {.subject = "Alarm-Report",
+                                  .text =
+                                      mail_line("Site-Id", safe_get_site_id()) +
+                                      mail_line("Activating-Channel", std::to_string(alarm_camera[zone])) +
+                                      mail_line("Response-Area", title_of(zone))};
+    const mask64 cameras =
+        alarms[zone].mode & ZONE_TAKES_PICTURES ? mask64(picture_cameras[zone], 0) : mask64();
+    if (cameras.empty()) {
+        alarm_mail_send({message});
+    }
+    for (const int camera : cameras) {
+        alarm_mail_send({message, camera, mail_resolution.get(), time_to_move(zone, camera)});
+    }
+}
+
+void tell_people(size_t zone, zone_cause cause) {
+    if (alarms[zone].mode & ZONE_REPORTS) {
+        report(zone, cause);
+    }
+    if (mail_wanted(MAIL_ZONES)) {
+        mail(zone);
+    }
+    if (sms_wanted(SMS_ZONES)) {
+        sms_report("ALARM", {std::to_string(alarm_camera[zone]),
+                             sms_for_people() ? title_of(zone) : std::to_string(zone + 1)});
+    }
+}
+
+void begin(size_t zone, uint32_t mode, zone_cause cause) {
     log_printf(LOG_DEBUG, "ZONES: Zone %d (%s) active, mode %08X\n", int(zone) + 1, title_of(zone).c_str(),
                mode);
     zone_alarm& alarm = alarms[zone];
@@ -177,6 +234,9 @@ void begin(size_t zone, uint32_t mode) {
     if (const int message = messages[zone]; mode & ZONE_PLAYS_MESSAGE && message > 0) {
         alarm_play_message(message);
     }
+    if (!(mode & ZONE_SITE_CONTACT)) {
+        tell_people(zone, cause);
+    }
 }
 
 void end(size_t zone) {
@@ -193,10 +253,6 @@ void end(size_t zone) {
 
 bool is_recorded(const zone_alarm& alarm) {
     return alarm.mode & ZONE_RECORDS && (alarm.active || alarm.recorded_until > os_clock::now());
-}
-
-mask64 cameras_of(size_t zone) {
-    return {cameras_low[zone], cameras_high[zone]};
 }
 
 void update_recording() {
@@ -258,7 +314,7 @@ void follow(const change& next) {
     const auto zone = size_t(next.zone - 1);
     switch (next.what) {
     case change::begins:
-        return begin(zone, next.mode);
+        return begin(zone, next.mode, next.cause);
     case change::changes: // what has begun isn't begun again
         alarms[zone].mode &= next.mode;
         return;
@@ -311,6 +367,7 @@ void zone_alarms_init() {
         {"alarm_relay_timer", relay_seconds_left, SV_READ_ONLY | SV_NO_STORE},
         {"alarm_audio", messages, 0},
         {"alm_image_protection", protected_seconds, DAY, sv_within(0, INT32_MAX)},
+        {"alm_mail_res", mail_resolution, "MED"},
         {"alm_preview", preview, 0},
         {"alm_seq_duration", sequence_seconds, 0},
         {"num_alarm_cam_presets", sv_get([] { return uint32_t(MOVES); }), SV_NO_STORE},
@@ -328,11 +385,12 @@ void zone_alarms_init() {
 
 void zone_alarms_start() {
     alarm_outputs_start();
+    alarm_mail_start();
     task.start("ZONES", follow_zones);
 }
 
-void zone_alarm_begin(int zone, uint32_t mode) {
-    add({change::begins, zone, mode});
+void zone_alarm_begin(int zone, uint32_t mode, zone_cause cause) {
+    add({change::begins, zone, mode, cause});
 }
 
 void zone_alarm_change(int zone, uint32_t mode) {
@@ -340,5 +398,5 @@ void zone_alarm_change(int zone, uint32_t mode) {
 }
 
 void zone_alarm_end(int zone) {
-    add({change::ends, zone, 0});
+    add({change::ends, zone});
 }

@@ -25,7 +25,12 @@ enum zone_action : uint32_t {
 void zone_alarms_init();
 void zone_alarms_start();
 
+struct zone_cause { // numbers of sources
+    uint32_t source = 0;
+    uint32_t other_source = 0; // that may have set it off as well; 0: none
+};
+
 // In order, without waiting: an alarm of zone 1 and up begins with this mode, has a new one, or ends.
-void zone_alarm_begin(int zone, uint32_t mode);
+void zone_alarm_begin(int zone, uint32_t mode, zone_cause cause);
 void zone_alarm_change(int zone, uint32_t mode);
 void zone_alarm_end(int zone);

@@ -96,6 +96,10 @@ site_state wanted_by(uint32_t contact, uint32_t found) {
     return !(found & contact) ? SITE_UNSET : mode & OVERRIDES_SITE ? SITE_OVERRIDE : SITE_SET;
 }
 
+void begin_alarm(size_t zone) {
+    zone_alarm_begin(int(zone) + 1, modes[zone], {base[zone], or_first[zone]});
+}
+
 // One call at a time
 void evaluate() {
     detectors_update();
@@ -114,7 +118,7 @@ void evaluate() {
     const uint32_t changed = std::exchange(alarms, found) ^ found;
     for (int zone = 0; zone < ZONES; ++zone) {
         if (changed >> zone & 1) {
-            found >> zone & 1 ? zone_alarm_begin(zone + 1, modes[size_t(zone)]) : zone_alarm_end(zone + 1);
+            found >> zone & 1 ? begin_alarm(size_t(zone)) : zone_alarm_end(zone + 1);
         }
     }
     grelay_set(GRELAY_ZONE_ALARM, shown != 0);

@@ -1,0 +1,73 @@
+#include "alarms/alarmmail.h"
+
+#include "base/format.h"
+#include "os/log.h"
+#include "os/task.h"
+#include "os/timerfn.h"
+#include "pictures/profiles.h"
+#include "recording/stills.h"
+
+#include <mutex>
+#include <vector>
+
+namespace {
+
+constexpr size_t MOST_WAITING = 100; // pictures may take long when cameras fail
+
+struct waiting_mail {
+    os_clock::time_point due;
+    alarm_mail mail;
+};
+std::mutex lock;
+std::vector<waiting_mail> waiting;
+soon_task& task = *new soon_task;
+
+void send(alarm_mail& mail) {
+    if (mail.camera > 0) {
+        const bool is_profile = get_trans_profile_number(mail.resolution, false) >= 0;
+        const std::string path = strprintf("/datadrive/vmd_cam%d_%d.jpg", mail.camera, int(timerfn_now()));
+        if (record_alarm_pic(mail.camera, path, is_profile ? mail.resolution : "LO") == 0) {
+            mail.message.attachment = path;
+        } else {
+            log_printf(LOG_DEBUG, "ALARMS: no picture of camera %d for the mail\n", mail.camera);
+        }
+    }
+    send_mail(std::move(mail.message));
+}
+
+soon_task::duration send_due() {
+    std::vector<waiting_mail> due;
+    auto next = soon_task::DONE;
+    {
+        std::lock_guard guard(lock);
+        const auto now = os_clock::now();
+        const auto late =
+            std::ranges::stable_partition(waiting, [=](const waiting_mail& one) { return one.due > now; });
+        std::ranges::move(late, std::back_inserter(due));
+        waiting.erase(late.begin(), late.end());
+        for (const waiting_mail& one : waiting) {
+            next = std::min(next, std::chrono::ceil<soon_task::duration>(one.due - now));
+        }
+    }
+    for (waiting_mail& one : due) {
+        send(one.mail);
+    }
+    return next;
+}
+
+} // namespace
+
+void alarm_mail_start() {
+    task.start("ALARM_MAIL", send_due);
+}
+
+void alarm_mail_send(alarm_mail mail) {
+    {
+        std::lock_guard guard(lock);
+        if (waiting.size() >= MOST_WAITING) {
+            mail.camera = 0; // better without a picture than never
+        }
+        waiting.push_back({os_clock::now() + mail.delay, std::move(mail)});
+    }
+    task.run_soon();
+}

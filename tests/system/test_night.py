@@ -1,0 +1,66 @@
+"""Something moves at night: it is recorded from some seconds before, a relay switches, and a mail tells of it."""
+
+import tempfile
+import time
+import unittest
+
+from test_motion import only_camera, write_film
+from test_reports import MailServer
+from unit import Unit, becomes_true
+
+HOUR = 3600
+
+
+class Night(unittest.TestCase):
+    def value(self, name):
+        return self.unit.get(f"/variable.cgi?variable={name}")[2].decode()
+
+    def set(self, **settings):
+        self.unit.console(*(f"svars {name} {value}" for name, value in settings.items()))
+
+    def events(self):
+        lines = self.unit.get("/events.cgi?format=csv&vmdmask=1")[2].decode().splitlines()
+        return [line.split(", ") for line in lines]
+
+    def test_something_moves(self):
+        with tempfile.NamedTemporaryFile(suffix=".y4m") as film:
+            write_film(film.name, [(60, 60)] * 15 + [(200, 60)])
+            with Unit("--movable-time", *only_camera(film)) as self.unit, \
+                    MailServer(self.unit.port(25)) as server:
+                self.become_night()
+                self.watch(server)
+
+    def become_night(self):
+        local = int(time.time()) + int(self.value("utc_offset"))
+        self.unit.control(f"time +{(23 * HOUR - local) % (24 * HOUR)}")
+        self.set(**{f"timer_{name}[{day}]": hour * HOUR for day in range(7)
+                    for name, hour in (("set", 22), ("unset", 7))})
+        self.set(timer_enable=1)
+        self.assertTrue(becomes_true(lambda: self.value("system_set") == "3"))
+        self.unit.control("time +30")
+        self.assertTrue(becomes_true(lambda: self.value("system_set") == "1"))
+
+    def watch(self, server):
+        unit = self.unit
+        self.set(**{"global_rec_rate[1]": 0, "global_alm_rec_rate[1]": 25})
+        self.set(smtp_enabled=8, smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1",
+                 smtp_sender="cam@site.org", smtp_recipient="guard@site.org")
+        self.set(**{"vmd_mode[0]": 0x9943, "vmd_relay[0]": 1, "vmd_pre_alarm": 5, "vmd_enable": "1,0"})
+        self.assertTrue(becomes_true(lambda: unit.control("relay 1") == "on"))
+        event = self.events()[0]
+        self.assertEqual(event[1], "1")
+        begin = int(event[3])
+
+        self.assertTrue(becomes_true(lambda: server.sessions and "." in server.sessions[0]))
+        mail = server.sessions[0]
+        for line in ("Subject: VMD-Report", "Activating-Channel: 1<br>", "Content-Type: image/jpeg"):
+            self.assertIn(line, mail)
+        self.assertTrue(becomes_true(lambda: unit.control("relay 1") == "off"))
+        for moment in range(begin - 4, begin + 3):
+            picture = unit.get(f"/replay_pic.cgi?seq=1&fields=1&time={moment}")[2]
+            self.assertIn(b"Number: 1", picture, moment - begin)
+            self.assertNotIn(b"Noimage", picture, moment - begin)
+
+
+if __name__ == "__main__":
+    unittest.main()
