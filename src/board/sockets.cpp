@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <linux/errqueue.h>
 #include <netinet/in.h>
@@ -53,6 +54,28 @@ int bound_socket(int type, ip_endpoint at) {
     const int result = bind(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name);
     return result == 0 ? socket : give_up(socket, errno);
 }
+
+// Tells a datagram from which of the host's addresses it leaves.
+class source_address {
+  public:
+    explicit source_address(uint32_t address) : wanted(address != 0) {
+        auto* part = reinterpret_cast<cmsghdr*>(control);
+        part->cmsg_level = IPPROTO_IP;
+        part->cmsg_type = IP_PKTINFO;
+        part->cmsg_len = CMSG_LEN(sizeof(in_pktinfo));
+        in_pktinfo info{};
+        info.ipi_spec_dst.s_addr = htonl(address);
+        std::memcpy(CMSG_DATA(part), &info, sizeof info);
+    }
+    void put_into(msghdr& message) {
+        message.msg_control = wanted ? control : nullptr;
+        message.msg_controllen = wanted ? sizeof control : 0;
+    }
+
+  private:
+    bool wanted;
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))] = {};
+};
 
 bool named(int (*call)(int, sockaddr*, socklen_t*), int socket, ip_endpoint& point) {
     sockaddr_in name{};
@@ -123,10 +146,17 @@ int host_socket_accept(int listener, ip_endpoint& peer) {
     return socket;
 }
 
-int host_socket_connect(ip_endpoint to, int timeout_ms) {
+int host_socket_connect(ip_endpoint to, int timeout_ms, uint32_t from) {
     const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (socket < 0) {
         return -1;
+    }
+    if (from != 0) {
+        const sockaddr_in own = to_host({from, 0});
+        set_option(socket, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, 1);
+        if (bind(socket, reinterpret_cast<const sockaddr*>(&own), sizeof own) != 0) {
+            return give_up(socket, errno);
+        }
     }
     const sockaddr_in name = to_host(to);
     int cause = connect(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 ? 0 : errno;
@@ -220,9 +250,17 @@ ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpo
     return received;
 }
 
-ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to) {
-    const sockaddr_in name = to_host(to);
-    return sendto(socket, data, size, MSG_NOSIGNAL, reinterpret_cast<const sockaddr*>(&name), sizeof name);
+ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to, uint32_t from) {
+    sockaddr_in name = to_host(to);
+    iovec piece{const_cast<void*>(data), size};
+    source_address source(from);
+    msghdr message{};
+    message.msg_name = &name;
+    message.msg_namelen = sizeof name;
+    message.msg_iov = &piece;
+    message.msg_iovlen = 1;
+    source.put_into(message);
+    return sendmsg(socket, &message, MSG_NOSIGNAL);
 }
 
 int host_socket_wait(int socket, uint32_t events, int timeout_ms) {

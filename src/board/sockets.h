@@ -38,7 +38,7 @@ int host_socket_listen(ip_endpoint at, int backlog);
 int host_socket_wait_for_clients(int listener);
 
 int host_socket_accept(int listener, ip_endpoint& peer);
-int host_socket_connect(ip_endpoint to, int timeout_ms);
+int host_socket_connect(ip_endpoint to, int timeout_ms, uint32_t from = 0); // 0: the host chooses
 int host_socket_udp(ip_endpoint at);
 
 // For echo requests. With the right to it a raw socket, whose datagrams begin with the IP header; else the
@@ -57,7 +57,7 @@ ssize_t host_socket_receive(int socket, void* buffer, size_t size);
 ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces);
 ssize_t host_socket_send_more(int socket, std::string_view start); // of what follows at once
 ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from);
-ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);
+ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to, uint32_t from = 0);
 
 inline constexpr uint32_t SOCKET_READ = 1;
 inline constexpr uint32_t SOCKET_WRITE = 2;

@@ -41,6 +41,8 @@ std::vector<daemon_row> rows = {
     built_in("https", 443, login_kind::web, true),
     built_in("notify_srv", 5202, login_kind::telnet, false),
     built_in("rtsp", 554, login_kind::web, true),
+    built_in("unit_commands", 50002, login_kind::web, true),
+    built_in("unit_pictures", 50000, login_kind::web, false),
 };
 
 int number(std::string_view text) {

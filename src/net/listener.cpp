@@ -219,10 +219,8 @@ void server(server_task& self) {
 
 bool open_port(state& s, watched& port) {
     const daemon_row& row = *port.connection.row;
-    log_printf(LOG_DEBUG, "DAEMON: Creating server daemon socket on port %d\n", row.port);
     port.connection.socket = socket_listen(uint16_t(row.port), row.backlog);
     if (port.connection.socket < 0) {
-        log_printf(LOG_ERROR, "DAEMON: Failed to bind server socket for port %d\n", row.port);
         return false;
     }
     if (row.client_first) {
@@ -279,7 +277,9 @@ void listener_start(const daemon_row& row) {
     watched& port = s.ports.emplace_back();
     port.connection.row = &s.rows.emplace_back(row);
     port.is_port = true;
+    log_printf(LOG_DEBUG, "DAEMON: Creating server daemon socket on port %d\n", row.port);
     if (!open_port(s, port)) {
+        log_printf(LOG_ERROR, "DAEMON: Failed to bind server socket for port %d\n", row.port);
         s.closed_ports.push_back(&port);
         wake_idle_keeper(s);
     }

@@ -46,6 +46,11 @@ bool loopback(uint32_t address) {
     return address >> 24 == 127;
 }
 
+// Units on one machine know each other by their loopback addresses. 0: the host chooses.
+uint32_t source_towards(uint32_t address) {
+    return loopback(address) && loopback(bind_address()) ? bind_address() : 0;
+}
+
 // 0 stays "any port"
 bool host_port(uint16_t nominal, uint16_t& port) {
     const int sum = nominal == 0 ? 0 : nominal + options.port_offset;
@@ -145,7 +150,7 @@ int socket_connect(ip_endpoint to, int timeout_ms) {
     if (loopback(to.address) && !host_port(to.port, to.port)) {
         return sys::fail(sys::einval);
     }
-    return checked(host_socket_connect(to, timeout_ms));
+    return checked(host_socket_connect(to, timeout_ms, source_towards(to.address)));
 }
 
 int socket_connect_back(ip_endpoint to, int timeout_ms) {
@@ -233,7 +238,7 @@ ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to
     if (loopback(to.address) && !host_port(to.port, to.port)) {
         return sys::fail(sys::einval);
     }
-    return checked(host_socket_send_to(socket, data, size, to));
+    return checked(host_socket_send_to(socket, data, size, to, source_towards(to.address)));
 }
 
 ssize_t socket_reply(int socket, const void* data, size_t size, ip_endpoint from) {

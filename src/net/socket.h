@@ -1,8 +1,9 @@
 #pragma once
 
 // TCP and UDP for the whole firmware. Ports are the nominal ones: the unit's port offset is added to what
-// listens and to connections to loopback addresses, and taken away again from what is reported. Who opened a
-// socket closes it, once. Failures return -1 (or what is said here) and set sys::error().
+// listens and to connections to loopback addresses, and taken away again from what is reported. What goes to
+// a loopback address leaves from the one that the unit is bound to. Who opened a socket closes it, once.
+// Failures return -1 (or what is said here) and set sys::error().
 
 #include "board/sockets.h"
 

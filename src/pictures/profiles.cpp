@@ -120,6 +120,18 @@ stream_request_record profile_request(int camera, int stream) {
     return request;
 }
 
+int profile_find_alike(const stream_request_record& wanted, int limit) {
+    for (int stream = 0; stream < limit; ++stream) {
+        const stream_request_record has = profile_request(int(wanted.source_camera), stream);
+        if (has.compression == wanted.compression && has.quality == wanted.quality &&
+            has.target == wanted.target && has.interval == wanted.interval &&
+            (has.compression == 0 || has.key_interval == wanted.key_interval)) {
+            return stream;
+        }
+    }
+    return -1;
+}
+
 void profile_set_record(int stream, const record_rates& wanted) {
     int width = 0, height = 0;
     if (get_resolution_size(wanted.resolution, &width, &height) != 0) {

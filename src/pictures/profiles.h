@@ -29,6 +29,10 @@ int get_profile_setting(int setting, int camera_index, int profile); // -1 for w
 
 stream_request_record profile_request(int camera, int stream); // 0 to 7
 
+// The first stream number below the limit whose profile has the pictures that are asked for; -1 when none
+// has.
+int profile_find_alike(const stream_request_record& wanted, int limit);
+
 // What the site's state says of a record profile
 struct record_rates {
     int rate = 0;        // pictures a second

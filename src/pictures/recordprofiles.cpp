@@ -36,21 +36,11 @@ int row_now() {
     return state < std::size(rows_by_state) ? rows_by_state[state] : 0;
 }
 
-bool is_alike(const stream_request_record& a, const stream_request_record& b) {
-    return a.compression == b.compression && a.resolution == b.resolution && a.quality == b.quality &&
-           a.target == b.target && a.interval == b.interval &&
-           (a.compression == 0 || a.key_interval == b.key_interval);
-}
-
 // The stream that has the pictures of a record profile already, or would have them
 int stream_for(int camera, int profile) {
     const int own = int(STREAM_RECORD) + profile;
-    const stream_request_record wanted = profile_request(camera, own);
-    int stream = 0;
-    while (stream < own && !is_alike(profile_request(camera, stream), wanted)) {
-        ++stream;
-    }
-    return stream;
+    const int alike = profile_find_alike(profile_request(camera, own), own);
+    return alike >= 0 ? alike : own;
 }
 
 recording_plan plan_for(int camera) {

@@ -14,6 +14,7 @@ enum stream_number : uint32_t {
     STREAM_LO_MPEG = 5,
     STREAM_RECORD = 6,
     STREAM_RECORD_ALARM = 7,
+    STREAM_FOR_UNITS = 8, // to 16: what another unit asked for and no profile has
     STREAM_CONFIGURATION = 23,
     STREAM_DISPLAY = 25,
 };

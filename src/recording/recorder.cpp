@@ -118,9 +118,10 @@ domain_recorder& recorder_of(domain_number domain) {
     return recorders[size_t(index_of(domain))];
 }
 
+// Also of those that the unit gets later
 mask64 domain_cameras(domain_number domain) {
     mask64 cameras;
-    for (const int camera : safe_get_cam_mask()) {
+    for (const int camera : mask64::first(MAX_CAMERAS)) {
         if (fs_domain_has_camera(index_of(domain), camera)) {
             cameras.add(camera);
         }

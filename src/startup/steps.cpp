@@ -51,6 +51,8 @@
 #include "os/os.h"
 #include "os/servant.h"
 #include "os/timerfn.h"
+#include "peers/remotecameras.h"
+#include "peers/server.h"
 #include "pictures/addtext.h"
 #include "pictures/eventtext.h"
 #include "pictures/imgrequest.h"
@@ -348,6 +350,8 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, streams_init},
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},
+    {0, normal, peer_server_init},
+    {0, normal, remote_cameras_init},
     {0, normal, event_text_init},
     {0, normal, presentation_init},
     {0, normal, addtext_register_sysvars},
@@ -375,6 +379,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, recorder_start},
     {0, normal, vmd_alarms_start},
     {0, normal, vmd_start},
+    {0, normal, remote_cameras_start},
 
     // The services, once they have something true to say
     {8, always, console_init},

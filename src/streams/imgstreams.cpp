@@ -26,6 +26,7 @@ namespace {
 
 constexpr size_t STREAM_SIZE = 16 << 20;
 constexpr uint32_t SECOND = 1000;
+constexpr uint32_t IDLE_TIME = 30 * SECOND; // then the stream from another unit is closed
 constexpr uint32_t STATISTICS_INTERVAL = 60 * SECOND;
 constexpr const char* LOCAL_STREAM = "/local/image";
 
@@ -33,6 +34,7 @@ struct receiver {
     std::string path;
     stream_record* stream = nullptr; // none yet while it can't be opened
     uint64_t bytes = 0;              // since the last statistics
+    uint32_t last_use = timerfn_now();
 };
 
 struct stored_request {
@@ -152,6 +154,28 @@ void serve_all() {
     }
 }
 
+bool is_used(const receiver& from) {
+    return std::ranges::any_of(stored, [&from](const auto& camera) {
+        return std::ranges::find(camera, &from, &stored_request::sent_to) != camera.end();
+    });
+}
+
+// Nobody wants a picture of the other unit any more.
+void close_idle() {
+    for (auto from = receivers.begin(); from != receivers.end();) {
+        const auto next = std::next(from);
+        if (!from->stream || from->stream->type == STREAM_LOCAL || is_used(*from)) {
+            from->last_use = timerfn_now();
+        } else if (timerfn_elapsed(from->last_use) >= IDLE_TIME) {
+            log_printf(LOG_DEBUG, "IMG_STREAMS: closing '%s'\n", from->path.c_str());
+            stream_close(from->stream, STREAM_READ);
+            std::lock_guard guard(lock);
+            receivers.erase(from);
+        }
+        from = next;
+    }
+}
+
 bool is_sound(const IMG_STRUCT& img, size_t size) {
     const pic_struct& header = *img.pic;
     return size >= sizeof header && header.cam >= 1 && header.cam <= MAX_CAMERAS &&
@@ -228,6 +252,7 @@ void receive_thread() {
         if (timerfn_elapsed(last_pass) >= SECOND) {
             last_pass = timerfn_now();
             serve_all();
+            close_idle();
         }
         for (receiver& from : receivers) {
             while (const size_t size = from.stream ? next_size(from) : 0) {

@@ -11,6 +11,7 @@
 #include "os/os.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstring>
 #include <list>
@@ -24,6 +25,8 @@ constexpr size_t LONGEST_NAME = 128;
 constexpr size_t HEADER_SIZE = 16; // each message counts this much more than its data
 constexpr int NO_NAME = 122, BROKEN_PIPE = 304, TOO_LONG = 322;
 constexpr const char* type_names[] = {"Local", "EHost", "Ether TCP", "Ether UDP"};
+
+std::array<stream_transport, std::size(type_names)> transports = {}; // by stream_type, set at the start
 
 std::recursive_mutex registry_lock;
 std::list<stream_record>& registry = *new std::list<stream_record>;
@@ -151,8 +154,9 @@ stream_record* stream_open(std::string_view path, uint32_t mode, size_t size, in
         *error = NO_NAME;
         return nullptr;
     }
-    if (parsed.type != STREAM_LOCAL) {
-        *error = sys::enodev; // no transport serves it
+    const stream_transport& transport = transports[parsed.type];
+    if (parsed.type != STREAM_LOCAL && (!transport.open || mode != STREAM_READ)) {
+        *error = transport.open ? sys::eacces : sys::enodev;
         return nullptr;
     }
     std::lock_guard guard(registry_lock);
@@ -166,6 +170,11 @@ stream_record* stream_open(std::string_view path, uint32_t mode, size_t size, in
         found->slot = parsed.slot;
         found->name = parsed.name;
         found->size = round_size(size);
+        *error = transport.open ? transport.open(*found) : 0;
+        if (*error != 0) {
+            registry.erase(found);
+            return nullptr;
+        }
     }
     std::lock_guard stream_guard(found->lock);
     found->mode |= mode;
@@ -175,14 +184,21 @@ stream_record* stream_open(std::string_view path, uint32_t mode, size_t size, in
 }
 
 int stream_close(stream_record* stream, uint32_t) {
-    std::lock_guard guard(registry_lock);
-    const auto found =
-        std::ranges::find_if(registry, [stream](const stream_record& entry) { return &entry == stream; });
-    if (found == registry.end()) {
-        return sys::ebadf;
+    std::list<stream_record> closed;
+    {
+        std::lock_guard guard(registry_lock);
+        const auto found =
+            std::ranges::find_if(registry, [stream](const stream_record& entry) { return &entry == stream; });
+        if (found == registry.end()) {
+            return sys::ebadf;
+        }
+        if (--found->opens > 0) {
+            return 0;
+        }
+        closed.splice(closed.end(), registry, found);
     }
-    if (--found->opens == 0) {
-        registry.erase(found);
+    if (const stream_transport& transport = transports[stream->type]; transport.close) {
+        transport.close(*stream);
     }
     return 0;
 }
@@ -192,6 +208,16 @@ int stream_write(stream_record* stream, std::initializer_list<std::span<const ui
     for (const auto& piece : pieces) {
         length += piece.size();
     }
+    std::vector<uint8_t> message;
+    message.reserve(length);
+    for (const auto& piece : pieces) {
+        message.insert(message.end(), piece.begin(), piece.end());
+    }
+    return stream_put(stream, message);
+}
+
+int stream_put(stream_record* stream, std::vector<uint8_t>& message) {
+    const size_t length = message.size();
     std::function<void()> written;
     {
         std::lock_guard guard(stream->lock);
@@ -208,11 +234,7 @@ int stream_write(stream_record* stream, std::initializer_list<std::span<const ui
         if (block > free_space(*stream)) {
             return -sys::eagain;
         }
-        std::vector<uint8_t>& message = stream->messages.emplace_back();
-        message.reserve(length);
-        for (const auto& piece : pieces) {
-            message.insert(message.end(), piece.begin(), piece.end());
-        }
+        stream->messages.push_back(std::move(message));
         stream->used += block;
         written = stream->written;
     }
@@ -291,4 +313,13 @@ void stream_set_notify(stream_record* stream, std::function<void()> written) {
 void stream_set_request(stream_record* stream, stream_request_function requested) {
     std::lock_guard guard(stream->lock);
     stream->requested = std::move(requested);
+}
+
+void stream_set_transport(stream_type type, const stream_transport& transport) {
+    transports[type] = transport;
+}
+
+void stream_set_connected(stream_record& stream, bool connected) {
+    std::lock_guard guard(stream.lock);
+    stream.ends = connected ? stream.ends | STREAM_WRITE : stream.ends & ~STREAM_WRITE;
 }

@@ -45,7 +45,7 @@ struct stream_record {
 
     std::mutex lock;
     uint32_t mode = 0;
-    uint32_t ends = 0; // as in stream_mode: who has opened it
+    uint32_t ends = 0; // as in stream_mode: who has opened it; of other units' streams, who is connected
     int opens = 0;
     size_t size = 0;
     size_t used = 0;
@@ -62,8 +62,18 @@ int stream_close(stream_record* stream, uint32_t mode);
 
 // The length, or an error number with its sign changed: EAGAIN no room, or no message
 int stream_write(stream_record* stream, std::initializer_list<std::span<const uint8_t>> pieces);
+int stream_put(stream_record* stream, std::vector<uint8_t>& message); // takes it over when there is room
 int stream_read(stream_record* stream, void* buffer, size_t size);
 int stream_ioctl(stream_record* stream, uint32_t mode, uint32_t command, void* argument); // an error number
 
 void stream_set_notify(stream_record* stream, std::function<void()> written);
 void stream_set_request(stream_record* stream, stream_request_function requested);
+
+// What brings "/ip/HOST" and "/udp/HOST" from other units. It opens a stream for its first reader, tells
+// while messages can come, and after close() touches the record no more. open() must not wait.
+struct stream_transport {
+    int (*open)(stream_record& stream); // an error number
+    void (*close)(stream_record& stream);
+};
+void stream_set_transport(stream_type type, const stream_transport& transport);
+void stream_set_connected(stream_record& stream, bool connected);

@@ -17,6 +17,7 @@
 namespace {
 
 constexpr size_t TITLE_SIZE = 31;
+constexpr size_t ADDRESS_SIZE = 128;
 constexpr const char* NOT_CONNECTED = "nothing is connected";
 constexpr uint64_t LEAST_PAUSE = 60000; // between two lines of a camera in the event log
 
@@ -24,9 +25,14 @@ sv_mask live, system_cameras, failed;
 sv_array<int32_t, MAX_CAMERAS> modes;
 sv_text<TITLE_SIZE, MAX_CAMERAS>& titles = *new sv_text<TITLE_SIZE, MAX_CAMERAS>;
 
+sv_text<ADDRESS_SIZE, MAX_CAMERAS>& addresses = *new sv_text<ADDRESS_SIZE, MAX_CAMERAS>;
+sv_array<int32_t, MAX_CAMERAS> ports, numbers;
+
 std::mutex lock;
 std::array<std::string, MAX_CAMERAS>& faults = *new std::array<std::string, MAX_CAMERAS>;
+std::array<camera_picture, MAX_CAMERAS> pictures; // of cameras from elsewhere
 std::vector<camera_signal_hook>& hooks = *new std::vector<camera_signal_hook>;
+std::vector<std::function<void()>>& source_hooks = *new std::vector<std::function<void()>>;
 
 bool is_number(int camera) {
     return camera >= 1 && camera <= MAX_CAMERAS;
@@ -41,6 +47,22 @@ void update_masks() {
     live = used;
     system_cameras = mask64::first(camera_count());
     sysvar_changed("live_cam");
+}
+
+void source_changed() {
+    std::vector<std::function<void()>> called;
+    {
+        std::lock_guard guard(lock);
+        called = source_hooks;
+    }
+    for (const std::function<void()>& hook : called) {
+        hook();
+    }
+}
+
+void mode_changed() {
+    update_masks();
+    source_changed();
 }
 
 void tell_signal(int camera, bool signal) {
@@ -117,9 +139,14 @@ void cameras_init() {
     }
     const sv_flag shown = SV_READ_ONLY | SV_NO_STORE;
     create_sysvars<SV_IMAGE>({
-        {"cam_mode", modes, sv_within(CAMERA_UNUSED, CAMERA_REMOTE), update_masks},
+        {"cam_mode", modes, sv_within(CAMERA_UNUSED, CAMERA_REMOTE), mode_changed},
         {"live_cam", live, shown},
         {"cam_fail_mask", failed, shown},
+    });
+    create_sysvars<SV_IPCAM>({
+        {"ip_cam_url", addresses, source_changed},
+        {"ip_cam_port", ports, 0, sv_within(0, 65535), source_changed},
+        {"ip_cam_number", numbers, 1, sv_within(1, MAX_CAMERAS), source_changed},
     });
     create_sysvar(SV_TEXT, {"c_title", titles});
     create_sysvar(SV_SYSTEM, {"sys_cam_mask", system_cameras, shown});
@@ -149,6 +176,23 @@ bool is_local_camera(int camera) {
 
 std::string safe_get_cam_title(int camera) {
     return is_number(camera + 1) ? titles.get(camera) : "";
+}
+
+camera_source get_camera_source(int camera) {
+    if (!is_number(camera)) {
+        return {};
+    }
+    return {addresses.get(camera - 1), ports[camera - 1], numbers[camera - 1]};
+}
+
+std::string camera_source_host(int camera) {
+    const std::string address = get_camera_source(camera).address;
+    return address.substr(0, address.find('/'));
+}
+
+void camera_source_hook_add(std::function<void()> hook) {
+    std::lock_guard guard(lock);
+    source_hooks.push_back(std::move(hook));
 }
 
 mask64 safe_get_cam_mask() {
@@ -187,14 +231,19 @@ void camera_signal_hook_add(camera_signal_hook hook) {
 }
 
 camera_picture camera_full_picture(int camera) {
-    camera_picture picture;
-    if (is_local_camera(camera)) {
-        const camera_status now = camera_get_status(camera - 1);
-        if (now.width > 0) {
-            picture = {now.width, now.height, now.frame_rate};
-        }
+    if (!is_local_camera(camera)) {
+        std::lock_guard guard(lock);
+        return is_number(camera) ? pictures[size_t(camera - 1)] : camera_picture{};
     }
-    return picture;
+    const camera_status now = camera_get_status(camera - 1);
+    return now.width > 0 ? camera_picture{now.width, now.height, now.frame_rate} : camera_picture{};
+}
+
+void camera_set_full_picture(int camera, const camera_picture& picture) {
+    if (is_number(camera)) {
+        std::lock_guard guard(lock);
+        pictures[size_t(camera - 1)] = picture;
+    }
 }
 
 std::string get_camconfig(int camera) {

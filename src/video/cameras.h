@@ -25,6 +25,19 @@ int get_cam_mode(int camera); // a camera_mode; unused, too, for a number withou
 bool is_local_camera(int camera);
 std::string safe_get_cam_title(int camera); // from 0
 
+// Where the pictures come from of a camera that is no input of this unit
+struct camera_source {
+    std::string address; // of a network camera as people write it, "10.0.0.7/snap.jpg"; else the other unit
+    int port = 0;        // 0: the usual one
+    int number = 1;      // of the camera there
+    bool operator==(const camera_source&) const = default;
+};
+camera_source get_camera_source(int camera);
+std::string camera_source_host(int camera); // the address up to its first "/"
+
+// Called after a camera's mode or source was changed, on a thread that must not wait.
+void camera_source_hook_add(std::function<void()> hook);
+
 mask64 safe_get_cam_mask();      // 1 to camera_count()
 mask64 safe_get_live_cam_mask(); // those in use
 mask64 camfail_get_mask();       // those in use that give no picture
@@ -32,7 +45,7 @@ mask64 camfail_get_mask();       // those in use that give no picture
 std::string camera_fault(int camera); // why there is no picture, as people read it; empty when there is one
 
 // The signals of the unit's own inputs are watched here. Whoever brings in other cameras tells the fault, or
-// nothing when their pictures come.
+// nothing when their pictures come, and how large these are.
 void camera_set_fault(int camera, std::string_view fault);
 
 // Called when a camera's signal comes or goes, on a thread that must not wait.
@@ -45,6 +58,7 @@ struct camera_picture {
     int rate = 25; // pictures a second
 };
 camera_picture camera_full_picture(int camera); // the usual one until it is known
+void camera_set_full_picture(int camera, const camera_picture& picture);
 
 // "key=value" for each thing that its users must know, such as the shape of its pixels; empty for a number
 // without a camera.

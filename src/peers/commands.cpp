@@ -1,0 +1,81 @@
+#include "peers/commands.h"
+
+#include "net/socket.h"
+#include "os/log.h"
+#include "unit/records.h"
+
+#include <algorithm>
+#include <span>
+
+namespace {
+
+constexpr int CONNECT_MS = 1000;
+constexpr int ANSWER_MS = 4000;
+
+template <class T> std::string_view bytes(const T& record) {
+    return {reinterpret_cast<const char*>(&record), sizeof record};
+}
+
+bool receive_all(int socket, std::span<char> answer) {
+    while (!answer.empty()) {
+        const ssize_t size = socket_receive(socket, answer.data(), answer.size(), ANSWER_MS);
+        if (size <= 0) {
+            return false;
+        }
+        answer = answer.subspan(size_t(size));
+    }
+    return true;
+}
+
+int exchange(const std::string& host, peer_command_type type, std::string_view body, std::span<char> answer) {
+    uint32_t address = 0;
+    if (net_resolve(host.c_str(), address) != resolve_status::found) {
+        log_printf(LOG_DEBUG, "IP_STREAMS: Error resolving host '%s'\r\n", host.c_str());
+        return -1;
+    }
+    const int socket = socket_connect({address, PEER_COMMAND_PORT}, CONNECT_MS);
+    if (socket < 0) {
+        return -1;
+    }
+    const peer_command head{type, uint32_t(body.size()), PEER_MAGIC};
+    const std::string_view pieces[] = {bytes(head), body};
+    const bool done = socket_send_pieces(socket, pieces, ANSWER_MS) > 0 && receive_all(socket, answer);
+    if (!done) {
+        log_printf(LOG_DEBUG, "IP_STREAMS: no answer from '%s'\n", host.c_str());
+    }
+    socket_close(socket);
+    return done ? 0 : -1;
+}
+
+int ask(const std::string& host, peer_command_type type, std::string_view body, std::string& answer) {
+    peer_text_reply reply;
+    if (exchange(host, type, body, reply) != 0) {
+        return -1;
+    }
+    answer.assign(reply.begin(), std::ranges::find(reply, '\0'));
+    return 0;
+}
+
+} // namespace
+
+peer_sender own_sender() {
+    const cal_data unit = cal_data_in_force();
+    peer_sender sender{};
+    std::ranges::copy(unit.eth0_mac, sender.mac.begin());
+    return sender;
+}
+
+int ip_stream_request(const std::string& host, const stream_request_record& request,
+                      std::string& capability) {
+    return ask(host, IP_STREAMS_STREAM_REQ, bytes(peer_stream_request{request, own_sender()}), capability);
+}
+
+int ip_stream_capability_request(const std::string& host, int camera, std::string& capability) {
+    const peer_capability_request asked{uint32_t(camera), own_sender()};
+    return ask(host, IP_STREAMS_CAPABILITY_REQ, bytes(asked), capability);
+}
+
+int ip_stream_keep_alive(const std::string& host) {
+    char answer = 0;
+    return exchange(host, IP_STREAMS_KEEP_ALIVE, bytes(own_sender()), {&answer, 1});
+}

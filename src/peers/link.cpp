@@ -1,0 +1,239 @@
+#include "peers/link.h"
+
+#include "base/errors.h"
+#include "net/socket.h"
+#include "os/log.h"
+#include "peers/commands.h"
+#include "peers/remotecameras.h"
+#include "pictures/picture.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int CONNECT_MS = 5000;
+constexpr auto FIRST_PICTURE = 20s, NEXT_PICTURE = 10s; // then the connection is given up
+constexpr auto PAUSE = 1s, PAUSE_AFTER_FAILURE = 5s;
+constexpr auto SILENCE = 5s; // of a stream before it is asked for again
+constexpr auto FULL_TIME = 5s;
+
+struct picture_start {
+    data_message message;
+    pic_struct header;
+};
+
+} // namespace
+
+peer_link::peer_link(std::string host, stream_type type) : host(std::move(host)), type(type) {
+    requests.start("str_req", [this] { return send_requests(); });
+    zqthread_create("tcp_str_" + this->host, [this] { receive(); });
+}
+
+void peer_link::open(stream_record& opened) {
+    std::lock_guard guard(lock);
+    stream = &opened;
+    changed.notify_all();
+}
+
+void peer_link::close() {
+    std::lock_guard guard(lock);
+    stream = nullptr;
+    streams.clear();
+    changed.notify_all();
+}
+
+int peer_link::request(const stream_request_record& wanted) {
+    std::lock_guard guard(lock);
+    wanted_stream& known = streams[{wanted.server_camera, wanted.stream}];
+    known.request = wanted;
+    known.due = true;
+    requests.run_soon();
+    return 0;
+}
+
+bool peer_link::wants(int camera) {
+    std::lock_guard guard(lock);
+    return std::ranges::any_of(streams, [camera](const auto& entry) {
+        return int(entry.first.first) == camera && entry.second.request.state != STREAM_CLOSE;
+    });
+}
+
+void peer_link::sources_changed() {
+    std::lock_guard guard(lock);
+    for (auto& [key, wanted] : streams) {
+        wanted.due = wanted.due || get_camera_source(int(key.first)).number != int(wanted.asked_camera);
+    }
+    requests.run_soon();
+}
+
+bool peer_link::is_wanted() {
+    std::lock_guard guard(lock);
+    return stream != nullptr;
+}
+
+void peer_link::pause(os_clock::duration time) {
+    std::unique_lock guard(lock);
+    os_wait_for(changed, guard, time, [this] { return !stream; });
+}
+
+void peer_link::set_connected(bool now) {
+    std::lock_guard guard(lock);
+    connected = now;
+    if (stream) {
+        stream_set_connected(*stream, now);
+    }
+    for (auto& [key, wanted] : streams) { // the other unit has forgotten them
+        wanted.asked_camera = 0;
+        wanted.due = true;
+    }
+    requests.run_soon();
+}
+
+void peer_link::tell_fault(const std::string& fault) {
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        if (get_cam_mode(camera) == CAMERA_REMOTE && camera_source_host(camera) == host) {
+            camera_set_fault(camera, fault);
+        }
+    }
+}
+
+void peer_link::receive() {
+    for (;;) {
+        {
+            std::unique_lock guard(lock);
+            changed.wait(guard, [this] { return stream != nullptr; });
+        }
+        const int socket = connect();
+        if (socket < 0) {
+            pause(PAUSE_AFTER_FAILURE);
+            continue;
+        }
+        log_printf(LOG_DEBUG, "IP_STREAMS: stream_read_task(%s) connected\n", host.c_str());
+        set_connected(true);
+        read_pictures(socket);
+        set_connected(false);
+        socket_close(socket);
+        log_printf(LOG_DEBUG, "IP_STREAMS: stream_read_task(%s) connection closed\n", host.c_str());
+        pause(PAUSE);
+    }
+}
+
+int peer_link::connect() {
+    uint32_t address = 0;
+    if (net_resolve(host.c_str(), address) != resolve_status::found) {
+        tell_fault("nobody knows the address of " + host);
+        return -1;
+    }
+    const int socket = socket_connect({address, PEER_PICTURE_PORT}, CONNECT_MS);
+    if (socket < 0) {
+        tell_fault(host + " can't be reached");
+    }
+    return socket;
+}
+
+void peer_link::read_pictures(int socket) {
+    auto last_sign = os_clock::now();
+    os_clock::duration patience = FIRST_PICTURE;
+    block_reader reader([this](std::vector<uint8_t>& message) { deliver(message); });
+    while (is_wanted() && os_clock::now() - last_sign < patience) {
+        const std::span<uint8_t> room = reader.room();
+        const ssize_t size = socket_receive(socket, room.data(), room.size(), 1000);
+        if (size == 0 || (size < 0 && sys::error() != sys::eagain)) {
+            return;
+        }
+        if (size > 0) {
+            reader.filled(size_t(size));
+            if (reader.skipped() > 0) {
+                return; // the other side speaks something else
+            }
+            last_sign = os_clock::now();
+            patience = NEXT_PICTURE;
+        }
+    }
+}
+
+void peer_link::deliver(std::vector<uint8_t>& message) {
+    picture_start start{};
+    if (message.size() < sizeof start) {
+        return;
+    }
+    std::memcpy(&start, message.data(), sizeof start);
+    std::unique_lock guard(lock);
+    const auto wanted = streams.find({uint32_t(start.header.cam), start.message.stream});
+    if (start.message.type != DATA_VIDEO || wanted == streams.end()) {
+        return;
+    }
+    wanted->second.last_sign = os_clock::now();
+    const auto end = wanted->second.last_sign + FULL_TIME;
+    while (stream && stream_put(stream, message) < 0 && os_clock::now() < end) {
+        changed.wait_for(guard, 10ms);
+    }
+    guard.unlock();
+    const bool has_picture = start.header.size > 0;
+    camera_set_fault(start.header.cam, has_picture ? "" : host + " gets no picture of it");
+}
+
+soon_task::duration peer_link::send_requests() {
+    mark_silent();
+    while (send_next()) {
+    }
+    std::lock_guard guard(lock);
+    return stream ? 1s : soon_task::DONE;
+}
+
+// One that was asked for and doesn't come is asked for again.
+void peer_link::mark_silent() {
+    std::lock_guard guard(lock);
+    for (auto& [key, wanted] : streams) {
+        const auto longest = SILENCE + std::chrono::milliseconds(3 * wanted.request.interval);
+        if (wanted.request.state != STREAM_CLOSE && os_clock::now() - wanted.last_sign > longest) {
+            wanted.due = true;
+            if (connected && wanted.asked_camera != 0) {
+                camera_set_fault(int(key.first), host + " sends no pictures of it");
+            }
+        }
+    }
+}
+
+// False when there is nothing to do, or the other unit doesn't answer.
+bool peer_link::send_next() {
+    std::unique_lock guard(lock);
+    const auto next = std::ranges::find_if(streams, [](const auto& entry) { return entry.second.due; });
+    if (!connected || next == streams.end()) {
+        return false;
+    }
+    const stream_key key = next->first;
+    wanted_stream& wanted = next->second;
+    const uint32_t camera = uint32_t(get_camera_source(int(key.first)).number);
+    stream_request_record request = wanted.request;
+    request.source_camera = camera;
+    if (wanted.asked_camera != 0 && wanted.asked_camera != camera) {
+        request.source_camera = wanted.asked_camera; // which has another number now
+        request.state = STREAM_CLOSE;
+    }
+    request.flags = (request.flags & 0x3FFF) | (type == STREAM_UDP_TYPE ? uint32_t(STREAM_UDP) : 0) |
+                    uint32_t(wanted.count++) << 16;
+    const bool closes = request.state == STREAM_CLOSE;
+    wanted.due = closes && wanted.request.state != STREAM_CLOSE;
+    guard.unlock();
+    std::string capability;
+    const bool done = ip_stream_request(host, request, capability) == 0;
+    if (done && !closes) {
+        remote_camera_learnt(int(key.first), capability);
+    }
+    guard.lock();
+    const auto asked = streams.find(key);
+    if (asked == streams.end()) {
+        return done;
+    }
+    asked->second.last_sign = os_clock::now();
+    asked->second.asked_camera = done && !closes ? camera : 0;
+    asked->second.due = asked->second.due || !done;
+    if (done && closes && asked->second.request.state == STREAM_CLOSE) {
+        streams.erase(asked);
+    }
+    return done;
+}

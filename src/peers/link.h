@@ -1,0 +1,62 @@
+#pragma once
+
+// The pictures of another unit over one transport: "/stream/ip/HOST" or "/stream/udp/HOST". While somebody
+// has that stream open, the link is connected, again and again if need be, and the other unit knows what is
+// wanted of it.
+
+#include "os/clock.h"
+#include "os/task.h"
+#include "peers/blocks.h"
+#include "peers/protocol.h"
+#include "streams/stream.h"
+#include "video/cameras.h"
+
+#include <array>
+#include <map>
+#include <string>
+
+class peer_link {
+  public:
+    peer_link(std::string host, stream_type type);
+
+    // What the streams call
+    void open(stream_record& stream);
+    void close();
+    int request(const stream_request_record& wanted);
+
+    bool wants(int camera);
+    void sources_changed(); // the numbers that the cameras have at the other unit
+
+    const std::string host;
+    const stream_type type;
+
+  private:
+    struct wanted_stream {
+        stream_request_record request{};
+        uint32_t asked_camera = 0; // what the other unit was last asked for; 0: nothing
+        uint16_t count = 0;        // of requests
+        bool due = false;
+        os_clock::time_point last_sign; // of a picture, or of the request
+    };
+    using stream_key = std::pair<uint32_t, uint32_t>; // camera of this unit, stream number
+
+    bool is_wanted();
+    void receive(); // the link's thread
+    int connect();
+    void read_pictures(int socket);
+    void pause(os_clock::duration time);
+    void set_connected(bool connected);
+    void deliver(std::vector<uint8_t>& message);
+
+    soon_task::duration send_requests();
+    void mark_silent();
+    bool send_next();
+    void tell_fault(const std::string& fault);
+
+    std::mutex lock;
+    std::condition_variable changed;
+    stream_record* stream = nullptr;
+    bool connected = false;
+    std::map<stream_key, wanted_stream> streams;
+    soon_task requests;
+};

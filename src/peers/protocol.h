@@ -1,0 +1,51 @@
+#pragma once
+
+// What two units say to each other, little-endian. Commands go over a connection each; pictures over one that
+// lasts, or as datagrams.
+
+#include "pictures/streamrequest.h"
+
+#include <array>
+#include <cstdint>
+
+inline constexpr uint16_t PEER_COMMAND_PORT = 50002;
+inline constexpr uint16_t PEER_PICTURE_PORT = 50000;
+
+using mac_address = std::array<uint8_t, 6>;
+
+struct peer_command {
+    uint32_t type;
+    uint32_t size; // of what follows
+    uint32_t magic;
+};
+inline constexpr uint32_t PEER_MAGIC = 0xFAB1;
+inline constexpr uint32_t PEER_LONGEST_COMMAND = 1024;
+
+enum peer_command_type : uint32_t {
+    IP_STREAMS_STREAM_REQ = 0,
+    IP_STREAMS_TEXT_IN_IMAGE = 1,
+    IP_STREAMS_CAPABILITY_REQ = 2,
+    IP_STREAMS_SETUP_ACTIVITY = 4,
+    IP_STREAMS_SETUP_VMD = 5,
+    IP_STREAMS_KEEP_ALIVE = 6,
+    IP_STREAMS_UDP_RESEND = 7,
+};
+
+struct peer_sender { // at the end of every command
+    mac_address mac;
+    uint8_t filling[2];
+};
+
+struct peer_stream_request {
+    stream_request_record request; // its server camera is the asking unit's own number
+    peer_sender sender;
+};
+static_assert(sizeof(peer_stream_request) == 84);
+
+struct peer_capability_request {
+    uint32_t camera;
+    peer_sender sender;
+};
+static_assert(sizeof(peer_capability_request) == 12);
+
+using peer_text_reply = std::array<char, 512>; // a text and zeros; empty when the command was refused

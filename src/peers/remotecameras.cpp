@@ -1,0 +1,135 @@
+#include "peers/remotecameras.h"
+
+#include "base/errors.h"
+#include "base/number.h"
+#include "base/text.h"
+#include "hub/sysvar.h"
+#include "os/task.h"
+#include "peers/commands.h"
+#include "peers/link.h"
+#include "streams/imgstreams.h"
+#include "video/cameras.h"
+
+#include <algorithm>
+#include <list>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto CHECK_INTERVAL = 12s; // of a camera that nobody looks at
+
+sv_mask by_datagrams; // enable_udp_streams
+
+// A link stays, idle, when its unit is no longer named.
+std::mutex lock;
+std::list<peer_link>& links = *new std::list<peer_link>;
+soon_task& updater = *new soon_task;
+
+peer_link& link_of(const stream_record& stream) {
+    std::lock_guard guard(lock);
+    const auto known = std::ranges::find_if(links, [&stream](const peer_link& link) {
+        return link.type == stream.type && str_icmp(link.host, stream.name) == 0;
+    });
+    return known != links.end() ? *known : links.emplace_back(stream.name, stream.type);
+}
+
+int open_link(stream_record& stream) {
+    peer_link& link = link_of(stream);
+    stream.requested = [&link](const stream_request_record& request) { return link.request(request); };
+    link.open(stream);
+    return 0;
+}
+
+void close_link(stream_record& stream) {
+    link_of(stream).close();
+}
+
+bool is_remote(int camera) {
+    return get_cam_mode(camera) == CAMERA_REMOTE;
+}
+
+void choose_streams() {
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        if (is_remote(camera)) {
+            const std::string host = camera_source_host(camera);
+            const char* transport = by_datagrams.has(camera) ? "/udp/" : "/ip/";
+            img_stream_set_path(camera, host.empty() ? "" : transport + host);
+        }
+    }
+    std::lock_guard guard(lock);
+    for (peer_link& link : links) {
+        link.sources_changed();
+    }
+}
+
+// Its link knows how it is.
+bool is_watched(int camera) {
+    std::lock_guard guard(lock);
+    return std::ranges::any_of(links, [camera](peer_link& link) { return link.wants(camera); });
+}
+
+void check(int camera) {
+    const camera_source source = get_camera_source(camera);
+    const std::string host = camera_source_host(camera);
+    std::string capability;
+    if (host.empty()) {
+        camera_set_fault(camera, "its unit has no address");
+    } else if (ip_stream_capability_request(host, source.number, capability) != 0) {
+        camera_set_fault(camera, host + " can't be reached");
+    } else {
+        camera_set_fault(camera, "");
+        remote_camera_learnt(camera, capability);
+    }
+}
+
+soon_task::duration update() {
+    choose_streams();
+    bool any = false;
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        if (is_remote(camera)) {
+            any = true;
+            if (!is_watched(camera)) {
+                check(camera);
+            }
+        }
+    }
+    return any ? CHECK_INTERVAL : soon_task::DONE;
+}
+
+// The number behind "KEY=" in the capability
+int value_of(std::string_view capability, std::string_view key) {
+    for (const std::string_view item : str_split(capability, ";")) {
+        if (item.starts_with(key)) {
+            return leading_number(item.substr(key.size())).value_or(0);
+        }
+    }
+    return 0;
+}
+
+} // namespace
+
+void remote_cameras_init() {
+    create_sysvar(SV_IMAGE, {"enable_udp_streams", by_datagrams, [] { updater.run_soon(); }});
+    stream_set_transport(STREAM_TCP, {open_link, close_link});
+    camera_source_hook_add([] { updater.run_soon(); });
+}
+
+void remote_cameras_start() {
+    updater.start("ipstreams", update);
+    updater.run_soon();
+}
+
+void remote_camera_learnt(int camera, std::string_view capability) {
+    if (capability.empty()) {
+        const camera_source source = get_camera_source(camera);
+        camera_set_fault(camera, source.address + " has no camera " + std::to_string(source.number) +
+                                     " for this unit");
+        return;
+    }
+    const camera_picture told{value_of(capability, "width="), value_of(capability, "height="),
+                              value_of(capability, "rate=")};
+    if (told.width > 0 && told.height > 0 && told.rate > 0) {
+        camera_set_full_picture(camera, told);
+    }
+}

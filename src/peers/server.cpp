@@ -1,0 +1,171 @@
+#include "peers/server.h"
+
+#include "net/daemon.h"
+#include "net/socket.h"
+#include "os/clock.h"
+#include "os/log.h"
+#include "peers/owner.h"
+#include "peers/serving.h"
+#include "pictures/picture.h"
+#include "video/cameras.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <mutex>
+#include <optional>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int COMMAND_MS = 4000;
+constexpr auto OWNER_PATIENCE = 20s; // until a command tells who has connected
+constexpr size_t MOST_WAITING = 8 << 20;
+
+struct command {
+    const daemon_connection& connection;
+    std::span<const uint8_t> body;
+
+    template <class T> const T& as() const { return *reinterpret_cast<const T*>(body.data()); }
+    peer_sender sender(size_t size) const { // at the end of a command of this size
+        peer_sender found{};
+        std::memcpy(&found, body.data() + size - sizeof found, sizeof found);
+        return found;
+    }
+};
+
+void reply(const command& to, const std::string& text) {
+    peer_text_reply answer{};
+    text.copy(answer.data(), answer.size() - 1);
+    socket_send(to.connection.socket, answer.data(), answer.size(), COMMAND_MS);
+}
+
+bool is_camera(uint32_t number) {
+    return number >= 1 && number <= uint32_t(camera_count());
+}
+
+void answer_stream_request(const command& from) {
+    stream_request_record request = from.as<peer_stream_request>().request;
+    request.state &= ~STREAM_RESEND;
+    const bool sound = is_camera(request.source_camera) && request.server_camera >= 1 &&
+                       request.server_camera <= uint32_t(MAX_CAMERAS) &&
+                       get_stream_class(int(std::min(request.stream, uint32_t(STREAM_COUNT)))) == 1;
+    const std::string capability = sound ? get_camconfig(int(request.source_camera)) : "";
+    reply(from, capability);
+    log_printf(LOG_DEBUG, "IP_STREAMS: camera %d->%d, stream %d, state %d, flags 0x%08X%s\n",
+               int(request.server_camera), int(request.source_camera), int(request.stream),
+               int(request.state), request.flags, capability.empty() ? ", refused" : "");
+    if (!capability.empty()) {
+        serving_request(request.flags & STREAM_UDP ? peer_transport::udp : peer_transport::tcp, request);
+    }
+}
+
+void answer_capability_request(const command& from) {
+    const uint32_t camera = from.as<peer_capability_request>().camera;
+    reply(from, is_camera(camera) ? get_camconfig(int(camera)) : "");
+}
+
+void answer_keep_alive(const command& from) {
+    socket_send(from.connection.socket, "", 1, COMMAND_MS);
+}
+
+struct command_row {
+    peer_command_type type;
+    size_t size; // at least
+    void (*answer)(const command& from);
+    bool with_text; // its sender waits for a text, also when it is refused
+};
+constexpr command_row commands[] = {
+    {IP_STREAMS_STREAM_REQ, sizeof(peer_stream_request), answer_stream_request, true},
+    {IP_STREAMS_CAPABILITY_REQ, sizeof(peer_capability_request), answer_capability_request, true},
+    {IP_STREAMS_KEEP_ALIVE, sizeof(peer_sender), answer_keep_alive, false},
+};
+
+bool receive_all(int socket, std::span<uint8_t> to) {
+    while (!to.empty()) {
+        const ssize_t size = socket_receive(socket, to.data(), to.size(), COMMAND_MS);
+        if (size <= 0) {
+            return false;
+        }
+        to = to.subspan(size_t(size));
+    }
+    return true;
+}
+
+void serve_command(daemon_connection& connection) {
+    peer_command head{};
+    alignas(uint32_t) std::array<uint8_t, PEER_LONGEST_COMMAND> body;
+    if (!receive_all(connection.socket, {reinterpret_cast<uint8_t*>(&head), sizeof head}) ||
+        head.magic != PEER_MAGIC || head.size > body.size() ||
+        !receive_all(connection.socket, std::span(body).first(head.size))) {
+        log_printf(LOG_DEBUG, "IP_STREAMS: Received unexpected request size %d\n", int(head.size));
+        return;
+    }
+    const auto row = std::ranges::find(commands, head.type, &command_row::type);
+    if (row == std::end(commands)) {
+        return;
+    }
+    const command from{connection, std::span(body).first(head.size)};
+    if (head.size < row->size) {
+        log_printf(LOG_DEBUG, "IP_STREAMS: invalid message size, type %d, header.size %d != %d\n",
+                   int(head.type), int(head.size), int(row->size));
+    } else if (peer_owner_admit(from.sender(row->size).mac, connection.peer.address)) {
+        row->answer(from);
+        return;
+    }
+    if (row->with_text) {
+        reply(from, "");
+    }
+}
+
+class tcp_line : public peer_line {
+  public:
+    explicit tcp_line(int socket) : connection(socket, INT32_MAX) {}
+
+    bool has_room() override {
+        const size_t waiting = queued - connection.sent_bytes();
+        return waiting < MOST_WAITING && img_heap_has_room(waiting);
+    }
+    void send(std::shared_ptr<const push_message> block) override {
+        queued += block->header.size();
+        for (const std::string_view piece : block->pieces) {
+            queued += piece.size();
+        }
+        connection.send(std::move(block));
+    }
+    bool has_ended(int timeout_ms) { return connection.wait_end(timeout_ms); }
+
+  private:
+    push_connection connection;
+    std::atomic<size_t> queued = 0;
+};
+
+// The owner that connects again has lost the connection before, which may not know it yet.
+std::mutex session_lock;
+std::atomic<int> newest_session = 0;
+
+void serve_pictures(daemon_connection& connection) {
+    if (!peer_owner_is_at(connection.peer.address, OWNER_PATIENCE)) {
+        log_printf(LOG_DEBUG, "IP_STREAMS: no command from the unit that wants pictures\n");
+        return;
+    }
+    const int session = ++newest_session;
+    std::lock_guard guard(session_lock);
+    const peer_session owned;
+    tcp_line line(connection.socket);
+    log_printf(LOG_DEBUG, "IP_STREAMS: stream_write_task() connected\n");
+    serving_begin(peer_transport::tcp, line);
+    while (!line.has_ended(1000) && session == newest_session) {
+        serving_follow(peer_transport::tcp);
+    }
+    serving_end(peer_transport::tcp);
+}
+
+} // namespace
+
+void peer_server_init() {
+    peer_owner_init();
+    daemon_serve("unit_commands", serve_command);
+    daemon_serve("unit_pictures", serve_pictures);
+}

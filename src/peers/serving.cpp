@@ -1,0 +1,171 @@
+#include "peers/serving.h"
+
+#include "peers/blocks.h"
+#include "pictures/imgrequest.h"
+#include "pictures/pictext.h"
+#include "pictures/profiles.h"
+#include "video/cameras.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <mutex>
+
+namespace {
+
+constexpr int PROFILES = 8;
+
+template <class T> std::string_view bytes(const T& record) {
+    return {reinterpret_cast<const char*>(&record), sizeof record};
+}
+
+// Takes over one usage of the picture.
+std::shared_ptr<const push_message> make_block(IMG_STRUCT* img, const stream_request_record& asked) {
+    const size_t length = sizeof(data_message) + img->total();
+    const data_message message{DATA_MESSAGE_MAGIC, 1, DATA_VIDEO, DATA_DELIVER, asked.stream};
+    pic_struct header = *img->pic;
+    header.cam = int32_t(asked.server_camera);
+    auto block = std::make_shared<push_message>();
+    for (const std::string_view piece :
+         {bytes(make_block_head(length)), bytes(message), bytes(header), pic_header_text(img->pic)}) {
+        block->header += piece;
+    }
+    block->pieces = {{reinterpret_cast<const char*>(img->data()), img->size()}, block_filling(length)};
+    block->owner = {img, [](IMG_STRUCT* sent) { imgrequest_release_image_structure(sent); }};
+    return block;
+}
+
+// What is asked of this unit's own distribution for it
+stream_request_record local_request(const stream_request_record& asked) {
+    stream_request_record local = asked;
+    local.server_camera = asked.source_camera;
+    local.state = STREAM_OPEN;
+    local.flags = 0;
+    const int alike = profile_find_alike(local, PROFILES);
+    const int own = int(std::min(asked.stream, uint32_t(PROFILES)));
+    if (alike >= 0) {
+        local.stream = uint32_t(alike);
+    } else if (is_local_camera(int(asked.source_camera))) {
+        local.stream = STREAM_FOR_UNITS + uint32_t(own);
+    } else { // what comes from elsewhere is passed on as it is
+        local = profile_request(int(asked.source_camera), std::min(own, PROFILES - 1));
+    }
+    return local;
+}
+
+class served_stream : public picture_reader {
+  public:
+    served_stream(const stream_request_record& asked, peer_line& line)
+        : asked(asked), line(line), local(local_request(asked)), reader(imgrequest_attach(local, *this)) {}
+    ~served_stream() override {
+        if (reader) {
+            imgrequest_detach(reader);
+        }
+    }
+    bool is_current() const { return local.stream == local_request(asked).stream; }
+    void restart() {
+        if (reader) {
+            imgrequest_restart_attachment(reader);
+        }
+    }
+
+  private:
+    bool has_room() override { return line.has_room(); }
+
+    bool take(IMG_STRUCT* img) override {
+        if (!line.has_room()) {
+            return false;
+        }
+        line.send(make_block(img, asked));
+        return true;
+    }
+
+    const stream_request_record asked;
+    peer_line& line;
+    const stream_request_record local;
+    attachment* reader; // the last member: pictures may come at once
+};
+
+struct served {
+    stream_request_record asked;
+    std::unique_ptr<served_stream> stream; // while there is a line
+};
+
+struct transport_state {
+    std::mutex lock;
+    peer_line* line = nullptr;
+    std::map<std::pair<uint32_t, uint32_t>, served> streams; // by source camera and stream number
+};
+std::array<transport_state, 2>& transports = *new std::array<transport_state, 2>;
+
+transport_state& state_of(peer_transport transport) {
+    return transports[size_t(transport)];
+}
+
+void start(served& one, peer_line* line) {
+    one.stream.reset(); // first, so that its encoding ends
+    if (line) {
+        one.stream = std::make_unique<served_stream>(one.asked, *line);
+    }
+}
+
+// Requests come over connections of their own, which may overtake each other.
+bool is_older(const stream_request_record& a, const stream_request_record& b) {
+    const int32_t number = int32_t(a.flags >> 16), later = int32_t(b.flags >> 16);
+    return a.server_camera == b.server_camera && number != 0 && number < later && later - number < 0x7FFF;
+}
+
+bool is_alike(stream_request_record a, stream_request_record b) {
+    a.state = b.state = a.flags = b.flags = 0;
+    return std::ranges::equal(bytes(a), bytes(b));
+}
+
+} // namespace
+
+void serving_request(peer_transport transport, const stream_request_record& request) {
+    transport_state& state = state_of(transport);
+    std::lock_guard guard(state.lock);
+    const std::pair key(request.source_camera, request.stream);
+    if (const auto known = state.streams.find(key);
+        known != state.streams.end() && is_older(request, known->second.asked)) {
+        return;
+    }
+    if (request.state == STREAM_CLOSE || request.state == STREAM_DUMMY) {
+        state.streams.erase(key);
+        return;
+    }
+    served& one = state.streams[key];
+    const bool changed = !is_alike(one.asked, request);
+    one.asked = request;
+    if (!one.stream || changed) {
+        start(one, state.line);
+    } else if (request.flags & STREAM_RESTART) {
+        one.stream->restart();
+    }
+}
+
+void serving_begin(peer_transport transport, peer_line& line) {
+    transport_state& state = state_of(transport);
+    std::lock_guard guard(state.lock);
+    state.line = &line;
+    for (auto& [key, one] : state.streams) {
+        start(one, &line);
+    }
+}
+
+void serving_follow(peer_transport transport) {
+    transport_state& state = state_of(transport);
+    std::lock_guard guard(state.lock);
+    for (auto& [key, one] : state.streams) {
+        if (one.stream && !one.stream->is_current()) {
+            start(one, state.line);
+        }
+    }
+}
+
+void serving_end(peer_transport transport) {
+    transport_state& state = state_of(transport);
+    std::lock_guard guard(state.lock);
+    state.streams.clear();
+    state.line = nullptr;
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+// The pictures that another unit asks of this one. They come from the distribution like those of any viewer
+// and go out under the camera numbers that the other unit gave them. An encoding that exists already is
+// shared; one that doesn't is made beside those of this unit.
+
+#include "net/push.h"
+#include "peers/protocol.h"
+
+#include <memory>
+
+enum class peer_transport { tcp, udp };
+
+// The way to the other unit. Called on the distributing thread, so it must not wait.
+class peer_line {
+  public:
+    virtual ~peer_line() = default;
+    virtual bool has_room() = 0;
+    virtual void send(std::shared_ptr<const push_message> block) = 0;
+};
+
+// A request that was checked. Its pictures come once there is a line.
+void serving_request(peer_transport transport, const stream_request_record& request);
+
+void serving_begin(peer_transport transport, peer_line& line);
+void serving_follow(peer_transport transport); // the profiles of this unit, which may have changed
+void serving_end(peer_transport transport);    // nothing is asked for any more; nobody calls the line
