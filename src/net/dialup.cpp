@@ -1,21 +1,63 @@
 #include "net/dialup.h"
 
+#include "base/ip4.h"
 #include "base/text.h"
+#include "board/interfaces.h"
+#include "board/options.h"
 #include "hub/command.h"
 #include "hub/sysvar.h"
 #include "net/hostrd.h"
+#include "net/modemlink.h"
 #include "net/modems.h"
 #include "net/netmgr.h"
+#include "os/clock.h"
 #include "os/log.h"
 
+#include <algorithm>
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <vector>
 
 namespace {
 
+constexpr int DIAL_ATTEMPTS = 3;
+constexpr std::chrono::seconds DIAL_PAUSE(15);
+
 std::atomic<int32_t> ppp_idle;      // seconds
 std::atomic<int32_t> ppp_link_down; // unanswered echoes
+
+// Filled while the network starts; a link that has started stays for good.
+struct link_row {
+    modem_link_settings settings;
+    std::unique_ptr<modem_link> link; // once started
+};
+std::mutex links_lock;
+std::vector<link_row> links;
+
+std::string interface_of(const std::string& name) {
+    constexpr std::string_view logical = "PPP_Link";
+    return name.size() == logical.size() + 1 && name.starts_with(logical) && name.back() >= '1'
+               ? "ppp" + std::string(1, char(name.back() - 1))
+               : name;
+}
+
+link_row* find_row(const std::string& name) {
+    const auto found = std::ranges::find_if(
+        links, [wanted = interface_of(name)](const link_row& row) { return row.settings.name == wanted; });
+    return found == links.end() ? nullptr : &*found;
+}
+
+// Null: there is none, or it has not started.
+modem_link* find_link(const std::string& name) {
+    std::lock_guard guard(links_lock);
+    const link_row* row = find_row(name);
+    return row ? row->link.get() : nullptr;
+}
+
+void link_changed(const std::string& link, bool connected) {
+    log_printf(LOG_DEBUG, "NETMGR: %s is %s\n", link.c_str(), connected ? "up" : "down");
+}
 
 void dial_command(tn_session& session) {
     const std::string profile = std::string(tn_cmd_arguments(session)).substr(0, 31);
@@ -59,56 +101,169 @@ void dialup_init() {
     modems_init();
 }
 
-int net_ppp_add(const std::string&, const std::string&, int, const std::string&) {
+int net_ppp_add(const std::string& link, const std::string& device, int baud, const std::string& modem) {
+    std::lock_guard guard(links_lock);
+    links.push_back({{link, device, baud, modem, 0, 0}, nullptr});
+    log_printf(LOG_DEBUG, "NETMGR: Added PPP interface %s\n", link.c_str());
     return 0;
 }
 
-int net_ppp_addrs_set(const std::string&, uint32_t, uint32_t) {
+int net_ppp_addrs_set(const std::string& link, uint32_t local, uint32_t remote) {
+    std::lock_guard guard(links_lock);
+    link_row* row = find_row(link);
+    if (!row) {
+        log_printf(LOG_DEBUG, "NETMGR: Cannot find PPP interface %s for address set\n", link.c_str());
+        return -1;
+    }
+    row->settings.own_address = local;
+    row->settings.peer_address = remote;
     return 0;
 }
 
 int net_ppp_start(const std::string& link) {
-    log_printf(LOG_DEBUG, "NETMGR: %s doesn't start in the host's network\n", link.c_str());
-    return -1;
+    if (options.own_network.empty()) {
+        log_printf(LOG_DEBUG, "NETMGR: %s doesn't start in the host's network\n", link.c_str());
+        return -1;
+    }
+    std::lock_guard guard(links_lock);
+    link_row* row = find_row(link);
+    if (!row || row->link) {
+        log_printf(LOG_DEBUG,
+                   row ? "NETMGR: Cannot bring up PPP interface %s - already up!\n"
+                       : "NETMGR: Cannot find PPP interface %s for bringing up\n",
+                   link.c_str());
+        return -1;
+    }
+    const auto setting = [](const std::atomic<int32_t>& value) { return [&value] { return int(value); }; };
+    auto started = std::make_unique<modem_link>(
+        row->settings, modem_link_owner{link_changed, setting(ppp_idle), setting(ppp_link_down)});
+    if (!started->start()) {
+        return -1;
+    }
+    row->link = std::move(started);
+    return 0;
 }
 
-int net_ppp_ready(const std::string& link) {
-    return link.starts_with("ppp") || link.starts_with("PPP_Link") ? 0 : -1;
+int net_ppp_ready(const std::string& name) {
+    std::lock_guard guard(links_lock);
+    const link_row* row = find_row(name);
+    return !row ? -1 : row->link && row->link->is_connected();
 }
 
 std::string net_ppp_connected() {
+    std::lock_guard guard(links_lock);
+    for (const link_row& row : links) {
+        if (row.link && row.link->is_connected()) {
+            return row.settings.name;
+        }
+    }
     return "";
 }
 
-void net_ppp_route_add(const std::string&) {}
+void net_ppp_route_add(const std::string& name) {
+    const modem_link* link = find_link(name);
+    const connection_profile* profile = link ? hostrd_find_profile(net_active_profile_get(name)) : nullptr;
+    uint32_t peer = 0;
+    if (!profile || profile->lan_address == 0 || !if_peer(interface_of(name), peer)) {
+        return;
+    }
+    const bool added = route_add(profile->lan_address & profile->lan_subnet, profile->lan_subnet, peer);
+    log_printf(LOG_DEBUG,
+               added ? "NETMGR: Add route to %s via %s\n" : "NETMGR: Error adding route to %s for %s\n",
+               ip4_text(profile->lan_address).c_str(), name.c_str());
+}
 
 int net_link_ready(const std::string& name, int& state) {
     state = 0;
-    return name.starts_with("PPP_Link") ? 0 : net_device_ready(name);
+    if (!name.starts_with("PPP_Link")) {
+        return net_device_ready(name);
+    }
+    const modem_link* link = find_link(name);
+    if (!link) {
+        log_printf(LOG_DEBUG, "NETMGR: Cannot find PPP interface (%s) for net_device_ready\n", name.c_str());
+        return -1;
+    }
+    state = link->current();
+    return state >= LINK_READY;
 }
 
 std::string net_active_profile_get(const std::string& name) {
-    return name == "Ether1" || name.starts_with("eth") ? "ETHER" : "";
+    if (name == "Ether1" || name.starts_with("eth")) {
+        return "ETHER";
+    }
+    modem_link* link = find_link(name);
+    return link ? link->profile() : "";
 }
 
 bool net_is_ether(const std::string& profile) {
     return str_nicmp(profile, "ETHER", 5) == 0;
 }
 
-int net_ppp_dial(const std::string&) {
+int net_ppp_dial(const std::string& name) {
+    const connection_profile* profile = hostrd_find_profile(name);
+    if (!profile) {
+        log_printf(LOG_DEBUG, "NET_MGR (PPP): Error - could not find profile %s for dialout\n", name.c_str());
+        return -1;
+    }
+    modem_link* link = find_link(profile->port);
+    if (!link) {
+        log_printf(LOG_DEBUG, "NET_MGR (PPP): Cannot find PPP interface %s for dialout\n",
+                   profile->port.c_str());
+        return -1;
+    }
+    if (link->is_connected() && link->profile() == profile->station) {
+        return 0;
+    }
+    for (int attempt = 0; attempt < DIAL_ATTEMPTS; ++attempt) {
+        if (attempt > 0) {
+            os_sleep_for(DIAL_PAUSE);
+        }
+        log_printf(LOG_DEBUG, "NET_MGR (PPP): Dialling connection %s\n", name.c_str());
+        const dial_answer answer = link->dial(profile->station).get();
+        if (answer == dial_answer::connected) {
+            log_printf(LOG_DEBUG, "NET_MGR (PPP): Successfully dialled out to %s\n", name.c_str());
+            return 0;
+        }
+        log_printf(LOG_DEBUG,
+                   answer == dial_answer::failed ? "NET_MGR (PPP): Failed to dial out to %s\n"
+                                                 : "NET_MGR (PPP): Timed out while dialling %s\n",
+                   name.c_str());
+    }
+    log_printf(LOG_DEBUG, "NET_MGR (PPP): Failed to dialout %d times, giving up\n", DIAL_ATTEMPTS);
     return -1;
 }
 
-int net_ppp_hangup(const std::string&) {
-    return -1;
+int net_ppp_hangup(const std::string& name) {
+    modem_link* link = find_link(name);
+    if (!link) {
+        log_printf(LOG_DEBUG, "NET_MGR (PPP): Cannot find PPP interface %s for hangup\n", name.c_str());
+        return -1;
+    }
+    log_printf(LOG_DEBUG, "NET_MGR (PPP): Hanging up connection %s\n", name.c_str());
+    link->hang_up();
+    return 0;
 }
 
-int net_ppp_hangup_profile(const std::string&) {
-    return -1;
+int net_ppp_hangup_profile(const std::string& name) {
+    const connection_profile* profile = hostrd_find_profile(name);
+    if (!profile) {
+        log_printf(LOG_DEBUG, "NET_MGR (PPP): Error - could not find profile %s for hangup\n", name.c_str());
+        return -1;
+    }
+    return net_ppp_hangup(profile->port);
 }
 
-int net_mdm_control(const std::string&, const std::string&, bool) {
-    return -1;
+int net_mdm_control(const std::string& name, const std::string& command, bool hang_up) {
+    modem_link* link = find_link(name);
+    if (!link || command.size() >= 255) {
+        log_printf(LOG_DEBUG, "NETMGR: Cannot find PPP interface for net_mdm_control(%s)\n", name.c_str());
+        return -1;
+    }
+    link->set_up_again(command);
+    if (link->is_connected() && hang_up) {
+        link->hang_up();
+    }
+    return 0;
 }
 
 profile_line::profile_line(const std::string& profile) {

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 namespace {
 
@@ -38,9 +39,13 @@ bool sms_for_people() {
     return uint32_t(unit.sms_enable) & FOR_PEOPLE;
 }
 
-void sms_send(std::string_view text) {
-    const std::string number = unit.sms_destination.get();
-    const std::string receiver = number.empty() ? unit.sms_dest_url.get() : number;
+void sms_send(std::string_view text, std::string receiver) {
+    if (receiver.empty()) {
+        receiver = unit.sms_destination.get();
+    }
+    if (receiver.empty()) {
+        receiver = unit.sms_dest_url.get();
+    }
     if (receiver.empty()) {
         log_printf(LOG_DEBUG, "SMS: sms destination not set\n");
         return;
@@ -51,7 +56,7 @@ void sms_send(std::string_view text) {
     }
 }
 
-void sms_report(std::string_view event, const std::vector<std::string>& details) {
+void sms_report(std::string_view event, const std::vector<std::string>& details, std::string receiver) {
     const bool for_people = sms_for_people();
     const char separator = for_people ? ',' : '&';
     const int32_t now = time_current_secs();
@@ -63,7 +68,7 @@ void sms_report(std::string_view event, const std::vector<std::string>& details)
     for (const std::string& detail : details) {
         text += separator + field(detail, separator);
     }
-    sms_send(text);
+    sms_send(text, std::move(receiver));
 }
 
 void sms_position_hook_set(std::string (*position)(bool for_people)) {

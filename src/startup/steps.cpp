@@ -62,6 +62,7 @@
 #include "reports/arc.h"
 #include "reports/mail.h"
 #include "reports/unitreports.h"
+#include "services/sms.h"
 #include "startup/wdogservice.h"
 #include "store/allocation.h"
 #include "store/storecgi.h"
@@ -327,6 +328,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, alarm_io_init},
     {0, always, timesync_sysvars_register},
     {0, always, dialup_init},
+    {0, always, sms_init},
     {0, always, webserver_sysvars_init},
     {0, always, register_commands},
 
@@ -395,6 +397,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, mail_start},
     {0, normal, arc_start},
     {0, normal, unit_reports_start},
+    {0, normal, sms_start},
     {0, always, housekeeping_start},
 };
 

@@ -2,8 +2,11 @@
 
 #include "base/files.h"
 #include "base/number.h"
+#include "base/text.h"
 #include "os/log.h"
 #include "os/thread.h"
+#include "unit/eeprom.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <string>
@@ -14,7 +17,16 @@ constexpr size_t LONGEST_LINE = 1024;
 constexpr uint32_t SECONDS_BEFORE = 2;
 constexpr uint32_t SECONDS_AFTER = 8;
 
-int reading_end = -1;
+struct event_source {
+    const char* pipe;
+    const char* thread;
+    bool (*parse)(std::string_view line, event_entry& entry);
+    int reading_end = -1;
+};
+event_source sources[] = {
+    {"/tool/spipe/dbase", "DBASE", event_from_line},
+    {"/tool/spipe/csv_sms", "CSV_SMS", event_from_report},
+};
 
 bool take_comma(std::string_view& line) {
     const bool there = line.starts_with(',');
@@ -40,26 +52,26 @@ template <size_t SIZE> bool take_text(std::string_view& line, char (&field)[SIZE
     return true;
 }
 
-void take_line(std::string_view line) {
+void take_line(const event_source& source, std::string_view line) {
     event_entry entry;
     if (line.empty()) {
         return;
     }
     log_printf(LOG_DEBUG, "DATABASE2: %.*s\n", int(line.size()), line.data());
-    if (event_from_line(line, entry)) {
+    if (source.parse(line, entry)) {
         dbase_add_entry(entry, entry.time != 0);
     }
 }
 
-void read_lines() {
+void read_lines(const event_source& source) {
     std::string text;
     char piece[4096];
-    for (ssize_t length; (length = sys::read(reading_end, piece, sizeof piece)) > 0;) {
+    for (ssize_t length; (length = sys::read(source.reading_end, piece, sizeof piece)) > 0;) {
         text.append(piece, size_t(length));
         size_t start = 0;
         for (size_t end; (end = std::min(text.find('\n', start), start + LONGEST_LINE)) < text.size();
              start = end + 1) {
-            take_line(std::string_view(text).substr(start, end - start));
+            take_line(source, std::string_view(text).substr(start, end - start));
         }
         text.erase(0, start);
     }
@@ -68,11 +80,15 @@ void read_lines() {
 } // namespace
 
 void event_pipe_open() {
-    reading_end = sys::open("/tool/spipe/dbase", sys::open_read);
+    for (event_source& source : sources) {
+        source.reading_end = sys::open(source.pipe, sys::open_read);
+    }
 }
 
 void event_pipe_start() {
-    zqthread_create("DBASE", read_lines);
+    for (const event_source& source : sources) {
+        zqthread_create(source.thread, [&source] { read_lines(source); });
+    }
 }
 
 bool event_from_line(std::string_view line, event_entry& entry) {
@@ -88,6 +104,33 @@ bool event_from_line(std::string_view line, event_entry& entry) {
     }
     entry.after = SECONDS_AFTER;
     entry.before = SECONDS_BEFORE;
+    entry.status = EVENT_CLOSED;
+    return true;
+}
+
+bool event_from_report(std::string_view line, event_entry& entry) {
+    char word[sizeof entry.text];
+    char name[sizeof entry.text];
+    char place[sizeof entry.text2];
+    entry = {};
+    if (!take_text(line, word) || !take_comma(line) || !take_text(line, name) || !take_comma(line) ||
+        !take_field(line, entry.time)) {
+        return false;
+    }
+    for (int real = 0; real < 4; ++real) { // latitude, longitude, speed and course
+        line.remove_prefix(std::min(line.find(','), line.size()));
+        if (!take_comma(line)) {
+            return false;
+        }
+    }
+    if (!take_text(line, place)) {
+        return false;
+    }
+    set_field(entry.text, std::string(str_trimmed({word, sizeof word})) + " " +
+                              std::string(str_trimmed({name, sizeof name})));
+    set_field(entry.text2, str_trimmed({place, sizeof place}));
+    entry.utc_offset = safe_get_utc_offset();
+    entry.type = EVENT_SYSTEM;
     entry.status = EVENT_CLOSED;
     return true;
 }

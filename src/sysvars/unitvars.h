@@ -35,15 +35,8 @@ struct unit_settings {
 
     // Text messages
     std::atomic<int32_t> sms_enable;
-    std::atomic<int32_t> sms_port;
-    std::atomic<int32_t> sms_signal;
-    std::atomic<int32_t> sms_berr;
-    sv_text<32, 2> sms_callback;
     sv_text<32> sms_destination;
     sv_text<128> sms_dest_url;
-    sv_text<32> sms_password;
-    sv_text<12> sms_pin_no;
-    sv_text<32> sms_service_centre;
 
     // The unit, its user and its picture
     std::atomic<uint32_t> features;
