@@ -1,15 +1,23 @@
 #include "alarms/alarmio.h"
 
+#include "base/number.h"
 #include "board/chips/contacts.h"
+#include "bus/busdevices.h"
+#include "bus/ioboard.h"
+#include "commands/mci.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/task.h"
+#include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
 #include "unit/sysevent.h"
 #include "unit/zoneinputs.h"
+#include "video/levels.h"
 
+#include <algorithm>
 #include <array>
+#include <chrono>
 #include <mutex>
 #include <optional>
 
@@ -21,7 +29,10 @@ enum module_number : int {
     CONTACTS = 1,
     BEEPER = 2,
     TAMPER_ONLY = 13,
+    CONTRAST = 14,
     OWNERS_WORD = 15,
+    FIRST_BUS_INPUT = 96,
+    LAST_BUS_INPUT = 111,
     FIRST_VIRTUAL = 223,
     TAMPER = 1000, // added to the number of the module whose inputs are watched
 };
@@ -56,32 +67,35 @@ struct pulse {
 std::array<std::optional<pulse>, BITS> pulses;
 soon_task& pulse_task = *new soon_task;
 
+os_clock::time_point started;
+
 uint32_t bit_mask(int bit, int bits = BITS) {
     return bit >= 0 && bit < bits ? uint32_t(1) << bit : 0;
 }
 
-std::optional<size_t> virtual_module(int module) {
-    const int index = module - FIRST_VIRTUAL;
-    return index >= 0 && index < VIRTUAL_MODULES ? std::optional(size_t(index)) : std::nullopt;
-}
+// The unit's own contacts, and its owner's word
 
 input_word* inputs_of(int module) {
-    switch (module) {
-    case CONTACTS:
-        return &alarms;
-    case OWNERS_WORD:
-        return &owners_word;
-    case TAMPER + CONTACTS:
-    case TAMPER + TAMPER_ONLY:
-        return &tampers;
-    default:
-        return nullptr;
-    }
+    return module == CONTACTS ? &alarms : module == OWNERS_WORD ? &owners_word : &tampers;
 }
 
 // Contacts that may tell of tampering; the others have no resistors to tell it by.
 uint32_t readable(const input_word& word) {
     return &word == &tampers ? uint32_t(unit.alm_sense) & config.end_of_line.low : UINT32_MAX;
+}
+
+int read_own(int module, int bit) {
+    std::lock_guard guard(lock);
+    const input_word& word = *inputs_of(module);
+    return (word.active & readable(word) & bit_mask(bit)) != 0;
+}
+
+int take_own_change(int module, int bit) {
+    std::lock_guard guard(lock);
+    input_word& word = *inputs_of(module);
+    const uint32_t changed = word.changed & readable(word) & bit_mask(bit);
+    word.changed &= ~changed;
+    return changed != 0;
 }
 
 void contact_changed(int contact, contact_state state) {
@@ -102,20 +116,31 @@ void contact_changed(int contact, contact_state state) {
     }
 }
 
-void drive_relay(int bit, bool on) {
+void drive_relay(int, int bit, int on) {
     if (bit >= 0 && bit < config.relays) {
         on ? relay_contact_on(bit + 1) : relay_contact_off(bit + 1);
     }
 }
 
-void drive_virtual(size_t module, int bit, bool on) {
-    const auto mask = int32_t(bit_mask(bit, 32));
-    const int32_t before =
-        on ? virtual_points[module].fetch_or(mask) : virtual_points[module].fetch_and(~mask);
-    if (((before & mask) != 0) != on && mask != 0) {
-        virtual_changes[module] |= mask;
-        sysvar_changed("vcam_module_sense");
+void write_relays(int, uint16_t word) {
+    for (int bit = 0; bit < config.relays; ++bit) {
+        drive_relay(CONTACTS, bit, word >> bit & 1);
     }
+}
+
+void drive_owners_word(int, int bit, int on) {
+    std::unique_lock guard(lock);
+    const bool changed = bit_mask(bit) && owners_word.put(bit_mask(bit), on);
+    guard.unlock();
+    if (changed) {
+        zones_evaluate();
+    }
+}
+
+void write_owners_word(int, uint16_t word) {
+    std::lock_guard guard(lock);
+    owners_word.changed |= owners_word.active ^ word;
+    owners_word.active = word;
 }
 
 // Returns when the next one ends.
@@ -141,10 +166,115 @@ soon_task::duration end_pulses() {
     return next;
 }
 
-void write_owners_word(uint32_t word) {
-    std::lock_guard guard(lock);
-    owners_word.changed |= owners_word.active ^ uint16_t(word);
-    owners_word.active = uint16_t(word);
+// Virtual modules
+
+size_t virtual_index(int module) {
+    return size_t(module - FIRST_VIRTUAL);
+}
+
+int read_virtual(int module, int bit) {
+    return virtual_points[virtual_index(module)] & int32_t(bit_mask(bit, 32));
+}
+
+int take_virtual_change(int module, int bit) {
+    const auto mask = int32_t(bit_mask(bit));
+    return virtual_changes[virtual_index(module)].fetch_and(~mask) & mask;
+}
+
+void drive_virtual(int module, int bit, int on) {
+    const auto mask = int32_t(bit_mask(bit, 32));
+    std::atomic<int32_t>& points = virtual_points[virtual_index(module)];
+    const int32_t before = on ? points.fetch_or(mask) : points.fetch_and(~mask);
+    if (((before & mask) != 0) != (on != 0) && mask != 0) {
+        virtual_changes[virtual_index(module)] |= mask;
+        sysvar_changed("vcam_module_sense");
+    }
+}
+
+// Devices on the peripheral bus, whose inputs are active when they are 0. One that has gone is an alarm; one
+// that has not been heard yet becomes one when the bus has had time to find it.
+int read_bus_input(int module, int bit) {
+    constexpr auto SETTLING = std::chrono::minutes(2);
+    const auto mask = int(bit_mask(bit));
+    const cbus_device device = cbus_get_device(module);
+    if (device.online && device.reported) {
+        return ~device.inputs & mask;
+    }
+    const bool has_gone = device.type != 0 && !device.online;
+    return has_gone || os_clock::now() - started > SETTLING ? mask : -1;
+}
+
+int take_bus_change(int module, int bit) {
+    return cbus_take_input_changes(module, uint16_t(bit_mask(bit)));
+}
+
+void drive_bus_output(int module, int bit, int on) {
+    cbus_io_drive_output(module, bit, on);
+}
+
+void bus_inputs_changed(int module, uint16_t inputs, uint16_t changed) {
+    for (int bit = 0; bit < BITS; ++bit) {
+        if (changed >> bit & 1) {
+            sysevent_post(0, uint32_t(module), uint32_t(bit), inputs >> bit & 1);
+        }
+    }
+}
+
+void board_inputs_changed(int module, uint16_t inputs, uint16_t changed) {
+    constexpr uint16_t ALARMS = 0xFF; // then the same contacts' tampers
+    bus_inputs_changed(module, inputs, changed & ALARMS);
+    zones_evaluate();
+}
+
+struct module_kind {
+    int first, last;
+    int (*read)(int module, int bit) = nullptr;
+    int (*take_change)(int module, int bit) = nullptr;
+    void (*drive)(int module, int bit, int state) = nullptr;
+    void (*write)(int module, uint16_t word) = nullptr;
+};
+constexpr module_kind kinds[] = {
+    {CONTACTS, CONTACTS, read_own, take_own_change, drive_relay, write_relays},
+    {BEEPER, BEEPER, nullptr, nullptr, [](int, int, int on) { beeper_set(on); },
+     [](int, uint16_t word) { beeper_set(word & 1); }},
+    {IO_BOARD_FIRST, IO_BOARD_LAST, comms_sense, comms_changed, comms_drive, comms_write_outputs},
+    {CONTRAST, CONTRAST, [](int, int camera) { return int(safe_contrast_alarm(camera)); },
+     [](int, int camera) { return int(safe_update_contrast_alarm(camera)); },
+     [](int, int output, int on) { safe_set_soft_output(output, on); }},
+    {OWNERS_WORD, OWNERS_WORD, read_own, take_own_change, drive_owners_word, write_owners_word},
+    {FIRST_BUS_INPUT, LAST_BUS_INPUT, read_bus_input, take_bus_change},
+    {160, 161, nullptr, nullptr, drive_bus_output},
+    {FIRST_VIRTUAL, FIRST_VIRTUAL + VIRTUAL_MODULES - 1, read_virtual, take_virtual_change, drive_virtual},
+    {TAMPER + CONTACTS, TAMPER + CONTACTS, read_own, take_own_change},
+    {TAMPER + IO_BOARD_FIRST, TAMPER + IO_BOARD_LAST,
+     [](int module, int bit) { return comms_tamper(module - TAMPER, bit); },
+     [](int module, int bit) { return comms_tamper_changed(module - TAMPER, bit); }},
+    {TAMPER + TAMPER_ONLY, TAMPER + TAMPER_ONLY, read_own, take_own_change},
+};
+
+const module_kind& kind_of(int module) {
+    static constexpr module_kind nothing = {};
+    const auto found = std::ranges::find_if(
+        kinds, [module](const module_kind& kind) { return module >= kind.first && module <= kind.last; });
+    return found == std::end(kinds) ? nothing : *found;
+}
+
+// REL_DRIVE, for the first two relays
+int drive_relay_message(const mci_message& message) {
+    int numbers[2];
+    for (int i = 0; i < 2; ++i) {
+        const auto text = mci_get_field(message, size_t(i) + 2);
+        if (!text) {
+            return mci_missing(i + 1);
+        }
+        const auto number = leading_number(*text);
+        if (!number || *number < 1 - i || *number > 2 - i) {
+            return mci_invalid(i + 1);
+        }
+        numbers[i] = *number;
+    }
+    numbers[1] ? relay_contact_on(numbers[0]) : relay_contact_off(numbers[0]);
+    return mci_ok();
 }
 
 } // namespace
@@ -158,73 +288,60 @@ void alarm_io_init() {
     if (config.contacts > 0) {
         create_sysvar(SV_ALARMS,
                       {"virtual_cbus",
-                       sv_get([] { return uint32_t(cbus_read_inputs(OWNERS_WORD)); }, write_owners_word),
+                       sv_get([] { return uint32_t(cbus_read_inputs(OWNERS_WORD)); },
+                              [](uint32_t word) { write_owners_word(OWNERS_WORD, uint16_t(word)); }),
                        SV_NO_STORE});
     }
+    mci_add(mci_table::main, {{"REL_DRIVE", drive_relay_message}});
+    started = os_clock::now();
+    for (int module = FIRST_BUS_INPUT; module <= LAST_BUS_INPUT; ++module) {
+        cbus_add_input_listener(module, bus_inputs_changed);
+    }
+    io_board_watch(board_inputs_changed);
     pulse_task.start("CBUS_PULSE", end_pulses);
     contacts_watch(contact_changed);
 }
 
 int cbus_read_input(int module, int bit) {
-    if (const auto index = virtual_module(module)) {
-        return virtual_points[*index] & int32_t(bit_mask(bit, 32));
-    }
-    std::lock_guard guard(lock);
-    const input_word* word = inputs_of(module);
-    return word && (word->active & readable(*word) & bit_mask(bit)) != 0;
+    const auto read = kind_of(module).read;
+    return read ? read(module, bit) : 0;
 }
 
 int cbus_read_changed(int module, int bit) {
-    if (const auto index = virtual_module(module)) {
-        const auto mask = int32_t(bit_mask(bit));
-        return virtual_changes[*index].fetch_and(~mask) & mask;
-    }
-    std::lock_guard guard(lock);
-    input_word* word = inputs_of(module);
-    const uint32_t changed = word ? word->changed & readable(*word) & bit_mask(bit) : 0;
-    if (changed) {
-        word->changed &= ~changed;
-    }
-    return changed != 0;
+    const auto take_change = kind_of(module).take_change;
+    return take_change ? take_change(module, bit) : 0;
 }
 
 int cbus_read_inputs(int module) {
-    std::lock_guard guard(lock);
-    const input_word* word = inputs_of(module);
-    const bool is_there = module % TAMPER >= 1 && module % TAMPER <= OWNERS_WORD && module / TAMPER <= 1;
-    return word ? int(word->active & readable(*word) & 0xFFFF) : is_there ? 0 : -1;
+    if (module >= FIRST_BUS_INPUT && module < FIRST_BUS_INPUT + 32) {
+        const cbus_device device = cbus_get_device(module);
+        return device.reported ? device.inputs : -1;
+    }
+    if (module / TAMPER > 1 || module % TAMPER < CONTACTS || module % TAMPER > OWNERS_WORD) {
+        return -1;
+    }
+    int word = 0;
+    for (int bit = 0; bit < BITS; ++bit) {
+        const int input = cbus_read_input(module, bit);
+        if (input < 0) {
+            return -1;
+        }
+        word |= input ? 1 << bit : 0;
+    }
+    return word;
 }
 
-void cbus_drive_output(int module, int bit, bool on) {
-    if (const auto index = virtual_module(module)) {
-        drive_virtual(*index, bit, on);
-    } else if (module == CONTACTS) {
-        drive_relay(bit, on);
-    } else if (module == BEEPER) {
-        beeper_set(on);
-    } else if (module == OWNERS_WORD) {
-        bool changed;
-        {
-            std::lock_guard guard(lock);
-            changed = bit_mask(bit) && owners_word.put(bit_mask(bit), on);
-        }
-        if (changed) {
-            zones_evaluate();
-        }
+void cbus_drive_output(int module, int bit, int state) {
+    if (const auto drive = kind_of(module).drive) {
+        drive(module, bit, state);
     }
 }
 
 void cbus_write_outputs(int module, uint16_t word) {
-    if (module == OWNERS_WORD) {
-        write_owners_word(word);
-        return;
-    }
-    if (module == BEEPER) {
-        beeper_set(word & 1);
-        return;
-    }
-    for (int bit = 0; module == CONTACTS && bit < config.relays; ++bit) {
-        drive_relay(bit, word & bit_mask(bit));
+    if (module > OWNERS_WORD) {
+        cbus_io_write_outputs(module, word);
+    } else if (const auto write = kind_of(module).write) {
+        write(module, word);
     }
 }
 

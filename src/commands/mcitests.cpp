@@ -109,14 +109,6 @@ int set_card_type(const mci_message& message) {
     return slot && !mci_get_field(message, 4) ? mci_missing(2, 3) : refuse_slot(slot);
 }
 
-int find_bus_module(const mci_message& message) {
-    const auto text = mci_get_field(message, 2);
-    if (!text) {
-        return mci_missing(1);
-    }
-    return leading_number(*text) ? mci_answer("CBUS_CHECK", "NONE") : mci_invalid(1);
-}
-
 int test_alarms(const mci_message&) {
     log_printf(LOG_DEBUG, "STUB_FN: alarm_input_check\n");
     return mci_ok();
@@ -181,7 +173,6 @@ void mci_test_commands_init() {
                               {"STORE_CARDDATA", use_slot},
                               {"CARDSERNUM", use_slot},
                               {"CARDTYPE", use_slot},
-                              {"CBUS_CHECK", find_bus_module},
                               {"ALARM_TEST", test_alarms},
                               {"TACHO", count_tacho},
                               {"SERIAL_CHECK", check_serial},
@@ -191,5 +182,5 @@ void mci_test_commands_init() {
     mci_add(mci_table::enquire, {{"ENCODERREG", show_register}});
 
     // Until their modules serve them
-    mci_add(mci_table::main, {{"MAILTEST"}, {"REL_DRIVE"}, {"TELM_DEBUG"}});
+    mci_add(mci_table::main, {{"CBUS_CHECK"}, {"MAILTEST"}, {"REL_DRIVE"}, {"TELM_DEBUG"}});
 }

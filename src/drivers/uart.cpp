@@ -44,6 +44,7 @@ struct uart_port {
     std::deque<uint8_t> output;
     bool blocking = false;
     bool cancelled = false;
+    bool wait_ended = false;
     bool cr_lf = false;
     uint8_t mode = 0;
 
@@ -204,7 +205,7 @@ int set_format(int number, const serial_data& wanted) {
     settings.data_bits = wanted.data_bits == 7 ? 7 : 8;
     settings.stop_bits = wanted.stop_bits == 2 ? 2 : 1;
     const std::string_view parity(wanted.parity, strnlen(wanted.parity, sizeof wanted.parity));
-    settings.parity = parity == "even" ? 'E' : parity == "odd" ? 'O' : 'N';
+    settings.parity = parity == "even" ? 'E' : parity == "odd" ? 'O' : parity == "marked" ? 'M' : 'N';
     settings.hardware_handshake = strncmp(wanted.handshake, "hware", 5) == 0;
     settings.software_handshake = strncmp(wanted.handshake, "sware", 5) == 0;
     if (serial_set(number, settings)) {
@@ -450,13 +451,20 @@ int cw_uart_getc_timeout(int number, int ticks) {
         return -1;
     }
     std::unique_lock guard(port->lock);
-    if (!os_wait_for(port->changed, guard, std::chrono::milliseconds(10 * ticks),
-                     [&] { return !port->input.empty(); })) {
+    os_wait_for(port->changed, guard, std::chrono::milliseconds(10 * ticks),
+                [&] { return !port->input.empty() || port->wait_ended; });
+    if (port->input.empty()) {
+        port->wait_ended = false;
         return -2;
     }
     const uint8_t byte = port->input.front();
     port->input.pop_front();
     return byte;
+}
+
+int cw_uart_end_wait(int number) {
+    uart_port* port = find_port(number);
+    return port ? set_value(*port, port->wait_ended, true) : -1;
 }
 
 int cw_uart_putc(int port, int byte) {

@@ -11,7 +11,7 @@ struct serial_data {
     uint32_t baud;
     uint32_t data_bits;
     uint32_t stop_bits;
-    char parity[8];    // "none", "odd", "even"
+    char parity[8];    // "none", "odd", "even"; "marked": a ninth bit marks bytes (board/chips/serial.h)
     char handshake[8]; // "none", "hware", "sware"
 };
 
@@ -68,7 +68,8 @@ int cw_uart_set_driver_mode(int port, int value);
 int cw_uart_set_line(int port, const serial_data* settings);
 int cw_uart_read_bytes(int port, size_t size, void* buffer);
 int cw_uart_getc(int port);                    // -1: none
-int cw_uart_getc_timeout(int port, int ticks); // -2: none came
+int cw_uart_getc_timeout(int port, int ticks); // -2: none came, or somebody ended the wait
+int cw_uart_end_wait(int port);                // this one, or the next
 int cw_uart_putc(int port, int byte);
 int cw_uart_write(int port, size_t size, const void* data);
 int cw_uart_write_repeat(int port, size_t size, const void* data, uint32_t count, int interval_ms);

@@ -24,6 +24,8 @@
 #include "board/media/camera.h"
 #include "board/options.h"
 #include "board/process.h"
+#include "bus/busmaster.h"
+#include "bus/ioboard.h"
 #include "commands/console.h"
 #include "commands/serialparser.h"
 #include "disks/drivemgr.h"
@@ -325,6 +327,8 @@ constexpr start_step bring_up_steps[] = {
     {0, always, dbase_sysvars_init},
     {0, always, user_log_sysvars_init},
     {0, always, system_zone_inputs_init},
+    {0, always, cbus_init},
+    {0, always, io_board_init},
     {0, always, alarm_io_init},
     {0, always, timesync_sysvars_register},
     {0, always, dialup_init},
@@ -375,6 +379,8 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, [] { url_init(); }},
     {0, normal, text_store_init},
     {0, normal, addtext_init},
+    {0, normal, io_board_start},
+    {0, normal, [] { cbus_start(); }},
     {0, normal, grelay_start},
     {0, normal, zones_start},
     {0, normal, site_state_start},

@@ -19,10 +19,16 @@ unit_settings unit;
 
 namespace {
 
+std::atomic<void (*)(mask64 closed)> relay_follower;
+
 void switch_relays() {
     static std::mutex lock; // the last who asks finds all that is wanted
     std::lock_guard guard(lock);
-    relays_set(unit.relay_close_mask.get());
+    const mask64 closed = unit.relay_close_mask.get();
+    relays_set(closed);
+    if (const auto follow = relay_follower.load()) {
+        follow(closed);
+    }
 }
 
 void drive_relays(int contact, bool closed) {
@@ -200,4 +206,9 @@ void relay_contact_on(int contact) {
 
 void relay_contact_off(int contact) {
     drive_relays(contact, false);
+}
+
+void relays_follow(void (*follower)(mask64 closed)) {
+    relay_follower = follower;
+    switch_relays();
 }

@@ -65,3 +65,6 @@ void unitvars_init();
 // Relay contacts 1 and up: first the unit's own. 0 is none, below 0 stands for all.
 void relay_contact_on(int contact);
 void relay_contact_off(int contact);
+
+// Called after relays were switched, one call at a time, with all that are closed. It must not wait.
+void relays_follow(void (*follower)(mask64 closed));

@@ -53,7 +53,7 @@ TEST_F(AlarmIo, a_pulse_ends_by_itself_and_the_zones_hear_of_both) {
 }
 
 TEST_F(AlarmIo, what_is_not_there_reads_nothing_and_is_not_driven) {
-    for (const int module : {-1, 0, 16, 100, 222, 255, 1016}) {
+    for (const int module : {-1, 0, 16, 112, 222, 255, 1016}) {
         cbus_drive_output(module, 3, true);
         EXPECT_EQ(cbus_read_input(module, 3), 0) << module;
         EXPECT_EQ(cbus_read_inputs(module), -1) << module;

@@ -176,7 +176,6 @@ TEST_F(messages, change_settings) {
 TEST_F(messages, test_hardware_that_is_not_there) {
     check({
         {"M\\VIDSEL\\3\\2", "FAIL\\3\\1\\0"},
-        {"M\\CBUS_CHECK\\5", "CBUS_CHECK\\NONE"},
         {"M\\CARDTYPE\\0", "NOK\\SLOT ERROR\\0", 4},
         {"M\\CARDTYPE\\1", "NOK\\INVALID ARGUMENT\\1", 2},
         {"M\\SET\\CARDTYPE\\0", "NOK\\MISSING ARGUMENT\\2", 1},

@@ -41,9 +41,10 @@ struct serial_line {
     std::atomic<bool> attached = false;
     std::vector<uint8_t> sending;
     std::vector<uint8_t> receiving;
-    steady::time_point sent;  // when the other end last took something
-    steady::time_point taken; // when the firmware last took something
-    bool ignored = false;     // the other end is open, but nobody reads
+    steady::time_point sent;             // when the other end last took something
+    steady::time_point taken;            // when the firmware last took something
+    bool ignored = false;                // the other end is open, but nobody reads
+    std::atomic<bool> ninth_bit = false; // sent and received as the parity; else marks travel as they are
 
     std::mutex lock; // what follows, and a change of the host's port
     serial_settings settings;
@@ -56,20 +57,36 @@ int wake_event = -1;
 int open_watch = -1; // tells that somebody opened one of the terminals
 serial_user user;
 
-bool apply_format(const serial_line& line) {
+// Only a port with a wire has parity.
+bool use_parity_as_mark(int file, termios format) {
+    format.c_cflag |= PARENB | CMSPAR;
+    if (tcsetattr(file, TCSANOW, &format) != 0 || tcgetattr(file, &format) != 0 ||
+        !(format.c_cflag & PARENB)) {
+        return false;
+    }
+    format.c_iflag |= INPCK | PARMRK;
+    return tcsetattr(file, TCSANOW, &format) == 0;
+}
+
+bool apply_format(serial_line& line) {
     termios format;
     if (tcgetattr(line.file, &format) != 0) {
         return false;
     }
     const serial_settings& wanted = line.settings;
     cfmakeraw(&format);
-    format.c_cflag &= ~tcflag_t(CSIZE | CSTOPB | PARENB | PARODD | CRTSCTS);
+    format.c_iflag &= ~tcflag_t(INPCK);
+    format.c_cflag &= ~tcflag_t(CSIZE | CSTOPB | PARENB | PARODD | CMSPAR | CRTSCTS);
     format.c_cflag |= CLOCAL | CREAD | (wanted.data_bits == 7 ? CS7 : CS8);
     format.c_cflag |= wanted.stop_bits == 2 ? CSTOPB : 0;
-    format.c_cflag |= wanted.parity == 'N' ? 0 : wanted.parity == 'O' ? PARENB | PARODD : PARENB;
+    format.c_cflag |= wanted.parity == 'O' ? PARENB | PARODD : wanted.parity == 'E' ? PARENB : 0;
     format.c_cflag |= wanted.hardware_handshake ? CRTSCTS : 0;
     format.c_iflag |= wanted.software_handshake ? IXON | IXOFF : 0;
-    return cfsetspeed(&format, wanted.baud) == 0 && tcsetattr(line.file, TCSANOW, &format) == 0;
+    if (cfsetspeed(&format, wanted.baud) != 0 || tcsetattr(line.file, TCSANOW, &format) != 0) {
+        return false;
+    }
+    line.ninth_bit = wanted.parity == 'M' && line.of_host && use_parity_as_mark(line.file, format);
+    return true;
 }
 
 // An adapter that doesn't know RS485 turns its line driver by itself.
@@ -169,6 +186,31 @@ void receive(serial_line& line, int number) {
     }
 }
 
+// Sends a marked byte, or all plain ones up to the next; returns how many of the bytes to send that were. The
+// parity may change only when what was sent before has left.
+ssize_t write_with_ninth_bit(serial_line& line) {
+    constexpr uint8_t ESCAPE = 0xFF;
+    const std::vector<uint8_t>& bytes = line.sending;
+    const auto is_mark = [&](size_t at) {
+        return at + 2 < bytes.size() && bytes[at] == ESCAPE && bytes[at + 1] == 0;
+    };
+    const bool marked = is_mark(0);
+    std::vector<uint8_t> words;
+    size_t done = marked ? 3 : 0;
+    if (marked) {
+        words.push_back(bytes[2]);
+    }
+    for (; !marked && done < bytes.size() && !is_mark(done); done += bytes[done] == ESCAPE ? 2 : 1) {
+        words.push_back(bytes[done]);
+    }
+    termios format;
+    tcgetattr(line.file, &format);
+    format.c_cflag = marked ? format.c_cflag | PARODD : format.c_cflag & ~tcflag_t(PARODD);
+    tcsetattr(line.file, TCSADRAIN, &format);
+    const ssize_t count = write(line.file, words.data(), words.size());
+    return count == ssize_t(words.size()) ? ssize_t(std::min(done, bytes.size())) : -1;
+}
+
 void send(serial_line& line, int number) {
     for (;;) {
         if (line.sending.empty()) {
@@ -183,7 +225,8 @@ void send(serial_line& line, int number) {
             line.sending.assign(buffer.begin(), buffer.begin() + ptrdiff_t(count));
             line.sent = steady::now();
         }
-        const ssize_t count = write(line.file, line.sending.data(), line.sending.size());
+        const ssize_t count = line.ninth_bit ? write_with_ninth_bit(line)
+                                             : write(line.file, line.sending.data(), line.sending.size());
         if (count > 0) {
             line.sending.erase(line.sending.begin(), line.sending.begin() + count);
             line.sent = steady::now();

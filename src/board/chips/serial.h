@@ -32,7 +32,8 @@ struct serial_settings {
     uint32_t baud = 115200;
     int data_bits = 8;
     int stop_bits = 1;
-    char parity = 'N'; // 'E' even, 'O' odd
+    char parity =
+        'N'; // 'E' even, 'O' odd, 'M' marks: a byte with a ninth bit is FF 00 byte, a plain FF is FF FF
     bool hardware_handshake = false;
     bool software_handshake = false;
     serial_driver driver = serial_driver::rs232;

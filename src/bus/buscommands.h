@@ -1,0 +1,3 @@
+#pragma once
+
+void bus_commands_init(); // the console's 485 UNITS, STATUS, MON and PA, and the message CBUS_CHECK
