@@ -1,5 +1,6 @@
 """Something moves at night: it is recorded from some seconds before, a relay switches, and a mail tells of it."""
 
+import re
 import tempfile
 import time
 import unittest
@@ -56,10 +57,12 @@ class Night(unittest.TestCase):
         for line in ("Subject: VMD-Report", "Activating-Channel: 1<br>", "Content-Type: image/jpeg"):
             self.assertIn(line, mail)
         self.assertTrue(becomes_true(lambda: unit.control("relay 1") == "off"))
+        offset = int(self.value("utc_offset"))
         for moment in range(begin - 4, begin + 3):
             picture = unit.get(f"/replay_pic.cgi?seq=1&fields=1&time={moment}")[2]
-            self.assertIn(b"Number: 1", picture, moment - begin)
-            self.assertNotIn(b"Noimage", picture, moment - begin)
+            shown = re.search(rb"Number: 1\r\n.*?Time: (\S+)\r\n", picture, re.S)[1].decode()
+            near = [time.strftime("%H:%M:%S", time.gmtime(moment + offset + late)) for late in (-1, 0, 1)]
+            self.assertIn(shown, near, moment - begin)
 
 
 if __name__ == "__main__":

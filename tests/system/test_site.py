@@ -1,9 +1,11 @@
 """The site that the unit watches over: its contacts and relays, and when it is set."""
 
+import re
+import socket
 import time
 import unittest
 
-from unit import Unit, becomes_true
+from unit import PATIENCE, Unit, becomes_true, receive_all
 
 HOUR = 3600
 DAY = 24 * HOUR
@@ -119,6 +121,22 @@ class Site(unittest.TestCase):
         self.assertTrue(becomes_true(lambda: self.unit.control("relay 2") == "off"))
         self.unit.control("contact 1 open")
         self.assertEqual(self.value("zone_active"), "0")
+
+    def test_a_receiving_centre_hears_of_the_door(self):
+        with socket.create_server(("127.0.0.1", self.unit.port(9000))) as centre:
+            centre.settimeout(PATIENCE)
+            self.set(alm_responder=9000, alarm_host0="127.0.0.1", alarm_profile0="ether", alarm_reporting=0x11,
+                     alarm_arc_id="ARC7", site_id="SITE1")
+            self.set(**{"alarm_title[0]": "Door", "zone_cams_lo[0]": 5, "zone_base[0]": 65, "alarm_mode[0]": 0x18})
+            self.set(**{"system_zone_input_mask[0]": 1})
+            connection, _ = centre.accept()
+            with connection:
+                connection.settimeout(PATIENCE)
+                lines = receive_all(connection).decode().split("\r\n")
+        self.assertEqual([line for line in lines if not re.match("System-S|Local|Rec|Alarm-T", line)],
+                         ["Site-Id: SITE1", "Arc-ID: ARC7", "Activating-Channel: 1", "Activating-Detector: 65",
+                          "Response-Images: 1,1,3", "Response-Area: Door", "Response-Level: YELLOW", ""])
+        self.assertRegex(lines[2], r"^System-Status: System Unset at \d\d:\d\d:\d\d on ")
 
     def test_a_contact_sets_the_site(self):
         self.set(**{"zone_base[3]": 2, "alarm_mode[3]": 0x8000})
