@@ -404,6 +404,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, arc_start},
     {0, normal, unit_reports_start},
     {0, normal, sms_start},
+    {0, normal, camera_reports_start},
     {0, always, housekeeping_start},
 };
 

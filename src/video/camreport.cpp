@@ -165,6 +165,9 @@ void camera_reports_init() {
         {"cam_fail_report_limit", report_limit, 3, sv_within(0, 1000)},
         {"cam_fail_buzzer", buzzer_cameras, 0},
     });
+}
+
+void camera_reports_start() {
     timerfn_add_second_hook(every_second, 0);
 }
 

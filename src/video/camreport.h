@@ -11,6 +11,7 @@
 #include <functional>
 
 void camera_reports_init();
+void camera_reports_start(); // once the unit is up
 
 // Who tells others of them as well, such as by mail. Called every second in which there is something to tell.
 struct camera_report {

@@ -1,12 +1,10 @@
 """Who is told: mail to a server, and reports to alarm receiving centres."""
 
-import base64
-import re
 import socket
 import threading
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, receive_all
+from unit import PATIENCE, Unit, becomes_true, put, receive_all
 
 NO_CAMERAS = [word for camera in range(1, 5) for word in ("--camera", f"{camera}=none")]
 
@@ -25,6 +23,7 @@ class MailServer:
         return self
 
     def __exit__(self, *_):
+        self.listener.shutdown(socket.SHUT_RDWR)  # wakes the thread
         self.listener.close()
 
     def _serve(self):
@@ -92,6 +91,60 @@ class Reports(unittest.TestCase):
         self.assertIn("Subject: EMAIL test message", dialogue)
         for secret in ("secret", "c2VjcmV0", "dXNlcg=="):
             self.assertNotIn(secret, dialogue)
+
+    def test_a_mail_that_fails_says_why(self):
+        self.set(smtp_recipient="a@x.org;b@x.org", smtp_sender="cam@site.org")
+        attempts = [
+            ({}, "500", "Error, mail server address not set"),
+            ({"smtp_mail_server": "127.0.0.1"}, "504", "Dialout () failed"),
+            ({"smtp_dial_profile": "ETHER", "smtp_mail_server": "no.such.host.invalid"}, "50[23]", "host"),
+            ({"smtp_mail_server": "127.0.0.1"}, "506", "failed to find host"),
+        ]
+        for settings, code, reason in attempts:
+            self.expect_failure(settings, code, reason)
+        with MailServer(self.unit.port(25), refused=["a@x.org"]) as server:
+            self.expect_failure({}, "506", "RCPT TO failed to return OK: 550 No such ")
+        self.assertEqual(server.sessions[1][-1], "QUIT")  # the other one has his mail
+        with MailServer(self.unit.port(25), hangs_up_at="MAIL"):
+            self.expect_failure({}, "506", "MAIL FROM failed to return OK")
+
+    def test_each_mail_has_the_owners_header(self):
+        self.unit.stop()
+        put(self.unit, {"header.html": b"<b><!--#echo var=\"smtp_recipient\"--></b>\n.\nAl's shop\n"})
+        self.unit.start()
+        self.unit.console("mkdir /appdrive/mail", "copy /appdrive/header.html /appdrive/mail/header.html")
+        self.set(smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1", smtp_recipient="a@x.org")
+        with MailServer(self.unit.port(25)) as server:
+            self.unit.console("\x1bM\\MAILTEST")
+            self.assertTrue(becomes_true(lambda: server.sessions and server.sessions[0][-1] == "QUIT"))
+        lines = server.sessions[0]
+        self.assertIn("Subject: Mail test", lines)
+        at = lines.index("<html>")
+        self.assertEqual(lines[at + 2:at + 4], ["..", "Al's shop"])
+        self.assertEqual(lines[at + 1], "<b>a@x.org</b>")
+        self.assertIn("Test email.", lines)
+
+    def expect_failure(self, settings, code, reason):
+        self.set(**settings, smtp_test=123)
+        self.assertTrue(becomes_true(lambda: self.value("smtp_test") != "123"))
+        self.assertRegex(self.value("smtp_test"), code)
+        self.assertIn(reason.lower(), self.value("smtp_error").lower())
+
+
+class Cameras(unittest.TestCase):
+    def test_a_camera_that_fails_is_mailed_and_reported(self):
+        with Unit() as unit, MailServer(unit.port(25)) as server, \
+                socket.create_server(("127.0.0.1", unit.port(9000))) as centre:
+            centre.settimeout(PATIENCE)
+            unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1",
+                         "svars smtp_recipient a@x.org", "svars smtp_enabled 4", "svars alm_responder 9000",
+                         "svars alarm_host0 127.0.0.1", "svars alarm_profile0 ether", "svars alarm_reporting 18")
+            unit.control("camera 2 none")
+            with centre.accept()[0] as connection:
+                report = receive_all(connection).decode()
+            self.assertIn("System-Exception: START REPORT\r\nCamera-Fail: Camera 2 failed\r\n", report)
+            self.assertTrue(becomes_true(lambda: server.sessions and server.sessions[0][-1] == "QUIT"))
+            self.assertIn("System-Exception: Camera fail 2 at", "\n".join(server.sessions[0]))
 
 
 if __name__ == "__main__":

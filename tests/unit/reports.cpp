@@ -1,0 +1,129 @@
+#include "reports/arc.h"
+
+#include "../patience.h"
+#include "board/chips/clock.h"
+#include "board/kernel.h"
+#include "board/options.h"
+#include "hub/sysvar.h"
+#include "net/socket.h"
+#include "reports/mailtext.h"
+#include "sysvars/unitvars.h"
+
+#include <gtest/gtest.h>
+#include <regex>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// A receiving centre, which tests answer by hand
+class ReceivingCentre : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        kernel::make_time_movable();
+        listener = host_socket_listen({0x7F000001, 0}, 8);
+        ip_endpoint own;
+        host_socket_local(listener, own);
+        options.port_offset = own.port - 23;
+        unitvars_init();
+        arc_init();
+        arc_start();
+        set("features", "32");
+        set("alarm_profile0", "ether");
+    }
+    void SetUp() override { set("alarm_reporting", "17"); }
+    void TearDown() override { set("alarm_host0", ""); }
+
+    static void set(const std::string& name, const char* value) {
+        EXPECT_EQ(set_sysvar(name.c_str(), value), 0) << name;
+    }
+
+    static std::string take_report() {
+        ip_endpoint peer;
+        const int connection = socket_accept(listener, peer, int(1000 * PATIENCE.count()));
+        std::string report;
+        char buffer[512];
+        for (ssize_t size; (size = socket_receive(connection, buffer, sizeof buffer, 10000)) > 0;) {
+            report.append(buffer, size_t(size));
+        }
+        socket_close(connection);
+        return report;
+    }
+
+    static void hang_up() {
+        ip_endpoint peer;
+        socket_close(socket_accept(listener, peer, int(1000 * PATIENCE.count())));
+    }
+
+    static arc_zone_alarm door() {
+        arc_zone_alarm alarm;
+        alarm.zone = 1;
+        alarm.title = "Door";
+        alarm.camera = 1;
+        alarm.cameras = mask64(5, 0);
+        alarm.source = 65;
+        return alarm;
+    }
+
+    static inline int listener = -1;
+};
+
+} // namespace
+
+TEST_F(ReceivingCentre, reads_all_about_an_alarm) {
+    set("alarm_host0", "127.0.0.1");
+    arc_set_site_status("System Unset at 07:00:00 on 01-02-2026");
+    arc_report_zone(door());
+    const std::string time = "\\d\\d:\\d\\d:\\d\\d on \\d\\d-\\d\\d-\\d{4}\r\n";
+    const std::regex expected("Site-Id: .*\r\nArc-ID: .*\r\n"
+                              "System-Status: System Unset at 07:00:00 on 01-02-2026\r\n"
+                              "Local-IP: [\\d.]+\r\n"
+                              "Activating-Channel: 1\r\nActivating-Detector: 65\r\nResponse-Images: 1,1,3\r\n"
+                              "Response-Area: Door\r\nResponse-Level: YELLOW\r\n"
+                              "Rec-Index: " +
+                              time + "Alarm-Time: " + time);
+    const std::string report = take_report();
+    EXPECT_TRUE(std::regex_match(report, expected)) << report;
+}
+
+TEST_F(ReceivingCentre, that_hangs_up_is_told_again) {
+    set("alarm_host0", "127.0.0.1");
+    arc_report_motion(3);
+    hang_up();
+    while (!socket_readable(listener, 20)) {
+        EXPECT_TRUE(time_pass(5s));
+    }
+    EXPECT_NE(take_report().find("Activating-Channel: 3\r\n"), std::string::npos);
+}
+
+TEST_F(ReceivingCentre, hears_of_the_first_and_the_last_alarm_of_a_zone) {
+    for (const uint32_t source : {1, 2, 3}) {
+        arc_zone_alarm alarm = door();
+        alarm.source = source;
+        arc_report_zone(alarm);
+    }
+    arc_report_detector(2, detector_fault::open_circuit); // of which nobody wants to hear
+    set("alarm_host0", "127.0.0.1");
+    EXPECT_NE(take_report().find("Activating-Detector: 1\r\n"), std::string::npos);
+    EXPECT_NE(take_report().find("Activating-Detector: 3\r\n"), std::string::npos);
+}
+
+TEST(Mail, recipients_have_their_own_name_or_that_of_the_one_before) {
+    const std::vector<mail_person> expected = {{"a@x.org", "Al"}, {"b@x.org", "Al"}, {"c@x.org", "Cy"}};
+    EXPECT_EQ(mail_recipients("a@x.org; b@x.org;c@x.org;", "Al;;Cy"), expected);
+    EXPECT_TRUE(mail_recipients(" ;", "Al").empty());
+    std::string many;
+    for (int i = 0; i < 30; ++i) {
+        many += "a@x.org;";
+    }
+    EXPECT_EQ(mail_recipients(many, "").size(), 20u);
+}
+
+TEST(Mail, headers_hold_no_further_lines) {
+    mail_content mail;
+    mail.to = {"a@x.org\r\nBcc: b@x.org", ""};
+    mail.subject = "Door\nX-Other: 1";
+    const std::string text = mail_compose(mail).text;
+    EXPECT_NE(text.find("Subject: DoorX-Other: 1\r\n"), std::string::npos);
+    EXPECT_EQ(text.find("\nBcc"), std::string::npos);
+}

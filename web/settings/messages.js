@@ -1,0 +1,90 @@
+import { element, line, saveAndTell } from "/form.js";
+import { read, variables } from "/unit.js";
+
+const TEST = 123; // set as "smtp_test", which then tells the result
+const LOOK_AGAIN = 500;
+
+// By the result; others are told as the unit and the server put them
+const REASONS = { 500: "Enter a mail server first.", 502: "Nobody knows a mail server of this name.",
+    504: "Mail is off: choose “Over the network” above." };
+
+// Each with its bit in "smtp_enabled" and in "sms_enable"
+const CAUSES = [["An alarm", 0x2, 0x4], ["Motion", 0x8, 0x40], ["A camera fails, or works again", 0x4, 0x8],
+    ["The unit has started", 0x1, 0x2]];
+
+// One bit of a setting that several of them share
+function bitTick(values, variable, bit, name, outcome) {
+    const tick = element("input", { type: "checkbox", checked: Boolean(values.get(variable) & bit) });
+    tick.addEventListener("change", async () => {
+        const now = (await variables([variable])).get(variable);
+        saveAndTell(variable, String(tick.checked ? now | bit : now & ~bit), outcome);
+    });
+    return element("label", {}, tick, ` ${name} `);
+}
+
+function causeRow(values, [name, mail, message]) {
+    const outcome = element("output");
+    return element("div", { className: "setting" }, element("span", { className: "what" }, name),
+        element("span", { className: "value" }, bitTick(values, "smtp_enabled", mail, "mail", outcome),
+            bitTick(values, "sms_enable", message, "text message", outcome)), outcome);
+}
+
+async function resultOfTest() {
+    for (;;) {
+        const values = await variables(["smtp_test", "smtp_error"]);
+        if (Number(values.get("smtp_test")) !== TEST) {
+            return values;
+        }
+        await new Promise(resolve => setTimeout(resolve, LOOK_AGAIN));
+    }
+}
+
+async function sendTest(outcome) {
+    outcome.className = "quiet";
+    outcome.textContent = "Sending…";
+    try {
+        await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ smtp_test: TEST, NOCACHE: "1" }) });
+        const values = await resultOfTest();
+        const result = Number(values.get("smtp_test"));
+        outcome.className = result === 0 ? "good" : "bad";
+        outcome.textContent =
+            result === 0 ? "The server has taken it." : REASONS[result] ?? values.get("smtp_error");
+    } catch (refusal) {
+        outcome.className = "bad";
+        outcome.textContent = refusal.message;
+    }
+}
+
+function testRow() {
+    const outcome = element("output");
+    const button = element("button", { type: "button", textContent: "Send a test mail" });
+    button.addEventListener("click", async () => {
+        button.disabled = true;
+        await sendTest(outcome);
+        button.disabled = false;
+    });
+    return element("div", { className: "setting" }, element("span", { className: "what" }, button), outcome);
+}
+
+async function show(main) {
+    const values = await variables(["smtp_enabled", "sms_enable"]);
+    main.append(element("div", { className: "card settings" }, testRow()),
+        element("div", { className: "card settings" }, element("h2", { textContent: "Tell when" }),
+            ...CAUSES.map(cause => causeRow(values, cause))));
+}
+
+export default {
+    name: "Messages",
+    sentence: "Who is told when something happens, by mail or by text message.",
+    fields: [
+        { variable: "smtp_dial_profile", name: "Mail", choices: { "": "Off", ETHER: "Over the network" } },
+        { variable: "smtp_mail_server", name: "Mail server",
+            sentence: "Its name or address. It must take mail at port 25." },
+        { variable: "smtp_username", name: "User name", sentence: "If the server asks for a login." },
+        { variable: "smtp_password", name: "Password", secret: true },
+        { variable: "smtp_sender", name: "From", sentence: "The address that the mail comes from." },
+        { variable: "smtp_recipient", name: "To", sentence: "Addresses, with ; between them." },
+        { variable: "sms_destination", name: "Text messages to", sentence: "A telephone number." },
+    ],
+    show,
+};
