@@ -25,13 +25,6 @@ void report(const std::string& path) {
     console_printf("%s: %s\r\n", path.c_str(), sys::error_text(sys::error()));
 }
 
-// Settings with their passwords, accounts and keys are for nobody's eyes.
-bool holds_secrets(std::string_view path) {
-    const std::string name = str_copy_upper(path);
-    return std::ranges::any_of(std::array{"/FRM_DATA", "/ETC/USER", ".PEM", "_KEY"},
-                               [&](const char* secret) { return name.find(secret) != std::string::npos; });
-}
-
 bool is_folder(const std::string& path) {
     sys::file_status status;
     return sys::stat(path.c_str(), &status) == 0 && status.mode & sys::mode_directory;
@@ -217,7 +210,7 @@ void command_copy(const words& line) {
 
 void command_rename(const words& line) {
     for_each_pair(line, [](const std::string& source, const std::string& target) {
-        if (str_copy_upper(source).ends_with("/ETC")) { // under another name its secrets would be open
+        if (leads_to_secrets(source)) {
             sys::set_error(sys::eacces);
             report(source);
         } else if (sys::rename(source.c_str(), target.c_str()) != 0) {

@@ -409,5 +409,6 @@ void console_init() {
     variable_commands_init();
     speed_commands_init();
     port_commands_init();
+    ftp_command_init();
     telnet_set_console(serve_telnet);
 }

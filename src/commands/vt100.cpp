@@ -11,6 +11,7 @@ namespace {
 constexpr size_t LINE_WIDTH = 76;
 constexpr int BACKSPACE = 8;
 constexpr int DELETE = 127;
+constexpr int ESCAPE = 27;
 constexpr int KEY_ONE = 0xF9;
 constexpr int KEY_TWO = 0xF8;
 
@@ -30,6 +31,16 @@ std::string attribute_text(uint32_t flags) {
         text += flags & row.flag ? row.sequence : "";
     }
     return text;
+}
+
+// A terminal's arrow keys come as three characters.
+int next_key() {
+    const int character = tn_cmd_getc();
+    if (character != ESCAPE || tn_cmd_getc() != '[') {
+        return character == ESCAPE ? 0 : character;
+    }
+    const int arrow = tn_cmd_getc();
+    return arrow == 'A' ? KEY_ONE : arrow == 'B' ? KEY_TWO : arrow < 0 ? -1 : 0;
 }
 
 void put(const std::string& text) {
@@ -92,14 +103,18 @@ void vt100_puts(const char* text) {
 }
 
 int vt100_get_line(const char* prompt, std::string& line) {
-    const std::string shown = prompt ? prompt : "";
-    const size_t width = shown.size() < LINE_WIDTH ? LINE_WIDTH - shown.size() : 1;
     if (prompt) {
         line.clear();
     }
-    vt100_puts((shown + line).c_str());
+    return vt100_edit_line(prompt ? prompt : "", line);
+}
+
+int vt100_edit_line(const std::string& prompt, std::string& line, bool secret) {
+    const size_t width = prompt.size() < LINE_WIDTH ? LINE_WIDTH - prompt.size() : 1;
+    const auto shown = [&] { return prompt + (secret ? std::string(line.size(), '*') : line); };
+    vt100_puts(shown().c_str());
     for (;;) {
-        const int character = tn_cmd_getc();
+        const int character = next_key();
         switch (character) {
         case -1:
             return -1;
@@ -121,7 +136,7 @@ int vt100_get_line(const char* prompt, std::string& line) {
             if (!line.empty()) {
                 line.pop_back();
             }
-            vt100_puts(("\033[2K\r" + shown + line).c_str());
+            vt100_puts(("\033[2K\r" + shown()).c_str());
             break;
         default:
             if (line.size() >= width) {
@@ -129,7 +144,7 @@ int vt100_get_line(const char* prompt, std::string& line) {
                 vt100_puts("\b");
             }
             line += char(character);
-            vt100_puts(std::string(1, char(character)).c_str());
+            vt100_puts(std::string(1, secret ? '*' : char(character)).c_str());
         }
     }
 }

@@ -26,6 +26,9 @@ void vt100_clear_screen();
 void vt100_newline();
 void vt100_puts(const char* text);
 
-// Reads an edited line: 0 after Enter, 1 and 2 after the keypad's two special keys, -1 when the operator has
-// left. Without a prompt the text itself is edited; with one the line starts empty.
+// Reads an edited line: 0 after Enter, 1 and 2 after the up and down keys or the keypad's two special ones, -1
+// when the operator has left. Without a prompt the text itself is edited; with one the line starts empty.
 int vt100_get_line(const char* prompt, std::string& line);
+
+// The same with a prompt and a text to begin with; a secret one shows as asterisks.
+int vt100_edit_line(const std::string& prompt, std::string& line, bool secret = false);

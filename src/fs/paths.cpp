@@ -128,6 +128,18 @@ std::string fs_data_path(std::string canonical) {
     return canonical;
 }
 
+bool holds_secrets(std::string_view path) {
+    constexpr const char* SECRETS[] = {"/FRM_DATA",        "/ETC/USER", "/ETC/PROFILES", "/ETC/URLPROFILES",
+                                       "/ETC/SMBCONF.INI", ".PEM",      "_KEY"};
+    const std::string name = str_copy_upper(path);
+    return std::ranges::any_of(SECRETS,
+                               [&](const char* secret) { return name.find(secret) != std::string::npos; });
+}
+
+bool leads_to_secrets(std::string_view path) {
+    return holds_secrets(path) || str_copy_upper(path).ends_with("/ETC");
+}
+
 int fs_split_path(const char* path, std::string& folder, std::string& name) {
     std::string whole;
     if (int error = normalise(path, whole)) {

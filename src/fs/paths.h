@@ -17,6 +17,12 @@ int fs_canonical_path(const char* path, std::string& canonical);
 // The path whose data a canonical path reaches, also through "/SAFE_UPD".
 std::string fs_data_path(std::string canonical);
 
+// Settings with their passwords, accounts and keys are for nobody's eyes: no console, FTP client or network
+// drive reads them. Under another name they would be open, and so would be those in a folder that leads to
+// them.
+bool holds_secrets(std::string_view path);
+bool leads_to_secrets(std::string_view path);
+
 // Folder and last name of a path, without current folder and logical names.
 int fs_split_path(const char* path, std::string& folder, std::string& name);
 

@@ -36,11 +36,21 @@ void login_record(const login_attempt& attempt) {
 }
 
 std::string login_open_to_all() {
-    const bool pages = login_required(login_kind::web) == login_state::open;
-    const bool console = login_required(login_kind::telnet) == login_state::open;
-    return options.bind.starts_with("127.") ? ""
-           : pages && console               ? "web pages and console"
-           : pages                          ? "web pages"
-           : console                        ? "console"
-                                            : "";
+    constexpr struct {
+        login_kind kind;
+        const char* name;
+    } SERVICES[] = {
+        {login_kind::web, "web pages"}, {login_kind::telnet, "console"}, {login_kind::ftp, "files"}};
+    std::string text;
+    if (options.bind.starts_with("127.")) {
+        return text;
+    }
+    std::string last;
+    for (const auto& service : SERVICES) {
+        if (login_required(service.kind) == login_state::open) {
+            text += (text.empty() ? "" : ", ") + last;
+            last = service.name;
+        }
+    }
+    return text.empty() ? last : text + " and " + last;
 }

@@ -36,6 +36,7 @@ daemon_row built_in(const char* name, int port, login_kind login, bool client_fi
 std::vector<daemon_row> rows = {
     built_in("debug", 5201, login_kind::telnet, false),
     built_in("telnet", 23, login_kind::telnet, false),
+    built_in("ftp", FTP_PORT, login_kind::ftp, false),
     built_in("sshd", 22, login_kind::ssh, false),
     built_in("www", 80, login_kind::web, true),
     built_in("https", 443, login_kind::web, true),

@@ -65,6 +65,7 @@
 #include "reports/mail.h"
 #include "reports/unitreports.h"
 #include "services/sms.h"
+#include "services/ftpserver.h"
 #include "startup/wdogservice.h"
 #include "store/allocation.h"
 #include "store/storecgi.h"
@@ -396,6 +397,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, tn_drv_init},
     {0, always, logserver_init},
     {0, always, webserver_init},
+    {0, always, ftp_server_init},
     {0, always, [] { daemon_start(safe_mode() ? "" : "/appdrive/etc/daemons.ini"); }},
     {0, always, wdog_service_start},
     {0, always, errlog_startup_log},

@@ -294,12 +294,12 @@ class Accounts(unittest.TestCase):
 
     def test_an_open_unit_says_so(self):
         with Unit("--bind", "0.0.0.0") as self.unit:
-            self.assertIn("Open to everybody on the network: web pages and console", self.unit.output())
+            self.assertIn("Open to everybody on the network: web pages, console and files", self.unit.output())
             self.assertIn("OPEN TO EVERYBODY", self.unit.console())
             state = "/variable.cgi?variable=open_to_all"
-            self.assertEqual(curl(self.unit, state)[1], b"web pages and console")
+            self.assertEqual(curl(self.unit, state)[1], b"web pages, console and files")
             self.administrate(username="owner", password="pass")
-            self.assertEqual(curl(self.unit, state, "--digest", "-u", "owner:pass")[1], b"console")
+            self.assertEqual(curl(self.unit, state, "--digest", "-u", "owner:pass")[1], b"console and files")
 
     def test_realms_guard_their_files_however_written(self):
         with Unit() as self.unit:

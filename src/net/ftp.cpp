@@ -1,0 +1,83 @@
+#include "net/ftp.h"
+
+#include "base/errors.h"
+#include "base/format.h"
+#include "os/log.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace {
+
+using steady = std::chrono::steady_clock;
+
+int left_until(steady::time_point end) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - steady::now());
+    return int(std::max<int64_t>(left.count(), 0));
+}
+
+} // namespace
+
+int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms) {
+    const auto end = steady::now() + std::chrono::milliseconds(timeout_ms);
+    size_t length = 0;
+    line.clear();
+    while (true) {
+        char c;
+        const ssize_t got = socket_receive(socket, &c, 1, timeout_ms < 0 ? -1 : left_until(end));
+        if (got < 0) {
+            log_printf(LOG_DEBUG, "F_SERVER: get_line - recv error on socket %d (%s)\n", socket,
+                       sys::error_text(sys::error()));
+            return -1;
+        }
+        if (got == 0 && length == 0) {
+            return -2;
+        }
+        if (got == 0 || c == '\n') {
+            break;
+        }
+        if (c != '\r' && ++length <= longest) {
+            line += c == '\\' ? '/' : c;
+        }
+    }
+    if (length > longest) {
+        log_printf(LOG_DEBUG, "F_SERVER: a line of %zu characters is too long\n", length);
+        line.clear();
+    }
+    return int(line.size());
+}
+
+int ftp_put_line(int socket, std::string_view text) {
+    if (socket_send(socket, text.data(), text.size()) >= 0) {
+        return 0;
+    }
+    log_printf(LOG_DEBUG, "F_SERVER: ftp_put_line error %d - %s\n", sys::error(),
+               sys::error_text(sys::error()));
+    return -1;
+}
+
+ftp_data_port::ftp_data_port(int control) : listener(socket_listen_beside(control)) {
+    socket_local(control, own);
+    own.port = socket_host_port(listener);
+}
+
+ftp_data_port::~ftp_data_port() {
+    socket_close(listener);
+}
+
+std::string ftp_data_port::text() const {
+    const uint32_t address = own.address;
+    return strprintf("%u,%u,%u,%u,%u,%u", address >> 24, address >> 16 & 255, address >> 8 & 255,
+                     address & 255, own.port >> 8, own.port & 255);
+}
+
+int ftp_data_port::accept(std::optional<uint32_t> only_from) const {
+    const auto end = steady::now() + std::chrono::milliseconds(FTP_DATA_MS);
+    ip_endpoint peer;
+    int socket;
+    while ((socket = socket_accept(listener, peer, left_until(end))) >= 0 && only_from &&
+           peer.address != *only_from) {
+        socket_close(socket);
+    }
+    return socket;
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+// What both sides of FTP need: the lines of the control connection, and a port for a data connection.
+
+#include "net/socket.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+inline constexpr int FTP_DATA_MS = 30000; // how long both sides wait for data, or for their connection
+
+// Reads a line without its end; backslashes become slashes. One that is longer than allowed is read to its
+// end and comes out empty. Returns the length, -1 after the time (below 0: none) or a failure, -2 when the
+// peer has closed.
+int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms);
+int ftp_put_line(int socket, std::string_view text); // as it is; 0 or -1
+
+// Listens for one data connection of the peer of a control connection.
+class ftp_data_port {
+  public:
+    explicit ftp_data_port(int control);
+    ~ftp_data_port();
+    ftp_data_port(const ftp_data_port&) = delete;
+    ftp_data_port& operator=(const ftp_data_port&) = delete;
+
+    bool is_open() const { return listener >= 0; }
+    std::string text() const; // "10,9,0,2,156,64": address and port, as the peer is told
+
+    // The connection, or -1 after FTP_DATA_MS. Whoever comes from elsewhere than from this address is sent
+    // away.
+    int accept(std::optional<uint32_t> only_from = {}) const;
+
+  private:
+    int listener;
+    ip_endpoint own; // with the port that the peer has to use
+};

@@ -1,0 +1,323 @@
+#include "net/ftpcli.h"
+
+#include "base/errors.h"
+#include "base/text.h"
+#include "hub/command.h"
+#include "net/ftp.h"
+#include "net/socket.h"
+#include "os/log.h"
+
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <vector>
+
+namespace {
+
+using steady = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+constexpr size_t LONGEST_REPLY = 8192;
+constexpr size_t BUFFER_SIZE = 65536;
+constexpr milliseconds REPLY_TIME(30000);
+constexpr milliseconds GREETING_TIME(10000);
+constexpr int NO_REPLY = -1;
+constexpr int BAD_ARGUMENT = 501;
+
+// Reply codes
+constexpr int ANY = 100;
+constexpr int FINAL = 200;
+constexpr int READY = 220;
+constexpr int LOGGED_IN = 230;
+constexpr int NEEDS_PASSWORD = 331;
+constexpr int REFUSED = 400;
+
+int code_of(std::string_view line) {
+    const bool begins_so =
+        line.size() >= 3 && line[0] >= '1' && line[0] <= '9' && str_is_digits(line.substr(0, 3));
+    return begins_so ? (line[0] - '0') * 100 + (line[1] - '0') * 10 + line[2] - '0' : 0;
+}
+
+// A reply of several lines begins with its code and "-", and ends with a line that has the code alone.
+int read_response(ftpcli_conn& conn, steady::time_point end) {
+    int several = 0;
+    while (true) {
+        const auto left = std::chrono::ceil<milliseconds>(end - steady::now()).count();
+        if (ftp_get_line(conn.socket, conn.reply, LONGEST_REPLY, int(std::max<int64_t>(left, 0))) < 0) {
+            return NO_REPLY;
+        }
+        const int code = code_of(conn.reply);
+        const bool goes_on = conn.reply.size() > 3 && conn.reply[3] == '-';
+        if (code != 0 && !goes_on && (several == 0 || code == several)) {
+            return code;
+        }
+        several = several == 0 && goes_on ? code : several;
+    }
+}
+
+int wait_response(ftpcli_conn& conn, int threshold) {
+    const auto end = steady::now() + REPLY_TIME;
+    int code = 0;
+    while (code >= 0 && code < threshold) {
+        code = read_response(conn, end);
+    }
+    return code;
+}
+
+// The first reply that is not below the threshold
+int process_command(ftpcli_conn& conn, const char* command, const std::string& argument, int threshold) {
+    if (conn.socket < 0) {
+        log_printf(LOG_DEBUG, "FTPCLI: process_command called on an invalid socket\n");
+        return NO_REPLY;
+    }
+    if (std::ranges::any_of(argument, is_control)) { // it would be a command of its own
+        return BAD_ARGUMENT;
+    }
+    char unread[256];
+    while (socket_receive(conn.socket, unread, sizeof unread, 0) > 0) {
+    }
+    const std::string line = command + (argument.empty() ? "" : " " + argument) + "\r\n";
+    return ftp_put_line(conn.socket, line) == 0 ? wait_response(conn, threshold) : NO_REPLY;
+}
+
+int simple_command(ftpcli_conn& conn, const char* command, const std::string& argument) {
+    const int code = process_command(conn, command, argument, FINAL);
+    return code < 0 ? -3 : code >= REFUSED ? -1 : 0;
+}
+
+int give_up(ftpcli_conn& conn, int result) {
+    log_printf(LOG_DEBUG, "FTPCLI: login failed (%d)\n", result);
+    socket_close(conn.socket);
+    conn.socket = -1;
+    return result;
+}
+
+int wait_for_greeting(ftpcli_conn& conn) {
+    const auto end = steady::now() + GREETING_TIME;
+    int code;
+    do {
+        code = read_response(conn, end);
+    } while (code >= 0 && code != READY && code != LOGGED_IN && code < REFUSED);
+    return code;
+}
+
+// One file or listing on its way. The server connects to us.
+class transfer {
+  public:
+    explicit transfer(ftpcli_conn& conn) : conn(conn) {}
+    ~transfer() { socket_close(data); }
+    transfer(const transfer&) = delete;
+    transfer& operator=(const transfer&) = delete;
+
+    int open(const char* command, const std::string& path);
+    int64_t send(const ftpcli_data& fill);
+    int64_t receive(const ftpcli_data& take);
+
+  private:
+    int no_data();
+    bool refused_meanwhile();
+    void close();
+    int outcome(); // the server's last word
+
+    ftpcli_conn& conn;
+    int data = -1;
+    std::optional<int> final_reply;
+};
+
+int transfer::open(const char* command, const std::string& path) {
+    const ftp_data_port port(conn.socket);
+    if (!port.is_open() || process_command(conn, "PORT", port.text(), FINAL) / 100 != FINAL / 100) {
+        log_printf(LOG_DEBUG, "FTPCLI: failed to create data socket\n");
+        return -4;
+    }
+    const int code = process_command(conn, command, path, ANY);
+    if (code < 0 || code >= REFUSED) {
+        log_printf(LOG_DEBUG, "FTPCLI: command (file %s) returned %d\n", path.c_str(), code);
+        return code < 0 ? -1 : -3;
+    }
+    if (code >= FINAL) {
+        final_reply = code;
+    }
+    data = port.accept();
+    return data < 0 ? -4 : 0;
+}
+
+int64_t transfer::send(const ftpcli_data& fill) {
+    std::vector<char> buffer(BUFFER_SIZE);
+    int64_t total = 0;
+    ssize_t size;
+    while ((size = fill(buffer.data(), buffer.size())) > 0) {
+        if (refused_meanwhile()) {
+            return -6;
+        }
+        if (socket_send(data, buffer.data(), size_t(size)) < 0) {
+            close();
+            return outcome() >= REFUSED ? -6 : -7;
+        }
+        total += size;
+    }
+    close();
+    const int code = outcome();
+    if (size < 0) {
+        return -5;
+    }
+    return code >= FINAL && code < REFUSED ? total : -6;
+}
+
+bool transfer::refused_meanwhile() {
+    if (final_reply || !socket_readable(conn.socket, 0)) {
+        return false;
+    }
+    const int code = wait_response(conn, ANY);
+    if (code < 0 || code >= FINAL) {
+        final_reply = code;
+    }
+    return code < 0 || code >= REFUSED;
+}
+
+int transfer::no_data() {
+    console_printf("Timeout waiting for data\r\n");
+    log_printf(LOG_DEBUG, "FTPCLI: ftpcli_xfer: timed out waiting for data\n");
+    return refused_meanwhile() ? -6 : -7;
+}
+
+int64_t transfer::receive(const ftpcli_data& take) {
+    std::vector<char> buffer(BUFFER_SIZE);
+    int64_t total = 0;
+    size_t filled = 0;
+    bool more = true;
+    while (more) {
+        const ssize_t got = socket_receive(data, buffer.data() + filled, buffer.size() - filled, FTP_DATA_MS);
+        if (got < 0 && sys::error() == sys::eagain) {
+            return no_data();
+        }
+        more = got > 0;
+        filled += more ? size_t(got) : 0;
+        if (filled == buffer.size() || (!more && filled > 0)) {
+            if (take(buffer.data(), filled) < 0) {
+                console_printf("Write to disk failed\r\n");
+                close();
+                outcome();
+                return -6;
+            }
+            total += int64_t(filled);
+            filled = 0;
+        }
+    }
+    close();
+    if (const int code = outcome(); code >= REFUSED) {
+        log_printf(LOG_DEBUG, "FTPCLI: Got response %d\n", code);
+    }
+    return total;
+}
+
+void transfer::close() {
+    socket_close(data);
+    data = -1;
+}
+
+int transfer::outcome() {
+    if (!final_reply) {
+        final_reply = wait_response(conn, FINAL);
+    }
+    return *final_reply;
+}
+
+} // namespace
+
+int ftpcli_connect(ftpcli_conn& conn, uint32_t address, const std::string& user,
+                   const std::string& password) {
+    conn.socket = socket_connect({address, conn.port});
+    if (conn.socket < 0) {
+        log_printf(LOG_DEBUG, "FTPCLI: connection failed (%d/%s)\n", sys::error(),
+                   sys::error_text(sys::error()));
+        return -1;
+    }
+    int code = wait_for_greeting(conn);
+    if (code < 0 || code >= REFUSED) {
+        return give_up(conn, code < 0 ? -1 : -2);
+    }
+    if (code == READY) {
+        code = process_command(conn, "USER", user, FINAL);
+        if (code != LOGGED_IN && code != NEEDS_PASSWORD) {
+            return give_up(conn, -2);
+        }
+    }
+    if (code == NEEDS_PASSWORD && process_command(conn, "PASS", password, FINAL) != LOGGED_IN) {
+        return give_up(conn, -3);
+    }
+    return 0;
+}
+
+int ftpcli_quit(ftpcli_conn& conn) {
+    if (conn.socket >= 0) {
+        process_command(conn, "QUIT", "", FINAL);
+        socket_close(conn.socket);
+        conn.socket = -1;
+    }
+    return 0;
+}
+
+int ftpcli_delete(ftpcli_conn& conn, const std::string& path) {
+    return simple_command(conn, "DELE", path);
+}
+
+int ftpcli_rmdir(ftpcli_conn& conn, const std::string& path) {
+    return simple_command(conn, "RMD", path);
+}
+
+int ftpcli_mkdir(ftpcli_conn& conn, const std::string& path) {
+    return simple_command(conn, "MKD", path);
+}
+
+int ftpcli_cwd(ftpcli_conn& conn, const std::string& path) {
+    return simple_command(conn, "CWD", path);
+}
+
+int ftpcli_type(ftpcli_conn& conn, const std::string& letter) {
+    return simple_command(conn, "TYPE", letter);
+}
+
+int ftpcli_pwd(ftpcli_conn& conn, std::string& folder) {
+    const int result = simple_command(conn, "PWD", "");
+    if (result == 0) {
+        folder = conn.reply.substr(std::min<size_t>(4, conn.reply.size()));
+    }
+    return result;
+}
+
+int64_t ftpcli_xfer(ftpcli_conn& conn, const std::string& path, bool store, const ftpcli_data& function) {
+    transfer file(conn);
+    if (const int result = file.open(store ? "STOR" : "RETR", path); result != 0) {
+        return result;
+    }
+    return store ? file.send(function) : file.receive(function);
+}
+
+int ftpcli_dir(ftpcli_conn& conn, bool names_only, const std::string& path,
+               const std::function<void(const std::string& line)>& take_line) {
+    transfer listing(conn);
+    if (const int result = listing.open(names_only ? "NLST" : "LIST", path); result != 0) {
+        return result;
+    }
+    std::string text;
+    const auto take_whole_lines = [&] {
+        size_t start = 0;
+        for (size_t end; (end = text.find('\n', start)) != text.npos; start = end + 1) {
+            std::string line = text.substr(start, end - start);
+            if (str_strip_right_set(line, "\r") > 0) {
+                take_line(line);
+            }
+        }
+        text.erase(0, start);
+    };
+    const int64_t result = listing.receive([&](const char* data, size_t size) {
+        text.append(data, size);
+        std::ranges::replace(text, '\\', '/');
+        take_whole_lines();
+        return text.size() < LONGEST_REPLY ? ssize_t(size) : -1;
+    });
+    text += '\n';
+    take_whole_lines();
+    return int(std::min<int64_t>(result, 0));
+}

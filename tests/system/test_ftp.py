@@ -1,0 +1,141 @@
+import ftplib
+import io
+import os
+import socket
+import subprocess
+import unittest
+
+from unit import PATIENCE, Unit, put, receive_all
+
+
+class FtpTest(unittest.TestCase):
+    def log_in(self, unit, user="op", password="pw"):
+        client = self.enterContext(ftplib.FTP())
+        client.connect("127.0.0.1", unit.port(21), PATIENCE)
+        client.login(user, password)
+        return client
+
+
+def refusal(call, *arguments):
+    try:
+        return call(*arguments)
+    except ftplib.Error as error:
+        return str(error)
+
+
+def read(client, path):
+    content = io.BytesIO()
+    client.retrbinary("RETR " + path, content.write)
+    return content.getvalue()
+
+
+class Server(FtpTest):
+    @classmethod
+    def setUpClass(cls):
+        cls.unit = cls.enterClassContext(Unit())
+
+    def test_answers_before_the_login(self):
+        with self.unit.connect(21) as client:
+            client.sendall(b"PASS x\r\nLIST\r\nabor\r\nACCT x\r\nFOO\r\nPORT\r\nnoop\r\n" + b"X" * 5000 +
+                           b"\r\nQUIT\r\n")
+            self.assertEqual(receive_all(client).decode().split("\r\n"), [
+                "220  KWV FTP SERVER READY TYPE HELP FOR HELP ",
+                "503 Bad sequence of commands.",
+                "530 Not logged in.",
+                "502 Command not implemented.",
+                "202 Command not implemented, superfluous at this site.",
+                "502 Command not implemented.",
+                "501 Syntax error in parameters or arguments.",
+                "200 Command okay.",
+                "500 Syntax error, command unrecognized or malformed",
+                "221 Service closing control connection. Bye...", ""])
+
+    def test_files_go_in_and_out(self):
+        content = os.urandom(1_000_000)
+        url = f"ftp://127.0.0.1:{self.unit.port(21)}/film.bin"
+        for mode in ([], ["-P", "-"]):
+            subprocess.run(["curl", "-sS", *mode, "-T", "-", url], input=content, check=True)
+            self.assertEqual(subprocess.run(["curl", "-sS", *mode, url], capture_output=True).stdout, content)
+
+    def test_data_goes_to_the_client_alone(self):
+        client = self.log_in(self.unit)
+        with socket.create_server(("127.0.0.1", 0)) as listener:
+            port = listener.getsockname()[1]
+            client.sendcmd(f"PORT 10,0,0,9,{port >> 8},{port & 255}")
+            client.putcmd("NLST")
+            data, _ = listener.accept()
+            with data:
+                self.assertIn(b"etc\r\n", receive_all(data))
+            self.assertEqual(client.getmultiline()[:3] + client.getmultiline()[:3], "150226")
+        self.assertEqual(refusal(client.sendcmd, "PORT 10,0,0,9,256,1")[:3], "504")
+
+    def test_secrets_stay(self):
+        client = self.log_in(self.unit)
+        client.cwd("etc")
+        client.storbinary("STOR PROFILES", io.BytesIO(b"secret"))
+        for command in ("RETR PROFILES", "RETR ../frm_data/x", "RNFR PROFILES", "RNFR /mdd0/etc"):
+            self.assertEqual(refusal(client.sendcmd, command),
+                             "550 Requested action not taken - permission denied")
+        self.assertEqual(refusal(client.storbinary, "STOR /device/DH0", io.BytesIO(bytes(512)))[:3], "550")
+
+    def test_a_broken_upload_leaves_the_old_file(self):
+        client = self.log_in(self.unit)
+        client.storbinary("STOR kept", io.BytesIO(b"old"))
+        client.sendcmd("PORT 127,0,0,1,0,1")  # where nobody listens
+        self.assertEqual(refusal(client.voidcmd, "STOR kept")[:3], "150")
+        self.assertEqual(refusal(client.voidresp)[:3], "425")
+        data = client.transfercmd("STOR kept")
+        data.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, b"\1\0\0\0\0\0\0\0")
+        data.sendall(b"new")
+        data.close()  # at once, and not as one ends a file
+        self.assertEqual(refusal(client.voidresp)[:3], "552")
+        self.assertEqual(read(client, "kept"), b"old")
+
+    def test_renames_what_was_named(self):
+        client = self.log_in(self.unit)
+        client.mkd("one")
+        client.mkd("two")
+        client.storbinary("STOR one/a", io.BytesIO(b"a"))
+        client.cwd("one")
+        client.sendcmd("RNFR a")
+        client.cwd("../two")
+        client.voidcmd("RNTO b")
+        self.assertEqual(read(client, "b"), b"a")
+        self.assertEqual(refusal(client.sendcmd, "RNTO b")[:3], "503")
+
+    def test_the_console_has_a_client(self):
+        self.log_in(self.unit).storbinary("STOR there", io.BytesIO(b"\r\nbytes\n"))
+        answer = self.unit.console("ftp", "open localhost op pw", "get there /mdd0/here", "put /mdd0/here again",
+                                   "ls", "put /mdd0/etc/PROFILES x", "get one", "bye")
+        self.assertEqual(read(self.log_in(self.unit), "again"), b"\r\nbytes\n")
+        self.assertIn("\r\nagain\r\n", answer)
+        self.assertIn("/mdd0/etc/PROFILES: Permission denied", answer)
+        self.assertIn("Two arguments required \r\n", answer)
+
+
+class Accounts(FtpTest):
+    def test_users_reach_their_folders_only(self):
+        with Unit() as unit:
+            client = self.log_in(unit)
+            client.mkd("pub")
+            client.mkd("pub/in")
+            client.storbinary("STOR pub/a", io.BytesIO(b"a"))
+            unit.stop()
+            put(unit, {"etc/USERS.INI": b"[FTP]\r\npath=mdd0/pub -r\r\npath=mdd0/pub/in -rw\r\nop=my secret\r\n"})
+            unit.start()
+            self.assertEqual(refusal(self.log_in, unit, "op", "my")[:3], "530")
+            client = self.log_in(unit, "op", "my secret")
+            self.assertEqual(client.pwd(), "/mdd0/pub")
+            self.assertEqual(read(client, "a"), b"a")
+            client.storbinary("STOR in/b", io.BytesIO(b"b"))
+            for command in ("RETR /mdd0/pub/../etc/USER.DB", "CWD /mdd0/pub/..", "CDUP", "RNFR a", "DELE a",
+                            "NLST /", "SIZE ../index.html"):
+                self.assertEqual(refusal(client.sendcmd, command),
+                                 "550 Requested action not taken - permission denied", command)
+            client.sendcmd("RNFR in/b")
+            self.assertEqual(refusal(client.sendcmd, "RNTO b")[:3], "550")
+            self.assertEqual(client.nlst("in"), ["b"])
+
+
+if __name__ == "__main__":
+    unittest.main()
