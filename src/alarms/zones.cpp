@@ -31,7 +31,6 @@ constexpr uint32_t armed_by_state[] = {ARMED_UNSET, ARMED_SET,      ARMED_OVERRI
 
 using zone_numbers = sv_array<uint32_t, ZONES>; // a source for each zone; 0: none
 zone_numbers modes, base, or_first, or_second, and_also, and_not;
-std::atomic<uint32_t> zone_active;
 uint32_t alarms = 0; // with the zone that sets the site
 
 struct source_kind {
@@ -112,7 +111,7 @@ void evaluate() {
         return;
     }
     const uint32_t shown = found & ~contact;
-    if (zone_active.exchange(shown) != shown) {
+    if (active_zones.exchange(shown) != shown) {
         sysvar_changed("zone_active");
     }
     const uint32_t changed = std::exchange(alarms, found) ^ found;
@@ -139,7 +138,7 @@ void zones_init() {
         {"zone_or_2", or_second, 0, zones_evaluate},
         {"zone_and", and_also, 0, zones_evaluate},
         {"zone_not", and_not, 0, zones_evaluate},
-        {"zone_active", zone_active, SV_READ_ONLY | SV_NO_STORE},
+        {"zone_active", active_zones, SV_READ_ONLY | SV_NO_STORE},
         {"alm_zones", sv_get([] { return uint32_t(ZONES); }), SV_NO_STORE},
     });
     detectors_init();

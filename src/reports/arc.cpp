@@ -56,7 +56,8 @@ std::atomic<uint32_t> reporting;
 sv_text<256> nat_address;
 std::atomic<uint16_t> nat_port;
 std::atomic<uint32_t> retries_in_a_row, most_retries, retry_minutes, retry_seconds, long_retry_minutes;
-std::atomic<uint32_t> hangup, entry_time, exit_time, exit_relay;
+std::atomic<uint32_t> hangup, entry_time, exit_time, exit_relay; // for those who ask for them
+std::atomic<uint32_t> sequence_seconds, sequence_seconds_before;
 sv_text<32, int(ZONES)> levels;
 
 enum event_list {
@@ -469,6 +470,8 @@ void arc_init() {
         {"alarm_entry_time", entry_time, 30},
         {"alarm_exit_time", exit_time, 30},
         {"alarm_exit_relay", exit_relay, 0},
+        {"alarm_sequence_duration", sequence_seconds, 0},
+        {"alarm_sequence_pre", sequence_seconds_before, 0},
     });
 }
 

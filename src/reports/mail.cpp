@@ -13,7 +13,7 @@
 #include "os/log.h"
 #include "os/task.h"
 #include "pictures/jfif.h"
-#include "reports/addresses.h"
+#include "reports/ownaddresses.h"
 #include "reports/smtp.h"
 #include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
@@ -235,7 +235,7 @@ void test_changed() {
     if (test == TEST_WANTED) {
         post({{.subject = "EMAIL test message",
                .text = "Testing email settings<br>\r\n" + site_line() + "SMTP Client version: 010<br>\r\n" +
-                       zqnet_addresses_html(),
+                       own_address_lines(),
                .message_id = "System test"},
               true});
     }

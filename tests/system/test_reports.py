@@ -146,6 +146,21 @@ class Cameras(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: server.sessions and server.sessions[0][-1] == "QUIT"))
             self.assertIn("System-Exception: Camera fail 2 at", "\n".join(server.sessions[0]))
 
+    def test_a_start_is_told(self):
+        with Unit(*NO_CAMERAS) as unit:
+            unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1",
+                         "svars smtp_recipient a@x.org", "svars smtp_enabled 1", "svars alm_responder 9000",
+                         "svars alarm_host0 127.0.0.1", "svars alarm_profile0 ether", "svars alarm_reporting 24")
+            unit.stop()
+            with MailServer(unit.port(25)) as server:
+                unit.start()
+                self.assertTrue(becomes_true(lambda: server.sessions and server.sessions[0][-1] == "QUIT"))
+            self.assertIn("Subject: System startup", server.sessions[0])
+            with socket.create_server(("127.0.0.1", unit.port(9000))) as centre:  # later than the first attempt
+                centre.settimeout(PATIENCE)
+                with centre.accept()[0] as connection:
+                    self.assertIn("Restart code : 103", receive_all(connection).decode())
+
 
 if __name__ == "__main__":
     unittest.main()

@@ -1,4 +1,4 @@
-#include "reports/addresses.h"
+#include "reports/ownaddresses.h"
 
 #include "base/ip4.h"
 #include "hub/config.h"
@@ -33,7 +33,7 @@ std::string port_lines(int port, const port_addresses& fixed) {
 
 } // namespace
 
-std::string zqnet_addresses_html() {
+std::string own_address_lines() {
     const boot_data site = boot_data_in_force();
     const port_addresses ports[] = {{site.eth0_ip, site.eth0_gateway, site.eth0_subnet},
                                     {site.eth1_ip, site.eth1_gateway, site.eth1_subnet}};

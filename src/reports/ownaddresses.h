@@ -3,4 +3,4 @@
 #include <string>
 
 // Where the unit is in the network, as lines of a mail.
-std::string zqnet_addresses_html();
+std::string own_address_lines();
