@@ -263,6 +263,67 @@ ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoi
     return sendmsg(socket, &message, MSG_NOSIGNAL);
 }
 
+std::span<host_datagram> host_datagram_buffer::receive(int socket) {
+    constexpr size_t LONGEST = 2048; // a longer one is cut
+    bytes.resize(MOST * LONGEST);
+    std::array<mmsghdr, MOST> messages{};
+    std::array<iovec, MOST> pieces;
+    std::array<sockaddr_in, MOST> names;
+    for (size_t i = 0; i < MOST; ++i) {
+        pieces[i] = {bytes.data() + i * LONGEST, LONGEST};
+        messages[i].msg_hdr.msg_iov = &pieces[i];
+        messages[i].msg_hdr.msg_iovlen = 1;
+        messages[i].msg_hdr.msg_name = &names[i];
+        messages[i].msg_hdr.msg_namelen = sizeof names[i];
+    }
+    const int count = recvmmsg(socket, messages.data(), MOST, MSG_DONTWAIT, nullptr);
+    for (int i = 0; i < count; ++i) {
+        found[size_t(i)] = {from_host(names[size_t(i)]),
+                            {bytes.data() + size_t(i) * LONGEST, messages[size_t(i)].msg_len}};
+    }
+    return std::span(found).first(size_t(std::max(count, 0)));
+}
+
+int host_socket_send_many(int socket, std::span<const datagram_pieces> datagrams, ip_endpoint to,
+                          uint32_t from) {
+    constexpr size_t MOST = 64;
+    std::array<mmsghdr, MOST> messages{};
+    std::array<std::array<iovec, std::tuple_size_v<datagram_pieces>>, MOST> pieces;
+    sockaddr_in name = to_host(to);
+    source_address source(from);
+    const size_t count = std::min(datagrams.size(), MOST);
+    for (size_t i = 0; i < count; ++i) {
+        std::ranges::transform(datagrams[i], pieces[i].begin(), [](std::string_view piece) {
+            return iovec{const_cast<char*>(piece.data()), piece.size()};
+        });
+        msghdr& message = messages[i].msg_hdr;
+        message.msg_name = &name;
+        message.msg_namelen = sizeof name;
+        message.msg_iov = pieces[i].data();
+        message.msg_iovlen = pieces[i].size();
+        source.put_into(message);
+    }
+    return sendmmsg(socket, messages.data(), unsigned(count), MSG_DONTWAIT | MSG_NOSIGNAL);
+}
+
+int host_socket_receive_buffer(int socket, int bytes) {
+    const int forced = set_option(socket, SOL_SOCKET, SO_RCVBUFFORCE, bytes); // needs the right to it
+    return forced == 0 ? 0 : set_option(socket, SOL_SOCKET, SO_RCVBUF, bytes);
+}
+
+int host_path_mtu(uint32_t address) {
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const sockaddr_in name = to_host({address, 1});
+    int mtu = -1;
+    socklen_t size = sizeof mtu;
+    if (connect(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name) != 0 ||
+        getsockopt(socket, IPPROTO_IP, IP_MTU, &mtu, &size) != 0) {
+        mtu = -1;
+    }
+    close(socket);
+    return mtu;
+}
+
 int host_socket_wait(int socket, uint32_t events, int timeout_ms) {
     pollfd entry{socket, 0, 0};
     entry.events = short((events & SOCKET_READ ? POLLIN : 0) | (events & SOCKET_WRITE ? POLLOUT : 0) |

@@ -4,6 +4,7 @@
 // Addresses and ports are in host byte order. A call that fails returns -1 and leaves the cause in
 // host_socket_cause().
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -62,6 +63,28 @@ ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoi
 inline constexpr uint32_t SOCKET_READ = 1;
 inline constexpr uint32_t SOCKET_WRITE = 2;
 inline constexpr uint32_t SOCKET_GONE = 4; // the peer has closed its end, or the connection broke
+
+// Datagrams by the dozen: one call takes or sends many of them.
+struct host_datagram {
+    ip_endpoint from;
+    std::span<const uint8_t> data;
+};
+class host_datagram_buffer { // of one reader
+  public:
+    static constexpr size_t MOST = 64;
+
+    // What waits, valid until the next call; nothing when none waits, or the call fails.
+    std::span<host_datagram> receive(int socket);
+
+  private:
+    std::vector<uint8_t> bytes;
+    std::array<host_datagram, MOST> found;
+};
+using datagram_pieces = std::array<std::string_view, 3>;
+int host_socket_send_many(int socket, std::span<const datagram_pieces> datagrams, ip_endpoint to,
+                          uint32_t from = 0); // how many of them have gone
+int host_socket_receive_buffer(int socket, int bytes);
+int host_path_mtu(uint32_t address); // of the interface towards it, or -1
 
 // Waits until one of the events is there and returns those that are; 0 after the time, -1 for a bad socket.
 int host_socket_wait(int socket, uint32_t events, int timeout_ms);

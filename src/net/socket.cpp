@@ -265,6 +265,35 @@ ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& 
     }
 }
 
+std::span<const host_datagram> socket_receive_many(int socket, host_datagram_buffer& buffer, int timeout_ms) {
+    std::span<host_datagram> found = buffer.receive(socket);
+    if (found.empty() && host_socket_wait(socket, SOCKET_READ, timeout_ms) > 0) {
+        found = buffer.receive(socket);
+    }
+    ip_endpoint local;
+    if (found.empty() || !socket_local(socket, local)) {
+        return {};
+    }
+    const auto refused = std::ranges::remove_if(
+        found, [&local](const host_datagram& datagram) { return !permitted(datagram.from, local.port, true); });
+    return found.first(found.size() - refused.size());
+}
+
+size_t socket_send_many(int socket, std::span<const datagram_pieces> datagrams, ip_endpoint to) {
+    if (loopback(to.address) && !host_port(to.port, to.port)) {
+        return 0;
+    }
+    return size_t(std::max(host_socket_send_many(socket, datagrams, to, source_towards(to.address)), 0));
+}
+
+int socket_path_mtu(uint32_t address) {
+    return host_path_mtu(address);
+}
+
+void socket_receive_buffer(int socket, int bytes) {
+    host_socket_receive_buffer(socket, bytes);
+}
+
 int OS_SOCK_IS_CONNECTED(int socket) {
     return socket >= 0 && host_socket_wait(socket, SOCKET_GONE, 0) == 0;
 }

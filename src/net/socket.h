@@ -49,6 +49,15 @@ ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& 
 // Answers a datagram. Its sender's port is no nominal one, so socket_send_to() would miss it on this host.
 ssize_t socket_reply(int socket, const void* data, size_t size, ip_endpoint from);
 
+// Many datagrams in one call. What the buffer gives is valid until it is used again; nothing has come in the
+// time, or the firewall let nothing through, when it is empty.
+std::span<const host_datagram> socket_receive_many(int socket, host_datagram_buffer& buffer, int timeout_ms);
+
+// How many of them there was room for. It doesn't wait.
+size_t socket_send_many(int socket, std::span<const datagram_pieces> datagrams, ip_endpoint to);
+int socket_path_mtu(uint32_t address); // of the interface towards it, or -1
+void socket_receive_buffer(int socket, int bytes); // what may wait there
+
 // 1 until the other side has closed its end, even with unread bytes waiting.
 int OS_SOCK_IS_CONNECTED(int socket);
 int socket_wait(int socket, uint32_t events, int timeout_ms); // as host_socket_wait()

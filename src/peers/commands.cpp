@@ -74,8 +74,3 @@ int ip_stream_capability_request(const std::string& host, int camera, std::strin
     const peer_capability_request asked{uint32_t(camera), own_sender()};
     return ask(host, IP_STREAMS_CAPABILITY_REQ, bytes(asked), capability);
 }
-
-int ip_stream_keep_alive(const std::string& host) {
-    char answer = 0;
-    return exchange(host, IP_STREAMS_KEEP_ALIVE, bytes(own_sender()), {&answer, 1});
-}

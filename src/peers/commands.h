@@ -12,5 +12,3 @@ peer_sender own_sender(); // this unit
 // The capability is what the other unit tells of its camera: empty when it has none, or refuses.
 int ip_stream_request(const std::string& host, const stream_request_record& request, std::string& capability);
 int ip_stream_capability_request(const std::string& host, int camera, std::string& capability);
-
-int ip_stream_keep_alive(const std::string& host);

@@ -4,8 +4,9 @@
 #include "net/socket.h"
 #include "os/log.h"
 #include "peers/commands.h"
+#include "peers/datagrams.h"
 #include "peers/remotecameras.h"
-#include "pictures/picture.h"
+#include "pictures/imgrequest.h"
 
 #include <algorithm>
 #include <cstring>
@@ -18,7 +19,8 @@ constexpr int CONNECT_MS = 5000;
 constexpr auto FIRST_PICTURE = 20s, NEXT_PICTURE = 10s; // then the connection is given up
 constexpr auto PAUSE = 1s, PAUSE_AFTER_FAILURE = 5s;
 constexpr auto SILENCE = 5s; // of a stream before it is asked for again
-constexpr auto FULL_TIME = 5s;
+constexpr auto FULL_TIME = 5s; // that a connection waits for room in the stream
+constexpr auto DATAGRAM_SILENCE = 15s;
 
 struct picture_start {
     data_message message;
@@ -29,7 +31,7 @@ struct picture_start {
 
 peer_link::peer_link(std::string host, stream_type type) : host(std::move(host)), type(type) {
     requests.start("str_req", [this] { return send_requests(); });
-    zqthread_create("tcp_str_" + this->host, [this] { receive(); });
+    zqthread_create((type == STREAM_UDP_TYPE ? "udp_str_" : "tcp_str_") + this->host, [this] { receive(); });
 }
 
 void peer_link::open(stream_record& opened) {
@@ -106,56 +108,76 @@ void peer_link::receive() {
             std::unique_lock guard(lock);
             changed.wait(guard, [this] { return stream != nullptr; });
         }
-        const int socket = connect();
-        if (socket < 0) {
+        uint32_t address = 0;
+        if (net_resolve(host.c_str(), address) != resolve_status::found) {
+            tell_fault("nobody knows the address of " + host);
             pause(PAUSE_AFTER_FAILURE);
-            continue;
+        } else if (type == STREAM_UDP_TYPE) {
+            read_datagrams(address);
+        } else {
+            read_connection(address);
         }
-        log_printf(LOG_DEBUG, "IP_STREAMS: stream_read_task(%s) connected\n", host.c_str());
-        set_connected(true);
-        read_pictures(socket);
-        set_connected(false);
-        socket_close(socket);
-        log_printf(LOG_DEBUG, "IP_STREAMS: stream_read_task(%s) connection closed\n", host.c_str());
         pause(PAUSE);
     }
 }
 
-int peer_link::connect() {
-    uint32_t address = 0;
-    if (net_resolve(host.c_str(), address) != resolve_status::found) {
-        tell_fault("nobody knows the address of " + host);
-        return -1;
-    }
+void peer_link::read_connection(uint32_t address) {
     const int socket = socket_connect({address, PEER_PICTURE_PORT}, CONNECT_MS);
     if (socket < 0) {
         tell_fault(host + " can't be reached");
+        pause(PAUSE_AFTER_FAILURE);
+        return;
     }
-    return socket;
-}
-
-void peer_link::read_pictures(int socket) {
+    set_connected(true);
     auto last_sign = os_clock::now();
     os_clock::duration patience = FIRST_PICTURE;
-    block_reader reader([this](std::vector<uint8_t>& message) { deliver(message); });
-    while (is_wanted() && os_clock::now() - last_sign < patience) {
+    block_reader reader([this](std::vector<uint8_t>& message) { deliver(message, FULL_TIME); });
+    while (is_wanted() && os_clock::now() - last_sign < patience && reader.skipped() == 0) {
         const std::span<uint8_t> room = reader.room();
         const ssize_t size = socket_receive(socket, room.data(), room.size(), 1000);
         if (size == 0 || (size < 0 && sys::error() != sys::eagain)) {
-            return;
+            break;
         }
         if (size > 0) {
             reader.filled(size_t(size));
-            if (reader.skipped() > 0) {
-                return; // the other side speaks something else
-            }
             last_sign = os_clock::now();
             patience = NEXT_PICTURE;
         }
     }
+    set_connected(false);
+    socket_close(socket);
 }
 
-void peer_link::deliver(std::vector<uint8_t>& message) {
+void peer_link::read_datagrams(uint32_t address) {
+    const auto start = os_clock::now();
+    block_reader reader([this](std::vector<uint8_t>& message) { deliver(message, {}); });
+    const datagram_source source(address, {[&reader](std::span<const uint8_t> bytes) { reader.add(bytes); },
+                                           [this, &reader] {
+                                               reader.restart();
+                                               lose_pictures();
+                                           }});
+    set_connected(true);
+    while (is_wanted() && os_clock::now() - std::max(start, source.last_sign()) < DATAGRAM_SILENCE) {
+        pause(PAUSE);
+    }
+    set_connected(false);
+}
+
+// Their readers go on with pictures that a decoder can begin with.
+void peer_link::lose_pictures() {
+    std::vector<stream_key> all;
+    {
+        std::lock_guard guard(lock);
+        for (const auto& [key, wanted] : streams) {
+            all.push_back(key);
+        }
+    }
+    for (const auto& [camera, number] : all) {
+        imgrequest_picture_lost(int(camera), int(number));
+    }
+}
+
+void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patience) {
     picture_start start{};
     if (message.size() < sizeof start) {
         return;
@@ -167,11 +189,15 @@ void peer_link::deliver(std::vector<uint8_t>& message) {
         return;
     }
     wanted->second.last_sign = os_clock::now();
-    const auto end = wanted->second.last_sign + FULL_TIME;
-    while (stream && stream_put(stream, message) < 0 && os_clock::now() < end) {
+    const auto end = wanted->second.last_sign + patience;
+    bool taken = false;
+    while (stream && !(taken = stream_put(stream, message) > 0) && os_clock::now() < end) {
         changed.wait_for(guard, 10ms);
     }
     guard.unlock();
+    if (!taken) {
+        imgrequest_picture_lost(start.header.cam, int(start.message.stream));
+    }
     const bool has_picture = start.header.size > 0;
     camera_set_fault(start.header.cam, has_picture ? "" : host + " gets no picture of it");
 }
@@ -226,6 +252,9 @@ bool peer_link::send_next() {
     }
     guard.lock();
     const auto asked = streams.find(key);
+    if (!done) {
+        camera_set_fault(int(key.first), host + " can't be reached");
+    }
     if (asked == streams.end()) {
         return done;
     }

@@ -42,11 +42,12 @@ class peer_link {
 
     bool is_wanted();
     void receive(); // the link's thread
-    int connect();
-    void read_pictures(int socket);
+    void read_connection(uint32_t address);
+    void read_datagrams(uint32_t address);
     void pause(os_clock::duration time);
     void set_connected(bool connected);
-    void deliver(std::vector<uint8_t>& message);
+    void deliver(std::vector<uint8_t>& message, os_clock::duration patience);
+    void lose_pictures();
 
     soon_task::duration send_requests();
     void mark_silent();

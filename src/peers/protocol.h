@@ -10,6 +10,8 @@
 
 inline constexpr uint16_t PEER_COMMAND_PORT = 50002;
 inline constexpr uint16_t PEER_PICTURE_PORT = 50000;
+inline constexpr uint16_t PEER_DATAGRAM_PORT = 39000; // pictures, to the unit that asked for them
+inline constexpr uint16_t PEER_RESEND_PORT = 39001;   // what it has got, and what is missing
 
 using mac_address = std::array<uint8_t, 6>;
 
@@ -47,5 +49,16 @@ struct peer_capability_request {
     peer_sender sender;
 };
 static_assert(sizeof(peer_capability_request) == 12);
+
+struct peer_resend { // as one datagram
+    peer_command head;
+    uint32_t source;   // of the pictures
+    uint32_t position; // in the stream, its lower 24 bits
+    int32_t length;    // to send again; or one of those below
+    peer_sender sender;
+};
+static_assert(sizeof(peer_resend) == 32);
+inline constexpr int32_t RESEND_NOTHING = 0; // all before the position has come
+inline constexpr int32_t RESEND_NEVER = -1;  // nobody receives it any more
 
 using peer_text_reply = std::array<char, 512>; // a text and zeros; empty when the command was refused

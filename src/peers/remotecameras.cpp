@@ -112,6 +112,7 @@ int value_of(std::string_view capability, std::string_view key) {
 void remote_cameras_init() {
     create_sysvar(SV_IMAGE, {"enable_udp_streams", by_datagrams, [] { updater.run_soon(); }});
     stream_set_transport(STREAM_TCP, {open_link, close_link});
+    stream_set_transport(STREAM_UDP_TYPE, {open_link, close_link});
     camera_source_hook_add([] { updater.run_soon(); });
 }
 

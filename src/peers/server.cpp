@@ -6,6 +6,7 @@
 #include "os/log.h"
 #include "peers/owner.h"
 #include "peers/serving.h"
+#include "peers/udpserver.h"
 #include "pictures/picture.h"
 #include "video/cameras.h"
 
@@ -56,8 +57,13 @@ void answer_stream_request(const command& from) {
     log_printf(LOG_DEBUG, "IP_STREAMS: camera %d->%d, stream %d, state %d, flags 0x%08X%s\n",
                int(request.server_camera), int(request.source_camera), int(request.stream),
                int(request.state), request.flags, capability.empty() ? ", refused" : "");
-    if (!capability.empty()) {
-        serving_request(request.flags & STREAM_UDP ? peer_transport::udp : peer_transport::tcp, request);
+    if (capability.empty()) {
+        return;
+    }
+    const bool by_datagrams = request.flags & STREAM_UDP;
+    serving_request(by_datagrams ? peer_transport::udp : peer_transport::tcp, request);
+    if (by_datagrams) {
+        udp_server_client(from.connection.peer.address);
     }
 }
 
@@ -67,7 +73,9 @@ void answer_capability_request(const command& from) {
 }
 
 void answer_keep_alive(const command& from) {
-    socket_send(from.connection.socket, "", 1, COMMAND_MS);
+    if (socket_send(from.connection.socket, "", 1, COMMAND_MS) == 1) {
+        udp_server_client(from.connection.peer.address);
+    }
 }
 
 struct command_row {
@@ -166,6 +174,7 @@ void serve_pictures(daemon_connection& connection) {
 
 void peer_server_init() {
     peer_owner_init();
+    udp_server_init();
     daemon_serve("unit_commands", serve_command);
     daemon_serve("unit_pictures", serve_pictures);
 }
