@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "base/format.h"
+#include "net/firewall.h"
 #include "os/log.h"
 
 #include <algorithm>
@@ -57,11 +58,21 @@ int ftp_put_line(int socket, std::string_view text) {
 }
 
 ftp_data_port::ftp_data_port(int control) : listener(socket_listen_beside(control)) {
-    socket_local(control, own);
-    own.port = socket_host_port(listener);
+    ip_endpoint local;
+    if (socket_local(control, own) && socket_local(listener, local)) {
+        own.port = socket_host_port(listener);
+        const int place = firewall_open_port(local.port);
+        opened = place >= 0 ? local.port : 0;
+        if (place == -2) {
+            log_printf(LOG_DEBUG, "F_SERVER: Failed to open port %d in firewall\n", local.port);
+        }
+    }
 }
 
 ftp_data_port::~ftp_data_port() {
+    if (opened != 0) {
+        firewall_close_port(opened);
+    }
     socket_close(listener);
 }
 

@@ -16,7 +16,7 @@ inline constexpr int FTP_DATA_MS = 30000; // how long both sides wait for data, 
 int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms);
 int ftp_put_line(int socket, std::string_view text); // as it is; 0 or -1
 
-// Listens for one data connection of the peer of a control connection.
+// Listens for one data connection of the peer of a control connection. Meanwhile the firewall lets it in.
 class ftp_data_port {
   public:
     explicit ftp_data_port(int control);
@@ -33,5 +33,6 @@ class ftp_data_port {
 
   private:
     int listener;
-    ip_endpoint own; // with the port that the peer has to use
+    ip_endpoint own;     // with the port that the peer has to use
+    uint16_t opened = 0; // in the firewall
 };

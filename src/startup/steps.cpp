@@ -64,8 +64,9 @@
 #include "reports/arc.h"
 #include "reports/mail.h"
 #include "reports/unitreports.h"
-#include "services/sms.h"
 #include "services/ftpserver.h"
+#include "services/sms.h"
+#include "services/webcam.h"
 #include "startup/wdogservice.h"
 #include "store/allocation.h"
 #include "store/storecgi.h"
@@ -344,6 +345,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, profiles_init},
     {0, normal, record_profiles_init},
     {0, normal, mail_init},
+    {0, normal, webcam_init},
     {0, normal, arc_init},
     {0, normal, site_state_init},
     {0, normal, grelay_init},
@@ -406,6 +408,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, arc_start},
     {0, normal, unit_reports_start},
     {0, normal, sms_start},
+    {0, normal, webcam_start},
     {0, normal, camera_reports_start},
     {0, always, housekeeping_start},
 };

@@ -4,8 +4,9 @@ import os
 import socket
 import subprocess
 import unittest
+import urllib.parse
 
-from unit import PATIENCE, Unit, put, receive_all
+from unit import PATIENCE, Unit, becomes_true, put, receive_all
 
 
 class FtpTest(unittest.TestCase):
@@ -111,6 +112,18 @@ class Server(FtpTest):
         self.assertIn("\r\nagain\r\n", answer)
         self.assertIn("/mdd0/etc/PROFILES: Permission denied", answer)
         self.assertIn("Two arguments required \r\n", answer)
+
+    def test_pictures_go_onto_a_server(self):
+        client = self.log_in(self.unit)
+        client.mkd("web")  # a part of the way is there already
+        settings = {"server": "localhost", "username": "op", "password": "pw", "dir": "web\\cams", "file": "yard",
+                    "interval": 1, "mask[0]": 0b101, "enable": 1}
+        for name, value in settings.items():
+            self.unit.get("/settings.frm?" + urllib.parse.urlencode({f"webcam_{name}": value}))
+        names = lambda: refusal(client.nlst, "web/cams")
+        self.assertTrue(becomes_true(lambda: names() == ["yard01.jpg", "yard03.jpg"]), names())
+        self.assertTrue(read(client, "web/cams/yard03.jpg").startswith(b"\xff\xd8"))
+        self.unit.get("/settings.frm?webcam_enable=0")
 
 
 class Accounts(FtpTest):

@@ -50,6 +50,7 @@ class Pages(unittest.TestCase):
             "/settings/motion.html": "Motion is an alarm",
             "/settings/recording.html": r" minutes?, from ",
             "/settings/alarms.html": "Record Camera 4 as at an alarm",
+            "/settings/upload.html": r"(?s)Now.*Off</output>.*Cameras",
             "/settings/site.html": r"(?s)Not set</output>.*Sunday",
             "/events.html?kind=system": "The unit was switched on",
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",

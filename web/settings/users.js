@@ -204,11 +204,11 @@ async function add(event) {
 
 async function show(main) {
     main.insertAdjacentHTML("beforeend", MARKUP);
-    // The first account closes pages and console alike.
+    // The first account closes all that the network reaches.
     const known = await Promise.all(Object.keys(SERVICES).map(readUsers));
     const first = known.every(users => !users.length);
     part("realms").append(...Object.entries(SERVICES).map(
-        ([realm, name]) => choice("realm", realm, name, realm === "Web" || (first && realm === "Telnet"))));
+        ([realm, name]) => choice("realm", realm, name, realm === "Web" || (first && realm !== "Serial"))));
     part("add").addEventListener("submit", add);
     const values = await variables(["c_title", "sys_cam_mask"]);
     names = values.get("c_title");

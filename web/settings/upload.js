@@ -1,0 +1,42 @@
+import { element, saveAndTell } from "/form.js";
+import { variables } from "/unit.js";
+
+const MASK = "webcam_mask[0]";
+
+async function show(main) {
+    const values = await variables(["c_title", "sys_cam_mask", "webcam_mask"]);
+    const present = values.get("sys_cam_mask")[0];
+    const chosen = values.get("webcam_mask")[0];
+    const outcome = element("output");
+    const ticks = values.get("c_title").flatMap((name, index) => present >>> index & 1
+        ? [element("input", { type: "checkbox", value: index, checked: chosen >>> index & 1 })] : []);
+    const mask = () => ticks.reduce((sum, tick) => tick.checked ? sum + 2 ** tick.value : sum, 0);
+    const label = tick => element("label", { className: "choice" }, tick,
+        ` ${values.get("c_title")[tick.value] || `Camera ${Number(tick.value) + 1}`} `);
+    const card = element("div", { className: "card" }, element("h2", { textContent: "Cameras" }),
+        element("p", {}, ...ticks.map(label)), outcome);
+    card.addEventListener("change", () => saveAndTell(MASK, String(mask()), outcome));
+    main.append(card);
+}
+
+export default {
+    name: "Picture upload",
+    sentence: "Puts fresh pictures onto an FTP server, for a web page that shows how it looks now.",
+    fields: [
+        { variable: "webcam_state", name: "Now", tells: state => state || "Off" },
+        { variable: "webcam_enable", name: "Upload pictures", choices: { 0: "Off", 1: "On" },
+            sentence: "Of the cameras that are ticked below." },
+        { variable: "webcam_server", name: "Server", sentence: "Its name or address." },
+        { variable: "webcam_username", name: "User" },
+        { variable: "webcam_password", name: "Password", secret: true },
+        { variable: "webcam_dir", name: "Folder",
+            sentence: "On the server; it is made if need be. Empty: where the log-in leads." },
+        { variable: "webcam_file", name: "Files begin with", sentence: "With “yard” camera 3 is yard03.jpg." },
+        { variable: "webcam_interval", name: "Every", unit: "seconds", least: 1, most: 86400 },
+        { variable: "webcam_resolution", name: "Size", choices: { 0: "Small", 1: "Medium", 2: "Large" } },
+        { variable: "webcam_options", name: "Each time", choices: { 0: "One camera, in turn", 2: "All cameras",
+            1: "One camera, in turn; stay connected", 3: "All cameras; stay connected" } },
+        { variable: "webcam_no_ping", name: "The server answers no echoes", choices: { 0: "Off", 1: "On" } },
+    ],
+    show,
+};
