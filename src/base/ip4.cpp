@@ -2,6 +2,7 @@
 
 #include "base/format.h"
 
+#include <bit>
 #include <charconv>
 
 std::string ip4_text(uint32_t address) {
@@ -24,4 +25,8 @@ std::optional<uint32_t> ip4_address(std::string_view text) {
         text.remove_prefix(size_t(end - text.data()));
     }
     return text.empty() ? std::optional(address) : std::nullopt;
+}
+
+bool ip4_is_mask(uint32_t mask) {
+    return std::countl_one(mask) == std::popcount(mask);
 }

@@ -9,3 +9,4 @@
 
 std::string ip4_text(uint32_t address);
 std::optional<uint32_t> ip4_address(std::string_view text); // nothing for any other text
+bool ip4_is_mask(uint32_t mask); // ones, then zeros

@@ -10,8 +10,10 @@
 #include <cstring>
 #include <fstream>
 #include <ifaddrs.h>
+#include <linux/ethtool.h>
 #include <linux/if_link.h>
 #include <linux/rtnetlink.h>
+#include <linux/sockios.h>
 #include <net/if.h>
 #include <net/if_arp.h>
 #include <net/route.h>
@@ -27,12 +29,6 @@ thread_local std::string problem;
 bool outcome(int error) {
     problem = error == 0 ? "" : strerror(error);
     return error == 0;
-}
-
-// Interfaces are named by people, too: what is no name must not lead to another file.
-template <class T> bool read_value(const std::string& interface, const char* what, T& value) {
-    return interface.find('/') == std::string::npos && !interface.empty() && interface[0] != '.' &&
-           bool(std::ifstream("/sys/class/net/" + interface + "/" + what) >> value);
 }
 
 int socket_call(unsigned long call, void* request) {
@@ -207,6 +203,22 @@ std::vector<host_neighbour> host_neighbours() {
     return neighbours;
 }
 
+std::vector<protocol_memory> host_protocol_memory() {
+    std::vector<protocol_memory> protocols;
+    std::ifstream table("/proc/net/protocols"); // name, size, sockets, memory, ...
+    std::string line;
+    std::getline(table, line); // the headings
+    while (std::getline(table, line)) {
+        protocol_memory one = {};
+        int size;
+        if (std::istringstream(line) >> one.name >> size >> one.sockets >> one.pages && one.sockets > 0) {
+            one.pages = std::max(one.pages, 0); // -1: not counted
+            protocols.push_back(one);
+        }
+    }
+    return protocols;
+}
+
 bool if_mac(const std::string& name, ethernet_address& mac) {
     ifreq request = request_for(name);
     if (!outcome(socket_call(SIOCGIFHWADDR, &request))) {
@@ -226,22 +238,25 @@ bool if_peer(const std::string& name, uint32_t& peer) {
 }
 
 int if_mtu(const std::string& name) {
-    int mtu = -1;
-    return read_value(name, "mtu", mtu) ? mtu : -1;
+    ifreq request = request_for(name);
+    return socket_call(SIOCGIFMTU, &request) == 0 ? request.ifr_mtu : -1;
 }
 
 bool if_media_get(const std::string& name, if_media& media) {
-    int index;
-    if (!read_value(name, "ifindex", index)) {
-        return outcome(ENODEV);
+    ifreq request = request_for(name);
+    ethtool_value link = {ETHTOOL_GLINK, 0};
+    request.ifr_data = reinterpret_cast<char*>(&link);
+    if (!outcome(socket_call(SIOCETHTOOL, &request))) {
+        return false;
     }
-    int carrier = 0; // an interface that is down doesn't tell
-    media.active = read_value(name, "carrier", carrier) && carrier;
-    media.speed = 0;
-    read_value(name, "speed", media.speed);
-    media.speed = std::max(media.speed, 0); // -1: it doesn't know
-    std::string duplex;
-    media.full_duplex = read_value(name, "duplex", duplex) && duplex == "full";
+    ethtool_cmd settings = {};
+    settings.cmd = ETHTOOL_GSET;
+    request.ifr_data = reinterpret_cast<char*>(&settings);
+    const bool known = socket_call(SIOCETHTOOL, &request) == 0;
+    const uint32_t speed = known ? ethtool_cmd_speed(&settings) : 0;
+    media.active = link.data != 0;
+    media.speed = speed == uint32_t(SPEED_UNKNOWN) ? 0 : int(speed);
+    media.full_duplex = known && settings.duplex == DUPLEX_FULL;
     return true;
 }
 

@@ -57,6 +57,13 @@ struct host_neighbour {
 };
 std::vector<host_neighbour> host_neighbours(); // whose hardware addresses are known
 
+struct protocol_memory {
+    std::string name; // "TCP"
+    int sockets;
+    int pages; // of 4 KiB
+};
+std::vector<protocol_memory> host_protocol_memory();
+
 bool if_mac(const std::string& name, ethernet_address& mac);
 bool if_peer(const std::string& name, uint32_t& peer); // the other side of a line such as "ppp0"
 int if_mtu(const std::string& name);                   // -1 for an unknown interface

@@ -23,9 +23,9 @@ struct start_order {
     char* const* environment;
     int input;
     int output;
+    int nothing;
     pid_t process = -1;
-    volatile int error =
-        0; // the new process writes here, in the memory that it shares until it is the program
+    volatile int error = 0; // written by the new process, which shares the memory until it is the program
     bool done = false;
 };
 
@@ -36,6 +36,7 @@ struct start_order {
     signal(SIGPIPE, SIG_DFL);
     dup2(order.input, STDIN_FILENO);
     dup2(order.output, STDOUT_FILENO);
+    dup2(order.nothing, STDERR_FILENO);
     syscall(SYS_close_range, STDERR_FILENO + 1, ~0U, 0);
     sigset_t none;
     sigemptyset(&none);
@@ -125,7 +126,7 @@ bool host_program::start(const program_order& plan, std::string& problem) {
 
     static starter& programs = *new starter;
     start_order order = {words.data(), environment.data(), plan.input < 0 ? nothing : plan.input,
-                         plan.prints ? ends[1] : nothing};
+                         plan.prints ? ends[1] : nothing, nothing};
     programs.start(order);
     process = order.process;
     output = ends[0];

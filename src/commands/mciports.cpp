@@ -8,7 +8,6 @@
 #include "hub/sysvar.h"
 #include "net/modems.h"
 #include "os/log.h"
-#include "unit/bootloader.h"
 #include "unit/records.h"
 #include "unit/serial.h"
 
@@ -47,20 +46,13 @@ int take_address(const mci_message& message, ip4_bytes& address) {
                                           : take_bytes(pieces, 0, address);
 }
 
-// The first port's addresses are the boot loader's too.
-handler address(ip4_bytes boot_data::*field, const char* boot_loader_key = nullptr) {
+handler address(ip4_bytes boot_data::*field) {
     return [=](const mci_message& message) {
         ip4_bytes address;
         if (const int result = take_address(message, address)) {
             return result;
         }
-        boot_data_edit([&](boot_data& boot) { std::memcpy(boot.*field, address, sizeof address); });
-        if (boot_loader_key) {
-            redboot_set_config_ip(boot_loader_key, address);
-        }
-        if (field == &boot_data::eth0_ip) {
-            redboot_set_bootp(address[0] == 0);
-        }
+        boot_address_set(field, load_be<uint32_t>(address));
         return mci_ok();
     };
 }
@@ -242,9 +234,9 @@ std::optional<int> mci_com_port(std::string_view text, int most_named) {
 }
 
 void mci_port_commands_init() {
-    const handler eth0_ip = address(&boot_data::eth0_ip, "bootp_my_ip");
-    const handler eth0_gateway = address(&boot_data::eth0_gateway, "bootp_my_gateway_ip");
-    const handler eth0_subnet = address(&boot_data::eth0_subnet, "bootp_my_ip_mask");
+    const handler eth0_ip = address(&boot_data::eth0_ip);
+    const handler eth0_gateway = address(&boot_data::eth0_gateway);
+    const handler eth0_subnet = address(&boot_data::eth0_subnet);
     const handler eth0_mac = mac_address(0, &cal_data::eth0_mac);
     mci_add(mci_table::main, {{"BASE_IP", address(&boot_data::ppp_ip)},
                               {"DNS_PRI", address(&boot_data::dns_primary)},

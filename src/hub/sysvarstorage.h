@@ -48,6 +48,12 @@ template <size_t SIZE, int COUNT = 1> class sv_text : public sv_text_store {
     char texts[COUNT][SIZE] = {};
 };
 
+// As many texts as there turn out to be at the start. They live as long as the program.
+class sv_text_list : public sv_text_store {
+  public:
+    sv_text_list(size_t size, size_t count) : sv_text_store(new char[size * count](), size, int(count)) {}
+};
+
 template <class T, size_t COUNT> using sv_array = std::array<std::atomic<T>, COUNT>;
 
 // A mask64 that several threads touch. As text it is two numbers, the lower word first.

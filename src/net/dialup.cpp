@@ -290,7 +290,3 @@ profile_line::~profile_line() {
         net_ppp_hangup_profile(dialled);
     }
 }
-
-const connection_profile* hostrd_find_profile(const std::string&) {
-    return nullptr;
-}

@@ -39,13 +39,6 @@ std::vector<modem_definition> definitions = {
     {"SIEMENS", "Siemens TC35 module", "", "ATE0&S0&D2&C1X0\\Q3S0=1+FCLASS=0\r", ""},
 };
 
-// Texts of one size, as many as there are definitions
-class text_list : public sv_text_store {
-  public:
-    text_list(size_t size, size_t count)
-        : sv_text_store(new char[size * count](), size, int(count)) {} // as long as the program lives
-};
-
 std::string command_of(const std::string& value) {
     return value.empty() ? value : value + "\r";
 }
@@ -89,8 +82,8 @@ void read_definitions() {
 }
 
 void publish_definitions() {
-    static text_list names(50, definitions.size());
-    static text_list codes(10, definitions.size());
+    static sv_text_list names(50, definitions.size());
+    static sv_text_list codes(10, definitions.size());
     for (int i = 0; i < int(definitions.size()); ++i) {
         names.set(definitions[size_t(i)].name, i);
         codes.set(definitions[size_t(i)].code, i);

@@ -1,9 +1,14 @@
 #include "net/netstatus.h"
 
+#include "base/format.h"
 #include "base/ip4.h"
 #include "base/text.h"
 #include "board/interfaces.h"
+#include "hub/cmdline.h"
 #include "hub/command.h"
+#include "hub/config.h"
+#include "net/netmgr.h"
+#include "os/log.h"
 
 #include <utility>
 
@@ -49,13 +54,140 @@ void print_interface(const host_interface& interface) {
     }
 }
 
+void route_usage() {
+    console_printf("Usage:-\r\nIPROUTE SHOW - displays the current routing table\r\n"
+                   "IPROUTE ADD src subnet gateway - add a new route\r\n"
+                   "IPROUTE DEL src subnet gateway - delete a route\r\n");
+}
+
+// Empty when it was done, else what was wrong.
+std::string change_route(const std::vector<std::string>& words) {
+    if (words.size() < 5) {
+        return strprintf("Invalid number of parameters (%d)", int(words.size()) - 1);
+    }
+    const auto destination = ip4_address(words[2]);
+    const auto mask = ip4_address(words[3]);
+    const auto gateway = ip4_address(words[4]);
+    if (!destination) {
+        return "Invalid source address";
+    }
+    if (!mask || !ip4_is_mask(*mask)) {
+        return "Invalid subnet";
+    }
+    if (!gateway) {
+        return "Invalid gateway address";
+    }
+    if (equal_without_case(words[1], "ADD")) {
+        return route_add(*destination, *mask, *gateway) ? "" : "Failed to add route (" + words[2] + ")";
+    }
+    if (equal_without_case(words[1], "DEL")) {
+        return route_del(*destination, *mask, *gateway) ? "" : "Failed to delete route (" + words[2] + ")";
+    }
+    return "Unknown command (" + words[1] + ")";
+}
+
 void route_command(tn_session& session) {
-    std::string_view arguments = tn_cmd_arguments(session);
-    if (equal_without_case(str_take_word(arguments), "SHOW")) {
+    const std::vector<std::string> words = cmd_words(session.line);
+    if (words.size() < 2) {
+        route_usage();
+        return;
+    }
+    if (equal_without_case(words[1], "SHOW")) {
         console_printf("%s", ROUTE_FLAGS);
         net_print_tables();
+        return;
+    }
+    if (const std::string problem = change_route(words); !problem.empty()) {
+        console_printf("%s\r\n", problem.c_str());
+        route_usage();
+    }
+}
+
+void arp_usage() {
+    console_printf(
+        "Usage:-\r\nARP SHOW - display current ARP cache\r\nARP FLUSH - flush current ARP cache\r\n"
+        "ARP ADD <host_ip> <mac_addr> - add a new static ARP entry\r\n"
+        "ARP DEL <host_ip> - delete an ARP entry\r\n");
+}
+
+void show_neighbours() {
+    console_printf("Destination     Gateway           Flags    Refs\r\n");
+    for (const host_neighbour& one : host_neighbours()) {
+        const ethernet_address& mac = one.mac;
+        console_printf("%-15s %02X:%02X:%02X:%02X:%02X:%02x %-8s %d \r\n", ip4_text(one.address).c_str(),
+                       mac[0], mac[1], mac[2], mac[3], mac[4], mac[5], one.permanent ? "UHSL" : "UHL", 0);
+    }
+}
+
+void flush_neighbours() {
+    int flushed = 0;
+    for (const host_neighbour& one : host_neighbours()) {
+        flushed += arp_del(one.address);
+    }
+    log_printf(LOG_DEBUG, "NETMGR: Flushed %d ARP entries from cache\n", flushed);
+}
+
+// The address is given. Without a hardware address the entry goes.
+void change_neighbour(const std::string& host, const ethernet_address* mac) {
+    const auto address = ip4_address(host);
+    if (!address) {
+        console_printf("Invalid host address\r\n");
+    } else if (mac ? arp_add(*address, *mac) : arp_del(*address)) {
+        return;
     } else {
-        console_printf("Usage:-\r\nIPROUTE SHOW - displays the current routing table\r\n");
+        console_printf("Failed to %s ARP entry (%s)\r\n", mac ? "add" : "delete", host.c_str());
+    }
+    arp_usage();
+}
+
+void arp_command(tn_session& session) {
+    const std::vector<std::string> words = cmd_words(session.line);
+    const std::string command = words.size() > 1 ? str_copy_upper(words[1]) : "";
+    ethernet_address mac;
+    const bool has_mac =
+        words.size() > 3 && sscanf(words[3].c_str(), "%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx", &mac[0], &mac[1],
+                                   &mac[2], &mac[3], &mac[4], &mac[5]) == 6;
+    if (command.empty()) {
+        arp_usage();
+    } else if (command == "ADD") {
+        has_mac ? change_neighbour(words[2], &mac)
+                : void(console_printf("Not enough params: ADD <host_ip> <mac_addr>\r\n"));
+    } else if (command == "DEL") {
+        words.size() == 3 ? change_neighbour(words[2], nullptr)
+                          : void(console_printf("Not enough params: DEL <host_ip>\r\n"));
+    } else if (command == "SHOW" || command == "FLUSH") {
+        if (words.size() > 2) {
+            console_printf("Incorrect params: %s\r\n", command.c_str());
+        } else {
+            command == "SHOW" ? show_neighbours() : flush_neighbours();
+        }
+    }
+}
+
+void print_port(const char* name, const char* interface) {
+    net_addresses addresses;
+    if (net_device_ready(interface) != 1 || !net_eth_addrs_get(interface, addresses)) {
+        console_printf("\r\n%s is not ready or does not exist\r\n", name);
+        return;
+    }
+    net_lease lease;
+    const bool dhcp = net_eth_domain_info_get(interface, lease);
+    console_printf("\r\n%s: interface %s, DHCP %sabled\r\n", name, interface, dhcp ? "en" : "dis");
+    console_printf("IP address:          %s\r\n", ip4_text(addresses.address).c_str());
+    console_printf("Gateway address:     %s\r\n", ip4_text(addresses.gateway).c_str());
+    console_printf("Subnet mask:         %s\r\n", ip4_text(addresses.mask).c_str());
+    if (dhcp) {
+        console_printf("DNS host name:       %s\r\n", lease.host_name.c_str());
+        console_printf("DNS domain name:     %s\r\n", lease.domain.c_str());
+    }
+    for (const uint32_t server : lease.name_servers) {
+        console_printf("DNS server:          %s\r\n", ip4_text(server).c_str());
+    }
+}
+
+void ipcfg_command(tn_session&) {
+    for (int port = 0; port < config.ethernet_ports; ++port) {
+        print_port(("Ether" + std::to_string(port + 1)).c_str(), ("eth" + std::to_string(port)).c_str());
     }
 }
 
@@ -78,18 +210,30 @@ void net_print_tables() {
 }
 
 void net_print_mbuf_stats() {
+    constexpr int PAGE = 4096;
+    const std::vector<protocol_memory> protocols = host_protocol_memory();
+    int pages = 0;
+    for (const protocol_memory& protocol : protocols) {
+        pages += protocol.pages;
+    }
+    console_printf("Network stack mbuf stats:\r\n   mbufs %d, clusters %d, free clusters %d\r\n", pages,
+                   pages, 0);
     console_printf(
-        "Network stack mbuf stats:\r\n"
-        "   mbufs %d, clusters %d, free clusters %d\r\n"
-        "   Failed to get %d times\r\n   Waited to get %d times\r\n   Drained queues to get %d times\r\n",
-        0, 0, 0, 0, 0, 0);
-    console_printf("Misc mpool: total %7d, free %7d, max free block %d\r\n", 0, 0, 0);
+        "   Failed to get %d times\r\n   Waited to get %d times\r\n   Drained queues to get %d times\r\n", 0,
+        0, 0);
+    for (const protocol_memory& protocol : protocols) {
+        console_printf("VM zone '%s':\r\n  Total: %d, Free: %d, Allocs: %d, Frees: %d, Fails: %d\r\n",
+                       protocol.name.c_str(), protocol.sockets, 0, protocol.sockets, 0, 0);
+    }
+    console_printf("Misc mpool: total %7d, free %7d, max free block %d\r\n", pages * PAGE, 0, 0);
     for (const char* pool : {"Mbufs", "Clust"}) {
-        console_printf("%s pool: total %7d, free %7d, blocksize %4d\r\n", pool, 0, 0, 0);
+        console_printf("%s pool: total %7d, free %7d, blocksize %4d\r\n", pool, pages, 0, PAGE);
     }
 }
 
 void net_status_init() {
-    tn_cmd_add("IPROUTE", route_command, "Show the routing table\r\n");
+    tn_cmd_add("IPROUTE", route_command, "Add & delete routes and show routing table\r\n");
+    tn_cmd_add("ARP", arp_command, "Add & delete ARP entries\r\n");
+    tn_cmd_add_exact("IPCFG", ipcfg_command, "Show the addresses of the network ports");
     tn_cmd_add("NETMEM", memory_command, "Show network memory stats\r\n");
 }

@@ -15,17 +15,6 @@ using namespace std::chrono_literals;
 constexpr int LOOK_TICKS = 10; // how long a thread may overlook that it shall end
 constexpr int LOOK_MS = 100;
 
-std::optional<std::string> secret_of(const std::string& user) {
-    const connection_profile* profile = hostrd_find_profile(user);
-    return profile && profile->station == user && !profile->password.empty()
-               ? std::optional(profile->password)
-               : std::nullopt;
-}
-
-bool may_log_in(const std::string& user, const std::string& password) {
-    return secret_of(user) == password;
-}
-
 } // namespace
 
 bool ppp_line::start(int port, const std::string& name, const ppp_settings& settings) {
@@ -42,8 +31,8 @@ bool ppp_line::start(int port, const std::string& name, const ppp_settings& sett
                                       cw_uart_write(port, bytes.size(), bytes.data());
                                   },
                                   [this](std::span<const uint8_t> packet) { network.write(packet); },
-                                  may_log_in,
-                                  secret_of,
+                                  hostrd_pap_check,
+                                  hostrd_chap_secret,
                               });
     session->start();
     return from_line.start("PPP_IN_" + name, [=, this] { carry_from_line(port); }) &&

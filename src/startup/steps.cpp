@@ -49,6 +49,7 @@
 #include "net/sntp.h"
 #include "net/telnet.h"
 #include "net/url.h"
+#include "net/zqnet.h"
 #include "os/log.h"
 #include "os/os.h"
 #include "os/servant.h"
@@ -248,8 +249,11 @@ void announce() {
         mode = std::string(" in safe mode (") + safe_mode_text(safe_mode()) + ")";
     }
     const std::string& host = options.bind == "0.0.0.0" ? "127.0.0.1" : options.bind;
-    host_say(config.product_name + " " + config.version + " is up" + mode + ": http://" + host +
-             port_text(80, ":") + "/, console: telnet " + host + port_text(23, " "));
+    const std::string place =
+        options.own_network.empty()
+            ? ": http://" + host + port_text(80, ":") + "/, console: telnet " + host + port_text(23, " ")
+            : " in a network of its own"; // which tells its address
+    host_say(config.product_name + " " + config.version + " is up" + mode + place);
     if (const std::string open = login_open_to_all(); !open.empty()) {
         host_say("Open to everybody on the network: " + open +
                  ". Make an account on the page Settings, Users.");
@@ -334,6 +338,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, alarm_io_init},
     {0, always, timesync_sysvars_register},
     {0, always, dialup_init},
+    {0, always, zqnet_init},
     {0, always, sms_init},
     {0, always, webserver_sysvars_init},
     {0, always, register_commands},

@@ -7,11 +7,13 @@
 #include "hub/hooks.h"
 #include "os/log.h"
 #include "os/task.h"
+#include "unit/bootloader.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
 #include <chrono>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -171,6 +173,25 @@ void boot_data_edit(const std::function<void(boot_data&)>& change) {
     change(boot.pending);
     boot.requested = true;
     saver.run_within(GATHER_TIME);
+}
+
+void boot_address_set(ip4_bytes boot_data::*field, uint32_t address) {
+    constexpr std::pair<ip4_bytes boot_data::*, const char*> boot_loader_keys[] = {
+        {&boot_data::eth0_ip, "bootp_my_ip"},
+        {&boot_data::eth0_gateway, "bootp_my_gateway_ip"},
+        {&boot_data::eth0_subnet, "bootp_my_ip_mask"},
+    };
+    boot_data_edit([=](boot_data& data) { store_be(data.*field, address); });
+    for (const auto& [known, key] : boot_loader_keys) {
+        if (known == field) {
+            ip4_bytes bytes;
+            store_be(bytes, address);
+            redboot_set_config_ip(key, bytes);
+        }
+    }
+    if (field == &boot_data::eth0_ip) {
+        redboot_set_bootp(address >> 24 == 0);
+    }
 }
 
 void cal_data_edit(const std::function<void(cal_data&)>& change) {

@@ -15,6 +15,9 @@ cal_data cal_data_in_force();
 boot_data boot_data_pending();
 cal_data cal_data_pending();
 
+// An address in the boot record. Those of the first port are the boot loader's, too.
+void boot_address_set(ip4_bytes boot_data::*field, uint32_t address);
+
 bool boot_data_unsaved(); // there are edits that are not in force yet
 bool cal_data_unsaved();
 

@@ -2,7 +2,7 @@
 
 #include "base/ip4.h"
 #include "base/text.h"
-#include "board/sockets.h"
+#include "net/netmgr.h"
 
 #include <algorithm>
 
@@ -43,12 +43,16 @@ bool is_private_domain(std::string_view domain) {
     return std::ranges::find(domains, domain) != std::end(domains);
 }
 
+std::string first_label(std::string_view name) {
+    return str_copy_lower(name.substr(0, name.find('.')));
+}
+
 bool is_own_name(std::string_view host) {
     const std::string name = str_copy_lower(host.substr(0, host.rfind(':')));
-    const size_t dot = std::min(name.find('.'), name.size());
+    const std::string label = first_label(name);
     return host.empty() || host.starts_with('[') || ip4_address(name) || name == "localhost" ||
-           (name.substr(0, dot) == str_copy_lower(host_name()) &&
-            is_private_domain(std::string_view(name).substr(dot)));
+           ((label == first_label(net_host_name_get()) || label == first_label(net_system_name_get())) &&
+            is_private_domain(std::string_view(name).substr(label.size())));
 }
 
 } // namespace

@@ -77,9 +77,9 @@ TEST_F(Interfaces, TakeNeighboursAndHardwareSettings) {
     const ethernet_address own = {2, 0, 0, 0, 0, 1};
     ethernet_address mac;
     EXPECT_TRUE(if_mac_set("eth0", own) && if_mac("eth0", mac) && mac == own);
-    EXPECT_TRUE(if_mtu_set("eth0", 1400));
-    EXPECT_EQ(if_mtu("eth0"), 1400);
-    EXPECT_EQ(if_mtu("../../kernel"), -1);
+    EXPECT_TRUE(if_mtu_set("eth0", 1234));
+    EXPECT_EQ(if_mtu("eth0"), 1234);
+    EXPECT_EQ(if_mtu("eth7"), -1);
     if_media media;
     EXPECT_TRUE(if_media_get("eth0", media) && media.active);
     EXPECT_FALSE(if_media_get("eth7", media));
