@@ -234,7 +234,6 @@ link_state modem_link::open_session() {
         log_printf(LOG_DEBUG, "MODEMMGR: Carrier Detected on %s. Now bringing up PPP\n",
                    settings.device.c_str());
     }
-    cw_uart_flush_input(port);
     return line.start(port, settings.name, wanted) ? LINK_OPENS : LINK_RESETS;
 }
 

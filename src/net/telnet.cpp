@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "hub/tool.h"
 #include "net/daemon.h"
+#include "net/dialup.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"
@@ -81,10 +82,12 @@ void receive_known_option(telnet_state& session, int command, int option) {
     state = telnet_agreement::off;
 }
 
-// The socket of an open "/tool/telnet/..." path. A connection that was made here ends with the last of them.
+// The socket of an open "/tool/telnet/..." path. A connection that was made here ends with the last of them,
+// and after it the line that was dialled for it.
 class telnet_link {
   public:
-    telnet_link(int connected, bool own) : socket(connected), made_here(own) {}
+    telnet_link(int connected, bool own, std::unique_ptr<profile_line> dialled)
+        : socket(connected), made_here(own), line(std::move(dialled)) {}
     ~telnet_link() {
         if (made_here) {
             socket_close(socket);
@@ -95,6 +98,9 @@ class telnet_link {
 
     const int socket;
     const bool made_here;
+
+  private:
+    const std::unique_ptr<profile_line> line; // null in a network that is always there
 };
 
 class telnet_device : public tool_device {
@@ -122,12 +128,13 @@ class telnet_device : public tool_device {
 std::mutex links_lock;
 std::map<int, std::weak_ptr<telnet_link>> links;
 
-std::unique_ptr<tool_device> open_link(int socket, bool made_here) {
+std::unique_ptr<tool_device> open_link(int socket, bool made_here,
+                                       std::unique_ptr<profile_line> line = nullptr) {
     std::lock_guard guard(links_lock);
     std::erase_if(links, [](const auto& entry) { return entry.second.expired(); });
     std::shared_ptr<telnet_link> link = links[socket].lock();
     if (!link) {
-        link = std::make_shared<telnet_link>(socket, made_here);
+        link = std::make_shared<telnet_link>(socket, made_here, std::move(line));
         links[socket] = link;
     }
     return std::make_unique<telnet_device>(std::move(link));
@@ -137,14 +144,19 @@ std::unique_ptr<tool_device> connect_to(const std::vector<std::string>& words) {
     const std::string& host = words[0];
     const std::string profile = words.size() > 1 ? words[1] : "ETHER";
     const int port = words.size() > 2 ? std::atoi(words[2].c_str()) : 0;
-    if (str_nicmp(profile, "ETHER", 5) != 0) {
-        log_printf(LOG_DEBUG, "TN_DRV: Dialout (%s) failed\n", profile.c_str());
-        sys::set_error(sys::enxio);
-        return nullptr;
-    }
     if (port < 0 || port > 0xFFFF) {
         sys::set_error(sys::einval);
         return nullptr;
+    }
+    std::unique_ptr<profile_line> line;
+    if (!net_is_ether(profile)) {
+        log_printf(LOG_DEBUG, "TN_DRV: Dialling out for connection\n");
+        line = std::make_unique<profile_line>(profile); // before the host is looked up over it
+        if (!line->is_up()) {
+            log_printf(LOG_DEBUG, "TN_DRV: Dialout (%s) failed\n", profile.c_str());
+            sys::set_error(sys::enxio);
+            return nullptr;
+        }
     }
     ip_endpoint to{0, uint16_t(port ? port : TELNET_PORT)};
     if (net_resolve(host.c_str(), to.address) != resolve_status::found) {
@@ -159,7 +171,7 @@ std::unique_ptr<tool_device> connect_to(const std::vector<std::string>& words) {
         return nullptr;
     }
     log_printf(LOG_DEBUG, "TN_DRV: connected to socket %d\n", socket);
-    return open_link(socket, true);
+    return open_link(socket, true, std::move(line));
 }
 
 // name is "telnet/NUMBER" or "telnet/HOST[/PROFILE[/PORT]]", with "/" or "\".

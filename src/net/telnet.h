@@ -50,5 +50,6 @@ void t_server_suboption(telnet_state& session);
 using telnet_console = void (*)(int socket);
 void telnet_set_console(telnet_console console);
 
-// "/tool/telnet/NUMBER" is a connected socket, "/tool/telnet/HOST/ETHER/PORT" a connection to another unit.
+// "/tool/telnet/NUMBER" is a connected socket, "/tool/telnet/HOST/PROFILE/PORT" a connection to another unit,
+// for which the line of the profile is dialled unless that is "ETHER".
 void tn_drv_init();

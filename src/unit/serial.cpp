@@ -1,6 +1,7 @@
 #include "unit/serial.h"
 
 #include "base/format.h"
+#include "board/options.h"
 #include "drivers/uart.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
@@ -362,7 +363,8 @@ bool ser_set_allowed(int port, int usage) {
 
 bool ser_set_may_debug(int port) {
     const int usage = port_types[size_t(port - 1)];
-    return usage == SERIAL_DISABLED || usage == SERIAL_DEBUG || usage == SERIAL_PPP;
+    return usage == SERIAL_DISABLED || usage == SERIAL_DEBUG ||
+           (usage == SERIAL_PPP && options.own_network.empty()); // else a modem may be there
 }
 
 int ser_set_usage_port(serial_usage usage) {

@@ -73,6 +73,14 @@ async function show(main) {
             ...CAUSES.map(cause => causeRow(values, cause))));
 }
 
+const GENERAL_PURPOSE = 5;
+
+async function modemPorts() {
+    const types = (await variables(["port_type"])).get("port_type");
+    return Object.fromEntries([["0", "None"], ...types.map((type, index) => [type, index + 1])
+        .filter(([type]) => Number(type) === GENERAL_PURPOSE).map(([, port]) => [String(port), `COM${port}`])]);
+}
+
 export default {
     name: "Messages",
     sentence: "Who is told when something happens, by mail or by text message.",
@@ -85,6 +93,9 @@ export default {
         { variable: "smtp_sender", name: "From", sentence: "The address that the mail comes from." },
         { variable: "smtp_recipient", name: "To", sentence: "Addresses, with ; between them." },
         { variable: "sms_destination", name: "Text messages to", sentence: "A telephone number." },
+        { variable: "sms_port", name: "GSM modem", sentence: "At a serial port for general purpose.", choices: modemPorts },
+        { variable: "sms_pin_no", name: "PIN of its card", secret: true },
+        { variable: "sms_signal", name: "Its signal", tells: level => level === "Unknown" ? "None" : level },
     ],
     show,
 };
