@@ -7,6 +7,7 @@
 //     unit, least, most   of a number
 //     choices        {value: text}, or a function that gets them; {0: "Off", 1: "On"} becomes a tick box
 //     secret         it is never shown
+//     bit            a tick box for this bit of a number, whose other bits stay
 //     asks           value => a question, where it could lock somebody out or lose something
 //     tells          value => text: a state, which nobody can change here
 //     title          instead of all this: a heading for what follows
@@ -31,7 +32,10 @@ function valueOf(values, variable) {
 
 const bare = variable => variable.replace(/\[.*/, "");
 
-async function control({ choices, secret, unit, least, most }) {
+async function control({ choices, secret, unit, least, most, bit }) {
+    if (bit) {
+        return element("input", { type: "checkbox" });
+    }
     if (!choices) {
         const number = unit !== undefined || least !== undefined;
         return element("input", number ? { type: "number", min: least ?? "", max: most ?? "" }
@@ -67,8 +71,15 @@ export async function saveAndTell(variable, value, outcome) {
     return outcome.className === "good";
 }
 
+// What a setting becomes when one of its bits is put on or off
+export async function withBit(variable, bit, on) {
+    const now = Number(valueOf(await variables([bare(variable)]), variable));
+    return String((on ? now | bit : now & ~bit) >>> 0);
+}
+
 async function change(field, variable, input, outcome) {
-    const value = input.type === "checkbox" ? String(Number(input.checked)) : input.value;
+    const value = field.bit ? await withBit(variable, field.bit, input.checked)
+        : input.type === "checkbox" ? String(Number(input.checked)) : input.value;
     const question = field.asks?.(value);
     if (question && !confirm(question)) {
         put(input, valueOf(await variables([bare(variable)]), variable));
@@ -96,7 +107,12 @@ async function row(field, picked) {
     input.addEventListener("change", () => change(field, variable, input, outcome));
     return {
         box: line(field, element("span", { className: "value" }, input, field.unit ?? ""), outcome),
-        show: values => input === document.activeElement || field.secret || put(input, valueOf(values, variable)),
+        show: values => {
+            const value = valueOf(values, variable);
+            if (input !== document.activeElement && !field.secret) {
+                put(input, field.bit ? value & field.bit : value);
+            }
+        },
     };
 }
 

@@ -2,8 +2,8 @@
 
 import { element } from "/form.js";
 
-const SUBJECTS = ["cameras", "recording", "motion", "alarms", "site", "messages", "upload", "disks", "network",
-    "firewall", "users", "system", "variables"];
+const SUBJECTS = ["cameras", "recording", "motion", "alarms", "site", "messages", "centre", "upload", "disks",
+    "network", "firewall", "users", "system", "variables"];
 
 const list = document.getElementById("subjects");
 const search = document.getElementById("search");

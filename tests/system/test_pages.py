@@ -49,6 +49,8 @@ class Pages(unittest.TestCase):
             "/settings/disks.html": "Records video",
             "/settings/motion.html": "Motion is an alarm",
             "/settings/recording.html": r" minutes?, from ",
+            "/settings/messages.html": "The unit has started",
+            "/settings/centre.html": "Second centre",
             "/settings/alarms.html": "Record Camera 4 as at an alarm",
             "/settings/upload.html": r"(?s)Now.*Off</output>.*Cameras",
             "/settings/site.html": r"(?s)Not set</output>.*Sunday",

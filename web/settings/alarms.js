@@ -5,6 +5,8 @@ const TEXTS = 8; // channels of tills and other devices that are offered
 
 // Bits of "alarm_mode"
 const RECORDS = 0x4;
+const REPORTS = 0x8;
+const TAKES_PICTURES = 0x20;
 const PROTECTS = 0x40;
 const SWITCHES = 0x100;
 const COUNTS = { 0: "Never", 0x10: "Always", 0x600000: "While the site is set", 0x100000: "While the site is not set" };
@@ -76,7 +78,10 @@ function alarmRows(values, index) {
     const cause = choice(causes(Number(values.get("alm_contacts")), cameras), of("zone_base"));
     const counts = choice(Object.entries(COUNTS), mode & ARMED);
     const relay = number(of("alarm_relay"), 64);
-    const protects = tick(Boolean(mode & PROTECTS));
+    const bitRow = (name, sentence, bit) => {
+        const box = tick(Boolean(mode & bit));
+        return setting(name, sentence, box, outcome => putBits(bit, box.checked ? bit : 0, outcome));
+    };
     return [
         simple("Name", "", "alarm_title", element("input", { value: values.get("alarm_title")[index], maxLength: 31 })),
         setting("Cause", "Where motion counts is drawn on the page Motion.", cause, async outcome => {
@@ -96,8 +101,9 @@ function alarmRows(values, index) {
         }),
         simple("Record for at least", "Longer while the cause lasts. In seconds.", "alm_rec_duration",
             number(of("alm_rec_duration"), 86400)),
-        setting("Protect the recordings", "They aren't replaced by newer ones for a day.", protects,
-            outcome => putBits(PROTECTS, protects.checked ? PROTECTS : 0, outcome)),
+        bitRow("Protect the recordings", "They aren't replaced by newer ones for a day.", PROTECTS),
+        bitRow("Put pictures into the mail", "The page Messages says whether mail is sent at all.", TAKES_PICTURES),
+        bitRow("Report to the receiving centre", "It is chosen on the page Receiving centre.", REPORTS),
         setting("Switch on relay", "0: none.", relay, async outcome =>
             await put("alarm_relay", relay.value, outcome) &&
                 await putBits(SWITCHES, Number(relay.value) ? SWITCHES : 0, outcome)),

@@ -1,4 +1,4 @@
-import { element, line, saveAndTell } from "/form.js";
+import { element, saveAndTell, withBit } from "/form.js";
 import { read, variables } from "/unit.js";
 
 const TEST = 123; // set as "smtp_test", which then tells the result
@@ -15,10 +15,8 @@ const CAUSES = [["An alarm", 0x2, 0x4], ["Motion", 0x8, 0x40], ["A camera fails,
 // One bit of a setting that several of them share
 function bitTick(values, variable, bit, name, outcome) {
     const tick = element("input", { type: "checkbox", checked: Boolean(values.get(variable) & bit) });
-    tick.addEventListener("change", async () => {
-        const now = (await variables([variable])).get(variable);
-        saveAndTell(variable, String(tick.checked ? now | bit : now & ~bit), outcome);
-    });
+    tick.addEventListener("change", async () =>
+        saveAndTell(variable, await withBit(variable, bit, tick.checked), outcome));
     return element("label", {}, tick, ` ${name} `);
 }
 
