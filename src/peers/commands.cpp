@@ -1,5 +1,6 @@
 #include "peers/commands.h"
 
+#include "base/utf8.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "unit/records.h"
@@ -73,4 +74,23 @@ int ip_stream_request(const std::string& host, const stream_request_record& requ
 int ip_stream_capability_request(const std::string& host, int camera, std::string& capability) {
     const peer_capability_request asked{uint32_t(camera), own_sender()};
     return ask(host, IP_STREAMS_CAPABILITY_REQ, bytes(asked), capability);
+}
+
+int ip_stream_set_activity(const std::string& host, peer_activity_setup setup) {
+    setup.sender = own_sender();
+    return exchange(host, IP_STREAMS_SETUP_ACTIVITY, bytes(setup), {});
+}
+
+int ip_stream_set_vmd(const std::string& host, peer_motion_setup setup) {
+    setup.sender = own_sender();
+    return exchange(host, IP_STREAMS_SETUP_VMD, bytes(setup), {});
+}
+
+int ip_stream_send_text(const std::string& host, int camera, std::string_view text) {
+    constexpr size_t LONGEST = PEER_LONGEST_COMMAND - sizeof(peer_text) - 1 - sizeof(peer_sender);
+    text = utf8_cut(text, LONGEST);
+    const peer_text head{{}, uint16_t(camera - 1), uint16_t(text.size()), 0};
+    std::string body(bytes(head));
+    body.append(text).append(1, '\0').append(bytes(own_sender()));
+    return exchange(host, IP_STREAMS_TEXT_IN_IMAGE, body, {});
 }

@@ -6,6 +6,7 @@
 #include "peers/commands.h"
 #include "peers/datagrams.h"
 #include "peers/remotecameras.h"
+#include "peers/remotesettings.h"
 #include "pictures/imgrequest.h"
 
 #include <algorithm>
@@ -92,6 +93,9 @@ void peer_link::set_connected(bool now) {
         wanted.due = true;
     }
     requests.run_soon();
+    if (now) {
+        remote_settings_send_again();
+    }
 }
 
 void peer_link::tell_fault(const std::string& fault) {

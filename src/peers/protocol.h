@@ -50,6 +50,32 @@ struct peer_capability_request {
 };
 static_assert(sizeof(peer_capability_request) == 12);
 
+struct peer_activity_setup {
+    uint32_t camera;
+    uint32_t enable;
+    uint32_t sensitivity;
+    std::array<uint16_t, 16> mask;
+    peer_sender sender;
+};
+static_assert(sizeof(peer_activity_setup) == 52);
+
+struct peer_motion_setup {
+    uint32_t camera;
+    uint32_t enable;
+    uint32_t own_camera; // of the asking unit
+    std::array<uint32_t, 128> zones;
+    peer_sender sender;
+};
+static_assert(sizeof(peer_motion_setup) == 532);
+
+struct peer_text { // then the text, a zero and the sender
+    uint8_t other[10];
+    uint16_t channel; // the camera from 0
+    uint16_t length;  // of the text
+    uint16_t filling;
+};
+static_assert(sizeof(peer_text) == 16);
+
 struct peer_resend { // as one datagram
     peer_command head;
     uint32_t source;   // of the pictures

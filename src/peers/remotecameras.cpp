@@ -7,6 +7,7 @@
 #include "os/task.h"
 #include "peers/commands.h"
 #include "peers/link.h"
+#include "peers/remotesettings.h"
 #include "streams/imgstreams.h"
 #include "video/cameras.h"
 
@@ -117,6 +118,7 @@ void remote_cameras_init() {
 }
 
 void remote_cameras_start() {
+    remote_settings_start();
     updater.start("ipstreams", update);
     updater.run_soon();
 }

@@ -1,5 +1,7 @@
 #include "peers/server.h"
 
+#include "base/format.h"
+#include "hub/sysvar.h"
 #include "net/daemon.h"
 #include "net/socket.h"
 #include "os/clock.h"
@@ -7,6 +9,7 @@
 #include "peers/owner.h"
 #include "peers/serving.h"
 #include "peers/udpserver.h"
+#include "pictures/addtext.h"
 #include "pictures/picture.h"
 #include "video/cameras.h"
 
@@ -23,6 +26,8 @@ using namespace std::chrono_literals;
 constexpr int COMMAND_MS = 4000;
 constexpr auto OWNER_PATIENCE = 20s; // until a command tells who has connected
 constexpr size_t MOST_WAITING = 8 << 20;
+
+sv_mask motion_cameras; // ip_stream_vmd_enable
 
 struct command {
     const daemon_connection& connection;
@@ -78,6 +83,45 @@ void answer_keep_alive(const command& from) {
     }
 }
 
+void take_text(const command& from) {
+    const auto& text = from.as<peer_text>();
+    if (is_camera(text.channel + 1u)) {
+        const auto* start = reinterpret_cast<const char*>(from.body.data() + sizeof text);
+        text_add_line(text.channel, std::string_view(start, text.length).substr(0, 1000));
+    }
+}
+
+// "name=camera,number,number..."; the variable's own limits hold.
+template <class T> void set_array(const std::string& name, uint32_t camera, const T& numbers) {
+    std::string text = std::to_string(camera);
+    for (const auto number : numbers) {
+        text += ',' + std::to_string(number);
+    }
+    set_sysvar(name.c_str(), text.c_str());
+}
+
+void set_element(const char* name, uint32_t camera, uint32_t value) {
+    set_sysvar(strprintf("%s[%u]", name, camera - 1).c_str(), std::to_string(value).c_str());
+}
+
+void take_activity_setup(const command& from) {
+    const auto& setup = from.as<peer_activity_setup>();
+    if (is_camera(setup.camera)) {
+        set_array("act_mask" + std::to_string(setup.camera), setup.camera, setup.mask);
+        set_element("act_actions", setup.camera, setup.enable);
+        set_element("act_sensitivity", setup.camera, setup.sensitivity);
+    }
+}
+
+void take_motion_setup(const command& from) {
+    const auto& setup = from.as<peer_motion_setup>();
+    if (is_camera(setup.camera)) {
+        set_array("vmd_chan" + std::to_string(setup.camera), setup.camera, setup.zones);
+        motion_cameras.put(int(setup.camera), setup.enable != 0);
+        sysvar_changed("ip_stream_vmd_enable");
+    }
+}
+
 struct command_row {
     peer_command_type type;
     size_t size; // at least
@@ -88,7 +132,20 @@ constexpr command_row commands[] = {
     {IP_STREAMS_STREAM_REQ, sizeof(peer_stream_request), answer_stream_request, true},
     {IP_STREAMS_CAPABILITY_REQ, sizeof(peer_capability_request), answer_capability_request, true},
     {IP_STREAMS_KEEP_ALIVE, sizeof(peer_sender), answer_keep_alive, false},
+    {IP_STREAMS_TEXT_IN_IMAGE, sizeof(peer_text) + 1 + sizeof(peer_sender), take_text, false},
+    {IP_STREAMS_SETUP_ACTIVITY, sizeof(peer_activity_setup), take_activity_setup, false},
+    {IP_STREAMS_SETUP_VMD, sizeof(peer_motion_setup), take_motion_setup, false},
 };
+
+// How long a command is; of a text, which says so itself, exactly.
+bool has_size(const command_row& row, const command& from, size_t& size) {
+    size = row.size;
+    if (from.body.size() < size) {
+        return false;
+    }
+    size += row.type == IP_STREAMS_TEXT_IN_IMAGE ? from.as<peer_text>().length : 0;
+    return row.type != IP_STREAMS_TEXT_IN_IMAGE || from.body.size() == size;
+}
 
 bool receive_all(int socket, std::span<uint8_t> to) {
     while (!to.empty()) {
@@ -115,10 +172,11 @@ void serve_command(daemon_connection& connection) {
         return;
     }
     const command from{connection, std::span(body).first(head.size)};
-    if (head.size < row->size) {
+    size_t size = 0;
+    if (!has_size(*row, from, size)) {
         log_printf(LOG_DEBUG, "IP_STREAMS: invalid message size, type %d, header.size %d != %d\n",
-                   int(head.type), int(head.size), int(row->size));
-    } else if (peer_owner_admit(from.sender(row->size).mac, connection.peer.address)) {
+                   int(head.type), int(head.size), int(size));
+    } else if (peer_owner_admit(from.sender(size).mac, connection.peer.address)) {
         row->answer(from);
         return;
     }
@@ -174,6 +232,7 @@ void serve_pictures(daemon_connection& connection) {
 
 void peer_server_init() {
     peer_owner_init();
+    create_sysvar(SV_VMD, {"ip_stream_vmd_enable", motion_cameras});
     udp_server_init();
     daemon_serve("unit_commands", serve_command);
     daemon_serve("unit_pictures", serve_pictures);

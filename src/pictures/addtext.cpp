@@ -39,6 +39,7 @@ std::mutex channels_lock;
 std::array<text_channel, TEXT_CHANNELS>& channels = *new std::array<text_channel, TEXT_CHANNELS>;
 
 std::atomic<text_store_hook> store_hook = nullptr;
+std::atomic<text_shown_hook> shown_hook = nullptr;
 soon_task& expirer = *new soon_task;
 
 bool is_channel(int channel) {
@@ -214,6 +215,9 @@ bool text_add_line(int channel, std::string_view text) {
         channels[size_t(channel)].last = os_clock::now();
     }
     expirer.run_within(1s);
+    if (const text_shown_hook hook = shown_hook) {
+        hook(channel, text);
+    }
     return true;
 }
 
@@ -238,6 +242,10 @@ std::string text_for_picture(int channel, uint32_t& flags, bool with_hint) {
         flags = PIC_NEW_TEXT;
     }
     return text;
+}
+
+void text_shown_hook_set(text_shown_hook hook) {
+    shown_hook = hook;
 }
 
 void text_store_hook_set(text_store_hook hook) {

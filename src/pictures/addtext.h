@@ -30,5 +30,9 @@ struct text_message {
     int channel = 0;
     std::string text = {}; // with its line end
 };
+// Also gets every line that is shown, for pictures that are made elsewhere. It must not wait.
+using text_shown_hook = void (*)(int channel, std::string_view text);
+void text_shown_hook_set(text_shown_hook hook);
+
 using text_store_hook = void (*)(const text_message& message);
 void text_store_hook_set(text_store_hook hook);
