@@ -274,8 +274,9 @@ std::span<const host_datagram> socket_receive_many(int socket, host_datagram_buf
     if (found.empty() || !socket_local(socket, local)) {
         return {};
     }
-    const auto refused = std::ranges::remove_if(
-        found, [&local](const host_datagram& datagram) { return !permitted(datagram.from, local.port, true); });
+    const auto refused = std::ranges::remove_if(found, [&local](const host_datagram& datagram) {
+        return !permitted(datagram.from, local.port, true);
+    });
     return found.first(found.size() - refused.size());
 }
 

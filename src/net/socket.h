@@ -55,7 +55,7 @@ std::span<const host_datagram> socket_receive_many(int socket, host_datagram_buf
 
 // How many of them there was room for. It doesn't wait.
 size_t socket_send_many(int socket, std::span<const datagram_pieces> datagrams, ip_endpoint to);
-int socket_path_mtu(uint32_t address); // of the interface towards it, or -1
+int socket_path_mtu(uint32_t address);             // of the interface towards it, or -1
 void socket_receive_buffer(int socket, int bytes); // what may wait there
 
 // 1 until the other side has closed its end, even with unread bytes waiting.

@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 constexpr int CONNECT_MS = 5000;
 constexpr auto FIRST_PICTURE = 20s, NEXT_PICTURE = 10s; // then the connection is given up
 constexpr auto PAUSE = 1s, PAUSE_AFTER_FAILURE = 5s;
-constexpr auto SILENCE = 5s; // of a stream before it is asked for again
+constexpr auto SILENCE = 5s;   // of a stream before it is asked for again
 constexpr auto FULL_TIME = 5s; // that a connection waits for room in the stream
 constexpr auto DATAGRAM_SILENCE = 15s;
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Puts the datagrams of a stream into order, and says what has to be sent again. Positions in the stream count
-// bytes, and only their lower 24 bits travel.
+// Puts the datagrams of a stream into order, and says what has to be sent again. Positions in the stream
+// count bytes, and only their lower 24 bits travel.
 
 #include "os/clock.h"
 

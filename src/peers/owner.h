@@ -17,8 +17,8 @@ bool peer_owner_admit(const mac_address& mac, uint32_t address);
 // Whether what comes from an address is the owner's. Waits for a command from there.
 bool peer_owner_is_at(uint32_t address, std::chrono::milliseconds patience = {});
 
-// While one of these lives, pictures go to the owner, whose clock this unit follows. The last one releases the
-// unit.
+// While one of these lives, pictures go to the owner, whose clock this unit follows. The last one releases
+// the unit.
 class peer_session {
   public:
     peer_session();

@@ -58,7 +58,8 @@ soon_task::duration send_lines() {
             line = std::move(lines.front());
             lines.pop_front();
         }
-        ip_stream_send_text(camera_source_host(line.camera), get_camera_source(line.camera).number, line.text);
+        ip_stream_send_text(camera_source_host(line.camera), get_camera_source(line.camera).number,
+                            line.text);
     }
 }
 

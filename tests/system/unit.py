@@ -71,12 +71,12 @@ def eventually(attempt):
                 raise
 
 
-def take_offset():
+def take_offset(first=10000, last=27000):
     """An offset at which all of a unit's ports are free, and the claim that keeps other tests away from it until
     it is closed, also while the unit is down. No two ports of a unit are a multiple of 16 apart, so the ports of
     different offsets never meet."""
     while True:
-        offset = random.randrange(10000, 27000, 16)  # below the host's own range for outgoing connections
+        offset = random.randrange(first, last, 16)  # below the host's own range for outgoing connections
         claim = socket.socket(socket.AF_UNIX)
         try:
             claim.bind(f"\0test-unit-{offset}")
@@ -89,12 +89,18 @@ def take_offset():
 
 
 class Unit:
-    def __init__(self, *options, product="hxr2"):
+    """With an address of its own a unit meets others; it then shares the offset of the one that it is beside."""
+
+    def __init__(self, *options, product="hxr2", address="127.0.0.1", beside=None, meets_others=False):
         self.product = product
+        self.address = address
         self.options = options
         self.disks = ["--disk", "0={data}/disk0.img:256M", "--card", "{data}/card.img:128M"]  # small ones
         self.data = tempfile.mkdtemp(prefix="unit-")
-        self.offset, self.claim = take_offset()
+        if beside:
+            self.offset, self.claim = beside.offset, beside.claim
+        else:  # their common ports are high ones
+            self.offset, self.claim = take_offset(11008, 15500) if meets_others else take_offset()
         self.lines = []
         self.process = None
         self.collector = None
@@ -118,6 +124,7 @@ class Unit:
         self.lines = []
         self.process = subprocess.Popen(
             [RECORDER, self.product, "--data", self.data, "--port-offset", str(self.offset),
+             "--bind", self.address,
              *(option.format(data=self.data) for option in self.disks), *self.options],
             stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True, errors="replace")
         self.collector = threading.Thread(target=self._collect, args=(self.process, self.lines), daemon=True)
@@ -171,7 +178,7 @@ class Unit:
         return self.offset + nominal
 
     def connect(self, nominal):
-        return socket.create_connection(("127.0.0.1", self.port(nominal)), PATIENCE)
+        return socket.create_connection((self.address, self.port(nominal)), PATIENCE)
 
     def control(self, command):
         """Says one line to the world outside the box."""
@@ -187,7 +194,7 @@ class Unit:
 
     def get(self, path):
         """(status, headers, body) of a GET."""
-        connection = http.client.HTTPConnection("127.0.0.1", self.port(80), timeout=PATIENCE)
+        connection = http.client.HTTPConnection(self.address, self.port(80), timeout=PATIENCE)
         try:
             connection.request("GET", path)
             answer = connection.getresponse()

@@ -1,0 +1,129 @@
+"""Two units, one of which shows and records the other's camera."""
+
+import re
+import socket
+import struct
+import time
+import unittest
+
+from unit import PATIENCE, Unit, becomes_true, receive_all
+
+CAMERA = 5  # of the recorder; 1 of the other unit
+MAGIC = 0xFAB1
+STREAM_REQUEST, TEXT, CAPABILITY, KEEP_ALIVE = 0, 1, 2, 6
+
+
+def command(unit, kind, body, size=None, magic=MAGIC):
+    with unit.connect(50002) as connection:
+        connection.sendall(struct.pack("<III", kind, len(body) if size is None else size, magic) + body)
+        try:
+            return receive_all(connection)
+        except ConnectionResetError:  # it didn't read everything
+            return b""
+
+
+class Units(unittest.TestCase):
+    def setUp(self):
+        self.recorder = self.enterContext(Unit(meets_others=True))
+        self.camera = self.enterContext(Unit(product="wmt5", address="127.0.0.2", beside=self.recorder))
+
+    def show_camera(self):
+        self.recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]={self.camera.address}&cam_mode[{CAMERA - 1}]=4")
+        self.assertTrue(becomes_true(lambda: self.picture()[0] == 200))
+
+    def picture(self):
+        return self.recorder.get(f"/display_pic.cgi?cam={CAMERA}&fields=1&res=hi")
+
+    def frames(self, count):
+        """The numbers that the other unit gave to so many pictures, one after the other."""
+        connection = self.recorder.connect(80)
+        with connection:
+            connection.sendall(f"GET /display_pic.cgi?cam={CAMERA}&res=hi HTTP/1.0\r\n\r\n".encode())
+            data, found = b"", []
+            while len(found) < count:
+                data += connection.recv(1 << 20)
+                found = [int(number) for number in re.findall(rb"FrameNum: (\d+)\r", data)]
+        return found
+
+    def state(self):
+        """The recorder's line about the camera"""
+        return next(line for line in self.recorder.console("cameras").splitlines()
+                    if line.strip().startswith(f"{CAMERA} "))
+
+    def variable(self, unit, name):
+        return unit.get(f"/variable.cgi?variable={name}")[2].decode()
+
+    def test_shows_and_records_the_other_units_camera(self):
+        self.show_camera()
+        recorded = lambda: int(self.variable(self.recorder, "record_active").split(",")[0]) & 1 << CAMERA - 1
+        self.assertTrue(becomes_true(recorded))
+        for mask, path in ((0, "/ip/"), (1 << CAMERA - 1, "/udp/")):
+            self.recorder.get(f"/settings.frm?enable_udp_streams[0]={mask}")
+            self.assertTrue(becomes_true(
+                lambda: f"{path}{self.camera.address}" in self.recorder.console("img_streams")), path)
+            frames = self.frames(50)
+            self.assertEqual(frames, sorted(set(frames)), path)
+
+    def test_comes_back_with_the_other_unit(self):
+        self.show_camera()
+        self.camera.stop()
+        self.assertTrue(becomes_true(lambda: self.camera.address in self.state()), self.state())
+        self.camera.start()
+        self.assertTrue(becomes_true(lambda: self.camera.address not in self.state()), self.state())
+        self.assertTrue(self.frames(5))
+
+    def test_belongs_to_the_unit_whose_pictures_it_sends(self):
+        self.show_camera()
+        stranger = bytes.fromhex("021122334455 0000")
+        self.assertEqual(command(self.camera, CAPABILITY, struct.pack("<I", 1) + stranger), bytes(512))
+
+    def test_answers_commands(self):
+        sender = bytes.fromhex("021122334455 0000")
+        answer = command(self.camera, CAPABILITY, struct.pack("<I", 1) + sender)
+        self.assertEqual(len(answer), 512)
+        self.assertIn(b"width=704;height=576;", answer)
+        self.assertEqual(command(self.camera, KEEP_ALIVE, sender), b"\0")
+        request = lambda stream, shown, source: struct.pack("<19I", stream, shown, source, 1, *[0] * 15) + sender
+        self.assertIn(b"width=", command(self.camera, STREAM_REQUEST, request(0, 32, 1)))
+        for body in (request(0, 33, 1), request(0, 0, 1), request(0, 1, 2), request(0, 1, 0), request(23, 1, 1),
+                     request(0xFFFFFFFF, 1, 1), request(0, 1, 1)[:-1]):
+            self.assertEqual(command(self.camera, STREAM_REQUEST, body), bytes(512))
+        self.assertEqual(command(self.camera, CAPABILITY, struct.pack("<I", 99) + sender), bytes(512))
+        self.assertEqual(command(self.camera, CAPABILITY, b""), bytes(512))
+        for wrong in ({"magic": 1}, {"size": 1025}):
+            self.assertEqual(command(self.camera, KEEP_ALIVE, sender, **wrong), b"")
+
+        text = b"COFFEE 2.40"
+        shown = lambda: text in self.camera.get("/display_pic.cgi?cam=1&fields=1&res=hi")[2]
+        head = struct.pack("<10xHHH", 0, len(text), 0)
+        command(self.camera, TEXT, head + text + b"\0\0" + sender)  # one byte too many
+        self.assertFalse(shown())
+        command(self.camera, TEXT, head + text + b"\0" + sender)
+        self.assertTrue(becomes_true(shown))
+
+    def test_sends_pictures_as_datagrams(self):
+        """From the first byte on, and again what somebody misses"""
+        sender = bytes.fromhex("021122334455 0000")
+        with socket.socket(type=socket.SOCK_DGRAM) as pictures, socket.socket(type=socket.SOCK_DGRAM) as reports:
+            self.recorder.stop()
+            pictures.settimeout(PATIENCE)
+            pictures.bind(("127.0.0.1", self.recorder.port(39000)))
+            body = struct.pack("<19I", 0, 7, 1, 1, *[0] * 7, 0x4000, *[0] * 7) + sender
+            self.assertIn(b"width=", command(self.camera, STREAM_REQUEST, body))
+            first = pictures.recv(2000)
+            position, length, _, same, _, magic = struct.unpack_from("<6I", first)
+            self.assertEqual((position, length, magic), (0, same, 0xAB12EF89))
+            self.assertEqual(len(first), 1440)
+            self.assertEqual(struct.unpack_from("<I", first, 4 + 16 + 20 + 8)[0], 7)  # the number that was asked for
+
+            report = struct.pack("<IIIIIi", 7, 20, MAGIC, 0, 0, 100) + sender
+            reports.sendto(report + b"!", (self.camera.address, self.camera.port(39001)))
+            reports.sendto(report, (self.camera.address, self.camera.port(39001)))
+            end = time.monotonic() + PATIENCE
+            while (again := pictures.recv(2000))[:4] != bytes(4) and time.monotonic() < end:
+                pass
+            self.assertEqual(again, first[:104])
+
+
+if __name__ == "__main__":
+    unittest.main()
