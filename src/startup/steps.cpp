@@ -35,6 +35,9 @@
 #include "drives/diskmonitor.h"
 #include "drives/drives.h"
 #include "drives/vidcfg.h"
+#include "gps/gps.h"
+#include "gps/routetracking.h"
+#include "gps/tracklog.h"
 #include "hub/autotest.h"
 #include "hub/config.h"
 #include "hub/diagnostics.h"
@@ -360,6 +363,9 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, event_pictures_init},
     {0, normal, vmd_init},
     {0, normal, vmd_alarms_init},
+    {0, normal, gps_init},
+    {0, normal, route_tracking_init},
+    {0, normal, track_log_init},
     {0, normal, analytics_init},
     {0, normal, streams_init},
     {0, normal, img_streams_init},
@@ -395,6 +401,9 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, recorder_start},
     {0, normal, vmd_alarms_start},
     {0, normal, vmd_start},
+    {0, normal, route_tracking_start},
+    {0, normal, track_log_start},
+    {0, normal, gps_start},
     {0, normal, remote_cameras_start},
 
     // The services, once they have something true to say
