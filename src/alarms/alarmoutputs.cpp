@@ -1,5 +1,6 @@
 #include "alarms/alarmoutputs.h"
 
+#include "alarms/alarmio.h"
 #include "alarms/globalrelays.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
@@ -91,7 +92,9 @@ void alarm_preset_hook_set(void (*go)(int camera, int preset)) {
 }
 
 void alarm_play_message(int message) {
+    constexpr int BOARD_MESSAGES = 8;
     log_printf(LOG_DEBUG, "ALARMS: play audio message %d\n", message);
+    cbus_drive_output(BOARD_MESSAGES, message - 1, 0);
     if (const auto play = play_message.load()) {
         play(message);
     }

@@ -1,5 +1,6 @@
 #include "alarms/globalrelays.h"
 
+#include "alarms/alarmio.h"
 #include "alarms/recordindicator.h"
 #include "alarms/sitestate.h"
 #include "hub/config.h"
@@ -79,6 +80,16 @@ void every_second(int32_t, uintptr_t) {
     grelay_set(GRELAY_NOT_RECORDING, !record_indicated());
 }
 
+// The I/O board hears of some conditions, whichever relays are used.
+void tell_board(global_output output, bool on) {
+    constexpr int TONES = 7, DIALLER = 9, ALARM_TONE = 4, LOUD = 2, REPORTING_OUTPUT = 5;
+    if (output == GRELAY_ZONE_ALARM) {
+        cbus_drive_output(TONES, on ? ALARM_TONE : 0, on ? LOUD : 0);
+    } else if (output == GRELAY_REPORTING) {
+        cbus_drive_output(DIALLER, REPORTING_OUTPUT, on);
+    }
+}
+
 bool blinks(global_output output) {
     std::lock_guard guard(lock);
     return !wanted[output];
@@ -115,6 +126,7 @@ void grelay_set(global_output output, bool on) {
         }
     }
     refresh();
+    tell_board(output, on);
 }
 
 void grelay_set_state(int state) {

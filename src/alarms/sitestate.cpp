@@ -133,6 +133,13 @@ const char* status_of(site_state state) {
     }
 }
 
+// The I/O board sounds while people leave, and has an output that tells whether the site is set.
+void tell_board(site_state state) {
+    constexpr int TONES = 7, DIALLER = 9, SET_OUTPUT = 3, LOUD = 2;
+    cbus_drive_output(TONES, 0, state == final_state(state) ? 0 : LOUD);
+    cbus_drive_output(DIALLER, SET_OUTPUT, state != SITE_UNSET);
+}
+
 void set_system_state(site_state state) {
     if (state == SITE_SET_IN_PROGRESS) {
         seclog_printf("System-Status : Requested change to SET state");
@@ -154,6 +161,7 @@ void set_system_state(site_state state) {
         seclog_printf("System-Status : Standard %s recording selected",
                       dual_mode_title.get(final_state(state)).c_str());
     }
+    tell_board(state);
     zones_evaluate();
 }
 
