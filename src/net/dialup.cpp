@@ -56,7 +56,7 @@ modem_link* find_link(const std::string& name) {
 }
 
 void link_changed(const std::string& link, bool connected) {
-    log_printf(LOG_DEBUG, "NETMGR: %s is %s\n", link.c_str(), connected ? "up" : "down");
+    connected ? net_went_up(link) : net_went_down(link);
 }
 
 void dial_command(tn_session& session) {
@@ -69,6 +69,28 @@ void hangup_command(tn_session& session) {
     const std::string profile = std::string(tn_cmd_arguments(session)).substr(0, 31);
     if (net_ppp_hangup_profile(profile) != 0) {
         console_printf("No connection to %s\r\n", profile.c_str());
+    }
+}
+
+void active_command(tn_session& session) {
+    const std::string interface = str_copy_lower(tn_cmd_arguments(session));
+    if (interface.empty() || interface.size() > 15) {
+        console_printf("BAD parameters for ACTIVE %s\r\n", interface.c_str());
+        return;
+    }
+    console_printf("Active profile for %s: %s\r\n", interface.c_str(),
+                   net_active_profile_get(interface).c_str());
+}
+
+void address_command(tn_session& session) {
+    const std::string interface = tn_cmd_arguments(session);
+    uint32_t address = 0;
+    if (interface.empty() || interface.size() > 15) {
+        console_printf("BAD parameters for GETIP %s\r\n", interface.c_str());
+    } else if (net_link_addr_get(interface, address)) {
+        console_printf("IP address of %s: %s\r\n", interface.c_str(), ip4_text(address).c_str());
+    } else {
+        console_printf("Error getting IP for interface %s\r\n", interface.c_str());
     }
 }
 
@@ -98,6 +120,8 @@ void dialup_init() {
     });
     tn_cmd_add("DIAL", dial_command, "<profile> Connect the line of a connection profile");
     tn_cmd_add("HANGUP", hangup_command, "<profile> End its connection");
+    tn_cmd_add("ACTIVE", active_command, "<interface> Show the connection profile in use");
+    tn_cmd_add("GETIP", address_command, "<interface> Show its IP address");
     modems_init();
 }
 
