@@ -11,6 +11,7 @@
 #include "os/timerfn.h"
 
 #include <algorithm>
+#include <cstdarg>
 #include <span>
 #include <vector>
 
@@ -49,6 +50,15 @@ std::vector<uint8_t> echo_request(int number, size_t size) {
     return packet;
 }
 
+__attribute__((format(printf, 2, 3))) void print(FILE* stream, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    if (stream) {
+        vfprintf(stream, format, arguments);
+    }
+    va_end(arguments);
+}
+
 struct ping_session {
     int socket;
     bool raw;
@@ -75,26 +85,26 @@ struct ping_session {
     bool reply_is_good(std::span<const uint8_t> datagram, ip_endpoint from) const {
         const std::string sender = ip4_text(from.address);
         if (raw && (datagram.size() < IP_HEADER || datagram[0] >> 4 != 4)) {
-            fprintf(stream, "PING: %s: Short packet or not IP! - Len: %zu, Version: %d\r\n", sender.c_str(),
-                    datagram.size(), datagram.empty() ? 0 : datagram[0] >> 4);
+            print(stream, "PING: %s: Short packet or not IP! - Len: %zu, Version: %d\r\n", sender.c_str(),
+                  datagram.size(), datagram.empty() ? 0 : datagram[0] >> 4);
             return false;
         }
         const auto packet =
             datagram.subspan(raw ? std::min(datagram.size(), size_t(datagram[0] & 15) * 4) : 0);
         if (packet.size() < HEADER + sizeof(uint64_t) || packet[0] != ECHO_REPLY) {
-            fprintf(stream, "PING: %s: Invalid ICMP - type: %d\r\n", sender.c_str(),
-                    packet.empty() ? -1 : packet[0]);
+            print(stream, "PING: %s: Invalid ICMP - type: %d\r\n", sender.c_str(),
+                  packet.empty() ? -1 : packet[0]);
             return false;
         }
         const int identifier = load<uint16_t>(&packet[4]);
         if (raw && identifier != IDENTIFIER) {
-            fprintf(stream, "PING: %s: ICMP received for wrong id - sent: %x, recvd: %x\r\n", sender.c_str(),
-                    IDENTIFIER, identifier);
+            print(stream, "PING: %s: ICMP received for wrong id - sent: %x, recvd: %x\r\n", sender.c_str(),
+                  IDENTIFIER, identifier);
         }
         if (verbose) {
             const uint64_t sent = load<uint64_t>(&packet[HEADER]);
-            fprintf(stream, "PING: %zu bytes from %s: icmp_seq=%d, time=%dms\r\n", packet.size() - HEADER,
-                    sender.c_str(), load<uint16_t>(&packet[6]), int(timerfn_now64() - sent));
+            print(stream, "PING: %zu bytes from %s: icmp_seq=%d, time=%dms\r\n", packet.size() - HEADER,
+                  sender.c_str(), load<uint16_t>(&packet[6]), int(timerfn_now64() - sent));
         }
         return from.address == host.address;
     }
@@ -105,10 +115,10 @@ bool find_host(const char* host, FILE* stream, uint32_t& address) {
     case resolve_status::found:
         return true;
     case resolve_status::unknown_name:
-        fprintf(stream, "PING: Name %s not known\r\n", host);
+        print(stream, "PING: Name %s not known\r\n", host);
         return false;
     default:
-        fprintf(stream, "PING: Couldn't resolve %s\r\n", host);
+        print(stream, "PING: Couldn't resolve %s\r\n", host);
         return false;
     }
 }
@@ -139,7 +149,7 @@ int ping_remote(const char* host, int count, int delay_ticks, int timeout_ticks,
     int sent = 0;
     if (find_host(host, stream, session.host.address)) {
         if (verbose) {
-            fprintf(stream, "PING: server %s\r\n", ip4_text(session.host.address).c_str());
+            print(stream, "PING: server %s\r\n", ip4_text(session.host.address).c_str());
         }
         size_t size = FIRST_SIZE;
         for (; sent < count; ++sent) {
@@ -163,7 +173,7 @@ int ping_remote(const char* host, int count, int delay_ticks, int timeout_ticks,
             }
         }
         if (verbose) {
-            fprintf(stream, "PING: Sent %d packets, received %d OK, %d bad\r\n", sent, good, bad);
+            print(stream, "PING: Sent %d packets, received %d OK, %d bad\r\n", sent, good, bad);
         }
     }
     host_socket_close(session.socket);

@@ -10,10 +10,10 @@
 #include "net/dialup.h"
 #include "net/netmgr.h"
 #include "net/socket.h"
+#include "net/zqnet.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "pictures/jfif.h"
-#include "reports/ownaddresses.h"
 #include "reports/smtp.h"
 #include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
@@ -235,7 +235,7 @@ void test_changed() {
     if (test == TEST_WANTED) {
         post({{.subject = "EMAIL test message",
                .text = "Testing email settings<br>\r\n" + site_line() + "SMTP Client version: 010<br>\r\n" +
-                       own_address_lines(),
+                       zqnet_addresses_html(),
                .message_id = "System test"},
               true});
     }
@@ -276,7 +276,7 @@ void mail_init() {
         {"smtp_attachment", picture_as_file, 0},
         {"smtp_aspect", picture_4_by_3, 1},
         {"smtp_logging", logging, 1},
-        {"smtp_test", test, SV_NO_STORE, test_changed},
+        {"smtp_test", test, SV_NO_STORE | SV_MAY_WAIT, test_changed},
         {"smtp_error", last_error, SV_READ_ONLY | SV_NO_STORE},
     });
     mci_add(mci_table::main, {{"MAILTEST", send_test_mail}});

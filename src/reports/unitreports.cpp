@@ -3,9 +3,9 @@
 #include "base/ip4.h"
 #include "base/text.h"
 #include "net/netmgr.h"
+#include "net/zqnet.h"
 #include "reports/arc.h"
 #include "reports/mail.h"
-#include "reports/ownaddresses.h"
 #include "reports/sms.h"
 #include "sysvars/shared.h"
 #include "unit/unitclock.h"
@@ -20,7 +20,7 @@ std::string stamp(int32_t now) {
 void mail_startup(int32_t now) {
     constexpr int32_t YEAR = 365 * 86400;
     std::string text =
-        "System Startup<br>\r\n" + mail_line("Site-Id", safe_get_site_id()) + own_address_lines();
+        "System Startup<br>\r\n" + mail_line("Site-Id", safe_get_site_id()) + zqnet_addresses_html();
     if (now < YEAR) { // the clock has lost the time
         text += "RTC Clock error, reset to " + local_time_text(now, "%c") + "<br>\r\n";
     }

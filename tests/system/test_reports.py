@@ -138,7 +138,8 @@ class Cameras(unittest.TestCase):
             centre.settimeout(PATIENCE)
             unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1",
                          "svars smtp_recipient a@x.org", "svars smtp_enabled 4", "svars alm_responder 9000",
-                         "svars alarm_host0 127.0.0.1", "svars alarm_profile0 ether", "svars alarm_reporting 18")
+                         "svars alarm_host0 no.such.host.invalid", "svars alarm_host1 127.0.0.1",
+                         "svars alarm_profile0 ether", "svars alarm_reporting 2")
             unit.control("camera 2 none")
             with centre.accept()[0] as connection:
                 report = receive_all(connection).decode()
