@@ -107,6 +107,7 @@ uint32_t address_of(const sockaddr* name) {
 host_interface interface_of(const char* name, unsigned flags) {
     host_interface interface = {};
     interface.name = name;
+    interface.index = int(if_nametoindex(name));
     interface.mtu = std::max(if_mtu(name), 0);
     interface.up = flags & IFF_UP;
     interface.broadcasts = flags & IFF_BROADCAST;

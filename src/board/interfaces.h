@@ -32,6 +32,7 @@ struct host_interface {
         uint32_t bytes;
     };
     std::string name;
+    int index; // its number on the host
     std::vector<address> addresses; // of a line to one other side the broadcast address is that side's
     int mtu;
     traffic received;

@@ -72,6 +72,8 @@
 #include "services/sms.h"
 #include "services/webcam.h"
 #include "startup/wdogservice.h"
+#include "services/mdns.h"
+#include "services/snmp.h"
 #include "store/allocation.h"
 #include "store/storecgi.h"
 #include "store/storestart.h"
@@ -344,6 +346,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, zqnet_init},
     {0, always, sms_init},
     {0, always, webserver_sysvars_init},
+    {0, normal, snmp_init},
     {0, always, register_commands},
 
     // The road of a picture
@@ -415,6 +418,8 @@ constexpr start_step bring_up_steps[] = {
     {0, always, webserver_init},
     {0, always, ftp_server_init},
     {0, always, [] { daemon_start(safe_mode() ? "" : "/appdrive/etc/daemons.ini"); }},
+    {0, normal, mdns_start},
+    {0, normal, snmp_start},
     {0, always, wdog_service_start},
     {0, always, errlog_startup_log},
     {10, always, announce},

@@ -1,0 +1,34 @@
+"""What monitoring systems are told, and who may ask."""
+
+import subprocess
+import unittest
+
+from unit import Unit
+
+OWN = ".1.3.6.1.4.1.32473"
+NAME = ".1.3.6.1.2.1.1.5.0"
+
+
+class Monitoring(unittest.TestCase):
+    def ask(self, tool, *words, community="watcher", wait=20):
+        command = [tool, "-v2c", "-c", community, "-t", str(wait), "-r", "0", "-Oqn", f"127.0.0.1:{self.unit.port(161)}",
+                   *words]
+        return subprocess.run(command, capture_output=True, text=True, env={"MIBS": "", "PATH": "/usr/bin:/bin"})
+
+    def test_only_who_names_the_community_gets_answers(self):
+        with Unit() as self.unit:
+            self.assertIn("Timeout", self.ask("snmpget", NAME, community="", wait=1).stderr)
+            self.unit.console("svars snmp_community watcher")
+            self.assertIn("Timeout", self.ask("snmpget", NAME, community="public", wait=1).stderr)
+            self.assertIn(self.unit.product.upper(), self.ask("snmpget", ".1.3.6.1.2.1.1.1.0").stdout)
+            self.assertIn("noAccess", self.ask("snmpset", NAME, "s", "mine").stderr)
+
+            walk = self.ask("snmpwalk", OWN)
+            self.assertEqual((walk.returncode, walk.stderr), (0, ""))
+            values = dict(line.split(" ", 1) for line in walk.stdout.splitlines() if line.startswith(OWN))
+            self.assertEqual((values[OWN + ".1.1.2.0"], values[OWN + ".3.1.2.0"]), ('"heap"', '"Alarms"'))
+            self.assertIn('"DH0"', values.values())
+
+            switch = OWN + ".2.100.4.0"
+            self.assertIn("wrongType", self.ask("snmpset", switch, "s", "on").stderr)
+            self.assertEqual(self.ask("snmpset", switch, "i", "0").returncode, 0)
