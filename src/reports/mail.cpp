@@ -17,6 +17,7 @@
 #include "reports/smtp.h"
 #include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
+#include "unit/eventlog.h"
 #include "unit/unitclock.h"
 #include "video/resolution.h"
 
@@ -149,6 +150,20 @@ void keep_result(const smtp_result& result, bool is_test) {
     sysvar_changed("smtp_test");
 }
 
+// The event log hears once that mail fails, and once that it arrives again.
+void tell_change(const smtp_result& result) {
+    static bool works = true;
+    const bool sent = result.code == 0;
+    if (std::exchange(works, sent) == sent) {
+        return;
+    }
+    if (sent) {
+        errlog_printf("Mail: sent again");
+    } else {
+        errlog_printf("Mail: failed, %s", one_line(result.error).c_str());
+    }
+}
+
 void send_now(const waiting_mail& mail) {
     const mail_message& message = mail.message;
     const std::string subject = one_line(message.subject);
@@ -167,6 +182,7 @@ void send_now(const waiting_mail& mail) {
         log_printf(LOG_DEBUG, "SENDMAIL: %s\r\n", one_line(result.error).c_str());
         log_printf(LOG_DEBUG, "MAILSRV: failed to send email %s\n", subject.c_str());
     }
+    tell_change(result);
     keep_result(result, mail.is_test);
 }
 

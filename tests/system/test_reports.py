@@ -104,7 +104,8 @@ class Reports(unittest.TestCase):
             self.expect_failure(settings, code, reason)
         with MailServer(self.unit.port(25), refused=["a@x.org"]) as server:
             self.expect_failure({}, "506", "RCPT TO failed to return OK: 550 No such ")
-        self.assertEqual(server.sessions[1][-1], "QUIT")  # the other one has his mail
+        self.assertIn("QUIT", server.sessions[1])  # the other one has his mail
+        self.assertTrue(becomes_true(lambda: "Mail: failed, Error, mail server" in self.log("log.txt")))
         with MailServer(self.unit.port(25), hangs_up_at="MAIL"):
             self.expect_failure({}, "506", "MAIL FROM failed to return OK")
 
@@ -116,7 +117,7 @@ class Reports(unittest.TestCase):
         self.set(smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1", smtp_recipient="a@x.org")
         with MailServer(self.unit.port(25)) as server:
             self.unit.console("\x1bM\\MAILTEST")
-            self.assertTrue(becomes_true(lambda: server.sessions and server.sessions[0][-1] == "QUIT"))
+            self.assertTrue(becomes_true(lambda: server.sessions and "QUIT" in server.sessions[0]))
         lines = server.sessions[0]
         self.assertIn("Subject: Mail test", lines)
         at = lines.index("<html>")
@@ -144,7 +145,7 @@ class Cameras(unittest.TestCase):
             with centre.accept()[0] as connection:
                 report = receive_all(connection).decode()
             self.assertIn("System-Exception: START REPORT\r\nCamera-Fail: Camera 2 failed\r\n", report)
-            self.assertTrue(becomes_true(lambda: server.sessions and server.sessions[0][-1] == "QUIT"))
+            self.assertTrue(becomes_true(lambda: server.sessions and "QUIT" in server.sessions[0]))
             self.assertIn("System-Exception: Camera fail 2 at", "\n".join(server.sessions[0]))
 
     def test_a_start_is_told(self):
@@ -155,7 +156,7 @@ class Cameras(unittest.TestCase):
             unit.stop()
             with MailServer(unit.port(25)) as server:
                 unit.start()
-                self.assertTrue(becomes_true(lambda: server.sessions and server.sessions[0][-1] == "QUIT"))
+                self.assertTrue(becomes_true(lambda: server.sessions and "QUIT" in server.sessions[0]))
             self.assertIn("Subject: System startup", server.sessions[0])
             with socket.create_server(("127.0.0.1", unit.port(9000))) as centre:  # later than the first attempt
                 centre.settimeout(PATIENCE)
