@@ -153,7 +153,9 @@ void end_event(const zone_alarm& alarm) {
 
 void protect(const zone_alarm& alarm) {
     const int32_t now = time_current_secs();
-    fs_protect(alarm.begin - PROTECTED_BEFORE, now + PROTECTED_AFTER, now + int32_t(protected_seconds));
+    const int64_t until = int64_t(now) + protected_seconds;
+    fs_protect(alarm.begin - PROTECTED_BEFORE, now + PROTECTED_AFTER,
+               int32_t(std::min<int64_t>(until, INT32_MAX)));
 }
 
 void take_pictures(size_t zone) {
