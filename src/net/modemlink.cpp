@@ -18,7 +18,11 @@ constexpr auto LOOK = 200ms; // at the signals of a modem that is there
 constexpr auto MODEM_WAKES = 1s;
 constexpr auto RESET_PAUSE = 1s;
 constexpr auto DIAL_PATIENCE = 90s;
-constexpr const char* CABLE = "DIRECT";
+
+// The second is the code of "Direct connection" in the list of modems.
+bool is_cable(const std::string& modem) {
+    return modem == "DIRECT" || modem == "NONE";
+}
 
 } // namespace
 
@@ -95,7 +99,8 @@ void modem_link::run() {
                settings.device.c_str());
     for (;;) {
         state = step();
-        if (settings.modem != CABLE && state > LINK_WITHOUT_MODEM && !modem_has(port, modem_signal::ready)) {
+        if (!is_cable(settings.modem) && state > LINK_WITHOUT_MODEM &&
+            !modem_has(port, modem_signal::ready)) {
             log_printf(LOG_DEBUG, "MODEMMGR: Modem has been disconnected, restarting\n");
             state = LINK_RESETS;
         }
@@ -143,7 +148,7 @@ link_state modem_link::step() {
 }
 
 link_state modem_link::look_for_modem() {
-    const bool cable = settings.modem == CABLE;
+    const bool cable = is_cable(settings.modem);
     modem_drive_dtr(port, cable); // which tells the other end that we are here
     if (cable) {
         return LINK_READY;
@@ -222,7 +227,7 @@ ppp_settings modem_link::session_settings(const connection_profile* profile) con
         return session;
     }
     session.answers = true;
-    session.patient = settings.modem == CABLE;
+    session.patient = is_cable(settings.modem);
     session.name = net_host_name_get();
     session.own_address = settings.own_address;
     session.peer_address = settings.peer_address;

@@ -15,6 +15,11 @@ using namespace std::chrono_literals;
 constexpr int LOOK_TICKS = 10; // how long a thread may overlook that it shall end
 constexpr int LOOK_MS = 100;
 
+// The host tries IPv6 on every interface.
+bool is_ip4(std::span<const uint8_t> packet) {
+    return !packet.empty() && packet[0] >> 4 == 4;
+}
+
 } // namespace
 
 bool ppp_line::start(int port, const std::string& name, const ppp_settings& settings) {
@@ -26,6 +31,7 @@ bool ppp_line::start(int port, const std::string& name, const ppp_settings& sett
     interface = name;
     own_address = peer_address = 0;
     stopping = false;
+    std::lock_guard guard(lock);
     session.emplace(settings, ppp_calls{
                                   [port](std::span<const uint8_t> bytes) {
                                       cw_uart_write(port, bytes.size(), bytes.data());
@@ -50,6 +56,7 @@ void ppp_line::stop() {
     stopping = true;
     from_line.join();
     to_line.join();
+    std::lock_guard guard(lock);
     session.reset();
     network.close();
 }
@@ -94,7 +101,7 @@ void ppp_line::carry_to_line(int port) {
         const ssize_t size = network.read(packet, LOOK_MS);
         if (size < 0) {
             os_sleep_for(std::chrono::milliseconds(LOOK_MS));
-        } else if (size > 0) {
+        } else if (is_ip4({packet.data(), size_t(size)})) {
             {
                 std::lock_guard guard(lock);
                 session->send_packet({packet.data(), size_t(size)});

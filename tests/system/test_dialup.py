@@ -64,7 +64,7 @@ class Exchange(threading.Thread):
                 self.signal(1)
             elif command.strip():
                 os.write(self.lines[side], command + b"\r\r\nOK\r\n")
-                if b"&C1" in command:
+                if command == b"AT&C1&D2S0=2":
                     self.modems_set_up.add(side)
 
 
@@ -75,10 +75,17 @@ def console(unit, *commands):
                           input=typed.encode(), stdout=subprocess.PIPE, check=True).stdout.decode(errors="replace")
 
 
+MODEMS = b"""# what the built-in one lacks
+[HAYES]
+name=Our modems
+init=AT&C1&D2S0=2
+"""
+
+
 def start_with(unit, profiles):
     console(unit, "svars ppp_ip_str 10.0.0.0", "svars port_type[1] 2")
     unit.stop()
-    put(unit, {"etc/profiles": profiles})
+    put(unit, {"etc/profiles": profiles, "etc/modems.ini": MODEMS})
     unit.start()
 
 
