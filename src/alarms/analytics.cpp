@@ -184,13 +184,13 @@ void analytics_run() {
 }
 
 void analytics_events(int camera, std::string_view data) {
-    if (camera < 1 || camera > MAX_CAMERAS || data.empty()) {
+    if (camera < 1 || camera > MAX_CAMERAS || data.empty() || script_running[size_t(camera - 1)] == 0) {
         return;
     }
     std::lock_guard guard(lock);
     int& pipe = pipes[size_t(camera - 1)];
-    pipe = pipe < 0 ? open_pipe(camera) : pipe;
-    if (pipe < 0 || script_running[size_t(camera - 1)] == 0) {
+    pipe = pipe < 0 ? open_pipe(camera) : pipe; // only now: the script has made its own
+    if (pipe < 0) {
         return;
     }
     const ssize_t written = sys::write(pipe, data.data(), data.size());
