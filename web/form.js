@@ -10,6 +10,7 @@
 //     bit            a tick box for this bit of a number, whose other bits stay
 //     asks           value => a question, where it could lock somebody out or lose something
 //     tells          value => text: a state, which nobody can change here
+//     when           a state: the field is there only while the unit holds something but 0 in it
 //     title          instead of all this: a heading for what follows
 //   each             {variable, mask, name}: what "[]" picks from
 //   show             main => whatever else the page has
@@ -133,7 +134,14 @@ async function picker({ variable, mask, name }, changed) {
     return { box: line({ name }, element("span", { className: "value" }, select)), first: select.value - 1 };
 }
 
-async function showFields({ fields, each }, list) {
+async function thoseThatApply(fields) {
+    const states = fields.map(({ when }) => when).filter(Boolean);
+    const values = states.length ? await variables(states) : new Map();
+    return fields.filter(({ when }) => !when || Number(values.get(when)) !== 0);
+}
+
+async function showFields({ fields: all, each }, list) {
+    const fields = await thoseThatApply(all);
     const known = new Map();
     let rows = [];
     const fill = async picked => {

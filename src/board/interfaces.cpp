@@ -256,6 +256,10 @@ bool if_media_get(const std::string& name, if_media& media) {
     const bool known = socket_call(SIOCETHTOOL, &request) == 0;
     const uint32_t speed = known ? ethtool_cmd_speed(&settings) : 0;
     media.active = link.data != 0;
+    ifinfomsg header = {};
+    header.ifi_index = int(if_nametoindex(name.c_str()));
+    media.changes = 0;
+    netlink_request(RTM_GETLINK, 0, header).ask(sizeof header, IFLA_CARRIER_CHANGES, media.changes);
     media.speed = speed == uint32_t(SPEED_UNKNOWN) ? 0 : int(speed);
     media.full_duplex = known && settings.duplex == DUPLEX_FULL;
     return true;

@@ -70,8 +70,9 @@ bool if_peer(const std::string& name, uint32_t& peer); // the other side of a li
 int if_mtu(const std::string& name);                   // -1 for an unknown interface
 
 struct if_media {
-    bool active; // there is a cable, and somebody at its other end
-    int speed;   // in Mbit/s; 0: it has none
+    bool active;      // there is a cable, and somebody at its other end
+    uint32_t changes; // how often that has changed
+    int speed;        // in Mbit/s; 0: it has none
     bool full_duplex;
 };
 bool if_media_get(const std::string& name, if_media& media);

@@ -42,11 +42,16 @@ void netlink_request::close(size_t opened) {
     memcpy(&bytes[opened], &length, sizeof length);
 }
 
-int netlink_request::send(int socket) {
+ssize_t netlink_request::exchange(int socket, std::span<char> answer) {
     const auto length = uint32_t(bytes.size());
     memcpy(bytes.data(), &length, sizeof length);
+    return ::send(socket, bytes.data(), bytes.size(), 0) < 0 ? -1
+                                                             : recv(socket, answer.data(), answer.size(), 0);
+}
+
+int netlink_request::send(int socket) {
     alignas(nlmsghdr) char answer[4096];
-    if (::send(socket, bytes.data(), bytes.size(), 0) < 0 || recv(socket, answer, sizeof answer, 0) < 0) {
+    if (exchange(socket, answer) < 0) {
         return errno;
     }
     const auto* header = reinterpret_cast<const nlmsghdr*>(answer);
@@ -61,4 +66,24 @@ int netlink_request::send() {
     const int error = send(socket);
     ::close(socket);
     return error;
+}
+
+bool netlink_request::ask(size_t header_size, uint16_t attribute, uint32_t& number) {
+    alignas(nlmsghdr) char answer[32768];
+    const int socket = netlink_open();
+    const ssize_t size = socket < 0 ? -1 : exchange(socket, answer);
+    ::close(socket);
+    const auto* header = reinterpret_cast<nlmsghdr*>(answer);
+    if (size < 0 || !NLMSG_OK(header, size_t(size)) || header->nlmsg_type == NLMSG_ERROR) {
+        return false;
+    }
+    auto left = int(header->nlmsg_len - NLMSG_SPACE(header_size));
+    for (auto* found = reinterpret_cast<rtattr*>(answer + NLMSG_SPACE(header_size)); RTA_OK(found, left);
+         found = RTA_NEXT(found, left)) {
+        if (found->rta_type == attribute && RTA_PAYLOAD(found) == sizeof number) {
+            memcpy(&number, RTA_DATA(found), sizeof number);
+            return true;
+        }
+    }
+    return false;
 }

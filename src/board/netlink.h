@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <sys/types.h>
 #include <vector>
@@ -30,8 +31,12 @@ class netlink_request {
     int send(int socket); // 0, or the host's error number
     int send();           // in the network that the process is in
 
+    // An attribute of the one thing that was asked for, whose header has this size.
+    bool ask(size_t header_size, uint16_t attribute, uint32_t& number);
+
   private:
     netlink_request(uint16_t type, uint16_t flags);
+    ssize_t exchange(int socket, std::span<char> answer);
 
     std::vector<char> bytes;
 };

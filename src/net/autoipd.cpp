@@ -119,13 +119,14 @@ class address_keeper {
         return seconds(std::uniform_real_distribution(least, most)(chooser));
     }
 
-    bool has_cable() const {
-        if_media media;
-        return if_media_get(interface, media) && media.active;
+    if_media cable() const {
+        if_media media = {};
+        if_media_get(interface, media);
+        return media;
     }
 
     void wait_for_cable() const {
-        while (!has_cable()) {
+        while (!cable().active) {
             os_sleep_for(1s);
         }
     }
@@ -196,7 +197,8 @@ class address_keeper {
     outcome defend() {
         steady::time_point defended = steady::now() - DEFENCE_INTERVAL - 1s;
         bool told = false;
-        while (has_cable() || keep_always) {
+        const uint32_t changes = cable().changes;
+        while (cable().changes == changes || keep_always) {
             if (listen(1s) != heard::claim) {
                 continue;
             }

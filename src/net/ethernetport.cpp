@@ -24,6 +24,12 @@ std::string text_of(const net_addresses& addresses) {
            (addresses.gateway ? ", gateway " + ip4_text(addresses.gateway) : "");
 }
 
+if_media cable_of(const std::string& port) {
+    if_media cable = {};
+    if_media_get(port, cable);
+    return cable;
+}
+
 net_lease lease_of(const dhcp_news& news) {
     net_lease lease = {news.option("hostname"), news.option("domain"), {}};
     const std::string servers = news.option("dns");
@@ -47,11 +53,6 @@ uint32_t ethernet_port::gateway() const {
 std::optional<net_lease> ethernet_port::lease() const {
     std::lock_guard guard(lock);
     return told;
-}
-
-bool ethernet_port::has_cable() const {
-    if_media media;
-    return if_media_get(plan.name, media) && media.active;
 }
 
 bool ethernet_port::bring_up() {
@@ -85,7 +86,7 @@ void ethernet_port::keep_fixed() {
         std::lock_guard guard(lock);
         current = plan.fixed;
     }
-    while (!has_cable()) {
+    while (!cable_of(plan.name).active) {
         os_sleep_for(1s);
     }
     log_printf(LOG_DEBUG, "NETMGR: %s has %s\n", plan.name.c_str(), text_of(plan.fixed).c_str());
@@ -95,11 +96,12 @@ void ethernet_port::keep_fixed() {
 void ethernet_port::follow_server() {
     dhcp_client client;
     std::string known_problem;
-    for (bool cable = false;;) {
-        const bool had_cable = std::exchange(cable, has_cable());
+    for (if_media cable = {};;) {
+        const uint32_t changes = cable.changes;
+        cable = cable_of(plan.name);
         if (!client.runs()) {
             std::string problem;
-            if (!cable || !client.start(plan.name, plan.host_name, problem)) {
+            if (!cable.active || !client.start(plan.name, plan.host_name, problem)) {
                 if (problem != known_problem) {
                     log_printf(LOG_ERROR, "NETMGR: DHCP failed for interface %s: %s\n", plan.name.c_str(),
                                problem.c_str());
@@ -108,7 +110,7 @@ void ethernet_port::follow_server() {
                 os_sleep_for(1s);
                 continue;
             }
-        } else if (cable && !had_cable) {
+        } else if (cable.active && cable.changes != changes) {
             client.ask_again(); // it may lead into another network now
         }
         if (const auto news = client.next(int(std::chrono::milliseconds(CYCLE).count()))) {

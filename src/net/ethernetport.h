@@ -38,7 +38,6 @@ class ethernet_port {
     void take(const dhcp_news& news);
     bool set_address(const net_addresses& wanted);
     void lose();
-    bool has_cable() const;
 
     const port_plan plan;
     std::atomic<bool> up = false;

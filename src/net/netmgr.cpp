@@ -124,6 +124,7 @@ void choose_default_route(const std::string& interface) {
     }
     log_printf(LOG_DEBUG, "NETMGR: Warning: no available default gateway found after a change of %s\n",
                interface.c_str());
+    route_del(0, 0);
     route_add(MULTICAST, MULTICAST_MASK, 0, "eth0");
 }
 

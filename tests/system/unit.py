@@ -1,5 +1,6 @@
 """A unit for tests: its own process, data folder and ports."""
 
+import ctypes
 import http.client
 import os
 import pathlib
@@ -88,6 +89,17 @@ def take_offset(first=10000, last=27000):
             claim.close()
 
 
+def enter_own_network():
+    """Gives this process a network of its own, in which it may do everything and which ends with it."""
+    new_user, new_network = 0x10000000, 0x40000000
+    user = os.getuid()
+    libc = ctypes.CDLL(None, use_errno=True)
+    if libc.unshare(new_network) != 0:
+        assert libc.unshare(new_user | new_network) == 0, os.strerror(ctypes.get_errno())
+        pathlib.Path("/proc/self/uid_map").write_text(f"0 {user} 1")
+    subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
+
+
 class Unit:
     """With an address of its own a unit meets others; it then shares the offset of the one that it is beside."""
 
@@ -97,7 +109,9 @@ class Unit:
         self.options = options
         self.disks = ["--disk", "0={data}/disk0.img:256M", "--card", "{data}/card.img:128M"]  # small ones
         self.data = tempfile.mkdtemp(prefix="unit-")
-        if beside:
+        if "--own-network" in options:
+            self.offset, self.claim = 0, socket.socket()
+        elif beside:
             self.offset, self.claim = beside.offset, beside.claim
         else:  # their common ports are high ones
             self.offset, self.claim = take_offset(11008, 15500) if meets_others else take_offset()

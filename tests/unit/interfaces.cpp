@@ -81,7 +81,7 @@ TEST_F(Interfaces, TakeNeighboursAndHardwareSettings) {
     EXPECT_EQ(if_mtu("eth0"), 1234);
     EXPECT_EQ(if_mtu("eth7"), -1);
     if_media media;
-    EXPECT_TRUE(if_media_get("eth0", media) && media.active);
+    EXPECT_TRUE(if_media_get("eth0", media) && media.active && media.changes > 0);
     EXPECT_FALSE(if_media_get("eth7", media));
 }
 

@@ -1,0 +1,95 @@
+"""The unit in a network of its own, with that network's real services; and beside others in the host's."""
+
+import subprocess
+import unittest
+
+from unit import Unit, becomes_true, enter_own_network, put
+
+
+def ip(*words):
+    subprocess.run(["ip", *words], check=True)
+
+
+class NameAndAddressServer:
+    def __init__(self, address, lease):
+        ip("addr", "replace", f"{address}/24", "dev", "unit0")
+        self.process = subprocess.Popen(
+            ["/usr/sbin/dnsmasq", "--keep-in-foreground", "--conf-file=/dev/null", "--user=", "--pid-file=",
+             "--no-resolv", "--no-hosts", "--interface=unit0", "--bind-interfaces", "--domain=shop.lan",
+             "--no-ping", "--dhcp-authoritative", "--dhcp-leasefile=/dev/null",
+             f"--dhcp-range={lease},{lease},2m", f"--address=/till.shop.lan/{address}"])
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.process.terminate()
+        self.process.wait()
+
+
+class OwnNetwork(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        enter_own_network()
+
+    def variable(self, name):
+        return self.unit.get(f"/variable.cgi?variable={name}")[2].decode()
+
+    def test_addresses_are_given_changed_and_stored(self):
+        with Unit("--own-network", "unit0") as self.unit:
+            with NameAndAddressServer("10.9.0.1", "10.9.0.20"):
+                self.unit.wait_line("The unit is at http://10.9.0.20/")
+                self.unit.address = "10.9.0.20"
+                self.assertEqual(self.variable("dhcp_ip_str"), "10.9.0.20")
+                self.assertEqual(self.variable("dhcp_gateway_str"), "10.9.0.1")
+                self.assertIn("server 10.9.0.1", self.unit.console("PING till 1"))
+
+            # The cable is plugged into another network.
+            ip("link", "set", "unit0", "down")
+            ip("addr", "flush", "dev", "unit0")
+            ip("link", "set", "unit0", "up")
+            with NameAndAddressServer("10.8.0.1", "10.8.0.30"):
+                self.unit.wait_line("The unit is at http://10.8.0.30/")
+                self.unit.address = "10.8.0.30"
+                self.assertIn("server 10.8.0.1", self.unit.console("PING till 1"))
+                self.unit.console("svars ether_ip_str 10.7.0.2", "svars subnet0_str 255.255.255.0",
+                                  "svars gateway0_str 10.7.0.1", "svars dns_primary_str 10.7.0.1")
+                self.unit.stop()
+
+            self.unit.start()
+            with NameAndAddressServer("10.7.0.1", "10.7.0.20"):
+                self.unit.wait_line("The unit is at http://10.7.0.2/")
+                self.unit.address = "10.7.0.2"
+                self.assertTrue(becomes_true(lambda: "server 10.7.0.1" in self.unit.console("PING till.shop.lan 1")))
+                answer = self.unit.console("IPCFG", "ARP ADD 10.7.0.9 00:11:22:33:44:55", "ARP SHOW",
+                                           "IPROUTE ADD 192.168.5.0 255.255.255.0 10.7.0.9", "IPROUTE SHOW")
+                for text in ("interface eth0, DHCP disabled", "Gateway address:     10.7.0.1",
+                             "00:11:22:33:44:55 UHSL", "192.168.5.0     10.7.0.9"):
+                    self.assertIn(text, answer)
+
+
+class TablesOfPeople(unittest.TestCase):
+    def test_hosts_and_profiles(self):
+        with Unit() as unit:
+            unit.stop()
+            subprocess.run(["mmd", "-i", f"{unit.data}/card.img@@{1 << 20}", "::/etc"], stderr=subprocess.DEVNULL)
+            put(unit, {
+                "etc/hosts": b"# ours\r\ntill1 127.0.0.7\nlonely\nwrong 10.0.0\n",
+                "etc/profiles": b"#station password port number lan subnet\n"
+                                b"office secret PPP_Link1 0123456789012345678901 10.1.0.0 255.255.0.0\n"
+                                b"half secret PPP_Link2 012 10.1.0.0\n",
+            })
+            unit.start()
+            answer = unit.console("HOSTS", "CONNECTIONS", "PING TILL1 1")
+            for text in ("till1                           \t127.0.0.7\r\n", "\tStation=office\r\n",
+                         "\tDial #=0123456789012345678\r\n", "\tPassword=******\r\n",
+                         "\tLAN Address=010.001.000.000\r\n", "server 127.0.0.7"):
+                self.assertIn(text, answer)
+            for text in ("lonely", "wrong", "half", "secret"):
+                self.assertNotIn(text, answer)
+            names = unit.get("/variable.cgi?variable=connection_profiles")[2]
+            self.assertEqual(names, b"2")
+
+
+if __name__ == "__main__":
+    unittest.main()
