@@ -3,7 +3,7 @@
 import { element } from "/form.js";
 
 const SUBJECTS = ["cameras", "recording", "motion", "alarms", "site", "messages", "centre", "upload", "disks",
-    "network", "firewall", "users", "system", "variables"];
+    "network", "firewall", "devices", "users", "system", "variables"];
 
 const list = document.getElementById("subjects");
 const search = document.getElementById("search");

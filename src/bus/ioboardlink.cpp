@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "drivers/uart.h"
+#include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/thread.h"
 #include "unit/serial.h"
@@ -122,6 +123,7 @@ void take_line(const std::string& line) {
     guard.unlock();
     if (is_back) {
         log_printf(LOG_DEBUG, "COMMS: connected\n");
+        sysvar_changed("communicator");
         if (greeted) { // which it may not have heard
             finish("");
         }
@@ -163,6 +165,7 @@ void lose_connection() {
     awaiting = false;
     if (std::exchange(connected, false)) {
         log_printf(LOG_ERROR, "COMMS: the I/O board doesn't answer\n");
+        sysvar_changed("communicator");
     }
     const std::deque<queued_message> dropped = std::exchange(queue, {});
     guard.unlock();
@@ -193,6 +196,7 @@ bool serves_board(int port) {
 void serve(int port) {
     constexpr int SECOND = 100; // ticks
     fitted_port = port;
+    sysvar_changed("communicator");
     cw_uart_open_index(uart());
     ser_set_store_port(port, &LINE, SERIAL_ENHANCED_COMMUNICATOR);
     ser_set_apply_port(port);
@@ -212,6 +216,7 @@ void serve(int port) {
     cw_uart_close(uart());
     fitted_port = 0;
     lose_connection();
+    sysvar_changed("communicator");
 }
 
 int find_port() {

@@ -221,6 +221,24 @@ TEST_F(SerialPorts, CanBeThoseOfTheHostAndUnplugged) {
     cw_uart_close(port);
 }
 
+// A pseudo-terminal has no ninth bit: both ends write the marks.
+TEST_F(SerialPorts, CarryMarksAsTheyAre) {
+    const int port = cw_uart_open("com9");
+    const serial_data settings = {9600, 8, 1, "marked", "none"};
+    EXPECT_EQ(cw_uart_set_line(port, &settings), 0);
+    while (!serial_attached(port)) {
+        std::this_thread::yield();
+    }
+    const std::string marked("\xFF\0\x86\xFF\xFF", 5);
+    cw_uart_write(port, marked.size(), marked.data());
+    EXPECT_EQ(read_terminal(wire, marked.size()), marked);
+    EXPECT_EQ(write(wire, marked.data(), marked.size()), ssize_t(marked.size()));
+    for (const char byte : marked) {
+        EXPECT_EQ(cw_uart_getc_timeout(port, 1000), uint8_t(byte));
+    }
+    cw_uart_close(port);
+}
+
 TEST_F(SerialPorts, RepeatABlock) {
     const int port = cw_uart_open("com5");
     const int terminal = attach("com5");
