@@ -1,6 +1,7 @@
 #include "peers/ordering.h"
 
 #include "base/bytes.h"
+#include "os/log.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,7 +13,7 @@ using namespace std::chrono_literals;
 constexpr auto SILENCE = 5s; // after it the stream goes on anywhere
 constexpr auto STANDSTILL = 1s;
 constexpr auto ASK_AGAIN = 50ms;
-constexpr auto GIVE_UP = 2s; // the sender has it no more
+constexpr int GIVE_UP = 40; // requests; then the sender has it no more
 constexpr auto CONFIRM = 120ms, CONFIRM_IN_SILENCE = 250ms;
 constexpr size_t HEAD = 4;
 
@@ -47,7 +48,7 @@ void datagram_order::take(std::span<const uint8_t> datagram, time now) {
         ahead = 0;
     }
     if (ahead >= 0) {
-        append(end + uint64_t(ahead), data, now);
+        append(end + uint64_t(ahead), data);
         last_progress = now;
     }
 }
@@ -59,18 +60,20 @@ bool datagram_order::is_elsewhere(size_t size, time now) const {
 }
 
 void datagram_order::restart_at(uint32_t position) {
+    log_printf(LOG_DEBUG, "IP_STREAMS: ip_stream_intercepter() goes on at %d, not at %d\n", int(position),
+               int(end & POSITION_MASK));
     gaps.clear();
     next = end = confirmed = position;
     to.gap();
 }
 
-void datagram_order::append(uint64_t position, std::span<const uint8_t> data, time now) {
+void datagram_order::append(uint64_t position, std::span<const uint8_t> data) {
     if (position + data.size() - next > UDP_WINDOW) { // too much is missing
         restart_at(uint32_t(position) & POSITION_MASK);
         position = end;
     }
     if (position > end) {
-        gaps[end] = {position, now, {}};
+        gaps[end] = {position, {}, 0};
     }
     end = position + data.size();
     if (gaps.empty()) {
@@ -95,7 +98,7 @@ void datagram_order::fill_gap(uint64_t position, std::span<const uint8_t> data) 
     keep(position, data);
     gaps.erase(found);
     if (start < position) {
-        gaps[start] = {position, hole.since, hole.asked};
+        gaps[start] = {position, hole.asked, hole.denied};
     }
     if (data_end < hole.end) {
         gaps[data_end] = hole;
@@ -122,7 +125,9 @@ void datagram_order::hand_on() {
 }
 
 void datagram_order::collect(time now, std::vector<resend_request>& requests) {
-    while (!gaps.empty() && now - gaps.begin()->second.since > GIVE_UP) {
+    while (!gaps.empty() && gaps.begin()->second.denied >= GIVE_UP) {
+        log_printf(LOG_DEBUG, "IP_STREAMS: ip_stream_intercepter() %d bytes at %d never came\n",
+                   int(gaps.begin()->second.end - next), int(next & POSITION_MASK));
         next = gaps.begin()->second.end;
         gaps.erase(gaps.begin());
         to.gap();
@@ -130,6 +135,7 @@ void datagram_order::collect(time now, std::vector<resend_request>& requests) {
     }
     for (auto& [start, hole] : gaps) {
         if (now - hole.asked >= ASK_AGAIN) {
+            hole.denied += hole.asked != time() && last_data > hole.asked ? 1 : 0;
             hole.asked = now;
             requests.push_back({uint32_t(start) & POSITION_MASK, int32_t(hole.end - start)});
         }

@@ -42,14 +42,14 @@ class datagram_order {
   private:
     struct gap {
         uint64_t end;
-        time since;
         time asked; // for the last time
+        int denied; // how often that didn't help, though the sender is there
     };
     using gap_map = std::map<uint64_t, gap>;
 
     void restart_at(uint32_t position);
     bool is_elsewhere(size_t size, time now) const;
-    void append(uint64_t position, std::span<const uint8_t> data, time now);
+    void append(uint64_t position, std::span<const uint8_t> data);
     void fill_gap(uint64_t position, std::span<const uint8_t> data);
     void keep(uint64_t position, std::span<const uint8_t> data);
     void hand_on();

@@ -115,7 +115,11 @@ TEST(DatagramOrder, GoesOnBehindWhatNeverComes) {
     to.take(200, "cd");
     to.asks(1s);
     EXPECT_EQ("ab", to.came);
-    to.asks(2s);
+    for (int again = 0; again < 100; ++again) {
+        to.asks(50ms);
+        to.now += 10ms;
+        to.take(200, "cd"); // the sender lives, but has forgotten it
+    }
     EXPECT_EQ("abcd", to.came);
     EXPECT_EQ(1, to.gaps);
 
