@@ -88,6 +88,11 @@ void modem_link::pause(os_clock::duration time) {
     os_wait_for(changed, guard, time, [this] { return !requests.empty(); });
 }
 
+bool modem_link::is_asked() {
+    std::lock_guard guard(lock);
+    return !requests.empty();
+}
+
 void modem_link::answer(dial_answer result) {
     if (dialler) {
         std::exchange(dialler, {})->set_value(result);
@@ -161,9 +166,14 @@ link_state modem_link::look_for_modem() {
 }
 
 link_state modem_link::set_up_modem() {
-    if (modem_wake(port) != 0) {
+    if (modem_wake(port) != 0) { // whatever is there, it is no modem yet
+        const auto end = os_clock::now() + retry.after_failure();
+        while (os_clock::now() < end && modem_has(port, modem_signal::ready) && !is_asked()) {
+            pause(LOOK);
+        }
         return LINK_WITHOUT_MODEM;
     }
+    retry.reset();
     std::string type = settings.modem;
     if (type.empty() && modem_detect(port, type) != 0) {
         return LINK_RESETS;
@@ -176,18 +186,11 @@ link_state modem_link::set_up_modem() {
     std::string command;
     {
         std::lock_guard guard(lock);
-        command = script_command;
+        command.swap(script_command); // tried once: a bad one must not keep the modem from its work
     }
-    if (command.empty()) {
-        return LINK_IS_SET_UP;
-    }
-    if (modem_send(port, command) != 0 || modem_wait_ok(port) != 0) {
+    if (!command.empty() && (modem_send(port, command) != 0 || modem_wait_ok(port) != 0)) {
         log_printf(LOG_DEBUG, "MODEMMGR: ZUVIDO init string failed to respond OK\n");
         return LINK_RESETS;
-    }
-    std::lock_guard guard(lock);
-    if (script_command == command) {
-        script_command.clear();
     }
     return LINK_IS_SET_UP;
 }

@@ -5,7 +5,7 @@
 
 #include "net/hostrd.h"
 #include "net/pppline.h"
-#include "os/clock.h"
+#include "os/task.h"
 #include "os/thread.h"
 
 #include <atomic>
@@ -86,6 +86,7 @@ class modem_link {
 
     void post(request asked);
     void pause(os_clock::duration time); // or until somebody asks for something
+    bool is_asked();
     void answer(dial_answer result);
     ppp_settings session_settings(const connection_profile* dialled) const;
 
@@ -97,6 +98,7 @@ class modem_link {
     std::atomic<bool> leaving = false; // somebody has hung up
     ppp_line line;
     ppp_settings wanted; // for the session that comes next
+    growing_pause retry{std::chrono::seconds(1), std::chrono::minutes(1)};
 
     std::mutex lock; // what follows
     std::condition_variable changed;

@@ -38,6 +38,7 @@ constexpr auto POLL_PAUSE = 2s;
 constexpr auto SIGNAL_PAUSE = 6s;
 constexpr auto REFUSED_PAUSE = 5s;
 constexpr int MOST_REFUSALS = 3;
+constexpr size_t LONGEST_LINE = 256;
 constexpr size_t MOST_LINES = 1000; // more wait in the pipe
 constexpr uint16_t SERVER_PORT = 87;
 constexpr int MOST_PINGS = 10;
@@ -344,8 +345,9 @@ void outbox::take_lines() {
     while (lines.size() < MOST_LINES && (length = sys::read(message_pipe, piece, sizeof piece)) > 0) {
         text.append(piece, size_t(length));
         for (size_t end; (end = text.find('\n')) != text.npos; text.erase(0, end + 1)) {
-            lines.push_back(text.substr(0, end));
+            lines.push_back(text.substr(0, std::min(end, LONGEST_LINE)));
         }
+        text.resize(std::min(text.size(), LONGEST_LINE));
     }
 }
 

@@ -16,9 +16,12 @@ CLONE_NEWUSER, CLONE_NEWNET = 0x10000000, 0x40000000
 def setUpModule():
     """A network for this process alone, in which it may do everything"""
     user = os.getuid()
-    unshare = ctypes.CDLL(None, use_errno=True).unshare
+    unshare = ctypes.CDLL(None).unshare
+    if not os.access("/dev/net/tun", os.R_OK | os.W_OK):
+        raise unittest.SkipTest("this machine allows no interface for a line")
     if unshare(CLONE_NEWNET) != 0:
-        assert unshare(CLONE_NEWUSER | CLONE_NEWNET) == 0, os.strerror(ctypes.get_errno())
+        if unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0:
+            raise unittest.SkipTest("this machine allows no networks of their own")
         pathlib.Path("/proc/self/uid_map").write_text(f"0 {user} 1")
 
 
