@@ -60,9 +60,20 @@ void answer(const std::string& text) {
     write_line("P\\" + text);
 }
 
+// A question that will be asked anyway needs no second time.
+bool is_queued(const queued_message& message) {
+    return !message.done &&
+           std::any_of(queue.begin() + awaiting, queue.end(), [&](const queued_message& other) {
+               return !other.done && other.text == message.text;
+           });
+}
+
 bool enqueue(queued_message message) {
     std::lock_guard guard(lock);
     const bool goes_out = connected && fitted_port != 0;
+    if (goes_out && is_queued(message)) {
+        return true;
+    }
     if (goes_out) {
         queue.push_back(std::move(message));
     } else if (queue.empty() && fitted_port != 0) {

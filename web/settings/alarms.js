@@ -18,7 +18,7 @@ const MOTION_ALWAYS = 0x10;
 const MOTION_SETS_OFF = 0x400;
 
 const NAMES = ["alarm_title", "alarm_mode", "zone_base", "zone_cams_lo", "alarm_relay", "alarm_relay_duration",
-    "alm_rec_duration", "alm_contacts", "c_title", "sys_cam_mask"];
+    "alm_rec_duration", "alm_contacts", "communicator", "c_title", "sys_cam_mask"];
 
 const numbered = (first, count, name) =>
     Array.from({ length: count }, (_, index) => [first + index, `${name} ${index + 1}`]);
@@ -38,7 +38,8 @@ async function watchMotion(camera) {
     await save("vmd_enable", `${(cameras[0] | 1 << camera) >>> 0},${cameras[1]}`);
 }
 
-const causes = (contacts, cameras) => [[0, "Nothing"], ...numbered(1, contacts, "Contact"),
+const causes = (contacts, hasBoard, cameras) => [[0, "Nothing"], ...numbered(1, contacts, "Contact"),
+    ...hasBoard ? numbered(9, 24, "I/O board, contact") : [],
     ...cameras.map(({ camera, title }) => [motionAt(camera), `Motion at ${title}`]),
     ...numbered(129, TEXTS, "A text of channel"), [71, "Too many protected recordings"], [72, "A security event"]];
 
@@ -75,7 +76,8 @@ function alarmRows(values, index) {
 
     const cameras = values.get("c_title").map((title, camera) => ({ camera, title: title || `Camera ${camera + 1}` }))
         .filter(({ camera }) => camera < 32 && values.get("sys_cam_mask")[0] >>> camera & 1);
-    const cause = choice(causes(Number(values.get("alm_contacts")), cameras), of("zone_base"));
+    const cause = choice(causes(Number(values.get("alm_contacts")),
+        values.get("communicator") !== "Not enabled", cameras), of("zone_base"));
     const counts = choice(Object.entries(COUNTS), mode & ARMED);
     const relay = number(of("alarm_relay"), 64);
     const bitRow = (name, sentence, bit) => {
