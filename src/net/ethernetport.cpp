@@ -2,6 +2,8 @@
 
 #include "base/ip4.h"
 #include "base/text.h"
+#include "board/chips/phy.h"
+#include "drivers/phy.h"
 #include "net/autoipd.h"
 #include "os/clock.h"
 #include "os/log.h"
@@ -64,6 +66,17 @@ bool ethernet_port::bring_up() {
     return up;
 }
 
+void ethernet_port::set_line_mode() const {
+    phy_record phy;
+    phy.board_read = [this](int address, int reg) { return phy_chip_read(plan.name, address, reg); };
+    phy.board_write = [this](int address, int reg, uint16_t value) {
+        phy_chip_write(plan.name, address, reg, value);
+    };
+    if (initphy(phy) == 1) {
+        phy_restart(phy, *plan.line_mode);
+    }
+}
+
 void ethernet_port::run() {
     if (!bring_up()) {
         log_printf(LOG_ERROR, "NETMGR: Failed to set IF %s up: %s\n", plan.name.c_str(),
@@ -71,6 +84,9 @@ void ethernet_port::run() {
         while (!bring_up()) {
             os_sleep_for(CYCLE);
         }
+    }
+    if (plan.line_mode) {
+        set_line_mode();
     }
     if (plan.link_local) {
         autoipd_start(plan.name, plan.last_link_local);

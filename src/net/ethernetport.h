@@ -15,6 +15,8 @@ struct port_plan {
     std::string name;
     std::string host_name; // for the DHCP server
     ethernet_address mac = {};
+    std::optional<uint16_t>
+        line_mode;                // flags of drivers/phy.h; else the port and the other side agree on one
     net_addresses fixed;          // without an address the network gives one
     bool link_local = false;      // also an address that needs nobody else
     uint16_t last_link_local = 0; // its last two numbers; 0: none yet
@@ -33,6 +35,7 @@ class ethernet_port {
   private:
     void run();
     bool bring_up();
+    void set_line_mode() const;
     void keep_fixed();
     void follow_server();
     void take(const dhcp_news& news);

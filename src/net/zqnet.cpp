@@ -6,6 +6,7 @@
 #include "board/hostfile.h"
 #include "board/interfaces.h"
 #include "board/options.h"
+#include "drivers/phy.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "net/autoipd.h"
@@ -29,6 +30,7 @@ constexpr size_t LONGEST_HOST_NAME = 40;
 constexpr uint32_t LINK_LOCAL = 0xA9FE0000;
 constexpr uint32_t BYTES_OF_A_LINE_BASE = 15; // both ends of all lines have addresses within 16
 constexpr int LINE_BAUD = 115200;
+constexpr size_t LONGEST_MODEM = 9; // of the codes that modems are known by
 
 // What the network told each port
 struct dhcp_result {
@@ -77,6 +79,13 @@ bool wants_link_local(int port) {
     return device.empty() ? port == 0 : device == port_name(port);
 }
 
+// Three bits of the boot record: 10, 100 or 1000 Mbit/s, and the highest for full duplex.
+std::optional<uint16_t> line_mode_of(int port) {
+    constexpr uint16_t speeds[] = {0, 0, PHY_100, PHY_1000};
+    const uint32_t mode = boot_data_in_force().ether_mask >> (8 + 3 * port) & 7;
+    return mode ? std::optional(uint16_t(speeds[mode & 3] | (mode & 4 ? PHY_FULL_DUPLEX : 0))) : std::nullopt;
+}
+
 port_plan plan_of(int port) {
     port_plan plan;
     plan.name = port_name(port);
@@ -87,6 +96,7 @@ port_plan plan_of(int port) {
     if (plan.mac[0] == 0xFF) {
         plan.mac = {}; // never set
     }
+    plan.line_mode = line_mode_of(port);
     plan.fixed = zqnet_usable_addresses(stored_addresses(stored[port]));
     plan.link_local = wants_link_local(port);
     plan.last_link_local = autoip_last;
@@ -122,7 +132,8 @@ void start_lines() {
         const uint32_t local = (base & ~BYTES_OF_A_LINE_BASE) + 1 + uint32_t(line);
         const uint32_t remote = (base | BYTES_OF_A_LINE_BASE) - uint32_t(line) - 1;
         log_printf(LOG_DEBUG, "ZQNET: configure %s for PPP operation (link%d)\n", device.c_str(), line);
-        if (net_ppp_add(name, device, LINE_BAUD, field_text(boot.dial[line].modem)) != 0 ||
+        if (net_ppp_add(name, device, LINE_BAUD,
+                        field_text(boot.dial[line].modem).substr(0, LONGEST_MODEM)) != 0 ||
             net_ppp_addrs_set(name, local, remote) != 0 || net_ppp_start(name) != 0) {
             log_printf(LOG_DEBUG, "ZQNET: Error starting PPP connection manager on %s\n", name.c_str());
         }

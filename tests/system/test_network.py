@@ -67,6 +67,14 @@ class OwnNetwork(unittest.TestCase):
                              "00:11:22:33:44:55 UHSL", "192.168.5.0     10.7.0.9"):
                     self.assertIn(text, answer)
 
+                # Like a power-on, a restart of the firmware begins with nothing but what is stored.
+                self.unit.console("reset")
+                self.unit.wait_line("The unit is at http://10.7.0.2/", 2)
+                self.unit.wait_line(" is up", 2)
+                answer = self.unit.console("IPROUTE SHOW", "ARP SHOW")
+                self.assertIn("0.0.0.0         10.7.0.1", answer)
+                self.assertNotIn("10.7.0.9", answer)
+
 
 class TablesOfPeople(unittest.TestCase):
     def test_hosts_and_profiles(self):
