@@ -77,6 +77,22 @@ class source_address {
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))] = {};
 };
 
+ssize_t send_pieces(int socket, std::span<const std::string_view> pieces, sockaddr_in* to, uint32_t from) {
+    std::array<iovec, 16> vectors;
+    const size_t count = std::min(pieces.size(), vectors.size());
+    for (size_t i = 0; i < count; ++i) {
+        vectors[i] = {const_cast<char*>(pieces[i].data()), pieces[i].size()};
+    }
+    msghdr message{};
+    message.msg_name = to;
+    message.msg_namelen = to ? sizeof *to : 0;
+    message.msg_iov = vectors.data();
+    message.msg_iovlen = count;
+    source_address source(from);
+    source.put_into(message);
+    return sendmsg(socket, &message, MSG_NOSIGNAL);
+}
+
 bool named(int (*call)(int, sockaddr*, socklen_t*), int socket, ip_endpoint& point) {
     sockaddr_in name{};
     socklen_t size = sizeof name;
@@ -226,15 +242,7 @@ ssize_t host_socket_receive(int socket, void* buffer, size_t size) {
 }
 
 ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces) {
-    std::array<iovec, 16> vectors;
-    const size_t count = std::min(pieces.size(), vectors.size());
-    for (size_t i = 0; i < count; ++i) {
-        vectors[i] = {const_cast<char*>(pieces[i].data()), pieces[i].size()};
-    }
-    msghdr message{};
-    message.msg_iov = vectors.data();
-    message.msg_iovlen = count;
-    return sendmsg(socket, &message, MSG_NOSIGNAL);
+    return send_pieces(socket, pieces, nullptr, 0);
 }
 
 ssize_t host_socket_send_more(int socket, std::string_view start) {
@@ -251,16 +259,28 @@ ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpo
 }
 
 ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to, uint32_t from) {
+    const std::string_view piece(static_cast<const char*>(data), size);
+    return host_socket_send_pieces_to(socket, {&piece, 1}, to, from);
+}
+
+ssize_t host_socket_send_pieces_to(int socket, std::span<const std::string_view> pieces, ip_endpoint to,
+                                   uint32_t from) {
     sockaddr_in name = to_host(to);
-    iovec piece{const_cast<void*>(data), size};
-    source_address source(from);
-    msghdr message{};
-    message.msg_name = &name;
-    message.msg_namelen = sizeof name;
-    message.msg_iov = &piece;
-    message.msg_iovlen = 1;
-    source.put_into(message);
-    return sendmsg(socket, &message, MSG_NOSIGNAL);
+    return send_pieces(socket, pieces, &name, from);
+}
+
+int host_socket_join(int socket, uint32_t group, uint32_t interface) {
+    const ip_mreq membership = {{htonl(group)}, {htonl(interface)}};
+    return setsockopt(socket, IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership, sizeof membership);
+}
+
+int host_socket_multicast_from(int socket, uint32_t interface) {
+    const in_addr address = {htonl(interface)};
+    return setsockopt(socket, IPPROTO_IP, IP_MULTICAST_IF, &address, sizeof address);
+}
+
+int host_socket_multicast_hops(int socket, int hops) {
+    return set_option(socket, IPPROTO_IP, IP_MULTICAST_TTL, hops);
 }
 
 std::span<host_datagram> host_datagram_buffer::receive(int socket) {

@@ -59,6 +59,13 @@ ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces);
 ssize_t host_socket_send_more(int socket, std::string_view start); // of what follows at once
 ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from);
 ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to, uint32_t from = 0);
+ssize_t host_socket_send_pieces_to(int socket, std::span<const std::string_view> pieces, ip_endpoint to,
+                                   uint32_t from = 0);
+
+// Multicast. An interface is told by its address; 0: the host chooses.
+int host_socket_join(int socket, uint32_t group, uint32_t interface); // until the socket is closed
+int host_socket_multicast_from(int socket, uint32_t interface);
+int host_socket_multicast_hops(int socket, int hops);
 
 inline constexpr uint32_t SOCKET_READ = 1;
 inline constexpr uint32_t SOCKET_WRITE = 2;

@@ -235,14 +235,16 @@ ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms) {
 }
 
 ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to) {
-    if (loopback(to.address) && !host_port(to.port, to.port)) {
-        return sys::fail(sys::einval);
-    }
-    return checked(host_socket_send_to(socket, data, size, to, source_towards(to.address)));
+    const std::string_view piece(static_cast<const char*>(data), size);
+    return socket_send_pieces_to(socket, {&piece, 1}, to);
 }
 
 ssize_t socket_reply(int socket, const void* data, size_t size, ip_endpoint from) {
     return checked(host_socket_send_to(socket, data, size, from));
+}
+
+ssize_t socket_reply_pieces(int socket, std::span<const std::string_view> pieces, ip_endpoint from) {
+    return checked(host_socket_send_pieces_to(socket, pieces, from));
 }
 
 ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from, int timeout_ms) {
@@ -253,6 +255,9 @@ ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& 
         const int events = host_socket_wait(socket, SOCKET_READ, timeout_ms < 0 ? -1 : remaining(deadline));
         if (events <= 0) {
             return events < 0 ? checked(-1) : sys::fail(sys::eagain);
+        }
+        if (events & SOCKET_GONE) {
+            return sys::fail(sys::econnreset);
         }
         const ssize_t received = host_socket_receive_from(socket, buffer, size, from);
         if (received < 0) {
@@ -293,6 +298,31 @@ int socket_path_mtu(uint32_t address) {
 
 void socket_receive_buffer(int socket, int bytes) {
     host_socket_receive_buffer(socket, bytes);
+}
+
+int socket_udp_group(ip_endpoint group) {
+    const int socket = checked(host_socket_udp(group));
+    if (socket >= 0 && checked(host_socket_join(socket, group.address, bind_address())) < 0) {
+        socket_close(socket);
+        return -1;
+    }
+    return socket;
+}
+
+int socket_multicast_from(int socket, uint32_t interface) {
+    return checked(host_socket_multicast_from(socket, socket_served_address(interface)));
+}
+
+uint32_t socket_served_address(uint32_t interface) {
+    const uint32_t served = bind_address();
+    return served != 0 ? served : interface;
+}
+
+ssize_t socket_send_pieces_to(int socket, std::span<const std::string_view> pieces, ip_endpoint to) {
+    if (loopback(to.address) && !host_port(to.port, to.port)) {
+        return sys::fail(sys::einval);
+    }
+    return checked(host_socket_send_pieces_to(socket, pieces, to, source_towards(to.address)));
 }
 
 int OS_SOCK_IS_CONNECTED(int socket) {

@@ -25,7 +25,7 @@ int socket_connect_back(ip_endpoint to, int timeout_ms = 30000); // to a port th
 int socket_udp(uint16_t port);                                   // 0: any port
 void socket_keep_alive(int socket); // notices within minutes that a silent peer is gone
 void socket_close(int socket);
-void socket_shutdown(int socket); // whoever waits for its peer goes on
+void socket_shutdown(int socket); // whoever waits for its peer, or for datagrams, goes on
 
 // Nothing follows: waits for the peer to close, at least a second if need be. Closing a socket with unread
 // data would make the peer lose the last answer.
@@ -48,6 +48,14 @@ ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& 
 
 // Answers a datagram. Its sender's port is no nominal one, so socket_send_to() would miss it on this host.
 ssize_t socket_reply(int socket, const void* data, size_t size, ip_endpoint from);
+ssize_t socket_reply_pieces(int socket, std::span<const std::string_view> pieces, ip_endpoint from);
+
+// Multicast. Its ports are those on the wire, without an offset, since whoever listens is told them. It goes
+// through the interface that the unit serves; where it serves all, through the one named here by its address.
+int socket_udp_group(ip_endpoint group); // receives what is sent to the group
+int socket_multicast_from(int socket, uint32_t interface);
+uint32_t socket_served_address(uint32_t interface); // the one that others see then
+ssize_t socket_send_pieces_to(int socket, std::span<const std::string_view> pieces, ip_endpoint to);
 
 // Many datagrams in one call. What the buffer gives is valid until it is used again; nothing has come in the
 // time, or the firewall let nothing through, when it is empty.

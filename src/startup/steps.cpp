@@ -42,6 +42,10 @@
 #include "hub/config.h"
 #include "hub/diagnostics.h"
 #include "hub/namedpipe.h"
+#include "multicast/announcer.h"
+#include "multicast/groups.h"
+#include "multicast/rtspserver.h"
+#include "multicast/sender.h"
 #include "net/daemon.h"
 #include "net/dialup.h"
 #include "net/firewall.h"
@@ -51,6 +55,7 @@
 #include "net/ping.h"
 #include "net/sntp.h"
 #include "net/telnet.h"
+#include "net/udpdevice.h"
 #include "net/url.h"
 #include "net/zqnet.h"
 #include "os/log.h"
@@ -381,6 +386,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, live_pictures_init},
     {0, normal, replay_pictures_init},
     {0, normal, replay_device_init},
+    {0, normal, multicast_init_sysvars},
 
     // The saved settings come back, and from here on changes are kept and told
     {7, always, notify_init},
@@ -414,6 +420,10 @@ constexpr start_step bring_up_steps[] = {
     {0, always, [] { serial_parser_start(debug_port); }},
     {0, normal, [] { sntp_server_start(123); }},
     {0, always, tn_drv_init},
+    {0, always, udp_drv_init},
+    {0, normal, multicast_start},
+    {0, normal, mcast_announcer_start},
+    {0, normal, rtsp_server_init},
     {0, always, logserver_init},
     {0, always, webserver_init},
     {0, always, ftp_server_init},

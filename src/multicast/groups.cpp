@@ -1,0 +1,173 @@
+#include "multicast/groups.h"
+
+#include "hub/sysvar.h"
+#include "net/netmgr.h"
+#include "net/socket.h"
+#include "os/clock.h"
+#include "os/log.h"
+#include "video/cameras.h"
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+constexpr uint32_t FIRST_GROUP = 0xEFFF0101; // 239.255.1.1
+constexpr int LAST_BASE_PORT = 0xFFFF - 2 * MAX_CAMERAS;
+constexpr std::chrono::seconds REPORT_LASTS{10};
+constexpr const char* audio_names[] = {"L16", "PCMU", "DVI4"};
+
+enum mcast_method : uint32_t { BY_RECEIVERS = 1, CONTINUOUS = 2, BY_WEB_CLIENTS = 4 };
+
+std::atomic<uint32_t> mcast_ip_address = FIRST_GROUP;
+std::atomic<int32_t> mcast_base_port_no;
+std::atomic<int32_t> mcast_set_by_ip;
+sv_array<int32_t, MAX_CAMERAS> mcast_ttl;
+std::atomic<uint32_t> mcast_enable_mask;
+std::atomic<uint32_t> mcast_methods;
+std::atomic<uint32_t> mcast_ether_port_no;
+std::atomic<uint32_t> mcast_audio_codec;
+
+struct demand {
+    os_clock::time_point received_until{};
+    int holders = 0;
+};
+std::mutex lock;
+std::array<demand, MAX_CAMERAS> demands;
+std::vector<std::function<void()>>& hooks = *new std::vector<std::function<void()>>;
+
+mask64 enabled_by(mcast_method method) {
+    return mcast_methods & method ? mask64(uint64_t(mcast_enable_mask)) : mask64();
+}
+
+void tell_change() {
+    std::unique_lock guard(lock);
+    const std::vector<std::function<void()>> called = hooks;
+    guard.unlock();
+    for (const auto& hook : called) {
+        hook();
+    }
+}
+
+void multicast_config_changed() {
+    log_printf(LOG_DEBUG, "MULTICAST: Configuration changed\n");
+    tell_change();
+}
+
+std::string interface_name() {
+    return "eth" + std::to_string(mcast_ether_port_no);
+}
+
+bool is_camera(int camera) {
+    return camera >= 1 && camera <= MAX_CAMERAS;
+}
+
+void count_holders(mask64 cameras, int change) {
+    std::lock_guard guard(lock);
+    for (const int camera : cameras) {
+        demands[size_t(camera - 1)].holders += change;
+    }
+}
+
+} // namespace
+
+void multicast_init_sysvars() {
+    create_sysvars<SV_NETWORK>({
+        {"multicast_avail", sv_get([] { return 1u; })},
+        {"mcast_ttl", mcast_ttl, 1, sv_within(0, 255), multicast_config_changed},
+        {"mcast_base_port_no", mcast_base_port_no, 2000, sv_within(2, LAST_BASE_PORT),
+         multicast_config_changed},
+        {"mcast_set_by_ip", mcast_set_by_ip, 0, multicast_config_changed},
+        {"mcast_enable_mask", mcast_enable_mask, 0, multicast_config_changed},
+        {"mcast_ip_address", sv_ip_text(mcast_ip_address), FIRST_GROUP, multicast_config_changed},
+        {"mcast_methods", mcast_methods, BY_RECEIVERS, sv_within(0, 7), multicast_config_changed},
+        {"mcast_ether_port_no", mcast_ether_port_no, 0, sv_within(0, 99), multicast_config_changed},
+        {"mcast_audio_codec", mcast_audio_codec, 0, sv_within(0, 2).otherwise(0), multicast_config_changed},
+    });
+}
+
+// The cameras differ by their ports or, when that is set, by the last byte of their addresses.
+mcast_group mcast_group_of(int camera) {
+    if (!is_camera(camera)) {
+        return {};
+    }
+    const uint32_t address = mcast_ip_address;
+    const int port = mcast_base_port_no;
+    mcast_group group;
+    if (mcast_set_by_ip) {
+        group.address = (address & ~0xFFu) | ((address + uint32_t(camera - 1)) & 0xFF);
+        group.port = uint16_t(port);
+    } else {
+        group.address = address;
+        group.port = uint16_t((port & ~1) + 2 * (camera - 1));
+    }
+    group.hops = mcast_ttl[size_t(camera - 1)];
+    group.interface = interface_name();
+    return group;
+}
+
+uint32_t mcast_own_address() {
+    uint32_t address = 0;
+    net_link_addr_get(interface_name(), address);
+    return socket_served_address(address);
+}
+
+std::string mcast_audio_name() {
+    return audio_names[mcast_audio_codec];
+}
+
+mask64 mcast_receivers_mask() {
+    return enabled_by(BY_RECEIVERS);
+}
+
+bool mcast_may_hold() {
+    return mcast_methods & BY_WEB_CLIENTS;
+}
+
+mask64 mcast_active_mask() {
+    const mask64 by_receivers = mcast_receivers_mask();
+    const os_clock::time_point now = os_clock::now();
+    mask64 active = enabled_by(CONTINUOUS);
+    std::lock_guard guard(lock);
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        const demand& wanted = demands[size_t(camera - 1)];
+        if (wanted.holders > 0 || (by_receivers.has(camera) && wanted.received_until > now)) {
+            active.add(camera);
+        }
+    }
+    return active;
+}
+
+bool mcast_is_undescribed(int camera) {
+    std::lock_guard guard(lock);
+    return enabled_by(CONTINUOUS).has(camera) || demands[size_t(camera - 1)].holders > 0;
+}
+
+void mcast_received(int camera) {
+    const os_clock::time_point now = os_clock::now();
+    std::unique_lock guard(lock);
+    os_clock::time_point& until = demands[size_t(camera - 1)].received_until;
+    const bool is_new = until <= now;
+    until = now + REPORT_LASTS;
+    guard.unlock();
+    if (is_new) {
+        tell_change();
+    }
+}
+
+mcast_hold::mcast_hold(mask64 held) : cameras(held) {
+    count_holders(cameras, 1);
+    tell_change();
+}
+
+mcast_hold::~mcast_hold() {
+    count_holders(cameras, -1);
+}
+
+void mcast_change_hook_add(std::function<void()> hook) {
+    std::lock_guard guard(lock);
+    hooks.push_back(std::move(hook));
+}
