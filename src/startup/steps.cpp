@@ -64,6 +64,7 @@
 #include "os/timerfn.h"
 #include "peers/remotecameras.h"
 #include "peers/server.h"
+#include "peers/udpstatus.h"
 #include "pictures/addtext.h"
 #include "pictures/eventtext.h"
 #include "pictures/imgrequest.h"
@@ -387,6 +388,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, replay_pictures_init},
     {0, normal, replay_device_init},
     {0, normal, multicast_init_sysvars},
+    {0, normal, udp_status_register},
 
     // The saved settings come back, and from here on changes are kept and told
     {7, always, notify_init},
@@ -424,6 +426,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, multicast_start},
     {0, normal, mcast_announcer_start},
     {0, normal, rtsp_server_init},
+    {0, normal, udp_status_init},
     {0, always, logserver_init},
     {0, always, webserver_init},
     {0, always, ftp_server_init},
