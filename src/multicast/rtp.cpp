@@ -30,7 +30,8 @@ std::string_view take_nal_unit(std::string_view& picture) {
     for (size_t start; unit.empty() && (start = picture.find(START)) != picture.npos;) {
         picture.remove_prefix(start + START.size());
         const size_t end = std::min(picture.find(START), picture.size());
-        unit = picture.substr(0, picture.find_last_not_of('\0', end - 1) + 1);
+        unit = picture.substr(0, end);
+        unit = unit.substr(0, unit.find_last_not_of('\0') + 1);
         picture.remove_prefix(end);
     }
     return unit;

@@ -1,0 +1,96 @@
+"""Cameras that are sent to whoever listens in the network, and packets that tell how the unit is."""
+
+import re
+import socket
+import subprocess
+import time
+import unittest
+
+from unit import PATIENCE, Unit, receive_all, receive_until
+
+LOOPBACK = socket.inet_aton("127.0.0.1")
+
+
+def listen(group, port):
+    receiver = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+    receiver.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+    receiver.bind((group, port))
+    receiver.setsockopt(socket.IPPROTO_IP, socket.IP_ADD_MEMBERSHIP, socket.inet_aton(group) + LOOPBACK)
+    receiver.settimeout(PATIENCE)
+    return receiver
+
+
+class Multicast(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.unit = cls.enterClassContext(Unit("--movable-time"))
+        # A group that no other unit on this machine uses
+        cls.group = f"239.255.{cls.unit.offset >> 8 & 255}.{cls.unit.offset & 255}"
+        cls.unit.console(f"svars mcast_ip_address {cls.group}", "svars trans_codec[3] 4", "svars mcast_enable_mask 1")
+
+    def report(self):
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as player:
+            player.setsockopt(socket.IPPROTO_IP, socket.IP_MULTICAST_IF, LOOPBACK)
+            player.sendto(bytes.fromhex("80C90001DEADBEEF"), (self.group, 2001))
+
+    def test_sent_while_somebody_receives(self):
+        with listen(self.group, 2000) as video:
+            self.report()
+            packets = [video.recv(2000)]
+            while packets[-1][1] != 0xE1:
+                packets.append(video.recv(2000))
+            self.assertEqual({packet[:2] for packet in packets[:-1]} | {b"\x80\x61"}, {b"\x80\x61"})
+            self.unit.control("time +11")
+            video.settimeout(3)
+            with self.assertRaises(TimeoutError):
+                end = time.monotonic() + PATIENCE
+                while time.monotonic() < end:
+                    video.recv(2000)
+
+    def test_announced(self):
+        with listen("224.2.127.254", 9875) as announcements:
+            packet = b""
+            while f"c=IN IP4 {self.group}/1\r\n".encode() not in packet:
+                packet = announcements.recv(9000)
+        self.assertTrue(packet.startswith(b"\x20\0\x07\xd0" + LOOPBACK + b"application/sdp\0v=0\r\n"), packet)
+
+    def test_players_find_it(self):
+        with self.unit.connect(554) as player:
+            player.sendall(b"OPTIONS * RTSP/1.0\r\nCSeq: 7\r\n\r\nSETUP rtsp://x/ RTSP/1.0\r\nCSeq: 8\r\n"
+                           b"Transport: RTP/AVP;unicast;client_port=5000-5001\r\n\r\n")
+            answers = receive_until(player, b"CSeq: 8")
+        self.assertRegex(answers, rb"\ARTSP/1.0 200 OK\r\nCSeq: 7\r\nDate: [^\r]*\r\nPublic: OPTIONS, DESCRIBE, SETUP, "
+                         rb"TEARDOWN, PLAY, PAUSE\r\n\r\nRTSP/1.0 461 ")
+        shown = subprocess.run(
+            ["ffprobe", "-v", "error", "-select_streams", "v", "-show_entries", "stream=codec_name,width,height", "-of",
+             "csv=p=0", f"rtsp://127.0.0.1:{self.unit.port(554)}/"], capture_output=True, text=True, timeout=PATIENCE)
+        self.assertIn("h264,704,576", shown.stdout, shown.stderr)
+
+    def test_sent_for_web_clients(self):
+        self.unit.console("svars mcast_methods 4")
+        self.addCleanup(self.unit.console, "svars mcast_methods 1")
+        with self.unit.connect(80) as client, listen(self.group, 2004) as video:
+            client.sendall(b"GET /zq_mcastdisplaypic.cgi?seq=4 HTTP/1.0\r\n\r\n")
+            self.assertIn(b"m=video 2004 RTP/AVP 97\r\n", receive_until(client, b"L16/8000\r\n\r\n"))
+            self.assertEqual(video.recv(2000)[0], 0x80)
+
+
+class Status(unittest.TestCase):
+    def test_answers_its_host(self):
+        with Unit() as unit, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as host:
+            host.bind(("127.0.0.1", unit.port(22001)))
+            host.settimeout(PATIENCE)
+            for setting in ("enabled 1", "protocol 1", "requests 1", "ip 127.0.0.1", "port 22001"):
+                unit.console(f"svars udp_status_{setting}")
+            unit.stop()
+            unit.start()
+            host.sendto(b"0120240101000000010013\tQUERY=99\t120", ("127.0.0.1", unit.port(22000)))
+            self.assertEqual(host.recv(2000), b"0120101216091104030063\tDEV_TYPE=DVR\tDEV_ID=1\tDEV_STATUS=NOFAULT\t"
+                             b"DEV_STATUS_TEXT=\t\t035")
+            self.assertEqual(unit.get("/udp_status.cgi")[2], b"1")
+            self.assertRegex(host.recv(2000), rb"\A01\d{14}01\d{4}\tDEV_TYPE=DVR\tDEV_ID=1\tMANUF=KORVANE_TESSUL\t")
+            self.assertRegex(host.recv(2000), rb"\tDEV_TYPE=CAMERA\tDEV_ID=1\tFRAME_RATE=25\tQUALITY=\d+KBPSH\t")
+
+
+if __name__ == "__main__":
+    unittest.main()
