@@ -13,6 +13,7 @@
 #include "os/thread.h"
 #include "os/timerfn.h"
 #include "pictures/buffqueue.h"
+#include "pictures/cameraxml.h"
 #include "pictures/recordprofiles.h"
 #include "pictures/seqcam.h"
 #include "recording/keys.h"
@@ -93,6 +94,7 @@ class domain_recorder {
     void record(write_control& store);
     void take_pictures(write_control& store, const recording_cipher& cipher);
     void store_picture(write_control& store, const recording_cipher& cipher, const IMG_STRUCT& img);
+    void store_document(write_control& store, const IMG_STRUCT& img);
     void note_without_data(const pic_struct& pic);
     void serve(write_control& store, uint32_t events);
     void update_cameras();
@@ -221,7 +223,9 @@ void domain_recorder::serve(write_control& store, uint32_t events) {
 void domain_recorder::take_pictures(write_control& store, const recording_cipher& cipher) {
     IMG_STRUCT* img = nullptr;
     for (int count = 0; count < QUEUE_SIZE && seqcam_read(stream, &img) == 0; ++count) {
-        if (img->pic->size > 2) {
+        if (img->pic->vid_format == PIC_MODE_XML) {
+            store_document(store, *img);
+        } else if (img->pic->size > 2) {
             store_picture(store, cipher, *img);
         } else {
             note_without_data(*img->pic);
@@ -254,6 +258,14 @@ void domain_recorder::store_picture(write_control& store, const recording_cipher
     health.stored(camera);
     if (void (*hook)() = written_hook) {
         hook();
+    }
+}
+
+// What a camera tells about itself
+void domain_recorder::store_document(write_control& store, const IMG_STRUCT& img) {
+    const std::span<const uint8_t> text(img.data(), img.size());
+    if (!paused && fs_write_pic(&store, *img.pic, text) != WRITE_STORED) {
+        log_printf(LOG_DEBUG, "RECORD: Error writing xml data for camera %d\n", img.pic->cam);
     }
 }
 
@@ -333,6 +345,7 @@ void recorder_init() {
 
 void recorder_start() {
     stop_hook_add("RECORD", recorder_stop);
+    xml_config_attach([](IMG_STRUCT* document) { record_add_picture(document); });
     zqthread_create("FS_REALMS", [] {
         fs_init_realms(vidcfg_path());
         for (domain_recorder& recorder : recorders) {

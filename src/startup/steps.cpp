@@ -66,6 +66,7 @@
 #include "peers/server.h"
 #include "peers/udpstatus.h"
 #include "pictures/addtext.h"
+#include "pictures/cameraxml.h"
 #include "pictures/eventtext.h"
 #include "pictures/imgrequest.h"
 #include "pictures/presentation.h"
@@ -383,6 +384,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, remote_cameras_init},
     {0, normal, event_text_init},
     {0, normal, presentation_init},
+    {0, normal, xml_config_init},
     {0, normal, addtext_register_sysvars},
     {0, normal, live_pictures_init},
     {0, normal, replay_pictures_init},

@@ -8,6 +8,7 @@
 #include "os/log.h"
 #include "os/task.h"
 #include "os/timerfn.h"
+#include "pictures/cameraxml.h"
 #include "store/ageing.h"
 #include "store/allocation.h"
 #include "store/allocationcgi.h"
@@ -20,6 +21,7 @@
 #include "store/usbcommands.h"
 #include "store/vidcfgupgrade.h"
 #include "store/vpcheck.h"
+#include "store/writing.h"
 #include "sysvars/clock.h"
 #include "unit/unitclock.h"
 
@@ -35,6 +37,7 @@ constexpr int32_t YEAR = 31'536'000;
 constexpr int FIRST_REBUILD_MS = 3000; // the recorder comes first
 
 soon_task& keeper = *new soon_task; // "bg_erase"; it runs as long as the program
+soon_task& xml_task = *new soon_task;
 std::atomic<bool> initialised = false;
 std::string configuration_path;
 all_domain_masks domains;
@@ -215,6 +218,12 @@ int fs_init_realms(const std::string& configuration) {
     fs_set_failsafe_mode();
     initialised = true;
     keeper.start("bg_erase", look_after_store);
+    xml_task.start("xml_task", [] {
+        fs_set_camera_xml(domain_selector::any, xml_config_all());
+        return soon_task::DONE;
+    });
+    xml_config_attach([](IMG_STRUCT*) { xml_task.run_soon(); });
+    xml_task.run_soon();
     fs_mount_monitor(drive_changed, "*", "*", "*", true);
     keeper.run_within(std::chrono::milliseconds(FIRST_REBUILD_MS));
     return 0;

@@ -65,7 +65,7 @@ int fs_write_pic(write_control* control, const pic_struct& header, std::span<con
     }
     const int result = control->store(bytes_of(header), content, header.session_time);
     if (result == WRITE_STORED) {
-        if (header.cam >= 1 && header.cam <= MAX_CAMERAS) {
+        if (header.cam >= 1 && header.cam <= MAX_CAMERAS && header.vid_format != PIC_MODE_XML) {
             ++pictures[size_t(index_of(control->domain))][size_t(header.cam - 1)];
         }
         last_pic_time = header.session_time;

@@ -1,0 +1,125 @@
+#include "pictures/cameraxml.h"
+
+#include "base/text.h"
+#include "base/xml.h"
+#include "os/timerfn.h"
+#include "unit/unitclock.h"
+#include "video/cameras.h"
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+std::mutex lock;
+std::array<std::string, MAX_CAMERAS> documents;
+std::vector<std::function<void(IMG_STRUCT*)>>& readers = *new std::vector<std::function<void(IMG_STRUCT*)>>;
+
+void add_text(xml_node* to, std::string_view name, std::string_view text) {
+    xml_api_set_text(xml_api_add_child(to, name), text);
+}
+
+// The frame of all such documents, and in it the list that cameras are put into
+xml_tree new_document(xml_node*& cameras) {
+    xml_tree root = xml_api_new("infoList");
+    xml_node* info = xml_api_add_child(root.get(), "info");
+    add_text(info, "timeStamp", utc_time_text(time_current_secs(), "%Y-%m-%dT%H:%M:%SZ"));
+    cameras = xml_api_add_child(info, "cameraList");
+    return root;
+}
+
+// What the unit knows of a camera of its own
+xml_tree describe(int camera) {
+    xml_tree described = xml_api_new("camera");
+    add_text(described.get(), "id", std::to_string(camera));
+    add_text(described.get(), "title", safe_get_cam_title(camera - 1));
+    const std::string configuration = get_camconfig(camera);
+    for (const std::string_view pair : str_split(configuration, ";")) {
+        if (const size_t equals = pair.find('='); equals != pair.npos) {
+            add_text(described.get(), pair.substr(0, equals), pair.substr(equals + 1));
+        }
+    }
+    return described;
+}
+
+xml_node* find_cameras(const xml_node* root) {
+    return xml_api_child(xml_api_child(root, "info"), "cameraList");
+}
+
+void tell_readers(int camera, const std::string& document) {
+    IMG_STRUCT* img = create_image_structure(sizeof(pic_struct) + document.size());
+    if (!img) {
+        return;
+    }
+    img->pic->version = PIC_VERSION;
+    img->pic->cam = camera;
+    img->pic->vid_format = PIC_MODE_XML;
+    pic_header_fill_now(img->pic, int32_t(document.size()));
+    std::ranges::copy(document, img->data());
+    imgrequest_hold_image_structure(img);
+    std::unique_lock guard(lock);
+    const auto called = readers;
+    guard.unlock();
+    for (const auto& reader : called) {
+        reader(img);
+    }
+    imgrequest_release_image_structure(img);
+}
+
+// The own cameras' documents follow their titles and sizes.
+void update_own_cameras(int32_t, uintptr_t) {
+    static std::array<std::string, MAX_CAMERAS> known;
+    for (int camera = 1; camera <= camera_count(); ++camera) {
+        const xml_tree now = is_local_camera(camera) ? describe(camera) : nullptr;
+        const std::string text = xml_api_to_xml(now.get());
+        if (text != known[size_t(camera - 1)]) {
+            known[size_t(camera - 1)] = text;
+            xml_node* cameras = nullptr;
+            const xml_tree document = new_document(cameras);
+            xml_api_insert(describe(camera), cameras);
+            xml_config_set(camera, text.empty() ? "" : xml_api_to_xml(document.get()));
+        }
+    }
+}
+
+} // namespace
+
+void xml_config_init() {
+    timerfn_add_second_hook(update_own_cameras, 0);
+}
+
+void xml_config_set(int camera, const std::string& document) {
+    if (camera < 1 || camera > MAX_CAMERAS) {
+        return;
+    }
+    std::unique_lock guard(lock);
+    std::string& own = documents[size_t(camera - 1)];
+    const bool is_new = own != document;
+    own = document;
+    guard.unlock();
+    if (is_new && !document.empty()) {
+        tell_readers(camera, document);
+    }
+}
+
+std::string xml_config_get(int camera) {
+    std::lock_guard guard(lock);
+    return camera >= 1 && camera <= MAX_CAMERAS ? documents[size_t(camera - 1)] : "";
+}
+
+std::string xml_config_all() {
+    xml_node* cameras = nullptr;
+    const xml_tree all = new_document(cameras);
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        const xml_tree document = xml_parse(xml_config_get(camera));
+        xml_api_insert(xml_api_cut(xml_api_child(find_cameras(document.get()), "camera")), cameras);
+    }
+    return xml_api_to_xml(all.get());
+}
+
+void xml_config_attach(std::function<void(IMG_STRUCT*)> reader) {
+    std::lock_guard guard(lock);
+    readers.push_back(std::move(reader));
+}
