@@ -11,7 +11,7 @@
 
 namespace {
 
-uint32_t active_zones(int site_state) {
+uint32_t zones_active_in(int site_state) {
     update_record_profiles(site_state);
     zones_evaluate();
     std::string text;
@@ -46,10 +46,10 @@ TEST_F(Zones, each_is_armed_in_its_own_states_of_the_site) {
     }
     const uint32_t by_state[] = {0b0011, 0b0101, 0b1001, 0b0101, 0b0101, 0b1001, 0b1001};
     for (int state = 0; state < 7; ++state) {
-        EXPECT_EQ(active_zones(state), by_state[state]) << state;
+        EXPECT_EQ(zones_active_in(state), by_state[state]) << state;
     }
     cbus_drive_output(15, 0, false);
-    EXPECT_EQ(active_zones(0), 0u);
+    EXPECT_EQ(zones_active_in(0), 0u);
     for (size_t zone = 0; zone < std::size(modes); ++zone) {
         set(("alarm_mode[" + std::to_string(zone) + "]").c_str(), 0);
     }
@@ -76,6 +76,6 @@ TEST_F(Zones, sources_are_combined) {
         set("zone_or_2[31]", c.second);
         set("zone_and[31]", c.also);
         set("zone_not[31]", c.without);
-        EXPECT_EQ(active_zones(0), c.alarm ? 1u << 31 : 0) << "case " << &c - cases;
+        EXPECT_EQ(zones_active_in(0), c.alarm ? 1u << 31 : 0) << "case " << &c - cases;
     }
 }
