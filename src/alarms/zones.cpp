@@ -111,7 +111,7 @@ void evaluate() {
         return;
     }
     const uint32_t shown = found & ~contact;
-    if (active_zones.exchange(shown) != shown) {
+    if (zones_in_alarm.exchange(shown) != shown) {
         sysvar_changed("zone_active");
     }
     const uint32_t changed = std::exchange(alarms, found) ^ found;
@@ -138,7 +138,7 @@ void zones_init() {
         {"zone_or_2", or_second, 0, zones_evaluate},
         {"zone_and", and_also, 0, zones_evaluate},
         {"zone_not", and_not, 0, zones_evaluate},
-        {"zone_active", active_zones, SV_READ_ONLY | SV_NO_STORE},
+        {"zone_active", zones_in_alarm, SV_READ_ONLY | SV_NO_STORE},
         {"alm_zones", sv_get([] { return uint32_t(ZONES); }), SV_NO_STORE},
     });
     detectors_init();

@@ -158,7 +158,7 @@ void pic_header_fill_now(pic_struct* header, int32_t size) {
     header->size = size;
     pic_header_set_time(header, timerfn_clock());
     header->utc_offset = safe_get_utc_offset() / 60;
-    header->alarms = active_zones;
+    header->alarms = zones_in_alarm;
     header->detectors = unit.alm_active.get().low;
     str_ncopy(header->locale, safe_get_locale().c_str(), sizeof header->locale - 1);
     str_ncopy(header->title, safe_get_cam_title(header->cam - 1).c_str(), sizeof header->title - 1);

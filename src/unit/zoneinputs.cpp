@@ -8,7 +8,7 @@ std::function<void()> evaluate_zones;
 } // namespace
 
 sv_mask system_zone_inputs;
-std::atomic<uint32_t> active_zones;
+std::atomic<uint32_t> zones_in_alarm;
 
 void system_zone_inputs_init() {
     create_sysvars<SV_ZONES>({{"system_zone_input_mask", system_zone_inputs, SV_NO_STORE, zones_evaluate}});
