@@ -1,5 +1,6 @@
 #include "peers/link.h"
 
+#include "base/bytes.h"
 #include "base/errors.h"
 #include "net/socket.h"
 #include "os/log.h"
@@ -8,9 +9,12 @@
 #include "peers/remotecameras.h"
 #include "peers/remotesettings.h"
 #include "pictures/imgrequest.h"
+#include "unit/eventlog.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
+#include <set>
 
 namespace {
 
@@ -83,18 +87,26 @@ void peer_link::pause(os_clock::duration time) {
 }
 
 void peer_link::set_connected(bool now) {
-    std::lock_guard guard(lock);
-    connected = now;
-    if (stream) {
-        stream_set_connected(*stream, now);
+    std::set<int> cameras;
+    {
+        std::lock_guard guard(lock);
+        connected = now;
+        if (stream) {
+            stream_set_connected(*stream, now);
+        }
+        for (auto& [key, wanted] : streams) { // the other unit has forgotten them
+            wanted.asked_camera = 0;
+            wanted.due = true;
+            cameras.insert(int(key.first));
+        }
     }
-    for (auto& [key, wanted] : streams) { // the other unit has forgotten them
-        wanted.asked_camera = 0;
-        wanted.due = true;
-    }
-    requests.run_soon();
     if (now) {
+        requests.run_soon();
         remote_settings_send_again();
+        return;
+    }
+    for (const int camera : cameras) {
+        seclog_printf("IP stream disconnect from camera %d, IP address %s", camera, host.c_str());
     }
 }
 
@@ -181,29 +193,53 @@ void peer_link::lose_pictures() {
     }
 }
 
+// The other unit sends a picture once, even if several cameras of this one are that camera.
+std::vector<uint32_t> peer_link::cameras_of(uint32_t camera, uint32_t number) {
+    std::lock_guard guard(lock);
+    std::vector<uint32_t> cameras;
+    const auto known = streams.find({camera, number});
+    const uint32_t source = known != streams.end() ? known->second.asked_camera : 0;
+    for (auto& [key, wanted] : streams) {
+        if (key.second == number && (key.first == camera || (source != 0 && wanted.asked_camera == source))) {
+            wanted.last_sign = os_clock::now();
+            cameras.push_back(key.first);
+        }
+    }
+    return cameras;
+}
+
 void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patience) {
     picture_start start{};
     if (message.size() < sizeof start) {
         return;
     }
     std::memcpy(&start, message.data(), sizeof start);
-    std::unique_lock guard(lock);
-    const auto wanted = streams.find({uint32_t(start.header.cam), start.message.stream});
-    if (start.message.type != DATA_VIDEO || wanted == streams.end()) {
+    if (start.message.type != DATA_VIDEO) {
         return;
     }
-    wanted->second.last_sign = os_clock::now();
-    const auto end = wanted->second.last_sign + patience;
-    bool taken = false;
-    while (stream && !(taken = stream_put(stream, message) > 0) && os_clock::now() < end) {
+    std::vector<uint32_t> cameras = cameras_of(uint32_t(start.header.cam), start.message.stream);
+    for (; !cameras.empty(); cameras.pop_back()) {
+        const int camera = int(cameras.back());
+        std::vector<uint8_t> last;
+        std::vector<uint8_t>& own = cameras.size() == 1 ? message : last = message;
+        store(own.data() + offsetof(picture_start, header.cam), camera);
+        if (!put(own, patience)) {
+            imgrequest_picture_lost(camera, int(start.message.stream));
+        }
+        camera_set_fault(camera, start.header.size > 0 ? "" : host + " gets no picture of it");
+    }
+}
+
+bool peer_link::put(std::vector<uint8_t>& message, os_clock::duration patience) {
+    std::unique_lock guard(lock);
+    const auto end = os_clock::now() + patience;
+    while (stream && stream_put(stream, message) <= 0) {
+        if (os_clock::now() >= end) {
+            return false;
+        }
         changed.wait_for(guard, 10ms);
     }
-    guard.unlock();
-    if (!taken) {
-        imgrequest_picture_lost(start.header.cam, int(start.message.stream));
-    }
-    const bool has_picture = start.header.size > 0;
-    camera_set_fault(start.header.cam, has_picture ? "" : host + " gets no picture of it");
+    return stream != nullptr;
 }
 
 soon_task::duration peer_link::send_requests() {

@@ -14,6 +14,7 @@
 #include <array>
 #include <map>
 #include <string>
+#include <vector>
 
 class peer_link {
   public:
@@ -47,6 +48,8 @@ class peer_link {
     void pause(os_clock::duration time);
     void set_connected(bool connected);
     void deliver(std::vector<uint8_t>& message, os_clock::duration patience);
+    std::vector<uint32_t> cameras_of(uint32_t camera, uint32_t number);
+    bool put(std::vector<uint8_t>& message, os_clock::duration patience);
     void lose_pictures();
 
     soon_task::duration send_requests();

@@ -23,8 +23,9 @@ constexpr int64_t CLOCK_TOLERANCE_MS = 200; // which pictures of two units may l
 using mac_variable = sv_array<uint8_t, 6>;
 mac_variable owner, only_owner; // ip_stream_remote_mac, ip_stream_locked_mac
 
+std::atomic<int32_t> with_sound; // no sound is sent yet
+
 std::mutex lock;
-std::condition_variable& admitted = *new std::condition_variable;
 uint32_t owner_address = 0;
 os_clock::time_point last_command;
 int sessions = 0;
@@ -94,6 +95,7 @@ void peer_owner_init() {
     create_sysvars<SV_NETWORK>({
         {"ip_stream_remote_mac", owner, SV_NO_STORE | SV_READ_ONLY},
         {"ip_stream_locked_mac", only_owner},
+        {"ip_stream_audio", with_sound, 0},
     });
 }
 
@@ -109,14 +111,12 @@ bool peer_owner_admit(const mac_address& mac, uint32_t address) {
     }
     owner_address = address;
     last_command = os_clock::now();
-    admitted.notify_all();
     return true;
 }
 
-bool peer_owner_is_at(uint32_t address, std::chrono::milliseconds patience) {
-    std::unique_lock guard(lock);
-    return os_wait_for(admitted, guard, patience,
-                       [address] { return is_set(get(owner)) && owner_address == address; });
+bool peer_owner_is_at(uint32_t address) {
+    std::lock_guard guard(lock);
+    return is_set(get(owner)) && owner_address == address;
 }
 
 peer_session::peer_session() {

@@ -5,8 +5,6 @@
 
 #include "peers/protocol.h"
 
-#include <chrono>
-
 void peer_owner_init(); // registers the settings
 
 int ip_stream_mac_check(const mac_address& mac); // 1 when it may
@@ -14,8 +12,7 @@ int ip_stream_mac_check(const mac_address& mac); // 1 when it may
 // The same for a command, which also says where its sender is.
 bool peer_owner_admit(const mac_address& mac, uint32_t address);
 
-// Whether what comes from an address is the owner's. Waits for a command from there.
-bool peer_owner_is_at(uint32_t address, std::chrono::milliseconds patience = {});
+bool peer_owner_is_at(uint32_t address); // that of the owner's last command
 
 // While one of these lives, pictures go to the owner, whose clock this unit follows. The last one releases
 // the unit.

@@ -211,8 +211,19 @@ class tcp_line : public peer_line {
 std::mutex session_lock;
 std::atomic<int> newest_session = 0;
 
+// While it waits it makes room for others, like whoever waits for a client.
+bool comes_from_owner(const daemon_connection& connection) {
+    const auto end = os_clock::now() + OWNER_PATIENCE;
+    while (!peer_owner_is_at(connection.peer.address)) {
+        if (os_clock::now() >= end || socket_wait(connection.socket, SOCKET_GONE, 100) != 0) {
+            return false;
+        }
+    }
+    return true;
+}
+
 void serve_pictures(daemon_connection& connection) {
-    if (!peer_owner_is_at(connection.peer.address, OWNER_PATIENCE)) {
+    if (!comes_from_owner(connection)) {
         log_printf(LOG_DEBUG, "IP_STREAMS: no command from the unit that wants pictures\n");
         return;
     }
