@@ -24,10 +24,10 @@ def command(unit, kind, body, size=None, magic=MAGIC):
 
 class Units(unittest.TestCase):
     def setUp(self):
-        self.recorder = self.enterContext(Unit(meets_others=True))
-        self.camera = self.enterContext(Unit(product="wmt5", address="127.0.0.2", beside=self.recorder))
+        self.camera = self.enterContext(Unit(product="wmt5", address="127.0.0.2", meets_others=True))
 
     def show_camera(self):
+        self.recorder = self.enterContext(Unit(beside=self.camera))
         self.recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]={self.camera.address}&cam_mode[{CAMERA - 1}]=4")
         self.assertTrue(becomes_true(lambda: self.picture()[0] == 200))
 
@@ -63,6 +63,8 @@ class Units(unittest.TestCase):
                 lambda: f"{path}{self.camera.address}" in self.recorder.console("img_streams")), path)
             frames = self.frames(50)
             self.assertEqual(frames, sorted(set(frames)), path)
+        stranger = bytes.fromhex("021122334455 0000")  # the camera serves one unit at a time
+        self.assertEqual(command(self.camera, CAPABILITY, struct.pack("<I", 1) + stranger), bytes(512))
 
     def test_comes_back_with_the_other_unit(self):
         self.show_camera()
@@ -71,11 +73,6 @@ class Units(unittest.TestCase):
         self.camera.start()
         self.assertTrue(becomes_true(lambda: self.camera.address not in self.state()), self.state())
         self.assertTrue(self.frames(5))
-
-    def test_belongs_to_the_unit_whose_pictures_it_sends(self):
-        self.show_camera()
-        stranger = bytes.fromhex("021122334455 0000")
-        self.assertEqual(command(self.camera, CAPABILITY, struct.pack("<I", 1) + stranger), bytes(512))
 
     def test_answers_commands(self):
         sender = bytes.fromhex("021122334455 0000")
@@ -105,9 +102,8 @@ class Units(unittest.TestCase):
         """From the first byte on, and again what somebody misses"""
         sender = bytes.fromhex("021122334455 0000")
         with socket.socket(type=socket.SOCK_DGRAM) as pictures, socket.socket(type=socket.SOCK_DGRAM) as reports:
-            self.recorder.stop()
             pictures.settimeout(PATIENCE)
-            pictures.bind(("127.0.0.1", self.recorder.port(39000)))
+            pictures.bind(("127.0.0.1", self.camera.port(39000)))
             body = struct.pack("<19I", 0, 7, 1, 1, *[0] * 7, 0x4000, *[0] * 7) + sender
             self.assertIn(b"width=", command(self.camera, STREAM_REQUEST, body))
             first = pictures.recv(2000)

@@ -112,7 +112,7 @@ class Unit:
         if "--own-network" in options:
             self.offset, self.claim = 0, socket.socket()
         elif beside:
-            self.offset, self.claim = beside.offset, beside.claim
+            self.offset, self.claim = beside.offset, beside.claim.dup()
         else:  # their common ports are high ones
             self.offset, self.claim = take_offset(11008, 15500) if meets_others else take_offset()
         self.lines = []
