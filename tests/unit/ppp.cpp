@@ -1,7 +1,5 @@
 #include "net/ppp.h"
 
-#include "base/ip4.h"
-
 #include <deque>
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
