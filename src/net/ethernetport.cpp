@@ -131,6 +131,9 @@ void ethernet_port::follow_server() {
         }
         if (const auto news = client.next(int(std::chrono::milliseconds(CYCLE).count()))) {
             take(*news);
+        } else if (!client.runs()) {
+            log_printf(LOG_ERROR, "NETMGR: The DHCP client of %s has ended\n", plan.name.c_str());
+            os_sleep_for(CYCLE);
         }
     }
 }
@@ -161,20 +164,23 @@ void ethernet_port::take(const dhcp_news& news) {
     }
 }
 
-// In place of the present one
+// In place of the present one, which is gone even when this fails.
 bool ethernet_port::set_address(const net_addresses& wanted) {
     if (current.address == wanted.address && current.mask == wanted.mask) {
         return true;
     }
     if (current.address) {
         if_addr_del(plan.name, current.address);
+        std::lock_guard guard(lock);
+        current = {};
     }
-    if (if_addr_add(plan.name, wanted.address, wanted.mask, wanted.address | ~wanted.mask)) {
-        return true;
+    const bool done = if_addr_add(plan.name, wanted.address, wanted.mask, wanted.address | ~wanted.mask);
+    const std::string problem = done ? "" : if_problem();
+    if (problem != std::exchange(address_problem, problem) && !done) {
+        log_printf(LOG_ERROR, "NETMGR: Error setting address %s on iface %s: %s\n",
+                   ip4_text(wanted.address).c_str(), plan.name.c_str(), problem.c_str());
     }
-    log_printf(LOG_ERROR, "NETMGR: Error setting address %s on iface %s: %s\n",
-               ip4_text(wanted.address).c_str(), plan.name.c_str(), if_problem().c_str());
-    return false;
+    return done;
 }
 
 void ethernet_port::lose() {

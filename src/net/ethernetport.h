@@ -44,6 +44,7 @@ class ethernet_port {
 
     const port_plan plan;
     std::atomic<bool> up = false;
+    std::string address_problem; // told, and not yet over
 
     mutable std::mutex lock;
     net_addresses current; // address 0: none. Only the thread changes it

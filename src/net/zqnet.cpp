@@ -189,11 +189,16 @@ void record_link_local(const std::string&) {
     }
 }
 
+uint32_t link_local_address() {
+    const uint16_t taken = autoipd_address();
+    return LINK_LOCAL | (taken ? taken : autoip_last.load());
+}
+
 void create_link_local_settings() {
     create_sysvars<SV_NETWORK>({
         {"autoip_device_override", autoip_device},
         {"autoip_last_addr", autoip_last, 0},
-        {"autoip_full_addr", sv_ip_number([] { return LINK_LOCAL | autoip_last; }, {}), SV_NO_STORE},
+        {"autoip_full_addr", sv_ip_number(link_local_address, {}), SV_NO_STORE},
         {"autoip_conflicts_ignore", autoip_conflicts_ignore, 0,
          [] { autoipd_keep_always(autoip_conflicts_ignore != 0); }},
     });
@@ -248,6 +253,8 @@ void create_settings() {
     }
     create_stored_address("dns_primary", &boot_data::dns_primary);
     create_stored_address("dns_secondary", &boot_data::dns_secondary);
+    create_address("vlan1_ip", [] { return 0u; }, {}); // no product has a VLAN
+    create_address("vlan1_subnet", [] { return 0u; }, {});
     create_sysvars<SV_NETWORK>({
         {"own_network", sv_get([] { return uint32_t(!options.own_network.empty()); }), SV_NO_STORE},
         {"closed_ip_capable", sv_get([] { return 0u; }), SV_NO_STORE},
