@@ -66,7 +66,7 @@ soon_task::duration send_lines() {
 std::vector<uint32_t> numbers_of(const std::string& name) {
     std::string text;
     std::vector<uint32_t> numbers;
-    if (find_sysvar_value(name.c_str(), text) == 0) {
+    if (echo_ssi_var(name.c_str(), text) == 0) {
         for (const std::string_view item : str_split(text, ",")) {
             numbers.push_back(leading_number<uint32_t>(item).value_or(0));
         }

@@ -1,6 +1,7 @@
 #include "peers/server.h"
 
 #include "base/format.h"
+#include "base/text.h"
 #include "hub/sysvar.h"
 #include "net/daemon.h"
 #include "net/socket.h"
@@ -28,6 +29,7 @@ constexpr auto OWNER_PATIENCE = 20s; // until a command tells who has connected
 constexpr size_t MOST_WAITING = 8 << 20;
 
 sv_mask motion_cameras; // ip_stream_vmd_enable
+std::atomic<int32_t> setup_is_locked;
 
 struct command {
     const daemon_connection& connection;
@@ -85,9 +87,15 @@ void answer_keep_alive(const command& from) {
 
 void take_text(const command& from) {
     const auto& text = from.as<peer_text>();
-    if (is_camera(text.channel + 1u)) {
-        const auto* start = reinterpret_cast<const char*>(from.body.data() + sizeof text);
-        text_add_line(text.channel, std::string_view(start, text.length).substr(0, 1000));
+    if (setup_is_locked || !is_camera(text.channel + 1u)) {
+        return;
+    }
+    const auto* start = reinterpret_cast<const char*>(from.body.data() + sizeof text);
+    const std::string_view lines(start, text.length);
+    for (const std::string_view line : str_split(lines.substr(0, lines.find('\0')), "\r\n")) {
+        if (!line.empty()) {
+            text_add_line(text.channel, std::string(line) + '\n');
+        }
     }
 }
 
@@ -106,7 +114,7 @@ void set_element(const char* name, uint32_t camera, uint32_t value) {
 
 void take_activity_setup(const command& from) {
     const auto& setup = from.as<peer_activity_setup>();
-    if (is_camera(setup.camera)) {
+    if (!setup_is_locked && is_camera(setup.camera)) {
         set_array("act_mask" + std::to_string(setup.camera), setup.camera, setup.mask);
         set_element("act_actions", setup.camera, setup.enable);
         set_element("act_sensitivity", setup.camera, setup.sensitivity);
@@ -115,7 +123,7 @@ void take_activity_setup(const command& from) {
 
 void take_motion_setup(const command& from) {
     const auto& setup = from.as<peer_motion_setup>();
-    if (is_camera(setup.camera)) {
+    if (!setup_is_locked && is_camera(setup.camera)) {
         set_array("vmd_chan" + std::to_string(setup.camera), setup.camera, setup.zones);
         motion_cameras.put(int(setup.camera), setup.enable != 0);
         sysvar_changed("ip_stream_vmd_enable");
@@ -244,6 +252,7 @@ void serve_pictures(daemon_connection& connection) {
 void peer_server_init() {
     peer_owner_init();
     create_sysvar(SV_VMD, {"ip_stream_vmd_enable", motion_cameras});
+    create_sysvar(SV_NETWORK, {"ip_stream_setup_lock", setup_is_locked, 0, sv_on_off});
     udp_server_init();
     daemon_serve("unit_commands", serve_command);
     daemon_serve("unit_pictures", serve_pictures);
