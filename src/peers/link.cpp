@@ -1,6 +1,5 @@
 #include "peers/link.h"
 
-#include "base/bytes.h"
 #include "base/errors.h"
 #include "net/socket.h"
 #include "os/log.h"
@@ -12,7 +11,6 @@
 #include "unit/eventlog.h"
 
 #include <algorithm>
-#include <cstddef>
 #include <cstring>
 #include <set>
 
@@ -31,6 +29,14 @@ struct picture_start {
     data_message message;
     pic_struct header;
 };
+
+// Whatever the other unit has put there
+void end_texts(pic_struct& header) {
+    for (const std::span<char> text : {std::span<char>(header.res_name), std::span<char>(header.title),
+                                       std::span<char>(header.alarm_text), std::span<char>(header.locale)}) {
+        text.back() = '\0';
+    }
+}
 
 } // namespace
 
@@ -218,15 +224,15 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
         return;
     }
     std::vector<uint32_t> cameras = cameras_of(uint32_t(start.header.cam), start.message.stream);
+    end_texts(start.header);
     for (; !cameras.empty(); cameras.pop_back()) {
-        const int camera = int(cameras.back());
-        std::vector<uint8_t> last;
-        std::vector<uint8_t>& own = cameras.size() == 1 ? message : last = message;
-        store(own.data() + offsetof(picture_start, header.cam), camera);
+        std::vector<uint8_t> own = cameras.size() > 1 ? message : std::move(message);
+        start.header.cam = int32_t(cameras.back());
+        std::memcpy(own.data(), &start, sizeof start);
         if (!put(own, patience)) {
-            imgrequest_picture_lost(camera, int(start.message.stream));
+            imgrequest_picture_lost(start.header.cam, int(start.message.stream));
         }
-        camera_set_fault(camera, start.header.size > 0 ? "" : host + " gets no picture of it");
+        camera_set_fault(start.header.cam, start.header.size > 0 ? "" : host + " gets no picture of it");
     }
 }
 
@@ -290,16 +296,16 @@ bool peer_link::send_next() {
     if (done && !closes) {
         remote_camera_learnt(int(key.first), capability);
     }
+    if (!done) {
+        tell_fault(host + " can't be reached");
+    }
     guard.lock();
     const auto asked = streams.find(key);
-    if (!done) {
-        camera_set_fault(int(key.first), host + " can't be reached");
-    }
     if (asked == streams.end()) {
         return done;
     }
     asked->second.last_sign = os_clock::now();
-    asked->second.asked_camera = done && !closes ? camera : 0;
+    asked->second.asked_camera = capability.empty() || closes ? 0 : camera;
     asked->second.due = asked->second.due || !done;
     if (done && closes && asked->second.request.state == STREAM_CLOSE) {
         streams.erase(asked);

@@ -130,8 +130,10 @@ void serving_request(peer_transport transport, const stream_request_record& requ
         known != state.streams.end() && is_older(request, known->second.asked)) {
         return;
     }
-    if (request.state == STREAM_CLOSE || request.state == STREAM_DUMMY) {
+    if (request.state == STREAM_CLOSE) {
         state.streams.erase(key);
+    }
+    if (request.state != STREAM_OPEN && request.state != STREAM_CHANGE) {
         return;
     }
     served& one = state.streams[key];
