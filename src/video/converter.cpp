@@ -8,8 +8,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
 #include <cstring>
-#include <semaphore>
+#include <mutex>
 
 namespace {
 
@@ -19,11 +20,22 @@ constexpr uint32_t FACTOR = 20; // good pictures, whatever their size
 // free.
 constexpr int MOST_CONVERTERS = 256;
 std::atomic<int> converters = 0;
-std::counting_semaphore<>& turns = *new std::counting_semaphore<>(codec_workers() / 2);
+
+std::mutex turn_lock;
+std::condition_variable& turn_over = *new std::condition_variable;
+int turns = codec_workers() / 2;
 
 struct codec_turn {
-    codec_turn() { turns.acquire(); }
-    ~codec_turn() { turns.release(); }
+    codec_turn() {
+        std::unique_lock guard(turn_lock);
+        turn_over.wait(guard, [] { return turns > 0; });
+        --turns;
+    }
+    ~codec_turn() {
+        std::lock_guard guard(turn_lock);
+        ++turns;
+        turn_over.notify_one();
+    }
 };
 
 struct call_memory {
@@ -51,7 +63,13 @@ struct call_buffer {
 
 struct picture_converter::state {
     explicit state(codec_compression kind) : compression(kind) {}
-    ~state() { --converters; }
+    ~state() {
+        close_encoder();
+        if (decoder != 0) {
+            visualDecoderClose(decoder, context);
+        }
+        --converters;
+    }
 
     const bool has_place = ++converters <= MOST_CONVERTERS;
     const codec_compression compression;
@@ -63,15 +81,9 @@ struct picture_converter::state {
     call_buffer image;
     call_buffer output;
     bool has_image = false;
+    codec_calls calls;
 
-    // What a call touches lives as long as the call, even when its answer is overdue.
-    std::shared_ptr<const void> owner() const {
-        struct kept {
-            std::shared_ptr<call_memory> memory;
-            std::shared_ptr<uint8_t> input, image, output;
-        };
-        return std::make_shared<kept>(kept{memory, input.bytes, image.bytes, output.bytes});
-    }
+    std::shared_ptr<const void> owner() { return calls.keep(memory, input.bytes, image.bytes, output.bytes); }
 
     bool open_decoder() {
         if (decoder != 0) {
@@ -118,16 +130,15 @@ bool picture_converter::has_place() {
 
 picture_converter::picture_converter(codec_compression compression) : own(new state(compression)) {}
 
-picture_converter::~picture_converter() {
-    own->close_encoder();
-    if (own->decoder != 0) {
-        visualDecoderClose(own->decoder, own->context);
-    }
-}
+picture_converter::~picture_converter() = default;
 
 void picture_converter::restart() {
     own->has_image = false;
-    if (own->decoder != 0) {
+    if (own->calls.any()) { // overdue: they keep what they have, and we begin with something new
+        const codec_compression compression = own->compression;
+        own.reset();
+        own.reset(new state(compression));
+    } else if (own->decoder != 0) {
         visualDecoderSelect(own->decoder, own->context);
     }
 }
@@ -135,7 +146,7 @@ void picture_converter::restart() {
 bool picture_converter::decode(std::span<const uint8_t> picture, int width, int height) {
     own->has_image = false;
     const codec_turn turn;
-    if (!own->has_place || !own->open_decoder() || !own->input.hold(picture.size()) ||
+    if (!own->has_place || own->calls.any() || !own->open_decoder() || !own->input.hold(picture.size()) ||
         !own->image.hold(frame_view{nullptr, width, height}.size())) {
         return false;
     }
@@ -148,7 +159,7 @@ bool picture_converter::decode(std::span<const uint8_t> picture, int width, int 
 }
 
 bool picture_converter::encode(converted_picture& picture) {
-    if (!own->has_image) {
+    if (!own->has_image || own->calls.any()) {
         return false;
     }
     const codec_turn turn;

@@ -5,11 +5,29 @@
 
 #include "board/media/codec_calls.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 int cw5631_dsp_start(); // 0 when both cores run and speak the right version
 uint32_t dsp_get_version();
+
+// The calls of one session that the processor still works on, also long after their caller has given up.
+// Until there are none, the session and all that its calls touch are the processor's.
+class codec_calls {
+  public:
+    // For a call: keeps these things until its end.
+    template <class... Things> std::shared_ptr<const void> keep(Things... things) {
+        ++*count;
+        return {count.get(), [count = count, ... things = std::move(things)](const void*) { --*count; }};
+    }
+
+    bool any() const { return *count > 0; }
+
+  private:
+    std::shared_ptr<std::atomic<int>> count = std::make_shared<std::atomic<int>>(0);
+};
 
 uint32_t visualGetContext();
 

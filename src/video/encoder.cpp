@@ -164,8 +164,8 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         count += 1 + lost.exchange(0);
         picture.count = count;
         picture.status = CODEC_FAILED;
-        if (!last_call.expired()) {
-            return; // an answer is long overdue, and its buffers are not ours yet
+        if (calls.any()) {
+            return; // an answer is long overdue
         }
         const int unit = settings.compression == CODEC_MPEG4 ? 32 : 2;
         picture.width = std::max((frame->view.width / settings.divisor) & -unit, unit);
@@ -183,7 +183,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         memory->picture = {memory_address(output.get()), settings.max_size, 0, choose_factor(),
                            take_key_wish()};
         picture.status = visualEncoderEncode(handle, image, &memory->picture, call_owner(frame));
-        if (!last_call.expired()) {
+        if (calls.any()) {
             picture.status = CODEC_FAILED;
             return;
         }
@@ -197,16 +197,8 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         }
     }
 
-    // Everything that a call may touch lives as long as the call.
     std::shared_ptr<const void> call_owner(const captured& frame) {
-        struct kept {
-            captured frame;
-            std::shared_ptr<session_memory> memory;
-            std::shared_ptr<uint8_t> output, scaled;
-        };
-        auto owner = std::make_shared<kept>(kept{frame, memory, output, scaled});
-        last_call = owner;
-        return owner;
+        return calls.keep(frame, memory, output, scaled);
     }
 
     bool open_codec(const encoded_picture& picture) {
@@ -263,7 +255,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         }
         memory->scaled = {uint32_t(size.width), uint32_t(size.height), memory_address(scaled.get())};
         const int status = scaleImage(&memory->scaled, frame->image, context(), 0, call_owner(frame));
-        return status == CODEC_OK && last_call.expired() ? &memory->scaled : nullptr;
+        return status == CODEC_OK && !calls.any() ? &memory->scaled : nullptr;
     }
 
     uint32_t choose_factor() const { return settings.factor ? settings.factor : factor; }
@@ -305,7 +297,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     std::shared_ptr<session_memory> memory;
     std::shared_ptr<uint8_t> output;
     std::shared_ptr<uint8_t> scaled;
-    std::weak_ptr<const void> last_call;
+    codec_calls calls;
 };
 
 namespace {

@@ -10,16 +10,16 @@ NAME = ".1.3.6.1.2.1.1.5.0"
 
 
 class Monitoring(unittest.TestCase):
-    def ask(self, tool, *words, community="watcher", wait=20):
-        command = [tool, "-v2c", "-c", community, "-t", str(wait), "-r", "0", "-Oqn", f"127.0.0.1:{self.unit.port(161)}",
-                   *words]
+    def ask(self, tool, *words, community="watcher", retries=30):
+        command = [tool, "-v2c", "-c", community, "-t", "2", "-r", str(retries), "-Oqn",
+                   f"127.0.0.1:{self.unit.port(161)}", *words]
         return subprocess.run(command, capture_output=True, text=True, env={"MIBS": "", "PATH": "/usr/bin:/bin"})
 
     def test_only_who_names_the_community_gets_answers(self):
         with Unit() as self.unit:
-            self.assertIn("Timeout", self.ask("snmpget", NAME, community="", wait=1).stderr)
+            self.assertIn("Timeout", self.ask("snmpget", NAME, community="", retries=0).stderr)
             self.unit.console("svars snmp_community watcher")
-            self.assertIn("Timeout", self.ask("snmpget", NAME, community="public", wait=1).stderr)
+            self.assertIn("Timeout", self.ask("snmpget", NAME, community="public", retries=0).stderr)
             self.assertIn(self.unit.product.upper(), self.ask("snmpget", ".1.3.6.1.2.1.1.1.0").stdout)
             self.assertIn("noAccess", self.ask("snmpset", NAME, "s", "mine").stderr)
 

@@ -1,12 +1,13 @@
 """Cameras that are sent to whoever listens in the network, and packets that tell how the unit is."""
 
 import re
+import select
 import socket
 import subprocess
 import time
 import unittest
 
-from unit import PATIENCE, Unit, receive_all, receive_until
+from unit import PATIENCE, Unit, becomes_true, receive_until
 
 LOOPBACK = socket.inet_aton("127.0.0.1")
 
@@ -18,6 +19,15 @@ def listen(group, port):
     receiver.setsockopt(socket.IPPROTO_IP, socket.IP_ADD_MEMBERSHIP, socket.inet_aton(group) + LOOPBACK)
     receiver.settimeout(PATIENCE)
     return receiver
+
+
+def is_answered(receiver, ask):
+    """Asks until something comes: the unit may not listen at once."""
+    def answered():
+        ask()
+        return select.select([receiver], [], [], 0.5)[0]
+
+    return becomes_true(answered)
 
 
 class Multicast(unittest.TestCase):
@@ -35,7 +45,7 @@ class Multicast(unittest.TestCase):
 
     def test_sent_while_somebody_receives(self):
         with listen(self.group, 2000) as video:
-            self.report()
+            self.assertTrue(is_answered(video, self.report))
             packets = [video.recv(2000)]
             while packets[-1][1] != 0xE1:
                 packets.append(video.recv(2000))
@@ -78,17 +88,21 @@ class Multicast(unittest.TestCase):
 class Status(unittest.TestCase):
     def test_answers_its_host(self):
         with Unit() as unit, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as host:
-            host.bind(("127.0.0.1", unit.port(22001)))
+            host.bind(("127.0.0.1", unit.port(8001)))
             host.settimeout(PATIENCE)
-            for setting in ("enabled 1", "protocol 1", "requests 1", "ip 127.0.0.1", "port 22001"):
+            for setting in ("enabled 1", "protocol 1", "requests 1", "ip 127.0.0.1", "port 8001", "local_port 8000"):
                 unit.console(f"svars udp_status_{setting}")
             unit.stop()
             unit.start()
-            host.sendto(b"0120240101000000010013\tQUERY=99\t120", ("127.0.0.1", unit.port(22000)))
-            self.assertEqual(host.recv(2000), b"0120101216091104030063\tDEV_TYPE=DVR\tDEV_ID=1\tDEV_STATUS=NOFAULT\t"
-                             b"DEV_STATUS_TEXT=\t\t035")
+            query = b"0120240101000000010013\tQUERY=99\t120"
+            self.assertTrue(is_answered(host, lambda: host.sendto(query, ("127.0.0.1", unit.port(8000)))))
+            simulation = (b"0120101216091104030063\tDEV_TYPE=DVR\tDEV_ID=1\tDEV_STATUS=NOFAULT\t"
+                          b"DEV_STATUS_TEXT=\t\t035")
+            self.assertEqual(host.recv(2000), simulation)
             self.assertEqual(unit.get("/udp_status.cgi")[2], b"1")
-            self.assertRegex(host.recv(2000), rb"\A01\d{14}01\d{4}\tDEV_TYPE=DVR\tDEV_ID=1\tMANUF=KORVANE_TESSUL\t")
+            while (packet := host.recv(2000)) == simulation:  # it was asked more than once
+                pass
+            self.assertRegex(packet, rb"\A01\d{14}01\d{4}\tDEV_TYPE=DVR\tDEV_ID=1\tMANUF=KORVANE_TESSUL\t")
             self.assertRegex(host.recv(2000), rb"\tDEV_TYPE=CAMERA\tDEV_ID=1\tFRAME_RATE=25\tQUALITY=\d+KBPSH\t")
 
 

@@ -72,12 +72,17 @@ def eventually(attempt):
                 raise
 
 
-def take_offset(first=10000, last=27000):
-    """An offset at which all of a unit's ports are free, and the claim that keeps other tests away from it until
-    it is closed, also while the unit is down. No two ports of a unit are a multiple of 16 apart, so the ports of
-    different offsets never meet."""
+# Offsets of the units on one machine. No two ports of a unit and of what tests put beside it are a multiple of 128
+# apart, so those of different offsets never meet; and none lies where the host takes ports for outgoing connections.
+OFFSETS = range(11008, 23700, 128)
+OFFSETS_WITH_OTHERS = range(11008, 15500, 128)  # the port at which units talk to each other is a high one
+
+
+def take_offset(offsets):
+    """One at which all of a unit's ports are free, and the claim that keeps other tests away from it until it is
+    closed, also while the unit is down."""
     while True:
-        offset = random.randrange(first, last, 16)  # below the host's own range for outgoing connections
+        offset = random.choice(offsets)
         claim = socket.socket(socket.AF_UNIX)
         try:
             claim.bind(f"\0test-unit-{offset}")
@@ -113,8 +118,8 @@ class Unit:
             self.offset, self.claim = 0, socket.socket()
         elif beside:
             self.offset, self.claim = beside.offset, beside.claim.dup()
-        else:  # their common ports are high ones
-            self.offset, self.claim = take_offset(11008, 15500) if meets_others else take_offset()
+        else:
+            self.offset, self.claim = take_offset(OFFSETS_WITH_OTHERS if meets_others else OFFSETS)
         self.lines = []
         self.process = None
         self.collector = None
