@@ -6,7 +6,7 @@ import struct
 import time
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, receive_all
+from unit import PATIENCE, Unit, becomes_true, enter_own_network, receive_all
 
 CAMERA = 5  # of the recorder; 1 of the other unit
 MAGIC = 0xFAB1
@@ -20,6 +20,10 @@ def command(unit, kind, body, size=None, magic=MAGIC):
             return receive_all(connection)
         except ConnectionResetError:  # it didn't read everything
             return b""
+
+
+def setUpModule():
+    enter_own_network()  # the ports at which units send pictures are among those that others may have at any time
 
 
 class Units(unittest.TestCase):
