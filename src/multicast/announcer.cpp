@@ -66,12 +66,10 @@ class announcer {
   public:
     soon_task::duration announce() {
         const mask64 cameras = mcast_receivers_mask() & safe_get_cam_mask();
-        const std::unique_ptr<tool_device> output =
-            cameras.empty() ? nullptr : udp_open(ANNOUNCEMENTS, sys::open_write);
         if (cameras.empty()) {
             return soon_task::DONE;
         }
-        if (output) {
+        if (const std::unique_ptr<tool_device> output = udp_open(ANNOUNCEMENTS, sys::open_write)) {
             int everywhere = 255;
             output->ioctl(UDP_SET_HOPS, &everywhere);
             output->ioctl(UDP_SET_MCAST_IF, mcast_group_of(1).interface.data());

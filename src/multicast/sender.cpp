@@ -209,7 +209,7 @@ void multicast_start() {
     log_printf(LOG_DEBUG, "MULTICAST: Starting multicast task\n");
     seqcam_settings settings;
     settings.profile = MCAST_PROFILE;
-    settings.buffqueue_size = PICTURES_WAITING * camera_count();
+    settings.buffqueue_size = PICTURES_WAITING * MAX_CAMERAS;
     seqcam* pictures = seqcam_init(settings);
     if (!pictures) {
         return;

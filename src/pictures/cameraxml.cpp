@@ -30,7 +30,7 @@ xml_tree new_document(xml_node*& cameras) {
     return root;
 }
 
-// What the unit knows of a camera of its own
+// What the unit itself knows of a camera
 xml_tree describe(int camera) {
     xml_tree described = xml_api_new("camera");
     add_text(described.get(), "id", std::to_string(camera));
@@ -68,17 +68,17 @@ void tell_readers(int camera, const std::string& document) {
     imgrequest_release_image_structure(img);
 }
 
-// The own cameras' documents follow their titles and sizes.
-void update_own_cameras(int32_t, uintptr_t) {
+// The documents follow the cameras' titles and sizes.
+void update_documents(int32_t, uintptr_t) {
     static std::array<std::string, MAX_CAMERAS> known;
     for (int camera = 1; camera <= camera_count(); ++camera) {
-        const xml_tree now = is_local_camera(camera) ? describe(camera) : nullptr;
+        xml_tree now = get_cam_mode(camera) != CAMERA_UNUSED ? describe(camera) : nullptr;
         const std::string text = xml_api_to_xml(now.get());
         if (text != known[size_t(camera - 1)]) {
             known[size_t(camera - 1)] = text;
             xml_node* cameras = nullptr;
             const xml_tree document = new_document(cameras);
-            xml_api_insert(describe(camera), cameras);
+            xml_api_insert(std::move(now), cameras);
             xml_config_set(camera, text.empty() ? "" : xml_api_to_xml(document.get()));
         }
     }
@@ -87,7 +87,7 @@ void update_own_cameras(int32_t, uintptr_t) {
 } // namespace
 
 void xml_config_init() {
-    timerfn_add_second_hook(update_own_cameras, 0);
+    timerfn_add_second_hook(update_documents, 0);
 }
 
 void xml_config_set(int camera, const std::string& document) {
@@ -114,7 +114,10 @@ std::string xml_config_all() {
     const xml_tree all = new_document(cameras);
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
         const xml_tree document = xml_parse(xml_config_get(camera));
-        xml_api_insert(xml_api_cut(xml_api_child(find_cameras(document.get()), "camera")), cameras);
+        xml_tree described = xml_api_cut(xml_api_child(find_cameras(document.get()), "camera"));
+        xml_api_set_text(xml_api_child(described.get(), "id"),
+                         std::to_string(camera)); // elsewhere it has another
+        xml_api_insert(std::move(described), cameras);
     }
     return xml_api_to_xml(all.get());
 }

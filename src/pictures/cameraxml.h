@@ -1,8 +1,7 @@
 #pragma once
 
-// What each camera tells about itself: an XML document that is kept with the recordings and passed on to
-// other units. Whoever brings in a camera from elsewhere sets its document; those of the unit's own cameras
-// are written here.
+// What is known of each camera: an XML document that is kept with the recordings and passed on to other
+// units. It is written here, and replaced when a camera from elsewhere tells more about itself.
 
 #include "pictures/picture.h"
 

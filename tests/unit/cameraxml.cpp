@@ -18,7 +18,7 @@ TEST(CameraXml, TellsWhatIsNewAndListsAll) {
         told.push_back(std::to_string(img->pic->cam) +
                        std::string(reinterpret_cast<const char*>(img->data()), img->size()));
     });
-    const std::string gate = document("<camera><id>7</id><title>Gate &amp; yard</title></camera>");
+    const std::string gate = document("<camera><id>1</id><title>Gate &amp; yard</title></camera>");
     xml_config_set(7, gate);
     xml_config_set(7, gate);
     xml_config_set(8, "<no document");
