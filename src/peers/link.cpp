@@ -7,6 +7,7 @@
 #include "peers/datagrams.h"
 #include "peers/remotecameras.h"
 #include "peers/remotesettings.h"
+#include "pictures/cameraxml.h"
 #include "pictures/imgrequest.h"
 #include "unit/eventlog.h"
 
@@ -214,12 +215,31 @@ std::vector<uint32_t> peer_link::cameras_of(uint32_t camera, uint32_t number) {
     return cameras;
 }
 
+// What the other unit knows of a camera that it sends
+void peer_link::take_document(const pic_struct& header, std::span<const uint8_t> message) {
+    const size_t text = sizeof(picture_start) + header.start_offset;
+    if (header.size <= 0 || text + size_t(header.size) > message.size()) {
+        return;
+    }
+    std::unique_lock guard(lock);
+    const bool is_own = std::ranges::any_of(
+        streams, [&header](const auto& entry) { return int(entry.first.first) == header.cam; });
+    guard.unlock();
+    if (is_own) {
+        const auto document = message.subspan(text, size_t(header.size));
+        xml_config_set(header.cam, std::string(document.begin(), document.end()));
+    }
+}
+
 void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patience) {
     picture_start start{};
     if (message.size() < sizeof start) {
         return;
     }
     std::memcpy(&start, message.data(), sizeof start);
+    if (start.message.type == DATA_XML) {
+        take_document(start.header, message);
+    }
     if (start.message.type != DATA_VIDEO) {
         return;
     }

@@ -8,11 +8,13 @@
 #include "os/task.h"
 #include "peers/blocks.h"
 #include "peers/protocol.h"
+#include "pictures/picture.h"
 #include "streams/stream.h"
 #include "video/cameras.h"
 
 #include <array>
 #include <map>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -47,6 +49,7 @@ class peer_link {
     void read_datagrams(uint32_t address);
     void pause(os_clock::duration time);
     void set_connected(bool connected);
+    void take_document(const pic_struct& header, std::span<const uint8_t> message);
     void deliver(std::vector<uint8_t>& message, os_clock::duration patience);
     std::vector<uint32_t> cameras_of(uint32_t camera, uint32_t number);
     bool put(std::vector<uint8_t>& message, os_clock::duration patience);

@@ -11,6 +11,7 @@
 #include "peers/serving.h"
 #include "peers/udpserver.h"
 #include "pictures/addtext.h"
+#include "pictures/cameraxml.h"
 #include "pictures/picture.h"
 #include "video/cameras.h"
 
@@ -254,6 +255,7 @@ void peer_server_init() {
     create_sysvar(SV_VMD, {"ip_stream_vmd_enable", motion_cameras});
     create_sysvar(SV_NETWORK, {"ip_stream_setup_lock", setup_is_locked, 0, sv_on_off});
     udp_server_init();
+    xml_config_attach(serving_tell);
     daemon_serve("unit_commands", serve_command);
     daemon_serve("unit_pictures", serve_pictures);
 }

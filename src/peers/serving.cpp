@@ -19,12 +19,13 @@ template <class T> std::string_view bytes(const T& record) {
     return {reinterpret_cast<const char*>(&record), sizeof record};
 }
 
-// Takes over one usage of the picture.
-std::shared_ptr<const push_message> make_block(IMG_STRUCT* img, const stream_request_record& asked) {
+// Takes over one usage of the picture. The camera is the one that the other unit shows it as.
+std::shared_ptr<const push_message> make_block(IMG_STRUCT* img, data_message_type type, uint32_t stream,
+                                               uint32_t camera) {
     const size_t length = sizeof(data_message) + img->total();
-    const data_message message{DATA_MESSAGE_MAGIC, 1, DATA_VIDEO, DATA_DELIVER, asked.stream};
+    const data_message message{DATA_MESSAGE_MAGIC, 1, type, DATA_DELIVER, stream};
     pic_struct header = *img->pic;
-    header.cam = int32_t(asked.server_camera);
+    header.cam = int32_t(camera);
     auto block = std::make_shared<push_message>();
     for (const std::string_view piece :
          {bytes(make_block_head(length)), bytes(message), bytes(header), pic_header_text(img->pic)}) {
@@ -76,7 +77,7 @@ class served_stream : public picture_reader {
         if (!line.has_room()) {
             return false;
         }
-        line.send(make_block(img, asked));
+        line.send(make_block(img, DATA_VIDEO, asked.stream, asked.server_camera));
         return true;
     }
 
@@ -170,4 +171,17 @@ void serving_end(peer_transport transport) {
     std::lock_guard guard(state.lock);
     state.streams.clear();
     state.line = nullptr;
+}
+
+void serving_tell(IMG_STRUCT* document) {
+    for (transport_state& state : transports) {
+        std::lock_guard guard(state.lock);
+        const auto shown = std::ranges::find_if(state.streams, [document](const auto& entry) {
+            return int(entry.first.first) == document->pic->cam;
+        });
+        if (state.line && state.line->has_room() && shown != state.streams.end()) {
+            imgrequest_hold_image_structure(document);
+            state.line->send(make_block(document, DATA_XML, 0, shown->second.asked.server_camera));
+        }
+    }
 }

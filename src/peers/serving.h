@@ -6,6 +6,7 @@
 
 #include "net/push.h"
 #include "peers/protocol.h"
+#include "pictures/picture.h"
 
 #include <memory>
 
@@ -24,4 +25,5 @@ void serving_request(peer_transport transport, const stream_request_record& requ
 
 void serving_begin(peer_transport transport, peer_line& line);
 void serving_follow(peer_transport transport); // the profiles of this unit, which may have changed
+void serving_tell(IMG_STRUCT* document);       // of pictures/cameraxml.h, to whoever shows its camera
 void serving_end(peer_transport transport);    // nothing is asked for any more; nobody calls the line

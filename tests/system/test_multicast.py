@@ -71,6 +71,8 @@ class Multicast(unittest.TestCase):
             answers = receive_until(player, b"CSeq: 8")
         self.assertRegex(answers, rb"\ARTSP/1.0 200 OK\r\nCSeq: 7\r\nDate: [^\r]*\r\nPublic: OPTIONS, DESCRIBE, SETUP, "
                          rb"TEARDOWN, PLAY, PAUSE\r\n\r\nRTSP/1.0 461 ")
+        with listen(self.group, 2000) as video:  # players wait less for the first picture
+            self.assertTrue(is_answered(video, self.report))
         shown = subprocess.run(
             ["ffprobe", "-v", "error", "-select_streams", "v", "-show_entries", "stream=codec_name,width,height", "-of",
              "csv=p=0", f"rtsp://127.0.0.1:{self.unit.port(554)}/"], capture_output=True, text=True, timeout=PATIENCE)

@@ -1,5 +1,6 @@
 """Two units, one of which shows and records the other's camera."""
 
+import pathlib
 import re
 import socket
 import struct
@@ -72,6 +73,12 @@ class Units(unittest.TestCase):
         self.assertTrue(becomes_true(lambda: self.variable(self.camera, "act_mask1").split(",")[3] == "77"))
         stranger = bytes.fromhex("021122334455 0000")  # the camera serves one unit at a time
         self.assertEqual(command(self.camera, CAPABILITY, struct.pack("<I", 1) + stranger), bytes(512))
+
+    def test_keeps_what_the_other_unit_knows_of_its_camera(self):
+        self.show_camera()
+        self.camera.console("svars c_title[0] Far-gate")
+        recordings = pathlib.Path(self.recorder.data, "disk0.img")
+        self.assertTrue(becomes_true(lambda: b"<title>Far-gate</title>" in recordings.read_bytes()))
 
     def test_comes_back_with_the_other_unit(self):
         self.show_camera()
