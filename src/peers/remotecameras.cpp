@@ -26,6 +26,7 @@ sv_mask by_datagrams; // enable_udp_streams
 std::mutex lock;
 std::list<peer_link>& links = *new std::list<peer_link>;
 soon_task& updater = *new soon_task;
+sv_mask remote_cameras; // whose streams were chosen here
 
 peer_link& link_of(const stream_record& stream) {
     std::lock_guard guard(lock);
@@ -51,14 +52,18 @@ bool is_remote(int camera) {
 }
 
 void choose_streams() {
+    std::lock_guard guard(lock);
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
         if (is_remote(camera)) {
             const std::string host = camera_source_host(camera);
             const char* transport = by_datagrams.has(camera) ? "/udp/" : "/ip/";
             img_stream_set_path(camera, host.empty() ? "" : transport + host);
+            remote_cameras.add(camera);
+        } else if (remote_cameras.has(camera)) {
+            img_stream_set_path(camera, "");
+            remote_cameras.remove(camera);
         }
     }
-    std::lock_guard guard(lock);
     for (peer_link& link : links) {
         link.sources_changed();
     }
@@ -114,7 +119,10 @@ void remote_cameras_init() {
     create_sysvar(SV_IMAGE, {"enable_udp_streams", by_datagrams, [] { updater.run_soon(); }});
     stream_set_transport(STREAM_TCP, {open_link, close_link});
     stream_set_transport(STREAM_UDP_TYPE, {open_link, close_link});
-    camera_source_hook_add([] { updater.run_soon(); });
+    camera_source_hook_add([] {
+        choose_streams(); // at once, so that whoever comes next may choose another one
+        updater.run_soon();
+    });
 }
 
 void remote_cameras_start() {
