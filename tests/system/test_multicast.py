@@ -1,15 +1,20 @@
 """Cameras that are sent to whoever listens in the network, and packets that tell how the unit is."""
 
-import re
 import select
 import socket
 import subprocess
 import time
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, receive_until
+from unit import PATIENCE, Unit, becomes_true, enter_own_network, receive_until
 
 LOOPBACK = socket.inet_aton("127.0.0.1")
+GROUP = "239.255.1.1"
+
+
+def setUpModule():
+    enter_own_network()  # other units send to the same groups
+    subprocess.run(["ip", "route", "add", "224.0.0.0/4", "dev", "lo"], check=True)
 
 
 def listen(group, port):
@@ -34,17 +39,15 @@ class Multicast(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
         cls.unit = cls.enterClassContext(Unit("--movable-time"))
-        # A group that no other unit on this machine uses
-        cls.group = f"239.255.{cls.unit.offset >> 8 & 255}.{cls.unit.offset & 255}"
-        cls.unit.console(f"svars mcast_ip_address {cls.group}", "svars trans_codec[3] 4", "svars mcast_enable_mask 1")
+        cls.unit.console("svars trans_codec[3] 4", "svars mcast_enable_mask 1")
 
     def report(self):
         with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as player:
             player.setsockopt(socket.IPPROTO_IP, socket.IP_MULTICAST_IF, LOOPBACK)
-            player.sendto(bytes.fromhex("80C90001DEADBEEF"), (self.group, 2001))
+            player.sendto(bytes.fromhex("80C90001DEADBEEF"), (GROUP, 2001))
 
     def test_sent_while_somebody_receives(self):
-        with listen(self.group, 2000) as video:
+        with listen(GROUP, 2000) as video:
             self.assertTrue(is_answered(video, self.report))
             packets = [video.recv(2000)]
             while packets[-1][1] != 0xE1:
@@ -60,7 +63,7 @@ class Multicast(unittest.TestCase):
     def test_announced(self):
         with listen("224.2.127.254", 9875) as announcements:
             packet = b""
-            while f"c=IN IP4 {self.group}/1\r\n".encode() not in packet:
+            while f"c=IN IP4 {GROUP}/1\r\n".encode() not in packet:
                 packet = announcements.recv(9000)
         self.assertTrue(packet.startswith(b"\x20\0\x07\xd0" + LOOPBACK + b"application/sdp\0v=0\r\n"), packet)
 
@@ -71,7 +74,7 @@ class Multicast(unittest.TestCase):
             answers = receive_until(player, b"CSeq: 8")
         self.assertRegex(answers, rb"\ARTSP/1.0 200 OK\r\nCSeq: 7\r\nDate: [^\r]*\r\nPublic: OPTIONS, DESCRIBE, SETUP, "
                          rb"TEARDOWN, PLAY, PAUSE\r\n\r\nRTSP/1.0 461 ")
-        with listen(self.group, 2000) as video:  # players wait less for the first picture
+        with listen(GROUP, 2000) as video:  # players wait less for the first picture
             self.assertTrue(is_answered(video, self.report))
         shown = subprocess.run(
             ["ffprobe", "-v", "error", "-select_streams", "v", "-show_entries", "stream=codec_name,width,height", "-of",
@@ -81,7 +84,7 @@ class Multicast(unittest.TestCase):
     def test_sent_for_web_clients(self):
         self.unit.console("svars mcast_methods 4")
         self.addCleanup(self.unit.console, "svars mcast_methods 1")
-        with self.unit.connect(80) as client, listen(self.group, 2004) as video:
+        with self.unit.connect(80) as client, listen(GROUP, 2004) as video:
             client.sendall(b"GET /zq_mcastdisplaypic.cgi?seq=4 HTTP/1.0\r\n\r\n")
             self.assertIn(b"m=video 2004 RTP/AVP 97\r\n", receive_until(client, b"L16/8000\r\n\r\n"))
             self.assertEqual(video.recv(2000)[0], 0x80)
