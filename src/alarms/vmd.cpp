@@ -322,7 +322,7 @@ soon_task::duration detect() {
 
 void vmd_init() {
     const sv_flag shown = SV_READ_ONLY | SV_NO_STORE;
-    const int count = std::min(config.cameras, MAX_CAMERAS);
+    const int count = config.recorder ? MAX_CAMERAS : 1; // whatever comes from the network, too
     create_sysvars<SV_VMD>({
         {"act_actions", sv_part(activity_alarms, 0, count)},
         {"act_sensitivity", sv_part(activity_levels, 0, count), 2, sv_within(0, activity_grid::LEVELS - 1)},

@@ -311,7 +311,7 @@ soon_task::duration update_alarms() {
 } // namespace
 
 void vmd_alarms_init() {
-    const int count = std::min(config.cameras, MAX_CAMERAS);
+    const int count = config.recorder ? MAX_CAMERAS : 1; // whatever comes from the network, too
     create_sysvars<SV_VMD>({
         {"vmd_active", active_cameras, SV_READ_ONLY | SV_NO_STORE},
         {"vmd_enable", enabled_cameras, choose_cameras},

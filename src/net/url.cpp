@@ -55,6 +55,7 @@ class url_connection {
     std::atomic<int> socket = -1;
     std::atomic<int> timeout_ms = TIMEOUT_MS; // of one receive; below 0: none
     std::atomic<bool> aborted = false;
+    std::atomic<int> status = 0; // of the server's last answer
     steady::time_point deadline = steady::time_point::max(); // of several receives together
 
   private:
@@ -252,6 +253,7 @@ int open_url(int handle, const std::string& host, const std::string& path) {
         return -1;
     }
     url->aborted = false;
+    url->status = 0;
     const std::string request = "GET /" + path + " HTTP/1.0\r\n";
     std::string login;
     http_answer answer;
@@ -260,6 +262,7 @@ int open_url(int handle, const std::string& host, const std::string& path) {
             return -1;
         }
         url->ask(request + login + "\r\n", answer);
+        url->status = answer.status;
         if (answer.status == 200 || answer.status == 204) {
             return 0;
         }
@@ -403,6 +406,9 @@ int url_ioctl(int handle, url_request request, int* value) {
         return -1;
     case URL_ABORTED:
         *value = url->aborted;
+        return 0;
+    case URL_STATUS:
+        *value = url->status;
         return 0;
     default:
         url->timeout_ms = std::clamp(*value, 0, INT32_MAX / TICK_MS) * TICK_MS;

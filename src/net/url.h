@@ -41,6 +41,7 @@ enum url_request : int {
     URL_HAS_PEER = 6,     // 1 or 0
     URL_NON_BLOCKING = 7, // takes 1: reads return at once, or 0: they wait for ever
     URL_ABORTED = 8,      // tells 1 or 0
+    URL_STATUS = 9,       // tells the server's last one, such as 404; 0 when none came
 };
 int url_ioctl(int handle, url_request request, int* value = nullptr);
 

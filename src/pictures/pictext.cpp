@@ -144,12 +144,36 @@ std::string build_pic_text_header(const pic_struct& pic, std::string_view header
            std::string(SCAN);
 }
 
+namespace {
+
+// Where the lines go into a file that came with its own headers: behind the mark that it begins with. At its
+// start when it has them.
+size_t place_for_lines(std::string_view jpeg) {
+    const bool marked = jpeg.size() > 6 && jpeg.substr(2).starts_with("\xFF\xE0"sv);
+    const size_t place = marked ? 4 + (size_t(uint8_t(jpeg[4])) << 8 | uint8_t(jpeg[5])) : 2;
+    const bool has_lines = place + 4 < jpeg.size() && jpeg.substr(place).starts_with(COMMENT) &&
+                           jpeg.substr(place + 4).starts_with("Version:");
+    return has_lines || place > jpeg.size() ? 0 : place;
+}
+
+} // namespace
+
+std::string build_jfif_lead(const pic_struct& pic, std::string_view header_text, std::string_view& data) {
+    if (!data.starts_with("\xFF\xD8"sv)) {
+        return build_pic_text_header(pic, header_text);
+    }
+    const size_t place = place_for_lines(data);
+    std::string lead(data.substr(0, place));
+    data.remove_prefix(place);
+    return place > 0 ? lead + comment_segment(build_text_header(pic, header_text)) : lead;
+}
+
 std::string build_jfif_image(const pic_struct& pic, std::string_view header_text,
                              std::span<const uint8_t> data) {
-    const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
-    std::string image = bytes.starts_with("\xFF\xD8"sv) ? "" : build_pic_text_header(pic, header_text);
-    image += bytes;
-    return bytes.ends_with(END) ? image : image.append(END);
+    std::string_view rest(reinterpret_cast<const char*>(data.data()), data.size());
+    std::string image = build_jfif_lead(pic, header_text, rest);
+    image += rest;
+    return rest.ends_with(END) ? image : image.append(END);
 }
 
 std::string build_text_only_jpeg(const pic_struct& pic, std::string_view header_text) {

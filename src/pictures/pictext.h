@@ -19,6 +19,10 @@ std::string build_text_header(const pic_struct& pic, std::string_view header_tex
 // Everything in front of JPEG scan data: start, comment with the lines, tables, frame and scan header.
 std::string build_pic_text_header(const pic_struct& pic, std::string_view header_text);
 
+// What stands in front of a picture's data in a JPEG file. Of data with headers of their own, as network
+// cameras send them, it takes the beginning.
+std::string build_jfif_lead(const pic_struct& pic, std::string_view header_text, std::string_view& data);
+
 // A whole JPEG file of a picture's data, which may have its headers or not.
 std::string build_jfif_image(const pic_struct& pic, std::string_view header_text,
                              std::span<const uint8_t> data);

@@ -62,6 +62,7 @@
 #include "os/os.h"
 #include "os/servant.h"
 #include "os/timerfn.h"
+#include "netcams/netcams.h"
 #include "peers/remotecameras.h"
 #include "peers/server.h"
 #include "peers/udpstatus.h"
@@ -353,6 +354,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, zqnet_init},
     {0, always, sms_init},
     {0, always, webserver_sysvars_init},
+    {0, normal, netcams_init},
     {0, normal, snmp_init},
     {0, always, register_commands},
 
@@ -417,6 +419,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, route_tracking_start},
     {0, normal, track_log_start},
     {0, normal, gps_start},
+    {0, normal, netcams_start},
     {0, normal, remote_cameras_start},
 
     // The services, once they have something true to say

@@ -75,19 +75,6 @@ int32_t size_of(const encoded_picture& encoded) {
     }
 }
 
-// Lines of "Key: value", filled up so that the data begin at a multiple of four
-std::string header_text(pic_struct& header, uint32_t frame_number) {
-    char number[32];
-    std::snprintf(number, sizeof number, "FrameNum: %08u\r\n", frame_number);
-    const std::string site = safe_get_site_id();
-    std::string text = site.empty() ? "" : "Site-Id: " + site + "\r\n";
-    const picture_addition added = additional_picture_text(header.cam);
-    header.flags |= added.flags;
-    text += added.text + number;
-    text.append((4 - text.size() % 4) % 4, '\0');
-    return text;
-}
-
 pic_struct make_header(const stream_request_record& request, const encoded_picture& encoded) {
     pic_struct header{};
     header.version = PIC_VERSION;
@@ -118,7 +105,7 @@ std::span<const uint8_t> bytes(const void* data, size_t size) {
 
 bool put_picture(const stream_request_record& request, const encoded_picture& encoded) {
     pic_struct header = make_header(request, encoded);
-    const std::string text = header_text(header, encoded.count);
+    const std::string text = stream_header_text(header, encoded.count);
     header.start_offset = uint32_t(text.size());
     if (ip_debug(IP_DEBUG_LOCAL_STREAMS)) {
         log_printf(LOG_DEBUG, "LOCAL_STREAMS: camera %d, stream %d, picture %u, %d bytes\n", header.cam,
@@ -131,7 +118,7 @@ bool put_picture(const stream_request_record& request, const encoded_picture& en
 }
 
 int stream_request(const stream_request_record& request) {
-    if (request.source_camera < 1 || int(request.source_camera) > config.cameras) {
+    if (!is_local_camera(int(request.source_camera))) {
         log_printf(LOG_DEBUG, "LOCAL_STREAMS: stream_request() Requested camera %d invalid\n",
                    int(request.source_camera));
         return 0;
@@ -172,6 +159,18 @@ int stream_request(const stream_request_record& request) {
 }
 
 } // namespace
+
+std::string stream_header_text(pic_struct& header, uint32_t frame_number) {
+    char number[32];
+    std::snprintf(number, sizeof number, "FrameNum: %08u\r\n", frame_number);
+    const std::string site = safe_get_site_id();
+    std::string text = site.empty() ? "" : "Site-Id: " + site + "\r\n";
+    const picture_addition added = additional_picture_text(header.cam);
+    header.flags |= added.flags;
+    text += added.text + number;
+    text.append((4 - text.size() % 4) % 4, '\0');
+    return text;
+}
 
 void local_streams_init() {
     int error = 0;

@@ -21,7 +21,7 @@ constexpr size_t ADDRESS_SIZE = 128;
 constexpr const char* NOT_CONNECTED = "nothing is connected";
 constexpr uint64_t LEAST_PAUSE = 60000; // between two lines of a camera in the event log
 
-sv_mask live, system_cameras, failed;
+sv_mask live, system_cameras, failed, recoded;
 sv_array<int32_t, MAX_CAMERAS> modes;
 sv_text<TITLE_SIZE, MAX_CAMERAS>& titles = *new sv_text<TITLE_SIZE, MAX_CAMERAS>;
 
@@ -171,7 +171,11 @@ int get_cam_mode(int camera) {
 
 bool is_local_camera(int camera) {
     const int mode = get_cam_mode(camera);
-    return mode != CAMERA_UNUSED && mode <= CAMERA_LOCAL;
+    return (mode != CAMERA_UNUSED && mode <= CAMERA_LOCAL) || (mode == CAMERA_NETWORK && recoded.has(camera));
+}
+
+void cameras_set_recoded(mask64 cameras) {
+    recoded = cameras;
 }
 
 std::string safe_get_cam_title(int camera) {

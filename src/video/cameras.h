@@ -20,9 +20,10 @@ enum camera_mode : int {
 
 void cameras_init();
 
-int camera_count();           // the highest number that there is
-int get_cam_mode(int camera); // a camera_mode; unused, too, for a number without a camera
-bool is_local_camera(int camera);
+int camera_count();                         // the highest number that there is
+int get_cam_mode(int camera);               // a camera_mode; unused, too, for a number without a camera
+bool is_local_camera(int camera);           // an input of this unit brings its pictures
+void cameras_set_recoded(mask64 cameras);   // network cameras that do so through an input, from then on
 std::string safe_get_cam_title(int camera); // from 0
 
 // Where the pictures come from of a camera that is no input of this unit

@@ -26,8 +26,7 @@ int get_max_res(int, int input, int* width, int* height) {
 }
 
 uint32_t get_chan_mask() {
-    const int inputs = camera_inputs();
-    return inputs >= 32 ? ~0u : (1u << inputs) - 1;
+    return ~0u; // cameras on the network may come in through inputs that aren't fitted
 }
 
 constexpr dmsd_ops ops = {

@@ -110,19 +110,20 @@ std::string_view view(const void* data, size_t size) {
 
 push_message make_part(const IMG_STRUCT& img) {
     const pic_struct& header = *img.pic;
-    const std::string_view data = view(img.data(), img.size());
+    std::string_view data = view(img.data(), img.size());
     push_message part;
-    part.pieces = {data};
     if (header.size <= 0) {
         const std::string picture = camfail_picture(header, pic_header_text(&header));
         part.header = http_push_part("image/jpeg", int64_t(picture.size())) + picture;
-        part.pieces.clear();
-    } else if (vid_format_to_comp_type(header.vid_format) == 0) {
-        const std::string tables = build_pic_text_header(header, pic_header_text(&header));
-        part.header = http_push_part("image/jpeg", int64_t(tables.size() + data.size())) + tables;
+        return part;
+    }
+    if (vid_format_to_comp_type(header.vid_format) == 0) {
+        const std::string lead = build_jfif_lead(header, pic_header_text(&header), data);
+        part.header = http_push_part("image/jpeg", int64_t(lead.size() + data.size())) + lead;
     } else {
         part.header = video_part_head(header, pic_header_text(&header), data.size());
     }
+    part.pieces = {data};
     return part;
 }
 

@@ -1,13 +1,135 @@
-const SOURCES = ["not used", "an input of this unit", "an input of this unit", "a camera on the network",
-    "a camera of another unit"];
+import { element, line, saveAndTell } from "/form.js";
+import { decode, pictures } from "/pictures.js";
+import { ask, keep, variables } from "/unit.js";
+
+const MOST = 32;
+const UNUSED = "0", OWN = "2", NETWORK = "3", OTHER_UNIT = "4"; // cam_mode
+const SOURCES = { [UNUSED]: "Not used", [OWN]: "An input of this unit", [NETWORK]: "A camera on the network",
+    [OTHER_UNIT]: "A camera of another unit" };
+const NAMES = ["c_title", "cam_mode", "live_cam", "ip_cam_url", "ip_cam_port", "ip_cam_number", "ip_cam_type",
+    "ip_cam_fps", "ip_cams", "ipc_recode_mask", "sync_level"]; // the last has a value for each input
+
+// Where its pictures come from decides what else there is to say. "[]" stands for the camera.
+const FIELDS = {
+    [NETWORK]: [
+        { variable: "ip_cam_url[]", name: "Address of its pictures", placeholder: "10.0.0.7/snap.jpg",
+            sentence: "As its manual gives it for a single picture (JPEG) or a stream of them (MJPEG)." },
+        { variable: "ip_cam_port[]", name: "Port", least: 0, most: 65535, sentence: "0: the usual one, 80." },
+        { variable: "ip_cam_fps[]", name: "Pictures a second", least: 1, most: 30 },
+        { variable: "ip_cam_type[]", name: "Kind", kinds: true,
+            sentence: "Kinds and their log-ins stand in the file ETC/IP_CAMS.INI of the unit." },
+        { recodes: true, name: "All sizes, video and motion",
+            sentence: "As for the unit's own inputs. Takes more of the unit than passing its pictures on." },
+    ],
+    [OTHER_UNIT]: [
+        { variable: "ip_cam_url[]", name: "Address of the unit", placeholder: "10.0.0.8" },
+        { variable: "ip_cam_number[]", name: "Number of the camera there", least: 1, most: 32 },
+    ],
+};
+
+const bit = camera => 2 ** ((camera - 1) & 31);
+
+function control(field, camera, values) {
+    const at = camera - 1;
+    if (field.recodes) {
+        const mask = values.get("ipc_recode_mask").map(Number);
+        const input = element("input", { type: "checkbox", checked: Boolean(mask[0] >>> at & 1) });
+        return [input, outcome => saveAndTell("ipc_recode_mask",
+            `${(mask[0] = (input.checked ? mask[0] | bit(camera) : mask[0] & ~bit(camera)) >>> 0)},${mask[1]}`, outcome)];
+    }
+    const name = field.variable.replace("[]", "");
+    const value = values.get(name)[at];
+    const input = field.kinds
+        ? element("select", {}, ...values.get("ip_cams").filter(Boolean).map(kind => new Option(kind.replaceAll("_", " "), kind)))
+        : element("input", field.most ? { type: "number", min: field.least, max: field.most } :
+            { placeholder: field.placeholder, autocapitalize: "off", spellcheck: false });
+    input.value = value || input.options?.[0]?.value || "";
+    return [input, outcome => saveAndTell(`${name}[${at}]`, input.value.trim(), outcome)];
+}
+
+function row(field, input, change) {
+    const outcome = element("output");
+    input.addEventListener("change", () => change(outcome));
+    return line(field, element("span", { className: "value" }, input), outcome);
+}
+
+// One camera: its live picture, or why there is none, and where it comes from
+class Source {
+    constructor() {
+        this.list = element("div");
+        this.canvas = element("canvas", { width: 704, height: 576 });
+        this.canvas.style.cssText = "width: 100%; max-width: 30rem";
+        this.fault = element("p", { className: "bad" });
+        this.picker = element("select", { ariaLabel: "Camera" });
+        this.picker.addEventListener("change", () => this.show());
+        this.box = element("div", { className: "card settings" },
+            line({ name: "Camera" }, element("span", { className: "value" }, this.picker)),
+            element("div", { style: "text-align: center" }, this.canvas, this.fault), this.list);
+    }
+
+    async load(chosen) {
+        this.values = await variables(NAMES);
+        const live = Number(this.values.get("live_cam")[0]);
+        const numbers = Array.from({ length: MOST }, (_, index) => index + 1);
+        const used = numbers.filter(camera => live >>> (camera - 1) & 1);
+        const free = numbers.find(camera => !used.includes(camera));
+        const titles = this.values.get("c_title");
+        this.picker.replaceChildren(...used.map(camera => new Option(`${camera}: ${titles[camera - 1]}`, camera)),
+            ...free ? [new Option("Add a camera", free)] : []);
+        this.picker.value = chosen ?? new URLSearchParams(location.search).get("camera") ?? used[0] ?? free;
+        this.show();
+    }
+
+    show() {
+        const camera = this.camera = Number(this.picker.value);
+        const live = Number(this.values.get("live_cam")[0]) >>> (camera - 1) & 1;
+        const mode = live ? this.values.get("cam_mode")[camera - 1].replace("1", OWN) : UNUSED;
+        this.isUsed = mode !== UNUSED;
+        history.replaceState(null, "", `?camera=${camera}`);
+        this.canvas.hidden = true;
+        this.fault.textContent = "";
+        this.connection ? this.connection.abort() : keep(connection => this.follow(connection));
+        const source = element("select", {}, ...Object.entries(SOURCES)
+            .filter(([value]) => value !== OWN || camera <= [this.values.get("sync_level")].flat().length)
+            .map(([value, name]) => new Option(name, value)));
+        source.value = mode;
+        const title = element("input", { value: this.values.get("c_title")[camera - 1], maxLength: 30 });
+        this.list.replaceChildren(
+            row({ name: "Name", sentence: "Stands below its picture and in recordings." }, title,
+                outcome => saveAndTell(`c_title[${camera - 1}]`, title.value.trim(), outcome)),
+            row({ name: "Where its pictures come from" }, source, async outcome => {
+                if (await saveAndTell(`cam_mode[${camera - 1}]`, source.value, outcome)) {
+                    this.load(camera);
+                }
+            }),
+            ...(FIELDS[mode] ?? []).map(field => row(field, ...control(field, camera, this.values))));
+    }
+
+    async follow(connection) {
+        this.connection = connection;
+        const camera = this.camera;
+        if (!this.isUsed) {
+            return;
+        }
+        const answer = await ask(`/display_pic.cgi?cam=${camera}&fields=0&res=med&repcamfail=1`, { signal: connection.signal });
+        for await (const picture of pictures(answer)) {
+            if (picture.camera !== this.camera) {
+                return;
+            }
+            this.fault.textContent = picture.fault ? `No picture: ${picture.fault}.` : "";
+            this.canvas.hidden = Boolean(picture.fault);
+            const image = await decode(picture.jpeg);
+            Object.assign(this.canvas, { width: image.width, height: image.height });
+            this.canvas.getContext("2d").drawImage(image, 0, 0);
+            image.close();
+        }
+    }
+}
 
 export default {
     name: "Cameras",
-    sentence: "Names of the cameras, and size and quality of their pictures.",
-    each: { variable: "c_title", mask: "sys_cam_mask", name: "Camera" },
+    sentence: "Where each camera's pictures come from, and their size and quality.",
     fields: [
-        { variable: "c_title[]", name: "Name", sentence: "Stands below its picture and in recordings." },
-        { variable: "cam_mode[]", name: "Source", tells: mode => SOURCES[mode] },
         { title: "All cameras: large pictures" },
         { variable: "trans_rate[0]", name: "Pictures a second", least: 1, most: 60 },
         { variable: "trans_size[0]", name: "Size of a picture", unit: "bytes", least: 5000, most: 500000,
@@ -19,4 +141,9 @@ export default {
         { variable: "trans_codec[3]", name: "Kind", choices: { 3: "MPEG-4", 4: "H.264" } },
         { variable: "trans_bit_rate[3]", name: "Data rate", unit: "kbit/s", least: 64, most: 50000 },
     ],
+    show(main) {
+        const source = new Source();
+        main.insertBefore(source.box, main.querySelector(".card"));
+        source.load();
+    },
 };

@@ -22,6 +22,8 @@ namespace {
 constexpr auto RETRY = std::chrono::seconds(1);
 constexpr auto SIGNAL_LOST = std::chrono::milliseconds(1500); // since the last frame
 
+constexpr const char* FED = "fed"; // by camera_feed()
+
 bool is_test_source(const std::string& name, int& width, int& height) {
     width = 704;
     height = 576;
@@ -35,13 +37,21 @@ bool is_test_source(const std::string& name, int& width, int& height) {
 
 class input : public source_host {
   public:
+    fed_pictures fed; // when its source is "fed"
+
     void start(int camera) {
+        if (number != 0) {
+            return;
+        }
         number = camera;
         kernel::thread_start("camera" + std::to_string(number), [this] { run(); });
     }
 
     void set_source(const std::string& name) {
         std::lock_guard guard(lock);
+        if (name != FED) {
+            own_source = name;
+        }
         source_name = name;
         fault.clear();
         said = false;
@@ -65,6 +75,24 @@ class input : public source_host {
         std::lock_guard guard(lock);
         transfers.push_back(transfer);
         any_wanted = true;
+    }
+
+    void begin_feeding(int camera) {
+        std::unique_lock guard(lock);
+        if (source_name != FED) {
+            guard.unlock();
+            set_source(FED);
+            start(camera);
+        }
+    }
+
+    void end_feeding() {
+        std::unique_lock guard(lock);
+        if (source_name == FED) {
+            const std::string own = own_source;
+            guard.unlock();
+            set_source(own);
+        }
     }
 
     bool wait_until(source_clock::time_point time) override {
@@ -115,6 +143,9 @@ class input : public source_host {
         if (is_test_source(name, width, height)) {
             return open_test_source(number, width, height);
         }
+        if (name == FED) {
+            return open_fed_source(fed);
+        }
         if (name.starts_with("rtsp://")) {
             bool other = false;
             if (auto source = open_rtsp_source(name, *this, other); source || !other) {
@@ -155,6 +186,7 @@ class input : public source_host {
     std::mutex lock;
     std::condition_variable wake;
     std::string source_name = "none";
+    std::string own_source = "none"; // while somebody feeds it
     std::string fault;
     bool said = false;
     std::atomic<bool> changed = false;
@@ -211,6 +243,20 @@ void cameras_start(int least_inputs, int most_inputs) {
 
 int camera_inputs() {
     return input_count;
+}
+
+void camera_feed(int index, std::span<const uint8_t> jpeg, int frame_rate) {
+    inputs[index].fed.put(jpeg, frame_rate);
+    inputs[index].begin_feeding(index + 1);
+}
+
+void camera_feed_fault(int index, const std::string& fault) {
+    inputs[index].fed.fail(fault);
+    inputs[index].begin_feeding(index + 1);
+}
+
+void camera_feed_end(int index) {
+    inputs[index].end_feeding();
 }
 
 camera_status camera_get_status(int index) {

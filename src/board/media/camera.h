@@ -6,6 +6,7 @@
 #include "board/media/frame.h"
 
 #include <cstdint>
+#include <span>
 #include <string>
 
 inline constexpr int CAMERA_MAX_INPUTS = 32;
@@ -22,6 +23,12 @@ struct camera_status {
     std::string fault; // why there is no signal
 };
 camera_status camera_get_status(int input);
+
+// An input whose pictures somebody else brings, as JPEG files: a camera on the network. It may be one above
+// those that are fitted. Without pictures it tells the fault.
+void camera_feed(int input, std::span<const uint8_t> jpeg, int frame_rate);
+void camera_feed_fault(int input, const std::string& fault);
+void camera_feed_end(int input); // the input has its own source again
 
 enum port_status : int { PORT_DONE = 0, PORT_TOO_SMALL = -4 };
 

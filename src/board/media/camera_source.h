@@ -5,8 +5,12 @@
 #include "board/media/frame.h"
 
 #include <chrono>
+#include <cstdint>
 #include <memory>
+#include <mutex>
+#include <span>
 #include <string>
+#include <vector>
 
 using source_clock = std::chrono::steady_clock;
 
@@ -37,3 +41,19 @@ std::unique_ptr<camera_source> open_media_source(const std::string& address, sou
 // RTSP cameras that send H.264 or H.265; the others are left to the function above. Null, with a fault told,
 // when the camera can't be had, and without one when it sends something else.
 std::unique_ptr<camera_source> open_rtsp_source(const std::string& address, source_host& host, bool& other);
+
+// JPEG files that somebody brings one by one, of which only the latest counts.
+class fed_pictures {
+  public:
+    void put(std::span<const uint8_t> jpeg, int rate);
+    void fail(const std::string& why); // forgotten with the next picture
+
+  private:
+    friend class fed_source;
+    std::mutex lock;
+    std::vector<uint8_t> latest;
+    std::string fault;
+    int frame_rate = 5;
+    uint64_t number = 0;
+};
+std::unique_ptr<camera_source> open_fed_source(fed_pictures& pictures);

@@ -4,7 +4,9 @@
 
 bool source_decoder::open(const AVCodec* kind, const AVCodecParameters* parameters) {
     codec.reset(avcodec_alloc_context3(kind));
-    avcodec_parameters_to_context(codec.get(), parameters);
+    if (parameters) {
+        avcodec_parameters_to_context(codec.get(), parameters);
+    }
     codec->thread_count = 1; // more of them would delay each frame
     return avcodec_open2(codec.get(), kind, nullptr) >= 0;
 }

@@ -8,7 +8,7 @@
 
 class source_decoder {
   public:
-    bool open(const AVCodec* kind, const AVCodecParameters* parameters);
+    bool open(const AVCodec* kind, const AVCodecParameters* parameters); // null: the data tell them
     void send(const AVPacket* packet) { avcodec_send_packet(codec.get(), packet); } // damage gives no picture
     int receive() { return avcodec_receive_frame(codec.get(), picture.get()); }     // 0, or FFmpeg's error
     void restart() { avcodec_flush_buffers(codec.get()); }

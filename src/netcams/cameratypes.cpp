@@ -1,0 +1,110 @@
+#include "netcams/cameratypes.h"
+
+#include "base/format.h"
+#include "base/number.h"
+#include "base/random.h"
+#include "base/sections.h"
+#include "base/text.h"
+#include "unit/unitclock.h"
+
+#include <algorithm>
+
+namespace {
+
+bool is_on(const std::string& value) {
+    return equal_without_case(value, "true") || value == "1";
+}
+
+int native_of(const std::string& value) {
+    return is_on(value) ? 1 : value == "2" || str_nicmp(value, "comp", 4) == 0 ? 2 : 0;
+}
+
+// The first whose word the key contains
+struct key_row {
+    const char* word;
+    void (*take)(camera_type& type, const std::string& value);
+};
+void take_jpeg_url(camera_type& type, const std::string& value) {
+    type.jpeg_url = value;
+    type.mpeg_url = type.mpeg_url.empty() ? value : type.mpeg_url;
+}
+constexpr key_row keys[] = {
+    {"name", [](camera_type& type, const std::string& value) { type.name = value; }},
+    {"mpeg_image_url", [](camera_type& type, const std::string& value) { type.mpeg_url = value; }},
+    {"image_url", take_jpeg_url}, // of "jpeg_image_url", too
+    {"init_url", [](camera_type& type, const std::string& value) { type.init_url = value; }},
+    {"high", [](camera_type& type, const std::string& value) { type.resolutions[0] = value; }},
+    {"med", [](camera_type& type, const std::string& value) { type.resolutions[1] = value; }},
+    {"low", [](camera_type& type, const std::string& value) { type.resolutions[2] = value; }},
+    {"user", [](camera_type& type, const std::string& value) { type.user = value; }},
+    {"pass", [](camera_type& type, const std::string& value) { type.password = value; }},
+    {"multiple", [](camera_type& type, const std::string& value) { type.has_resolutions = is_on(value); }},
+    {"zarno", [](camera_type& type, const std::string& value) { type.native = native_of(value); }},
+    {"stream",
+     [](camera_type& type, const std::string& value) {
+         type.is_raw = str_copy_lower(value).find("jfif-raw") != value.npos;
+     }},
+};
+
+// The time between two pictures in ms, in the steps that some cameras know
+int step_of(int rate) {
+    constexpr int steps[] = {1000, 1000, 500, 333, 250, 200, 166, 125, 125, 100, 100};
+    return rate < 0 || rate > 30 ? 1000 : rate <= 10 ? steps[rate] : rate <= 15 ? 66 : 33;
+}
+
+std::string value_of(std::string_view mark, const camera_type& type, const camera_address& of) {
+    const int rate = std::max(of.rate, 1);
+    if (mark == "ip") {
+        return of.host;
+    }
+    if (mark == "res") {
+        return type.resolutions[std::clamp(of.resolution, 0, 2)];
+    }
+    if (mark == "iqeyefps") {
+        return strprintf("%g", 1.0 / rate);
+    }
+    const std::pair<std::string_view, int64_t> numbers[] = {
+        {"rand", lfsr_rand32()}, {"net-time", time_current_secs()}, {"cam", of.number},
+        {"fps", of.rate},        {"jvcfps", step_of(of.rate)},      {"canonfps", of.rate * 1000},
+        {"bw", of.bandwidth},
+    };
+    const auto found = std::ranges::find(numbers, mark, [](const auto& row) { return row.first; });
+    return found == std::end(numbers) ? "" : std::to_string(found->second);
+}
+
+} // namespace
+
+std::vector<camera_type> read_camera_types(std::string_view text) {
+    std::vector<camera_type> types;
+    for (const text_section& section : read_sections(text)) {
+        if (section.name.empty()) {
+            continue;
+        }
+        camera_type& type = types.emplace_back();
+        type.name = section.name.substr(0, 31);
+        std::ranges::replace(type.name, ' ', '_');
+        for (const section_line& line : section.lines) {
+            const std::string key = str_copy_lower(line.key);
+            const auto row = std::ranges::find_if(
+                keys, [&key](const key_row& one) { return key.find(one.word) != key.npos; });
+            if (row != std::end(keys)) {
+                row->take(type, line.value);
+            }
+        }
+    }
+    return types;
+}
+
+std::string expand_camera_url(std::string_view url, const camera_type& type, const camera_address& of) {
+    std::string text;
+    for (size_t begin; (begin = url.find('<')) != url.npos;) {
+        text += url.substr(0, begin);
+        const size_t end = url.find('>', begin);
+        if (end == url.npos) {
+            return text;
+        }
+        text += value_of(url.substr(begin + 1, end - begin - 1), type, of);
+        url.remove_prefix(end + 1);
+    }
+    return text.append(url);
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+// Cameras on the network: "cam_mode" 3, with the address of their pictures in "ip_cam_url". Their pictures go
+// as they are into the streams that are asked for; those of the cameras in "ipc_recode_mask" come in through
+// the camera's own input and so have all sizes, kinds of video and motion detection.
+
+#include <string>
+
+void netcams_init();
+void netcams_start(); // once the settings are read
+
+// Where requests for a camera go that has been asked for pictures; empty when there is none now.
+std::string netcam_host(int camera); // with its port when it isn't the usual one

@@ -1,0 +1,118 @@
+"""Cameras on the network, played by a small web server."""
+
+import base64
+import http.server
+import subprocess
+import threading
+import unittest
+
+from unit import Unit, becomes_true, put
+
+LOGIN = "Basic " + base64.b64encode(b"op:secret").decode()
+
+
+def make_picture(colour):
+    made = subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", f"color={colour}:s=320x240", "-frames:v", "1",
+                           "-f", "mjpeg", "-"], capture_output=True, check=True)
+    return made.stdout
+
+
+class Camera(http.server.BaseHTTPRequestHandler):
+    """Each address answers as one kind of camera does."""
+
+    picture = make_picture("red")
+    scan = picture[-300:]  # the unit adds its lines in front of it
+
+    def log_message(self, *_):
+        pass
+
+    def answer(self, kind, length=None):
+        self.send_response(200)
+        self.send_header("Content-Type", kind)
+        if length is not None:
+            self.send_header("content-length", str(length))
+        self.end_headers()
+
+    def do_GET(self):
+        self.server.asked.add(self.requestline)
+        if self.path == "/single":
+            self.answer("image/jpeg")
+            self.wfile.write(self.picture)
+        elif self.path == "/locked?c=2":
+            if self.headers["Authorization"] != LOGIN:
+                self.send_response(401)
+                self.send_header("WWW-Authenticate", 'Basic realm="camera"')
+                self.end_headers()
+                return
+            self.answer("image/jpeg", len(self.picture))
+            self.wfile.write(self.picture)
+        elif self.path.startswith("/stream"):
+            self.answer('multipart/x-mixed-replace; boundary="--edge"')
+            while not self.server.ended.wait(0.1):
+                length = f"Content-Length: {len(self.picture)}\r\n" if "length" in self.path else ""
+                self.wfile.write(b"--edge\r\nContent-Type: image/jpeg\r\n" + length.encode() + b"\r\n" + self.picture
+                                 + b"\r\n")
+        elif self.path == "/liar":
+            self.answer("image/jpeg", 1 << 40)
+        else:
+            self.send_error(404)
+
+
+class NetworkCameras(unittest.TestCase):
+    def setUp(self):
+        self.server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Camera)
+        self.server.handle_error = lambda *_: None  # the unit hangs up when it has seen enough
+        self.server.daemon_threads = True
+        self.server.asked = set()
+        self.server.ended = threading.Event()
+        threading.Thread(target=self.server.serve_forever, daemon=True).start()
+
+    def tearDown(self):
+        self.server.ended.set()
+        self.server.shutdown()
+        self.server.server_close()
+
+    def show(self, unit, camera, path, *settings):
+        port = self.server.server_port - unit.offset  # the unit adds its own to whatever is on this host
+        unit.console(f"svars ip_cam_url[{camera - 1}] 127.0.0.1:{port}/{path}", f"svars cam_mode[{camera - 1}] 3",
+                     *settings)
+
+    def picture(self, unit, camera):
+        return unit.get(f"/display_pic.cgi?cam={camera}&fields=1")[2]
+
+    def test_every_kind_gives_its_pictures(self):
+        with Unit() as unit:
+            scan = Camera.scan
+            for camera, path in enumerate(("single", "stream", "streamlength"), 5):
+                self.show(unit, camera, path)
+                with self.subTest(path):
+                    self.assertTrue(becomes_true(lambda: scan in self.picture(unit, camera)))
+                    self.assertIn(f"Number: {camera}\r\n".encode(), self.picture(unit, camera))
+            recorded = "/variable.cgi?variable=record_active"
+            self.assertTrue(becomes_true(lambda: int(unit.get(recorded)[2].split(b",")[0]) >> 4 & 7 == 7))
+
+            # Through an input of the unit it has every size.
+            self.show(unit, 8, "stream", "svars ipc_recode_mask 128,0")
+            small = lambda: unit.get("/display_pic.cgi?cam=8&fields=1&res=lo")[2]
+            self.assertTrue(becomes_true(lambda: scan not in small() and b"Camera-fail" not in small()))
+
+    def test_says_why_there_is_no_picture(self):
+        with Unit() as unit:
+            reasons = {"nothing": "the camera doesn't know the address", "locked?c=2": "the log-in is refused",
+                       "liar": "there is no picture at this address"}
+            for camera, (path, reason) in enumerate(reasons.items(), 5):
+                self.show(unit, camera, path)
+                with self.subTest(path):
+                    self.assertTrue(becomes_true(lambda: reason in unit.console("CAMERAS")))
+
+    def test_logs_in_as_its_kind_says(self):
+        with Unit() as unit:
+            unit.stop()
+            put(unit, {"ETC/IP_CAMS.INI": b"[Gate]\nimage_url=<ip>/locked?c=<cam>\nuser=op\npass=secret\n"})
+            unit.start()
+            port = self.server.server_port - unit.offset
+            unit.console("svars ip_cam_url[4] 127.0.0.1", f"svars ip_cam_port[4] {port}", "svars ip_cam_number[4] 2",
+                         "svars cam_mode[4] 3")
+            self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
+            self.assertIn("GET /locked?c=2 HTTP/1.0", self.server.asked)
+            self.assertNotIn("secret", unit.console("IPCAMS", "DEBUG"))

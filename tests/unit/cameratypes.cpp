@@ -1,0 +1,34 @@
+#include "netcams/cameratypes.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(CameraTypes, MakeTheAddressesOfPictures) {
+    const std::vector<camera_type> types =
+        read_camera_types("# ours\n"
+                          "before=any\n"
+                          "[Gate camera]\n"
+                          "jpg_image_url=<ip>/p.jpg?c=<cam>&r=<res>&x=<odd>\n"
+                          "high=4CIF\nmed=CIF\nlow=QCIF\n"
+                          "user=op\npassword=secret\nmultiple=True\n"
+                          "[Recorder]\n"
+                          "mpeg_image_url=<ip>/video\n"
+                          "image_url=<ip>/jpeg?fps=<fps>&ms=<jvcfps>\n"
+                          "zarno=compatible\nstream=JFIF-raw\n");
+    ASSERT_EQ(types.size(), 2u);
+    EXPECT_EQ(types[0].name, "Gate_camera");
+    EXPECT_EQ(types[0].user + types[0].password, "opsecret");
+    EXPECT_TRUE(types[0].has_resolutions);
+    const camera_address gate = {"10.0.0.7:8080", 1, 3, 40, 0};
+    EXPECT_EQ(expand_camera_url(types[0].jpeg_url, types[0], gate), "10.0.0.7:8080/p.jpg?c=3&r=CIF&x=");
+    EXPECT_EQ(types[0].mpeg_url, types[0].jpeg_url);
+    EXPECT_EQ(expand_camera_url(types[1].jpeg_url, types[1], gate), "10.0.0.7:8080/jpeg?fps=40&ms=1000");
+    EXPECT_EQ(types[1].mpeg_url, "<ip>/video");
+    EXPECT_EQ(types[1].native, 2);
+    EXPECT_TRUE(types[1].is_raw);
+    EXPECT_EQ(expand_camera_url("10.0.0.7/a.jpg", types[0], gate), "10.0.0.7/a.jpg");
+    EXPECT_EQ(expand_camera_url("a<ip", types[0], gate), "a"); // never ends
+}
+
+} // namespace
