@@ -147,6 +147,14 @@ bool host_program::runs() {
     return process > 0;
 }
 
+void host_program::wait() {
+    while (process > 0) {
+        if (waitpid(process, nullptr, 0) == process || errno != EINTR) {
+            process = -1;
+        }
+    }
+}
+
 ssize_t host_program::read(void* buffer, size_t size, int timeout_ms) {
     pollfd waiting = {output, POLLIN, 0};
     return output < 0 ? 0 : poll(&waiting, 1, timeout_ms) > 0 ? ::read(output, buffer, size) : -1;

@@ -23,6 +23,7 @@ class host_program {
 
     bool start(const program_order& order, std::string& problem); // the problem is the end of a sentence
     bool runs();
+    void wait(); // until it has ended by itself
 
     // What it has printed, at least one byte; 0 when it prints no more, -1 when nothing came in time.
     ssize_t read(void* buffer, size_t size, int timeout_ms);

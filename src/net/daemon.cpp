@@ -40,6 +40,8 @@ std::vector<daemon_row> rows = {
     built_in("sshd", 22, login_kind::ssh, false),
     built_in("www", 80, login_kind::web, true),
     built_in("https", 443, login_kind::web, true),
+    built_in("smb", 445, login_kind::web, true),
+    built_in("netbios", 139, login_kind::web, true),
     built_in("notify_srv", 5202, login_kind::telnet, false),
     built_in("rtsp", 554, login_kind::web, true),
     built_in("unit_commands", 50002, login_kind::web, true),

@@ -370,6 +370,10 @@ bool firewall_permits(uint32_t source, uint16_t port, bool is_udp) {
     return false;
 }
 
+bool firewall_udp_port_is_open(uint16_t port) {
+    return in_ranges(udp, port) || is_opened(udp, port);
+}
+
 void firewall_init() {
     create_variables();
     for (size_t i = 0; i < ENTRIES; ++i) {

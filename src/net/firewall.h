@@ -17,4 +17,6 @@ void firewall_close_udp_port(uint16_t port);
 // Both for the nominal port. What is refused is told by the console's FIREWALL LOG.
 bool firewall_permits(uint32_t source, uint16_t port, bool udp);
 
+bool firewall_udp_port_is_open(uint16_t port); // for programs with sockets of their own
+
 void firewall_init();

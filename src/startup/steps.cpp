@@ -77,6 +77,7 @@
 #include "reports/mail.h"
 #include "reports/unitreports.h"
 #include "services/ftpserver.h"
+#include "services/smbserver.h"
 #include "services/sms.h"
 #include "services/webcam.h"
 #include "startup/wdogservice.h"
@@ -353,6 +354,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, dialup_init},
     {0, always, zqnet_init},
     {0, always, sms_init},
+    {0, always, smb_srv_init},
     {0, always, webserver_sysvars_init},
     {0, normal, netcams_init},
     {0, normal, snmp_init},
@@ -435,6 +437,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, logserver_init},
     {0, always, webserver_init},
     {0, always, ftp_server_init},
+    {0, normal, smb_srv_start},
     {0, always, [] { daemon_start(safe_mode() ? "" : "/appdrive/etc/daemons.ini"); }},
     {0, normal, mdns_start},
     {0, normal, snmp_start},

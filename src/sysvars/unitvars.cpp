@@ -192,7 +192,6 @@ void unitvars_init() {
         {"user_data", unit.user_data, 0},
         {"user_type", unit.user_type},
         {"warn_min_free_heap", unit.warn_min_free_heap, 0},
-        {"workgroup", unit.workgroup},
     });
     create_relay_variables();
     create_states();

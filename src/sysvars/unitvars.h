@@ -53,7 +53,6 @@ struct unit_settings {
     sv_text<1025> mci_response; // URL-encoded
     sv_array<int32_t, 256> user_data;
     sv_text<80> user_type;
-    sv_text<16> workgroup;
     sv_text<50> pc_app_sw_version;
     sv_text<250> download_file_list;
 };

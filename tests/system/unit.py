@@ -15,7 +15,7 @@ import time
 
 RECORDER = os.environ.get(
     "RECORDER", str(pathlib.Path(__file__).resolve().parents[2] / "build/release/recorder"))
-PORTS = (21, 22, 23, 80, 443, 554, 5201, 5202)
+PORTS = (21, 22, 23, 80, 443, 445, 554, 5201, 5202)
 CARD_VOLUME = 1 << 20  # where the card's volume begins
 PATIENCE = 60  # seconds for whatever will happen: other work may keep the machine busy
 

@@ -1,0 +1,324 @@
+#include "services/smbview.h"
+
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/number.h"
+#include "base/text.h"
+#include "board/smbd.h"
+#include "fs/fileapi.h"
+#include "fs/paths.h"
+
+#include <algorithm>
+#include <mutex>
+#include <set>
+#include <utility>
+
+namespace {
+
+constexpr uint32_t WRITE_PERMISSIONS = 0x920000;
+
+smb_config config; // changes no more once there are calls
+
+struct place {
+    const smb_share* share = nullptr; // null: a folder above the shares
+    smb_right right;
+    std::string path; // canonical
+};
+
+// Access is judged by the same path that is then used.
+int find(const std::string& asked, place& found) {
+    found = {};
+    const size_t user_end = asked.find('/', 1);
+    if (user_end == asked.npos) {
+        return 0;
+    }
+    const std::string user = asked.substr(1, user_end - 1);
+    const size_t number_end = std::min(asked.find('/', user_end + 1), asked.size());
+    const auto number =
+        whole_number<size_t>(std::string_view(asked).substr(user_end + 1, number_end - user_end - 1));
+    const std::string rest = asked.substr(number_end);
+    if (!number || *number >= config.shares.size()) {
+        return sys::enoent;
+    }
+    if (rest.find_first_of("\\:") != rest.npos) { // would separate names, or begin a drive
+        return sys::einval;
+    }
+    found.share = &config.shares[*number];
+    found.right = config.right(user == SMB_GUEST ? "" : user, *found.share);
+    if (!found.right.read && !found.right.write && !rest.empty()) { // the share itself is no secret
+        return sys::eacces;
+    }
+    return fs_canonical_path((found.share->path + rest).c_str(), found.path);
+}
+
+int find_writable(const std::string& asked, place& found) {
+    const int error = find(asked, found);
+    return error ? error : found.right.write ? 0 : int(sys::eacces);
+}
+
+int result_of(int result) {
+    return result == 0 ? 0 : sys::failure();
+}
+
+// Devices are no files here.
+int status_of(const std::string& path, sys::file_status& status) {
+    if (path == "/") {
+        status.mode = sys::mode_directory | sys::mode_all_permissions;
+        return 0;
+    }
+    const int error = result_of(sys::stat(path.c_str(), &status));
+    return error ? error : status.mode & (sys::mode_directory | sys::mode_regular) ? 0 : int(sys::enoent);
+}
+
+// An open file. The volume keeps others from it, so it is closed as soon as the client has closed it, though
+// the host tells the end of a file only later; should more be asked, it is opened again.
+class drive_file : public view_file {
+  public:
+    drive_file(std::string path, uint32_t flags, bool readable)
+        : path(std::move(path)), again(flags & (sys::open_read | sys::open_write)), readable(readable) {
+        std::lock_guard guard(all_lock);
+        all.insert(this);
+    }
+    ~drive_file() override {
+        std::lock_guard guard(all_lock);
+        all.erase(this);
+        sys::close(file);
+    }
+
+    int open(uint32_t flags) {
+        std::lock_guard guard(lock);
+        file = sys::open(path.c_str(), flags, sys::mode_all_permissions);
+        return file < 0 ? sys::failure() : 0;
+    }
+
+    int64_t read(int64_t position, void* buffer, size_t size) override {
+        return readable ? transfer(position, buffer, size, sys::read) : -sys::eacces;
+    }
+    int64_t write(int64_t position, const void* data, size_t size) override {
+        return transfer(position, data, size, sys::write);
+    }
+    int resize(int64_t size) override {
+        std::lock_guard guard(lock);
+        return is_open() ? result_of(sys::ftruncate(file, size)) : sys::failure();
+    }
+    int sync() override {
+        std::lock_guard guard(lock);
+        return file < 0 ? 0 : result_of(sys::fsync(file));
+    }
+    int settle() override {
+        std::lock_guard guard(lock);
+        return file < 0 ? 0 : result_of(sys::close(std::exchange(file, -1)));
+    }
+
+    // Lets others remove or rename it, which the file server does before it closes.
+    static void let_go(const std::string& path) {
+        std::lock_guard guard(all_lock);
+        for (drive_file* one : all) {
+            if (equal_without_case(one->path, path)) {
+                one->settle();
+            }
+        }
+    }
+    static void renamed(const std::string& from, const std::string& to) {
+        std::lock_guard guard(all_lock);
+        for (drive_file* one : all) {
+            std::lock_guard file_guard(one->lock);
+            if (equal_without_case(one->path, from)) {
+                one->path = to;
+            }
+        }
+    }
+
+  private:
+    bool is_open() {
+        if (file < 0) {
+            file = sys::open(path.c_str(), again);
+        }
+        return file >= 0;
+    }
+
+    template <class BUFFER>
+    int64_t transfer(int64_t position, BUFFER* buffer, size_t size, ssize_t (*call)(int, BUFFER*, size_t)) {
+        std::lock_guard guard(lock);
+        if (!is_open() || sys::lseek(file, position, SEEK_SET) < 0) {
+            return -sys::failure();
+        }
+        const ssize_t done = call(file, buffer, size);
+        return done < 0 ? -sys::failure() : done;
+    }
+
+    static inline std::mutex all_lock; // taken before that of a file
+    static inline std::set<drive_file*> all;
+
+    std::mutex lock;
+    std::string path;
+    const uint32_t again;
+    const bool readable;
+    int file = -1;
+};
+
+// 0 also when it succeeds only after the file server's own open files are closed
+template <class CALL> int without_own_files(std::initializer_list<std::string> paths, CALL call) {
+    int error = result_of(call());
+    if (error == sys::einuse || error == sys::ebusy) {
+        std::ranges::for_each(paths, drive_file::let_go);
+        error = result_of(call());
+    }
+    return error;
+}
+
+bool is_dos_name(std::string_view path) {
+    const std::string_view name = path.substr(path.rfind('/') + 1);
+    const size_t dot = std::min(name.find('.'), name.size());
+    return dot >= 1 && dot <= 8 && name.size() - dot <= 4 && name.find_first_of(". ", dot + 1) == name.npos &&
+           name.find(' ') == name.npos;
+}
+
+int find_new(const std::string& asked, place& at) {
+    const int error = find_writable(asked, at);
+    return error ? error : at.share && at.share->dos_names && !is_dos_name(at.path) ? int(sys::einval) : 0;
+}
+
+int stat_entry(const std::string& asked, view_entry& entry) {
+    place at;
+    if (const int error = find(asked, at)) {
+        return error;
+    }
+    entry.id = std::hash<std::string>()(str_copy_upper(at.share ? at.path : "//" + asked));
+    entry.is_folder = !at.share;
+    if (!at.share) {
+        return 0;
+    }
+    sys::file_status status;
+    const int error = status_of(at.path, status);
+    entry.is_folder = status.mode & sys::mode_directory;
+    entry.closed = !at.right.read && !at.right.write;
+    entry.read_only = !entry.is_folder && (!at.right.write || !(status.mode & WRITE_PERMISSIONS));
+    entry.size = status.size;
+    entry.modified = status.modified;
+    return error;
+}
+
+// Whoever may only write sees no names: the file server looks for one in other letters before it makes a
+// file, so this can't be refused.
+int list_folder(const std::string& asked, const std::function<void(const char*)>& found) {
+    place at;
+    if (const int error = find(asked, at)) {
+        return error;
+    }
+    if (!at.right.read) {
+        return at.right.write ? 0 : int(sys::eacces);
+    }
+    const std::unique_ptr<sys::directory, int (*)(sys::directory*)> folder(sys::opendir(at.path.c_str()),
+                                                                           sys::closedir);
+    if (!folder) {
+        return sys::failure();
+    }
+    sys::directory_entry entry;
+    while (sys::readdir(folder.get(), &entry)) {
+        const std::string_view name = entry.name;
+        if (name != "." && name != ".." && (entry.is_directory || entry.status.mode & sys::mode_regular)) {
+            found(entry.name);
+        }
+    }
+    return 0;
+}
+
+int open_place(const std::string& asked, uint32_t flags, std::unique_ptr<view_file>& file) {
+    place at;
+    const bool writes = flags & (sys::open_write | sys::open_create | sys::open_truncate);
+    if (const int error = flags & sys::open_create ? find_new(asked, at) : find(asked, at)) {
+        return error;
+    }
+    const bool readable = at.right.read && !holds_secrets(at.path);
+    if (!at.share || (writes ? !at.right.write : !readable)) {
+        return sys::eacces;
+    }
+    sys::file_status status;
+    const int missing = status_of(at.path, status);
+    if (missing && !(flags & sys::open_create && fs_get_total_size(at.path.c_str()) > 0)) {
+        return missing;
+    }
+    auto opened = std::make_unique<drive_file>(at.path, flags, readable);
+    const int error = opened->open(flags);
+    if (!error) {
+        file = std::move(opened);
+    }
+    return error;
+}
+
+int remove_file(const std::string& asked) {
+    place at;
+    const int error = find_writable(asked, at);
+    return error ? error : without_own_files({at.path}, [&] { return sys::unlink(at.path.c_str()); });
+}
+
+int make_folder(const std::string& asked) {
+    place at;
+    const int error = find_new(asked, at);
+    return error ? error : result_of(sys::mkdir(at.path.c_str(), sys::mode_all_permissions));
+}
+
+int remove_folder(const std::string& asked) {
+    place at;
+    const int error = find_writable(asked, at);
+    return error ? error : result_of(sys::rmdir(at.path.c_str()));
+}
+
+int rename_entry(const std::string& asked_from, const std::string& asked_to, bool replace) {
+    place from, to;
+    if (const int error = find_writable(asked_from, from)) {
+        return error;
+    }
+    if (const int error = find_new(asked_to, to)) {
+        return error;
+    }
+    if (from.share != to.share || leads_to_secrets(from.path)) {
+        return sys::eacces;
+    }
+    const auto move = [&] {
+        return without_own_files({from.path},
+                                 [&] { return sys::rename(from.path.c_str(), to.path.c_str()); });
+    };
+    int error = move();
+    if (error == sys::eexist && replace) {
+        error = without_own_files({to.path}, [&] { return sys::unlink(to.path.c_str()); });
+        error = error ? error : move();
+    }
+    if (!error) {
+        drive_file::renamed(from.path, to.path);
+    }
+    return error;
+}
+
+int set_read_only(const std::string& asked, bool read_only) {
+    place at;
+    sys::file_status status;
+    if (const int error = find_writable(asked, at)) {
+        return error;
+    }
+    const int error = status_of(at.path, status);
+    if (error || status.mode & sys::mode_directory || read_only == !(status.mode & WRITE_PERMISSIONS)) {
+        return error;
+    }
+    return result_of(path_setattr(at.path.c_str(), read_only ? FILE_ARCHIVE | FILE_READ_ONLY : FILE_ARCHIVE));
+}
+
+int tell_room(const std::string& asked, view_room& room) {
+    place at;
+    if (const int error = find(asked, at)) {
+        return error;
+    }
+    room = {fs_get_cluster_size(at.path.c_str()), std::max<int64_t>(fs_get_total_size(at.path.c_str()), 0),
+            std::max<int64_t>(fs_get_free_space(at.path.c_str()), 0)};
+    return 0;
+}
+
+} // namespace
+
+const view_calls smb_view = {stat_entry,    list_folder,  open_place,    remove_file, make_folder,
+                             remove_folder, rename_entry, set_read_only, tell_room};
+
+void smb_view_set(const smb_config& wanted) {
+    config = wanted;
+}
