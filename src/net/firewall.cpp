@@ -199,6 +199,7 @@ void firewall_save() {
     log_printf(LOG_DEBUG, "FIREWALL: Saving current settings\n");
     if (!write_whole_file(FILE_PATH, settings_text())) {
         log_printf(LOG_ERROR, "FIREWALL: Failed to open config file for write\n");
+        return; // the request stands, so that whoever made it sees that nothing is kept
     }
     save_request = 0;
     sysvar_changed("firewall_save_settings");

@@ -25,7 +25,9 @@ int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms) 
     line.clear();
     while (true) {
         char c;
-        const ssize_t got = socket_receive(socket, &c, 1, timeout_ms < 0 ? -1 : left_until(end));
+        const int left = timeout_ms < 0 ? -1 : left_until(end);
+        // From a peer that never stops there would be a byte at any time.
+        const ssize_t got = left == 0 ? sys::fail(sys::etimedout) : socket_receive(socket, &c, 1, left);
         if (got < 0) {
             log_printf(LOG_DEBUG, "F_SERVER: get_line - recv error on socket %d (%s)\n", socket,
                        sys::error_text(sys::error()));

@@ -73,9 +73,8 @@ int process_command(ftpcli_conn& conn, const char* command, const std::string& a
     if (std::ranges::any_of(argument, is_control)) { // it would be a command of its own
         return BAD_ARGUMENT;
     }
-    char unread[256];
-    while (socket_receive(conn.socket, unread, sizeof unread, 0) > 0) {
-    }
+    char unread[LONGEST_REPLY];
+    socket_receive(conn.socket, unread, sizeof unread, 0);
     const std::string line = command + (argument.empty() ? "" : " " + argument) + "\r\n";
     return ftp_put_line(conn.socket, line) == 0 ? wait_response(conn, threshold) : NO_REPLY;
 }

@@ -24,7 +24,7 @@ constexpr uint32_t LOOPBACK = 0x7F000001;
 
 struct host_entry {
     std::string name;
-    std::atomic<uint32_t> address; // that of "HOME" may change once
+    std::atomic<uint32_t> address; // that of "HOME" may change
 
     host_entry(std::string_view host, uint32_t ip) : name(utf8_cut(host, LONGEST_NAME)), address(ip) {}
     host_entry(const host_entry& other) : name(other.name), address(other.address.load()) {}
@@ -32,6 +32,7 @@ struct host_entry {
 
 std::vector<host_entry>& hosts = *new std::vector<host_entry>;
 std::vector<connection_profile>& profiles = *new std::vector<connection_profile>;
+bool home_is_set = false; // else it is where the first port is
 bool only_placeholder = false;
 sv_text<32> placeholder_password;
 std::atomic<int32_t> profile_count;
@@ -61,7 +62,8 @@ std::vector<std::vector<std::string>> read_lines(const std::string& path) {
 
 void read_hosts() {
     const uint32_t own = load_be<uint32_t>(boot_data_in_force().eth0_ip);
-    hosts.emplace_back("HOME", own >> 24 ? own : LOOPBACK);
+    home_is_set = own >> 24;
+    hosts.emplace_back("HOME", home_is_set ? own : LOOPBACK);
     hosts.emplace_back("localhost", LOOPBACK);
     for (const std::vector<std::string>& words : read_lines("/appdrive/etc/hosts")) {
         const auto address = words.size() >= 2 ? ip4_address(words[1]) : std::nullopt;
@@ -124,11 +126,10 @@ host_entry* find_host(const std::string& name) {
 
 void update_home(const std::string& interface) {
     uint32_t address;
-    if (!equal_without_case(interface, "eth0") || !net_link_addr_get(interface, address)) {
+    if (home_is_set || !equal_without_case(interface, "eth0") || !net_link_addr_get(interface, address)) {
         return;
     }
-    uint32_t unset = LOOPBACK;
-    if (find_host("HOME")->address.compare_exchange_strong(unset, address)) {
+    if (find_host("HOME")->address.exchange(address) != address) {
         log_printf(LOG_DEBUG, "HOSTRD: Updated host HOME in fixed table %s\n", ip4_text(address).c_str());
     }
 }

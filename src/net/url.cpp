@@ -117,7 +117,7 @@ bool url_connection::connect(const std::string& host, uint16_t port) {
 ssize_t url_connection::receive(void* to, size_t size) {
     const auto longest = milliseconds(timeout_ms);
     const auto until = longest.count() < 0 ? deadline : std::min(deadline, steady::now() + longest);
-    while (!aborted) {
+    while (!aborted && steady::now() < deadline) { // also while data never stops
         const auto left = std::chrono::ceil<milliseconds>(until - steady::now());
         const ssize_t got =
             socket_receive(socket, to, size, int(std::clamp(left, milliseconds(0), LOOK).count()));
@@ -199,9 +199,6 @@ ssize_t url_connection::find_pair(uint8_t first, uint8_t second, uint8_t* copy, 
         count += used;
         if (found) {
             return ssize_t(count);
-        }
-        if (steady::now() >= deadline) {
-            return sys::fail(sys::etimedout);
         }
     }
     return -2;

@@ -1,11 +1,13 @@
 #include "services/mdns.h"
 
+#include "base/format.h"
 #include "base/ip4.h"
 #include "base/text.h"
 #include "board/interfaces.h"
 #include "board/options.h"
 #include "hub/cmdline.h"
 #include "hub/command.h"
+#include "net/firewall.h"
 #include "net/netmgr.h"
 #include "os/clock.h"
 #include "os/log.h"
@@ -27,10 +29,13 @@
 #include <vector>
 
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 
 namespace {
 
 constexpr uint16_t WEB_PORT = 80;
+constexpr uint16_t OWN_PORT = 5353;
+constexpr int FIREWALL_CYCLE_MS = 1000;
 constexpr int LONGEST_NAME = 63; // of a service or host
 constexpr auto BROWSE_TIME = 10s;
 constexpr uint32_t LINK_LOCAL = 0xA9FE0000; // 169.254.0.0/16
@@ -38,8 +43,10 @@ constexpr uint32_t LINK_LOCAL = 0xA9FE0000; // 169.254.0.0/16
 // The library's calls and callbacks all come with this lock held; its thread waits without it.
 std::mutex core_lock;
 AvahiSimplePoll* loop = nullptr;
-AvahiServer* server = nullptr;
+AvahiServer* server = nullptr; // while the firewall lets its port through
+int servers_started = 0;
 AvahiSEntryGroup* host = nullptr;
+std::string host_name; // the label, such as "Front-gate"
 
 struct service {
     const char* title;
@@ -186,33 +193,48 @@ int wait_unlocked(pollfd* sockets, unsigned count, int timeout, void*) {
     return ready;
 }
 
-void run() {
-    std::lock_guard guard(core_lock);
-    while (avahi_simple_poll_iterate(loop, -1) == 0) {
-    }
-}
-
-bool start_core(const std::string& label) {
+void start_server() {
+    static int known_error = 0;
     AvahiServerConfig config;
     avahi_server_config_init(&config);
-    config.host_name = avahi_strdup(label.c_str());
+    config.host_name = avahi_strdup(host_name.c_str());
     config.use_ipv6 = 0;
     config.publish_addresses = 0; // with them it would fight for the host's name with the host's own service
     config.publish_hinfo = 0;
     config.publish_workstation = 0;
     config.publish_domain = 0;
     config.enable_wide_area = 0;
-    avahi_set_log_function(
-        [](AvahiLogLevel, const char* text) { log_printf(LOG_DEBUG, "MDNS: %s\n", text); });
-    loop = avahi_simple_poll_new();
-    avahi_simple_poll_set_func(loop, wait_unlocked, nullptr);
     int error = 0;
+    ++servers_started;
     server = avahi_server_new(avahi_simple_poll_get(loop), &config, server_changed, nullptr, &error);
     avahi_server_config_free(&config);
-    if (!server) {
+    if (!server && error != known_error) {
         log_printf(LOG_ERROR, "MDNSD: Error starting mDNS (%d)\n", error);
     }
-    return server;
+    known_error = server ? 0 : error;
+}
+
+// With all that was published and looked for
+void stop_server() {
+    avahi_server_free(server);
+    server = nullptr;
+    host = nullptr;
+    for (service& one : services) {
+        one.group = nullptr;
+    }
+}
+
+// The library has a socket of its own, which the firewall doesn't see.
+void run() {
+    std::lock_guard guard(core_lock);
+    do {
+        const bool allowed = firewall_udp_port_is_open(OWN_PORT);
+        if (allowed && !server) {
+            start_server();
+        } else if (!allowed && server) {
+            stop_server();
+        }
+    } while (avahi_simple_poll_iterate(loop, FIREWALL_CYCLE_MS) == 0);
 }
 
 void interfaces_changed(const std::string&) {
@@ -253,21 +275,25 @@ void browse_command(tn_session& session) {
     }
 }
 
-void info_command(tn_session&) {
+std::string describe_state() {
     std::lock_guard guard(core_lock);
     if (!server) {
-        console_printf("### mDNS not initialized\r\n");
-        return;
+        return "### mDNS not initialized\r\n";
     }
-    console_printf("\r\n-- mDNS globals --\r\nhostLabel %s\r\n-- mDNS interfaces --\r\n",
-                   avahi_server_get_host_name_fqdn(server));
+    std::string text = strprintf("\r\n-- mDNS globals --\r\nhostLabel %s\r\n-- mDNS interfaces --\r\n",
+                                 avahi_server_get_host_name_fqdn(server));
     for (const own_address& one : own_addresses()) {
-        console_printf("    interface %2d %8s %s\r\n", one.interface, one.name.c_str(),
-                       ip4_text(one.address).c_str());
+        text += strprintf("    interface %2d %8s %s\r\n", one.interface, one.name.c_str(),
+                          ip4_text(one.address).c_str());
     }
-    console_printf("-- mDNS resource records --\r\n");
+    text += "-- mDNS resource records --\r\n";
     avahi_server_dump(
-        server, [](const char* line, void*) { console_printf("%s\r\n", line); }, nullptr);
+        server, [](const char* line, void* to) { *static_cast<std::string*>(to) += line + "\r\n"s; }, &text);
+    return text;
+}
+
+void info_command(tn_session&) {
+    console_printf("%s", describe_state().c_str());
 }
 
 } // namespace
@@ -275,10 +301,11 @@ void info_command(tn_session&) {
 struct mdns_browse {
     std::function<void(const mdns_service&)> found;
     AvahiSServiceBrowser* browser = nullptr;
+    int of_server = 0; // and gone with it
 
     ~mdns_browse() {
         std::lock_guard guard(core_lock);
-        if (browser) {
+        if (browser && server && of_server == servers_started) {
             avahi_s_service_browser_free(browser);
         }
     }
@@ -303,6 +330,7 @@ std::shared_ptr<mdns_browse> mdns_browse_start(const std::string& type, const st
                !avahi_is_valid_domain_name(domain.c_str())) {
         log_printf(LOG_DEBUG, "MDNS: Bad type or domain\n");
     } else {
+        browse->of_server = servers_started;
         browse->browser = avahi_s_service_browser_new(server, AVAHI_IF_UNSPEC, AVAHI_PROTO_INET, type.c_str(),
                                                       domain.c_str(), AvahiLookupFlags(0),
                                                       mdns_browse::answer, browse.get());
@@ -315,8 +343,8 @@ void mdns_start() {
     tn_cmd_add("MDNS_BROWSE", browse_command, "mDNS Browse\r\n");
     tn_cmd_add("MDNS_INFO", info_command, "mDNS State Info\r\n");
     const std::string name = net_system_name_get();
-    const std::string label = host_label(name);
-    if (label.empty()) {
+    host_name = host_label(name);
+    if (host_name.empty()) {
         log_printf(LOG_DEBUG, "MDNSD: Could not get system name to register services\n");
         return;
     }
@@ -326,12 +354,11 @@ void mdns_start() {
     for (service& one : services) {
         one.name = name.substr(0, LONGEST_NAME - strlen(one.title)) + one.title;
     }
-    std::unique_lock guard(core_lock);
-    const bool started = start_core(label);
-    guard.unlock();
-    if (started) {
-        zqthread_create("tMDNS", run);
-        net_connect_handler_add(interfaces_changed);
-        net_disconnect_handler_add(interfaces_changed);
-    }
+    avahi_set_log_function(
+        [](AvahiLogLevel, const char* text) { log_printf(LOG_DEBUG, "MDNS: %s\n", text); });
+    loop = avahi_simple_poll_new();
+    avahi_simple_poll_set_func(loop, wait_unlocked, nullptr);
+    zqthread_create("tMDNS", run);
+    net_connect_handler_add(interfaces_changed);
+    net_disconnect_handler_add(interfaces_changed);
 }

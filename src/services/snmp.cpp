@@ -188,7 +188,8 @@ void configure(const char* token, std::string value) {
 // It knows nothing but what is said here: no file of the host, and no MIB that others wrote.
 bool start_agent() {
     for (const int off : {NETSNMP_DS_LIB_DONT_READ_CONFIGS, NETSNMP_DS_LIB_DISABLE_PERSISTENT_LOAD,
-                          NETSNMP_DS_LIB_DISABLE_PERSISTENT_SAVE, NETSNMP_DS_LIB_DONT_PERSIST_STATE}) {
+                          NETSNMP_DS_LIB_DISABLE_PERSISTENT_SAVE, NETSNMP_DS_LIB_DONT_PERSIST_STATE,
+                          NETSNMP_DS_LIB_DISABLE_V3}) { // which answers before it knows who asks
         netsnmp_ds_set_boolean(NETSNMP_DS_LIBRARY_ID, off, 1);
     }
     netsnmp_set_mib_directory("");
@@ -207,6 +208,9 @@ bool start_agent() {
     init_snmp("unit");
     configure("sysName", net_system_name_get());
     configure("sysDescr", config.product_name + " " + config.version);
+    configure("sysObjectID", ".1.3.6.1.4.1.32473");
+    configure("sysContact", "");
+    configure("sysLocation", "");
     return listen();
 }
 

@@ -52,6 +52,7 @@ class OwnNetwork(unittest.TestCase):
                 self.unit.wait_line("The unit is at http://10.8.0.30/")
                 self.unit.address = "10.8.0.30"
                 self.assertIn("server 10.8.0.1", self.unit.console("PING till 1"))
+                self.assertIn("server 10.8.0.30", self.unit.console("PING home 1"))
                 self.unit.console("svars ether_ip_str 10.7.0.2", "svars subnet0_str 255.255.255.0",
                                   "svars gateway0_str 10.7.0.1", "svars dns_primary_str 10.7.0.1")
                 self.unit.stop()

@@ -2,6 +2,7 @@
 
 #include "board/options.h"
 #include "board/sockets.h"
+#include "net/ftp.h"
 #include "net/socket.h"
 
 #include <atomic>
@@ -119,6 +120,26 @@ class FtpClient : public testing::Test {
 
     ftpcli_conn conn;
 };
+
+TEST(FtpLine, HasItsTimeThoughThePeerNeverStops) {
+    const int listener = host_socket_listen({0x7F000001, 0}, 1);
+    ip_endpoint own, peer;
+    host_socket_local(listener, own);
+    const int client = host_socket_connect(own, 5000);
+    const int server = host_socket_accept(listener, peer);
+    std::thread flood([&] {
+        const std::string piece(65536, '2');
+        while (socket_send(server, piece.data(), piece.size()) >= 0) {
+        }
+    });
+    std::string line;
+    EXPECT_EQ(ftp_get_line(client, line, 100, 100), -1);
+    for (const int socket : {client, listener}) {
+        host_socket_close(socket);
+    }
+    flood.join();
+    host_socket_close(server);
+}
 
 TEST_F(FtpClient, LogsIn) {
     const std::string user = "USER op\r\n";

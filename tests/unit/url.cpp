@@ -44,6 +44,7 @@ class http_server {
     }
 
     std::vector<std::string> requests;
+    std::atomic<bool> floods = false; // in place of hanging
 
   private:
     void serve() {
@@ -66,7 +67,9 @@ class http_server {
                 socket_send(client, piece.data(), piece.size());
             }
             const bool hangs = answer.back().empty();
-            while (hangs && !stop && host_socket_wait(client, SOCKET_GONE, 10) == 0) {
+            while (hangs && !stop && host_socket_wait(client, SOCKET_GONE, floods ? 0 : 10) == 0) {
+                const std::string more(floods ? 65536 : 0, '\xFF');
+                socket_send(client, more.data(), more.size(), 10);
             }
             host_socket_close(client);
         }
@@ -175,6 +178,7 @@ TEST_F(Url, FindsWhatComesInPieces) {
 
 TEST_F(Url, EndsWithoutThePairInTime) {
     http_server server({{OK, std::string(1000, '\xFF'), ""}});
+    server.floods = true;
     std::string buffer(200, '-');
     uint8_t pair[2];
     int ticks = 10;

@@ -1,5 +1,5 @@
 import { element, line, saveAndTell } from "/form.js";
-import { read, save, variables } from "/unit.js";
+import { read, variables } from "/unit.js";
 
 const ENTRIES = 64;
 const NONE = { open_ip: "0.0.0.0", subnet: "255.255.255.255", min: "0", max: "0" };
@@ -51,6 +51,18 @@ function readPorts(text, protocol, wanted) {
 
 const reaches = (ports, port) => !ports.length || ports.some(([least, most]) => port >= least && port <= most);
 
+async function keepRules() {
+    const name = "firewall_save_settings";
+    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ [name]: "1", NOCACHE: "1" }) });
+    for (let tries = 0; tries < 30; ++tries) {
+        if (Number((await variables([name])).get(name)) === 0) { // once they are kept
+            return;
+        }
+        await new Promise(resolve => setTimeout(resolve, 100));
+    }
+    throw new Error("The unit can't keep them: is its memory card full?");
+}
+
 async function show(main) {
     const values = await variables(["open_ip", "subnet", "tcp_min", "tcp_max", "udp_min", "udp_max", "ping_response"]
         .map(name => `firewall_${name}`));
@@ -61,9 +73,13 @@ async function show(main) {
     const outcome = element("output");
     const tell = (text, good) => Object.assign(outcome, { textContent: text, className: good ? "good" : "bad" });
     const keep = element("button", { type: "button", textContent: "Keep them", hidden: true, onclick: async () => {
-        await save("firewall_save_settings", "1").catch(() => {}); // it reads 0 again once they are kept
-        keep.hidden = true;
-        tell("Kept", true);
+        try {
+            await keepRules();
+            keep.hidden = true;
+            tell("Kept", true);
+        } catch ({ message }) {
+            tell(message, false);
+        }
     } });
     const apply = async () => {
         const wanted = new URLSearchParams();

@@ -21,6 +21,8 @@ export default {
             sentence: "0: none. Holds from the next start." },
         { variable: "workgroup", name: "Workgroup of the network drives",
             sentence: "The drives are those that etc/smbconf.ini declares. Holds from the next start." },
+        { variable: "snmp_community", name: "Community for monitoring", secret: true,
+            sentence: "The word that SNMP systems give to be told how the unit is. Empty: nobody is told." },
         { variable: "blocked_net_services", name: "Closed ports",
             sentence: "Numbers with commas between them, such as 23 for the console. Holds from the next start.",
             asks: ports => PAGES.test(ports) && "This closes a port of these pages. Close it all the same?" },
