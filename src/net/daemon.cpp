@@ -10,6 +10,7 @@
 #include "os/log.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 namespace {
@@ -22,6 +23,7 @@ std::atomic<uint32_t> max_server_threads;
 std::atomic<uint32_t> min_free_heap;
 std::atomic<uint32_t> secondary_web_port;
 sv_text<126> blocked_services;
+std::atomic<int> pages_port = 0;
 
 daemon_row built_in(const char* name, int port, login_kind login, bool client_first) {
     daemon_row row;
@@ -202,6 +204,10 @@ uint32_t daemon_least_free_heap() {
     return min_free_heap;
 }
 
+int daemon_pages_port() {
+    return pages_port;
+}
+
 int daemon_start(const char* ini_path) {
     log_printf(LOG_DEBUG, "DAEMON: read secondary web server on port %d\n", int(secondary_web_port));
     if (std::ranges::find(rows, int(secondary_web_port), &daemon_row::port) != rows.end()) {
@@ -220,6 +226,9 @@ int daemon_start(const char* ini_path) {
         } else if (row.entry) {
             log_printf(LOG_DEBUG, "DAEMON : start %s daemon\n", row.name.c_str());
             listener_start(row);
+            if (pages_port == 0 && (row.name == "www" || row.name == "ww2")) {
+                pages_port = row.port;
+            }
         }
     }
     return int(rows.size());

@@ -58,3 +58,4 @@ void daemon_serve(const char* name, daemon_entry entry);
 void daemon_sysvars_init();             // before the settings are read
 int daemon_start(const char* ini_path); // returns the number of rows
 uint32_t daemon_least_free_heap();      // below it no new connections are taken
+int daemon_pages_port();                // where HTTP is spoken without TLS; 0: nowhere

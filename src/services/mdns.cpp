@@ -7,6 +7,7 @@
 #include "board/options.h"
 #include "hub/cmdline.h"
 #include "hub/command.h"
+#include "net/daemon.h"
 #include "net/firewall.h"
 #include "net/netmgr.h"
 #include "os/clock.h"
@@ -33,7 +34,6 @@ using namespace std::string_literals;
 
 namespace {
 
-constexpr uint16_t WEB_PORT = 80;
 constexpr uint16_t OWN_PORT = 5353;
 constexpr int FIREWALL_CYCLE_MS = 1000;
 constexpr int LONGEST_NAME = 63; // of a service or host
@@ -46,7 +46,7 @@ AvahiSimplePoll* loop = nullptr;
 AvahiServer* server = nullptr; // while the firewall lets its port through
 int servers_started = 0;
 AvahiSEntryGroup* host = nullptr;
-std::string host_name; // the label, such as "Front-gate"
+std::string network_name; // the label, such as "Front-gate"
 
 struct service {
     const char* title;
@@ -127,7 +127,7 @@ void publish_service(service& one) {
     avahi_s_entry_group_reset(one.group);
     int error = avahi_server_add_service(server, one.group, AVAHI_IF_UNSPEC, AVAHI_PROTO_INET,
                                          AvahiPublishFlags(0), one.name.c_str(), one.type, nullptr, nullptr,
-                                         uint16_t(WEB_PORT + options.port_offset), nullptr);
+                                         uint16_t(daemon_pages_port() + options.port_offset), nullptr);
     if (!error) {
         error = avahi_s_entry_group_commit(one.group);
     }
@@ -197,7 +197,7 @@ void start_server() {
     static int known_error = 0;
     AvahiServerConfig config;
     avahi_server_config_init(&config);
-    config.host_name = avahi_strdup(host_name.c_str());
+    config.host_name = avahi_strdup(network_name.c_str());
     config.use_ipv6 = 0;
     config.publish_addresses = 0; // with them it would fight for the host's name with the host's own service
     config.publish_hinfo = 0;
@@ -343,13 +343,13 @@ void mdns_start() {
     tn_cmd_add("MDNS_BROWSE", browse_command, "mDNS Browse\r\n");
     tn_cmd_add("MDNS_INFO", info_command, "mDNS State Info\r\n");
     const std::string name = net_system_name_get();
-    host_name = host_label(name);
-    if (host_name.empty()) {
+    network_name = host_label(name);
+    if (network_name.empty()) {
         log_printf(LOG_DEBUG, "MDNSD: Could not get system name to register services\n");
         return;
     }
-    if (ip4_address(options.bind).value_or(0) >> 24 == 127) {
-        return; // nobody else reaches the unit
+    if (ip4_address(options.bind).value_or(0) >> 24 == 127 || daemon_pages_port() == 0) {
+        return; // nobody else reaches the unit's pages
     }
     for (service& one : services) {
         one.name = name.substr(0, LONGEST_NAME - strlen(one.title)) + one.title;

@@ -1,9 +1,10 @@
 """Whoever may not reach the unit doesn't, and the rules outlive a start only when they were kept."""
 
+import ftplib
 import socket
 import unittest
 
-from unit import Unit, becomes_true
+from unit import PATIENCE, Unit, becomes_true
 
 
 OPEN = "firewall_open_ip[0] 127.0.0.3/32"
@@ -40,3 +41,13 @@ class Firewall(unittest.TestCase):
             unit.stop()
             unit.start()
             self.assertFalse(self.reaches(unit, "127.0.0.2"))
+
+    def test_passive_ftp_opens_a_port_for_a_moment(self):
+        with Unit() as unit, ftplib.FTP(timeout=PATIENCE, source_address=("127.0.0.2", 0)) as client:
+            unit.console("svars firewall_tcp_min[0] 21", "svars firewall_tcp_max[0] 21")
+            self.assertFalse(self.reaches(unit, "127.0.0.2"))
+            client.connect("127.0.0.1", unit.port(21))
+            client.login()
+            self.assertIn("etc", client.nlst())
+            self.assertRegex(unit.console("FIREWALL LOG"),
+                             r"UTC: opening TCP port (\d+)\r\n.* UTC: closing TCP port \1\r\n")

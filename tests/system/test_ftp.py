@@ -1,3 +1,4 @@
+import contextlib
 import ftplib
 import io
 import os
@@ -22,6 +23,12 @@ def refusal(call, *arguments):
         return call(*arguments)
     except ftplib.Error as error:
         return str(error)
+
+
+def break_off(data):
+    """At once, and not as one ends a file"""
+    data.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, b"\1\0\0\0\0\0\0\0")
+    data.close()
 
 
 def read(client, path):
@@ -51,6 +58,13 @@ class Server(FtpTest):
                 "500 Syntax error, command unrecognized or malformed",
                 "221 Service closing control connection. Bye...", ""])
 
+    def test_a_page_in_a_browser_commands_nothing(self):
+        with self.unit.connect(21) as client:
+            client.sendall(b"POST / HTTP/1.1\r\nUSER op\r\nPASS pw\r\nMKD posted\r\nQUIT\r\n")
+            with contextlib.suppress(ConnectionResetError):
+                receive_all(client)
+        self.assertNotIn("posted", self.log_in(self.unit).nlst())
+
     def test_files_go_in_and_out(self):
         content = os.urandom(1_000_000)
         url = f"ftp://127.0.0.1:{self.unit.port(21)}/film.bin"
@@ -67,8 +81,18 @@ class Server(FtpTest):
             data, _ = listener.accept()
             with data:
                 self.assertIn(b"etc\r\n", receive_all(data))
-            self.assertEqual(client.getmultiline()[:3] + client.getmultiline()[:3], "150226")
+            client.putcmd("NLST")  # the port was for the first one alone
+            self.assertEqual([client.getmultiline()[:3] for _ in range(4)], ["150", "226", "150", "425"])
         self.assertEqual(refusal(client.sendcmd, "PORT 10,0,0,9,256,1")[:3], "504")
+
+        client.putcmd("PASV")
+        address = ftplib.parse227(client.getresp())
+        with socket.create_connection(address, PATIENCE, ("127.0.0.2", 0)) as stranger:
+            self.assertEqual(stranger.recv(1), b"")
+        with socket.create_connection(address, PATIENCE) as data:
+            client.putcmd("NLST")
+            self.assertIn(b"etc\r\n", receive_all(data))
+        self.assertEqual(client.getmultiline()[:3] + client.getmultiline()[:3], "150226")
 
     def test_secrets_stay(self):
         client = self.log_in(self.unit)
@@ -86,11 +110,16 @@ class Server(FtpTest):
         self.assertEqual(refusal(client.voidcmd, "STOR kept")[:3], "150")
         self.assertEqual(refusal(client.voidresp)[:3], "425")
         data = client.transfercmd("STOR kept")
-        data.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, b"\1\0\0\0\0\0\0\0")
         data.sendall(b"new")
-        data.close()  # at once, and not as one ends a file
+        break_off(data)
         self.assertEqual(refusal(client.voidresp)[:3], "552")
         self.assertEqual(read(client, "kept"), b"old")
+
+    def test_a_broken_download_is_no_success(self):
+        client = self.log_in(self.unit)
+        client.storbinary("STOR long", io.BytesIO(bytes(16 << 20)))
+        break_off(client.transfercmd("RETR long"))
+        self.assertEqual(refusal(client.voidresp)[:3], "552")
 
     def test_renames_what_was_named(self):
         client = self.log_in(self.unit)
@@ -148,6 +177,8 @@ class Accounts(FtpTest):
             client.sendcmd("RNFR in/b")
             self.assertEqual(refusal(client.sendcmd, "RNTO b")[:3], "550")
             self.assertEqual(client.nlst("in"), ["b"])
+            client.sendcmd("USER somebody")
+            self.assertEqual(refusal(client.pwd)[:3], "530")
 
 
 if __name__ == "__main__":

@@ -1,9 +1,10 @@
 """What monitoring systems are told, and who may ask."""
 
+import re
 import subprocess
 import unittest
 
-from unit import Unit
+from unit import Unit, becomes_true
 
 OWN = ".1.3.6.1.4.1.32473"
 NAME = ".1.3.6.1.2.1.1.5.0"
@@ -28,6 +29,12 @@ class Monitoring(unittest.TestCase):
             values = dict(line.split(" ", 1) for line in walk.stdout.splitlines() if line.startswith(OWN))
             self.assertEqual((values[OWN + ".1.1.2.0"], values[OWN + ".3.1.2.0"]), ('"heap"', '"Alarms"'))
             self.assertIn('"DH0"', values.values())
+
+            alarms = (OWN + ".3.1.3.0", OWN + ".3.1.7.0")  # of inputs and of zones
+            self.assertEqual([values[alarm] for alarm in alarms], ["0", "0"])
+            self.unit.console("svars zone_base[0] 1", "svars alarm_mode[0] 16")
+            self.unit.control("contact 1 closed")
+            self.assertTrue(becomes_true(lambda: not re.search(" 0$", self.ask("snmpget", *alarms).stdout, re.M)))
 
             switch = OWN + ".2.100.4.0"
             self.assertIn("wrongType", self.ask("snmpset", switch, "s", "on").stderr)
