@@ -175,6 +175,16 @@ const members = mask => [mask].flat().flatMap((word, half) =>
 
 const site = new Map();
 
+// An alarm may leave a relay on until somebody has seen to it.
+function relayMark(relay) {
+    const off = element("button", { type: "button", className: "plain", textContent: "Switch off" });
+    off.addEventListener("click", async () => {
+        const body = new URLSearchParams({ relay_open: relay, NOCACHE: "1" });
+        await read("/settings.frm?", { method: "POST", body }).catch(({ message }) => off.textContent = message);
+    });
+    return element("span", { className: "quiet" }, `Relay ${relay} on `, off);
+}
+
 // What goes on at the site, each with the page that tells more
 function showSite(changed) {
     changed.forEach((value, name) => site.set(name, value));
@@ -183,16 +193,13 @@ function showSite(changed) {
         ...list("zone_active", zone => [site.get("alarm_title")[zone - 1] || `Alarm ${zone}`, "/settings/alarms.html"]),
         ...list("vmd_active", camera => [`Motion: ${nameOf(camera)}`, `/camera.html?cam=${camera}`]),
     ];
-    const quiet = [
-        ...list("alm_active", contact => [`Contact ${contact} closed`]),
-        ...list("relay_close_mask", relay => [`Relay ${relay} on`]),
-    ];
+    const contacts = list("alm_active", contact => [`Contact ${contact} closed`]);
     const mark = className => ([textContent, href]) =>
         href ? element("a", { className, textContent, href }) : element("span", { className, textContent });
     document.getElementById("now").replaceChildren(
         element("a", { className: "state", href: "/settings/site.html", textContent: SITE[site.get("system_set")] ?? "Starting" }),
         ...alarms.map(mark("alarm")), ...alarms.length ? [] : [element("span", { textContent: "No alarm" })],
-        ...quiet.map(mark("quiet")));
+        ...contacts.map(mark("quiet")), ...list("relay_close_mask", relayMark));
 }
 
 cameras.forEach(camera => filters.cam.append(new Option(nameOf(camera), camera)));

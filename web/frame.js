@@ -9,8 +9,12 @@ const PAGES = [
     ["/settings.html", "Settings"],
 ];
 
+const lasts = mask => [mask].flat().some(Number) && "Alarm";
+
 // What the lamp tells, the gravest first: while "tells" gives a text, it leads to the page that helps.
 const CAUSES = [
+    { variable: "zone_active", page: "/events.html", tells: lasts },
+    { variable: "vmd_active", page: "/events.html", tells: lasts },
     { variable: "open_to_all", page: "/settings/users.html", tells: what => what && `Open to everybody: ${what}` },
     { variable: "safemode", page: "/settings/system.html", tells: reason => reason && `Safe mode: ${reason}` },
 ];

@@ -7,9 +7,17 @@ import { ask, keep, save, variables, watch } from "/unit.js";
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
 const MOST_LARGE = 4; // so many cameras are shown in full size
 
-// Masks of cameras, each shown as a sign (live.css) on the tiles of its members
+const has = (words, camera) => Boolean((words[camera - 1 >> 5] >>> (camera - 1 & 31)) & 1);
+
+// Those in which something moves, and those that belong to an alarm of the site
+const alarmed = (motion, alarms, low, high) => [low, high].map((cameras, word) =>
+    cameras.reduce((all, linked, alarm) => has([alarms], alarm + 1) ? all | linked : all, motion[word]));
+
+// Signs (live.css) on the tiles of some cameras, which "members" makes out of the variables
 const MARKS = [
-    { variable: "record_active", kind: "recorded", text: "Recorded" },
+    { kind: "recorded", text: "Recorded", variables: ["record_active"], members: recorded => recorded },
+    { kind: "alarm", text: "Alarm", variables: ["vmd_active", "zone_active", "zone_cams_lo", "zone_cams_hi"],
+        members: alarmed },
 ];
 
 const page = document.getElementById("cameras");
@@ -38,18 +46,17 @@ function singleTile(camera) {
     return new Tile(camera, document.createElement("div"), field);
 }
 
-const has = (words, camera) => Boolean((words[camera - 1 >> 5] >>> (camera - 1 & 31)) & 1);
-
 async function liveCameras() {
     const words = (await variables(["live_cam"])).get("live_cam");
     return Array.from({ length: 64 }, (_, i) => i + 1).filter(camera => has(words, camera));
 }
 
-const marks = new Map();
+const known = new Map();
 
 function showMarks(tile) {
-    for (const { variable, kind, text } of MARKS) {
-        tile.mark(kind, text, has(marks.get(variable) ?? [0, 0], tile.camera));
+    for (const { kind, text, variables, members } of MARKS) {
+        const values = variables.map(name => known.get(name));
+        tile.mark(kind, text, !values.includes(undefined) && has(members(...values), tile.camera));
     }
 }
 
@@ -153,8 +160,8 @@ async function show(connection) {
 setInterval(() => wall.tiles.forEach(tile => tile.checkAge()), 500);
 page.dataset.state = "Waiting for pictures …";
 keep(show);
-watch(MARKS.map(({ variable }) => variable), values => {
-    values.forEach((value, variable) => marks.set(variable, value));
+watch(MARKS.flatMap(({ variables }) => variables), values => {
+    values.forEach((value, name) => known.set(name, value));
     wall.tiles.forEach(showMarks);
 });
 if (only) {

@@ -7,6 +7,11 @@ const WORDS = 8; // left, top, right, bottom, mode, sensitivity, size, duration
 const CELL = { width: 5, height: 4 };
 const LEAST = 3; // of an area's width and height: less is a click
 
+// What must change for an alarm: how much, in percent of black to white, and how many of the picture's 90 x 64 points.
+// The unit keeps the latter as a part of each area, so that the same thing counts in a small and in a large one.
+const REACTIONS = [["Anything, also in the dark", 6, 12], ["A person", 12, 30], ["Only large and clear things", 20, 63]];
+const PERSON = 1;
+
 const ARMED = 0x1C010; // the bits of "vmd_mode" that say when motion counts
 const WHEN = { 0: "Never", 0x10: "Always", 0x18000: "While the site is set", 0x4000: "While the site is not set" };
 const always = mode => mode & 0x10 || (mode & 0x4000 && mode & 0x8000);
@@ -25,17 +30,37 @@ const line = (name, sentence, input, outcome) => element("label", { className: "
     element("span", { className: "what" }, name, element("small", { textContent: sentence })),
     element("span", { className: "value" }, input), outcome);
 
+function reacting([left, top, right, bottom, mode, , , duration], reaction) {
+    const [, contrast, points] = REACTIONS[reaction];
+    const part = Math.floor(100 * points / ((right - left + 1) * (bottom - top + 1)));
+    return [left, top, right, bottom, mode, contrast, Math.min(Math.max(part, 1), 50), duration];
+}
+
 // The areas of a camera on its live picture: one is drawn with the pointer, and goes by a click into it.
 class Areas {
     constructor(camera, words, height) {
         Object.assign(this, { camera, words, height, width: 90, drawn: null });
         this.outcome = element("output");
+        this.reacts = element("select", {}, ...REACTIONS.map(([name], index) => new Option(name, index)));
+        this.reacts.value = this.reaction;
+        this.reacts.addEventListener("change", () => this.react(Number(this.reacts.value)));
         this.canvas = element("canvas", { width: 704, height: 576 });
         this.canvas.style.cssText = "width: 100%; touch-action: none; cursor: crosshair";
         this.canvas.addEventListener("pointerdown", event => this.begin(event));
         this.canvas.addEventListener("pointermove", event => this.drawn && this.stretch(event));
         this.canvas.addEventListener("pointerup", () => this.drawn && this.end());
         this.canvas.addEventListener("pointercancel", () => this.drawn = null);
+    }
+
+    // The kind of "REACTIONS" that these areas have
+    get reaction() {
+        const area = this.list().find(([, , , , mode]) => mode);
+        const found = area ? REACTIONS.findLastIndex(([, contrast]) => contrast <= area[5]) : PERSON;
+        return Math.max(found, 0);
+    }
+
+    react(reaction) {
+        this.save(this.list().map(area => area[4] ? reacting(area, reaction) : area));
     }
 
     list() {
@@ -78,7 +103,7 @@ class Areas {
             this.outcome.textContent = `There are ${AREAS} areas already: remove one first.`;
             return;
         }
-        areas[free] = [left, top, right, bottom, 1, 20, 20, 0];
+        areas[free] = reacting([left, top, right, bottom, 1, 0, 0, 0], Number(this.reacts.value));
         this.save(areas);
     }
 
@@ -192,6 +217,7 @@ async function show(main) {
         element("p", { className: "quiet", textContent:
             "Motion counts in the framed areas. Draw one on the picture; a click into it removes it. What moves now is yellow." }),
         element("p", {}, clear, " ", areas.outcome),
+        line("What counts there", "", areas.reacts, ""),
         ...choices(camera, values.get("vmd_enable").map(Number), of("vmd_mode"), of("vmd_relay")),
         mails(Number(values.get("smtp_enabled")))));
     keep(async connection => {

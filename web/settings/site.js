@@ -14,29 +14,39 @@ const clock = second => `${Math.floor(second / 3600)}:${String(Math.floor(second
 const heading = (name, sentence) => [element("h2", { textContent: name }),
     element("p", { className: "quiet", textContent: sentence })];
 
-function timeOfDay(variable, value, label, outcome) {
+function timeOfDay(value, label, change) {
     const times = new Set([...Array(49).keys()].map(half => half * HALF_HOUR).concat(Number(value)));
     const select = element("select", { ariaLabel: label },
         ...[...times].sort((a, b) => a - b).map(time => new Option(clock(time), time)));
     select.value = value;
-    select.addEventListener("change", () => saveAndTell(variable, select.value, outcome));
+    select.addEventListener("change", () => change(select.value));
     return select;
 }
 
 function weekCard(from, until) {
-    const rows = WEEK.map((name, index) => {
-        const day = (index + 1) % 7; // the unit's week begins on Sunday
+    const row = (name, first, last, change) => {
         const outcome = element("output");
         return element("tr", {}, element("td", { textContent: name }),
-            element("td", {}, timeOfDay(`timer_set[${day}]`, from[day], `${name}, from`, outcome)),
-            element("td", {}, timeOfDay(`timer_unset[${day}]`, until[day], `${name}, until`, outcome)),
+            element("td", {}, timeOfDay(first, `${name}, from`, time => change("timer_set", time, outcome))),
+            element("td", {}, timeOfDay(last, `${name}, until`, time => change("timer_unset", time, outcome))),
             element("td", {}, outcome));
+    };
+    const days = WEEK.map((name, index) => {
+        const day = (index + 1) % 7; // the unit's week begins on Sunday
+        return row(name, from[day], until[day], (variable, time, outcome) =>
+            saveAndTell(`${variable}[${day}]`, time, outcome));
+    });
+    const same = times => times.every(time => time === times[0]) ? times[0] : "";
+    const all = row("Every day", same(from), same(until), async (variable, time, outcome) => {
+        if (await saveAndTell(variable, Array(7).fill(time).join(), outcome)) {
+            days.forEach(day => day.querySelectorAll("select")[variable === "timer_set" ? 0 : 1].value = time);
+        }
     });
     return element("div", { className: "card" },
         ...heading("The week", "From 22:00 until 7:00 covers the early morning and the late evening of that day. " +
             "Twice 0:00: not on this day."),
         element("table", {}, element("tr", {}, ...["Day", "Set from", "until", ""].map(textContent =>
-            element("th", { textContent }))), ...rows));
+            element("th", { textContent }))), all, ...days));
 }
 
 const daysOff = async () => (await read("/holiday.cgi?format=csv")).trim().split("\n").filter(Boolean)
@@ -115,7 +125,7 @@ export default {
     fields: [
         { variable: "system_set", name: "Now", tells: value => STATES[value] ?? "" },
         { variable: "timer_enable", name: "Set by", choices: { 0: "Nobody", 1: "The week", 5: "The week and a key" },
-            sentence: "The last of them is followed." },
+            sentence: "The week below counts only once it is chosen here. Of week and key the last one is followed." },
         { variable: "timer_keyswitch_module", name: "The key is", choices: { 0: "Not connected", 1: "On a contact" } },
         { variable: "timer_keyswitch_contact", name: "Contact of the key",
             choices: Object.fromEntries([...Array(8).keys()].map(contact => [contact, contact + 1])) },
