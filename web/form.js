@@ -58,28 +58,34 @@ function put(input, value = "") {
     input.value = value;
 }
 
-// Shows beside a setting what became of it. Resolves to whether it is in force.
-export async function saveAndTell(variable, value, outcome) {
+let latest = Promise.resolve(); // the change that was made last: the next one waits for it
+
+// Shows beside a setting what became of it. Resolves to whether it is in force. A function as its value is asked
+// once all earlier changes are in force.
+export function saveAndTell(variable, value, outcome) {
     outcome.className = "quiet";
     outcome.textContent = "…";
-    try {
-        outcome.textContent = await save(variable, value);
-        outcome.className = "good";
-    } catch (refusal) {
-        outcome.textContent = refusal.message;
-        outcome.className = "bad";
-    }
-    return outcome.className === "good";
+    return latest = latest.then(async () => {
+        try {
+            outcome.textContent = await save(variable, typeof value === "function" ? await value() : value);
+            outcome.className = "good";
+            return true;
+        } catch (refusal) {
+            outcome.textContent = refusal.message;
+            outcome.className = "bad";
+            return false;
+        }
+    });
 }
 
 // What a setting becomes when one of its bits is put on or off
-export async function withBit(variable, bit, on) {
+export const withBit = (variable, bit, on) => async () => {
     const now = Number(valueOf(await variables([bare(variable)]), variable));
     return String((on ? now | bit : now & ~bit) >>> 0);
-}
+};
 
 async function change(field, variable, input, outcome) {
-    const value = field.bit ? await withBit(variable, field.bit, input.checked)
+    const value = field.bit ? withBit(variable, field.bit, input.checked)
         : input.type === "checkbox" ? String(Number(input.checked)) : input.value;
     const question = field.asks?.(value);
     if (question && !confirm(question)) {

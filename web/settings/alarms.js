@@ -1,4 +1,4 @@
-import { element, line, saveAndTell } from "/form.js";
+import { element, line, saveAndTell, withBit } from "/form.js";
 import { save, variables } from "/unit.js";
 
 const TEXTS = 8; // channels of tills and other devices that are offered
@@ -18,7 +18,8 @@ const MOTION_ALWAYS = 0x10;
 const MOTION_SETS_OFF = 0x400;
 
 const NAMES = ["alarm_title", "alarm_mode", "zone_base", "zone_cams_lo", "alarm_relay", "alarm_relay_duration",
-    "alm_rec_duration", "alm_contacts", "communicator", "c_title", "sys_cam_mask"];
+    "alm_rec_duration", "alm_contacts", "alm_sense", "communicator", "c_title", "sys_cam_mask",
+    "alarm_camera", "acam_bitmask"];
 
 const numbered = (first, count, name) =>
     Array.from({ length: count }, (_, index) => [first + index, `${name} ${index + 1}`]);
@@ -79,6 +80,9 @@ function alarmRows(values, index) {
     const cause = choice(causes(Number(values.get("alm_contacts")),
         values.get("communicator") !== "Not enabled", cameras), of("zone_base"));
     const counts = choice(Object.entries(COUNTS), mode & ARMED);
+    const seenBy = choice(cameras.map(({ camera, title }) => [camera + 1, title]), of("alarm_camera"));
+    const showCamera = async outcome => await put("acam_bitmask", (1 << seenBy.value - 1) >>> 0, outcome) &&
+        put("alarm_camera", seenBy.value, outcome);
     const relay = number(of("alarm_relay"), 64);
     const bitRow = (name, sentence, bit) => {
         const box = tick(Boolean(mode & bit));
@@ -88,9 +92,15 @@ function alarmRows(values, index) {
         simple("Name", "", "alarm_title", element("input", { value: values.get("alarm_title")[index], maxLength: 31 })),
         setting("Cause", "Where motion counts is drawn on the page Motion.", cause, async outcome => {
             const camera = cameraOf(Number(cause.value));
-            await (camera < 0 ? Promise.resolve() : watchMotion(camera)).catch(() => {}); // the next says why
+            if (camera >= 0) {
+                await watchMotion(camera).catch(() => {}); // the next says why
+                seenBy.value = camera + 1;
+                await showCamera(outcome);
+            }
             put("zone_base", cause.value, outcome);
         }),
+        setting("Camera that sees it", "The event leads to its recordings, and the mail shows its picture.", seenBy,
+            showCamera),
         setting("It counts", "", counts, outcome => putBits(ARMED, Number(counts.value), outcome)),
         element("h2", { textContent: "Then" }),
         ...cameras.map(({ camera, title }) => {
@@ -114,6 +124,20 @@ function alarmRows(values, index) {
     ];
 }
 
+// A contact with resistors at its end tells a cut or a shorted wire from an open or a closed contact.
+function wiring(values) {
+    const outcome = element("output");
+    const ticks = Array.from({ length: Number(values.get("alm_contacts")) }, (_, index) => {
+        const box = tick(Boolean(values.get("alm_sense") >>> index & 1));
+        box.addEventListener("change", () =>
+            saveAndTell("alm_sense", withBit("alm_sense", 1 << index, box.checked), outcome));
+        return element("label", {}, box, ` ${index + 1} `);
+    });
+    return element("div", { className: "setting" }, element("span", { className: "what" }, "Contacts with resistors",
+        element("small", { textContent: "At the end of their wires: the unit then notices a cut or shorted one." })),
+    element("span", { className: "value" }, ...ticks), outcome);
+}
+
 async function show(main) {
     const values = await variables(NAMES);
     const address = new URL(location);
@@ -129,6 +153,9 @@ async function show(main) {
     fill();
     main.append(element("div", { className: "card settings" },
         line({ name: "Alarm" }, element("span", { className: "value" }, picked)), rows));
+    if (Number(values.get("alm_contacts"))) {
+        main.append(element("div", { className: "card settings" }, wiring(values)));
+    }
 }
 
 export default {

@@ -15,8 +15,7 @@ const CAUSES = [["An alarm", 0x2, 0x4], ["Motion", 0x8, 0x40], ["A camera fails,
 // One bit of a setting that several of them share
 function bitTick(values, variable, bit, name, outcome) {
     const tick = element("input", { type: "checkbox", checked: Boolean(values.get(variable) & bit) });
-    tick.addEventListener("change", async () =>
-        saveAndTell(variable, await withBit(variable, bit, tick.checked), outcome));
+    tick.addEventListener("change", () => saveAndTell(variable, withBit(variable, bit, tick.checked), outcome));
     return element("label", {}, tick, ` ${name} `);
 }
 

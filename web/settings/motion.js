@@ -1,4 +1,4 @@
-import { element, saveAndTell } from "/form.js";
+import { element, saveAndTell, withBit } from "/form.js";
 import { decode, pictures } from "/pictures.js";
 import { ask, keep, variables } from "/unit.js";
 
@@ -191,10 +191,8 @@ function choices(camera, mask, mode, relay) {
 function mails(causes) {
     const outcome = element("output");
     const box = element("input", { type: "checkbox", checked: Boolean(causes & MAILS) });
-    box.addEventListener("change", async () => {
-        const now = Number((await variables(["smtp_enabled"])).get("smtp_enabled"));
-        saveAndTell("smtp_enabled", String(box.checked ? now | MAILS : now & ~MAILS), outcome);
-    });
+    box.addEventListener("change", () =>
+        saveAndTell("smtp_enabled", withBit("smtp_enabled", MAILS, box.checked), outcome));
     return line("Tell by mail", "Of motion at any camera.", box, outcome);
 }
 
