@@ -19,11 +19,12 @@ export async function recorded(from, to) {
     });
 }
 
-// First and last moment of these parts. Those from a clock that was ahead for a while lie beyond "now" and don't count.
+// First and last moment of these parts. What a clock that was ahead for a while put beyond "now" doesn't count.
 export function reach(parts, now) {
     const past = parts.filter(({ start }) => start <= now);
     const counted = past.length ? past : parts;
-    return { first: Math.min(...counted.map(({ start }) => start)), last: Math.max(...counted.map(({ end }) => end)) };
+    const last = Math.max(...counted.map(({ end }) => end));
+    return { first: Math.min(...counted.map(({ start }) => start)), last: past.length ? Math.min(last, now) : last };
 }
 
 export function duration(seconds) {

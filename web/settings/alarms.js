@@ -135,7 +135,7 @@ function wiring(values) {
     });
     return element("div", { className: "setting" }, element("span", { className: "what" }, "Contacts with resistors",
         element("small", { textContent: "At the end of their wires: the unit then notices a cut or shorted one." })),
-    element("span", { className: "value" }, ...ticks), outcome);
+    element("span", { className: "value", style: "flex-wrap: wrap" }, ...ticks), outcome);
 }
 
 async function show(main) {

@@ -70,6 +70,13 @@ async function addDay(date) {
     }
 }
 
+async function removeDay(date) {
+    await tellDay(date, 0);
+    if ((await daysOff()).includes(date)) {
+        throw new Error("A day that has begun stays. The site can be unset for some hours below.");
+    }
+}
+
 function daysCard() {
     const outcome = element("output", { className: "bad" });
     const list = element("table");
@@ -81,7 +88,7 @@ function daysCard() {
     const entry = day => element("tr", {},
         element("td", { textContent: new Date(day * 1000).toLocaleDateString([], FULL_DATE) }),
         element("td", {}, element("button", { type: "button", className: "plain", textContent: "Remove",
-            onclick: () => change(tellDay(day, 0)) })));
+            onclick: () => change(removeDay(day)) })));
     const show = async () => list.replaceChildren(...(await daysOff()).map(entry));
     show();
     return element("div", { className: "card" },
@@ -101,7 +108,7 @@ function nowCard() {
         const values = await variables(["current_julian", `${name}_enable`]);
         if (values.get(`${name}_enable`) !== "1") {
             outcome.className = "bad";
-            outcome.textContent = "That isn’t allowed: see above.";
+            outcome.textContent = "Allow it above first.";
             return;
         }
         await saveAndTell(name, String(Number(values.get("current_julian")) + hours.value * 3600), outcome);
