@@ -5,6 +5,8 @@
 #include "base/text.h"
 #include "net/socket.h"
 #include "net/url.h"
+#include "netcams/cameratypes.h"
+#include "os/clock.h"
 
 #include <algorithm>
 #include <cstring>
@@ -13,7 +15,8 @@ namespace {
 
 constexpr size_t LARGEST = 8 << 20; // of a picture
 constexpr size_t LONGEST_LINE = 1024;
-constexpr int MOST_LINES = 100; // of a head
+constexpr int MOST_LINES = 100;                    // of a head
+constexpr auto SILENCE = std::chrono::seconds(10); // in which a camera that sends has sent no picture
 
 enum packet_type : uint8_t { PACKET_PICTURE = 0, PACKET_JPEG = 1 };
 
@@ -30,10 +33,12 @@ std::string parameter(std::string_view text, std::string_view key) {
 }
 
 std::string reason(int status) {
-    return status == 0                      ? "the camera doesn't answer"
-           : status == 401 || status == 403 ? "the log-in is refused"
-           : status == 404                  ? "the camera doesn't know the address"
-                                            : "the camera answers with error " + std::to_string(status);
+    return status == 0         ? "the camera doesn't answer"
+           : status == 401     ? "the camera refuses the log-in, or asks for one"
+           : status == 403     ? "the log-in may not see the pictures"
+           : status == 404     ? "the camera doesn't know the address"
+           : status / 100 == 3 ? "the camera sends its pictures at another address"
+                               : "the camera answers with error " + std::to_string(status);
 }
 
 } // namespace
@@ -51,6 +56,7 @@ camera_connection::~camera_connection() {
 }
 
 void camera_connection::stop() {
+    stopped = true; // even if it is only about to connect
     url_ioctl(handle, URL_ABORT);
 }
 
@@ -107,10 +113,16 @@ bool camera_connection::read_rest(std::vector<uint8_t>& data) {
 }
 
 bool camera_connection::read_raw(std::vector<uint8_t>& data) {
-    data.resize(LARGEST);
-    const ssize_t size = url_recv_until_pair(handle, data.data(), 0xFF, 0xD9, data.size());
-    data.resize(size_t(std::max<ssize_t>(size, 0)));
+    const ssize_t size = url_recv_until_pair(handle, room(), 0xFF, 0xD9, LARGEST);
+    data.assign(room(), room() + std::max<ssize_t>(size, 0));
     return size > 0;
+}
+
+uint8_t* camera_connection::room() {
+    if (!largest) {
+        largest = std::make_unique_for_overwrite<uint8_t[]>(LARGEST);
+    }
+    return largest.get();
 }
 
 bool camera_connection::read_part(const answer_head& server, camera_item& item) {
@@ -123,13 +135,11 @@ bool camera_connection::read_part(const answer_head& server, camera_item& item) 
     }
     // Without a length the next boundary ends it. Some name it with the lines that stand in front of it.
     const std::string boundary = server.boundary.starts_with("--") ? server.boundary : "--" + server.boundary;
-    item.data.resize(LARGEST);
-    const ssize_t size =
-        url_recv_until_string(handle, reinterpret_cast<char*>(item.data.data()), LARGEST, boundary);
+    const ssize_t size = url_recv_until_string(handle, reinterpret_cast<char*>(room()), LARGEST, boundary);
     if (size < ssize_t(boundary.size())) {
         return false;
     }
-    item.data.resize(size_t(size) - boundary.size());
+    item.data.assign(room(), room() + size - boundary.size());
     return true;
 }
 
@@ -165,15 +175,19 @@ bool camera_connection::read_packet(camera_item& item) {
 
 std::string camera_connection::read(const std::string& address, bool is_raw,
                                     const std::function<bool(camera_item&)>& take) {
-    const size_t scheme = address.find("://");
-    const std::string bare = scheme == address.npos ? address : address.substr(scheme + 3);
-    const size_t slash = std::min(bare.find('/'), bare.size());
-    const std::string host = bare.substr(0, slash);
+    if (const std::string_view scheme = address_scheme(address); !scheme.empty() && scheme != "http") {
+        return "its address would have to begin with http, not with " + std::string(scheme);
+    }
+    const std::string host(address_host(address));
+    const std::string_view path = address_without_scheme(address).substr(host.size());
     uint32_t known;
     if (net_resolve(host.substr(0, host.find(':')).c_str(), known) != resolve_status::found) {
         return "there is no host of this name";
     }
-    if (open_url(handle, host, slash < bare.size() ? bare.substr(slash + 1) : "") != 0) {
+    if (stopped) {
+        return "";
+    }
+    if (open_url(handle, host, std::string(path.substr(path.starts_with('/')))) != 0) {
         int status = 0;
         url_ioctl(handle, URL_STATUS, &status);
         return reason(status);
@@ -185,7 +199,11 @@ std::string camera_connection::read(const std::string& address, bool is_raw,
     const bool in_parts = !head.boundary.empty();
     const bool in_packets = head.type == "video/kwvbinary";
     bool any = false;
-    for (;;) {
+    auto last = os_clock::now();
+    while (!stopped) {
+        if (os_clock::now() - last > SILENCE) {
+            return "the camera sends no pictures";
+        }
         camera_item item;
         const bool complete = is_raw        ? read_raw(item.data)
                               : in_parts    ? read_part(head, item)
@@ -193,11 +211,14 @@ std::string camera_connection::read(const std::string& address, bool is_raw,
                               : head.length ? read_exactly(item.data, *head.length)
                                             : read_rest(item.data);
         if (!complete) {
-            return any ? "" : "there is no picture at this address";
+            return !any                               ? "there is no picture at this address"
+                   : os_clock::now() - last > SILENCE ? "the camera sends no more pictures"
+                                                      : "";
         }
         const bool is_jpeg = item.data.size() > 2 && item.data[0] == 0xFF && item.data[1] == 0xD8;
         if (item.header.version != 0 || is_jpeg) {
             any = true;
+            last = os_clock::now();
             if (!take(item)) {
                 return "";
             }
@@ -206,4 +227,5 @@ std::string camera_connection::read(const std::string& address, bool is_raw,
             return any ? "" : "there is no picture at this address";
         }
     }
+    return "";
 }

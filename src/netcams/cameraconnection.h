@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -37,6 +38,9 @@ class camera_connection {
     bool read_exactly(std::vector<uint8_t>& data, size_t size);
     bool read_rest(std::vector<uint8_t>& data);
     bool read_raw(std::vector<uint8_t>& data);
+    uint8_t* room(); // for a picture of which only the end will tell how long it is
 
     const int handle;
+    std::atomic<bool> stopped = false;
+    std::unique_ptr<uint8_t[]> largest;
 };

@@ -28,6 +28,12 @@ void take_jpeg_url(camera_type& type, const std::string& value) {
     type.jpeg_url = value;
     type.mpeg_url = type.mpeg_url.empty() ? value : type.mpeg_url;
 }
+void take_user(camera_type& type, const std::string& value) {
+    type.user = value;
+}
+void take_password(camera_type& type, const std::string& value) {
+    type.password = value;
+}
 constexpr key_row keys[] = {
     {"name", [](camera_type& type, const std::string& value) { type.name = value; }},
     {"mpeg_image_url", [](camera_type& type, const std::string& value) { type.mpeg_url = value; }},
@@ -36,8 +42,8 @@ constexpr key_row keys[] = {
     {"high", [](camera_type& type, const std::string& value) { type.resolutions[0] = value; }},
     {"med", [](camera_type& type, const std::string& value) { type.resolutions[1] = value; }},
     {"low", [](camera_type& type, const std::string& value) { type.resolutions[2] = value; }},
-    {"user", [](camera_type& type, const std::string& value) { type.user = value; }},
-    {"pass", [](camera_type& type, const std::string& value) { type.password = value; }},
+    {"user", take_user},
+    {"pass", take_password},
     {"multiple", [](camera_type& type, const std::string& value) { type.has_resolutions = is_on(value); }},
     {"zarno", [](camera_type& type, const std::string& value) { type.native = native_of(value); }},
     {"stream",
@@ -45,6 +51,18 @@ constexpr key_row keys[] = {
          type.is_raw = str_copy_lower(value).find("jfif-raw") != value.npos;
      }},
 };
+
+const key_row* row_of(std::string_view key) {
+    const std::string lower = str_copy_lower(key);
+    const auto row = std::ranges::find_if(
+        keys, [&lower](const key_row& one) { return lower.find(one.word) != lower.npos; });
+    return row != std::end(keys) ? row : nullptr;
+}
+
+bool holds_login(std::string_view line) {
+    const key_row* row = row_of(line.substr(0, line.find('=')));
+    return line.find('=') != line.npos && row && (row->take == take_user || row->take == take_password);
+}
 
 // The time between two pictures in ms, in the steps that some cameras know
 int step_of(int rate) {
@@ -84,15 +102,49 @@ std::vector<camera_type> read_camera_types(std::string_view text) {
         type.name = section.name.substr(0, 31);
         std::ranges::replace(type.name, ' ', '_');
         for (const section_line& line : section.lines) {
-            const std::string key = str_copy_lower(line.key);
-            const auto row = std::ranges::find_if(
-                keys, [&key](const key_row& one) { return key.find(one.word) != key.npos; });
-            if (row != std::end(keys)) {
+            if (const key_row* row = row_of(line.key)) {
                 row->take(type, line.value);
             }
         }
     }
     return types;
+}
+
+std::string change_camera_login(std::string_view text, size_t type, const std::string& user,
+                                const std::string& password) {
+    std::string changed;
+    size_t types = 0;
+    bool is_inside = false;
+    for (std::string_view line : str_split(text.substr(0, text.find('\0')), "\n")) {
+        line = str_trimmed(line);
+        const bool begins = line.starts_with('[');
+        if (begins || line.starts_with('#') || !is_inside || !holds_login(line)) {
+            changed.append(line).append("\n");
+        }
+        if (begins) {
+            const bool has_name = !str_trimmed(line.substr(1, line.find(']') - 1)).empty();
+            is_inside = has_name && types == type;
+            types += has_name ? 1 : 0;
+            changed += is_inside ? "user=" + user + "\npass=" + password + "\n" : "";
+        }
+    }
+    str_trim_right(changed);
+    return changed + "\n";
+}
+
+std::string_view address_scheme(std::string_view address) {
+    const size_t end = address.find("://");
+    return end < address.find('/') ? address.substr(0, end) : "";
+}
+
+std::string_view address_without_scheme(std::string_view address) {
+    const std::string_view scheme = address_scheme(address);
+    return scheme.empty() ? address : address.substr(scheme.size() + 3);
+}
+
+std::string_view address_host(std::string_view address) {
+    address = address_without_scheme(address);
+    return address.substr(0, address.find('/'));
 }
 
 std::string expand_camera_url(std::string_view url, const camera_type& type, const camera_address& of) {

@@ -30,5 +30,15 @@ struct camera_address {
     int bandwidth = 0;
 };
 
+// The text of the file with another log-in for the type at this place in it. People's comments stay.
+std::string change_camera_login(std::string_view text, size_t type, const std::string& user,
+                                const std::string& password);
+
+// An address as people write it, "http://10.0.0.7:81/snap.jpg": what comes before "://", what after it, and
+// the host with its port.
+std::string_view address_scheme(std::string_view address);
+std::string_view address_without_scheme(std::string_view address);
+std::string_view address_host(std::string_view address);
+
 // Puts them in place of "<ip>", "<res>", "<cam>" and the other marks.
 std::string expand_camera_url(std::string_view url, const camera_type& type, const camera_address& of);

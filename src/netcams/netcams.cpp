@@ -1,5 +1,8 @@
 #include "netcams/netcams.h"
 
+#include "base/bytes.h"
+#include "base/format.h"
+#include "base/text.h"
 #include "board/media/camera.h"
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
@@ -13,7 +16,9 @@
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/thread.h"
+#include "os/timerfn.h"
 #include "pictures/jfif.h"
+#include "pictures/pictext.h"
 #include "pictures/recordprofiles.h"
 #include "pictures/streamrequest.h"
 #include "streams/datamessage.h"
@@ -45,41 +50,103 @@ constexpr int MOST_TYPES = 100;
 constexpr auto CHECK_INTERVAL = 12s; // of a camera that nobody looks at
 constexpr auto LINGER = 25s;         // after the last one has left
 constexpr auto RETRY = 2s;
-constexpr int FIRST_BANDWIDTH = 1000; // kbit/s
-constexpr uint32_t NO_SIGNAL = 2;     // why a picture has no data
+constexpr auto SILENCE = 5s;            // of a camera that is asked for pictures
+constexpr auto BETWEEN_PICTURES = 10ms; // at least, however fast a camera sends
+constexpr int FIRST_BANDWIDTH = 1000;   // kbit/s
+constexpr uint32_t NO_SIGNAL = 2;       // why a picture has no data
+constexpr const char* UNREADABLE = "its pictures can't be read";
+constexpr int LONGEST_SIDE = 8192; // more would be too much for whoever shows it
+constexpr uint8_t START_OF_SCAN = 0xDA, COMMENT = 0xFE;
 
-std::vector<camera_type>& types = *new std::vector<camera_type>; // as they were at the start
+std::mutex types_lock;
+std::vector<camera_type>& types = *new std::vector<camera_type>;
+std::atomic<int> types_version = 0; // counts their changes
+std::atomic<int> type_count = 0;
 sv_text<32, MOST_TYPES>& type_names = *new sv_text<32, MOST_TYPES>;
+sv_text<64, MOST_TYPES>& type_users = *new sv_text<64, MOST_TYPES>;
+sv_text<64, MOST_TYPES>& type_passwords = *new sv_text<64, MOST_TYPES>;
 
 sv_text<32, MAX_CAMERAS>& chosen_types = *new sv_text<32, MAX_CAMERAS>;
 sv_array<int32_t, MAX_CAMERAS> rates, received, pictures_received, latencies;
 sv_mask recoded;
+
+// What is recorded by the state of the site: 0 high, 1 medium, 2 low; and 0 JPEG, else video
 struct {
     sv_array<int32_t, MAX_CAMERAS> unset, set, over;
-} record_resolutions;
 
-const camera_type* type_of(int camera) {
-    const std::string name = chosen_types.get(camera - 1);
+    int of(int camera) const {
+        const int site = get_site_state();
+        return (site == 1 ? set : site == 2 ? over : unset)[size_t(camera - 1)];
+    }
+} record_resolutions, record_types;
+
+std::optional<camera_type> type_of(const std::string& name) {
+    std::lock_guard guard(types_lock);
     const auto found = std::ranges::find(types, name, &camera_type::name);
-    return found != types.end() ? &*found : name.empty() && !types.empty() ? &types[0] : nullptr;
+    return found != types.end()             ? std::optional(*found)
+           : name.empty() && !types.empty() ? std::optional(types[0])
+                                            : std::nullopt;
 }
+
+// Lines of another unit in a picture's comments would tell its camera's number and name, not ours.
+void drop_comments(std::vector<uint8_t>& jpeg) {
+    for (size_t at = 2; at + 4 <= jpeg.size() && jpeg[at] == 0xFF && jpeg[at + 1] != START_OF_SCAN;) {
+        const size_t end = at + 2 + load_be<uint16_t>(&jpeg[at + 2]);
+        if (end > jpeg.size()) {
+            return;
+        }
+        if (jpeg[at + 1] == COMMENT) {
+            jpeg.erase(jpeg.begin() + ptrdiff_t(at), jpeg.begin() + ptrdiff_t(end));
+        } else {
+            at = end;
+        }
+    }
+}
+
+std::span<const uint8_t> bytes(std::string_view text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
+template <class T> std::span<const uint8_t> record_bytes(const T& record) {
+    return {reinterpret_cast<const uint8_t*>(&record), sizeof record};
+}
+
+// What a connection is made for. With anything else a new one is needed.
+struct camera_setup {
+    bool is_network = false;
+    bool is_recoded = false;
+    camera_source source;
+    std::string type;
+    int rate = 0;
+    int types = 0;
+    bool operator==(const camera_setup&) const = default;
+};
 
 class network_camera {
   public:
-    explicit network_camera(int number) : camera(number) {}
+    explicit network_camera(int number) : camera(number), path("/local/netcam" + std::to_string(number)) {}
 
     void start() {
         int error = 0;
-        const std::string path = "/local/netcam" + std::to_string(camera);
         output = stream_open(path, STREAM_WRITE, STREAM_SIZE, &error);
         stream_set_request(output, [this](const stream_request_record& request) { return take(request); });
         zqthread_create("IPCAM" + std::to_string(camera), [this] { run(); });
-        img_stream_set_path(camera, path);
+        settings_changed();
     }
 
-    // Whatever it was doing was for other settings.
     void settings_changed() {
+        const size_t at = size_t(camera - 1);
+        const camera_setup now{
+            get_cam_mode(camera) == CAMERA_NETWORK, recoded.has(camera),           get_camera_source(camera),
+            chosen_types.get(camera - 1),           std::max(1, rates[at].load()), types_version};
         std::lock_guard guard(lock);
+        if (now.is_network) {
+            img_stream_set_path(camera, path);
+        }
+        if (now == setup) {
+            return;
+        }
+        setup = now;
         changed = true;
         wake.notify_one();
         if (connection) {
@@ -89,17 +156,40 @@ class network_camera {
 
     std::string host() {
         std::lock_guard guard(lock);
-        return connection ? address().host : "";
+        return setup.is_network && (connection || is_wanted()) ? std::string(address_host(address().host))
+                                                               : "";
     }
 
-    void print() {
+    std::string describe() {
         std::lock_guard guard(lock);
-        if (connection) {
-            console_printf("%s\r\n\tMy camera number=%d\r\n\this camera number=%d\r\n\tResolution=%d\r\n"
-                           "\tCurrent image number=%u\r\n",
-                           address().host.c_str(), camera, get_camera_source(camera).number, resolution(),
-                           frames);
+        if (!connection) {
+            return "";
         }
+        return strprintf("%s\r\n\tMy camera number=%d\r\n\this camera number=%d\r\n\tResolution=%d\r\n"
+                         "\tCurrent image number=%u\r\n",
+                         address().host.c_str(), camera, setup.source.number, resolution(), frames.load());
+    }
+
+    // Every second viewers and recorder hear why there is no picture.
+    void tick() {
+        std::unique_lock guard(lock);
+        if (!setup.is_network || setup.is_recoded) {
+            return;
+        }
+        if (connection && is_wanted() && fault.empty() && os_clock::now() - last_picture > SILENCE) {
+            set_fault("the camera sends nothing");
+        }
+        if (fault.empty()) {
+            return;
+        }
+        guard.unlock();
+        camera_item none;
+        none.header.version = PIC_VERSION;
+        none.header.cam = camera;
+        pic_header_fill_now(&none.header, PIC_CAMERA_FAILED);
+        none.header.flags = NO_SIGNAL;
+        none.text = stream_header_text(none.header, frames);
+        give(none);
     }
 
   private:
@@ -120,18 +210,16 @@ class network_camera {
     }
 
     bool is_wanted() const { // with the lock held
-        return recoded.has(camera) || os_clock::now() < wanted_until ||
+        return setup.is_recoded || os_clock::now() < wanted_until ||
                std::ranges::any_of(open, [](const auto& one) { return one.has_value(); });
     }
 
+    bool is_recorded() const { return open[STREAM_RECORD] || open[STREAM_RECORD_ALARM]; }
+
     // Recordings choose it by the state of the site, viewers by what they watch.
     int resolution() const {
-        if (open[STREAM_RECORD] || open[STREAM_RECORD_ALARM]) {
-            const int site = get_site_state();
-            const auto& chosen = site == 1   ? record_resolutions.set
-                                 : site == 2 ? record_resolutions.over
-                                             : record_resolutions.unset;
-            return chosen[size_t(camera - 1)];
+        if (is_recorded()) {
+            return record_resolutions.of(camera);
         }
         uint32_t best = 2;
         for (const auto& one : open) {
@@ -140,14 +228,16 @@ class network_camera {
         return int(best);
     }
 
+    const std::string& url_for(const camera_type& type) const {
+        return is_recorded() && record_types.of(camera) != 0 ? type.mpeg_url : type.jpeg_url;
+    }
+
     camera_address address() const {
-        const camera_source source = get_camera_source(camera);
-        camera_address found{source.address, resolution(), source.number, rates[size_t(camera - 1)],
-                             bandwidth};
-        if (source.port != 0) {
-            const std::string host = camera_source_host(camera);
-            found.host.insert(host.size(),
-                              host.find(':') == host.npos ? ":" + std::to_string(source.port) : "");
+        camera_address found{setup.source.address, resolution(), setup.source.number, setup.rate, bandwidth};
+        const std::string_view host = address_host(found.host);
+        if (setup.source.port != 0 && host.find(':') == host.npos) {
+            found.host.insert(size_t(host.end() - std::string_view(found.host).begin()),
+                              ":" + std::to_string(setup.source.port));
         }
         return found;
     }
@@ -155,90 +245,114 @@ class network_camera {
     void run() {
         std::unique_lock guard(lock);
         for (;;) {
-            changed = false;
-            if (get_cam_mode(camera) != CAMERA_NETWORK) {
-                received[size_t(camera - 1)] = pictures_received[size_t(camera - 1)] = 0;
+            if (std::exchange(changed, false)) {
                 initialised = false;
+            }
+            const camera_setup now = setup;
+            if (!now.is_network || !now.is_recoded) {
                 camera_feed_end(camera - 1);
+            }
+            if (!now.is_network) {
+                forget_counts();
                 wake.wait(guard, [this] { return changed; });
                 continue;
-            }
-            if (!recoded.has(camera)) {
-                camera_feed_end(camera - 1);
             }
             const bool wanted = is_wanted();
             guard.unlock();
             const auto begun = os_clock::now();
-            const std::string fault = look(wanted);
-            tell(fault);
+            const std::string failure = look(now, wanted);
             guard.lock();
-            const auto pause = !fault.empty() ? RETRY : wanted ? std::chrono::seconds(0) : CHECK_INTERVAL;
-            const auto next = begun + (pause > 0s ? pause : std::chrono::nanoseconds(1s) / rate());
+            if (changed) {
+                continue; // what it says is about other settings
+            }
+            set_fault(failure);
+            if (!failure.empty()) {
+                initialised = false;
+                forget_counts();
+            }
+            const auto pause = !failure.empty() ? RETRY : wanted ? std::chrono::seconds(0) : CHECK_INTERVAL;
+            const auto next = begun + (pause > 0s ? pause : std::chrono::nanoseconds(1s) / now.rate);
             os_wait_until(wake, guard, next, [&] { return changed || (!wanted && is_wanted()); });
         }
     }
 
-    int rate() const { return std::max(1, rates[size_t(camera - 1)].load()); }
-
     // One connection: for as long as the camera sends and somebody wants it, or for a single picture.
-    std::string look(bool wanted) {
-        const camera_type* type = type_of(camera);
+    std::string look(const camera_setup& now, bool wanted) {
+        const std::optional<camera_type> type = type_of(now.type);
         if (!type) {
             return "this kind of camera is unknown";
         }
-        std::unique_lock guard(lock);
-        const camera_address asked = address();
-        if (asked.host.empty()) {
+        if (now.source.address.empty()) {
             return "it has no address";
         }
-        const auto own = std::make_unique<camera_connection>();
-        connection = own.get();
-        const bool starts = std::exchange(initialised, true) == false;
-        guard.unlock();
-        log_in(*type);
-        if (starts && !type->init_url.empty()) {
-            own->read(expand_camera_url(type->init_url, *type, asked), false,
-                      [](camera_item&) { return false; });
+        camera_connection own;
+        std::unique_lock guard(lock);
+        if (changed) {
+            return "";
         }
-        std::optional begun = os_clock::now();
-        const std::string url = type->native ? type->mpeg_url : type->jpeg_url;
-        const std::string fault =
-            own->read(expand_camera_url(url, *type, asked), type->is_raw, [&](camera_item& item) {
-                if (begun) {
-                    const auto waited = os_clock::now() - *std::exchange(begun, std::nullopt);
-                    latencies[size_t(camera - 1)] =
-                        int32_t(std::chrono::duration_cast<std::chrono::milliseconds>(waited).count());
-                }
-                deliver(item);
-                std::lock_guard look(lock);
-                return wanted && !changed && is_wanted();
-            });
+        connection = &own;
+        last_picture = os_clock::now();
+        const camera_address asked = address();
+        const std::string& url = url_for(*type);
+        const bool starts = !std::exchange(initialised, true);
+        guard.unlock();
+        log_in(*type, now);
+        if (starts && !type->init_url.empty()) {
+            own.read(expand_camera_url(type->init_url, *type, asked), false,
+                     [](camera_item&) { return false; });
+        }
+        const auto begun = os_clock::now();
+        auto last = begun;
+        bool readable = true;
+        const auto take = [&](camera_item& item) {
+            if (last == begun) {
+                const auto waited = os_clock::now() - begun;
+                latencies[size_t(camera - 1)] =
+                    int32_t(std::chrono::duration_cast<std::chrono::milliseconds>(waited).count());
+            }
+            readable = deliver(item, now);
+            std::unique_lock look(lock);
+            os_wait_until(wake, look, last + BETWEEN_PICTURES, [this] { return changed; });
+            last = os_clock::now();
+            const bool suits =
+                url_for(*type) == url && (url.find("<res>") == url.npos || resolution() == asked.resolution);
+            return wanted && suits && !changed && is_wanted();
+        };
+        const std::string fault = own.read(expand_camera_url(url, *type, asked), type->is_raw, take);
         guard.lock();
         connection = nullptr;
-        return changed ? "" : fault;
+        return !fault.empty() || readable ? fault : UNREADABLE;
     }
 
-    void log_in(const camera_type& type) const {
+    static void log_in(const camera_type& type, const camera_setup& now) {
         if (!type.user.empty()) {
-            const std::string host = camera_source_host(camera);
-            url_profile_add({type.name, host.substr(0, host.find(':')), type.user, type.password});
+            const std::string_view host = address_host(now.source.address);
+            url_profile_add(
+                {type.name, std::string(host.substr(0, host.find(':'))), type.user, type.password});
         }
     }
 
-    void deliver(camera_item& item) {
-        count(item.data.size());
-        if (item.header.version == 0 && !describe(item)) {
-            return;
+    // False for one that can't be read.
+    bool deliver(camera_item& item, const camera_setup& now) {
+        count(item.data.size(), now.rate);
+        if (item.header.version != 0) {
+            pic_header_adopt(&item.header, camera);
+        } else if (!describe(item)) {
+            return false;
         }
-        camera_set_full_picture(camera, {item.header.width, item.header.height, rate()});
-        camera_set_fault(camera, "");
-        if (recoded.has(camera)) {
-            camera_feed(camera - 1, item.data, rate());
-            return;
+        camera_set_full_picture(camera, {item.header.width, item.header.height, now.rate});
+        {
+            std::lock_guard guard(lock);
+            last_picture = os_clock::now();
+            set_fault("");
         }
-        item.header.cam = camera;
+        if (now.is_recoded) {
+            camera_feed(camera - 1, bytes(build_jfif_image(item.header, item.text, item.data)), now.rate);
+            return true;
+        }
         item.header.size = int32_t(item.data.size());
         give(item);
+        return true;
     }
 
     void give(camera_item& item) {
@@ -253,7 +367,9 @@ class network_camera {
     // A foreign camera's JPEG stays whole: its scan data alone would lose its own tables.
     bool describe(camera_item& item) {
         pic_struct& header = item.header;
-        if (parse_jfif_header(item.data, header) < 0) {
+        drop_comments(item.data);
+        if (parse_jfif_header(item.data, header) < 0 || header.width > LONGEST_SIDE ||
+            header.height > LONGEST_SIDE) {
             return false;
         }
         header.mode = 0;
@@ -282,21 +398,19 @@ class network_camera {
 
     void put(uint32_t stream, const camera_item& item) {
         const data_message message{DATA_MESSAGE_MAGIC, 1, DATA_VIDEO, DATA_DELIVER, stream};
-        const auto bytes = [](const void* data, size_t size) {
-            return std::span(static_cast<const uint8_t*>(data), size);
-        };
-        stream_write(output, {bytes(&message, sizeof message), bytes(&item.header, sizeof item.header),
-                              bytes(item.text.data(), item.text.size()), item.data});
+        stream_write(output, {record_bytes(message), record_bytes(item.header), bytes(item.text), item.data});
     }
 
-    void count(size_t bytes) {
+    void forget_counts() { received[size_t(camera - 1)] = pictures_received[size_t(camera - 1)] = 0; }
+
+    void count(size_t bytes, int rate) {
         const auto now = os_clock::now();
         if (now >= second_began + 1s) {
             const auto at = size_t(camera - 1);
             received[at] = int32_t(bytes_now >> 10);
             pictures_received[at] = pictures_now;
-            if (pictures_now > rate() + 2 || pictures_now < rate() - 3) { // for those that are asked by it
-                bandwidth = std::clamp(bandwidth * rate() / std::max(pictures_now, 1), 64, 50000);
+            if (pictures_now > rate + 2 || (pictures_now > 0 && pictures_now < rate - 3)) {
+                bandwidth = std::clamp(bandwidth * rate / pictures_now, 64, 50000); // for those asked by it
             }
             bytes_now = 0;
             pictures_now = 0;
@@ -306,25 +420,15 @@ class network_camera {
         ++pictures_now;
     }
 
-    void tell(const std::string& fault) {
-        if (ip_debug(IP_DEBUG_CAMERA_FAILURES) && !fault.empty()) {
-            log_printf(LOG_DEBUG, "IPCAM: Camera %d: %s\n", camera, fault.c_str());
+    void set_fault(const std::string& now) { // with the lock held
+        if (now != fault && !now.empty() && ip_debug(IP_DEBUG_CAMERA_FAILURES)) {
+            log_printf(LOG_DEBUG, "IPCAM: Camera %d: %s\n", camera, now.c_str());
         }
+        fault = now;
         camera_set_fault(camera, fault);
-        if (fault.empty()) {
-            return;
-        }
-        if (recoded.has(camera)) {
+        if (setup.is_recoded && !fault.empty()) {
             camera_feed_fault(camera - 1, fault);
-            return;
         }
-        camera_item none; // viewers and recorder hear of it, too
-        none.header.version = PIC_VERSION;
-        none.header.cam = camera;
-        pic_header_fill_now(&none.header, PIC_CAMERA_FAILED);
-        none.header.flags = NO_SIGNAL;
-        none.text = stream_header_text(none.header, frames);
-        give(none);
     }
 
     struct open_stream {
@@ -333,18 +437,22 @@ class network_camera {
     };
 
     const int camera;
+    const std::string path; // of its stream
     stream_record* output = nullptr;
 
     std::mutex lock;
     std::condition_variable wake;
     std::array<std::optional<open_stream>, STREAM_COUNT> open;
     os_clock::time_point wanted_until;
+    os_clock::time_point last_picture; // or when it was asked for
+    std::string fault;
+    camera_setup setup;
     bool changed = false;
     bool initialised = false;
     camera_connection* connection = nullptr;
 
     // Of the camera's thread
-    uint32_t frames = 0;
+    std::atomic<uint32_t> frames = 0;
     size_t bytes_now = 0;
     int pictures_now = 0;
     std::atomic<int> bandwidth = FIRST_BANDWIDTH;
@@ -372,12 +480,22 @@ void settings_changed() {
     }
 }
 
+void tick(int32_t, uintptr_t) {
+    std::lock_guard guard(cameras_lock);
+    for (const auto& camera : cameras) {
+        if (camera) {
+            camera->tick();
+        }
+    }
+}
+
 void recoding_changed() {
     cameras_set_recoded(recoded.get());
     settings_changed();
 }
 
 void read_types() {
+    std::lock_guard guard(types_lock);
     std::string text;
     if (!read_whole_file(TYPES_FILE, text)) {
         fs_mktree(TYPES_FILE);
@@ -385,14 +503,44 @@ void read_types() {
     }
     types = read_camera_types(text);
     types.resize(std::min(types.size(), size_t(MOST_TYPES)));
+    type_count = int(types.size());
     for (size_t i = 0; i < types.size(); ++i) {
         type_names.set(types[i].name, int(i));
+        type_users.set(types[i].user, int(i));
+        type_passwords.set(types[i].password, int(i));
     }
+}
+
+// Log-ins stand where people write them, too.
+void logins_changed() {
+    {
+        std::lock_guard guard(types_lock);
+        std::string text;
+        read_whole_file(TYPES_FILE, text);
+        const std::string before = text;
+        for (size_t i = 0; i < types.size(); ++i) {
+            const std::string user = type_users.get(int(i)), password = type_passwords.get(int(i));
+            if (user != types[i].user || password != types[i].password) {
+                types[i].user = user;
+                types[i].password = password;
+                text = change_camera_login(text, i, user, password);
+            }
+        }
+        if (text == before) {
+            return;
+        }
+        write_whole_file(TYPES_FILE, text);
+        ++types_version;
+    }
+    settings_changed();
 }
 
 void print_tables(tn_session&) {
     console_printf("IP Camera Table\r\n");
-    for (const camera_type& type : types) {
+    std::unique_lock types_guard(types_lock);
+    const std::vector<camera_type> all = types;
+    types_guard.unlock();
+    for (const camera_type& type : all) {
         console_printf("%s\r\n\tImage JPEG URL=%s\r\n\tMPEG URL=%s\r\n\tResolutions=%s,%s,%s\r\n",
                        type.name.c_str(), type.jpeg_url.c_str(), type.mpeg_url.c_str(),
                        type.resolutions[0].c_str(), type.resolutions[1].c_str(), type.resolutions[2].c_str());
@@ -401,13 +549,13 @@ void print_tables(tn_session&) {
                        : type.native == 2 ? "\tCompatible with ZQ Zarno format images\r\n"
                                           : "");
     }
-    console_printf("IP Connection Table\r\n");
-    std::lock_guard guard(cameras_lock);
+    std::string connected = "IP Connection Table\r\n";
+    std::unique_lock guard(cameras_lock);
     for (const auto& camera : cameras) {
-        if (camera) {
-            camera->print();
-        }
+        connected += camera ? camera->describe() : "";
     }
+    guard.unlock();
+    console_printf("%s", connected.c_str());
 }
 
 } // namespace
@@ -415,9 +563,13 @@ void print_tables(tn_session&) {
 void netcams_init() {
     const sv_flag shown = SV_READ_ONLY | SV_NO_STORE;
     const auto resolution = sv_within(0, 2);
+    const sv_test one_line{[](const std::string& text) { return std::ranges::none_of(text, is_control); }};
     create_sysvars<SV_IPCAM>({
         {"ip_cams", type_names, shown},
-        {"n_ipcam_types", sv_get([] { return uint32_t(types.size()); }), shown},
+        {"n_ipcam_types", type_count, shown},
+        {"ip_cam_type_user", type_users, SV_NO_STORE | SV_MAY_WAIT, one_line, logins_changed},
+        {"ip_cam_type_password", type_passwords, SV_NO_STORE | SV_NO_ECHO | SV_MAY_WAIT, one_line,
+         logins_changed},
         {"ip_cam_type", chosen_types, settings_changed},
         {"ip_cam_fps", rates, 5, sv_within(1, 30), settings_changed},
         {"ip_cam_rx", received, shown},
@@ -426,6 +578,9 @@ void netcams_init() {
         {"ipc_normal_unset_rec_res", record_resolutions.unset, 0, resolution},
         {"ipc_normal_set_rec_res", record_resolutions.set, 0, resolution},
         {"ipc_normal_over_rec_res", record_resolutions.over, 0, resolution},
+        {"ipc_normal_unset_rec_type", record_types.unset, 0, settings_changed},
+        {"ipc_normal_set_rec_type", record_types.set, 0, settings_changed},
+        {"ipc_normal_over_rec_type", record_types.over, 0, settings_changed},
         {"ipc_recode_mask", recoded, recoding_changed},
         {"number_ip_cameras", sv_get([] {
              uint32_t count = 0;
@@ -436,7 +591,7 @@ void netcams_init() {
          }),
          shown},
     });
-    create_sysvar(SV_SYSTEM, {"IP_cam_support", sv_get([] { return uint32_t(!types.empty()); }), shown});
+    create_sysvar(SV_SYSTEM, {"IP_cam_support", sv_get([] { return uint32_t(type_count > 0); }), shown});
     tn_cmd_add_exact("IPCAMS", print_tables,
                      "List the kinds of network cameras, and those that are connected");
     camera_source_hook_add(settings_changed);
@@ -449,6 +604,7 @@ void netcams_start() {
     started = true;
     guard.unlock();
     recoding_changed();
+    timerfn_add_second_hook(tick, 0);
 }
 
 std::string netcam_host(int camera) {

@@ -31,14 +31,6 @@ struct picture_start {
     pic_struct header;
 };
 
-// Whatever the other unit has put there
-void end_texts(pic_struct& header) {
-    for (const std::span<char> text : {std::span<char>(header.res_name), std::span<char>(header.title),
-                                       std::span<char>(header.alarm_text), std::span<char>(header.locale)}) {
-        text.back() = '\0';
-    }
-}
-
 } // namespace
 
 peer_link::peer_link(std::string host, stream_type type) : host(std::move(host)), type(type) {
@@ -244,10 +236,9 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
         return;
     }
     std::vector<uint32_t> cameras = cameras_of(uint32_t(start.header.cam), start.message.stream);
-    end_texts(start.header);
     for (; !cameras.empty(); cameras.pop_back()) {
         std::vector<uint8_t> own = cameras.size() > 1 ? message : std::move(message);
-        start.header.cam = int32_t(cameras.back());
+        pic_header_adopt(&start.header, int(cameras.back()));
         std::memcpy(own.data(), &start, sizeof start);
         if (!put(own, patience)) {
             imgrequest_picture_lost(start.header.cam, int(start.message.stream));

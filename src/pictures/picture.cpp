@@ -14,6 +14,7 @@
 #include <bit>
 #include <cstring>
 #include <new>
+#include <span>
 
 namespace {
 
@@ -162,6 +163,16 @@ void pic_header_fill_now(pic_struct* header, int32_t size) {
     header->detectors = unit.alm_active.get().low;
     str_ncopy(header->locale, safe_get_locale().c_str(), sizeof header->locale - 1);
     str_ncopy(header->title, safe_get_cam_title(header->cam - 1).c_str(), sizeof header->title - 1);
+}
+
+// Whatever its sender has put into the texts, they end.
+void pic_header_adopt(pic_struct* header, int camera) {
+    header->cam = camera;
+    str_ncopy(header->title, safe_get_cam_title(camera - 1).c_str(), sizeof header->title - 1);
+    for (const std::span<char> text : {std::span<char>(header->res_name), std::span<char>(header->alarm_text),
+                                       std::span<char>(header->locale)}) {
+        text.back() = '\0';
+    }
 }
 
 int vid_format_to_comp_type(uint32_t format) {

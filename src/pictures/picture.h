@@ -29,7 +29,7 @@ enum vid_format : uint32_t {
 
 enum pic_flag : uint32_t {
     PIC_FAIL_REASON = 0x7, // of a picture without data
-    PIC_NEW_TEXT = 0x8, // its header text has lines that the picture before hadn't
+    PIC_NEW_TEXT = 0x8,    // its header text has lines that the picture before hadn't
     PIC_TRAILING_TEXT = 0x10,
     PIC_RECORD_MODE = 0xE0, // a record_mode
     PIC_PRETRIGGER_BEGINS = 0x100,
@@ -126,6 +126,7 @@ void pic_header_ntoh(pic_struct* header);
 void pic_header_hton(pic_struct* header);
 void pic_header_set_time(pic_struct* header, int64_t clock); // ms since 1970 UTC
 void pic_header_fill_now(pic_struct* header, int32_t size);  // time, zone and the camera's title
+void pic_header_adopt(pic_struct* header, int camera); // of a picture from elsewhere: shown as this camera
 
 int vid_format_to_comp_type(uint32_t format); // 0 JPEG, 1 MPEG-4, 3 MPEG-4 with headers, 4 H.264, or -1
 bool vid_format_is_key(uint32_t format);      // a decoder can begin with it

@@ -356,7 +356,6 @@ constexpr start_step bring_up_steps[] = {
     {0, always, sms_init},
     {0, always, smb_srv_init},
     {0, always, webserver_sysvars_init},
-    {0, normal, netcams_init},
     {0, normal, snmp_init},
     {0, always, register_commands},
 
@@ -386,6 +385,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, local_streams_init},
     {0, normal, peer_server_init},
     {0, normal, remote_cameras_init},
+    {0, normal, netcams_init},
     {0, normal, event_text_init},
     {0, normal, presentation_init},
     {0, normal, xml_config_init},

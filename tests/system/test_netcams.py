@@ -46,6 +46,11 @@ class Camera(http.server.BaseHTTPRequestHandler):
                 return
             self.answer("image/jpeg", len(self.picture))
             self.wfile.write(self.picture)
+        elif self.path == "/unit":  # it writes lines of its own into the picture
+            lines = b"Version: 00.02\r\nNumber: 1\r\nName: Elsewhere\r\n"
+            self.answer("image/jpeg")
+            self.wfile.write(self.picture[:20] + b"\xff\xfe" + (len(lines) + 2).to_bytes(2, "big") + lines
+                             + self.picture[20:])
         elif self.path.startswith("/stream"):
             self.answer('multipart/x-mixed-replace; boundary="--edge"')
             while not self.server.ended.wait(0.1):
@@ -83,22 +88,24 @@ class NetworkCameras(unittest.TestCase):
     def test_every_kind_gives_its_pictures(self):
         with Unit() as unit:
             scan = Camera.scan
-            for camera, path in enumerate(("single", "stream", "streamlength"), 5):
+            for camera, path in enumerate(("single", "stream", "streamlength", "unit"), 5):
                 self.show(unit, camera, path)
                 with self.subTest(path):
                     self.assertTrue(becomes_true(lambda: scan in self.picture(unit, camera)))
-                    self.assertIn(f"Number: {camera}\r\n".encode(), self.picture(unit, camera))
+                    picture = self.picture(unit, camera)
+                    self.assertIn(f"Number: {camera}\r\nName: Camera {camera}\r\n".encode(), picture)
+                    self.assertNotIn(b"Elsewhere", picture)
             recorded = "/variable.cgi?variable=record_active"
-            self.assertTrue(becomes_true(lambda: int(unit.get(recorded)[2].split(b",")[0]) >> 4 & 7 == 7))
+            self.assertTrue(becomes_true(lambda: int(unit.get(recorded)[2].split(b",")[0]) >> 4 & 15 == 15))
 
             # Through an input of the unit it has every size.
-            self.show(unit, 8, "stream", "svars ipc_recode_mask 128,0")
-            small = lambda: unit.get("/display_pic.cgi?cam=8&fields=1&res=lo")[2]
+            self.show(unit, 9, "stream", "svars ipc_recode_mask 256,0")
+            small = lambda: unit.get("/display_pic.cgi?cam=9&fields=1&res=lo")[2]
             self.assertTrue(becomes_true(lambda: scan not in small() and b"Camera-fail" not in small()))
 
     def test_says_why_there_is_no_picture(self):
         with Unit() as unit:
-            reasons = {"nothing": "the camera doesn't know the address", "locked?c=2": "the log-in is refused",
+            reasons = {"nothing": "the camera doesn't know the address", "locked?c=2": "the camera refuses the log-in, or asks for one",
                        "liar": "there is no picture at this address"}
             for camera, (path, reason) in enumerate(reasons.items(), 5):
                 self.show(unit, camera, path)
@@ -116,3 +123,21 @@ class NetworkCameras(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
             self.assertIn("GET /locked?c=2 HTTP/1.0", self.server.asked)
             self.assertNotIn("secret", unit.console("IPCAMS", "DEBUG"))
+
+    def test_takes_a_log_in_at_once_and_keeps_it(self):
+        with Unit() as unit:
+            self.show(unit, 5, "locked?c=2")
+            self.assertTrue(becomes_true(lambda: "refuses the log-in" in unit.console("CAMERAS")))
+            unit.get("/settings.frm?ip_cam_type_user[0]=op&ip_cam_type_password[0]=secret")
+            self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
+            self.assertNotIn(b"secret", unit.get("/variable.cgi?variable=ip_cam_type_password")[2])
+            unit.stop()
+            unit.start()
+            self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
+
+    def test_takes_over_from_another_unit(self):
+        with Unit() as unit:
+            unit.console("svars ip_cam_url[4] 127.0.0.9", "svars cam_mode[4] 4")
+            self.assertTrue(becomes_true(lambda: "can't be reached" in unit.console("CAMERAS")))
+            self.show(unit, 5, "single")
+            self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))

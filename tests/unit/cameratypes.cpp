@@ -31,4 +31,26 @@ TEST(CameraTypes, MakeTheAddressesOfPictures) {
     EXPECT_EQ(expand_camera_url("a<ip", types[0], gate), "a"); // never ends
 }
 
+TEST(CameraTypes, TakeAnotherLogInAndKeepTheRestOfTheirFile) {
+    const std::string file =
+        "# ours\n[]\nuser=none\n[Gate]\n#user=a comment\nusers=old\nimage_url=<ip>/a\npass=old\n"
+        "[Yard]\nuser=yard\npass=yard\n";
+    const std::string changed = change_camera_login(file, 0, "op", "a=b#c");
+    EXPECT_EQ(changed,
+              "# ours\n[]\nuser=none\n[Gate]\nuser=op\npass=a=b#c\n#user=a comment\nimage_url=<ip>/a\n"
+              "[Yard]\nuser=yard\npass=yard\n");
+    const std::vector<camera_type> types = read_camera_types(change_camera_login(changed, 1, "", ""));
+    ASSERT_EQ(types.size(), 2u);
+    EXPECT_EQ(types[0].user + types[0].password + types[0].jpeg_url, "opa=b#c<ip>/a");
+    EXPECT_EQ(types[1].user + types[1].password, "");
+}
+
+TEST(CameraTypes, FindTheHostInWhatPeopleWrite) {
+    for (const char* address : {"10.0.0.7:81", "10.0.0.7:81/a.jpg?from=http://b/", "http://10.0.0.7:81/a"}) {
+        EXPECT_EQ(address_host(address), "10.0.0.7:81") << address;
+    }
+    EXPECT_EQ(address_scheme("rtsp://10.0.0.7/a"), "rtsp");
+    EXPECT_EQ(address_scheme("10.0.0.7/a?from=http://b/"), "");
+}
+
 } // namespace

@@ -7,17 +7,20 @@ const UNUSED = "0", OWN = "2", NETWORK = "3", OTHER_UNIT = "4"; // cam_mode
 const SOURCES = { [UNUSED]: "Not used", [OWN]: "An input of this unit", [NETWORK]: "A camera on the network",
     [OTHER_UNIT]: "A camera of another unit" };
 const NAMES = ["c_title", "cam_mode", "live_cam", "ip_cam_url", "ip_cam_port", "ip_cam_number", "ip_cam_type",
-    "ip_cam_fps", "ip_cams", "ipc_recode_mask", "sync_level"]; // the last has a value for each input
+    "ip_cam_fps", "ip_cams", "ip_cam_type_user", "ipc_recode_mask", "sync_level"]; // the last has a value for each input
 
-// Where its pictures come from decides what else there is to say. "[]" stands for the camera.
+// Where its pictures come from decides what else there is to say. "[]" stands for the camera, "{}" for its kind.
 const FIELDS = {
     [NETWORK]: [
         { variable: "ip_cam_url[]", name: "Address of its pictures", placeholder: "10.0.0.7/snap.jpg",
-            sentence: "As its manual gives it for a single picture (JPEG) or a stream of them (MJPEG)." },
+            sentence: "As its manual gives it for a single picture (JPEG) or a stream of them (MJPEG).",
+            refuses: value => /^(\w+:\/\/)?[^/]*@/.test(value) && "Name and password have their own fields below." },
         { variable: "ip_cam_port[]", name: "Port", least: 0, most: 65535, sentence: "0: the usual one, 80." },
         { variable: "ip_cam_fps[]", name: "Pictures a second", least: 1, most: 30 },
         { variable: "ip_cam_type[]", name: "Kind", kinds: true,
-            sentence: "Kinds and their log-ins stand in the file ETC/IP_CAMS.INI of the unit." },
+            sentence: "All cameras of a kind have the same log-in. The file ETC/IP_CAMS.INI of the unit can name more kinds." },
+        { variable: "ip_cam_type_user{}", name: "Log in as", sentence: "Only if the camera asks for a name and a password." },
+        { variable: "ip_cam_type_password{}", name: "Password", secret: true },
         { recodes: true, name: "All sizes, video and motion",
             sentence: "As for the unit's own inputs. Takes more of the unit than passing its pictures on." },
     ],
@@ -29,22 +32,37 @@ const FIELDS = {
 
 const bit = camera => 2 ** ((camera - 1) & 31);
 
+// The mask as it is now: another page may have changed it.
+async function recode(camera, on, outcome) {
+    const [low, high] = (await variables(["ipc_recode_mask"])).get("ipc_recode_mask").map(Number);
+    return saveAndTell("ipc_recode_mask", `${(on ? low | bit(camera) : low & ~bit(camera)) >>> 0},${high}`, outcome);
+}
+
+function refuse(reason, outcome) {
+    outcome.className = "bad";
+    outcome.textContent = reason;
+}
+
+// Its input, and what a change of it does
 function control(field, camera, values) {
-    const at = camera - 1;
     if (field.recodes) {
-        const mask = values.get("ipc_recode_mask").map(Number);
-        const input = element("input", { type: "checkbox", checked: Boolean(mask[0] >>> at & 1) });
-        return [input, outcome => saveAndTell("ipc_recode_mask",
-            `${(mask[0] = (input.checked ? mask[0] | bit(camera) : mask[0] & ~bit(camera)) >>> 0)},${mask[1]}`, outcome)];
+        const checked = Boolean(values.get("ipc_recode_mask")[0] >>> (camera - 1) & 1);
+        const input = element("input", { type: "checkbox", checked });
+        return [input, outcome => recode(camera, input.checked, outcome)];
     }
-    const name = field.variable.replace("[]", "");
-    const value = values.get(name)[at];
+    const kinds = values.get("ip_cams").filter(Boolean);
+    const at = field.variable.endsWith("{}") ? Math.max(kinds.indexOf(values.get("ip_cam_type")[camera - 1]), 0) : camera - 1;
+    const name = field.variable.slice(0, -2);
     const input = field.kinds
-        ? element("select", {}, ...values.get("ip_cams").filter(Boolean).map(kind => new Option(kind.replaceAll("_", " "), kind)))
-        : element("input", field.most ? { type: "number", min: field.least, max: field.most } :
-            { placeholder: field.placeholder, autocapitalize: "off", spellcheck: false });
-    input.value = value || input.options?.[0]?.value || "";
-    return [input, outcome => saveAndTell(`${name}[${at}]`, input.value.trim(), outcome)];
+        ? element("select", {}, ...kinds.map(kind => new Option(kind.replaceAll("_", " "), kind)))
+        : element("input", field.most ? { type: "number", min: field.least, max: field.most }
+            : field.secret ? { type: "password", autocomplete: "new-password" }
+            : { placeholder: field.placeholder ?? "", autocapitalize: "off", autocomplete: "off", spellcheck: false });
+    input.value = values.get(name)?.[at] || input.options?.[0]?.value || "";
+    return [input, outcome => {
+        const refusal = field.refuses?.(input.value);
+        return refusal ? refuse(refusal, outcome) : saveAndTell(`${name}[${at}]`, input.value.trim(), outcome);
+    }];
 }
 
 function row(field, input, change) {
@@ -61,7 +79,7 @@ class Source {
         this.canvas.style.cssText = "width: 100%; max-width: 30rem";
         this.fault = element("p", { className: "bad" });
         this.picker = element("select", { ariaLabel: "Camera" });
-        this.picker.addEventListener("change", () => this.show());
+        this.picker.addEventListener("change", () => this.load(this.picker.value));
         this.box = element("div", { className: "card settings" },
             line({ name: "Camera" }, element("span", { className: "value" }, this.picker)),
             element("div", { style: "text-align: center" }, this.canvas, this.fault), this.list);
@@ -76,7 +94,10 @@ class Source {
         const titles = this.values.get("c_title");
         this.picker.replaceChildren(...used.map(camera => new Option(`${camera}: ${titles[camera - 1]}`, camera)),
             ...free ? [new Option("Add a camera", free)] : []);
-        this.picker.value = chosen ?? new URLSearchParams(location.search).get("camera") ?? used[0] ?? free;
+        this.picker.value = chosen ?? new URLSearchParams(location.search).get("camera");
+        if (!this.picker.value) {
+            this.picker.value = used[0] ?? free;
+        }
         this.show();
     }
 
@@ -96,13 +117,20 @@ class Source {
         const title = element("input", { value: this.values.get("c_title")[camera - 1], maxLength: 30 });
         this.list.replaceChildren(
             row({ name: "Name", sentence: "Stands below its picture and in recordings." }, title,
-                outcome => saveAndTell(`c_title[${camera - 1}]`, title.value.trim(), outcome)),
+                async outcome => {
+                    if (await saveAndTell(`c_title[${camera - 1}]`, title.value.trim(), outcome) && live) {
+                        this.picker.selectedOptions[0].textContent = `${camera}: ${title.value.trim()}`;
+                    }
+                }),
             row({ name: "Where its pictures come from" }, source, async outcome => {
                 if (await saveAndTell(`cam_mode[${camera - 1}]`, source.value, outcome)) {
                     this.load(camera);
                 }
             }),
-            ...(FIELDS[mode] ?? []).map(field => row(field, ...control(field, camera, this.values))));
+            ...(FIELDS[mode] ?? []).map(field => {
+                const [input, change] = control(field, camera, this.values);
+                return row(field, input, async outcome => await change(outcome) && field.kinds && this.load(camera));
+            }));
     }
 
     async follow(connection) {

@@ -21,6 +21,7 @@ namespace {
 
 constexpr auto RETRY = std::chrono::seconds(1);
 constexpr auto SIGNAL_LOST = std::chrono::milliseconds(1500); // since the last frame
+constexpr auto FED_SIGNAL_LOST = std::chrono::seconds(5);     // some cameras take a while for each
 
 constexpr const char* FED = "fed"; // by camera_feed()
 
@@ -64,7 +65,7 @@ class input : public source_host {
     camera_status get_status() {
         std::lock_guard guard(lock);
         camera_status now = status;
-        now.signal = source_clock::now() < last_frame + SIGNAL_LOST;
+        now.signal = source_clock::now() - last_frame < (source_name == FED ? FED_SIGNAL_LOST : SIGNAL_LOST);
         if (!now.signal) {
             now.fault = source_name == "none" ? "nothing is connected" : fault.empty() ? "no signal" : fault;
         }

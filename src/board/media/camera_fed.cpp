@@ -8,8 +8,9 @@
 namespace {
 
 constexpr auto LOOK = std::chrono::milliseconds(10);
+constexpr const char* UNREADABLE = "its pictures can't be read";
 
-}
+} // namespace
 
 void fed_pictures::put(std::span<const uint8_t> jpeg, int rate) {
     std::lock_guard guard(lock);
@@ -34,15 +35,21 @@ class fed_source : public camera_source {
         frame = {};
         while (host.wait_until(source_clock::now() + LOOK)) {
             std::lock_guard guard(pictures.lock);
-            host.set_fault(pictures.fault);
+            if (!pictures.fault.empty()) {
+                host.set_fault(pictures.fault);
+            }
             if (pictures.number == taken) {
                 continue;
             }
             taken = pictures.number;
-            if (host.wanted()) {
-                frame = decode();
+            if (!host.wanted()) {
+                return true;
             }
-            return true;
+            frame = decode();
+            if (frame.data) {
+                return true;
+            }
+            host.set_fault(UNREADABLE);
         }
         return false;
     }
