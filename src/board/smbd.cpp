@@ -55,6 +55,8 @@ unix extensions = no
 nt acl support = no
 ea support = no
 store dos attributes = no
+map archive = yes
+map readonly = yes
 oplocks = no
 smb2 leases = no
 kernel change notify = no
@@ -147,7 +149,7 @@ bool smbd_takes_name(const std::string& name) {
 
 bool smbd_prepare(const smbd_plan& plan, std::string& problem) {
     if (!host_exists(SERVER)) {
-        problem = std::string(SERVER) + " is missing; the package samba brings it";
+        problem = "the package samba is not installed";
         return false;
     }
     std::error_code ignored; // what an earlier start left speaks of processes that are gone

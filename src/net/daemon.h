@@ -51,8 +51,8 @@ struct daemon_row {
     bool persistent = false;
 };
 
-// What serves "debug", "telnet", "ftp", "sshd", "www", "https", "smb", "netbios", "notify_srv", "rtsp", "unit_commands" or
-// "unit_pictures". Without it the service isn't started.
+// What serves "debug", "telnet", "ftp", "sshd", "www", "https", "smb", "netbios", "notify_srv", "rtsp",
+// "unit_commands" or "unit_pictures". Without it the service isn't started.
 void daemon_serve(const char* name, daemon_entry entry);
 
 void daemon_sysvars_init();             // before the settings are read

@@ -9,8 +9,9 @@
 #include "fs/paths.h"
 
 #include <algorithm>
+#include <map>
+#include <memory>
 #include <mutex>
-#include <set>
 #include <utility>
 
 namespace {
@@ -70,102 +71,117 @@ int status_of(const std::string& path, sys::file_status& status) {
     return error ? error : status.mode & (sys::mode_directory | sys::mode_regular) ? 0 : int(sys::enoent);
 }
 
-// An open file. The volume keeps others from it, so it is closed as soon as the client has closed it, though
-// the host tells the end of a file only later; should more be asked, it is opened again.
-class drive_file : public view_file {
+// A file that is open here, the same one for all clients: a volume lets only one write at a time, and neither
+// removes nor renames what is open. So it is closed as soon as one client closes it, though the host tells
+// the end of a file only later, and opens again when more is asked.
+class shared_file {
   public:
-    drive_file(std::string path, uint32_t flags, bool readable)
-        : path(std::move(path)), again(flags & (sys::open_read | sys::open_write)), readable(readable) {
-        std::lock_guard guard(all_lock);
-        all.insert(this);
-    }
-    ~drive_file() override {
-        std::lock_guard guard(all_lock);
-        all.erase(this);
-        sys::close(file);
-    }
+    explicit shared_file(std::string path) : path(std::move(path)) {}
+    ~shared_file() { close_now(); }
 
     int open(uint32_t flags) {
         std::lock_guard guard(lock);
-        file = sys::open(path.c_str(), flags, sys::mode_all_permissions);
-        return file < 0 ? sys::failure() : 0;
+        close_now();
+        const uint32_t wanted = access | (flags & (sys::open_read | sys::open_write));
+        file = sys::open(path.c_str(), flags | wanted, sys::mode_all_permissions);
+        if (file < 0) {
+            return sys::failure();
+        }
+        access = wanted;
+        return 0;
+    }
+    int close() {
+        std::lock_guard guard(lock);
+        return close_now();
     }
 
-    int64_t read(int64_t position, void* buffer, size_t size) override {
-        return readable ? transfer(position, buffer, size, sys::read) : -sys::eacces;
-    }
-    int64_t write(int64_t position, const void* data, size_t size) override {
-        return transfer(position, data, size, sys::write);
-    }
-    int resize(int64_t size) override {
+    // A call on the open file
+    template <class CALL> int64_t use(CALL call) {
         std::lock_guard guard(lock);
-        return is_open() ? result_of(sys::ftruncate(file, size)) : sys::failure();
-    }
-    int sync() override {
-        std::lock_guard guard(lock);
-        return file < 0 ? 0 : result_of(sys::fsync(file));
-    }
-    int settle() override {
-        std::lock_guard guard(lock);
-        return file < 0 ? 0 : result_of(sys::close(std::exchange(file, -1)));
+        if (file < 0) {
+            file = sys::open(path.c_str(), access);
+        }
+        const int64_t result = file < 0 ? -1 : call(file);
+        return result < 0 ? -sys::failure() : result;
     }
 
-    // Lets others remove or rename it, which the file server does before it closes.
-    static void let_go(const std::string& path) {
-        std::lock_guard guard(all_lock);
-        for (drive_file* one : all) {
-            if (equal_without_case(one->path, path)) {
-                one->settle();
-            }
-        }
+    int unlink() {
+        std::lock_guard guard(lock);
+        close_now();
+        return result_of(sys::unlink(path.c_str()));
     }
-    static void renamed(const std::string& from, const std::string& to) {
-        std::lock_guard guard(all_lock);
-        for (drive_file* one : all) {
-            std::lock_guard file_guard(one->lock);
-            if (equal_without_case(one->path, from)) {
-                one->path = to;
-            }
-        }
+    int rename(const std::string& to) {
+        std::lock_guard guard(lock);
+        close_now();
+        const int error = result_of(sys::rename(path.c_str(), to.c_str()));
+        path = error ? path : to;
+        return error;
     }
 
   private:
-    bool is_open() {
-        if (file < 0) {
-            file = sys::open(path.c_str(), again);
-        }
-        return file >= 0;
-    }
-
-    template <class BUFFER>
-    int64_t transfer(int64_t position, BUFFER* buffer, size_t size, ssize_t (*call)(int, BUFFER*, size_t)) {
-        std::lock_guard guard(lock);
-        if (!is_open() || sys::lseek(file, position, SEEK_SET) < 0) {
-            return -sys::failure();
-        }
-        const ssize_t done = call(file, buffer, size);
-        return done < 0 ? -sys::failure() : done;
-    }
-
-    static inline std::mutex all_lock; // taken before that of a file
-    static inline std::set<drive_file*> all;
+    int close_now() { return file < 0 ? 0 : result_of(sys::close(std::exchange(file, -1))); }
 
     std::mutex lock;
     std::string path;
-    const uint32_t again;
-    const bool readable;
+    uint32_t access = 0; // what any client has asked for
     int file = -1;
 };
 
-// 0 also when it succeeds only after the file server's own open files are closed
-template <class CALL> int without_own_files(std::initializer_list<std::string> paths, CALL call) {
-    int error = result_of(call());
-    if (error == sys::einuse || error == sys::ebusy) {
-        std::ranges::for_each(paths, drive_file::let_go);
-        error = result_of(call());
+std::mutex files_lock;
+std::map<std::string, std::weak_ptr<shared_file>, less_without_case> files;
+
+std::shared_ptr<shared_file> file_at(const std::string& path) {
+    std::lock_guard guard(files_lock);
+    std::erase_if(files, [](const auto& entry) { return entry.second.expired(); });
+    std::shared_ptr<shared_file> file = files[path].lock();
+    if (!file) {
+        file = std::make_shared<shared_file>(path);
+        files[path] = file;
+    }
+    return file;
+}
+
+int rename_file(const std::string& from, const std::string& to) {
+    const std::shared_ptr<shared_file> file = file_at(from);
+    const int error = file->rename(to);
+    if (!error) {
+        std::lock_guard guard(files_lock);
+        files.erase(from);
+        files[to] = file;
     }
     return error;
 }
+
+class drive_file : public view_file { // of one client
+  public:
+    drive_file(std::shared_ptr<shared_file> file, bool readable)
+        : file(std::move(file)), readable(readable) {}
+
+    int64_t read(int64_t position, void* buffer, size_t size) override {
+        if (!readable) {
+            return -sys::eacces;
+        }
+        return file->use([&](int open) {
+            return sys::lseek(open, position, SEEK_SET) < 0 ? -1 : sys::read(open, buffer, size);
+        });
+    }
+    int64_t write(int64_t position, const void* data, size_t size) override {
+        return file->use([&](int open) {
+            return sys::lseek(open, position, SEEK_SET) < 0 ? -1 : sys::write(open, data, size);
+        });
+    }
+    int resize(int64_t size) override {
+        return int(-file->use([&](int open) { return sys::ftruncate(open, size); }));
+    }
+    int sync() override {
+        return int(-file->use([](int open) { return sys::fsync(open); }));
+    }
+    int settle() override { return file->close(); }
+
+  private:
+    const std::shared_ptr<shared_file> file;
+    const bool readable;
+};
 
 bool is_dos_name(std::string_view path) {
     const std::string_view name = path.substr(path.rfind('/') + 1);
@@ -239,10 +255,10 @@ int open_place(const std::string& asked, uint32_t flags, std::unique_ptr<view_fi
     if (missing && !(flags & sys::open_create && fs_get_total_size(at.path.c_str()) > 0)) {
         return missing;
     }
-    auto opened = std::make_unique<drive_file>(at.path, flags, readable);
+    std::shared_ptr<shared_file> opened = file_at(at.path);
     const int error = opened->open(flags);
     if (!error) {
-        file = std::move(opened);
+        file = std::make_unique<drive_file>(std::move(opened), readable);
     }
     return error;
 }
@@ -250,7 +266,7 @@ int open_place(const std::string& asked, uint32_t flags, std::unique_ptr<view_fi
 int remove_file(const std::string& asked) {
     place at;
     const int error = find_writable(asked, at);
-    return error ? error : without_own_files({at.path}, [&] { return sys::unlink(at.path.c_str()); });
+    return error ? error : file_at(at.path)->unlink();
 }
 
 int make_folder(const std::string& asked) {
@@ -276,17 +292,10 @@ int rename_entry(const std::string& asked_from, const std::string& asked_to, boo
     if (from.share != to.share || leads_to_secrets(from.path)) {
         return sys::eacces;
     }
-    const auto move = [&] {
-        return without_own_files({from.path},
-                                 [&] { return sys::rename(from.path.c_str(), to.path.c_str()); });
-    };
-    int error = move();
+    int error = rename_file(from.path, to.path);
     if (error == sys::eexist && replace) {
-        error = without_own_files({to.path}, [&] { return sys::unlink(to.path.c_str()); });
-        error = error ? error : move();
-    }
-    if (!error) {
-        drive_file::renamed(from.path, to.path);
+        error = file_at(to.path)->unlink();
+        error = error ? error : rename_file(from.path, to.path);
     }
     return error;
 }
