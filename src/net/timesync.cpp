@@ -61,7 +61,7 @@ void setting_changed() {
 void timesync_sysvars_register() {
     synchroniser.start("SNTP_TS", synchronise_if_wanted);
     create_sysvars<SV_NETWORK>({
-        {"sntp_interval_secs", interval_seconds, 0, sv_within(0, INT32_MAX), setting_changed},
+        {"sntp_interval_secs", interval_seconds, 3600, sv_within(0, INT32_MAX), setting_changed},
         {"sntp_server", server_name, setting_changed},
     });
 }

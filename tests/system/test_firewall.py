@@ -7,7 +7,7 @@ import unittest
 from unit import PATIENCE, Unit, becomes_true
 
 
-OPEN = "firewall_open_ip[0] 127.0.0.3/32"
+OPEN = "firewall_open_ip[0] 127.0.0.11/29"
 
 
 class Firewall(unittest.TestCase):
@@ -27,9 +27,9 @@ class Firewall(unittest.TestCase):
             self.assertTrue(self.reaches(unit, "127.0.0.2"))
             unit.console(f"svars {OPEN}")
             self.assertFalse(self.reaches(unit, "127.0.0.2"))
-            self.assertTrue(self.reaches(unit, "127.0.0.3"))
+            self.assertTrue(self.reaches(unit, "127.0.0.14"))
             report = unit.console("FIREWALL", "FIREWALL LOG")
-            self.assertIn("127.0.0.3 / 255.255.255.255", report)
+            self.assertIn("127.0.0.8 / 255.255.255.248", report)
             self.assertIn("UTC: rejecting IP address 127.0.0.2", report)
 
             unit.stop()
@@ -41,6 +41,7 @@ class Firewall(unittest.TestCase):
             unit.stop()
             unit.start()
             self.assertFalse(self.reaches(unit, "127.0.0.2"))
+            self.assertTrue(self.reaches(unit, "127.0.0.14"))
 
     def test_passive_ftp_opens_a_port_for_a_moment(self):
         with Unit() as unit, ftplib.FTP(timeout=PATIENCE, source_address=("127.0.0.2", 0)) as client:

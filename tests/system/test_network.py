@@ -1,5 +1,6 @@
 """The unit in a network of its own, with that network's real services; and beside others in the host's."""
 
+import socket
 import subprocess
 import unittest
 
@@ -8,6 +9,16 @@ from unit import Unit, becomes_true, enter_own_network, put
 
 def ip(*words):
     subprocess.run(["ip", *words], check=True)
+
+
+def answers_ping(address):
+    with socket.socket(socket.AF_INET, socket.SOCK_RAW, socket.IPPROTO_ICMP) as echo:
+        echo.settimeout(1)
+        echo.sendto(b"\x08\0\xf7\xff\0\0\0\0", (address, 0))
+        try:
+            return echo.recv(100)[20] == 0
+        except TimeoutError:
+            return False
 
 
 class NameAndAddressServer:
@@ -68,6 +79,10 @@ class OwnNetwork(unittest.TestCase):
                              "00:11:22:33:44:55 UHSL", "192.168.5.0     10.7.0.9"):
                     self.assertIn(text, answer)
 
+                self.assertTrue(becomes_true(lambda: answers_ping("10.7.0.2")))
+                self.unit.console("svars firewall_ping_response 0", "svars firewall_save_settings 1")
+                self.assertTrue(becomes_true(lambda: self.variable("firewall_save_settings") == "0"))
+
                 # Like a power-on, a restart of the firmware begins with nothing but what is stored.
                 self.unit.console("reset")
                 self.unit.wait_line("The unit is at http://10.7.0.2/", 2)
@@ -75,6 +90,7 @@ class OwnNetwork(unittest.TestCase):
                 answer = self.unit.console("IPROUTE SHOW", "ARP SHOW")
                 self.assertIn("0.0.0.0         10.7.0.1", answer)
                 self.assertNotIn("10.7.0.9", answer)
+                self.assertFalse(answers_ping("10.7.0.2"))
 
 
 class TablesOfPeople(unittest.TestCase):

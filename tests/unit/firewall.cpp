@@ -61,6 +61,7 @@ TEST_F(Firewall, OpensPortsOfServicesForAWhile) {
     set("firewall_tcp_max[1]", "443");
     EXPECT_TRUE(permits("10.0.0.1", 1) && permits("10.0.0.1", 443) && permits("127.0.0.1", 2000));
     EXPECT_FALSE(permits("10.0.0.1", 101) || permits("10.0.0.1", 2000));
+    EXPECT_TRUE(firewall_permits(*ip4_address("10.0.0.1"), 2000, true)) << "UDP has rules of its own";
     EXPECT_EQ(firewall_open_port(443), -1);
     for (uint16_t port = 2000; port < 2064; ++port) {
         EXPECT_EQ(firewall_open_port(port), port - 2000);
