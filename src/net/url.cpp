@@ -55,7 +55,7 @@ class url_connection {
     std::atomic<int> socket = -1;
     std::atomic<int> timeout_ms = TIMEOUT_MS; // of one receive; below 0: none
     std::atomic<bool> aborted = false;
-    std::atomic<int> status = 0; // of the server's last answer
+    std::atomic<int> status = 0;                             // of the server's last answer
     steady::time_point deadline = steady::time_point::max(); // of several receives together
 
   private:

@@ -30,7 +30,6 @@
 #include <vector>
 
 using namespace std::chrono_literals;
-using namespace std::string_literals;
 
 namespace {
 
@@ -244,9 +243,15 @@ void interfaces_changed(const std::string&) {
     }
 }
 
+// Others choose their names, and a terminal obeys control characters.
+std::string harmless(std::string text) {
+    std::ranges::replace_if(text, is_control, '?');
+    return text;
+}
+
 void print_service(const mdns_service& service) {
     console_printf("%s name = '%s', type = '%s', domain = '%s'\r\n", service.added ? "Found" : "Lost ",
-                   service.name.c_str(), service.type.c_str(), service.domain.c_str());
+                   harmless(service.name).c_str(), service.type.c_str(), service.domain.c_str());
 }
 
 // What is found comes on another thread, which has no console.
@@ -288,7 +293,9 @@ std::string describe_state() {
     }
     text += "-- mDNS resource records --\r\n";
     avahi_server_dump(
-        server, [](const char* line, void* to) { *static_cast<std::string*>(to) += line + "\r\n"s; }, &text);
+        server,
+        [](const char* line, void* to) { static_cast<std::string*>(to)->append(line).append("\r\n"); },
+        &text);
     return text;
 }
 
