@@ -19,6 +19,7 @@
 #include <avahi-common/error.h>
 #include <avahi-common/malloc.h>
 #include <avahi-common/simple-watch.h>
+#include <avahi-common/strlst.h>
 #include <avahi-core/core.h>
 #include <avahi-core/log.h>
 #include <avahi-core/lookup.h>
@@ -198,6 +199,7 @@ void start_server() {
     avahi_server_config_init(&config);
     config.host_name = avahi_strdup(network_name.c_str());
     config.use_ipv6 = 0;
+    config.deny_interfaces = avahi_string_list_new("lo", nullptr); // all would be found twice
     config.publish_addresses = 0; // with them it would fight for the host's name with the host's own service
     config.publish_hinfo = 0;
     config.publish_workstation = 0;

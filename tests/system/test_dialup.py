@@ -126,6 +126,16 @@ class Dialling(unittest.TestCase):
                 self.assertNotIn("Connected", answers[0])
             self.assertNotIn("10.0.0.13", console(called, "iproute show"))
 
+            # Who is done with a line leaves it to the others.
+            exchange.wait_until_ready()
+            exchange.dialled.clear()
+            threading.Thread(target=console, args=(caller, "type /tool/telnet/10.0.0.2/van7/23"), daemon=True).start()
+            self.assertTrue(becomes_true(lambda: exchange.dialled))
+            console(caller, "type /tool/telnet/10.0.0.2/van7/9")  # nobody listens
+            self.assertIn("received 1 OK", console(caller, "ping 10.0.0.2 1"))
+            console(caller, "hangup van7")
+            self.assertTrue(becomes_true(lambda: not exchange.connected))
+
 
 if __name__ == "__main__":
     unittest.main()

@@ -10,6 +10,7 @@ from unit import Unit, becomes_true, enter_own_network
 
 GROUP = ("224.0.0.251", 5353)
 POINTER, SERVICE = 12, 33
+WEB_SERVERS = [b"_http", b"_tcp", b"local"]
 NAME = b"Cam7: Zarno Web Server"
 
 
@@ -34,13 +35,13 @@ def ask(labels, kind):
 
 def found():
     """The web servers' names."""
-    answer = ask([b"_http", b"_tcp", b"local"], POINTER)
+    answer = ask(WEB_SERVERS, POINTER)
     return {answer[place.end():place.end() + answer[place.start()]]
             for place in re.finditer(rb"[\x16-\x19](?=Cam7)", answer)}
 
 
 def port_of(name):
-    answer = ask([name, b"_http", b"_tcp", b"local"], SERVICE)
+    answer = ask([name, *WEB_SERVERS], SERVICE)
     place = re.search(rb"\0\x21[\0\x80]\x01.{6}\0\0\0\0(..)", answer, re.DOTALL)
     return place and struct.unpack(">H", place[1])[0]
 
@@ -65,10 +66,15 @@ class Discovery(unittest.TestCase):
                 self.assertEqual(ports, {80, beside.port(80)})
 
                 # The firewall holds for this, too.
-                beside.console("svars firewall_udp_min[0] 161", "svars firewall_udp_max[0] 161")
+                alone.console("svars firewall_udp_min[0] 161", "svars firewall_udp_max[0] 161")
                 self.assertTrue(becomes_true(lambda: len(found()) == 1), found())
-                beside.console("svars firewall_udp_min[0] 0", "svars firewall_udp_max[0] 0")
+                subprocess.run(["nsenter", "-t", str(alone.process.pid), "-n",
+                                "ip", "addr", "add", "10.6.0.9/24", "dev", "eth0"], check=True)
+                alone.console("svars firewall_udp_min[0] 0", "svars firewall_udp_max[0] 0")
                 self.assertTrue(becomes_true(lambda: len(found()) == 2), found())
+                answer = ask(WEB_SERVERS, POINTER)
+                self.assertIn(socket.inet_aton("10.6.0.9"), answer)
+                self.assertNotIn(socket.inet_aton(alone.address), answer)  # no longer the best one
 
     def join(self, unit):
         """Plugs the unit's cable in, and waits for the address that it gives itself."""

@@ -22,11 +22,11 @@ def answers_ping(address):
 
 
 class NameAndAddressServer:
-    def __init__(self, address, lease):
+    def __init__(self, address, lease, domain="shop.lan"):
         ip("addr", "replace", f"{address}/24", "dev", "unit0")
         self.process = subprocess.Popen(
             ["/usr/sbin/dnsmasq", "--keep-in-foreground", "--conf-file=/dev/null", "--user=", "--pid-file=",
-             "--no-resolv", "--no-hosts", "--interface=unit0", "--bind-interfaces", "--domain=shop.lan",
+             "--no-resolv", "--no-hosts", "--interface=unit0", "--bind-interfaces", f"--domain={domain}",
              "--no-ping", "--dhcp-authoritative", "--dhcp-leasefile=/dev/null",
              f"--dhcp-range={lease},{lease},2m", f"--address=/till.shop.lan/{address}"])
 
@@ -46,6 +46,12 @@ class OwnNetwork(unittest.TestCase):
     def variable(self, name):
         return self.unit.get(f"/variable.cgi?variable={name}")[2].decode()
 
+    @staticmethod
+    def plug_in_again():
+        ip("link", "set", "unit0", "down")
+        ip("addr", "flush", "dev", "unit0")
+        ip("link", "set", "unit0", "up")
+
     def test_addresses_are_given_changed_and_stored(self):
         with Unit("--own-network", "unit0") as self.unit:
             with NameAndAddressServer("10.9.0.1", "10.9.0.20"):
@@ -55,10 +61,13 @@ class OwnNetwork(unittest.TestCase):
                 self.assertEqual(self.variable("dhcp_gateway_str"), "10.9.0.1")
                 self.assertIn("server 10.9.0.1", self.unit.console("PING till 1"))
 
+            # The network tells something else with the same address.
+            self.plug_in_again()
+            with NameAndAddressServer("10.9.0.1", "10.9.0.20", "office.lan"):
+                self.assertTrue(becomes_true(lambda: self.variable("dhcp_dns").endswith(".office.lan")))
+
             # The cable is plugged into another network.
-            ip("link", "set", "unit0", "down")
-            ip("addr", "flush", "dev", "unit0")
-            ip("link", "set", "unit0", "up")
+            self.plug_in_again()
             with NameAndAddressServer("10.8.0.1", "10.8.0.30"):
                 self.unit.wait_line("The unit is at http://10.8.0.30/")
                 self.unit.address = "10.8.0.30"

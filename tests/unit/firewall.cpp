@@ -1,12 +1,17 @@
 #include "net/firewall.h"
 
 #include "base/ip4.h"
+#include "board/sockets.h"
 #include "hub/command.h"
 #include "hub/sysvar.h"
+#include "net/socket.h"
 #include "os/os.h"
 #include "storetest.h"
 
+#include <atomic>
+#include <chrono>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace {
 
@@ -75,6 +80,24 @@ TEST_F(Firewall, OpensPortsOfServicesForAWhile) {
     for (uint16_t port = 2000; port < 2065; ++port) {
         firewall_close_port(port);
     }
+}
+
+TEST_F(Firewall, RefusedPeersDontProlongTheWaitForOthers) {
+    set("firewall_open_ip[0]", "10.0.0.5");
+    const int listener = host_socket_listen({0x7F000001, 0}, 5);
+    ip_endpoint own, peer;
+    host_socket_local(listener, own);
+    std::atomic<bool> done = false;
+    std::thread knocks([&] {
+        while (!done) {
+            host_socket_close(host_socket_connect(own, 1000, 0x7F000002));
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    });
+    EXPECT_EQ(socket_accept(listener, peer, 200), -1);
+    done = true;
+    knocks.join();
+    host_socket_close(listener);
 }
 
 } // namespace
