@@ -18,6 +18,7 @@ constexpr const char* NAMER = "/usr/sbin/nmbd";
 constexpr const char* LISTER = "/usr/libexec/samba/samba-dcerpcd";
 constexpr const char* OWNER = "the-unit-itself";
 constexpr int FIRST_ACCOUNT = 1000;
+constexpr size_t LONGEST_FOLDER = 75; // its sockets lie below, and their paths have at most 107 letters
 
 std::string folder() {
     return options.data + "/smb";
@@ -106,7 +107,14 @@ bool password_mark(const std::string& password, std::string& mark) {
     }();
     std::string text;
     const auto add = [&](uint32_t unit) { text += {char(unit), char(unit >> 8)}; };
-    for (const char32_t c : utf8_to_codepoints(password)) {
+    for (std::string_view rest = password; !rest.empty();) {
+        uint32_t c;
+        int used = utf8_to_codepoint(rest, &c);
+        if (used == 0) { // a file in Latin-1
+            c = uint8_t(rest[0]);
+            used = 1;
+        }
+        rest.remove_prefix(size_t(used));
         if (c >= 0x10000) {
             add(0xD800 + ((c - 0x10000) >> 10));
         }
@@ -150,6 +158,10 @@ bool smbd_takes_name(const std::string& name) {
 bool smbd_prepare(const smbd_plan& plan, std::string& problem) {
     if (!host_exists(SERVER)) {
         problem = "the package samba is not installed";
+        return false;
+    }
+    if (options.data.size() > LONGEST_FOLDER) {
+        problem = "the path of the data folder is too long for them";
         return false;
     }
     std::error_code ignored; // what an earlier start left speaks of processes that are gone

@@ -32,7 +32,7 @@ constexpr const char* INI = "/appdrive/etc/smbconf.ini";
 constexpr const char* COMMENT = "Zarno Connected";
 constexpr size_t LONGEST_NAME = 15;
 constexpr int MOST_CLIENTS = 50; // each costs a process
-constexpr int VIEW_THREADS = 4;
+constexpr int VIEW_THREADS = 8;
 constexpr uint16_t NAME_PORT = 137;
 constexpr auto LOOK_INTERVAL = 5s;
 

@@ -35,10 +35,10 @@ class DrivesTest(unittest.TestCase):
     def setUp(self):
         self.folder = self.enterContext(tempfile.TemporaryDirectory())
 
-    def serve(self, settings, *options):
+    def serve(self, settings, *options, encoding="utf-8"):
         self.unit = self.enterContext(Unit(*options))
         self.unit.stop()
-        put(self.unit, {"etc/smbconf.ini": settings.encode()})
+        put(self.unit, {"etc/smbconf.ini": settings.encode(encoding)})
         self.unit.start()
         if "There are no network drives" in self.unit.output():
             self.skipTest(self.unit.output())
@@ -90,28 +90,27 @@ class NetworkDrives(DrivesTest):
 
     def test_a_drive_has_a_password_or_none(self):
         self.serve(SHARE.format("open", "/mdd0/open", "rw") + SHARE.format("Closed", "/mdd0/closed", "ro") +
-                   "password = key\n")
+                   "password = keyé\n", encoding="latin-1")
         self.assertIn("blocks available", self.client("open", "", "ls"))
         self.assertIn("blocks available", self.client("open", "stranger%x", "ls"))
-        self.assertIn("blocks available", self.client("closed", "closed%key", "ls"))
-        for user in ("", "stranger%x", "closed%x", "clo!sed%x"):
+        self.assertIn("blocks available", self.client("closed", "closed%keyé", "ls"))
+        for user in ("", "stranger%x", "closed%", "closed%x", "clo!sed%x"):
             self.assertIn("NT_STATUS_", self.client("closed", user, "ls"), user)
 
-    def processes(self):
-        return subprocess.run(["pgrep", "-f", self.unit.data + "/smb/"], capture_output=True, text=True).stdout.split()
+    def processes(self, name=""):
+        return subprocess.run(["pgrep", "-f", f"{name} .*{self.unit.data}/smb/"], capture_output=True).stdout
 
     def test_nothing_stays_of_lost_clients_and_units(self):
         self.serve(USERS)
-        usual = self.processes()
         client = subprocess.Popen(self.arguments("card", ANN), stdin=subprocess.PIPE, stdout=subprocess.DEVNULL)
-        self.assertTrue(becomes_true(lambda: len(self.processes()) > len(usual)))
+        self.assertTrue(becomes_true(lambda: self.processes("sbin/smbd")))
         client.kill()
         client.wait()
         client.stdin.close()
-        self.assertTrue(becomes_true(lambda: len(self.processes()) <= len(usual)))
+        self.assertTrue(becomes_true(lambda: not self.processes("sbin/smbd")))
 
         with subprocess.Popen(self.arguments("card", ANN), stdin=subprocess.PIPE, stdout=subprocess.DEVNULL):
-            self.assertTrue(becomes_true(lambda: len(self.processes()) > len(usual)))
+            self.assertTrue(becomes_true(lambda: self.processes("sbin/smbd")))
             self.unit.kill()
             self.assertTrue(becomes_true(lambda: not self.processes()))
         self.unit.start()

@@ -21,7 +21,7 @@ export default {
         { variable: "secondary_web_srv", name: "Second port for these pages", least: 0, most: 65535,
             sentence: "0: none. Holds from the next start." },
         { variable: "workgroup", name: "Workgroup of the network drives",
-            sentence: "The drives are those that etc/smbconf.ini declares. Holds from the next start." },
+            sentence: "The file etc/smbconf.ini on the memory card declares the drives. Empty: KWV. Holds from the next start." },
         { variable: "snmp_community", name: "Community for monitoring", secret: true,
             sentence: "The word that SNMP systems give to be told how the unit is. Empty: nobody is told." },
         { variable: "blocked_net_services", name: "Closed ports",
