@@ -56,7 +56,8 @@ constexpr int FIRST_BANDWIDTH = 1000;   // kbit/s
 constexpr uint32_t NO_SIGNAL = 2;       // why a picture has no data
 constexpr const char* UNREADABLE = "its pictures can't be read";
 constexpr int LONGEST_SIDE = 8192; // more would be too much for whoever shows it
-constexpr uint8_t START_OF_SCAN = 0xDA, COMMENT = 0xFE;
+constexpr uint8_t START_OF_SCAN = 0xDA, COMMENT = 0xFE, FIRST_APPLICATION = 0xE0, LAST_APPLICATION = 0xEF,
+                  COLOURS = 0xEE;
 
 std::mutex types_lock;
 std::vector<camera_type>& types = *new std::vector<camera_type>;
@@ -88,18 +89,27 @@ std::optional<camera_type> type_of(const std::string& name) {
                                             : std::nullopt;
 }
 
-// Lines of another unit in a picture's comments would tell its camera's number and name, not ours.
-void drop_comments(std::vector<uint8_t>& jpeg) {
+// What isn't needed to show a picture. Lines of another unit would tell its camera's number and name, not
+// ours, and a small picture within the picture would end it for whoever looks for its end.
+bool is_remark(uint8_t marker) {
+    return marker == COMMENT ||
+           (marker > FIRST_APPLICATION && marker <= LAST_APPLICATION && marker != COLOURS);
+}
+
+void clean(std::vector<uint8_t>& jpeg) {
     for (size_t at = 2; at + 4 <= jpeg.size() && jpeg[at] == 0xFF && jpeg[at + 1] != START_OF_SCAN;) {
         const size_t end = at + 2 + load_be<uint16_t>(&jpeg[at + 2]);
         if (end > jpeg.size()) {
             return;
         }
-        if (jpeg[at + 1] == COMMENT) {
+        if (is_remark(jpeg[at + 1])) {
             jpeg.erase(jpeg.begin() + ptrdiff_t(at), jpeg.begin() + ptrdiff_t(end));
         } else {
             at = end;
         }
+    }
+    if (jfif_find_eoi(jpeg) < 0) { // some cameras leave it out
+        jpeg.insert(jpeg.end(), {0xFF, 0xD9});
     }
 }
 
@@ -367,7 +377,7 @@ class network_camera {
     // A foreign camera's JPEG stays whole: its scan data alone would lose its own tables.
     bool describe(camera_item& item) {
         pic_struct& header = item.header;
-        drop_comments(item.data);
+        clean(item.data);
         if (parse_jfif_header(item.data, header) < 0 || header.width > LONGEST_SIDE ||
             header.height > LONGEST_SIDE) {
             return false;

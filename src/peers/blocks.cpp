@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr size_t LONGEST_MESSAGE = 1 << 20; // twice the largest picture
-
 size_t with_filling(size_t length) {
     return (length + 3) & ~size_t(3);
 }

@@ -12,6 +12,8 @@
 #include <string_view>
 #include <vector>
 
+inline constexpr size_t LONGEST_MESSAGE = 1 << 20; // twice the largest picture of a unit's own inputs
+
 using block_head = std::array<uint32_t, 4>;
 block_head make_block_head(size_t length);
 std::string_view block_filling(size_t length); // what follows the data

@@ -1,6 +1,7 @@
 #include "peers/serving.h"
 
 #include "peers/blocks.h"
+#include "pictures/cameraxml.h"
 #include "pictures/imgrequest.h"
 #include "pictures/pictext.h"
 #include "pictures/profiles.h"
@@ -77,6 +78,10 @@ class served_stream : public picture_reader {
         if (!line.has_room()) {
             return false;
         }
+        if (sizeof(data_message) + img->total() > LONGEST_MESSAGE) { // the other unit would hang up
+            imgrequest_release_image_structure(img);
+            return true;
+        }
         line.send(make_block(img, DATA_VIDEO, asked.stream, asked.server_camera));
         return true;
     }
@@ -103,10 +108,19 @@ transport_state& state_of(peer_transport transport) {
     return transports[size_t(transport)];
 }
 
+// What is known of the camera, for one who may not have heard of the last change
+void tell_document(const stream_request_record& asked, peer_line& line) {
+    IMG_STRUCT* document = line.has_room() ? xml_config_picture(int(asked.source_camera)) : nullptr;
+    if (document) {
+        line.send(make_block(document, DATA_XML, 0, asked.server_camera));
+    }
+}
+
 void start(served& one, peer_line* line) {
     one.stream.reset(); // first, so that its encoding ends
     if (line) {
         one.stream = std::make_unique<served_stream>(one.asked, *line);
+        tell_document(one.asked, *line);
     }
 }
 

@@ -48,10 +48,11 @@ xml_node* find_cameras(const xml_node* root) {
     return xml_api_child(xml_api_child(root, "info"), "cameraList");
 }
 
-void tell_readers(int camera, const std::string& document) {
+// Held once; null when there is no memory for it
+IMG_STRUCT* make_picture(int camera, const std::string& document) {
     IMG_STRUCT* img = create_image_structure(sizeof(pic_struct) + document.size());
     if (!img) {
-        return;
+        return nullptr;
     }
     img->pic->version = PIC_VERSION;
     img->pic->cam = camera;
@@ -59,6 +60,14 @@ void tell_readers(int camera, const std::string& document) {
     pic_header_fill_now(img->pic, int32_t(document.size()));
     std::ranges::copy(document, img->data());
     imgrequest_hold_image_structure(img);
+    return img;
+}
+
+void tell_readers(int camera, const std::string& document) {
+    IMG_STRUCT* img = make_picture(camera, document);
+    if (!img) {
+        return;
+    }
     std::unique_lock guard(lock);
     const auto called = readers;
     guard.unlock();
@@ -107,6 +116,11 @@ void xml_config_set(int camera, const std::string& document) {
 std::string xml_config_get(int camera) {
     std::lock_guard guard(lock);
     return camera >= 1 && camera <= MAX_CAMERAS ? documents[size_t(camera - 1)] : "";
+}
+
+IMG_STRUCT* xml_config_picture(int camera) {
+    const std::string document = xml_config_get(camera);
+    return document.empty() ? nullptr : make_picture(camera, document);
 }
 
 std::string xml_config_all() {

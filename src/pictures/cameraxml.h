@@ -14,6 +14,9 @@ void xml_config_set(int camera, const std::string& document); // empty: there is
 std::string xml_config_get(int camera);
 std::string xml_config_all(); // one document of all cameras
 
-// Called with each new document, as a picture of its camera whose data are the text. It must not wait, and
-// holds the picture when it keeps it.
+// A camera's document as a picture whose data are the text, held once for the caller. Null when there is
+// none.
+IMG_STRUCT* xml_config_picture(int camera);
+
+// Called with each new document as such a picture. It must not wait, and holds the picture when it keeps it.
 void xml_config_attach(std::function<void(IMG_STRUCT* document)> reader);

@@ -131,6 +131,15 @@ mask64 domain_cameras(domain_number domain) {
     return cameras;
 }
 
+// What other cameras send is no fault of this unit, which a restart could cure.
+mask64 own_inputs(mask64 cameras) {
+    mask64 own;
+    for (const int camera : cameras) {
+        own.put(camera, get_cam_mode(camera) <= CAMERA_LOCAL);
+    }
+    return own;
+}
+
 bool domain_recorder::has_realm() const {
     const std::vector<realm_facts> realms = fs_get_realms();
     return std::ranges::any_of(realms, [this](const realm_facts& realm) {
@@ -181,7 +190,7 @@ void domain_recorder::record(write_control& store) {
         seqcam_wait_event(pictures, ANY_EVENT, &events, SECOND);
         take_pictures(store, cipher);
         serve(store, events);
-        health.check(recorded_cameras(), seqcam_lost(pictures));
+        health.check(own_inputs(recorded_cameras()), seqcam_lost(pictures));
     }
     recorded = mask64();
     update_record_active();

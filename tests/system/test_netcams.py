@@ -46,11 +46,13 @@ class Camera(http.server.BaseHTTPRequestHandler):
                 return
             self.answer("image/jpeg", len(self.picture))
             self.wfile.write(self.picture)
-        elif self.path == "/unit":  # it writes lines of its own into the picture
-            lines = b"Version: 00.02\r\nNumber: 1\r\nName: Elsewhere\r\n"
+        elif self.path == "/unit":  # it writes lines of its own into the picture, and a small one
             self.answer("image/jpeg")
-            self.wfile.write(self.picture[:20] + b"\xff\xfe" + (len(lines) + 2).to_bytes(2, "big") + lines
-                             + self.picture[20:])
+            self.wfile.write(self.picture[:20])
+            for marker, remark in ((0xFE, b"Version: 00.02\r\nNumber: 1\r\nName: Elsewhere\r\n"),
+                                   (0xE1, b"\xff\xd8small\xff\xd9")):
+                self.wfile.write(bytes([0xFF, marker]) + (len(remark) + 2).to_bytes(2, "big") + remark)
+            self.wfile.write(self.picture[20:])
         elif self.path.startswith("/stream"):
             self.answer('multipart/x-mixed-replace; boundary="--edge"')
             while not self.server.ended.wait(0.1):
@@ -94,7 +96,7 @@ class NetworkCameras(unittest.TestCase):
                     self.assertTrue(becomes_true(lambda: scan in self.picture(unit, camera)))
                     picture = self.picture(unit, camera)
                     self.assertIn(f"Number: {camera}\r\nName: Camera {camera}\r\n".encode(), picture)
-                    self.assertNotIn(b"Elsewhere", picture)
+                    self.assertNotRegex(picture, b"Elsewhere|small")
             recorded = "/variable.cgi?variable=record_active"
             self.assertTrue(becomes_true(lambda: int(unit.get(recorded)[2].split(b",")[0]) >> 4 & 15 == 15))
 
