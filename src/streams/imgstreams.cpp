@@ -206,9 +206,11 @@ void receive_message(receiver& from, size_t size) {
     }
     auto* message =
         reinterpret_cast<data_message*>(reinterpret_cast<uint8_t*>(img->pic) - sizeof(data_message));
-    stream_read(from.stream, message, size);
+    const bool came = stream_read(from.stream, message, size) == int(size);
     from.bytes += size;
-    if (message->magic != DATA_MESSAGE_MAGIC) {
+    if (!came) {
+        log_printf(LOG_DEBUG, "IMG_STREAMS: the sender has gone\n");
+    } else if (message->magic != DATA_MESSAGE_MAGIC) {
         log_printf(LOG_DEBUG, "IMG_STREAMS: invalid magic\n");
     } else if (message->type != DATA_VIDEO) {
         log_printf(LOG_DEBUG, "IMG_STREAMS: data type %d unknown\n", int(message->type));

@@ -322,4 +322,8 @@ void stream_set_transport(stream_type type, const stream_transport& transport) {
 void stream_set_connected(stream_record& stream, bool connected) {
     std::lock_guard guard(stream.lock);
     stream.ends = connected ? stream.ends | STREAM_WRITE : stream.ends & ~STREAM_WRITE;
+    if (!connected) { // nobody can read them now, and later they would be of the past
+        stream.messages.clear();
+        stream.used = 0;
+    }
 }

@@ -51,6 +51,22 @@ TEST(Stream, TakesWholeMessagesUntilItIsFull) {
     EXPECT_EQ(AGAIN, stream_read(ends.reader, buffer, sizeof buffer)); // a new size begins empty
 }
 
+// Whoever reads as long as something waits would never end.
+TEST(Stream, HoldsNothingOfAPeerThatHasGone) {
+    both_ends ends("/local/peer");
+    EXPECT_EQ(4, write(ends.writer, "lost"));
+    stream_set_connected(*ends.reader, false);
+    stream_answer answer{};
+    stream_ioctl(ends.reader, STREAM_READ, STREAM_GET_LEVEL, &answer);
+    EXPECT_EQ(0u, answer.value);
+    EXPECT_EQ(BROKEN_PIPE, write(ends.writer, "late"));
+    stream_set_connected(*ends.reader, true);
+    EXPECT_EQ(3, write(ends.writer, "new"));
+    char buffer[8] = {};
+    EXPECT_EQ(3, stream_read(ends.reader, buffer, sizeof buffer));
+    EXPECT_STREQ("new", buffer);
+}
+
 TEST(Stream, NamesIgnoreCaseAndNeedASlotOrHost) {
     int error = 0;
     stream_record* first = stream_open("/SLOT2/image", STREAM_WRITE, 512, &error);
