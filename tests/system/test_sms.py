@@ -4,6 +4,7 @@ import os
 import re
 import socket
 import threading
+import time
 import unittest
 
 from test_events import listed
@@ -81,11 +82,14 @@ class Modem:
 
 class TextMessages(unittest.TestCase):
     def test_by_modem(self):
-        with Unit() as unit:
+        with Unit("--movable-time") as unit:
             modem = Modem(unit)
             unit.console("svars port_type[2] 5", "svars sms_pin_no 9999", "svars sms_password open",
                          "svars sms_enable 1", "svars sms_port 3")
             self.assertTrue(becomes_true(lambda: modem.pins_tried))
+            for _ in range(3):
+                unit.control("time +60")
+                time.sleep(0.5)  # it has looked after the modem again
             unit.console("svars sms_pin_no 1234")
             self.assertTrue(becomes_true(lambda: "-51 dBm" in unit.console("svars sms_signal")))
             self.assertIn("<0.2%", unit.console("svars sms_berr"))
