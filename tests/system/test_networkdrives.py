@@ -50,6 +50,8 @@ class DrivesTest(unittest.TestCase):
     def client(self, share, user, *commands, port=445):
         result = subprocess.run([*self.arguments(share, user, port), "-c", ";".join(commands)], cwd=self.folder,
                                 stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+        if "tree connect failed: NT_STATUS_NO_MEMORY" in result.stdout:  # seen once, right after a start
+            return self.client(share, user, *commands, port=port)
         return result.stdout
 
     def file(self, name):
