@@ -64,11 +64,15 @@ void sms_report(std::string_view event, const std::vector<std::string>& details,
     std::string text(event);
     text += for_people ? ", " + site + ", " + local_time_text(now, "%c") + " " + utc_offset_text()
                        : "?" + site + "&" + std::to_string(now);
-    text += position_text.load()(for_people);
+    text += sms_position();
     for (const std::string& detail : details) {
         text += separator + field(detail, separator);
     }
     sms_send(text, std::move(receiver));
+}
+
+std::string sms_position() {
+    return position_text.load()(sms_for_people());
 }
 
 void sms_position_hook_set(std::string (*position)(bool for_people)) {

@@ -23,5 +23,6 @@ void sms_send(std::string_view text, std::string receiver = ""); // cut to what 
 // "VMD?Harbour&1711197319&&&&&&1&2", or for people "VMD, Harbour, Sat Mar 23 12:35:19 2024 +0000,1,2".
 void sms_report(std::string_view event, const std::vector<std::string>& details, std::string receiver = "");
 
+std::string sms_position(); // as such texts have it
 // For whoever knows the position: with a "," or a "&" in front of it, as the two forms have it.
 void sms_position_hook_set(std::string (*position)(bool for_people));

@@ -1,5 +1,6 @@
 #include "reports/unitreports.h"
 
+#include "base/format.h"
 #include "base/ip4.h"
 #include "base/text.h"
 #include "net/netmgr.h"
@@ -9,6 +10,7 @@
 #include "reports/sms.h"
 #include "sysvars/shared.h"
 #include "unit/unitclock.h"
+#include "video/cameras.h"
 #include "video/camreport.h"
 
 namespace {
@@ -36,6 +38,15 @@ void message_startup(int32_t now) {
                               : "STARTUP?" + site + "&" + std::to_string(now) + "&" + address + "&&&");
 }
 
+void message_cameras(mask64 failed) {
+    const int32_t now = time_current_secs();
+    const std::string site = safe_get_site_id();
+    sms_send(sms_for_people() ? "CAMFAIL, " + site + ", " + stamp(now) + sms_position() +
+                                    strprintf(",%x,%x", failed.high, failed.low)
+                              : "CAMFAIL?" + site + "&" + std::to_string(now + safe_get_utc_offset()) +
+                                    sms_position() + strprintf("&%x&%x", failed.high, failed.low));
+}
+
 std::string camera_line(const char* what, mask64 cameras) {
     if (cameras.empty()) {
         return "";
@@ -58,7 +69,13 @@ void tell_cameras(const camera_report& report) {
     tell_centres(report.omitted, camera_state::omitted);
     tell_centres(report.failed, camera_state::failed);
     tell_centres(report.restored, camera_state::restored);
-    if (mail_wanted(MAIL_CAMERAS) && !(report.failed | report.restored).empty()) {
+    if ((report.failed | report.restored).empty()) {
+        return;
+    }
+    if (sms_wanted(SMS_CAMERAS)) {
+        message_cameras(camfail_get_mask());
+    }
+    if (mail_wanted(MAIL_CAMERAS)) {
         send_mail({.subject = "System Exception",
                    .text = mail_line("Site-Id", safe_get_site_id()) +
                            camera_line("restore", report.restored) + camera_line("fail", report.failed)});

@@ -1,8 +1,6 @@
 #include "video/camreport.h"
 
-#include "base/format.h"
 #include "board/chips/panel.h"
-#include "fs/wholefile.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/timerfn.h"
@@ -23,10 +21,7 @@
 namespace {
 
 constexpr int32_t HOUR = 3600;
-constexpr int FAULT_LINE = 2;                // of the front panel
-constexpr uint32_t SMS_CAMERA_FAILURE = 0x8; // in sms_enable
-constexpr uint32_t SMS_LONG = 0x100;
-constexpr uint32_t FEATURE_SMS = 0x8;
+constexpr int FAULT_LINE = 2; // of the front panel
 
 sv_mask reported_cameras;
 sv_mask buzzer_cameras;
@@ -73,25 +68,6 @@ camera_report judge(mask64 failed, mask64 restored, int32_t now) {
     return report;
 }
 
-void send_text_message(mask64 failed) {
-    std::string receiver = unit.sms_destination.get();
-    receiver = receiver.empty() ? unit.sms_dest_url.get() : receiver;
-    if (receiver.empty()) {
-        log_printf(LOG_DEBUG, "ERRLOG: sms destination not set\n");
-        return;
-    }
-    const std::string site = safe_get_site_id();
-    const int32_t now = time_current_secs();
-    const std::string text =
-        unit.sms_enable & SMS_LONG
-            ? strprintf("CAMFAIL, %s, %s %s,%x,%x", site.c_str(), local_time_text(now, "%c").c_str(),
-                        utc_offset_text().c_str(), failed.high, failed.low)
-            : strprintf("CAMFAIL?%s&%d&&&&&&%x&%x", site.c_str(), now + utc_offset, failed.high, failed.low);
-    if (!write_whole_file("/tool/pipe/sms_msg", receiver + "," + text.substr(0, 159) + "\n")) {
-        log_printf(LOG_DEBUG, "ERRLOG: failed to open SMS pipe to report camera fail\n");
-    }
-}
-
 void show_on_panel(mask64 failed) {
     panel_set_line(FAULT_LINE, failed.empty() ? "" : "Camera fail: " + mask64_to_list(failed));
     panel_set_fault(!failed.empty());
@@ -120,10 +96,6 @@ void every_second(int32_t now, uintptr_t) {
     snmp_alarms_count(COUNT_CAMERAS_OMITTED, uint32_t(report.omitted.count()));
     for (const int camera : report.omitted) {
         log_printf(LOG_DEBUG, "ERRLOG: camera %d repetitive - omitted\n", camera);
-    }
-    if (!(report.failed | report.restored).empty() && unit.sms_enable & SMS_CAMERA_FAILURE &&
-        unit.features & FEATURE_SMS) {
-        send_text_message(failed);
     }
     std::lock_guard guard(hooks_lock);
     for (const auto& hook : hooks) {

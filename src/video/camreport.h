@@ -1,7 +1,7 @@
 #pragma once
 
 // Cameras that give no picture any more, and those that do again, are told: in the event database, the user
-// log, on the front panel and by text message. One that fails again and again within an hour is left out for
+// log and on the front panel. One that fails again and again within an hour is left out for
 // an hour.
 
 #include "base/mask64.h"
@@ -13,7 +13,7 @@
 void camera_reports_init();
 void camera_reports_start(); // once the unit is up
 
-// Who tells others of them as well, such as by mail. Called every second in which there is something to tell.
+// Who tells others of them as well, such as by mail or text message. Called every second in which there is something to tell.
 struct camera_report {
     mask64 failed;
     mask64 restored;

@@ -119,11 +119,14 @@ class TextMessages(unittest.TestCase):
     def test_by_server(self):
         with Unit() as unit, socket.create_server(("127.0.0.1", unit.port(87))) as server:
             server.settimeout(PATIENCE)
-            unit.console("svars sms_dest_url 127.0.0.1", "svars features 8", "svars sms_enable 2")
+            unit.console("svars sms_dest_url 127.0.0.1", "svars features 8", "svars sms_enable 10")
             unit.stop()
             unit.start()
             with server.accept()[0] as sender:
                 self.assertRegex(receive_all(sender).decode(), r"^STARTUP\?.*\n$")
+            unit.control("camera 4 none")
+            with server.accept()[0] as sender:
+                self.assertRegex(receive_all(sender).decode(), r"^CAMFAIL\?.*&\d+&&&&&&0&8\n$")
 
 
 if __name__ == "__main__":
