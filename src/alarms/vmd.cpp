@@ -67,9 +67,10 @@ struct camera_settings {
 
 sv_array<int32_t, MAX_CAMERAS> activity_alarms; // not 0: the grid's motion is an alarm
 sv_array<uint32_t, MAX_CAMERAS> activity_levels;
-sv_mask watched_cameras;
+sv_mask watched_cameras, cameras_for_units;
 sv_mask moving_cameras, cameras_inhibited_by_zones;
 std::atomic<motion_hook> motion_seen = nullptr;
+std::atomic<motion_listener> other_units = nullptr;
 soon_task& detector = *new soon_task;
 
 int used_lines() {
@@ -158,7 +159,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
             return;
         }
         motion_zone_list wanted = {};
-        if (watched_cameras.has(camera)) {
+        if (watched_cameras.has(camera) || cameras_for_units.has(camera)) {
             std::lock_guard guard(lock);
             wanted = applied;
         }
@@ -169,8 +170,14 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
 
         const activity active = grid.look(image);
         keep(active.fired, now);
-        tell_zones(zones.look(image, now));
-        tell_activity(active.seen && activity_alarms[size_t(camera - 1)] != 0);
+        const mask64 found = zones.look(image, now);
+        tell_zones(found);
+        const bool activity_counts = activity_alarms[size_t(camera - 1)] != 0;
+        tell_activity(active.seen && activity_counts);
+        const motion_listener tell = other_units;
+        if (tell && (activity_counts || cameras_for_units.has(camera))) {
+            is_inhibited() ? tell(camera, {}, {}) : tell(camera, found, active);
+        }
     }
 
     moment hear(moment now) {
@@ -357,6 +364,14 @@ void vmd_start() {
 
 void vmd_set_cameras(mask64 wanted) {
     watched_cameras = wanted;
+}
+
+void vmd_set_cameras_for_units(mask64 wanted) {
+    cameras_for_units = wanted;
+}
+
+void vmd_listener_set(motion_listener listener) {
+    other_units = listener;
 }
 
 void vmd_inhibit(int camera, bool moves) {

@@ -12,8 +12,9 @@
 void vmd_init();  // registers the settings
 void vmd_start(); // once they are read
 
-void vmd_set_cameras(mask64 cameras);      // those whose zones are watched
-bool vmd_zone_alarm(int camera, int zone); // whether it is triggered now; zone 0: any
+void vmd_set_cameras(mask64 cameras);           // those whose zones are watched
+void vmd_set_cameras_for_units(mask64 cameras); // and those that other units want to hear of
+bool vmd_zone_alarm(int camera, int zone);      // whether it is triggered now; zone 0: any
 
 // Cameras whose motion counts for nothing: while one moves itself, and as long as an alarm zone wants it
 void vmd_inhibit(int camera, bool moves);
@@ -22,6 +23,11 @@ void vmd_inhibit_for_zones(mask64 cameras);
 // From another unit, with each picture that it has looked at
 void vmd_deliver_zones(int camera, mask64 triggered);
 void vmd_deliver_activity(int camera, const activity& found);
+
+// For whoever tells other units: with each picture of an own input whose motion may be an alarm there. It
+// must not wait.
+using motion_listener = void (*)(int camera, mask64 triggered, const activity& found);
+void vmd_listener_set(motion_listener listener);
 
 inline constexpr int ACTIVITY_ZONE = 0; // motion in the grid
 

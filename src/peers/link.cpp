@@ -1,5 +1,6 @@
 #include "peers/link.h"
 
+#include "alarms/vmd.h"
 #include "base/errors.h"
 #include "net/socket.h"
 #include "os/log.h"
@@ -223,6 +224,41 @@ void peer_link::take_document(const pic_struct& header, std::span<const uint8_t>
     }
 }
 
+// All that show what this one shows
+std::set<int> peer_link::cameras_like(uint32_t camera) {
+    std::lock_guard guard(lock);
+    const auto known = std::ranges::find_if(streams, [camera](const auto& entry) {
+        return entry.first.first == camera && entry.second.asked_camera != 0;
+    });
+    std::set<int> cameras;
+    for (const auto& [key, wanted] : streams) {
+        if (known != streams.end() && wanted.asked_camera == known->second.asked_camera) {
+            cameras.insert(int(key.first));
+        }
+    }
+    return cameras;
+}
+
+void peer_link::take_motion(const pic_struct& header, std::span<const uint8_t> result) {
+    peer_motion found;
+    if (result.size() >= sizeof found) {
+        std::memcpy(&found, result.data(), sizeof found);
+        for (const int camera : cameras_like(uint32_t(header.cam))) {
+            vmd_deliver_zones(camera, mask64(found.triggered & 0xFFFF, 0));
+        }
+    }
+}
+
+void peer_link::take_activity(const pic_struct& header, std::span<const uint8_t> result) {
+    peer_activity found;
+    if (result.size() >= sizeof found) {
+        std::memcpy(&found, result.data(), sizeof found);
+        for (const int camera : cameras_like(uint32_t(header.cam))) {
+            vmd_deliver_activity(camera, {found.seen != 0, found.cells});
+        }
+    }
+}
+
 void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patience) {
     picture_start start{};
     if (message.size() < sizeof start) {
@@ -231,6 +267,12 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
     std::memcpy(&start, message.data(), sizeof start);
     if (start.message.type == DATA_XML) {
         take_document(start.header, message);
+    }
+    const auto behind_header = std::span<const uint8_t>(message).subspan(sizeof start);
+    if (start.message.type == DATA_MOTION) {
+        take_motion(start.header, behind_header);
+    } else if (start.message.type == DATA_ACTIVITY) {
+        take_activity(start.header, behind_header);
     }
     if (start.message.type != DATA_VIDEO) {
         return;

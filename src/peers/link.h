@@ -14,6 +14,7 @@
 
 #include <array>
 #include <map>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -50,6 +51,9 @@ class peer_link {
     void pause(os_clock::duration time);
     void set_connected(bool connected);
     void take_document(const pic_struct& header, std::span<const uint8_t> message);
+    void take_motion(const pic_struct& header, std::span<const uint8_t> result);
+    void take_activity(const pic_struct& header, std::span<const uint8_t> result);
+    std::set<int> cameras_like(uint32_t camera);
     void deliver(std::vector<uint8_t>& message, os_clock::duration patience);
     std::vector<uint32_t> cameras_of(uint32_t camera, uint32_t number);
     bool put(std::vector<uint8_t>& message, os_clock::duration patience);

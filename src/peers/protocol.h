@@ -87,4 +87,20 @@ static_assert(sizeof(peer_resend) == 32);
 inline constexpr int32_t RESEND_NOTHING = 0; // all before the position has come
 inline constexpr int32_t RESEND_NEVER = -1;  // nobody receives it any more
 
+// What was found in a picture: behind a picture's header, which names the camera
+struct peer_motion {
+    uint32_t triggered; // zones
+    uint32_t mean, variance, references;
+    uint32_t no_picture;
+    uint32_t reserved;
+};
+static_assert(sizeof(peer_motion) == 24);
+
+struct peer_activity {
+    uint32_t seen;
+    uint32_t no_picture;
+    std::array<uint16_t, 16> cells;
+};
+static_assert(sizeof(peer_activity) == 40);
+
 using peer_text_reply = std::array<char, 512>; // a text and zeros; empty when the command was refused

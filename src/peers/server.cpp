@@ -122,11 +122,16 @@ void take_activity_setup(const command& from) {
     }
 }
 
+void watch_motion() {
+    vmd_set_cameras_for_units(motion_cameras.get());
+}
+
 void take_motion_setup(const command& from) {
     const auto& setup = from.as<peer_motion_setup>();
     if (!setup_is_locked && is_camera(setup.camera)) {
         set_array("vmd_chan" + std::to_string(setup.camera), setup.camera, setup.zones);
         motion_cameras.put(int(setup.camera), setup.enable != 0);
+        watch_motion();
         sysvar_changed("ip_stream_vmd_enable");
     }
 }
@@ -252,10 +257,11 @@ void serve_pictures(daemon_connection& connection) {
 
 void peer_server_init() {
     peer_owner_init();
-    create_sysvar(SV_VMD, {"ip_stream_vmd_enable", motion_cameras});
+    create_sysvar(SV_VMD, {"ip_stream_vmd_enable", motion_cameras, watch_motion});
     create_sysvar(SV_NETWORK, {"ip_stream_setup_lock", setup_is_locked, 0, sv_on_off});
     udp_server_init();
     xml_config_attach(serving_tell);
+    vmd_listener_set(serving_tell_motion);
     daemon_serve("unit_commands", serve_command);
     daemon_serve("unit_pictures", serve_pictures);
 }

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <map>
 #include <mutex>
 
@@ -34,6 +35,21 @@ std::shared_ptr<const push_message> make_block(IMG_STRUCT* img, data_message_typ
     }
     block->pieces = {{reinterpret_cast<const char*>(img->data()), img->size()}, block_filling(length)};
     block->owner = {img, [](IMG_STRUCT* sent) { imgrequest_release_image_structure(sent); }};
+    return block;
+}
+
+template <class T>
+std::shared_ptr<const push_message> make_result(data_message_type type, uint32_t camera, const T& result) {
+    constexpr size_t length = sizeof(data_message) + sizeof(pic_struct) + sizeof result;
+    const data_message message{DATA_MESSAGE_MAGIC, 1, type, DATA_DELIVER, 0};
+    pic_struct header = {};
+    header.cam = int32_t(camera);
+    header.size = sizeof result;
+    auto block = std::make_shared<push_message>();
+    for (const std::string_view piece : {bytes(make_block_head(length)), bytes(message), bytes(header),
+                                         bytes(result), block_filling(length)}) {
+        block->header += piece;
+    }
     return block;
 }
 
@@ -135,6 +151,18 @@ bool is_alike(stream_request_record a, stream_request_record b) {
     return std::ranges::equal(bytes(a), bytes(b));
 }
 
+// Calls for each line over which the camera is shown, with its number there.
+void tell_viewers(int camera, const std::function<void(peer_line& line, uint32_t shown_as)>& tell) {
+    for (transport_state& state : transports) {
+        std::lock_guard guard(state.lock);
+        const auto shown = std::ranges::find_if(
+            state.streams, [camera](const auto& entry) { return int(entry.first.first) == camera; });
+        if (state.line && state.line->has_room() && shown != state.streams.end()) {
+            tell(*state.line, shown->second.asked.server_camera);
+        }
+    }
+}
+
 } // namespace
 
 void serving_request(peer_transport transport, const stream_request_record& request) {
@@ -188,14 +216,15 @@ void serving_end(peer_transport transport) {
 }
 
 void serving_tell(IMG_STRUCT* document) {
-    for (transport_state& state : transports) {
-        std::lock_guard guard(state.lock);
-        const auto shown = std::ranges::find_if(state.streams, [document](const auto& entry) {
-            return int(entry.first.first) == document->pic->cam;
-        });
-        if (state.line && state.line->has_room() && shown != state.streams.end()) {
-            imgrequest_hold_image_structure(document);
-            state.line->send(make_block(document, DATA_XML, 0, shown->second.asked.server_camera));
-        }
-    }
+    tell_viewers(document->pic->cam, [document](peer_line& line, uint32_t camera) {
+        imgrequest_hold_image_structure(document);
+        line.send(make_block(document, DATA_XML, 0, camera));
+    });
+}
+
+void serving_tell_motion(int camera, mask64 triggered, const activity& found) {
+    tell_viewers(camera, [&](peer_line& line, uint32_t shown_as) {
+        line.send(make_result(DATA_MOTION, shown_as, peer_motion{triggered.low, 0, 0, 0, 0, 0}));
+        line.send(make_result(DATA_ACTIVITY, shown_as, peer_activity{found.seen, 0, found.fired}));
+    });
 }

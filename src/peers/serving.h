@@ -4,6 +4,7 @@
 // and go out under the camera numbers that the other unit gave them. An encoding that exists already is
 // shared; one that doesn't is made beside those of this unit.
 
+#include "alarms/vmd.h"
 #include "net/push.h"
 #include "peers/protocol.h"
 #include "pictures/picture.h"
@@ -26,4 +27,5 @@ void serving_request(peer_transport transport, const stream_request_record& requ
 void serving_begin(peer_transport transport, peer_line& line);
 void serving_follow(peer_transport transport); // the profiles of this unit, which may have changed
 void serving_tell(IMG_STRUCT* document);       // of pictures/cameraxml.h, to whoever shows its camera
-void serving_end(peer_transport transport);    // nothing is asked for any more; nobody calls the line
+void serving_tell_motion(int camera, mask64 triggered, const activity& found); // likewise
+void serving_end(peer_transport transport); // nothing is asked for any more; nobody calls the line

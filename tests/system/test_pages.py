@@ -43,7 +43,6 @@ def page(unit, path):
 class Pages(unittest.TestCase):
     def test_scripts_fill_in_what_the_unit_says(self):
         shown = {
-            "/": r'(?s)href="/events.html">Alarm<.*class="alarm"[^>]*></i></span><span class="name">Camera 3<',
             "/settings/variables.html": "cam_mode",
             "/settings/users.html": "nobody has an account",
             "/settings/system.html": "Time zone",
@@ -55,7 +54,7 @@ class Pages(unittest.TestCase):
             "/settings/alarms.html": "Record Camera 4 as at an alarm",
             "/settings/upload.html": r"(?s)Now.*Off</output>.*Cameras",
             "/settings/site.html": r"(?s)Not set</output>.*Sunday",
-            "/events.html?kind=system": "The unit was switched on",
+            "/events.html?kind=system": r'(?s)href="/events.html">Alarm<.*Back door<.*The unit was switched on',
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
         }
         with Unit() as recorder:
@@ -65,8 +64,8 @@ class Pages(unittest.TestCase):
                 recorder.get(f"/settings.frm?current_julian={clock}&NOCACHE=1")
                 recorded = f"/vparts.cgi?format=csv&time={clock}&range=3600"
                 self.assertTrue(becomes_true(lambda: b"VID" in recorder.get(recorded)[2]))
-            alarm = "zone_base[0]=65&alarm_mode[0]=16&zone_cams_lo[0]=4&system_zone_input_mask[0]=1&NOCACHE=1"
-            recorder.get(f"/settings.frm?{alarm}")
+            alarm = "alarm_title[0]=Back+door&zone_base[0]=65&alarm_mode[0]=16&system_zone_input_mask[0]=1"
+            recorder.get(f"/settings.frm?{alarm}&NOCACHE=1")
             for path, text in shown.items():
                 with self.subTest(path):
                     eventually(lambda: self.assertRegex(page(recorder, path), text))

@@ -104,6 +104,17 @@ class Site(unittest.TestCase):
         self.unit.control("contact 3 open")
         self.expect_state(0)
 
+        for day in range(7):
+            self.set(**{f"timer_set[{day}]": 1, f"timer_unset[{day}]": 1})  # always
+        self.expect_state(3)
+        self.unit.control("contact 3 closed")
+        self.assertTrue(becomes_true(lambda: int(self.value("global_timer_states")) >> 4 & 15 == 1))
+        self.unit.control("contact 3 open")
+        self.expect_state(0)
+        self.unit.stop()
+        self.unit.start()
+        self.assertEqual(self.value("system_set"), "0")  # whoever came with the key is still there
+
     def test_a_door_opens(self):
         self.set(**{"alarm_title[0]": "Door", "zone_base[0]": 1, "alarm_relay[0]": 2, "alarm_relay_duration[0]": 20,
                     "alarm_mode[0]": 0x200106, "zone_cams_lo[0]": 2, "forced_set_enable": 1})
@@ -122,17 +133,26 @@ class Site(unittest.TestCase):
         self.unit.control("contact 1 open")
         self.assertEqual(self.value("zone_active"), "0")
 
-    def test_a_receiving_centre_hears_of_the_door(self):
+    def test_a_receiving_centre_hears_of_the_door_and_of_cut_wires(self):
+        def next_report():
+            connection, _ = centre.accept()
+            with connection:
+                connection.settimeout(PATIENCE)
+                return receive_all(connection).decode().split("\r\n")
+
         with socket.create_server(("127.0.0.1", self.unit.port(9000))) as centre:
             centre.settimeout(PATIENCE)
             self.set(alm_responder=9000, alarm_host0="127.0.0.1", alarm_profile0="ether", alarm_reporting=0x11,
                      alarm_arc_id="ARC7", site_id="SITE1")
             self.set(**{"alarm_title[0]": "Door", "zone_cams_lo[0]": 5, "zone_base[0]": 65, "alarm_mode[0]": 0x18})
             self.set(**{"system_zone_input_mask[0]": 1})
-            connection, _ = centre.accept()
-            with connection:
-                connection.settimeout(PATIENCE)
-                lines = receive_all(connection).decode().split("\r\n")
+            lines = next_report()
+            self.set(alarm_reporting=0x14, alm_sense=0x14)
+            self.unit.control("contact 1 cut")  # which has no resistors
+            self.unit.control("contact 3 cut")
+            self.assertIn("Tamper:  Open circuit tamper fault on detector 3", next_report())
+            self.unit.control("contact 5 shorted")
+            self.assertIn("Tamper:  Short circuit tamper fault on detector 5", next_report())
         self.assertEqual([line for line in lines if not re.match("System-S|Local|Rec|Alarm-T", line)],
                          ["Site-Id: SITE1", "Arc-ID: ARC7", "Activating-Channel: 1", "Activating-Detector: 65",
                           "Response-Images: 1,1,3", "Response-Area: Door", "Response-Level: YELLOW", ""])
@@ -145,6 +165,10 @@ class Site(unittest.TestCase):
         self.let_pass(30)
         self.expect_state(1)
         self.assertEqual(self.value("zone_active"), "0")
+        self.unit.control("contact 2 open")
+        self.expect_state(0)
+        self.unit.control("contact 2 closed")
+        self.expect_state(3)
         self.unit.stop()
         self.unit.start()  # the world outside is new as well: the contact is open
         self.assertEqual(self.value("system_set"), "0")

@@ -80,6 +80,12 @@ class Units(unittest.TestCase):
         recordings = pathlib.Path(self.recorder.data, "disk0.img")
         self.assertTrue(becomes_true(lambda: b"<title>Far-gate</title>" in recordings.read_bytes()))
 
+    def test_hears_of_motion_that_the_other_unit_has_found(self):
+        self.show_camera()
+        self.recorder.console(f"svars vmd_mode[{CAMERA - 1}] 17", f"svars vmd_enable[0] {1 << CAMERA - 1}")
+        self.assertTrue(becomes_true(lambda: b"VMD%20Zone" in self.recorder.get(
+            f"/events.cgi?format=csv&vmdmask={1 << CAMERA - 1:x}")[2]))
+
     def test_comes_back_with_the_other_unit(self):
         self.show_camera()
         self.camera.stop()
