@@ -16,6 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto CYCLE = 5s;
+constexpr uint32_t USUAL_MASK = 0xFFFFFF00; // where the server tells none that can be right
 
 uint32_t first_address(std::string_view list) {
     return ip4_address(str_take_word(list)).value_or(0);
@@ -149,7 +150,8 @@ void ethernet_port::take(const dhcp_news& news) {
                    news.event.c_str());
         return;
     }
-    const net_addresses got = {address, ip4_address(news.option("subnet")).value_or(0xFFFFFF00),
+    const uint32_t mask = first_address(news.option("subnet"));
+    const net_addresses got = {address, mask != 0 && ip4_is_mask(mask) ? mask : USUAL_MASK,
                                first_address(news.option("router"))};
     if (set_address(got)) {
         std::unique_lock guard(lock);
