@@ -15,6 +15,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -42,17 +43,26 @@ class server_task {
         peer = from;
     }
 
-    // The address of the client that it waits for
-    std::optional<uint32_t> awaited() {
+    struct client {
+        uint32_t address;
+        steady::time_point since;
+    };
+    std::optional<client> awaited() {
         std::lock_guard guard(lock);
-        return socket >= 0 && waits.since.load() != waiting_note::NEVER ? std::optional(peer) : std::nullopt;
+        std::lock_guard waiting(waits.lock);
+        return socket >= 0 && waits.socket >= 0 ? std::optional(client{peer, waits.since}) : std::nullopt;
     }
 
-    // A shut-down socket ends the wait; the task closes it.
+    // A shut-down socket ends the wait; the task closes it. It may wait at another one, such as for a file.
     void cut_off() {
         std::lock_guard guard(lock);
-        socket_shutdown(socket);
-        socket = -1;
+        if (socket < 0) {
+            return;
+        }
+        std::lock_guard waiting(waits.lock);
+        for (const int used : {waits.socket, std::exchange(socket, -1)}) {
+            socket_shutdown(used);
+        }
     }
 
   private:
@@ -108,16 +118,16 @@ void add_task() {
 
 bool cut_longest_waiting(state& s) {
     std::lock_guard guard(s.lock);
-    std::vector<std::pair<server_task*, uint32_t>> waiting;
+    std::vector<std::pair<server_task*, server_task::client>> waiting;
     std::map<uint32_t, int> of_address;
     for (server_task* task : s.tasks) {
-        if (const std::optional<uint32_t> peer = task->awaited()) {
-            waiting.emplace_back(task, *peer);
-            ++of_address[*peer];
+        if (const auto client = task->awaited()) {
+            waiting.emplace_back(task, *client);
+            ++of_address[client->address];
         }
     }
     const auto longest = std::ranges::max_element(waiting, {}, [&](const auto& entry) {
-        return std::pair(of_address[entry.second], -entry.first->waits.since.load().time_since_epoch());
+        return std::pair(of_address[entry.second.address], -entry.second.since.time_since_epoch());
     });
     if (longest == waiting.end()) {
         return false;

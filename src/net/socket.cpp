@@ -131,8 +131,7 @@ int socket_accept(int listener, ip_endpoint& peer, int timeout_ms) {
             if (host_socket_cause() != socket_cause::again) {
                 return checked(socket);
             }
-            const int events =
-                host_socket_wait(listener, SOCKET_READ, timeout_ms < 0 ? -1 : remaining(deadline));
+            const int events = socket_wait(listener, SOCKET_READ, timeout_ms < 0 ? -1 : remaining(deadline));
             if (events <= 0) {
                 return events < 0 ? checked(-1) : sys::fail(sys::eagain);
             }
@@ -329,13 +328,19 @@ int OS_SOCK_IS_CONNECTED(int socket) {
     return socket >= 0 && host_socket_wait(socket, SOCKET_GONE, 0) == 0;
 }
 
+void waiting_note::set(int awaited) {
+    std::lock_guard guard(lock);
+    socket = awaited;
+    since = steady::now();
+}
+
 int socket_wait(int socket, uint32_t events, int timeout_ms) {
     if (note) {
-        note->since = steady::now();
+        note->set(socket);
     }
     const int found = host_socket_wait(socket, events, timeout_ms);
     if (note) {
-        note->since = waiting_note::NEVER;
+        note->set(-1);
     }
     return found;
 }

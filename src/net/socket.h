@@ -10,6 +10,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdio>
+#include <mutex>
 #include <string>
 
 int socket_listen(uint16_t port, int backlog); // at the address that the unit was told to serve
@@ -79,10 +80,14 @@ uint16_t socket_host_port(int socket); // for a port that is told to clients, wh
 // for data or the peer's end, writing until the peer has taken the data, at most 30 seconds.
 FILE* socket_stream(int socket, const char* mode);
 
-// Tells others since when a thread waits for a peer: all waits here and behind the zq_ calls are noted.
+// Tells others for which peer a thread waits, and since when: all waits here and behind the zq_ calls are
+// noted.
 struct waiting_note {
-    static constexpr auto NEVER = std::chrono::steady_clock::time_point::max();
-    std::atomic<std::chrono::steady_clock::time_point> since = NEVER;
+    std::mutex lock; // whoever holds it may end the wait by a shut-down: the socket is still the same
+    int socket = -1; // -1: the thread doesn't wait
+    std::chrono::steady_clock::time_point since;
+
+    void set(int awaited);
 };
 void socket_note_waits(waiting_note* note); // those of the calling thread
 

@@ -7,7 +7,7 @@ import subprocess
 import unittest
 import urllib.parse
 
-from unit import PATIENCE, Unit, becomes_true, put, receive_all
+from unit import PATIENCE, Unit, becomes_true, put, receive_all, receive_until
 
 
 class FtpTest(unittest.TestCase):
@@ -153,6 +153,17 @@ class Server(FtpTest):
         self.assertTrue(becomes_true(lambda: names() == ["yard01.jpg", "yard03.jpg"]), names())
         self.assertTrue(read(client, "web/cams/yard03.jpg").startswith(b"\xff\xd8"))
         self.unit.get("/settings.frm?webcam_enable=0")
+
+
+class Crowd(unittest.TestCase):
+    def test_who_only_waits_makes_room(self):
+        with Unit() as unit, contextlib.ExitStack() as clients:
+            unit.console("svars daemon_max_server_threads 4")
+            for _ in range(8):
+                client = clients.enter_context(unit.connect(21))
+                client.sendall(b"USER op\r\nPASS pw\r\nPASV\r\n")
+                receive_until(client, b"227")
+            self.assertEqual(unit.get("/")[0], 200)
 
 
 class Accounts(FtpTest):

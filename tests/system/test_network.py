@@ -88,9 +88,10 @@ class OwnNetwork(unittest.TestCase):
                              "00:11:22:33:44:55 UHSL", "192.168.5.0     10.7.0.9"):
                     self.assertIn(text, answer)
 
-                self.assertTrue(becomes_true(lambda: answers_ping("10.7.0.2")))
                 self.unit.console("svars firewall_ping_response 0", "svars firewall_save_settings 1")
                 self.assertTrue(becomes_true(lambda: self.variable("firewall_save_settings") == "0"))
+                self.unit.console("svars firewall_ping_response 1")  # not kept
+                self.assertTrue(becomes_true(lambda: answers_ping("10.7.0.2")))
 
                 # Like a power-on, a restart of the firmware begins with nothing but what is stored.
                 self.unit.console("reset")
