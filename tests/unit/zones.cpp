@@ -1,11 +1,18 @@
 #include "alarms/zones.h"
 
+#include "../patience.h"
 #include "alarms/alarmio.h"
+#include "alarms/vmd.h"
+#include "board/chips/clock.h"
+#include "board/kernel.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
+#include "pictures/imgrequest.h"
+#include "pictures/profiles.h"
 #include "pictures/recordprofiles.h"
 #include "sysvars/unitvars.h"
 #include "unit/zoneinputs.h"
+#include "video/cameras.h"
 
 #include <gtest/gtest.h>
 
@@ -26,8 +33,16 @@ void set(const char* name, uint32_t value) {
 class Zones : public testing::Test {
   protected:
     static void SetUpTestSuite() {
+        kernel::make_time_movable();
         config.contacts = 8;
+        config.relays = 6;
+        config.cameras = 20;
         unitvars_init();
+        cameras_init();
+        imgrequest_init();
+        profiles_init();
+        record_profiles_init();
+        vmd_init();
         system_zone_inputs_init();
         alarm_io_init();
         zones_init();
@@ -78,4 +93,48 @@ TEST_F(Zones, sources_are_combined) {
         set("zone_not[31]", c.without);
         EXPECT_EQ(zones_active_in(0), c.alarm ? 1u << 31 : 0) << "case " << &c - cases;
     }
+}
+
+TEST_F(Zones, hear_of_motion_at_every_camera) {
+    vmd_start();
+    vmd_set_cameras(mask64::only(17));
+    set("cam_mode[16]", CAMERA_REMOTE);
+    const auto moves = [] {
+        vmd_deliver_zones(17, mask64::only(3));
+        return vmd_zone_alarm(17, 3);
+    };
+    set("alarm_mode[31]", 0x10);
+    for (const uint32_t source : {33, 80, 81, 82}) {
+        set("zone_base[31]", source);
+        ASSERT_TRUE(becomes_true(moves));
+        EXPECT_EQ(zones_active_in(0), source == 81 ? 1u << 31 : 0) << source;
+    }
+    set("alarm_mode[31]", 0);
+}
+
+TEST_F(Zones, have_their_cameras_recorded_for_some_time) {
+    const auto is_recorded = [] { return record_profiles_mask().has(2); };
+    const auto relay_seconds = [] {
+        std::string text;
+        find_sysvar_value("alarm_relay_timer[5]", text);
+        return std::stoi(text);
+    };
+    set("global_rec_rate[0]", 0);
+    set("global_alm_rec_rate[0]", 25);
+    set("zone_cams_lo[5]", 2);
+    set("alm_rec_duration[5]", 60);
+    set("alarm_relay[5]", 1);
+    set("alarm_relay_duration[5]", 600);
+    set("zone_base[5]", 97);
+    set("alarm_mode[5]", 0x114);
+    EXPECT_FALSE(is_recorded());
+    cbus_drive_output(15, 0, true);
+    EXPECT_TRUE(becomes_true(is_recorded));
+    cbus_drive_output(15, 0, false);
+    time_pass(std::chrono::seconds(30));
+    EXPECT_TRUE(becomes_true([&] { return relay_seconds() <= 570; }));
+    EXPECT_TRUE(is_recorded());
+    time_pass(std::chrono::seconds(31));
+    EXPECT_TRUE(becomes_true([&] { return !is_recorded(); }));
+    set("alarm_mode[5]", 0);
 }
