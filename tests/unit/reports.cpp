@@ -9,6 +9,7 @@
 #include "reports/mailtext.h"
 #include "sysvars/unitvars.h"
 
+#include <atomic>
 #include <gtest/gtest.h>
 #include <regex>
 
@@ -94,6 +95,21 @@ TEST_F(ReceivingCentre, that_hangs_up_is_told_again) {
         EXPECT_TRUE(time_pass(5s));
     }
     EXPECT_NE(take_report().find("Activating-Channel: 3\r\n"), std::string::npos);
+}
+
+TEST_F(ReceivingCentre, that_cannot_be_reached_is_a_fault_until_the_second_one_knows) {
+    static std::atomic<bool> is_fault = false;
+    arc_fault_hook_set([](bool now) { is_fault = now; });
+    set("dial_retry_count", "1");
+    set("alarm_host0", "127.0.0.2"); // where nobody listens
+    set("alarm_host1", "127.0.0.1");
+    arc_report_motion(4);
+    EXPECT_TRUE(becomes_true([] { return is_fault.load(); }));
+    EXPECT_TRUE(becomes_true([] { return time_pass(30min) && socket_readable(listener, 20); }));
+    EXPECT_NE(take_report().find("Activating-Channel: 4\r\n"), std::string::npos);
+    EXPECT_TRUE(becomes_true([] { return !is_fault; }));
+    set("dial_retry_count", "10");
+    set("alarm_host1", "");
 }
 
 TEST_F(ReceivingCentre, hears_of_the_first_and_the_last_alarm_of_a_zone) {
