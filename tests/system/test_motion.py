@@ -1,6 +1,8 @@
 """Something moves in front of a camera: the unit records it, writes it down, and tells when it is over."""
 
+import contextlib
 import tempfile
+import threading
 import unittest
 
 from unit import Unit, becomes_true
@@ -16,6 +18,12 @@ def write_film(path, lights):
             lines = [bytes([quarter]) * (WIDTH // 2) + bytes([rest]) * (WIDTH // 2), bytes([rest]) * WIDTH]
             picture = b"".join(line * (HEIGHT // 2) for line in lines) + bytes([128]) * (WIDTH * HEIGHT // 2)
             film.write((b"FRAME\n" + picture) * 25)
+
+
+def read_all(connection):
+    with contextlib.suppress(OSError):
+        while connection.recv(1 << 20):
+            pass
 
 
 def only_camera(film):
@@ -51,7 +59,12 @@ class Motion(unittest.TestCase):
                     self.assertEqual(status, 200)
                     return [[int(word) for word in line.split(", ")] for line in text.decode().splitlines()]
 
-                self.assertTrue(becomes_true(lambda: any(row[4] > 3 for row in found())))
+                # The recorder takes few pictures, and a viewer many, which tell of the same motion.
+                unit.console("svars global_rec_rate[0] 1")
+                viewer = self.enterContext(unit.connect(80))
+                viewer.sendall(b"GET /display_pic.cgi?cam=1&res=med HTTP/1.0\r\n\r\n")
+                threading.Thread(target=read_all, args=[viewer], daemon=True).start()
+                self.assertTrue(becomes_true(lambda: any(row[4] > 6 for row in found(dwell=2))))
                 [[number, of, begin, _, _]] = found()
                 self.assertEqual((number, of), (1, 1))
                 upper_left, lower_right = "FF00" * 8 + "0000" * 8, "0000" * 9 + "007F" * 7
