@@ -26,6 +26,12 @@ const MEANINGS = [
     [/^System Halt/, "The unit lost its power or failed."],
     [/^Camera fail/, "The camera gives no picture."],
     [/^Camera Restored/, "The camera gives a picture again."],
+    [/^(VMD|Activity)/, "Something moved where motion counts."],
+    [/^System Unset \(VAVI/, "The site was unset for some time."],
+    [/^System (Set|Override) \(VAVI/, "The site was set for some time."],
+    [/^System unset/, "The site is no longer set."],
+    [/^System .*\(Exit Timer/, "The site is set now."],
+    [/^System (set|Override)/, "The site is being set: there are 30 seconds to leave."],
     [/^RTC reset/, "The clock was set."],
     [/^Database (Init|Reset)/, "From here on events are remembered."],
 ];

@@ -119,7 +119,7 @@ function alarmRows(values, index) {
         setting("Switch on relay", "0: none.", relay, async outcome =>
             await put("alarm_relay", relay.value, outcome) &&
                 await putBits(SWITCHES, Number(relay.value) ? SWITCHES : 0, outcome)),
-        simple("For", "In seconds. 0: until somebody switches it off.", "alarm_relay_duration",
+        simple("For", "In seconds. 0: until somebody switches it off on the page Events.", "alarm_relay_duration",
             number(of("alarm_relay_duration"), 86400)),
     ];
 }

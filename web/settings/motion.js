@@ -188,19 +188,20 @@ function choices(camera, mask, mode, relay) {
 }
 
 // One setting holds who is told of what by mail.
-function mails(causes) {
+function mails(causes, server) {
     const outcome = element("output");
     const box = element("input", { type: "checkbox", checked: Boolean(causes & MAILS) });
     box.addEventListener("change", () =>
         saveAndTell("smtp_enabled", withBit("smtp_enabled", MAILS, box.checked), outcome));
-    return line("Tell by mail", "Of motion at any camera.", box, outcome);
+    return line("Tell by mail", "Of motion at any camera" + (server ? "." : ", once the page Messages names a mail server."),
+        box, outcome);
 }
 
 async function show(main) {
     const camera = Number(new URL(location).searchParams.get("camera")) || 1;
     const own = `vmd_chan${camera}`;
     const values = await variables(["c_title", "vmd_channels", "vmd_height", "vmd_enable", "vmd_mode",
-        "vmd_relay", "smtp_enabled", own]);
+        "vmd_relay", "smtp_enabled", "smtp_mail_server", own]);
     const names = values.get("c_title").slice(0, Number(values.get("vmd_channels")));
     const select = element("select", {}, ...names.map((name, index) => new Option(name, index + 1)));
     select.value = camera;
@@ -217,7 +218,7 @@ async function show(main) {
         element("p", {}, clear, " ", areas.outcome),
         line("What counts there", "", areas.reacts, ""),
         ...choices(camera, values.get("vmd_enable").map(Number), of("vmd_mode"), of("vmd_relay")),
-        mails(Number(values.get("smtp_enabled")))));
+        mails(Number(values.get("smtp_enabled")), values.get("smtp_mail_server"))));
     keep(async connection => {
         const answer = await ask(`/display_pic.cgi?cam=${camera}&res=med`, { signal: connection.signal });
         for await (const picture of pictures(answer)) {
