@@ -176,7 +176,17 @@ void peer_link::read_datagrams(uint32_t address) {
     while (is_wanted() && os_clock::now() - std::max(start, source.last_sign()) < DATAGRAM_SILENCE) {
         pause(PAUSE);
     }
+    const bool none_came = source.last_sign() < start && has_consent();
     set_connected(false);
+    if (none_came) {
+        remote_cameras_without_datagrams(host);
+    }
+}
+
+// Whether the other unit has agreed to send anything
+bool peer_link::has_consent() {
+    std::lock_guard guard(lock);
+    return std::ranges::any_of(streams, [](const auto& entry) { return entry.second.asked_camera != 0; });
 }
 
 // Their readers go on with pictures that a decoder can begin with.

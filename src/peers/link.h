@@ -50,6 +50,7 @@ class peer_link {
     void read_datagrams(uint32_t address);
     void pause(os_clock::duration time);
     void set_connected(bool connected);
+    bool has_consent();
     void take_document(const pic_struct& header, std::span<const uint8_t> message);
     void take_motion(const pic_struct& header, std::span<const uint8_t> result);
     void take_activity(const pic_struct& header, std::span<const uint8_t> result);

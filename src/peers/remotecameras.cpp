@@ -4,6 +4,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "hub/sysvar.h"
+#include "os/log.h"
 #include "os/task.h"
 #include "peers/commands.h"
 #include "peers/link.h"
@@ -13,6 +14,7 @@
 
 #include <algorithm>
 #include <list>
+#include <set>
 
 namespace {
 
@@ -26,7 +28,8 @@ sv_mask by_datagrams; // enable_udp_streams
 std::mutex lock;
 std::list<peer_link>& links = *new std::list<peer_link>;
 soon_task& updater = *new soon_task;
-sv_mask remote_cameras; // whose streams were chosen here
+sv_mask remote_cameras;                                                // whose streams were chosen here
+std::set<std::string>& without_datagrams = *new std::set<std::string>; // units, until people choose again
 
 peer_link& link_of(const stream_record& stream) {
     std::lock_guard guard(lock);
@@ -56,7 +59,8 @@ void choose_streams() {
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
         if (is_remote(camera)) {
             const std::string host = camera_source_host(camera);
-            const char* transport = by_datagrams.has(camera) ? "/udp/" : "/ip/";
+            const bool by_udp = by_datagrams.has(camera) && !without_datagrams.contains(host);
+            const char* transport = by_udp ? "/udp/" : "/ip/";
             img_stream_set_path(camera, host.empty() ? "" : transport + host);
             remote_cameras.add(camera);
         } else if (remote_cameras.has(camera)) {
@@ -116,7 +120,11 @@ int value_of(std::string_view capability, std::string_view key) {
 } // namespace
 
 void remote_cameras_init() {
-    create_sysvar(SV_IMAGE, {"enable_udp_streams", by_datagrams, [] { updater.run_soon(); }});
+    create_sysvar(SV_IMAGE, {"enable_udp_streams", by_datagrams, [] {
+                                 std::lock_guard guard(lock);
+                                 without_datagrams.clear();
+                                 updater.run_soon();
+                             }});
     stream_set_transport(STREAM_TCP, {open_link, close_link});
     stream_set_transport(STREAM_UDP_TYPE, {open_link, close_link});
     camera_source_hook_add([] {
@@ -128,6 +136,13 @@ void remote_cameras_init() {
 void remote_cameras_start() {
     remote_settings_start();
     updater.start("ipstreams", update);
+    updater.run_soon();
+}
+
+void remote_cameras_without_datagrams(const std::string& host) {
+    log_printf(LOG_DEBUG, "IMG_STREAMS: %s does not support UDP, switching to TCP\n", host.c_str());
+    std::lock_guard guard(lock);
+    without_datagrams.insert(host);
     updater.run_soon();
 }
 

@@ -164,19 +164,25 @@ void text_serial_task(int port) {
     sys::close(line);
 }
 
+// Also of cameras that the unit gets later
 void start_readers() {
-    const int readers = config.text_frames ? 1 : camera_count();
-    for (int channel = 0; channel < readers; ++channel) {
+    static std::mutex lock;
+    static int channel = 0;
+    std::lock_guard guard(lock);
+    for (const int readers = config.text_frames ? 1 : camera_count(); channel < readers; ++channel) {
         const int pipe = open_text_pipe(channel, sys::open_read);
-        zqthread_create(strprintf("ADDTXT%02d", channel), [channel, pipe] {
+        zqthread_create(strprintf("ADDTXT%02d", channel), [channel = channel, pipe] {
             config.text_frames ? text_framed_input_task(pipe) : text_input_task(channel, pipe);
         });
     }
+}
+
+void start_serial_lines() {
     for (int port = 1; port <= SERIAL_PORTS; ++port) {
         serial_data settings;
         int usage = SERIAL_DISABLED;
         if (ser_set_get_port(port, &settings, &usage) == 0 && usage == SERIAL_TEXT_IN_IMAGE &&
-            (config.text_frames || port <= readers)) {
+            (config.text_frames || port <= camera_count())) {
             zqthread_create(strprintf("TEXT_COM%d", port), [port] { text_serial_task(port); });
         }
     }
@@ -202,6 +208,8 @@ void addtext_init() {
         return addition;
     });
     start_readers();
+    camera_source_hook_add(start_readers);
+    start_serial_lines();
 }
 
 bool text_add_line(int channel, std::string_view text) {

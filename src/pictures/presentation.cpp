@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 
 namespace {
 
@@ -65,6 +66,17 @@ void read_items(int camera) {
     }
 }
 
+// Also of cameras that the unit gets later
+void start_readers() {
+    static std::mutex lock;
+    static int started = 0;
+    std::lock_guard guard(lock);
+    for (; started < camera_count(); ++started) {
+        zqthread_create(strprintf("PRESENTATION%02d", started),
+                        [camera = started + 1] { read_items(camera); });
+    }
+}
+
 } // namespace
 
 void presentation_list::add(std::string_view line, uint64_t now_ms) {
@@ -105,9 +117,8 @@ std::string presentation_list::text(uint64_t now_ms) const {
 }
 
 void presentation_init() {
-    for (int camera = 1; camera <= camera_count(); ++camera) {
-        zqthread_create(strprintf("PRESENTATION%02d", camera - 1), [camera] { read_items(camera); });
-    }
+    start_readers();
+    camera_source_hook_add(start_readers);
     add_pic_text_callback(
         [](int camera) { return picture_addition{lists[size_t(camera)].text(timerfn_now64())}; });
 }

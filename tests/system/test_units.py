@@ -74,6 +74,15 @@ class Units(unittest.TestCase):
         stranger = bytes.fromhex("021122334455 0000")  # the camera serves one unit at a time
         self.assertEqual(command(self.camera, CAPABILITY, struct.pack("<I", 1) + stranger), bytes(512))
 
+    def test_goes_on_over_tcp_when_no_datagrams_come(self):
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as taken:
+            taken.bind(("127.0.0.1", 39000 + self.camera.offset))
+            self.show_camera()
+            self.recorder.get(f"/settings.frm?enable_udp_streams[0]={1 << CAMERA - 1}")
+            self.assertTrue(becomes_true(lambda: "/udp/" in self.recorder.console("img_streams")))
+            self.assertTrue(becomes_true(lambda: "/ip/" in self.recorder.console("img_streams")))
+            self.assertTrue(self.frames(5))
+
     def test_keeps_what_the_other_unit_knows_of_its_camera(self):
         self.show_camera()
         self.camera.console("svars c_title[0] Far-gate")
