@@ -1,6 +1,7 @@
 #include "net/modems.h"
 
 #include "../data_folder.h"
+#include "../patience.h"
 #include "board/chips/clock.h"
 #include "board/chips/serial.h"
 #include "board/kernel.h"
@@ -31,14 +32,19 @@ class Modems : public testing::Test {
 
     Modems() : port(cw_uart_open("com2")) {
         line = open((options.data + "/serial/com2").c_str(), O_RDWR | O_NOCTTY);
+        EXPECT_TRUE(becomes_true([] { return is_attached(); }));
         modem = std::thread([this] { serve(); });
     }
     ~Modems() override {
         leaving = true;
         modem.join();
         close(line);
+        EXPECT_TRUE(
+            becomes_true([] { return !is_attached(); })); // else it might drop what the next one hears
         cw_uart_close(port);
     }
+
+    static bool is_attached() { return serial_signals(1) & SERIAL_DCD; }
 
     void serve() {
         std::string command;
