@@ -146,13 +146,18 @@ class Server(FtpTest):
         client = self.log_in(self.unit)
         client.mkd("web")  # a part of the way is there already
         settings = {"server": "localhost", "username": "op", "password": "pw", "dir": "web\\cams", "file": "yard",
-                    "interval": 1, "mask[0]": 0b101, "enable": 1}
+                    "interval": 3600, "mask[0]": 0b101, "enable": 1}
         for name, value in settings.items():
             self.unit.get("/settings.frm?" + urllib.parse.urlencode({f"webcam_{name}": value}))
         names = lambda: refusal(client.nlst, "web/cams")
+        state = "/variable.cgi?variable=webcam_state"
+        self.assertTrue(becomes_true(lambda: self.unit.get(state)[2] == b"Works"))
+        self.assertEqual(names(), ["yard01.jpg"])  # one each time
+        self.unit.get("/settings.frm?webcam_interval=1")
         self.assertTrue(becomes_true(lambda: names() == ["yard01.jpg", "yard03.jpg"]), names())
         self.assertTrue(read(client, "web/cams/yard03.jpg").startswith(b"\xff\xd8"))
         self.unit.get("/settings.frm?webcam_enable=0")
+        self.assertTrue(becomes_true(lambda: self.unit.get(state)[2] == b""))
 
 
 class Crowd(unittest.TestCase):
@@ -164,6 +169,13 @@ class Crowd(unittest.TestCase):
                 client.sendall(b"USER op\r\nPASS pw\r\nPASV\r\n")
                 receive_until(client, b"227")
             self.assertEqual(unit.get("/")[0], 200)
+
+    def test_who_does_not_log_in_goes(self):
+        with Unit("--movable-time") as unit, unit.connect(21) as client:
+            receive_until(client, b"220")
+            unit.control("time +60")
+            client.sendall(b"NOOP\r\n")
+            self.assertTrue(receive_all(client).endswith(b"200 Command okay.\r\n"))
 
 
 class Accounts(FtpTest):
