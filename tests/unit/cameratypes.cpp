@@ -29,6 +29,10 @@ TEST(CameraTypes, MakeTheAddressesOfPictures) {
     EXPECT_TRUE(types[1].is_raw);
     EXPECT_EQ(expand_camera_url("10.0.0.7/a.jpg", types[0], gate), "10.0.0.7/a.jpg");
     EXPECT_EQ(expand_camera_url("a<ip", types[0], gate), "a"); // never ends
+    for (const auto& [resolution, rate, expected] :
+         {std::tuple(0, 1, "4CIF 1000"), {1, 10, "CIF 100"}, {2, 11, "QCIF 66"}, {9, 30, "QCIF 33"}}) {
+        EXPECT_EQ(expand_camera_url("<res> <jvcfps>", types[0], {"", resolution, 1, rate, 0}), expected);
+    }
 }
 
 TEST(CameraTypes, TakeAnotherLogInAndKeepTheRestOfTheirFile) {

@@ -72,6 +72,11 @@ struct receiver {
 TEST(Blocks, AreFoundInWhateverComes) {
     const std::string one = block_of("one"), two = block_of("second"), three = block_of("");
     const std::string lying = block_of("x").replace(0, 4, "\xFF\xFF\xFF\x7F", 4);
+    const std::string differing = block_of("x").replace(8, 4, std::string("\x20\0\0\0", 4));
+    std::string endless = block_of("x");
+    for (const size_t length : {0, 8, 12}) {
+        endless.replace(length, 4, "\xFF\xFF\xFF\x0F", 4);
+    }
     const struct {
         const char* what;
         std::string stream;
@@ -80,6 +85,8 @@ TEST(Blocks, AreFoundInWhateverComes) {
         {"whole", one + two + three, {"one", "second", ""}},
         {"the rest of a lost one ahead", one.substr(8) + two, {"second"}},
         {"a length that lies", lying + two, {"second"}},
+        {"lengths that differ", differing + two, {"second"}},
+        {"a length that no picture has", endless + two, {"second"}},
         {"a wrong checksum", block_of("bad", 12345) + two, {"second"}},
     };
     for (const auto& [what, stream, found] : cases) {
@@ -97,6 +104,7 @@ TEST(DatagramOrder, AsksForAHoleUntilItIsFilled) {
     const std::vector<resend_request> hole = {{0, 6}}, halves = {{0, 2}, {4, 2}};
     EXPECT_EQ(hole, to.asks());
     EXPECT_TRUE(to.asks(10ms).empty());
+    to.take(2, ""); // must not make two of it
     EXPECT_EQ(hole, to.asks(50ms));
     to.take(2, "ef"); // splits it
     EXPECT_EQ(halves, to.asks(60ms));
@@ -130,6 +138,33 @@ TEST(DatagramOrder, GoesOnBehindWhatNeverComes) {
     to.now += 2s; // the sender was started again
     to.take(0, "beginning");
     EXPECT_EQ("abcdefbeginning", to.came);
+}
+
+TEST(DatagramOrder, GivesUpWhatLiesTooFarBehind) {
+    receiver to;
+    to.take(0, "ab");
+    to.gaps = 0;
+    to.take(5 << 20, "far");
+    EXPECT_EQ("ab", to.came);
+    to.take(9 << 20, "cd");
+    EXPECT_EQ("abcd", to.came);
+    EXPECT_EQ(1, to.gaps);
+}
+
+// The sender makes room by it, and hears in a silence that somebody is there.
+TEST(DatagramOrder, ConfirmsWhatHasCome) {
+    receiver to;
+    const auto confirmed = [&to](os_clock::duration later) {
+        to.now += later;
+        std::vector<resend_request> requests;
+        to.order.collect(to.now, requests);
+        return requests;
+    };
+    to.take(0, "abcd");
+    const std::vector<resend_request> all = {{4, 0}};
+    EXPECT_EQ(all, confirmed(130ms));
+    EXPECT_TRUE(confirmed(130ms).empty());
+    EXPECT_EQ(all, confirmed(130ms));
 }
 
 TEST(DatagramOrder, TakesNoHarmFromNonsense) {

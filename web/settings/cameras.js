@@ -16,6 +16,8 @@ const FIELDS = {
             sentence: "As its manual gives it for a single picture (JPEG) or a stream of them (MJPEG).",
             refuses: value => /^(\w+:\/\/)?[^/]*@/.test(value) && "Name and password have their own fields below." },
         { variable: "ip_cam_port[]", name: "Port", least: 0, most: 65535, sentence: "0: the usual one, 80." },
+        { variable: "ip_cam_number[]", name: "Number of the camera there", least: 1, most: 32,
+            sentence: "For kinds whose address asks for it." },
         { variable: "ip_cam_fps[]", name: "Pictures a second", least: 1, most: 30 },
         { variable: "ip_cam_type[]", name: "Kind", kinds: true,
             sentence: "All cameras of a kind have the same log-in. The file ETC/IP_CAMS.INI of the unit can name more kinds." },
