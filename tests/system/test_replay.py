@@ -84,12 +84,18 @@ class Replay(unittest.TestCase):
     def test_a_stretch_is_a_film_for_other_programs(self):
         film = self.body(f"/replay_pic.cgi?format=asf&seq=2&time={self.first + 2}&duration=6")
         probe = subprocess.run(["ffprobe", "-v", "error", "-count_frames", "-show_entries",
-                                "stream=codec_name,width,nb_read_frames:format=duration", "-of", "default=nw=1", "-"],
-                               input=film, capture_output=True, check=True)
-        facts = dict(line.split("=") for line in probe.stdout.decode().split())
+                                "stream=codec_name,width,nb_read_frames:packet=dts_time:format=duration", "-of",
+                                "default=nw=1", "-"], input=film, capture_output=True, check=True)
+        facts = [line.split("=") for line in probe.stdout.decode().split()]
+        times = [float(value) for name, value in facts if name == "dts_time"]
+        facts = dict(facts)
         self.assertEqual((facts["codec_name"], facts["width"], probe.stderr), ("h264", "704", b""))
-        self.assertGreater(int(facts["nb_read_frames"]), 100)
+        self.assertEqual(int(facts["nb_read_frames"]), len(times))
         self.assertAlmostEqual(float(facts["duration"]), 6, delta=0.5)
+        played = self.pictures(f"control=PLAY&rate=1&format=mp4&seq=2&time={self.first + 2}&fields=160")
+        recorded = [(clock - played[0][1]) / 1000 for _, clock in played]
+        recorded = [time for time in recorded if times[0] <= time <= 6]  # a film begins with a key picture
+        self.assertAlmostEqual(len(times), len(recorded), delta=1)
 
     def test_nothing_goes_on_for_who_has_left(self):
         for query in ("control=PLAY&time=2147483647&fields=1", "control=PLAY&rate=1&query_only=1", "control=PLAY"):

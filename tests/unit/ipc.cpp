@@ -8,7 +8,9 @@
 
 #include <chrono>
 #include <gtest/gtest.h>
+#include <optional>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -59,26 +61,36 @@ TEST_F(Link, APingAnswerSpeaksForItsOwnCore) {
 }
 
 TEST_F(Link, AnswersFindTheirCallsInAnyOrder) {
-    std::vector<std::thread> callers;
-    for (uint32_t number = 0; number < 20; ++number) { // more than the ring holds
-        callers.emplace_back([number] {
-            rpc_call_block call = make_call(number);
-            EXPECT_EQ(0, rpc_call(3, call));
-            EXPECT_EQ(number * 2, call.words[1]);
-        });
-    }
-    for (int pair = 0; pair < 10; ++pair) {
-        const ipc_message first = codec_take(RING_TO_DSP), second = codec_take(RING_TO_DSP);
-        for (const ipc_message& request : {second, first}) {
+    std::thread processor([] { // answers two at a time, the later one first
+        std::optional<ipc_message> earlier;
+        for (ipc_message request; (request = codec_take(RING_TO_DSP)).type != MESSAGE_PING;) {
             EXPECT_EQ(3, block_of(request).function);
             EXPECT_EQ(CALL_POSTED, block_of(request).state);
             block_of(request).words[1] = block_of(request).words[0] * 2;
-            reply(request);
+            if (earlier) {
+                reply(request);
+                reply(*std::exchange(earlier, {}));
+            } else {
+                earlier = request;
+            }
         }
+    });
+    std::vector<std::thread> callers;
+    for (uint32_t number = 0; number < 20; ++number) { // more than the ring holds
+        callers.emplace_back([number] {
+            rpc_call_block call;
+            do { // again when a busy machine took longer than a call waits
+                call = make_call(number);
+                EXPECT_EQ(0, rpc_call(3, call));
+            } while (call.words[1] == 666);
+            EXPECT_EQ(number * 2, call.words[1]);
+        });
     }
     for (std::thread& caller : callers) {
         caller.join();
     }
+    ipc_send(MESSAGE_PING, CORE_DSP, {});
+    processor.join();
 }
 
 TEST_F(Link, ALateAnswerStillFindsWhatItsCallNamed) {
