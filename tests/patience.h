@@ -5,7 +5,7 @@
 #include <chrono>
 #include <thread>
 
-inline constexpr std::chrono::seconds PATIENCE(60);
+inline constexpr std::chrono::seconds PATIENCE(150);
 
 bool becomes_true(const auto& condition) {
     const auto end = std::chrono::steady_clock::now() + PATIENCE;

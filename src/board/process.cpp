@@ -283,7 +283,10 @@ void board_reset(const char* why, process_end reason) {
     if (shared == &alone) {
         fprintf(stderr, "The unit restarts: %s\n", why);
     }
-    snprintf(shared->cause, sizeof shared->cause, "%s", why);
+    static std::atomic<bool> told = false;
+    if (!told.exchange(true)) { // a stop that takes too long is ended by another thread
+        snprintf(shared->cause, sizeof shared->cause, "%s", why);
+    }
     end(reason);
 }
 

@@ -7,11 +7,10 @@ import subprocess
 import tempfile
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
 
 HOUR = 3600
 CARD_VOLUME = 1 << 20
-NO_CAMERAS = [word for camera in range(1, 5) for word in ("--camera", f"{camera}=none")]  # they live in real time
 
 
 def put_logs(unit, sizes):

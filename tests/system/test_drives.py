@@ -6,12 +6,12 @@ import subprocess
 import tempfile
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
 
 
 class Drives(unittest.TestCase):
     def test_new_images_are_disks_as_any_pc_reads_them(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             unit.stop()
             table = subprocess.run(["sfdisk", "-d", f"{unit.data}/disk0.img"], capture_output=True, text=True)
             self.assertIn("start=        2048,", table.stdout)
@@ -50,7 +50,7 @@ class Drives(unittest.TestCase):
             self.assertIn(": DH0 expected to fail", unit.console("svars last_critical_warning"))
 
     def test_a_new_unit_has_a_large_disk_once(self):
-        unit = Unit()
+        unit = Unit(*NO_CAMERAS)
         unit.disks = []
         with unit:
             image = f"{unit.data}/disk0.img"
@@ -64,7 +64,7 @@ class Drives(unittest.TestCase):
             self.assertEqual(unit.get("/drv_alloc.cgi?table=drv")[2], b"/hdd0, 0, 2\n/mdd0, 1, 0\n")
 
     def test_a_stick_upgrades_only_when_it_brings_an_upgrade(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             unit.stop()
             os.makedirs(f"{unit.data}/plugged", exist_ok=True)
             stick = f"{unit.data}/plugged/stick.img"
@@ -82,7 +82,7 @@ class Drives(unittest.TestCase):
     def test_an_owner_formats_a_blank_disk(self):
         with tempfile.NamedTemporaryFile() as blank:
             blank.truncate(64 << 20)
-            with Unit("--disk", f"1={blank.name}") as unit:
+            with Unit(*NO_CAMERAS, "--disk", f"1={blank.name}") as unit:
                 self.assertNotIn("/HDD1 ", unit.console("mount"))
                 self.assertIn("Formatted", unit.console("format dh1", "y"))
                 self.assertTrue(becomes_true(lambda: "/HDD1 " in unit.console("mount")))
@@ -91,8 +91,8 @@ class Drives(unittest.TestCase):
             self.assertIn("start=        2048,", table.stdout)
 
     def test_a_second_unit_leaves_the_images_alone(self):
-        with Unit() as unit:
-            other = Unit("--disk", f"0={unit.data}/disk0.img")
+        with Unit(*NO_CAMERAS) as unit:
+            other = Unit(*NO_CAMERAS, "--disk", f"0={unit.data}/disk0.img")
             self.addCleanup(other.__exit__)
             other.start(wait_up=False)
             self.assertEqual(other.process.wait(PATIENCE), 2)

@@ -93,6 +93,7 @@ class Live(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
         cls.unit = cls.enterClassContext(Unit("--camera", "3=test:640x360"))
+        cls.unit.console("svars web_push_mode 1", "svars web_push_timeout 600")  # it may take long to look at a picture
 
     def tearDown(self):
         self.unit.control("camera 2 test")

@@ -1,12 +1,14 @@
 """The unit's pages as a browser sees them, once their scripts have run."""
 
+import html
 import os
+import re
 import subprocess
 import tempfile
 import time
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, eventually, put
+from unit import PATIENCE, Unit, becomes_true, put
 
 # Saves settings as the pages do, and shows what they would say.
 SAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
@@ -26,18 +28,36 @@ baudrate[0]: Not changed: baudrate[0] takes 110 to 1000000
 https_pass_phrase: Taken over; it is never shown
 """
 
+# Opens one page after the other and keeps what each has become when its scripts have run.
+SHOWING = b"""<!DOCTYPE html><meta charset="utf-8"><body><iframe width="1200" height="900"></iframe><script type="module">
+const frame = document.querySelector("iframe");
+for (const path of location.hash.slice(1).split(",")) {
+    frame.src = path;
+    await new Promise(done => setTimeout(done, 5000));
+    const kept = document.createElement("pre");
+    kept.textContent = frame.contentDocument.documentElement.outerHTML;
+    document.body.append(kept);
+}
+</script>"""
 
-def page(unit, path):
-    """The page's text and elements after its scripts have run."""
+
+def page(unit, path, seconds=5):
+    """The page's text and elements when its scripts have run for so many seconds of the browser's own time."""
     options = ["--headless", "--disable-gpu", "--disable-background-networking", "--disable-component-update",
-               "--disable-sync", "--no-first-run", "--virtual-time-budget=5000", "--dump-dom"]
+               "--disable-sync", "--no-first-run", f"--virtual-time-budget={seconds * 1000}", "--dump-dom"]
     if os.geteuid() == 0:
         options.append("--no-sandbox")  # the browser won't start as root with it
     with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as profile:
         return subprocess.run(["chromium", *options, f"--user-data-dir={profile}",
                                f"http://127.0.0.1:{unit.port(80)}{path}"],
-                              stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, timeout=PATIENCE, check=True,
-                              text=True).stdout
+                              stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, timeout=4 * PATIENCE,
+                              check=True, text=True).stdout
+
+
+def pages(unit, paths):
+    """The same of several, of which each replaces the one before: a browser takes long to start."""
+    kept = page(unit, f"/showing.html#{','.join(paths)}", 5 * len(paths) + 5)
+    return [html.unescape(text) for text in re.findall("(?s)<pre>(.*?)</pre>", kept)]
 
 
 class Pages(unittest.TestCase):
@@ -58,6 +78,9 @@ class Pages(unittest.TestCase):
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
         }
         with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING})
+            recorder.start()
             # A clock that was a day ahead for a while makes the recordings reach back no further.
             for ahead in 86400, 0:
                 clock = int(time.time()) + ahead
@@ -66,9 +89,14 @@ class Pages(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: b"VID" in recorder.get(recorded)[2]))
             alarm = "alarm_title[0]=Back+door&zone_base[0]=65&alarm_mode[0]=16&system_zone_input_mask[0]=1"
             recorder.get(f"/settings.frm?{alarm}&NOCACHE=1")
-            for path, text in shown.items():
-                with self.subTest(path):
-                    eventually(lambda: self.assertRegex(page(recorder, path), text))
+
+            def all_shown():
+                for path, text in zip(list(shown), pages(recorder, shown), strict=True):
+                    if re.search(shown[path], text):
+                        del shown[path]
+                return not shown
+
+            self.assertTrue(becomes_true(all_shown), shown)
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:

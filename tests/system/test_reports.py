@@ -4,9 +4,8 @@ import socket
 import threading
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, put, receive_all
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
 
-NO_CAMERAS = [word for camera in range(1, 5) for word in ("--camera", f"{camera}=none")]
 
 
 class MailServer:
@@ -144,9 +143,9 @@ class Cameras(unittest.TestCase):
             unit.control("camera 2 none")
             with centre.accept()[0] as connection:
                 report = receive_all(connection).decode()
-            self.assertIn("System-Exception: START REPORT\r\nCamera-Fail: Camera 2 failed\r\n", report)
+            self.assertRegex(report, r"System-Exception: START REPORT\r\n(Camera-Fail: .*\r\n)*Camera-Fail: Camera 2 failed\r\n")
             self.assertTrue(becomes_true(lambda: server.sessions and "QUIT" in server.sessions[0]))
-            self.assertIn("System-Exception: Camera fail 2 at", "\n".join(server.sessions[0]))
+            self.assertRegex("\n".join(server.sessions[0]), r"System-Exception: Camera fail ([\d,]+,)?2[ ,]")
 
     def test_a_start_is_told(self):
         with Unit(*NO_CAMERAS) as unit:

@@ -5,11 +5,10 @@ import socket
 import time
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, receive_all
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_all
 
 HOUR = 3600
 DAY = 24 * HOUR
-NO_CAMERAS = [word for camera in range(1, 5) for word in ("--camera", f"{camera}=none")]
 
 
 class Site(unittest.TestCase):

@@ -294,7 +294,7 @@ class Accounts(unittest.TestCase):
 
     def test_an_open_unit_says_so(self):
         with Unit("--bind", "0.0.0.0") as self.unit:
-            self.assertIn("Open to everybody on the network: web pages, console and files", self.unit.output())
+            self.unit.wait_line("Open to everybody on the network: web pages, console and files")
             self.assertIn("OPEN TO EVERYBODY", self.unit.console())
             state = "/variable.cgi?variable=open_to_all"
             self.assertEqual(curl(self.unit, state)[1], b"web pages, console and files")

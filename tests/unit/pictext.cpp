@@ -124,7 +124,8 @@ TEST(PictureText, ASlowTextHoldsUpItsOwnCameraAlone) {
             called.count_down();
             go_on.wait();
         }
-        return picture_addition{"Gate: " + std::to_string(camera) + "\r\n"};
+        return camera <= 2 ? picture_addition{"Gate: " + std::to_string(camera) + "\r\n"}
+                           : picture_addition();
     });
     std::thread slow([] { EXPECT_EQ("Gate: 1\r\n", additional_picture_text(1).text); });
     called.wait();
@@ -137,7 +138,7 @@ TEST(PictureText, TakesNoMoreThanAPictureCanCarry) {
     add_pic_text_callback([](int) { return picture_addition{std::string(20000, 'a'), PIC_NEW_TEXT}; });
     add_pic_text_callback([](int) { return picture_addition{std::string(20000, 'b'), PIC_EVENT}; });
     add_pic_text_callback([](int) { return picture_addition{"c"}; });
-    const picture_addition added = additional_picture_text(1);
+    const picture_addition added = additional_picture_text(3);
     EXPECT_EQ(std::string(20000, 'a') + "c", added.text);
     EXPECT_EQ(PIC_NEW_TEXT, added.flags);
 }

@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <sys/socket.h>
 #include <thread>
 
 namespace {
@@ -77,10 +78,13 @@ TEST(Push, SendsWholeMessagesInOrder) {
 TEST(Push, DropsWholePicturesOfASlowViewerAndDelaysNobody) {
     const viewer slow = connect_viewer();
     const viewer quick = connect_viewer();
+    const int small = 65536;
+    setsockopt(slow.server, SOL_SOCKET, SO_SNDBUF, &small, sizeof small);
+    setsockopt(slow.client, SOL_SOCKET, SO_RCVBUF, &small, sizeof small);
     push_connection to_slow(slow.server);
     push_connection to_quick(quick.server);
     std::atomic<int> alive = 0;
-    const size_t size = 1 << 20;
+    const size_t size = 1 << 17;
     for (int i = 0; i < 40; ++i) {
         const auto message = picture(char('A' + i), size, &alive);
         to_slow.send(message);
