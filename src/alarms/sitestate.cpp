@@ -96,7 +96,7 @@ void write_event(const std::string& text) {
     dbase_add_entry(event);
 }
 
-// --- Entering a state -------------------------------------------------------------------------------------
+// Entering a state
 
 site_state final_state(site_state state) {
     return state == SITE_SET_IN_PROGRESS        ? SITE_SET
@@ -192,7 +192,7 @@ void end_time_to_leave() {
     set_system_state(final_state(present));
 }
 
-// --- Forced states ----------------------------------------------------------------------------------------
+// Forced states
 
 void clear_forced(forced_state& forced) {
     if (forced.end.exchange(0) != 0) {
@@ -247,7 +247,7 @@ void end_forced_time() {
     }
 }
 
-// --- Schedule and keyswitch -------------------------------------------------------------------------------
+// Schedule and keyswitch
 
 int read_keyswitch() {
     const uint32_t mode = timer_enable;
@@ -321,7 +321,7 @@ soon_task::duration check_system_state() {
     return PASS;
 }
 
-// --- Start ------------------------------------------------------------------------------------------------
+// Start
 
 void restore_forced_state(const alarm_timers& saved) {
     const int32_t ends[] = {saved.override_end, saved.set_end, saved.unset_end};

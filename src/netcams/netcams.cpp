@@ -11,7 +11,6 @@
 #include "net/netcommands.h"
 #include "net/url.h"
 #include "netcams/cameraconnection.h"
-#include "netcams/cameracontrol.h"
 #include "netcams/cameratypes.h"
 #include "os/clock.h"
 #include "os/log.h"
@@ -609,7 +608,6 @@ void netcams_init() {
 
 void netcams_start() {
     read_types();
-    camera_control_start();
     std::unique_lock guard(cameras_lock);
     started = true;
     guard.unlock();

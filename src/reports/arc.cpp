@@ -92,7 +92,7 @@ std::string crlf(const std::string& line) {
     return line + "\r\n";
 }
 
-// --- Events -----------------------------------------------------------------------------------------------
+// Events
 
 void add(arc_event event, const std::string& log) {
     if (!(unit.features & FEATURE_REPORTS) || !(reporting & event.wanted_by)) {
@@ -133,7 +133,7 @@ void remove(const arc_event& sent) {
     std::erase_if(events, [&](const arc_event& event) { return event.number == sent.number; });
 }
 
-// --- Connections ------------------------------------------------------------------------------------------
+// Connections
 
 struct connection_counts { // of failures, for the log
     os_clock::time_point since;
@@ -214,7 +214,7 @@ bool send_report(size_t centre, const report_text& report) {
     return arrived;
 }
 
-// --- Reports ----------------------------------------------------------------------------------------------
+// Reports
 
 std::string event_report(const arc_event& event, const std::string& profile) {
     std::string status;
@@ -257,7 +257,7 @@ bool report_event(size_t centre, const arc_event& event) {
     return true;
 }
 
-// --- The task ---------------------------------------------------------------------------------------------
+// The task
 
 struct {
     size_t next_centre = 0;

@@ -49,7 +49,7 @@ std::mutex lock;
 std::deque<waiting_mail> waiting;
 soon_task& task = *new soon_task;
 
-// --- One mail ---------------------------------------------------------------------------------------------
+// One mail
 
 std::string own_address() {
     return net_system_name_get() + "@" + net_host_name_get();
@@ -186,7 +186,7 @@ void send_now(const waiting_mail& mail) {
     keep_result(result, mail.is_test);
 }
 
-// --- The task ---------------------------------------------------------------------------------------------
+// The task
 
 void drop_attachment(const mail_message& message) {
     if (!message.attachment.empty()) {

@@ -62,6 +62,7 @@
 #include "os/os.h"
 #include "os/servant.h"
 #include "os/timerfn.h"
+#include "netcams/cameracontrol.h"
 #include "netcams/netcams.h"
 #include "peers/remotecameras.h"
 #include "peers/server.h"
@@ -422,6 +423,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, track_log_start},
     {0, normal, gps_start},
     {0, normal, netcams_start},
+    {0, normal, camera_control_start},
     {0, normal, remote_cameras_start},
 
     // The services, once they have something true to say
