@@ -37,7 +37,7 @@ class Gps(unittest.TestCase):
     def test_follows_the_receiver(self):
         self.unit = self.enterContext(Unit())
         settings = {"features": 1, "gps_enable": 8, "gps_create_track": 1, "gps_trk_period": 1,
-                    "gps_update_frequency": 1, "gps_update_frequency_syncback": 1}
+                    "gps_update_frequency": 1}
         self.unit.console(*(f"svars {name} {value}" for name, value in settings.items()))
         self.assertEqual(self.value("gps_nav_warning_string"), "6:GPS DISABLED")
         self.unit.stop()
@@ -52,9 +52,19 @@ class Gps(unittest.TestCase):
         self.assertEqual(self.value("rt_title[1]"), "Second")
         self.says(OUT_OF_ZONE, "gps_zone", "")
         self.assertIn(b"Lat: 47:55:00.00N\n", self.unit.get("/display_pic.cgi?cam=1&fields=1")[2])
+        first = int(self.value("gps_string_read_time[0]"))
+
+        def has_driven_on():
+            self.receiver.write(OUT_OF_ZONE.encode() + b"\r\n")
+            return int(self.value("gps_string_read_time[0]")) > first + 2  # the clock isn't set back unasked
+        self.assertTrue(becomes_true(has_driven_on))
+        self.says(IN_ZONE, "gps_zone", "Z1")
+        self.assertTrue(becomes_true(lambda: b"ONTRACK:Z1" in self.unit.get("/events.cgi?format=csv")[2]))
         events = self.unit.get("/events.cgi?format=csv")[2]
-        self.assertIn(b"ZONE:Z1", events)
-        self.assertIn(b"OFFTRACK:Z1", events)
+        self.assertIn(b" ZONE:Z1", events)
+        self.assertEqual(events.count(b"OFFTRACK:Z1"), 1)
+
+        self.unit.console("svars gps_update_frequency_syncback 1")
 
         def clock_is_set():
             self.receiver.write(IN_ZONE.encode() + b"\r\n")

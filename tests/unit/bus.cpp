@@ -94,6 +94,13 @@ class bus_world {
         devices.erase(address);
     }
 
+    int count(uint8_t opcode, int destination) {
+        std::lock_guard guard(lock);
+        return int(std::ranges::count_if(received, [&](const bus_message& message) {
+            return message.opcode == opcode && message.destination == destination;
+        }));
+    }
+
     // Whether the unit has sent such a message; forgotten then.
     bool got(uint8_t opcode, int destination, const bytes& data) {
         std::lock_guard guard(lock);
@@ -215,6 +222,10 @@ TEST_F(Bus, reads_inputs_and_drives_outputs_of_its_units) {
     EXPECT_TRUE(world.gets(0x40, 97, {}));
     EXPECT_TRUE(world.gets(0x82, 160, {0xB}));
     cbus_unlink_output(160, 1);
+    cbus_link_output(160, 5, 98, 0, true); // which nobody knows: the output stays as it is
+    cbus_drive_output(160, 6, true);
+    EXPECT_TRUE(world.gets(0x82, 160, {0x4B}));
+    cbus_unlink_output(160, 5);
     EXPECT_NE(cbus_read_input(97, 2), 0);
     EXPECT_EQ(cbus_read_changed(97, 2), 4);
     EXPECT_EQ(cbus_read_changed(97, 2), 0);
@@ -270,6 +281,7 @@ TEST_F(Bus, an_input_unit_that_has_gone_is_an_alarm) {
     EXPECT_TRUE(
         becomes_true([] { return time_pass(std::chrono::seconds(2)) && cbus_read_input(96, 5) != 0; }));
     EXPECT_FALSE(cbus_get_device(96).online);
+    EXPECT_GE(world.count(BUS_REQUEST_STATUS, 96), 10); // a few lost answers are no alarm
 }
 
 TEST_F(Bus, one_keyboard_at_a_time_is_attached) {
