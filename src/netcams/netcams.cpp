@@ -182,13 +182,13 @@ class network_camera {
     // Every second viewers and recorder hear why there is no picture.
     void tick() {
         std::unique_lock guard(lock);
-        if (!setup.is_network || setup.is_recoded) {
+        if (!setup.is_network) {
             return;
         }
         if (connection && is_wanted() && fault.empty() && os_clock::now() - last_picture > SILENCE) {
             set_fault("the camera sends nothing");
         }
-        if (fault.empty()) {
+        if (fault.empty() || setup.is_recoded) { // the input tells it
             return;
         }
         guard.unlock();
