@@ -4,6 +4,7 @@
 
 #include "board/media/frame.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -53,7 +54,7 @@ class fed_pictures {
     std::mutex lock;
     std::vector<uint8_t> latest;
     std::string fault;
-    int frame_rate = 5;
-    uint64_t number = 0;
+    std::atomic<int> frame_rate = 5;
+    std::atomic<uint64_t> number = 0;
 };
 std::unique_ptr<camera_source> open_fed_source(fed_pictures& pictures);
