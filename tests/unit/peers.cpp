@@ -176,6 +176,15 @@ TEST(DatagramOrder, TakesNoHarmFromNonsense) {
     EXPECT_EQ("abcd", to.came);
 }
 
+TEST(Datagrams, KeepTheirRoomUntilTheyAreConfirmed) {
+    datagram_history history;
+    history.add(std::string(UDP_WINDOW - 100, 'x'));
+    history.sent = history.written;
+    EXPECT_FALSE(history.has_room(101));
+    history.confirmed = 50;
+    EXPECT_TRUE(history.has_room(150));
+}
+
 // A sender and a receiver with a bad line between them, in both directions
 TEST(Datagrams, ArriveWholeOverABadLine) {
     std::mt19937 random(1);
