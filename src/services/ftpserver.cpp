@@ -91,6 +91,8 @@ class ftp_session {
 
   private:
     enum : uint32_t { NEEDS_ARGUMENT = 1, UPPER_CASE = 2, BEFORE_LOGIN = 4, MAY_HOLD_BLANKS = 8 };
+    static constexpr uint32_t A_PATH =
+        NEEDS_ARGUMENT | MAY_HOLD_BLANKS; // else "DELE my file" would remove "my"
     struct command {
         std::string_view name;
         void (ftp_session::*run)(const std::string& argument); // null: not implemented
@@ -156,11 +158,11 @@ const ftp_session::command ftp_session::commands[] = {
     {"ALLO", nullptr},
     {"APPE", nullptr},
     {"CDUP", &ftp_session::parent_folder},
-    {"CWD ", &ftp_session::change_folder},
-    {"DELE", &ftp_session::remove_file, NEEDS_ARGUMENT},
+    {"CWD ", &ftp_session::change_folder, MAY_HOLD_BLANKS},
+    {"DELE", &ftp_session::remove_file, A_PATH},
     {"HELP", &ftp_session::help, BEFORE_LOGIN},
     {"LIST", &ftp_session::list},
-    {"MKD ", &ftp_session::make_folder, NEEDS_ARGUMENT},
+    {"MKD ", &ftp_session::make_folder, A_PATH},
     {"MODE", &ftp_session::mode, NEEDS_ARGUMENT | UPPER_CASE},
     {"NLST", &ftp_session::list_names},
     {"NOOP", &ftp_session::no_operation, BEFORE_LOGIN},
@@ -171,23 +173,23 @@ const ftp_session::command ftp_session::commands[] = {
     {"QUIT", &ftp_session::quit, BEFORE_LOGIN},
     {"REIN", nullptr},
     {"REST", nullptr},
-    {"RETR", &ftp_session::retrieve, NEEDS_ARGUMENT},
-    {"RMD ", &ftp_session::remove_folder, NEEDS_ARGUMENT},
-    {"RNFR", &ftp_session::rename_from, NEEDS_ARGUMENT},
-    {"RNTO", &ftp_session::rename_to, NEEDS_ARGUMENT},
+    {"RETR", &ftp_session::retrieve, A_PATH},
+    {"RMD ", &ftp_session::remove_folder, A_PATH},
+    {"RNFR", &ftp_session::rename_from, A_PATH},
+    {"RNTO", &ftp_session::rename_to, A_PATH},
     {"SITE", nullptr},
-    {"SIZE", &ftp_session::size, NEEDS_ARGUMENT},
+    {"SIZE", &ftp_session::size, A_PATH},
     {"SMNT", nullptr},
     {"STAT", nullptr},
-    {"STOR", &ftp_session::store, NEEDS_ARGUMENT},
+    {"STOR", &ftp_session::store, A_PATH},
     {"STOU", nullptr},
     {"STRU", nullptr},
     {"SYST", &ftp_session::system_type},
     {"TYPE", &ftp_session::type, NEEDS_ARGUMENT | UPPER_CASE},
     {"USER", &ftp_session::user_name, NEEDS_ARGUMENT | BEFORE_LOGIN | MAY_HOLD_BLANKS},
-    {"XMKD", &ftp_session::make_folder, NEEDS_ARGUMENT},
+    {"XMKD", &ftp_session::make_folder, A_PATH},
     {"XPWD", &ftp_session::print_folder},
-    {"XRMD", &ftp_session::remove_folder, NEEDS_ARGUMENT},
+    {"XRMD", &ftp_session::remove_folder, A_PATH},
 };
 
 // The control connection

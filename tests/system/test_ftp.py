@@ -72,6 +72,15 @@ class Server(FtpTest):
             subprocess.run(["curl", "-sS", *mode, "-T", "-", url], input=content, check=True)
             self.assertEqual(subprocess.run(["curl", "-sS", *mode, url], capture_output=True).stdout, content)
 
+    def test_names_with_blanks_mean_no_other_file(self):
+        client = self.log_in(self.unit)
+        for name in "my", "my file":
+            client.storbinary("STOR " + name, io.BytesIO(name.encode()))
+        self.assertEqual(read(client, "my file"), b"my file")
+        client.delete("my file")
+        self.assertEqual(read(client, "my"), b"my")
+        client.delete("my")
+
     def test_data_goes_to_the_client_alone(self):
         client = self.log_in(self.unit)
         with socket.create_server(("127.0.0.1", 0)) as listener:
