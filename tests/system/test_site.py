@@ -166,6 +166,7 @@ class Site(unittest.TestCase):
         self.assertEqual(self.value("zone_active"), "0")
         self.unit.control("contact 2 open")
         self.expect_state(0)
+        self.expect_in_log("System Unset (UNSET) by contact")
         self.unit.control("contact 2 closed")
         self.expect_state(3)
         self.unit.stop()
