@@ -7,7 +7,7 @@ import struct
 import time
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, enter_own_network, receive_all
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, receive_all
 
 CAMERA = 5  # of the recorder; 1 of the other unit
 MAGIC = 0xFAB1
@@ -32,7 +32,7 @@ class Units(unittest.TestCase):
         self.camera = self.enterContext(Unit(product="wmt5", address="127.0.0.2", meets_others=True))
 
     def show_camera(self):
-        self.recorder = self.enterContext(Unit(beside=self.camera))
+        self.recorder = self.enterContext(Unit(*NO_CAMERAS, beside=self.camera))
         self.recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]={self.camera.address}&cam_mode[{CAMERA - 1}]=4")
         self.assertTrue(becomes_true(lambda: self.picture()[0] == 200))
 
