@@ -41,6 +41,7 @@ class Interfaces : public testing::Test {
         ASSERT_EQ(own_network_make("outside"), "");
         ASSERT_TRUE(if_up_set("eth0", true)) << if_problem();
     }
+    void TearDown() override { options.own_network.clear(); }
 };
 
 TEST_F(Interfaces, HoldSeveralAddressesAndOneDefaultRoute) {

@@ -6,6 +6,7 @@
 #include "hub/sysvar.h"
 #include "sysvars/unitvars.h"
 #include "unit/alarmcounts.h"
+#include "video/cameras.h"
 
 #include <gtest/gtest.h>
 
@@ -32,7 +33,7 @@ TEST(MotionAlarms, count_by_what_was_noticed_and_wait_for_a_script_that_handles_
     for (const char* mode : {"vmd_mode[0]", "vmd_mode[1]"}) {
         set_sysvar(mode, "16"); // armed always
     }
-    EXPECT_FALSE(vmd_trigger({.camera = 4}));
+    EXPECT_FALSE(vmd_trigger({.camera = MAX_CAMERAS + 1}));
     EXPECT_FALSE(vmd_trigger({.camera = 1, .kind = motion_kind(2)}));
 
     EXPECT_TRUE(vmd_trigger({.camera = 3, .kind = MOTION_PLATE})); // not armed
