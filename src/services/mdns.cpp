@@ -26,8 +26,9 @@
 #include <avahi-core/publish.h>
 
 #include <algorithm>
+#include <cstring>
 #include <mutex>
-#include <poll.h>
+#include <utility>
 #include <vector>
 
 using namespace std::chrono_literals;
