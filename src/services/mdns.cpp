@@ -28,6 +28,7 @@
 #include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <poll.h>
 #include <utility>
 #include <vector>
 
