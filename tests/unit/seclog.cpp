@@ -10,6 +10,7 @@
 #include "unit/zoneinputs.h"
 
 #include <gtest/gtest.h>
+#include <mutex>
 
 namespace {
 
@@ -25,10 +26,15 @@ void write(const std::string& text) {
     ASSERT_TRUE(seclog_lines.flush(60000));
 }
 
+void start() {
+    static std::once_flag once;
+    std::call_once(once, seclog_init);
+}
+
 TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     ASSERT_TRUE(mount_memory_disk(16 << 20, "/logdrive"));
     timerfn_set_clock(int64_t(NOON) * 1000);
-    seclog_init();
+    start();
     write("a\r\nb");
     std::string file;
     EXPECT_TRUE(becomes_true([&] { return (file = contents(PATH)).find("a  b") != file.npos; }));
@@ -70,7 +76,7 @@ TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
 
 TEST(seclog, tells_others_of_an_event) {
     system_zone_inputs_init();
-    seclog_init();
+    start();
     int evaluations = 0;
     system_zone_inputs_attach([&] { ++evaluations; });
     const auto last_event = [] {
