@@ -47,6 +47,7 @@ class Zones : public testing::Test {
         alarm_io_init();
         zones_init();
         zones_start();
+        update_record_profiles(0);
     }
 };
 
