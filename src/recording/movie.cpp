@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int64_t LONGEST_GAP = 2000;
+constexpr int64_t LONGEST_LEAD = 10000; // from a key picture to the wanted time
 
 // The film's own time: without what was not recorded
 class film_clock {
@@ -34,13 +35,43 @@ std::optional<movie_codec> codec_of(const index_info& info) {
     return info.flags & (INDEX_KEY | INDEX_PREDICTED) ? movie_codec::h264 : movie_codec::jpeg;
 }
 
+bool stands_alone(const index_info& info) {
+    return codec_of(info) == movie_codec::jpeg || info.flags & (INDEX_MP4_I | INDEX_KEY);
+}
+
+// Video can begin only with a key picture. That is the last one before the wanted time, so that nothing is
+// missing.
+movie_wish from_key_picture(movie_wish wish) {
+    replay_reader keys(mask64::only(wish.camera), wish.domain, replay_kind::alone);
+    bool found = keys.find(wish.clock, wish.camera) && keys.step(1);
+    while (found && keys.clock() > wish.clock) {
+        found = keys.step(-1);
+    }
+    const int64_t lead = found ? wish.clock - keys.clock() : 0;
+    if (lead <= LONGEST_LEAD) {
+        wish.clock -= lead;
+        wish.duration += lead;
+    }
+    return wish;
+}
+
+// Goes to the first picture of the film.
+bool begin(replay_reader& reader, const movie_wish& wish) {
+    bool found = reader.find(wish.clock, wish.camera) && reader.step(1);
+    while (found && (reader.clock() < wish.clock || !stands_alone(reader.entry()))) {
+        reader.pass();
+        found = reader.step(1);
+    }
+    return found;
+}
+
 // How long and how large it becomes. Several codecs leave JPEG as the one that can hold them all.
 movie_facts survey(const movie_wish& wish) {
     replay_reader reader(mask64::only(wish.camera), wish.domain, replay_kind::as_stored);
     movie_facts facts;
     film_clock clock;
     std::optional<movie_codec> codec;
-    for (bool more = reader.find(wish.clock, wish.camera) && reader.step(1); more; more = reader.step(1)) {
+    for (bool more = begin(reader, wish); more; more = reader.step(1)) {
         const int64_t time = clock.time(reader.clock());
         if (time > wish.duration) {
             break;
@@ -70,26 +101,28 @@ std::vector<uint8_t> file_of(const replayed_picture& picture, bool first) {
 
 } // namespace
 
-bool record_movie(const movie_wish& wish, const movie_writer::output& to) {
+bool record_movie(const movie_wish& wanted, const movie_writer::output& to) {
+    const movie_wish wish = from_key_picture(wanted);
     movie_facts facts = survey(wish);
     const replay_kind kind = facts.codec == movie_codec::jpeg ? replay_kind::every : replay_kind::as_stored;
     replay_reader reader(mask64::only(wish.camera), wish.domain, kind);
     film_clock clock;
     std::optional<movie_writer> film;
     replayed_picture picture;
-    for (bool more = reader.find(wish.clock, wish.camera) && reader.step(1); more; more = reader.step(1)) {
+    for (bool more = begin(reader, wish); more; more = reader.step(1)) {
         const bool whole = reader.read(picture);
         const bool key = whole && vid_format_is_key(picture.header.vid_format);
         const int64_t time = clock.time(reader.clock());
         if (time > facts.duration) {
             break;
         }
-        if (!film && key) {
+        const bool first = !film;
+        if (first && key) {
             facts.width = picture.header.width;
             facts.height = picture.header.height;
             film.emplace(facts, to);
         }
-        if (film && whole && !film->add(file_of(picture, time == 0), time, key)) {
+        if (film && whole && !film->add(file_of(picture, first), time, key)) {
             return true;
         }
     }

@@ -91,11 +91,13 @@ class Replay(unittest.TestCase):
         facts = dict(facts)
         self.assertEqual((facts["codec_name"], facts["width"], probe.stderr), ("h264", "704", b""))
         self.assertEqual(int(facts["nb_read_frames"]), len(times))
-        self.assertAlmostEqual(float(facts["duration"]), 6, delta=0.5)
-        played = self.pictures(f"control=PLAY&rate=1&format=mp4&seq=2&time={self.first + 2}&fields=160")
-        recorded = [(clock - played[0][1]) / 1000 for _, clock in played]
-        recorded = [time for time in recorded if times[0] <= time <= 6]  # a film begins with a key picture
-        self.assertAlmostEqual(len(times), len(recorded), delta=1)
+        self.assertLess(times[0], 0.1)
+        # It holds all of the stretch, and begins with the key picture before it.
+        played = self.pictures(f"control=PLAY&rate=1&format=mp4&seq=2&time={self.first + 1}&fields=220")
+        recorded = [clock / 1000 - self.first - 2 for _, clock in played]
+        wanted = sum(0 <= time <= 6 for time in recorded)
+        self.assertGreaterEqual(len(times), wanted - 1)
+        self.assertLessEqual(len(times), wanted + sum(time < 0 for time in recorded) + 1)
 
     def test_nothing_goes_on_for_who_has_left(self):
         for query in ("control=PLAY&time=2147483647&fields=1", "control=PLAY&rate=1&query_only=1", "control=PLAY"):
@@ -110,7 +112,7 @@ class Replay(unittest.TestCase):
             receive_until(first, b"Number: 1")
             self.assertEqual(len(self.pictures(f"seq=1&id=7&time={self.first + 5}&fields=1")), 1)
             self.assertTrue(becomes_true(lambda: not first.recv(1 << 20)))  # it ends
-        self.assertEqual(self.body("/get_reptime.cgi?id=7&format=text").decode()[:-1], str(self.first + 5)[:-1])
+        self.assertAlmostEqual(int(self.body("/get_reptime.cgi?id=7&format=text")), self.first + 5, delta=1)
 
     def test_a_moment_without_pictures_says_so(self):
         for query in ("seq=100&fields=1&time=1000", "control=RWND&seq=1&time=1000"):

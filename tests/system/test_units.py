@@ -69,7 +69,7 @@ class Units(unittest.TestCase):
             frames = self.frames(50)
             self.assertEqual(frames, sorted(set(frames)), path)
         # The unit that makes the pictures hears what to look for in them.
-        self.recorder.get(f"/settings.frm?ip_cam_url[0]={self.camera.address}&cam_mode[0]=4&act_mask1[3]=77")
+        self.recorder.get(f"/settings.frm?act_mask{CAMERA}[3]=77")
         self.assertTrue(becomes_true(lambda: self.variable(self.camera, "act_mask1").split(",")[3] == "77"))
         stranger = bytes.fromhex("021122334455 0000")  # the camera serves one unit at a time
         self.assertEqual(command(self.camera, CAPABILITY, struct.pack("<I", 1) + stranger), bytes(512))

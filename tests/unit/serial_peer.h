@@ -11,6 +11,7 @@
 #include "unit/records.h"
 #include "unit/serial.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <poll.h>
 #include <unistd.h>
@@ -44,8 +45,12 @@ class serial_peer {
     serial_peer(const serial_peer&) = delete;
     serial_peer& operator=(const serial_peer&) = delete;
 
-    void write(const std::string& text) const {
-        EXPECT_EQ(::write(file, text.data(), text.size()), ssize_t(text.size()));
+    void write(std::string text) const { // waits until the unit has read enough of what came before
+        EXPECT_TRUE(becomes_true([&] {
+            const ssize_t count = ::write(file, text.data(), text.size());
+            text.erase(0, size_t(std::max<ssize_t>(count, 0)));
+            return text.empty();
+        }));
     }
 
     // What has come within the time; nothing is an empty text.
