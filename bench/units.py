@@ -17,6 +17,7 @@ from live import cpu_seconds  # noqa: E402
 from unit import Unit, becomes_true  # noqa: E402
 
 SECONDS = 20
+COUNTED = 61  # seconds until the recorder has counted what was lost, as it is when cameras change their way
 UNITS, CAMERAS = 4, 8  # of each
 ALL = (1 << UNITS * CAMERAS) - 1
 
@@ -41,13 +42,15 @@ def stored_and_lost(recorder):
 def measure(recorder, what):
     is_recorded = lambda: int(recorder.get("/variable.cgi?variable=record_active")[2].split(b",")[0]) == ALL
     assert becomes_true(is_recorded), recorder.console("cameras")
-    time.sleep(3)
+    time.sleep(COUNTED)
     before, lost_before = stored_and_lost(recorder)
     begin, cpu = time.monotonic(), cpu_seconds(recorder.process)
     time.sleep(SECONDS)
     seconds = time.monotonic() - begin
     cores = (cpu_seconds(recorder.process) - cpu) / seconds
-    stored, lost = stored_and_lost(recorder)
+    stored, _ = stored_and_lost(recorder)
+    time.sleep(COUNTED)
+    _, lost = stored_and_lost(recorder)
     rate = (stored - before) / seconds / (UNITS * CAMERAS)
     print(f"{what}: {rate:.1f} pictures a second of each camera, {lost - lost_before} lost; {cores:.2f} cores")
 
