@@ -431,10 +431,10 @@ bool write_control::open_ahead() {
     while (look_ahead && (!ending || !full.empty()) && ahead.size() < wanted) {
         held.unlock();
         const partition_pointer next = open_partition::next(domain);
+        held.lock();
         if (!next) {
             return !ahead.empty();
         }
-        held.lock();
         ahead.push_back(next);
         changed.notify_all();
     }
