@@ -1,14 +1,17 @@
 """The unit's pages as a browser sees them, once their scripts have run."""
 
 import html
+import http.server
 import os
 import re
+import signal
 import subprocess
 import tempfile
+import threading
 import time
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, put
+from unit import Unit, becomes_true, put
 
 # Saves settings as the pages do, and shows what they would say.
 SAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
@@ -28,36 +31,67 @@ baudrate[0]: Not changed: baudrate[0] takes 110 to 1000000
 https_pass_phrase: Taken over; it is never shown
 """
 
-# Opens one page after the other and keeps what each has become when its scripts have run.
+# Opens one page after the other, and tells what it shows until that is what the test waits for.
 SHOWING = b"""<!DOCTYPE html><meta charset="utf-8"><body><iframe width="1200" height="900"></iframe><script type="module">
 const frame = document.querySelector("iframe");
-for (const path of location.hash.slice(1).split(",")) {
+const [test, ...paths] = location.hash.slice(1).split(",");
+for (const path of paths) {
     frame.src = path;
-    await new Promise(done => setTimeout(done, 5000));
-    const kept = document.createElement("pre");
-    kept.textContent = frame.contentDocument.documentElement.outerHTML;
-    document.body.append(kept);
+    for (let answer = ""; answer !== "seen";) {
+        await new Promise(done => setTimeout(done, 100));
+        const body = frame.contentDocument?.documentElement?.outerHTML;
+        if (body) {
+            answer = await fetch(test + path, { method: "POST", body }).then(said => said.text()).catch(String);
+        } else {
+            frame.src = path; // it shows the browser's own page of an error
+        }
+    }
 }
 </script>"""
 
 
-def page(unit, path, seconds=5):
-    """The page's text and elements when its scripts have run for so many seconds of the browser's own time."""
+class Listener(http.server.BaseHTTPRequestHandler):
+    """Hears from the browser what the pages show."""
+
+    def do_POST(self):
+        shown = html.unescape(self.rfile.read(int(self.headers["Content-Length"])).decode())
+        expected = self.server.expected
+        self.server.latest = shown
+        answer = b"not yet"
+        if self.path not in expected or re.search(expected[self.path], shown):
+            expected.pop(self.path, None)
+            answer = b"seen"
+        self.send_response(200)
+        self.send_header("Access-Control-Allow-Origin", "*")
+        self.send_header("Content-Length", str(len(answer)))
+        self.end_headers()
+        self.wfile.write(answer)
+
+    def log_message(self, *_):
+        pass
+
+
+def not_shown(unit, expected):
+    """Opens these pages in a browser until each shows its text. Returns what the last one shows if it doesn't."""
     options = ["--headless", "--disable-gpu", "--disable-background-networking", "--disable-component-update",
-               "--disable-sync", "--no-first-run", f"--virtual-time-budget={seconds * 1000}", "--dump-dom"]
+               "--disable-sync", "--no-first-run", "--remote-debugging-port=0"]  # which keeps it running
     if os.geteuid() == 0:
         options.append("--no-sandbox")  # the browser won't start as root with it
-    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as profile:
-        return subprocess.run(["chromium", *options, f"--user-data-dir={profile}",
-                               f"http://127.0.0.1:{unit.port(80)}{path}"],
-                              stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, timeout=4 * PATIENCE,
-                              check=True, text=True).stdout
-
-
-def pages(unit, paths):
-    """The same of several, of which each replaces the one before: a browser takes long to start."""
-    kept = page(unit, f"/showing.html#{','.join(paths)}", 5 * len(paths) + 5)
-    return [html.unescape(text) for text in re.findall("(?s)<pre>(.*?)</pre>", kept)]
+    with (http.server.ThreadingHTTPServer(("127.0.0.1", 0), Listener) as listener,
+          tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as profile):
+        listener.expected = dict(expected)
+        listener.latest = "nothing"
+        threading.Thread(target=listener.serve_forever, daemon=True).start()
+        paths = ",".join([f"http://127.0.0.1:{listener.server_port}", *expected])
+        browser = subprocess.Popen(["chromium", *options, f"--user-data-dir={profile}",
+                                    f"http://127.0.0.1:{unit.port(80)}/showing.html#{paths}"],
+                                   stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
+        try:
+            return None if becomes_true(lambda: not listener.expected) else (listener.expected, listener.latest)
+        finally:
+            os.killpg(browser.pid, signal.SIGKILL)
+            browser.wait()
+            listener.shutdown()
 
 
 class Pages(unittest.TestCase):
@@ -90,20 +124,14 @@ class Pages(unittest.TestCase):
             alarm = "alarm_title[0]=Back+door&zone_base[0]=65&alarm_mode[0]=16&system_zone_input_mask[0]=1"
             recorder.get(f"/settings.frm?{alarm}&NOCACHE=1")
 
-            def all_shown():
-                for path, text in zip(list(shown), pages(recorder, shown), strict=True):
-                    if re.search(shown[path], text):
-                        del shown[path]
-                return not shown
-
-            self.assertTrue(becomes_true(all_shown), shown)
+            self.assertIsNone(not_shown(recorder, shown))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:
             recorder.stop()
-            put(recorder, {"saving.html": SAVING})
+            put(recorder, {"showing.html": SHOWING, "saving.html": SAVING})
             recorder.start()
-            self.assertIn(SAVED, page(recorder, "/saving.html"))
+            self.assertIsNone(not_shown(recorder, {"/saving.html": re.escape(SAVED)}))
 
 
 if __name__ == "__main__":
