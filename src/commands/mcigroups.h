@@ -28,3 +28,6 @@ const mci_drive_role* mci_find_drive_role(std::string_view name); // null: none
 
 // "COM2" or "2"; only the first ones have such a name.
 std::optional<int> mci_com_port(std::string_view text, int most_named);
+
+// What the text begins with; behind "0x", as the help screens write masks, it is hexadecimal.
+std::optional<int> mci_number(std::string_view text, int base);

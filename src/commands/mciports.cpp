@@ -26,7 +26,7 @@ int take_bytes(const std::vector<std::string_view>& pieces, size_t first, std::s
         if (first + i >= pieces.size()) {
             return mci_missing(base == 16 ? int(i) + 1 : 1);
         }
-        const auto number = leading_number(pieces[first + i], base);
+        const auto number = mci_number(pieces[first + i], base);
         if (!number || *number < 0 || *number > UINT8_MAX) {
             return mci_invalid(int(i) + 1);
         }
@@ -41,7 +41,8 @@ int take_address(const mci_message& message, ip4_bytes& address) {
         return take_bytes(message.fields, 2, address);
     }
     std::vector<std::string_view> pieces = str_split(message.fields.back(), ".");
-    std::erase_if(pieces, [](std::string_view piece) { return !leading_number(piece); });
+    const auto is_number = [](std::string_view piece) { return leading_number(piece).has_value(); };
+    pieces.erase(std::ranges::find_if_not(pieces, is_number), pieces.end());
     return pieces.size() < sizeof address ? mci_refuse(4, "MISSING ARGUMENT")
                                           : take_bytes(pieces, 0, address);
 }
@@ -231,6 +232,10 @@ std::optional<int> mci_com_port(std::string_view text, int most_named) {
         return text[3] - '0';
     }
     return leading_number(text);
+}
+
+std::optional<int> mci_number(std::string_view text, int base) {
+    return str_nicmp(text, "0x", 2) == 0 ? leading_number(text.substr(2), 16) : leading_number(text, base);
 }
 
 void mci_port_commands_init() {

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "commands/mci.h"
 #include "commands/mcigroups.h"
+#include "drives/drives.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
@@ -42,7 +43,7 @@ template <class FIELD> handler text(FIELD field, size_t size = 21, const char* v
 handler number(int base, int most, void (*store)(int)) {
     return [=](const mci_message& message) {
         const auto text = mci_get_field(message, 2);
-        const auto value = leading_number(text.value_or(""), base);
+        const auto value = mci_number(text.value_or(""), base);
         if (!text) {
             return mci_missing(1);
         }
@@ -51,6 +52,20 @@ handler number(int base, int most, void (*store)(int)) {
         }
         store(*value);
         return mci_ok();
+    };
+}
+
+// The first receiving centre follows, unless somebody chose another one.
+handler centre(char (boot_data::*field)[32], const char* variable) {
+    return [=, store = text(field, sizeof boot_data::arc_host)](const mci_message& message) {
+        const std::string before = field_text(boot_data_pending().*field);
+        const int result = store(message);
+        std::string chosen;
+        const bool known = find_sysvar_value(variable, chosen) == 0;
+        if (result == 0 && known && (chosen.empty() || chosen == before)) {
+            set_sysvar(variable, field_text(boot_data_pending().*field).c_str());
+        }
+        return result;
     };
 }
 
@@ -159,6 +174,9 @@ int set_drive(const mci_message& message) {
     }
     if (lower_case((*name)[0]) < 'a' || lower_case((*name)[0]) > 'z') {
         return mci_invalid(2, 2, "NOT A LETTER");
+    }
+    if (role->name == &boot_data::app_drive && check_drive_mounted(*name) != 0) {
+        return mci_invalid(2); // the next start would find neither settings nor accounts
     }
     boot_data_edit([&](boot_data& boot) { set_field(boot.*role->name, *name); });
     return mci_ok();
@@ -285,8 +303,8 @@ void mci_setting_commands_init() {
                               {"APPLICATION", text(&boot_data::application, 9, "application")},
                               {"TIMEZONE", set_time_zone},
                               {"ARC_ID", text(&boot_data::arc_id, 32)},
-                              {"ARC_HOST", text(&boot_data::arc_host, 32)},
-                              {"ARC_PROFILE", text(&boot_data::arc_profile, 32)},
+                              {"ARC_HOST", centre(&boot_data::arc_host, "alarm_host0")},
+                              {"ARC_PROFILE", centre(&boot_data::arc_profile, "alarm_profile0")},
                               {"PRODCODE", text(&boot_data::product_code, 21, "prodcode")},
                               {"SNUM", text(&cal_data::serial_no)},
                               {"PCB_SNUM", text(&cal_data::pcb_serial)},

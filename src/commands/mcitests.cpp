@@ -40,18 +40,20 @@ int select_video(const mci_message& message) {
 }
 
 int calibrated(const char* step) {
-    log_printf(LOG_DEBUG, "%s: stub\r\n", step);
+    log_printf(LOG_DEBUG, "%s\r\n", step);
     cal_data_edit([](cal_data&) {}); // saved with the date of today
     return mci_ok();
 }
 
 int calibrate_luma(const mci_message& message) {
     const int signal = leading_number(mci_get_field(message, 3).value_or("")).value_or(0);
-    return calibrated(signal == 3 ? "White level" : signal == 2 ? "Black level" : "Luma gain sq");
+    return calibrated(signal == 3   ? "White level: Stub"
+                      : signal == 2 ? "Black level: Stub"
+                                    : "Luma gain sq: stub");
 }
 
 int calibrate_chroma(const mci_message&) {
-    return calibrated("VMD_CHROMA_GAIN");
+    return calibrated("VMD_CHROMA_GAIN: Stub");
 }
 
 int show_deviation(const mci_message& message) {

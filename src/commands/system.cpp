@@ -30,7 +30,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -267,13 +266,10 @@ void delete_logs() {
 void default_command(tn_session&) {
     if (console_ask("Reset network settings?")) {
         console_printf("Reset Base IP \r\nReset Ethernet IP \r\n");
-        boot_data_edit([](boot_data& data) {
-            constexpr ip4_bytes base = {10, 0, 0, 1};
-            std::memcpy(data.ppp_ip, base, sizeof base);
-            for (ip4_bytes* address : {&data.eth0_ip, &data.eth0_gateway, &data.eth0_subnet}) {
-                std::memset(*address, 0, sizeof *address);
-            }
-        });
+        boot_address_set(&boot_data::ppp_ip, 10 << 24 | 1);
+        for (const auto address : {&boot_data::eth0_ip, &boot_data::eth0_gateway, &boot_data::eth0_subnet}) {
+            boot_address_set(address, 0);
+        }
     }
     delete_logs();
     clear_runtime();

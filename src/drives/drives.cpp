@@ -61,12 +61,14 @@ void set_logical_name(const std::string& name, const std::string& target) {
 }
 
 void name_role(const role& r) {
-    std::string drive = r.drive->get();
-    if (drive.empty()) {
+    std::string path = "/" + r.drive->get();
+    if (path == "/") {
         fs_set_logname(r.path, nullptr);
-    } else {
-        set_logical_name(r.path, "/" + drive);
+        return;
     }
+    fs_canonical_path(path.c_str(), path); // people may call the drive by its letter
+    r.drive->set(path.substr(1));
+    set_logical_name(r.path, path);
 }
 
 void load_roles() {

@@ -9,6 +9,7 @@
 #include "drives/formatdrive.h"
 #include "fs/fileapi.h"
 #include "fs/mounts.h"
+#include "hub/sysvar.h"
 
 #include <filesystem>
 #include <fstream>
@@ -59,6 +60,19 @@ TEST_F(drives, are_made_and_mounted_at_the_first_start) {
     }
     EXPECT_EQ(fs_deltree("/hdd0/a"), 0);
     EXPECT_EQ(sys::access("/hdd0/a", 0), -1);
+}
+
+TEST_F(drives, serve_for_their_purpose_by_name_or_letter) {
+    drives_sysvars_init();
+    for (const char* name : {"C", "hdd0"}) {
+        EXPECT_EQ(set_sysvar("data_drive", "mdd0"), 0);
+        EXPECT_EQ(set_sysvar("data_drive", name), 0);
+        EXPECT_EQ(data_drive.get(), "hdd0");
+        EXPECT_TRUE(write_whole_file("/datadrive/served", name));
+        EXPECT_EQ(contents("/hdd0/served"), name);
+    }
+    EXPECT_NE(set_sysvar("app_drive", "hdd9"), 0);
+    EXPECT_EQ(sys::unlink("/hdd0/served"), 0);
 }
 
 TEST_F(drives, come_and_go_with_their_images) {

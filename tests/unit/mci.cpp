@@ -4,6 +4,7 @@
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/thread.h"
+#include "reports/arc.h"
 #include "sysvars/recordvars.h"
 #include "unit/records.h"
 #include "unit/serial.h"
@@ -27,6 +28,7 @@ class messages : public DataFolder {
         mci_init();
         ser_set_sysvars();
         record_vars_init();
+        arc_init();
         create_sysvars<SV_SYSTEM>({{"m_hidden", hidden, SV_NO_ECHO}, {"m_shown", shown}});
     }
     messages() {
@@ -122,23 +124,26 @@ TEST_F(messages, change_settings) {
         {"M\\TEMPDRIVE\\hdd1", "OK"},
         {"M\\ENQUIRE\\tempdrive", "tempdrive\\hdd1"},
         {"M\\TEMPDRIVE\\1dd", "NOK\\INVALID ARGUMENT\\2\\NOT A LETTER", 2},
+        {"M\\APPDRIVE\\hdd9", "NOK\\INVALID ARGUMENT\\2", 2}, // it holds the accounts
+        {"M\\ENQUIRE\\APPDRIVE", "APPDRIVE\\mdd0"},
         {"M\\ETH0_IP\\192.168.1.20", "OK"},
         {"M\\ENQUIRE\\ETHER_IP\\0", "ETHER_IP\\eth0\\192.168.1.20"},
         {"M\\ETHER_IP\\10\\1\\2\\3", "OK"},
         {"M\\ENQUIRE\\ETHER_IP\\ETH0", "ETHER_IP\\eth0\\10.1.2.3"},
         {"M\\ETH0_IP\\192\\168\\1", "NOK\\MISSING ARGUMENT\\1", 1},
         {"M\\ETH0_IP\\10.1.2", "NOK\\MISSING ARGUMENT", 4},
+        {"M\\ETH0_IP\\10.x.1.2.3", "NOK\\MISSING ARGUMENT", 4},
         {"M\\ETH0_IP\\10\\300\\1\\1", "NOK\\INVALID ARGUMENT\\2", 2},
         {"M\\ENQUIRE\\ETHER_IP\\eth1", "NOK\\INVALID ARGUMENT\\2\\NOT A NUMBER"},
         {"M\\ENQUIRE\\ETHER_IP\\2", "NOK\\INVALID ARGUMENT\\2\\OUT OF RANGE"},
-        {"M\\ETH1_MAC\\0\\1a\\2\\3\\4\\ff", "OK"},
+        {"M\\ETH1_MAC\\0\\1a\\0x2\\3\\4\\ff", "OK"},
         {"M\\ENQUIRE\\MAC_ID\\1", "MAC_ID\\eth1\\00\\1A\\02\\03\\04\\FF"},
         {"M\\ETH1_MAC\\0\\1", "NOK\\MISSING ARGUMENT\\3", 1},
         {"M\\ETHER_PORT\\1\\100\\half", "OK"},
         {"M\\ENQUIRE\\ETHER_PORT\\1", "ETHER_PORT\\1\\100BaseT\\Half-duplex"},
         {"M\\ETHER_PORT\\1\\0", "OK"},
         {"M\\ENQUIRE\\ETHER_PORT\\1", "ETHER_PORT\\1\\Autonegotiation"},
-        {"M\\ETHER_MASK\\3", "OK"},
+        {"M\\ETHER_MASK\\0x3", "OK"},
         {"M\\ENQUIRE\\ETHER_MASK", "ETHER_MASK\\eth0\\eth1"},
         {"M\\PHONE\\3\\0123 456", "OK"},
         {"M\\ENQUIRE\\PHONE\\3", "PHONE\\3\\0123 456"},
@@ -171,6 +176,15 @@ TEST_F(messages, change_settings) {
         {"M\\FACTORY", "OK"},
         {"M\\ENQUIRE\\SYS_VAR\\site_id", "SYS_VAR\\site_id\\"},
     });
+}
+
+TEST_F(messages, name_the_receiving_centre_unless_somebody_chose_another) {
+    check({{"M\\ARC_HOST\\10.0.0.8", "OK"},
+           {"M\\ARC_HOST\\10.0.0.9", "OK"},
+           {"M\\ENQUIRE\\SYS_VAR\\alarm_host0", "SYS_VAR\\alarm_host0\\10.0.0.9"}});
+    set_sysvar("alarm_host0", "10.0.0.1");
+    check({{"M\\ARC_HOST\\10.0.0.7", "OK"},
+           {"M\\ENQUIRE\\SYS_VAR\\alarm_host0", "SYS_VAR\\alarm_host0\\10.0.0.1"}});
 }
 
 TEST_F(messages, test_hardware_that_is_not_there) {
