@@ -20,17 +20,19 @@ constexpr int PROFILES = 8;
 template <class T> std::string_view bytes(const T& record) {
     return {reinterpret_cast<const char*>(&record), sizeof record};
 }
+template <class T> std::string_view bytes(const T&& record) = delete; // gone before it is read
 
 // Takes over one usage of the picture. The camera is the one that the other unit shows it as.
 std::shared_ptr<const push_message> make_block(IMG_STRUCT* img, data_message_type type, uint32_t stream,
                                                uint32_t camera) {
     const size_t length = sizeof(data_message) + img->total();
     const data_message message{DATA_MESSAGE_MAGIC, 1, type, DATA_DELIVER, stream};
+    const block_head head = make_block_head(length);
     pic_struct header = *img->pic;
     header.cam = int32_t(camera);
     auto block = std::make_shared<push_message>();
     for (const std::string_view piece :
-         {bytes(make_block_head(length)), bytes(message), bytes(header), pic_header_text(img->pic)}) {
+         {bytes(head), bytes(message), bytes(header), pic_header_text(img->pic)}) {
         block->header += piece;
     }
     block->pieces = {{reinterpret_cast<const char*>(img->data()), img->size()}, block_filling(length)};
@@ -42,12 +44,13 @@ template <class T>
 std::shared_ptr<const push_message> make_result(data_message_type type, uint32_t camera, const T& result) {
     constexpr size_t length = sizeof(data_message) + sizeof(pic_struct) + sizeof result;
     const data_message message{DATA_MESSAGE_MAGIC, 1, type, DATA_DELIVER, 0};
+    const block_head head = make_block_head(length);
     pic_struct header = {};
     header.cam = int32_t(camera);
     header.size = sizeof result;
     auto block = std::make_shared<push_message>();
-    for (const std::string_view piece : {bytes(make_block_head(length)), bytes(message), bytes(header),
-                                         bytes(result), block_filling(length)}) {
+    for (const std::string_view piece :
+         {bytes(head), bytes(message), bytes(header), bytes(result), block_filling(length)}) {
         block->header += piece;
     }
     return block;
