@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int32_t DAY = 86400;
+constexpr int64_t DAY = 86400;
 
 struct old_partition {
     realm_pointer of;
@@ -19,12 +19,12 @@ struct old_partition {
     partition_record record;
 };
 
-bool may_erase(const partition_state& state, int32_t before, bool also_protected) {
+bool may_erase(const partition_state& state, int64_t before, bool also_protected) {
     return state.record.start_time != 0 && state.record.start_time < before && !state.record.busy &&
            (also_protected || !state.is_protected(time_current_secs()));
 }
 
-std::vector<old_partition> find_old(int32_t before, bool also_protected) {
+std::vector<old_partition> find_old(int64_t before, bool also_protected) {
     std::vector<old_partition> found;
     std::lock_guard guard(store_lock);
     for_each_partition(domain_selector::any, [&](const realm& of, int file) {
@@ -36,7 +36,7 @@ std::vector<old_partition> find_old(int32_t before, bool also_protected) {
     return found;
 }
 
-void erase_before(int32_t before, bool also_protected) {
+void erase_before(int64_t before, bool also_protected) {
     int erased = 0;
     for (const old_partition& old : find_old(before, also_protected)) {
         if (partition_is_read(partition_path(old.of->path, old.file))) {
@@ -78,12 +78,12 @@ bool clock_is_steady() {
 } // namespace
 
 void erase_old_recordings() {
-    static int32_t last_day = 0;
+    static int64_t last_day = 0;
     if (!clock_is_steady()) {
         return;
     }
     const int32_t now = time_current_secs();
-    const int32_t day = (now + safe_get_utc_offset()) / DAY;
+    const int64_t day = (now + safe_get_utc_offset()) / DAY;
     if (max_video_age > 0 && day != last_day) {
         log_printf(LOG_DEBUG, "FSIMAGEP: invalidating all video data more than %d days old ..\n",
                    max_video_age.load());

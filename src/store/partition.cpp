@@ -22,6 +22,7 @@ namespace {
 
 constexpr int64_t DATA = SECTOR_SIZE; // where the data section begins
 constexpr int64_t FIRST_BLOCK = 2 * SECTOR_SIZE;
+constexpr int32_t MOST_LATE = 300; // seconds; a greater step back comes from a clock that was set
 constexpr int64_t TAKE_AWAY_SIZE = 52428800;
 constexpr size_t MOST_GATHERED = 66 << 20; // then who writes blocks waits for the disk
 
@@ -54,7 +55,9 @@ void count(data_header& data, const found_block& block) {
     if (data.blocks++ == 0) {
         data.first_time = data.last_time = block.entry.time;
     }
-    data.last_time = std::max(data.last_time, block.entry.time);
+    const int32_t time = block.entry.time;
+    const bool is_late = time <= data.last_time && time > data.last_time - MOST_LATE;
+    data.last_time = is_late ? data.last_time : time;
     data.kinds |= uint32_t(block.kind);
     mask64_set(data.cameras[block.kind], block.entry.camera);
 }

@@ -234,6 +234,13 @@ bool fs_load_realm(const realm_pointer& loaded) {
         return false;
     }
     std::vector<partition_state> partitions = partitions_of(loaded->path, control);
+    if (control.old_style) { // its lines have no fixed places; should this be cut off, the order is known
+        log_printf(LOG_DEBUG, "FSIMAGEP: Rebuilding Video control file\n");
+        if (!create_control(loaded->path, control)) {
+            disable_realm(loaded, STORE_NO_CONTROL_FILE);
+            return false;
+        }
+    }
     std::string drive_name;
     std::string phys_drive;
     fs_get_device_name(loaded->path.c_str(), drive_name);

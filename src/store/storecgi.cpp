@@ -173,7 +173,7 @@ std::string parts_script(bool with_path) {
     text += with_path ? "realm_path, " : "";
     text += SCRIPT_PARAMETERS;
     text += "\r\n{\r\n";
-    text += with_path ? " this.realm_path = realm_path;\r\n" : "";
+    text += with_path ? " this.realm = realm_path;\r\n" : "";
     return text += SCRIPT_FIELDS;
 }
 

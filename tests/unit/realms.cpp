@@ -147,7 +147,13 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
     const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
     const std::string path = std::string(PATH) + "/vidctrl.dat";
     const std::string good = contents(path);
+    std::string old_style = good; // of older units: lines of any length, without commas
+    std::erase(old_style, ',');
+    for (size_t blanks; (blanks = old_style.find(" \n")) != old_style.npos;) {
+        old_style.erase(blanks, 1);
+    }
     const std::string damaged[] = {
+        old_style,
         "",
         std::string(good.size(), '\0'),
         good.substr(0, 100),
@@ -170,9 +176,9 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
 
     // Without the order of writing nobody can tell what is a recording of this realm: it stays as it is.
     sys::unlink((std::string(PATH) + "/vidorder.dat").c_str());
-    write_whole_file(path.c_str(), damaged[1]);
+    write_whole_file(path.c_str(), damaged[2]);
     EXPECT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 0);
-    EXPECT_EQ(contents(path), damaged[1]);
+    EXPECT_EQ(contents(path), damaged[2]);
     EXPECT_EQ(fs_get_totals().partitions, 0);
 
     // One that can't be read may be read the next time.

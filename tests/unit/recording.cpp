@@ -142,8 +142,11 @@ TEST_F(recording, stays_found_when_the_clock_is_set) {
     record(1000);
     for (const int64_t jump : {DAY, -2 * DAY, DAY + 3'600'000}) { // forwards, back, and forwards again
         timerfn_set_clock(timerfn_clock() + jump);
+        const int64_t before = now;
         now += jump;
-        record(1000);
+        record(1);
+        EXPECT_EQ(write_picture(control, 1, before), WRITE_STORED); // it was on its way
+        record(999);
     }
     close();
     const int64_t length = 1000 * STEP;
