@@ -5,6 +5,7 @@ import { duration, reach, recorded, Timeline } from "/timeline.js";
 import { ask, keep, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
+const MINUTE = 60_000;
 const MOST_LARGE = 4; // so many cameras are shown in full size
 
 const has = (words, camera) => Boolean((words[camera - 1 >> 5] >>> (camera - 1 & 31)) & 1);
@@ -92,37 +93,48 @@ async function showTools() {
     });
 }
 
-// How far back the recordings reach
-async function showReach() {
-    const parts = await recorded(0, 2 ** 31 - 2).catch(() => []);
-    const { first, last } = reach(parts, Number((await variables(["current_julian"])).get("current_julian")));
-    const strip = document.createElement("footer");
+// Below the pictures, and up to date as long as somebody sees it
+async function showBelow(strip, update) {
     strip.className = "strip";
-    const link = document.createElement("a");
-    link.href = "/recordings.html";
-    link.textContent = parts.length ? `Recorded: the last ${duration(last - first)}` : "Nothing has been recorded yet";
-    strip.append(link);
     page.after(strip);
     wall.below = strip;
+    await update();
     wall.arrange();
+    setInterval(() => document.hidden || update(), MINUTE);
+}
+
+// How far back the recordings reach
+function showReach() {
+    const strip = document.createElement("footer");
+    const link = document.createElement("a");
+    link.href = "/recordings.html";
+    strip.append(link);
+    showBelow(strip, async () => {
+        const parts = await recorded(0, 2 ** 31 - 2);
+        const now = Number((await variables(["current_julian"])).get("current_julian"));
+        const { first, last } = parts.length ? reach(parts, now) : {};
+        link.textContent = first ? `Recorded: the last ${duration(last - first).replace(/^1 /, "")}`
+            : "Nothing has been recorded yet";
+    });
 }
 
 // The last day of this camera: a click leads to its recordings.
 async function showDay() {
-    const values = await variables(["current_julian", "utc_offset", "c_title"]);
-    const now = Number(values.get("current_julian"));
+    const values = await variables(["utc_offset"]);
     const strip = document.createElement("footer");
-    strip.className = "strip";
-    page.after(strip);
     const day = new Timeline(strip, {
         cameras: [{ number: only, name: "Last 24 hours" }],
         offset: Number(values.get("utc_offset")),
         choose: time => { location.href = `/recordings.html?cams=${only}&time=${Math.floor(time)}`; },
         mark: () => {},
     });
-    day.show(now - 86400, now);
-    wall.below = strip;
-    wall.arrange();
+    let now;
+    showBelow(strip, async () => {
+        if (day.to === now) { // nobody has moved it
+            now = Number((await variables(["current_julian"])).get("current_julian"));
+            day.show(now - 86400, now);
+        }
+    });
 }
 
 const refusals = {

@@ -131,9 +131,7 @@ export class Tile {
 
     // While one picture is being drawn only the latest of the others waits.
     async show(picture) {
-        this.updated = performance.now();
-        this.describe(picture);
-        this.waiting = picture.jpeg;
+        this.waiting = picture;
         if (this.drawing) {
             return;
         }
@@ -146,8 +144,12 @@ export class Tile {
         this.drawing = false;
     }
 
-    async draw(jpeg) {
-        this.paint(await decode(jpeg));
+    // The time below a picture is its own, also where drawing takes long.
+    async draw(picture) {
+        const bitmap = await decode(picture.jpeg);
+        this.updated = performance.now();
+        this.describe(picture);
+        this.paint(bitmap);
     }
 
     paint(picture) {

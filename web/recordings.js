@@ -64,6 +64,12 @@ function paint({ picture, bitmap }) {
     tile.box.classList.toggle("far", Math.abs(picture.clock - shown) > FAR);
 }
 
+// The latest picture of the moment on the page: from there it goes on.
+function position() {
+    const clocks = chosen.map(camera => painted.get(camera)?.clock).filter(clock => Math.abs(clock - shown) < 1000);
+    return clocks.length ? Math.max(...clocks) : shown;
+}
+
 function stop() {
     session?.abort();
     session = null;
@@ -72,12 +78,23 @@ function stop() {
     playButton.title = "Play (space)";
 }
 
+const refusals = {
+    0: "The unit doesn't answer: is it switched on and connected?",
+    403: "Your account may not see this.",
+};
+
 async function* answer(query, signal) {
-    const reply = await ask(`/replay_pic.cgi?seq=${mask()}&${query}`, { signal });
-    if (!reply.ok) {
-        throw new Error(reply.status === 403 ? "Your account may not see this." : "The unit can't show this now.");
+    if (!chosen.length) {
+        page.dataset.state = "Choose a camera below the time line.";
+        return;
     }
-    yield* pictures(reply);
+    const reply = await ask(`/replay_pic.cgi?seq=${mask()}&${query}`, { signal }).catch(() => ({ status: 0 }));
+    if (reply.ok) {
+        yield* pictures(reply);
+    } else if (!signal.aborted) {
+        wall.keepOnly([]);
+        page.dataset.state = refusals[reply.status] ?? "The unit can't show this now: try again in a moment.";
+    }
 }
 
 // The pictures of all cameras at one moment
@@ -90,10 +107,8 @@ async function show(clock) {
         for await (const picture of answer(`time=${Math.floor(clock / 1000)}`, own.signal)) {
             paint({ picture, bitmap: await decode(picture.jpeg) });
         }
-    } catch (error) {
-        if (!own.signal.aborted && !/ended/.test(error.message)) {
-            page.dataset.state = error.message;
-        }
+    } catch {
+        // these were all, or another request has ended it
     }
 }
 
@@ -158,7 +173,7 @@ async function run(way) {
     const slow = way > 0 && times <= 1;
     const query = slow ? `control=PLAY&rate=${times < 1 ? times * 100 : 0}`
         : `control=${way > 0 ? "FFWD" : "RWND"}&ffmult=${Math.max(times, 1)}`;
-    const begin = shown;
+    const begin = position();
     const screen = new Screen(way * (slow ? times : Math.max(times, 1)), own.signal);
     const second = way > 0 ? Math.floor(begin / 1000) : Math.ceil(begin / 1000);
     try {
@@ -176,33 +191,63 @@ async function run(way) {
     }
 }
 
-// One picture on or back, of each camera: all of the second around it are asked for.
+// What is recorded from a second on, as fast as it comes
+const recordedFrom = (second, signal) => answer(`control=PLAY&rate=1&time=${second}&duration=5`, signal);
+
+// Of each camera its first picture, up to where one has a second
+function together(some) {
+    const twice = some.findIndex(({ camera }, index) => some.findIndex(other => other.camera === camera) < index);
+    return twice < 0 ? some : some.slice(0, twice);
+}
+
+async function following(begin, signal) {
+    const found = [];
+    for await (const picture of recordedFrom(Math.floor(begin / 1000), signal)) {
+        if (picture.clock > begin) {
+            found.push(picture);
+        }
+        if (found.length === chosen.length || together(found).length < found.length) {
+            break;
+        }
+    }
+    return together(found);
+}
+
+async function upTo(end, second, signal) {
+    const found = [];
+    for await (const picture of recordedFrom(second, signal)) {
+        if (picture.clock > end) {
+            break;
+        }
+        found.unshift(picture);
+    }
+    return found;
+}
+
+async function preceding(begin, signal) {
+    const second = Math.floor(begin / 1000) - 1;
+    const latest = await upTo(begin, second, signal);
+    const earlier = latest.slice(together(latest).length);
+    if (earlier.length) {
+        return earlier;
+    }
+    for await (const { clock } of answer(`control=RWND&fields=2&time=${second}`, signal)) {
+        return upTo(second * 1000, Math.floor(clock / 1000), signal); // before a pause
+    }
+}
+
+// One picture on or back, of each camera
 async function step(way) {
     stop();
     const own = session = new AbortController();
-    const begin = shown;
-    const found = new Map();
-    const from = Math.floor(begin / 1000) - (way > 0 ? 0 : 1);
-    try {
-        for await (const picture of answer(`control=PLAY&rate=1&time=${from}&duration=5`, own.signal)) {
-            const beyond = picture.clock > begin;
-            if (way < 0 ? picture.clock < begin : beyond && !found.has(picture.camera)) {
-                found.set(picture.camera, picture);
-            }
-            if (way < 0 ? picture.clock >= begin : found.size === chosen.length || picture.clock > begin + 2000) {
-                break;
-            }
-        }
-    } catch {
-        // what came until then is shown
-    }
+    const found = await (way > 0 ? following : preceding)(position(), own.signal).catch(() => []);
     own.abort();
-    const clocks = [...found.values()].map(({ clock }) => clock);
-    if (clocks.length && session === own) {
-        setTime(way > 0 ? Math.min(...clocks) : Math.max(...clocks));
-        for (const picture of found.values()) {
-            paint({ picture, bitmap: await decode(picture.jpeg) });
-        }
+    const nearest = new Map(found.toReversed().map(picture => [picture.camera, picture]));
+    const ready = await Promise.all([...nearest.values()].map(async picture =>
+        ({ picture, bitmap: await decode(picture.jpeg) })));
+    if (ready.length && session === own) {
+        setTime(Math.max(...ready.map(({ picture }) => picture.clock)));
+        ready.forEach(paint);
         remember();
     }
 }
@@ -297,34 +342,45 @@ moment.addEventListener("change", () => {
     }
 });
 document.addEventListener("keydown", event => {
-    const fields = ["INPUT", "SELECT", "BUTTON", "SUMMARY"];
-    if (keys[event.key] && !event.ctrlKey && !event.metaKey && !fields.includes(event.target.tagName)) {
+    const taken = event.key === " " ? "input, select, button, summary" : "input:not([type=checkbox]), select";
+    if (keys[event.key] && !event.ctrlKey && !event.metaKey && !event.target.matches(taken)) {
         event.preventDefault();
         actions[keys[event.key]]();
     }
 });
 document.addEventListener("visibilitychange", () => document.hidden && stop());
 
+const line = number => ({ number, name: nameOf(number) });
+
+function choose(cameras) {
+    chosen = cameras;
+    timeline.cameras = chosen.map(line);
+    wall.keepOnly(chosen);
+    showChoice();
+    showStretch();
+    show(shown);
+}
+
 function showChoice() {
+    const focused = document.activeElement.id;
     document.getElementById("choice").replaceChildren(...(all.length > 1 ? all : []).map(camera => {
         const label = document.createElement("label");
         const box = document.createElement("input");
         label.className = "choice";
         box.type = "checkbox";
+        box.id = `camera${camera}`;
         box.checked = chosen.includes(camera);
-        box.addEventListener("change", () => {
-            chosen = all.filter(other => other === camera ? box.checked : chosen.includes(other)).slice(0, MOST_CAMERAS);
-            wall.keepOnly(chosen);
-            showStretch();
-            show(shown);
-        });
+        box.disabled = !box.checked && chosen.length >= MOST_CAMERAS;
+        box.addEventListener("change", () =>
+            choose(all.filter(other => other === camera ? box.checked : chosen.includes(other))));
         label.append(box, nameOf(camera));
         return label;
     }));
+    document.getElementById(focused)?.focus();
 }
 
 const timeline = new Timeline(document.getElementById("time"), {
-    cameras: all.map(number => ({ number, name: nameOf(number) })),
+    cameras: chosen.map(line),
     offset,
     choose: time => show(time * 1000),
     mark: made => { Object.assign(marked, made); showStretch(); },
@@ -332,6 +388,7 @@ const timeline = new Timeline(document.getElementById("time"), {
 
 if (!span.length) {
     page.dataset.state = "Nothing has been recorded yet.";
+    setTimeout(() => location.reload(), 10_000);
 } else {
     const { first, last } = reach(span, Number(words.get("current_julian")));
     const time = Number(address.get("time")) || last - 5;

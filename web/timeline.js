@@ -8,23 +8,57 @@ const LEAST_TICK = 90; // pixels between two times
 const STEPS = [1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 900, 1800, 3600, 7200, 10800, 21600, 43200, 86400, 172800, 604800,
     1209600, 2592000];
 const ROW = 22;
+const LEAST_ROW = 11;
+const MOST_HIGH = 0.22; // of the window: many cameras get lower lines
 const HEAD = 22;
+const WIDE = 20; // pixels: so wide a part may hide times without pictures
+const MOST_CLOSE = 6; // parts that are looked at closely, the widest first
+const PAUSE = 10; // seconds without a picture that are shown as such
+const RENEWAL = 30_000; // ms: recording goes on
+const YEAR = 366 * 86400;
+const MOTION = 2; // among the kinds of an event
 
 // Times in this file are seconds since 1970 UTC.
 export async function recorded(from, to) {
-    const query = `format=csv&listlength=100000&time=${Math.floor(from)}&range=${Math.ceil(to - from)}`;
+    const query = `format=csv&pathstyle=long&listlength=100000&time=${Math.floor(from)}&range=${Math.ceil(to - from)}`;
     return (await read(`/vparts.cgi?${query}`)).trim().split("\n").filter(Boolean).map(line => {
-        const [, start, end, expiry, , mask] = line.split(",").map(field => field.trim());
-        return { start: Number(start), end: Number(end), kept: Number(expiry) > 0, cameras: BigInt(mask) };
+        const [folder, file, start, end, expiry, , mask] = line.split(",").map(field => field.trim());
+        return { name: folder + file + start, folder, file, start: Number(start), end: Number(end),
+            kept: Number(expiry) > 0, cameras: BigInt(mask) };
     });
 }
 
-// First and last moment of these parts. What a clock that was ahead for a while put beyond "now" doesn't count.
+// First and last moment of these parts. What a clock that was wrong for a while put beyond "now", or more than a year
+// before everything else, doesn't count.
 export function reach(parts, now) {
     const past = parts.filter(({ start }) => start <= now);
-    const counted = past.length ? past : parts;
+    const counted = (past.length ? past : parts).sort((a, b) => b.start - a.start);
+    const strays = counted.findIndex(({ start }, index) => start - counted[index + 1]?.end > YEAR);
     const last = Math.max(...counted.map(({ end }) => end));
-    return { first: Math.min(...counted.map(({ start }) => start)), last: past.length ? Math.min(last, now) : last };
+    return { first: counted.at(strays < 0 ? -1 : strays).start, last: past.length ? Math.min(last, now) : last };
+}
+
+const closely = new Map(); // by the name of a part: when each camera was recorded in it, and how far that reaches
+
+// A part goes on after a pause, however long that was.
+async function lookClosely({ name, folder, file, end }) {
+    if (closely.get(name)?.end === end) {
+        return;
+    }
+    const realms = (await read("/vrealms.cgi")).split("\n").map(line => line.split(",").map(field => field.trim()));
+    const realm = realms.find(([, , path]) => path === folder)?.[0];
+    const index = await read(`/vindex.cgi?realm=${realm}&fileno=${file.match(/VID(\d+)/)[1]}`);
+    const cameras = new Map();
+    for (const line of index.split("\n").filter(Boolean)) {
+        const [, camera, , time] = line.split(",").map(Number);
+        const spans = cameras.get(camera) ?? [];
+        if (spans.length && time - spans.at(-1).end <= PAUSE) {
+            spans.at(-1).end = time;
+        } else {
+            cameras.set(camera, [...spans, { start: time, end: time }]);
+        }
+    }
+    closely.set(name, { end, cameras });
 }
 
 export function duration(seconds) {
@@ -38,7 +72,8 @@ async function alarms(from, to) {
     const query = `format=csv&listlength=5000&time=${Math.floor(from)}&range=${Math.ceil(to - from)}`;
     const lines = await read(`/events.cgi?${query}`).catch(() => "");
     return lines.split("\n").map(line => line.split(",")).filter(fields => Number(fields[1]) > 0)
-        .map(([, camera, , time]) => ({ time: Number(time), camera: Number(camera) }));
+        .map(([, camera, , time, , , , , type]) =>
+            ({ time: Number(time), camera: Number(camera), color: Number(type) & MOTION ? "motion" : "alarm" }));
 }
 
 export class Timeline {
@@ -55,6 +90,7 @@ export class Timeline {
         this.now = null;
         this.marked = null;
         new ResizeObserver(() => this.draw()).observe(box);
+        setInterval(() => document.hidden || this.load(), RENEWAL);
         matchMedia("(prefers-color-scheme: dark)").addEventListener("change", () => this.draw());
         this.listen();
     }
@@ -81,7 +117,14 @@ export class Timeline {
     async load() {
         const span = this.to - this.from;
         const [from, to] = [this.from - span, this.to + span];
-        [this.parts, this.events] = await Promise.all([recorded(from, to), alarms(from, to)]);
+        [this.parts, this.events] = await Promise.all([recorded(from, to), alarms(from, to)])
+            .catch(() => [this.parts, this.events]); // the unit is away for a moment
+        this.draw();
+        const width = ({ start, end }) => this.x(Math.min(end, this.to)) - this.x(Math.max(start, this.from));
+        const wide = this.parts.filter(part => width(part) > WIDE).sort((a, b) => width(b) - width(a));
+        for (const part of wide.slice(0, MOST_CLOSE)) {
+            await lookClosely(part).catch(() => {});
+        }
         this.draw();
     }
 
@@ -105,11 +148,14 @@ export class Timeline {
 
     draw() {
         this.width = this.box.clientWidth;
-        const height = HEAD + this.cameras.length * ROW;
+        const share = Math.floor(window.innerHeight * MOST_HIGH / this.cameras.length);
+        const line = Math.min(Math.max(share, LEAST_ROW), ROW);
+        const edge = Math.floor(line / 5);
+        const height = HEAD + this.cameras.length * line;
         const scale = devicePixelRatio;
-        if (this.canvas.width !== Math.round(this.width * scale) || this.canvas.height !== height * scale) {
+        if (this.canvas.width !== Math.round(this.width * scale) || this.canvas.height !== Math.round(height * scale)) {
             this.canvas.width = Math.round(this.width * scale);
-            this.canvas.height = height * scale;
+            this.canvas.height = Math.round(height * scale);
             this.canvas.style.height = `${height}px`;
         }
         const style = getComputedStyle(this.box);
@@ -119,22 +165,23 @@ export class Timeline {
         pen.clearRect(0, 0, this.width, height);
         pen.font = `12px ${style.fontFamily}`;
         this.drawTimes(pen, height, color);
+        pen.font = `${Math.min(line, 12)}px ${style.fontFamily}`;
         this.cameras.forEach(({ number, name }, row) => {
-            const top = HEAD + row * ROW;
-            pen.fillStyle = color("track");
-            pen.fillRect(0, top + 4, this.width, ROW - 8);
-            for (const { start, end, kept, cameras } of this.parts) {
-                if (cameras >> BigInt(number - 1) & 1n) {
-                    pen.fillStyle = color(kept ? "kept" : "recorded");
-                    pen.fillRect(this.x(start), top + 4, Math.max(this.x(end + 1) - this.x(start), 1), ROW - 8);
-                }
+            const top = HEAD + row * line;
+            const bar = (start, end, kind, least) => {
+                const left = Math.floor(this.x(start));
+                pen.fillStyle = color(kind);
+                pen.fillRect(left, top + edge, Math.max(Math.ceil(this.x(end)) - left, least), line - 2 * edge);
+            };
+            bar(this.from, this.to, "track", 0);
+            for (const part of this.parts.filter(({ cameras }) => cameras >> BigInt(number - 1) & 1n)) {
+                const known = closely.get(part.name);
+                const spans = known ? known.cameras.get(number) ?? [] : [part];
+                spans.forEach(({ start, end }) => bar(start, end + 1, part.kept ? "kept" : "recorded", 1));
             }
-            pen.fillStyle = color("alarm");
-            for (const { time } of this.events.filter(({ camera }) => camera === number)) {
-                pen.fillRect(this.x(time), top + 4, 2, ROW - 8);
-            }
+            this.events.filter(({ camera }) => camera === number).forEach(({ time, color }) => bar(time, time, color, 2));
             pen.fillStyle = color("text");
-            pen.fillText(name, 6, top + ROW / 2 + 4);
+            pen.fillText(name, 6, top + line / 2 + 4);
         });
         if (this.marked) {
             pen.fillStyle = color("marked");
@@ -159,7 +206,10 @@ export class Timeline {
             pen.fillStyle = color("line");
             pen.fillRect(x, HEAD - 5, 1, height);
             pen.fillStyle = color("quiet");
-            pen.fillText(day ? date.slice(5) : clock.slice(0, step < 60 ? 8 : 5), x + 3, 13);
+            const text = day ? date.slice(5) : clock.slice(0, step < 60 ? 8 : 5);
+            if (x + 3 + pen.measureText(text).width <= this.width) {
+                pen.fillText(text, x + 3, 13);
+            }
         }
     }
 

@@ -31,6 +31,22 @@ baudrate[0]: Not changed: baudrate[0] takes 110 to 1000000
 https_pass_phrase: Taken over; it is never shown
 """
 
+# Shows what stands in the time line of camera 1 at the beginning, in the middle and at the end of what is recorded.
+PAUSE = b"""<!DOCTYPE html><meta charset="utf-8"><link rel="stylesheet" href="/timeline.css"><div id="time"></div><pre></pre>
+<script type="module">
+import { Timeline, recorded } from "/timeline.js";
+const parts = await recorded(0, 2 ** 31 - 2);
+const [from, to] = [parts[0].start, parts.at(-1).end];
+const line = new Timeline(document.getElementById("time"), { cameras: [{ number: 1, name: "" }], offset: 0 });
+line.show(from, to);
+setInterval(() => {
+    const pen = line.canvas.getContext("2d");
+    const colors = [from + 1, (from + to) / 2, to - 1].map(time =>
+        pen.getImageData(line.x(time), line.canvas.height - 11, 1, 1).data.join());
+    document.querySelector("pre").textContent = `recorded ${colors[0] === colors[2]}, pause ${colors[0] !== colors[1]}`;
+}, 200);
+</script>"""
+
 # Opens one page after the other, and tells what it shows until that is what the test waits for.
 SHOWING = b"""<!DOCTYPE html><meta charset="utf-8"><body><iframe width="1200" height="900"></iframe><script type="module">
 const frame = document.querySelector("iframe");
@@ -125,6 +141,19 @@ class Pages(unittest.TestCase):
             recorder.get(f"/settings.frm?{alarm}&NOCACHE=1")
 
             self.assertIsNone(not_shown(recorder, shown))
+
+    def test_a_pause_is_no_recording(self):
+        def last_recorded():
+            return [int(end) for end in re.findall(rb", \d+, (\d+), \d+, \d+, 0x", recorder.get("/vparts.cgi?format=csv")[2])][-1:]
+        with Unit("--movable-time") as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "pause.html": PAUSE})
+            recorder.start()
+            self.assertTrue(becomes_true(last_recorded))
+            before = last_recorded()[0]
+            recorder.control("time +120")
+            self.assertTrue(becomes_true(lambda: last_recorded()[0] > before + 120))
+            self.assertIsNone(not_shown(recorder, {"/pause.html": "recorded true, pause true"}))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:
