@@ -1,6 +1,7 @@
 #include "bus/ioboard.h"
 
 #include "alarms/alarmio.h"
+#include "bus/ioboardlink.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "serial_peer.h"
@@ -65,12 +66,14 @@ class IoBoard : public testing::Test {
                              : "P\\OK");
     }
 
-    // And everything that the unit asks then has been answered.
+    // The board begins anew: the unit asks for everything, and sends what the board should have.
     void connect() {
-        say("M\\DELAYED_ACK");
+        say("M\\STARTUP");
         answer(next("M\\AUX_OUTPUTS"));
         say("M\\DELAYED_ACK");
         next("P\\");
+        io_board_send("M\\SYN"); // behind all that
+        answer(next("M\\SYN"));
     }
 
     void say(const std::string& text) { board.write("\033" + text + "\n"); }
