@@ -9,6 +9,7 @@
 #include "os/task.h"
 #include "pictures/recordprofiles.h"
 #include "reports/arc.h"
+#include "sysvars/errlog.h"
 #include "sysvars/statusline.h"
 #include "unit/eeprom.h"
 #include "unit/eventlog.h"
@@ -340,7 +341,9 @@ site_state state_at_start() {
     if (in_force) {
         return in_force->state;
     }
-    const bool opened_with_key = last.keyswitch == 0 && saved.state == SITE_UNSET;
+    const int scheduled_at_halt = scheduled_state(int64_t(last_halt_time()) + safe_get_utc_offset());
+    const bool opened_with_key = // and not before the time at which the site is set
+        last.keyswitch == 0 && saved.state == SITE_UNSET && scheduled_at_halt == last.timer;
     return opened_with_key ? SITE_UNSET : request.state;
 }
 

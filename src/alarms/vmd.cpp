@@ -248,7 +248,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         for (const int zone : before ^ now) {
             sysevent_post(ZONE_CHANGED, uint32_t(camera - 1), uint32_t(zone - 1), now.has(zone));
         }
-        if (!now.empty()) {
+        if (!now.empty() && watched_cameras.has(camera)) {
             alarm_zone = std::bit_width(now.bits());
             tell_motion();
         }

@@ -45,7 +45,7 @@ enum motion_action : uint32_t { // bits of "vmd_mode"
     MOVE_CAMERA = 0x80,
     SWITCH_RELAY = 0x100,
     PLAY_MESSAGE = 0x200,
-    EVALUATE_ZONES = 0x400,
+    EVALUATE_ZONES = 0x400, // which see all motion anyway
     MARK_END = 0x800,
     MAIL_PICTURE = 0x1000,
     SHOW_ON_SPOT_MONITOR = 0x2000,
@@ -98,6 +98,10 @@ const kind_row& row_of(const motion_trigger& trigger) {
     }
     return *std::ranges::find(others, trigger.kind, &kind_row::kind);
 }
+
+// Alarm zones look at motion too, also at such as is no alarm by itself now.
+mask64 moving_for_zones;
+std::array<os_clock::time_point, MAX_CAMERAS> last_motion;
 
 std::mutex lock;
 std::array<std::optional<motion_trigger>, MAX_CAMERAS> moving; // the last motion since the task has looked
@@ -198,7 +202,6 @@ void act(const motion_trigger& trigger, uint32_t mode) {
     }
     if (mode & EVALUATE_ZONES) {
         log_printf(LOG_DEBUG, "VMD_ALM: channel %d generated combinatorial alarm\n", camera);
-        zones_evaluate();
     }
 }
 
@@ -227,12 +230,8 @@ void raise_alarm(const motion_trigger& trigger) {
         return;
     }
     motion_alarm& alarm = alarms[size_t(camera - 1)];
-    const auto until = os_clock::now() + std::chrono::seconds(extension);
-    const bool paused = until - std::exchange(alarm.until, until) > 2s;
+    alarm.until = os_clock::now() + std::chrono::seconds(extension);
     if (active_cameras.has(camera)) {
-        if (paused && alarm.actions & EVALUATE_ZONES) { // alarm zones may have seen the pause
-            zones_evaluate();
-        }
         return;
     }
     log_printf(LOG_DEBUG, "VMD_ALM: VMD triggered on %d/%d\n", camera, trigger.zone);
@@ -265,9 +264,20 @@ void end_alarm(int camera) {
         log_printf(LOG_DEBUG, "VMD_ALM: update VMD image protection on channel %d\n", camera);
         protect(alarm);
     }
-    if (alarm.actions & EVALUATE_ZONES) {
-        zones_evaluate();
-    }
+}
+
+// Motion has begun, or goes on after a pause that the zones may have seen.
+bool begins_for_zones(int camera) {
+    const auto now = os_clock::now();
+    moving_for_zones.add(camera);
+    return now - std::exchange(last_motion[size_t(camera - 1)], now) > 2s;
+}
+
+bool ends_for_zones(int camera) {
+    const auto end = last_motion[size_t(camera - 1)] + std::chrono::seconds(extension);
+    const bool ended = end < os_clock::now();
+    moving_for_zones.put(camera, !ended);
+    return ended;
 }
 
 // What was read or recognised is an event of its own, alarm or not.
@@ -296,16 +306,24 @@ std::vector<motion_trigger> take_triggers() {
 }
 
 soon_task::duration update_alarms() {
+    bool zones_change = false;
     for (const motion_trigger& trigger : scripted ? std::vector<motion_trigger>() : take_triggers()) {
         write_down(trigger);
         raise_alarm(trigger);
+        zones_change |= begins_for_zones(trigger.camera);
     }
     for (const int camera : active_cameras.get()) {
         if (alarms[size_t(camera - 1)].until < os_clock::now()) {
             end_alarm(camera);
         }
     }
-    return active_cameras.get().empty() ? soon_task::DONE : 1s;
+    for (const int camera : moving_for_zones) {
+        zones_change |= ends_for_zones(camera);
+    }
+    if (zones_change) {
+        zones_evaluate();
+    }
+    return (active_cameras.get() | moving_for_zones).empty() ? soon_task::DONE : 1s;
 }
 
 } // namespace

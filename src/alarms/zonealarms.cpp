@@ -353,7 +353,7 @@ void add(const change& next) {
 
 void zone_alarms_init() {
     constexpr uint32_t DAY = 86400;
-    const auto any_camera = sv_within(0, std::max(config.cameras, 0)).otherwise(0);
+    const auto any_camera = sv_within(0, config.recorder ? MAX_CAMERAS : config.cameras).otherwise(0);
     for (int zone = 0; zone < ZONES; ++zone) {
         const int camera = config.cameras > 0 ? zone % config.cameras + 1 : 0;
         alarm_camera[size_t(zone)] = camera;

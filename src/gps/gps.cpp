@@ -102,12 +102,14 @@ int32_t find_clock_difference() {
 }
 
 void take_time(const gps_rmc_t& record) {
-    const std::optional<int32_t> seconds = gps_seconds(record);
-    julian = seconds ? uint32_t(*seconds) : UINT32_MAX;
+    constexpr int64_t YEAR_2038 = 2145916800; // which no clock of the unit can show
+    const std::optional<int64_t> seconds = gps_seconds(record);
+    const bool is_usable = seconds && *seconds < YEAR_2038;
+    julian = is_usable ? uint32_t(*seconds) : UINT32_MAX;
     time_text.set(seconds ? utc_time_text(*seconds, "%d/%m/%y %H:%M:%S") : "Unknown");
     {
         std::lock_guard guard(lock);
-        fix_offset = seconds ? int64_t(*seconds) * 1000 - now_ms() : 0;
+        fix_offset = is_usable ? *seconds * 1000 - now_ms() : 0;
     }
     clock_difference = find_clock_difference();
 }

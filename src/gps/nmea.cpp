@@ -153,7 +153,7 @@ std::string gps_longitude_text(double value, char letter) {
     return coordinate_text(value, letter, 3);
 }
 
-std::optional<int32_t> gps_seconds(const gps_rmc_t& record) {
+std::optional<int64_t> gps_seconds(const gps_rmc_t& record) {
     if (record.utc_date <= 0) {
         return {};
     }
@@ -164,6 +164,5 @@ std::optional<int32_t> gps_seconds(const gps_rmc_t& record) {
     time.tm_hour = record.utc_time / 10000;
     time.tm_min = record.utc_time / 100 % 100;
     time.tm_sec = record.utc_time % 100;
-    const int64_t seconds = timegm(&time);
-    return time.tm_year >= 3 && time.tm_year <= 137 ? std::optional(int32_t(seconds)) : std::nullopt;
+    return timegm(&time);
 }

@@ -76,4 +76,4 @@ double gps_coord_minutes(double value, char letter); // of arc; one of latitude 
 std::string gps_latitude_text(double value, char letter);  // "48:07:02.28N"
 std::string gps_longitude_text(double value, char letter); // "011:31:00.00E"
 
-std::optional<int32_t> gps_seconds(const gps_rmc_t& record); // since 1970 UTC; nothing without a date
+std::optional<int64_t> gps_seconds(const gps_rmc_t& record); // since 1970 UTC; nothing without a date

@@ -19,6 +19,7 @@ WAYPOINTS = (b"M E WGS 84 100\nU  LAT LON DEG\nW,A,48.0,11.0,,,first\nW,B,48.5,1
              b"R,1,Other\nW,B\nR,2,Second\nW,A\nW,X\nW,B")
 IN_ZONE = "$GPRMC,120000,A,4805.000,N,01105.000,E,10.0,045.0,010124,,*24"
 OUT_OF_ZONE = "$GPRMC,120001,A,4755.000,N,01055.000,E,10.0,045.0,010124,,*2B"
+FAR_DATE = "$GPRMC,123519,A,4807.038,N,01131.000,E,022.4,084.4,230394,003.1,W*6A"
 NO_FIX = "$GPRMC,123519,V,4807.038,N,01131.000,E,022.4,084.4,230394,003.1,W*7D"
 NOON = 1704110400
 
@@ -81,6 +82,8 @@ class Gps(unittest.TestCase):
         self.assertIn(",1,Start track", track)
         self.assertEqual(self.unit.get("/vehiclelog.cgi?gps_name=..%2Fx.txt")[0], 400)
 
+        self.says(FAR_DATE, "gps_time", "23/03/94 12:35:19")
+        self.assertEqual(self.value("gps_julian"), str(2 ** 32 - 1))  # which the clock doesn't follow
         self.says("nonsense", "gps_nav_warning_string", "7:BAD INPUT DATA")
         self.says(NO_FIX, "gps_time", "No fix")
         self.assertEqual(self.value("gps_latitude[1]"), "48:07:02.28N")

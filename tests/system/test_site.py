@@ -2,6 +2,7 @@
 
 import re
 import socket
+import struct
 import time
 import unittest
 
@@ -9,6 +10,7 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_all
 
 HOUR = 3600
 DAY = 24 * HOUR
+LAST_ALIVE = 4 * 44  # in the clock's memory: when the unit was last seen running
 
 
 class Site(unittest.TestCase):
@@ -113,6 +115,16 @@ class Site(unittest.TestCase):
         self.unit.stop()
         self.unit.start()
         self.assertEqual(self.value("system_set"), "0")  # whoever came with the key is still there
+
+        two_days_ago = self.now() - 2 * DAY
+        weekday = (two_days_ago + int(self.value("utc_offset"))) // DAY % 7 + 4
+        self.set(**{f"timer_{name}[{weekday % 7}]": 0 for name in ("set", "unset")})
+        self.unit.stop()
+        with open(f"{self.unit.data}/clock", "r+b") as memory:
+            memory.seek(LAST_ALIVE)
+            memory.write(struct.pack("<i", two_days_ago))
+        self.unit.start()
+        self.assertEqual(self.value("system_set"), "1")  # which began while the power was off
 
     def test_a_door_opens(self):
         self.set(**{"alarm_title[0]": "Door", "zone_base[0]": 1, "alarm_relay[0]": 2, "alarm_relay_duration[0]": 20,

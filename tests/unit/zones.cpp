@@ -3,6 +3,7 @@
 #include "../patience.h"
 #include "alarms/alarmio.h"
 #include "alarms/vmd.h"
+#include "alarms/vmdalarms.h"
 #include "board/chips/clock.h"
 #include "board/kernel.h"
 #include "hub/config.h"
@@ -43,11 +44,15 @@ class Zones : public testing::Test {
         profiles_init();
         record_profiles_init();
         vmd_init();
+        vmd_alarms_init();
         system_zone_inputs_init();
         alarm_io_init();
         zones_init();
         zones_start();
         update_record_profiles(0);
+        set("cam_mode[16]", CAMERA_REMOTE);
+        vmd_start();
+        vmd_alarms_start();
     }
 };
 
@@ -94,12 +99,11 @@ TEST_F(Zones, sources_are_combined) {
         set("zone_not[31]", c.without);
         EXPECT_EQ(zones_active_in(0), c.alarm ? 1u << 31 : 0) << "case " << &c - cases;
     }
+    cbus_write_outputs(15, 0);
 }
 
 TEST_F(Zones, hear_of_motion_at_every_camera) {
-    vmd_start();
     vmd_set_cameras(mask64::only(17));
-    set("cam_mode[16]", CAMERA_REMOTE);
     const auto moves = [] {
         vmd_deliver_zones(17, mask64::only(3));
         return vmd_zone_alarm(17, 3);
@@ -110,6 +114,21 @@ TEST_F(Zones, hear_of_motion_at_every_camera) {
         ASSERT_TRUE(becomes_true(moves));
         EXPECT_EQ(zones_active_in(0), source == 81 ? 1u << 31 : 0) << source;
     }
+    set("alarm_mode[31]", 0);
+}
+
+TEST_F(Zones, hear_of_motion_that_is_no_alarm_by_itself) {
+    set("vmd_mode[16]", 0x8000); // only while the site is set
+    set("vmd_enable[0]", 1 << 16);
+    set("zone_base[31]", 81);
+    set("alarm_mode[31]", 0x10);
+    const auto shows = [](uint32_t zones) { return [zones] { return zones_in_alarm == zones; }; };
+    EXPECT_TRUE(becomes_true([&] {
+        vmd_deliver_zones(17, mask64::only(3));
+        return shows(1u << 31)();
+    }));
+    vmd_deliver_zones(17, {});
+    EXPECT_TRUE(becomes_true([&] { return time_pass(std::chrono::seconds(1)) && shows(0)(); }));
     set("alarm_mode[31]", 0);
 }
 

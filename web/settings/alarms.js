@@ -101,7 +101,8 @@ function alarmRows(values, index) {
         }),
         setting("Camera that sees it", "The event leads to its recordings, and the mail shows its picture.", seenBy,
             showCamera),
-        setting("It counts", "", counts, outcome => putBits(ARMED, Number(counts.value), outcome)),
+        setting("It counts", "The page “When nobody is there” says when the site is set.", counts,
+            outcome => putBits(ARMED, Number(counts.value), outcome)),
         element("h2", { textContent: "Then" }),
         ...cameras.map(({ camera, title }) => {
             const recorded = tick(Boolean(mode & RECORDS && of("zone_cams_lo") >>> camera & 1));

@@ -182,7 +182,7 @@ function choices(camera, mask, mode, relay) {
         }
     };
     [when, contact, ...boxes].forEach(input => input.addEventListener("change", change));
-    return [line("Motion is an alarm", "", when, outcome),
+    return [line("Motion is an alarm", "The page “When nobody is there” says when the site is set.", when, outcome),
         ...ACTIONS.map(([, name, sentence], index) => line(name, sentence, boxes[index], "")),
         line("Switch on relay", "As long as the alarm lasts. 0: none.", contact, "")];
 }
