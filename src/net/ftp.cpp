@@ -61,7 +61,7 @@ int ftp_put_line(int socket, std::string_view text) {
 
 ftp_data_port::ftp_data_port(int control) : listener(socket_listen_beside(control)) {
     ip_endpoint local;
-    if (socket_local(control, own) && socket_local(listener, local)) {
+    if (socket_peer(control, peer) && socket_local(control, own) && socket_local(listener, local)) {
         own.port = socket_host_port(listener);
         const int place = firewall_open_port(local.port);
         opened = place >= 0 ? local.port : 0;
@@ -84,12 +84,12 @@ std::string ftp_data_port::text() const {
                      address & 255, own.port >> 8, own.port & 255);
 }
 
-int ftp_data_port::accept(std::optional<uint32_t> only_from) const {
+int ftp_data_port::accept(bool only_peer) const {
     const auto end = steady::now() + std::chrono::milliseconds(FTP_DATA_MS);
-    ip_endpoint peer;
+    ip_endpoint from;
     int socket;
-    while ((socket = socket_accept(listener, peer, left_until(end))) >= 0 && only_from &&
-           peer.address != *only_from) {
+    while ((socket = socket_accept(listener, from, left_until(end), peer.address)) >= 0 && only_peer &&
+           from.address != peer.address) {
         socket_close(socket);
     }
     return socket;

@@ -4,7 +4,6 @@
 
 #include "net/socket.h"
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -27,12 +26,13 @@ class ftp_data_port {
     bool is_open() const { return listener >= 0; }
     std::string text() const; // "10,9,0,2,156,64": address and port, as the peer is told
 
-    // The connection, or -1 after FTP_DATA_MS. Whoever comes from elsewhere than from this address is sent
-    // away.
-    int accept(std::optional<uint32_t> only_from = {}) const;
+    // The connection, or -1 after FTP_DATA_MS. The peer may come whatever the firewall says of its address; a
+    // server may also have others that connect for it.
+    int accept(bool only_peer) const;
 
   private:
     int listener;
     ip_endpoint own;     // with the port that the peer has to use
+    ip_endpoint peer;
     uint16_t opened = 0; // in the firewall
 };

@@ -137,7 +137,7 @@ int transfer::open(const char* command, const std::string& path) {
     if (code >= FINAL) {
         final_reply = code;
     }
-    data = port.accept();
+    data = port.accept(false);
     return data < 0 ? -4 : 0;
 }
 

@@ -283,7 +283,11 @@ link_state modem_link::serve(request& asked) {
     case request::dial:
         return dial_out(asked);
     case request::hang_up:
-        return state >= LINK_DIALS ? LINK_RESETS : state.load();
+        if (state >= LINK_DIALS) {
+            return LINK_RESETS;
+        }
+        leaving = false; // it had ended by itself
+        return state;
     case request::set_up:
         log_printf(LOG_DEBUG, "MODEMMGR: Restarting modem manager on request\n");
         return LINK_RESETS;

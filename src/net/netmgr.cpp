@@ -143,16 +143,16 @@ void follow_change(const std::string& interface) {
 }
 
 [[noreturn]] void watch_host() {
-    for (uint32_t known = 0;; os_sleep_for(HOST_CYCLE)) {
+    for (net_addresses known;; os_sleep_for(HOST_CYCLE)) {
         net_addresses now;
         net_eth_addrs_get("eth0", now);
-        if (now.address == known) {
+        if (now == known) {
             continue;
         }
-        if (std::exchange(known, now.address)) {
+        if (std::exchange(known, now).address) {
             net_went_down("eth0");
         }
-        if (known) {
+        if (known.address) {
             net_went_up("eth0");
         }
     }

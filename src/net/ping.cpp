@@ -23,6 +23,7 @@ constexpr size_t IP_HEADER = 20;
 constexpr size_t FIRST_SIZE = 64;
 constexpr size_t GROWTH = 936; // over all requests
 constexpr size_t LARGEST = 1096;
+constexpr uint8_t ICMP = 1;
 constexpr uint8_t ECHO_REQUEST = 8;
 constexpr uint8_t ECHO_REPLY = 0;
 
@@ -67,7 +68,16 @@ struct ping_session {
     FILE* stream;
     bool verbose;
 
-    // Raw sockets also see our own requests to ourselves and the echoes that others wait for.
+    // Raw sockets hear all that comes to this machine, also requests and what others wait for.
+    bool answers_us(std::span<const uint8_t> datagram, ip_endpoint from) const {
+        if (datagram[IP_HEADER] == ECHO_REPLY) {
+            return from.address == host.address;
+        }
+        const auto cause = datagram.subspan(IP_HEADER + HEADER); // of an error: the packet that met it
+        return datagram[IP_HEADER] != ECHO_REQUEST && cause.size() >= IP_HEADER && cause[9] == ICMP &&
+               load_be<uint32_t>(&cause[16]) == host.address;
+    }
+
     ssize_t receive(uint8_t (&buffer)[LARGEST], ip_endpoint& from) const {
         const uint32_t deadline = timerfn_deadline(timeout_ms);
         for (;;) {
@@ -76,7 +86,7 @@ struct ping_session {
                 return -1;
             }
             const ssize_t size = host_socket_receive_from(socket, buffer, sizeof buffer, from);
-            if (!raw || size < ssize_t(IP_HEADER + HEADER) || buffer[IP_HEADER] != ECHO_REQUEST) {
+            if (!raw || size < ssize_t(IP_HEADER + HEADER) || answers_us({buffer, size_t(size)}, from)) {
                 return size;
             }
         }

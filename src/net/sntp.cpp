@@ -114,7 +114,8 @@ bool find_server(const char* server, uint32_t& address) {
     return status == resolve_status::found;
 }
 
-// Only the asked server's answer counts; other datagrams don't shorten the wait.
+// Only the asked server's answer counts, whatever the firewall says of it; other datagrams don't shorten the
+// wait.
 bool exchange(int socket, ip_endpoint server, const sntp_packet& request, int timeout_seconds,
               sntp_packet& reply) {
     using steady = std::chrono::steady_clock;
@@ -126,14 +127,12 @@ bool exchange(int socket, ip_endpoint server, const sntp_packet& request, int ti
     const auto deadline = steady::now() + std::chrono::seconds(timeout_seconds);
     for (;;) {
         const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(deadline - steady::now());
-        ip_endpoint from;
-        const ssize_t size = left.count() > 0 ? socket_receive_from(socket, reply.data(), reply.size(), from,
-                                                                    int(left.count()))
-                                              : -1;
-        if (size < 0) {
+        if (left.count() <= 0 || host_socket_wait(socket, SOCKET_READ, int(left.count())) <= 0) {
             log_printf(LOG_DEBUG, "SNTP: Timed out with no response in %d secs\n", timeout_seconds);
             return false;
         }
+        ip_endpoint from;
+        const ssize_t size = host_socket_receive_from(socket, reply.data(), reply.size(), from);
         if (from.address == server.address) {
             return size == ssize_t(reply.size());
         }

@@ -123,7 +123,7 @@ int socket_listen_beside(int connection) {
     return checked(host_socket_local(connection, own) ? host_socket_listen({own.address, 0}, 2) : -1);
 }
 
-int socket_accept(int listener, ip_endpoint& peer, int timeout_ms) {
+int socket_accept(int listener, ip_endpoint& peer, int timeout_ms, uint32_t awaited) {
     const auto deadline = steady::now() + std::chrono::milliseconds(timeout_ms);
     while (true) {
         const int socket = host_socket_accept(listener, peer);
@@ -138,7 +138,8 @@ int socket_accept(int listener, ip_endpoint& peer, int timeout_ms) {
             continue;
         }
         ip_endpoint local;
-        if (socket_local(socket, local) && permitted(peer, local.port, false)) {
+        if (peer.address == awaited ||
+            (socket_local(socket, local) && permitted(peer, local.port, false))) {
             return socket;
         }
         socket_close(socket);

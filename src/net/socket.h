@@ -18,8 +18,8 @@ int socket_listen(uint16_t port, int backlog); // at the address that the unit w
 // At the address that this connection has here and any port, for more connections between the two.
 int socket_listen_beside(int connection);
 
-// Waits for a connection that the firewall lets in; below 0 for ever.
-int socket_accept(int listener, ip_endpoint& peer, int timeout_ms = -1);
+// Waits for a connection that the firewall lets in, or from the address that is awaited; below 0 for ever.
+int socket_accept(int listener, ip_endpoint& peer, int timeout_ms = -1, uint32_t awaited = 0);
 
 int socket_connect(ip_endpoint to, int timeout_ms = 30000);
 int socket_connect_back(ip_endpoint to, int timeout_ms = 30000); // to a port that a peer has named

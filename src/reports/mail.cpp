@@ -194,10 +194,11 @@ void drop_attachment(const mail_message& message) {
     }
 }
 
-// Mail waits for the network, and tells so once.
+// Mail waits until the network has given an address, and tells so once.
 bool network_is_ready() {
     static bool told = false;
-    const bool ready = !net_is_ether(dial_profile.get()) || net_device_ready("ethernet") == 1;
+    uint32_t own;
+    const bool ready = !net_is_ether(dial_profile.get()) || net_link_addr_get("ethernet", own);
     if (std::exchange(told, !ready) != !ready) {
         log_printf(LOG_DEBUG, ready ? "MAILSRV: Ethernet connection ready\n"
                                     : "MAILSRV: wait for Ethernet connection\n");

@@ -226,7 +226,11 @@ duration picture_upload::cycle() {
         return pause;
     }
     const duration period = std::chrono::seconds(interval);
-    if (conn.socket < 0 && !connect()) {
+    const bool connected = OS_SOCK_IS_CONNECTED(conn.socket); // servers end those that are silent for long
+    if (!connected) {
+        disconnect();
+    }
+    if (!connected && !connect()) {
         disconnect();
         address = 0;
         return period;

@@ -3,6 +3,7 @@
 import ctypes
 import os
 import pathlib
+import re
 import select
 import subprocess
 import threading
@@ -95,6 +96,7 @@ def start_with(unit, profiles):
 class Dialling(unittest.TestCase):
     def test_joins_two_units(self):
         with Unit("--own-network", "caller", "--movable-time") as caller, Unit("--own-network", "called") as called:
+            console(caller, "svars ether_ip_str 10.5.0.2", "svars subnet0_str 255.255.255.0", "svars gateway0_str 10.5.0.1")
             start_with(caller, b"van7 secret PPP_Link2 5551234 0.0.0.0 0.0.0.0\n"
                                b"van8 guessed PPP_Link2 5559999 0.0.0.0 0.0.0.0\n")
             start_with(called, b"van7 secret PPP_Link2 0 192.168.77.0 255.255.255.0\n"
@@ -109,6 +111,15 @@ class Dialling(unittest.TestCase):
             routes = console(called, "iproute show")
             self.assertRegex(routes, r"192\.168\.77\.0 +10\.0\.0\.13 ")
             self.assertRegex(routes, r"0\.0\.0\.0 +10\.0\.0\.13 ")
+
+            # The way out is the line as long as there is one.
+            by_line, by_gateway = r"0\.0\.0\.0 +10\.0\.0\.2 ", r"0\.0\.0\.0 +10\.5\.0\.1 "
+            self.assertRegex(console(caller, "iproute show"), by_line)
+            console(caller, "hangup van7", "ping 127.0.0.1 2", "hangup van7")  # once more than there is to hang up
+            self.assertTrue(becomes_true(lambda: re.search(by_gateway, console(caller, "iproute show"))))
+            exchange.wait_until_ready()
+            self.assertIn("Connected to van7", console(caller, "dial van7"))
+            self.assertRegex(console(caller, "iproute show"), by_line)
             console(caller, "hangup van7")
             self.assertTrue(becomes_true(lambda: "10.0.0.13" not in console(called, "iproute show")))
 

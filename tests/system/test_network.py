@@ -4,7 +4,7 @@ import socket
 import subprocess
 import unittest
 
-from unit import Unit, becomes_true, enter_own_network, put
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, put
 
 
 def ip(*words):
@@ -101,6 +101,19 @@ class OwnNetwork(unittest.TestCase):
                 self.assertIn("0.0.0.0         10.7.0.1", answer)
                 self.assertNotIn("10.7.0.9", answer)
                 self.assertFalse(answers_ping("10.7.0.2"))
+
+    def test_mail_waits_for_an_address(self):
+        with Unit("--own-network", "unit0", *NO_CAMERAS) as unit:
+            with NameAndAddressServer("10.9.0.1", "10.9.0.20"):
+                unit.wait_line("The unit is at http://10.9.0.20/")
+                unit.address = "10.9.0.20"
+                unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server till.shop.lan",
+                             "svars smtp_recipient a@x.org", "svars smtp_enabled 1")
+                unit.stop()
+            unit.start()
+            with socket.create_server(("", 25)) as server, NameAndAddressServer("10.9.0.1", "10.9.0.20"):
+                server.settimeout(PATIENCE)
+                server.accept()[0].close()
 
 
 class TablesOfPeople(unittest.TestCase):

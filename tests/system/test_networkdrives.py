@@ -48,11 +48,8 @@ class DrivesTest(unittest.TestCase):
                 *(["-U", user] if user else ["-N"])]
 
     def client(self, share, user, *commands, port=445):
-        result = subprocess.run([*self.arguments(share, user, port), "-c", ";".join(commands)], cwd=self.folder,
-                                stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
-        if "tree connect failed: NT_STATUS_NO_MEMORY" in result.stdout:  # seen once, right after a start
-            return self.client(share, user, *commands, port=port)
-        return result.stdout
+        return subprocess.run([*self.arguments(share, user, port), "-c", ";".join(commands)], cwd=self.folder,
+                              stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True).stdout
 
     def file(self, name):
         return pathlib.Path(self.folder, name)

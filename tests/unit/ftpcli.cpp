@@ -190,6 +190,7 @@ TEST_F(FtpClient, BelievesNoUploadThatWasRefused) {
 }
 
 TEST_F(FtpClient, GetsFilesAndListings) {
+    socket_set_firewall([](ip_endpoint, uint16_t, bool) { return false; }); // for those who come unasked
     const ftp_server server({{"USER", "230 In\r\n"},
                              {"RETR", "150 Comes\r\n"},
                              {"RETR.", "451 Almost\r\n"},
@@ -210,6 +211,7 @@ TEST_F(FtpClient, GetsFilesAndListings) {
     EXPECT_EQ(names, "one;two/three;four;");
     EXPECT_EQ(ftpcli_pwd(conn, text), 0);
     EXPECT_EQ(text, "\"/a\" is it");
+    socket_set_firewall(nullptr);
 }
 
 } // namespace

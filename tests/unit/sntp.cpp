@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -70,6 +71,15 @@ TEST_F(Sntp, MeasuresTheDifference) {
     server.join();
 }
 
+TEST_F(Sntp, HearsWhomItAskedThroughTheFirewall) {
+    socket_set_firewall([](ip_endpoint, uint16_t, bool) { return false; });
+    sntp_answer answer;
+    std::thread server = serve(5, 48);
+    EXPECT_EQ(sntp_time("127.0.0.1", 5, answer), 0);
+    server.join();
+    socket_set_firewall(nullptr);
+}
+
 TEST_F(Sntp, RefusesWhatIsNoTime) {
     sntp_answer answer;
     const std::pair<size_t, void (*)(packet&)> answers[] = {
@@ -120,7 +130,17 @@ TEST_F(Sntp, PingsItself) {
     char* text = nullptr;
     size_t size = 0;
     FILE* stream = open_memstream(&text, &size);
+    std::atomic<bool> done = false;
+    std::thread others([&] { // who hear that nobody takes what they send
+        const int socket = host_socket_udp({});
+        while (!done) {
+            host_socket_send_to(socket, "", 1, {LOCAL.address, 1});
+        }
+        host_socket_close(socket);
+    });
     const int good = ping_remote("127.0.0.1", 4, 0, 100, stream, true);
+    done = true;
+    others.join();
     fclose(stream);
     const std::string printed(text, size);
     free(text);
