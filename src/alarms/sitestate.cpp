@@ -54,6 +54,7 @@ struct forced_state {
     std::atomic<int32_t> end = 0; // UTC; 0: not forced
     std::atomic<int32_t> enable = 0;
     std::atomic<bool> asked = false;
+    sv_text<33> asked_by{};
 };
 forced_state forced_states[] = {
     {"override", "OVERRIDE", SITE_OVERRIDE, "System Override (VAVI)", rtcvar_set_forced_override_end},
@@ -229,8 +230,9 @@ void answer_operator(forced_state& forced) {
     const bool to_come = forced.end > time_current_secs();
     const bool allowed = forced.enable == 1;
     if (to_come) {
-        seclog_printf("System-Status : %s %s until %s by operator%s", allowed ? "Forced" : "Attempted Forced",
-                      forced.loud_name, local_time_text(forced.end, "%H:%M:%S %d-%m-%Y").c_str(),
+        seclog_printf("System-Status : %s %s until %s by operator %s%s",
+                      allowed ? "Forced" : "Attempted Forced", forced.loud_name,
+                      local_time_text(forced.end, "%H:%M:%S %d-%m-%Y").c_str(), forced.asked_by.get().c_str(),
                       allowed ? "" : ", not permitted as currently disabled.");
     }
     to_come&& allowed ? force(forced) : end_forced(forced);
@@ -363,6 +365,7 @@ void site_state_init() {
     for (forced_state& forced : forced_states) {
         const std::string name = "forced_" + std::string(forced.name);
         const auto changed = [&forced] {
+            forced.asked_by.set(acting_user.empty() ? "not authenticated" : acting_user);
             forced.asked = true;
             task.run_soon();
         };

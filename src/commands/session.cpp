@@ -260,6 +260,7 @@ void console_session::log_event(const char* event) {
 // Commands
 
 void console_session::run_line() {
+    acting_user = session.user;
     console_printf("\r\n");
     if (equal_without_case(session.line, "QUIT")) {
         finished = true;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 // The user activity log: who did what. It also goes to the debug logger, at the level LOG_USER.
 enum class user_log_category : int {
     startup,
@@ -15,3 +17,6 @@ enum class user_log_category : int {
 };
 int user_log(user_log_category category, const char* user, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
+
+// Who asked for what the calling thread does; empty: nobody has logged in.
+inline thread_local std::string acting_user;

@@ -103,6 +103,7 @@ void take_lines(int channel, std::string_view text, bool alarm) {
         text_add_line(channel, whole);
         if (alarm) {
             text_keyword_alarm(channel, line);
+            expirer.run_within(1s);
         }
         store_line(channel, whole);
     }

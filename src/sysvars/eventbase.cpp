@@ -33,8 +33,12 @@ void tell_changes() {
     saver.run_within(GATHERING);
 }
 
+// Only when it has changed: what somebody has set in between is meant for the next start.
 void show_capacity() {
-    if (dbase_max.exchange(events.capacity()) != events.capacity()) {
+    static int shown = 0;
+    const int capacity = events.capacity();
+    if (std::exchange(shown, capacity) != capacity) {
+        dbase_max = capacity;
         sysvar_changed("dbase_max");
     }
 }
@@ -106,10 +110,11 @@ void stop() {
 void dbase_sysvars_init() {
     reset_time = rtcvar_get_dbase_reset_time();
     create_sysvars<SV_DBASE>({
-        {"dbase_file", dbase_file},
+        {"dbase_file", dbase_file, SV_GOVERNS},
         {"dbase_max", dbase_max, sv_within(0, LARGEST_EVENT_FILE).cut()},
         {"dbase_next", sv_get([] { return uint32_t(events.last_id()); }), SV_NO_STORE},
-        {"dbase_reset", sv_get([] { return uint32_t(reset_time.load()); }, reset_database), SV_NO_STORE},
+        {"dbase_reset", sv_get([] { return uint32_t(reset_time.load()); }, reset_database),
+         SV_NO_STORE | SV_GOVERNS},
         {"dbase_total", sv_get([] { return uint32_t(events.count()); }), SV_NO_STORE},
     });
     event_list_init();

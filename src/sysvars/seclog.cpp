@@ -238,7 +238,7 @@ std::vector<std::string> seclog_lines_between(int32_t start, int32_t end, int mo
         record = record.substr(0, std::min(record.find('\0'), TEXT_PLACE + TEXT_SIZE));
         const std::optional<uint32_t> time = take_number<uint32_t>(record, 16);
         if (!time || !record.starts_with(':')) {
-            break; // from here on nothing was ever written
+            continue; // never written, or damaged
         }
         if (*time != 0 && int64_t(*time) >= range.from && int64_t(*time) <= range.to) {
             lines.push_back(local_time_text(*time, "%a %d %b %Y %H:%M:%S") + " : " +

@@ -228,6 +228,7 @@ void tell_user_log(const web_call& call) {
 }
 
 int answer(web_answer& to, const web_call& call) {
+    acting_user = call.client.user;
     if (call.is_function() && !call.function) {
         log_printf(LOG_DEBUG, "WEBPROC: CGI function <%s> not found\n", call.path.c_str());
         security_entry(call, "CGI does not exist");

@@ -9,7 +9,7 @@ import unittest
 import urllib.parse
 
 from test_web import curl
-from unit import PATIENCE, Unit, becomes_true
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
 
 ROUNDS = int(os.environ.get("KILL_ROUNDS", "3"))
 
@@ -56,6 +56,7 @@ class Events(unittest.TestCase):
             self.assertEqual(listed(unit, "cammask=ff", *owner), [(1, "x", 128), (2, "x", 128)])
             self.assertEqual(listed(unit, "", *guest), [(2, "x", 128)])
             for path in ("/eventadd.cgi?event_name=x&camera=2", "/eventmod.cgi?event_id=1&event_name=x",
+                         "/set.frm?dbase_reset=0", "/set.frm?dbase_file=etc/users.ini",
                          "/eventlog.cgi?name=log", "/seclog.cgi?format=text", "/hdd0/dbase/alarm.dbf", "/mdd0/logs/log.txt"):
                 self.assertEqual(curl(unit, path, *guest)[0], 403, path)
 
@@ -77,6 +78,15 @@ class Events(unittest.TestCase):
             unit.control("camera 2 test")
             self.assertTrue(becomes_true(lambda: (2, "Camera Restored", 8) in listed(unit)))
             self.assertIn("fault open", unit.control("panel"))
+
+    def test_get_the_room_that_was_asked_for_at_the_next_start(self):
+        with Unit(*NO_CAMERAS) as unit:
+            unit.console("svars dbase_max 5000")
+            for _ in range(50):
+                self.assertEqual(unit.get("/eventadd.cgi?event_name=x")[0], 200)
+            unit.stop()
+            unit.start()
+            self.assertEqual(unit.get("/variable.cgi?variable=dbase_max")[2], b"4996")
 
     def test_survive_kills(self):
         """Those older than a second are there again, while more and more of them make the database grow."""

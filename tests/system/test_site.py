@@ -6,6 +6,7 @@ import struct
 import time
 import unittest
 
+from test_web import curl
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_all
 
 HOUR = 3600
@@ -97,6 +98,18 @@ class Site(unittest.TestCase):
         self.let_pass(HOUR)
         self.expect_state(0)
         self.assertEqual(self.value("forced_set"), "0")
+
+        self.expect_in_log("by operator not authenticated")
+        end = self.now() + HOUR
+        for realm, user in (("Telnet", "ann"), ("Web", "bob")):
+            curl(self.unit, "/useradmin.cgi", "-d", f"realm={realm}&username={user}&password=pass&format=csv&livecams={'f' * 16}"
+                 f"&replaycams={'f' * 16}")
+        self.unit.console("ann", "pass", f"svars forced_set {end}")
+        bob = ("--digest", "-u", "bob:pass")
+        curl(self.unit, f"/settings.frm?forced_set={end + 1}", *bob)
+        for user in ("ann", "bob"):
+            self.assertTrue(becomes_true(
+                lambda: f"by operator {user}".encode() in curl(self.unit, "/seclog.cgi?n_records=50", *bob)[1]), user)
 
     def test_a_keyswitch_on_a_contact(self):
         self.set(timer_keyswitch_module=1, timer_keyswitch_contact=2, timer_enable=5)

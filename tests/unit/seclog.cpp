@@ -67,11 +67,13 @@ TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     EXPECT_TRUE(seclog_lines_between(0, 0, 0).empty());
 
     file.replace(0, 20, "4F54AAFC:99999:16384"); // a damaged header
+    file.replace(16000 * 128, 128, std::string(128, '\xff'));
     write_whole_file(PATH, file);
     write("again");
     file = contents(PATH);
     EXPECT_EQ(file.size(), 2097152u);
     EXPECT_STREQ(&record(file, 1)[9], "again");
+    EXPECT_EQ(seclog_lines_between(0, 0, 99999).size(), 16382u);
 }
 
 TEST(seclog, tells_others_of_an_event) {
