@@ -102,10 +102,12 @@ class player {
 
   private:
     static replay_kind kind_for(const replay_wish& wish) {
+        const bool backwards = wish.control == replay_control::rewind;
         if (wish.as_stored) {
-            return replay_kind::as_stored;
+            const bool in_order = !backwards && wish.control != replay_control::stop && wish.speed <= 100;
+            return in_order && !wish.keys_only ? replay_kind::as_stored : replay_kind::alone_as_stored;
         }
-        const bool fast = wish.control == replay_control::rewind || wish.speed > 200;
+        const bool fast = backwards || wish.speed > 200;
         return fast && wish.pictures != 1 ? replay_kind::alone : replay_kind::every;
     }
 
@@ -126,6 +128,17 @@ class player {
         return shown > 0;
     }
 
+    // Whoever decodes the recorded video begins with a key picture, also after what was passed.
+    bool can_follow(int camera) const {
+        const bool is_predicted = reader.entry().flags & (INDEX_MP4_P | INDEX_PREDICTED);
+        return !wish.as_stored || !is_predicted || followed[size_t(camera)];
+    }
+
+    void pass(int camera) {
+        followed[size_t(camera)] = false;
+        reader.pass();
+    }
+
     void serve() {
         const int64_t clock = reader.clock();
         const bool is_before = direction > 0 ? clock < wish.clock : clock >= wish.clock;
@@ -138,18 +151,25 @@ class player {
             show();
             return;
         }
+        if (!can_follow(camera)) {
+            log_printf(LOG_DEBUG, "REP_SERV: Expected I-frame for first pic, skipping\n");
+            pass(camera);
+            return;
+        }
         const int64_t due = plan.due(clock);
         const int64_t late = int64_t(timerfn_now64()) - due;
         if (late > FAR_BEHIND) {
             wish.clock = plan.clock_now();
             find(wish.clock);
+            followed.fill(false);
             plan.restart();
         } else if (late > BEHIND && !overdue[size_t(camera)].take(timerfn_now64(), SLOWEST)) {
             ++counters.late;
-            reader.pass();
+            pass(camera);
         } else if (wish.speed > 100 && !rates[size_t(camera)].take(uint64_t(due), SHORTEST_INTERVAL)) {
-            reader.pass();
+            pass(camera);
         } else if (wait_until(due)) {
+            followed[size_t(camera)] = true;
             show();
         }
     }
@@ -188,6 +208,7 @@ class player {
     const uint64_t end;
     std::array<pace, MAX_CAMERAS + 1> rates;
     std::array<pace, MAX_CAMERAS + 1> overdue;
+    std::array<bool, MAX_CAMERAS + 1> followed = {}; // the picture before was shown
     int shown = 0;
     bool left = false;
 };

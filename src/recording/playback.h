@@ -19,10 +19,11 @@ struct replay_wish {
     int speed = 100;        // percent of real time; 0: as fast as the client takes them
     int64_t duration = 0;   // ms, 0: no limit
     bool as_stored = false; // in the recorded codecs
+    bool keys_only = false; // of these, only pictures that need no others
     domain_selector domain = domain_selector::any;
 
-    std::string text;    // of an alarm: where it begins, at the first picture that carries it
-    int text_window = 0; // seconds, 0: no limit
+    std::string text = {}; // of an alarm: where it begins, at the first picture that carries it
+    int text_window = 0;   // seconds, 0: no limit
 };
 
 // A client's call for each picture; false: he has left. Without one, `idle` is asked now and then.

@@ -14,6 +14,10 @@ constexpr int KIND_ALONE = 0; // see fs_set_picture_kind()
 constexpr int KIND_EVERY = 2;
 constexpr int64_t LONGEST_GROUP = 60'000; // ms between two key pictures
 
+bool is_alone(replay_kind kind) {
+    return kind == replay_kind::alone || kind == replay_kind::alone_as_stored;
+}
+
 bool is_jpeg(const pic_struct& pic) {
     return vid_format_to_comp_type(pic.vid_format) == 0;
 }
@@ -36,7 +40,7 @@ bool replay_reader::find(int64_t clock, int camera) {
         own.follows = false;
     }
     domain_selector where = domain;
-    const int ms = kind == replay_kind::alone ? int(clock % 1000) : -1;
+    const int ms = is_alone(kind) ? int(clock % 1000) : -1;
     fresh = fs_find_pic(main.get(), int32_t(clock / 1000), ms, camera, &where) > 0;
     return fresh;
 }
@@ -48,7 +52,7 @@ void replay_reader::want_every_picture(read_control* control, mask64 of) {
 }
 
 bool replay_reader::step(int direction) {
-    if (kind != replay_kind::alone) {
+    if (!is_alone(kind)) {
         want_every_picture(main.get(), cameras);
     }
     read_step wanted;
@@ -155,7 +159,8 @@ bool replay_reader::read(replayed_picture& picture) {
     if (at.camera < 1 || at.camera > MAX_CAMERAS || !load(main.get(), at)) {
         return false;
     }
-    if (kind == replay_kind::as_stored || is_jpeg(*pic)) {
+    const bool converts = kind == replay_kind::every || kind == replay_kind::alone;
+    if (!converts || is_jpeg(*pic)) {
         picture.header = *pic;
         const auto data = data_of(*pic);
         picture.data.assign(data.begin(), data.end());

@@ -22,9 +22,10 @@ struct replayed_picture {
 };
 
 enum class replay_kind {
-    every,     // picture
-    alone,     // those that need no others: for fast ways, and backwards
-    as_stored, // every one, in its own codec
+    every,           // picture
+    alone,           // those that need no others: for fast ways, and backwards
+    as_stored,       // every one, in its own codec
+    alone_as_stored, // those that need no others, in their own codec
 };
 
 class replay_reader {

@@ -51,7 +51,7 @@ std::string picture_part(const replayed_picture& picture) {
 
 // As packets: a type, a zero and the length, then a JPEG file or a picture with its header.
 
-enum packet_type : uint8_t { PACKET_PICTURE = 0, PACKET_JPEG = 1, PACKET_MP4 = 6 };
+enum packet_type : uint8_t { PACKET_PICTURE = 0, PACKET_JPEG = 1, PACKET_MP4 = 6, PACKET_XML = 12 };
 
 std::string packet(packet_type type, std::string_view content) {
     const auto size = uint32_t(content.size());
@@ -72,6 +72,13 @@ std::string picture_packet(const replayed_picture& picture, bool minimal) {
     pic_header_hton(&header);
     return packet(PACKET_PICTURE, std::string(reinterpret_cast<const char*>(&header), sizeof header) +
                                       picture.text + std::string(data));
+}
+
+// Whose picture follows, and when it was taken
+std::string describe(const pic_struct& header) {
+    return "<infoList><info><timeStamp>" + utc_time_text(header.session_time, "%Y-%-m-%-dT%-H:%-M:%-S.") +
+           std::to_string(header.ms % 1000) + "Z</timeStamp><cameraList><camera><id>" +
+           std::to_string(header.cam) + "</id></camera></cameraList></info></infoList>";
 }
 
 std::string no_image(int camera, int64_t clock) {
@@ -105,7 +112,13 @@ replay_stream::replay_stream(const replay_question& ask, mask64 cameras, bool pa
     : wanted(read_wish(ask, cameras)), position(int(ask.number("id"))), packets(packets) {
     minimal = is(ask["txmode"], "minimal");
     this->packets |= minimal || is(ask["txmode"], "binary");
-    wanted.as_stored = is(ask["format"], "mp4") || (this->packets && is(ask["format"], "default"));
+    const bool plays = wanted.control != replay_control::stop;
+    wanted.as_stored = is(ask["format"], "mp4") || (this->packets && plays && is(ask["format"], "default"));
+    wanted.keys_only = is(ask["pframes"], "off");
+    if (wanted.keys_only) {
+        log_printf(LOG_DEBUG, "REP_SERV: selecting I-frame only MP4 playback stream\n");
+    }
+    tells = ask.number("xml") == 1;
     if (wanted.clock == 0) { // on from the picture that was shown last
         wanted.clock = position.clock() + (wanted.control == replay_control::rewind ? 0 : 1);
     }
@@ -126,7 +139,12 @@ std::string replay_stream::part(replayed_picture picture) const {
     if (cipher != 0 && !encipher_sent(picture.header, cipher, picture.data)) {
         return "";
     }
-    return packets ? picture_packet(picture, minimal) : picture_part(picture);
+    const std::string document = tells ? describe(picture.header) : "";
+    if (packets) {
+        return (tells ? packet(PACKET_XML, document) : "") + picture_packet(picture, minimal);
+    }
+    return (tells ? http_push_part("text/xml", int64_t(document.size())) + document : "") +
+           picture_part(picture);
 }
 
 void replay_stream::run(const std::function<bool(std::string_view piece)>& write,

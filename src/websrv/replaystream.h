@@ -67,5 +67,6 @@ class replay_stream {
     int cipher = 0;
     bool packets = false; // else parts of a pushed answer
     bool minimal = false;
+    bool tells = false; // of each picture in XML whose and when it is
     bool possible = true;
 };

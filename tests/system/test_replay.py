@@ -51,6 +51,8 @@ class Replay(unittest.TestCase):
         self.assertEqual([camera for camera, _ in shown], [1, 2, 3, 4])
         for _, clock in shown:
             self.assertLess(abs(clock - moment * 1000), 1000)
+        described = self.body(f"/replay_pic.cgi?seq=F&time={moment}&xml=1")
+        self.assertEqual(re.findall(rb"text/xml.*?<id>(\d+)</id>.*?image/jpeg", described, re.S), [b"1", b"2", b"3", b"4"])
 
     def test_playing_takes_as_long_as_it_took_to_record(self):
         begin = time.monotonic()

@@ -1,0 +1,124 @@
+// What a client gets of a recording, and in which order: pictures of two cameras, one of them as video with a
+// key picture every 400 ms.
+
+#include "recording/playback.h"
+#include "../patience.h"
+#include "base/errors.h"
+#include "hub/tool.h"
+#include "storetest.h"
+#include "websrv/replay.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr int64_t HOUR = 3'600'000;
+
+std::string name_of(const pic_struct& header) {
+    return std::to_string(header.cam) + ":" +
+           std::to_string(header.session_time * INT64_C(1000) + header.ms % 1000 - START) + " ";
+}
+
+class playback : public store_test {
+  protected:
+    void SetUp() override {
+        store_test::SetUp();
+        record_on(std::make_shared<memory_disk>(8 * MIB));
+        open();
+        for (int64_t clock = 0; clock < 2000; clock += 40) {
+            write(1, clock, PIC_MODE_JPEG_411);
+            write(2, clock + 10, clock % 400 == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P);
+        }
+        write(1, HOUR, PIC_MODE_JPEG_411);
+        ASSERT_EQ(fs_flush_write(control), 0);
+    }
+
+    void write(int camera, int64_t clock, uint32_t format) {
+        const pic_struct header = picture_header(camera, START + clock, 1000, format);
+        ASSERT_EQ(fs_write_pic(control, header, picture_data(header)), WRITE_STORED);
+    }
+
+    static std::string play(replay_wish wish) {
+        std::string shown;
+        wish.clock += START;
+        wish.as_stored = true;
+        replay_run(wish, {[&](const replayed_picture& picture) {
+                              shown += name_of(picture.header);
+                              return true;
+                          },
+                          [] { return true; }});
+        return shown;
+    }
+};
+
+TEST_F(playback, shows_what_a_decoder_can_follow) {
+    const mask64 first = mask64::only(1);
+    const mask64 second = mask64::only(2);
+    const struct {
+        replay_wish wish;
+        const char* shown;
+    } cases[] = {
+        {{.cameras = first | second, .clock = 1000}, "1:1000 2:810 "},
+        {{.cameras = first | second,
+          .control = replay_control::play,
+          .clock = 1000,
+          .pictures = 8,
+          .speed = 0},
+         "1:1000 1:1040 1:1080 1:1120 1:1160 1:1200 2:1210 1:1240 "},
+        {{.cameras = second, .control = replay_control::play, .pictures = 3, .speed = 0, .keys_only = true},
+         "2:10 2:410 2:810 "},
+        {{.cameras = second, .control = replay_control::rewind, .clock = 1000, .pictures = 9, .speed = 0},
+         "2:810 2:410 2:10 "},
+        {{.cameras = second, .control = replay_control::forward, .clock = 1000, .pictures = 2, .speed = 400},
+         "2:1210 2:1610 "},
+        {{.cameras = first, .control = replay_control::forward, .clock = 1001, .pictures = 1}, "1:1040 "},
+        {{.cameras = first, .control = replay_control::rewind, .clock = 1000, .pictures = 1}, "1:960 "},
+        {{.cameras = first, .control = replay_control::play, .clock = 1950, .pictures = 2},
+         "1:1960 1:3600000 "},
+    };
+    for (const auto& [wish, shown] : cases) {
+        EXPECT_EQ(play(wish), shown);
+    }
+}
+
+// The device gives each picture behind six bytes with its length, the header in network order.
+std::string next_picture(tool_device& device) {
+    const auto read = [&](size_t size) {
+        std::vector<uint8_t> bytes(size);
+        for (size_t done = 0; done < size;) {
+            const ssize_t length = device.read(bytes.data() + done, size - done);
+            if (length <= 0) {
+                return std::vector<uint8_t>();
+            }
+            done += size_t(length);
+        }
+        return bytes;
+    };
+    const auto separator = read(6);
+    const auto packet = separator.empty() ? separator : read(load_be<uint32_t>(separator.data() + 2));
+    if (packet.size() < sizeof(pic_struct)) {
+        return "end";
+    }
+    auto header = load<pic_struct>(packet.data());
+    pic_header_ntoh(&header);
+    return name_of(header);
+}
+
+TEST_F(playback, goes_another_way_when_its_device_is_written_to) {
+    replay_device_init();
+    const std::string asked = "replay_pic/seq=1&control=PLAY&rate=1&time=" + std::to_string(START / 1000);
+    const auto device = tool_open_device(asked.c_str(), 0);
+    ASSERT_TRUE(device);
+    for (int clock = 0; clock < 2000; clock += 40) {
+        EXPECT_EQ(next_picture(*device), "1:" + std::to_string(clock) + " ");
+    }
+    EXPECT_EQ(next_picture(*device), "1:3600000 ");
+    const std::string_view back = "control=RWND&fields=2";
+    EXPECT_EQ(device->write(back.data(), back.size()), ssize_t(back.size()));
+    EXPECT_EQ(next_picture(*device), "1:1960 ");
+    EXPECT_EQ(next_picture(*device), "1:1920 ");
+    EXPECT_EQ(next_picture(*device), "end");
+    EXPECT_EQ(device->write(back.data(), back.size()), -1);
+}
+
+} // namespace
