@@ -32,9 +32,10 @@ std::list<uint32_t> unused; // slots without an answer so far, the oldest first
 std::list<uint32_t> used;   // the longest without use first
 uint32_t taken = 0;
 
-// Those that nobody has logged in with go first: strangers can't log anybody out.
+// Each kind keeps half of the slots: strangers can't log anybody out, and programs that log in for every
+// request leave others the time to answer.
 uint32_t take_slot() {
-    std::list<uint32_t>& from = unused.empty() ? used : unused;
+    std::list<uint32_t>& from = unused.size() > SLOTS / 2 ? unused : used;
     if (taken < SLOTS) {
         unused.push_back(taken++);
     } else {

@@ -166,4 +166,14 @@ TEST(Nonce, StrangersLogNobodyOut) {
     EXPECT_EQ(nonce_check("nonsense", 1), nonce_state::wrong);
 }
 
+TEST(Nonce, ManyLogInsLeaveTimeForOthers) {
+    for (int login = 0; login < 10000; ++login) {
+        ASSERT_EQ(nonce_check(nonce_issue(3), 3), nonce_state::good);
+    }
+    const std::string first = nonce_issue(1);
+    const std::string second = nonce_issue(2);
+    EXPECT_EQ(nonce_check(first, 1), nonce_state::good);
+    EXPECT_EQ(nonce_check(second, 2), nonce_state::good);
+}
+
 } // namespace
