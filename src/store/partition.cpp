@@ -14,7 +14,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <mutex>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -51,13 +53,18 @@ uint64_t index_size(uint64_t entries) {
     return SECTOR_SIZE + whole_sectors(entries * sizeof(index_entry));
 }
 
-void count(data_header& data, const found_block& block) {
-    if (data.blocks++ == 0) {
-        data.first_time = data.last_time = block.entry.time;
-    }
+// Cameras of other units bring times of other clocks.
+struct counted_data : data_header {
+    std::map<uint32_t, int32_t> last_times; // by camera
+};
+
+void count(counted_data& data, const found_block& block) {
     const int32_t time = block.entry.time;
-    const bool is_late = time <= data.last_time && time > data.last_time - MOST_LATE;
-    data.last_time = is_late ? data.last_time : time;
+    data.first_time = data.blocks++ == 0 ? time : data.first_time;
+    int32_t& last = data.last_times.try_emplace(block.entry.camera, time).first->second;
+    const bool is_late = time <= last && time > int64_t(last) - MOST_LATE;
+    last = is_late ? last : time;
+    data.last_time = std::ranges::max(std::views::values(data.last_times));
     data.kinds |= uint32_t(block.kind);
     mask64_set(data.cameras[block.kind], block.entry.camera);
 }
@@ -84,12 +91,12 @@ struct partition_writer::state {
     std::atomic<bool> is_open = false;
     bool has_begun = false; // the file holds our blocks
     int64_t data_end = FIRST_BLOCK;
-    data_header committed = NO_DATA;
+    counted_data committed{NO_DATA, {}};
 
     mutable std::mutex lock; // for what follows; taken after `writing`
     int64_t size = 0;        // of the file
     batch gathered;
-    data_header all = NO_DATA; // committed or not
+    counted_data all{NO_DATA, {}}; // committed or not
     std::vector<content_plan> contents = {{SECTION_TEXT, ""}, {SECTION_DATABASE, ""}, {SECTION_XML, ""}};
 
     int begin();

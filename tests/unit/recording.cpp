@@ -159,6 +159,16 @@ TEST_F(recording, stays_found_when_the_clock_is_set) {
     }
 }
 
+TEST_F(recording, spans_all_cameras_when_another_units_clock_is_behind) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    record(100);
+    EXPECT_EQ(write_picture(control, 2, now - 3'600'000), WRITE_STORED);
+    close();
+    EXPECT_EQ(fs_partitions_between(domain_selector::any, int32_t((now - STEP) / 1000), INT32_MAX).size(),
+              1u);
+}
+
 // By their times the partitions just written would be the oldest ones.
 TEST_F(recording, makes_room_in_the_order_of_writing_after_the_clock_was_set_back) {
     record_on(std::make_shared<memory_disk>(24 * MIB));
