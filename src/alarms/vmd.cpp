@@ -172,12 +172,8 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         keep(active.fired, now);
         const mask64 found = zones.look(image, now);
         tell_zones(found);
-        const bool activity_counts = activity_alarms[size_t(camera - 1)] != 0;
-        tell_activity(active.seen && activity_counts);
-        const motion_listener tell = other_units;
-        if (tell && (activity_counts || cameras_for_units.has(camera))) {
-            is_inhibited() ? tell(camera, {}, {}) : tell(camera, found, active);
-        }
+        tell_activity(active.seen && activity_alarms[size_t(camera - 1)] != 0);
+        tell_units(found, active);
     }
 
     moment hear(moment now) {
@@ -186,11 +182,13 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         const auto found = std::exchange(activity_elsewhere, {});
         guard.unlock();
         if (triggered_there) {
+            last_triggered_there = *triggered_there;
             tell_zones(watched_cameras.has(camera) ? *triggered_there : mask64());
         }
         if (found) {
             keep(found->fired, now);
             tell_activity(found->seen && activity_alarms[size_t(camera - 1)] != 0);
+            tell_units(last_triggered_there, *found);
         }
         if (triggered_there || found) {
             heard = now;
@@ -265,6 +263,13 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         }
     }
 
+    void tell_units(mask64 found, const activity& active) const {
+        const motion_listener tell = other_units;
+        if (tell && (activity_alarms[size_t(camera - 1)] != 0 || cameras_for_units.has(camera))) {
+            is_inhibited() ? tell(camera, {}, {}) : tell(camera, found, active);
+        }
+    }
+
     void tell_motion() { vmd_trigger({.camera = camera, .zone = alarm_zone}); }
 
     // All cells that fired since the last text. The pictures of a viewer have this text too, so that a cell
@@ -309,6 +314,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
     int alarm_zone = ACTIVITY_ZONE;
     bool activity_alarm = false;
     moment heard = {}; // of another unit
+    mask64 last_triggered_there;
 };
 
 std::vector<std::shared_ptr<watched_camera>>& cameras = *new std::vector<std::shared_ptr<watched_camera>>;

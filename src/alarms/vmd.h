@@ -24,8 +24,7 @@ void vmd_inhibit_for_zones(mask64 cameras);
 void vmd_deliver_zones(int camera, mask64 triggered);
 void vmd_deliver_activity(int camera, const activity& found);
 
-// For whoever tells other units: with each picture of an own input whose motion may be an alarm there. It
-// must not wait.
+// For whoever tells other units: with each picture whose motion may be an alarm there. It must not wait.
 using motion_listener = void (*)(int camera, mask64 triggered, const activity& found);
 void vmd_listener_set(motion_listener listener);
 

@@ -4,11 +4,14 @@
 #include "base/number.h"
 #include "hub/cmdline.h"
 #include "hub/command.h"
+#include "hub/sysvar.h"
 #include "net/socket.h"
+#include "os/log.h"
 #include "os/timerfn.h"
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 
 namespace {
 
@@ -17,7 +20,7 @@ constexpr int MOST_ROUTERS = 30;
 constexpr int PROBES = 3; // for each router
 constexpr int PROBE_MS = 2000;
 
-std::atomic<int> debug_topic = 0;
+std::atomic<uint32_t> debug_topics; // ip_db_level: a bit for each
 
 struct topic_row {
     ip_debug_topic topic;
@@ -115,8 +118,14 @@ void ip_debug_command(tn_session& session) {
         }
         return;
     }
-    debug_topic = std::max(*topic, 0);
-    console_printf("IPDEBUG now at level %d\n", int(debug_topic));
+    constexpr int ALL = -99;
+    const uint32_t bit = 1u << (std::abs(*topic) & 31);
+    debug_topics = *topic == 0     ? 0
+                   : *topic == ALL ? ~0u
+                   : *topic > 0    ? debug_topics | bit
+                                   : debug_topics & ~bit;
+    log_printf(LOG_DEBUG, "IPCAM: New debug level is %X\n", unsigned(debug_topics));
+    console_printf("IPDEBUG now at level %d\n", *topic);
 }
 
 } // namespace
@@ -125,9 +134,11 @@ void net_commands_init() {
     tn_cmd_add_exact("TCP PORTS", ports_command, "List the open TCP ports");
     tn_cmd_add_exact("TCP SOCKETS", sockets_command, "List the TCP connections");
     tn_cmd_add("TRACEROUTE", traceroute_command, "<host> [routers] Show the way to a host");
-    tn_cmd_add("IPDEBUG", ip_debug_command, "<level> Log more about one kind of network video; 0: no more");
+    tn_cmd_add("IPDEBUG", ip_debug_command,
+               "<level> Log more about a kind of network video; -<level>: no more");
+    create_sysvar(SV_IPCAM, {"ip_db_level", debug_topics, SV_NO_STORE});
 }
 
 bool ip_debug(ip_debug_topic topic) {
-    return debug_topic == topic;
+    return debug_topics >> topic & 1;
 }

@@ -4,7 +4,7 @@
 
 void net_commands_init();
 
-// What IPDEBUG writes into the debug log, one topic at a time.
+// What IPDEBUG and "ip_db_level" write into the debug log, the topics being its bits.
 enum ip_debug_topic : int {
     IP_DEBUG_LOCAL_STREAMS = 1,
     IP_DEBUG_UDP_LOSS = 7, // datagrams are lost on purpose

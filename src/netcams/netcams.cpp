@@ -68,6 +68,7 @@ sv_text<64, MOST_TYPES>& type_users = *new sv_text<64, MOST_TYPES>;
 sv_text<64, MOST_TYPES>& type_passwords = *new sv_text<64, MOST_TYPES>;
 
 sv_text<32, MAX_CAMERAS>& chosen_types = *new sv_text<32, MAX_CAMERAS>;
+std::array<sv_text<16, MAX_CAMERAS>, 3>& resolution_codes = *new std::array<sv_text<16, MAX_CAMERAS>, 3>;
 sv_array<int32_t, MAX_CAMERAS> rates, received, pictures_received, latencies;
 sv_mask recoded;
 
@@ -76,7 +77,7 @@ struct {
     sv_array<int32_t, MAX_CAMERAS> unset, set, over;
 
     int of(int camera) const {
-        const int site = get_site_state();
+        const int site = get_recorded_state();
         return (site == 1 ? set : site == 2 ? over : unset)[size_t(camera - 1)];
     }
 } record_resolutions, record_types;
@@ -480,6 +481,10 @@ void settings_changed() {
         return;
     }
     for (int number = 1; number <= MAX_CAMERAS; ++number) {
+        const camera_type type = type_of(chosen_types.get(number - 1)).value_or(camera_type());
+        for (size_t i = 0; i < resolution_codes.size(); ++i) {
+            resolution_codes[i].set(type.resolutions[i], number - 1);
+        }
         std::unique_ptr<network_camera>& camera = cameras[size_t(number - 1)];
         if (!camera && get_cam_mode(number) == CAMERA_NETWORK) {
             camera = std::make_unique<network_camera>(number);
@@ -581,6 +586,9 @@ void netcams_init() {
         {"ip_cam_type_password", type_passwords, SV_NO_STORE | SV_NO_ECHO | SV_MAY_WAIT, one_line,
          logins_changed},
         {"ip_cam_type", chosen_types, settings_changed},
+        {"ip_cam_res_high", resolution_codes[0], shown},
+        {"ip_cam_res_med", resolution_codes[1], shown},
+        {"ip_cam_res_low", resolution_codes[2], shown},
         {"ip_cam_fps", rates, 5, sv_within(1, 30), settings_changed},
         {"ip_cam_rx", received, shown},
         {"ip_cam_pic_rx", pictures_received, shown},

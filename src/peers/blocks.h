@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-inline constexpr size_t LONGEST_MESSAGE = 1 << 20; // twice the largest picture of a unit's own inputs
+inline constexpr size_t LONGEST_MESSAGE = 4 << 20; // network cameras send such pictures
 
 using block_head = std::array<uint32_t, 4>;
 block_head make_block_head(size_t length);

@@ -45,6 +45,12 @@ void report(int socket, const datagram_record& source, const resend_request& ask
     socket_send_to(socket, &message, sizeof message, {source.address, PEER_RESEND_PORT});
 }
 
+void tell_nobody_receives(const datagram_record& source, uint32_t position) {
+    const int socket = socket_udp(0);
+    report(socket, source, {position, RESEND_NEVER});
+    socket_close(socket);
+}
+
 // Tries out what a bad line does: now and then a datagram is lost, and some that follow it.
 bool is_lost(datagram_record& source, size_t size) {
     if (!ip_debug(IP_DEBUG_UDP_LOSS)) {
@@ -120,6 +126,7 @@ datagram_source::datagram_source(uint32_t address, datagram_order::sink to)
     : record(std::make_shared<datagram_record>(address, std::move(to))) {
     static const bool started = zqthread_create("ip_intercepter", receive_thread, 8);
     (void)started;
+    tell_nobody_receives(*record, 0); // it may still send what this unit wanted before its last start
     std::lock_guard guard(lock);
     sources.push_back(record);
 }
@@ -135,9 +142,7 @@ datagram_source::~datagram_source() {
         record->closed = true;
         position = record->order.position();
     }
-    const int socket = socket_udp(0);
-    report(socket, *record, {position, RESEND_NEVER});
-    socket_close(socket);
+    tell_nobody_receives(*record, position);
 }
 
 os_clock::time_point datagram_source::last_sign() const {

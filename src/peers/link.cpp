@@ -333,6 +333,17 @@ void peer_link::mark_silent() {
     }
 }
 
+// True when another camera of this unit shows the same: the other unit then goes on for that one.
+bool peer_link::hand_over(const stream_key& from, uint32_t asked_camera) {
+    for (auto& [key, wanted] : streams) {
+        if (key != from && key.second == from.second && wanted.asked_camera == asked_camera &&
+            wanted.request.state != STREAM_CLOSE) {
+            return wanted.due = true;
+        }
+    }
+    return false;
+}
+
 // False when there is nothing to do, or the other unit doesn't answer.
 bool peer_link::send_next() {
     std::unique_lock guard(lock);
@@ -353,6 +364,13 @@ bool peer_link::send_next() {
                     uint32_t(wanted.count++) << 16;
     const bool closes = request.state == STREAM_CLOSE;
     wanted.due = closes && wanted.request.state != STREAM_CLOSE;
+    if (closes && hand_over(key, request.source_camera)) {
+        wanted.asked_camera = 0;
+        if (!wanted.due) {
+            streams.erase(next);
+        }
+        return true;
+    }
     guard.unlock();
     std::string capability;
     const bool done = ip_stream_request(host, request, capability) == 0;

@@ -63,6 +63,7 @@ class peer_link {
     soon_task::duration send_requests();
     void mark_silent();
     bool send_next();
+    bool hand_over(const stream_key& from, uint32_t asked_camera);
     void tell_fault(const std::string& fault);
 
     std::mutex lock;

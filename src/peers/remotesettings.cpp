@@ -107,8 +107,10 @@ bool send_settings(int camera) {
     activity.enable = element(numbers_of("act_actions"), camera) != 0 ? 1 : 0;
     activity.sensitivity = element(numbers_of("act_sensitivity"), camera);
     peer_motion_setup motion{.camera = number, .own_camera = uint32_t(camera)};
-    const std::vector<uint32_t> enabled = numbers_of("vmd_enable");
-    motion.enable = enabled.empty() ? 0 : enabled[0] >> (camera - 1) & 1;
+    for (const char* wanted : {"vmd_enable", "ip_stream_vmd_enable"}) { // here, and where it is passed on to
+        const std::vector<uint32_t> cameras = numbers_of(wanted);
+        motion.enable |= cameras.empty() ? 0 : cameras[0] >> (camera - 1) & 1;
+    }
     const std::string index = std::to_string(camera);
     known_settings& last = known[size_t(camera - 1)];
     const bool has_grid = copy_settings("act_mask" + index, activity.mask);
@@ -137,7 +139,7 @@ void remote_settings_start() {
     text_shown_hook_set(take_line);
     settings_sender.start("ip_stream_svar", send_all_settings);
     const auto changed = [](sysvar&) { settings_sender.run_soon(); };
-    for (const char* name : {"act_sensitivity", "act_actions", "vmd_enable"}) {
+    for (const char* name : {"act_sensitivity", "act_actions", "vmd_enable", "ip_stream_vmd_enable"}) {
         sysvar_watch(name, changed);
     }
     std::string ignored;

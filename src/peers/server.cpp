@@ -203,7 +203,7 @@ class tcp_line : public peer_line {
   public:
     explicit tcp_line(int socket) : connection(socket, INT32_MAX) {}
 
-    bool has_room() override {
+    bool has_room(size_t) override {
         const size_t waiting = queued - connection.sent_bytes();
         return waiting < MOST_WAITING && img_heap_has_room(waiting);
     }
@@ -242,8 +242,8 @@ void serve_pictures(daemon_connection& connection) {
         return;
     }
     const int session = ++newest_session;
+    const peer_session owned; // before the last one ends, so that nobody else comes in between
     std::lock_guard guard(session_lock);
-    const peer_session owned;
     tcp_line line(connection.socket);
     log_printf(LOG_DEBUG, "IP_STREAMS: stream_write_task() connected\n");
     serving_begin(peer_transport::tcp, line);

@@ -94,12 +94,13 @@ class served_stream : public picture_reader {
     bool has_room() override { return line.has_room(); }
 
     bool take(IMG_STRUCT* img) override {
-        if (!line.has_room()) {
-            return false;
-        }
-        if (sizeof(data_message) + img->total() > LONGEST_MESSAGE) { // the other unit would hang up
+        const size_t length = sizeof(data_message) + img->total();
+        if (length > LONGEST_MESSAGE) { // the other unit would hang up
             imgrequest_release_image_structure(img);
             return true;
+        }
+        if (!line.has_room(length)) {
+            return false;
         }
         line.send(make_block(img, DATA_VIDEO, asked.stream, asked.server_camera));
         return true;
@@ -209,6 +210,12 @@ void serving_follow(peer_transport transport) {
             start(one, state.line);
         }
     }
+}
+
+void serving_forget(peer_transport transport) {
+    transport_state& state = state_of(transport);
+    std::lock_guard guard(state.lock);
+    state.streams.clear();
 }
 
 void serving_end(peer_transport transport) {

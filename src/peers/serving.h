@@ -17,7 +17,7 @@ enum class peer_transport { tcp, udp };
 class peer_line {
   public:
     virtual ~peer_line() = default;
-    virtual bool has_room() = 0;
+    virtual bool has_room(size_t size = 0) = 0;
     virtual void send(std::shared_ptr<const push_message> block) = 0;
 };
 
@@ -28,4 +28,5 @@ void serving_begin(peer_transport transport, peer_line& line);
 void serving_follow(peer_transport transport); // the profiles of this unit, which may have changed
 void serving_tell(IMG_STRUCT* document);       // of pictures/cameraxml.h, to whoever shows its camera
 void serving_tell_motion(int camera, mask64 triggered, const activity& found); // likewise
-void serving_end(peer_transport transport); // nothing is asked for any more; nobody calls the line
+void serving_forget(peer_transport transport);                                 // what was asked for
+void serving_end(peer_transport transport); // the same; and nobody calls the line

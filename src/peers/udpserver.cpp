@@ -17,8 +17,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto CLIENT_SILENCE = 15s;
-constexpr size_t LARGEST_BLOCK = 1 << 20;
-constexpr size_t SIGN = 4; // bytes that are repeated to show where the stream stands
+constexpr size_t SPARE = 1 << 20; // for what others bring at the same time
+constexpr size_t SIGN = 4;        // bytes that are repeated to show where the stream stands
 constexpr size_t BATCH = 32;
 
 size_t payload_towards(uint32_t address) {
@@ -35,9 +35,9 @@ size_t payload = 0;
 int output = -1;
 
 class udp_line : public peer_line {
-    bool has_room() override {
+    bool has_room(size_t size) override {
         std::lock_guard guard(lock);
-        return history.has_room(LARGEST_BLOCK);
+        return history.has_room(size + SPARE);
     }
     void send(std::shared_ptr<const push_message> block) override {
         std::lock_guard guard(lock);
@@ -73,13 +73,14 @@ void send_again(uint64_t from, uint64_t to, ip_endpoint receiver) {
 }
 
 void take_report(const peer_resend& report, uint32_t from) {
-    std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
     if (client != from) {
         return;
     }
-    if (report.length == RESEND_NEVER) {
-        client = 0;
-        changed.notify_one();
+    if (report.length == RESEND_NEVER) { // but it may have been started again, and ask at once
+        last_sign = os_clock::now() - CLIENT_SILENCE + 1s;
+        guard.unlock();
+        serving_forget(peer_transport::udp);
         return;
     }
     last_sign = os_clock::now();

@@ -22,6 +22,7 @@ using state_settings = sv_array<uint32_t, ROWS>;
 
 std::atomic<uint32_t> site_state = 7; // not known yet
 std::array<sv_mask, ROWS> recorded_cameras = {mask64(), ~mask64(), ~mask64()};
+std::array<sv_mask, ROWS> recorded_netcams = {~mask64(), ~mask64(), ~mask64()}; // those must be in both
 
 struct profile_rows {
     state_settings rates, sizes, resolutions;
@@ -31,9 +32,9 @@ std::array<profile_rows, 2> rows; // by record_profile
 std::atomic<int> pretrigger_seconds = 2;
 sv_mask alarms;
 
-int row_now() {
-    const uint32_t state = site_state;
-    return state < std::size(rows_by_state) ? rows_by_state[state] : 0;
+bool is_recorded(int camera, size_t row) {
+    return recorded_cameras[row].has(camera) &&
+           (get_cam_mode(camera) != CAMERA_NETWORK || recorded_netcams[row].has(camera));
 }
 
 // The stream that has the pictures of a record profile already, or would have them
@@ -44,9 +45,9 @@ int stream_for(int camera, int profile) {
 }
 
 recording_plan plan_for(int camera) {
-    const size_t row = size_t(row_now());
+    const size_t row = size_t(get_recorded_state());
     const int normal =
-        recorded_cameras[row].has(camera) ? get_record_profile_setting(PROFILE_RATE, 0, RECORD_NORMAL) : 0;
+        is_recorded(camera, row) ? get_record_profile_setting(PROFILE_RATE, 0, RECORD_NORMAL) : 0;
     const uint32_t own_rate = rows[RECORD_ALARM].rates[row];
     const int alarm = own_rate > 0 ? int(own_rate) : normal;
     recording_plan plan;
@@ -102,7 +103,7 @@ soon_task::duration update_all() {
 }
 
 void settings_changed() {
-    const size_t row = size_t(row_now());
+    const size_t row = size_t(get_recorded_state());
     for (const int profile : {RECORD_NORMAL, RECORD_ALARM}) {
         const profile_rows& of = rows[size_t(profile)];
         record_rates now{int(of.rates[row]), int(of.sizes[row]), int(of.resolutions[row])};
@@ -137,6 +138,11 @@ void record_profiles_init() {
         {"override_alm_rec_rate", alarm.rates[2], shown},
         {"system_set", site_state, shown},
     });
+    create_sysvars<SV_IPCAM>({
+        {"ipc_unset_rec_mask", recorded_netcams[0], settings_changed},
+        {"ipc_set_rec_mask", recorded_netcams[1], settings_changed},
+        {"ipc_override_rec_mask", recorded_netcams[2], settings_changed},
+    });
     updater.start("recprofiles", update_all);
     settings_changed();
 }
@@ -149,6 +155,11 @@ void update_record_profiles(int state) {
 
 int get_site_state() {
     return int(site_state);
+}
+
+int get_recorded_state() {
+    const uint32_t state = site_state;
+    return state < std::size(rows_by_state) ? rows_by_state[state] : 0;
 }
 
 void record_profiles_set_alarms(mask64 cameras) {

@@ -19,13 +19,14 @@ void record_profiles_init(); // registers the recording variables
 
 void update_record_profiles(int site_state); // 0 unset, 1 set, 2 override
 int get_site_state();                        // the same; 3 to 6 are changes under way
+int get_recorded_state();                    // 0 to 2: whose settings hold now
 void record_profiles_set_alarms(mask64 cameras);
 void record_profiles_set_pretrigger(int seconds); // 2 at first
 
 // A profile_setting of the state that the site is in; -1 for what isn't there.
 int get_record_profile_setting(int setting, int camera_index, int profile);
 
-mask64 record_profiles_mask();                   // the cameras that are recorded now
+mask64 record_profiles_mask();                  // the cameras that are recorded now
 mask64 record_profiles_mask_in(int site_state); // in this state: 0 to 2
 
 // For consumers without a seqcam: what is recorded of these cameras. After the last call nobody calls the

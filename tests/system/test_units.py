@@ -7,7 +7,7 @@ import struct
 import time
 import unittest
 
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, receive_all
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, receive_all, receive_until
 
 CAMERA = 5  # of the recorder; 1 of the other unit
 MAGIC = 0xFAB1
@@ -90,10 +90,35 @@ class Units(unittest.TestCase):
         self.assertTrue(becomes_true(lambda: b"<title>Far-gate</title>" in recordings.read_bytes()))
 
     def test_hears_of_motion_that_the_other_unit_has_found(self):
+        """Also a third unit, which shows the camera of the recorder"""
         self.show_camera()
-        self.recorder.console(f"svars vmd_mode[{CAMERA - 1}] 17", f"svars vmd_enable[0] {1 << CAMERA - 1}")
-        self.assertTrue(becomes_true(lambda: b"VMD%20Zone" in self.recorder.get(
-            f"/events.cgi?format=csv&vmdmask={1 << CAMERA - 1:x}")[2]))
+        with Unit(*NO_CAMERAS, address="127.0.0.3", beside=self.camera) as third:
+            third.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]={self.recorder.address}"
+                      f"&ip_cam_number[{CAMERA - 1}]={CAMERA}&cam_mode[{CAMERA - 1}]=4")
+            for unit in (third, self.recorder):
+                unit.console(f"svars vmd_mode[{CAMERA - 1}] 17", f"svars vmd_enable[0] {1 << CAMERA - 1}")
+                self.assertTrue(becomes_true(lambda: b"VMD%20Zone" in unit.get(
+                    f"/events.cgi?format=csv&vmdmask={1 << CAMERA - 1:x}")[2]))
+
+    def test_asks_for_what_it_needs_alone(self):
+        self.show_camera()
+        with self.recorder.connect(80) as viewer:
+            viewer.sendall(f"GET /display_pic.cgi?cam={CAMERA}&res=med HTTP/1.0\r\n\r\n".encode())
+            watched = lambda: "(1, 1)" in self.camera.console("img_streams")
+            self.assertTrue(becomes_true(watched))
+            self.recorder.get(f"/settings.frm?enable_udp_streams[0]={3 << CAMERA - 1}")
+            self.assertTrue(becomes_true(lambda: "/udp/" in self.recorder.console("img_streams") and watched()))
+            self.recorder.stop()
+        self.recorder.start()
+        self.assertTrue(becomes_true(lambda: not watched()))
+
+        # The same camera twice: when one goes, the other one keeps its stream.
+        twin = CAMERA + 1
+        self.recorder.get(f"/settings.frm?ip_cam_url[{twin - 1}]={self.camera.address}&cam_mode[{twin - 1}]=4")
+        with self.camera.connect(5201) as log:
+            receive_until(log, f"camera {twin}->1, stream 6, state 1".encode())
+            self.recorder.get(f"/settings.frm?cam_mode[{twin - 1}]=0")
+            self.assertNotIn(b"stream 6, state 0", receive_until(log, f"camera {CAMERA}->1, stream 6, state 1".encode()))
 
     def test_comes_back_with_the_other_unit(self):
         self.show_camera()
