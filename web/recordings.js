@@ -7,6 +7,7 @@ import { ask, read, variables } from "/unit.js";
 const MOST_CAMERAS = 16;
 const FAR = 10_000; // ms: so far from the chosen moment a picture shows its own time in red
 const LATE = 250; // ms: the pictures' own clock waits for them
+const LONGEST_WAIT = 2000; // ms between two pictures, however long nothing was recorded
 const DECODING = 6; // pictures at the same time
 const WAITING = 6; // pictures of each camera that are decoded ahead
 const DAY = 86400;
@@ -50,10 +51,15 @@ function remember() {
 
 function setTime(clock) {
     shown = clock;
+    painted.forEach(markFar);
     timeline.follow(clock / 1000);
     if (document.activeElement !== moment) {
         moment.value = local(Math.floor(clock / 1000)).slice(0, 19);
     }
+}
+
+function markFar({ camera, clock }) {
+    wall.tiles.get(camera)?.box.classList.toggle("far", Math.abs(clock - shown) > FAR);
 }
 
 function paint({ picture, bitmap }) {
@@ -61,7 +67,7 @@ function paint({ picture, bitmap }) {
     painted.set(picture.camera, picture);
     tile.describe(picture);
     tile.paint(bitmap);
-    tile.box.classList.toggle("far", Math.abs(picture.clock - shown) > FAR);
+    markFar(picture);
 }
 
 // The latest picture of the moment on the page: from there it goes on.
@@ -115,29 +121,29 @@ async function show(clock) {
 // Draws the pictures of all cameras by one clock, and reads no faster than it draws.
 class Screen {
     constructor(pace, signal) {
-        Object.assign(this, { pace, signal, waiting: [], start: null });
+        Object.assign(this, { pace, signal, waiting: [], first: 0, start: -Infinity, latest: 0 });
         this.frame = this.frame.bind(this);
         requestAnimationFrame(this.frame);
     }
 
-    now() {
-        return this.start === null ? null : this.first + (performance.now() - this.start) * this.pace;
-    }
-
-    isDue({ picture }) {
-        return (this.now() - picture.clock) * Math.sign(this.pace) >= 0;
+    due(clock) {
+        const now = performance.now();
+        const planned = this.start + (clock - this.first) / this.pace;
+        this.latest = Math.min(planned, this.latest + LONGEST_WAIT);
+        if (planned > this.latest || now - planned > LATE) {
+            this.first = clock;
+            this.start = this.latest = Math.max(now, this.latest);
+        }
+        return this.latest;
     }
 
     async add(picture) {
-        if (this.start === null || (this.now() - picture.clock) / this.pace > LATE) {
-            this.first = picture.clock;
-            this.start = performance.now();
-        }
+        const due = this.due(picture.clock);
         const undone = this.waiting.filter(({ bitmap }) => !bitmap);
         if (undone.length >= DECODING && undone.some(entry => entry.picture.camera === picture.camera)) {
             return; // the browser can't follow: it shows fewer pictures, at the right time
         }
-        const entry = { picture, bitmap: null };
+        const entry = { picture, due, bitmap: null };
         this.waiting.push(entry);
         entry.bitmap = await decode(picture.jpeg);
     }
@@ -152,7 +158,7 @@ class Screen {
         if (this.signal.aborted) {
             return;
         }
-        const due = this.waiting.filter(entry => entry.bitmap && this.isDue(entry));
+        const due = this.waiting.filter(({ bitmap, due }) => bitmap && due <= performance.now());
         if (due.length) {
             const latest = new Map(due.map(entry => [entry.picture.camera, entry]));
             setTime(due.at(-1).picture.clock);

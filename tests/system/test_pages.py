@@ -31,19 +31,28 @@ baudrate[0]: Not changed: baudrate[0] takes 110 to 1000000
 https_pass_phrase: Taken over; it is never shown
 """
 
-# Shows what stands in the time line of camera 1 at the beginning, in the middle and at the end of what is recorded.
+# Shows what stands in the time line of camera 1 at the beginning, in the middle and at the end of what is recorded, and
+# whether the page of recordings plays on from the beginning to what comes after the middle.
 PAUSE = b"""<!DOCTYPE html><meta charset="utf-8"><link rel="stylesheet" href="/timeline.css"><div id="time"></div><pre></pre>
-<script type="module">
+<iframe width="1000" height="700"></iframe><script type="module">
 import { Timeline, recorded } from "/timeline.js";
 const parts = await recorded(0, 2 ** 31 - 2);
 const [from, to] = [parts[0].start, parts.at(-1).end];
 const line = new Timeline(document.getElementById("time"), { cameras: [{ number: 1, name: "" }], offset: 0 });
 line.show(from, to);
+const frame = document.querySelector("iframe");
+frame.src = `/recordings.html?time=${from}`;
+let played = false;
 setInterval(() => {
+    const page = frame.contentDocument;
+    if (page.querySelector("time")?.textContent && page.querySelector("[data-do=play]").title.startsWith("Play")) {
+        page.querySelector("[data-do=play]").click();
+    }
+    played ||= Date.parse(page.querySelector("#moment")?.value + "Z") / 1000 > (from + to) / 2;
     const pen = line.canvas.getContext("2d");
-    const colors = [from + 1, (from + to) / 2, to - 1].map(time =>
+    const colors = [from, (from + to) / 2, to - 1].map(time =>
         pen.getImageData(line.x(time), line.canvas.height - 11, 1, 1).data.join());
-    document.querySelector("pre").textContent = `recorded ${colors[0] === colors[2]}, pause ${colors[0] !== colors[1]}`;
+    document.querySelector("pre").textContent = `recorded ${colors[0] === colors[2]}, pause ${colors[0] !== colors[1]}, played ${played}`;
 }, 200);
 </script>"""
 
@@ -142,7 +151,7 @@ class Pages(unittest.TestCase):
 
             self.assertIsNone(not_shown(recorder, shown))
 
-    def test_a_pause_is_no_recording(self):
+    def test_a_pause_is_no_recording_and_is_not_waited_for(self):
         def last_recorded():
             return [int(end) for end in re.findall(rb", \d+, (\d+), \d+, \d+, 0x", recorder.get("/vparts.cgi?format=csv")[2])][-1:]
         with Unit("--movable-time") as recorder:
@@ -151,9 +160,9 @@ class Pages(unittest.TestCase):
             recorder.start()
             self.assertTrue(becomes_true(last_recorded))
             before = last_recorded()[0]
-            recorder.control("time +120")
-            self.assertTrue(becomes_true(lambda: last_recorded()[0] > before + 120))
-            self.assertIsNone(not_shown(recorder, {"/pause.html": "recorded true, pause true"}))
+            recorder.control("time +600")
+            self.assertTrue(becomes_true(lambda: last_recorded()[0] > before + 600))
+            self.assertIsNone(not_shown(recorder, {"/pause.html": "recorded true, pause true, played true"}))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:
