@@ -292,7 +292,9 @@ void alarm_io_init() {
                               [](uint32_t word) { write_owners_word(OWNERS_WORD, uint16_t(word)); }),
                        SV_NO_STORE});
     }
-    mci_add(mci_table::main, {{"REL_DRIVE", drive_relay_message}});
+    if (config.relays > 0) {
+        mci_add(mci_table::main, {{"REL_DRIVE", drive_relay_message}});
+    }
     started = os_clock::now();
     for (int module = FIRST_BUS_INPUT; module <= LAST_BUS_INPUT; ++module) {
         cbus_add_input_listener(module, bus_inputs_changed);

@@ -17,6 +17,7 @@
 #include "store/realms.h"
 #include "store/realmsetup.h"
 #include "store/usbnames.h"
+#include "store/writing.h"
 #include "unit/eventlog.h"
 #include "unit/restart.h"
 #include "unit/rtcvar.h"
@@ -95,8 +96,9 @@ int vidcfg(web_answer& to, const web_query<asked>& ask) {
     const bool clears = ask.number("clear") != 0;
     const bool restarts = ask.number("reboot") != 0;
     if (formats || clears || ask.number("stoprec") != 0) {
-        log_printf(LOG_DEBUG, "WEB_GETF: recording stopped\n");
         recording_ends();
+        fs_await_closed_writes(); // an open partition would stay
+        log_printf(LOG_DEBUG, "WEB_GETF: recording stopped\n");
     }
     int status = 200;
     if (clears) {

@@ -9,6 +9,7 @@
 #include "store/allocation.h"
 #include "store/maintenance.h"
 #include "store/timelist.h"
+#include "store/writing.h"
 #include "sysvars/forms.h"
 #include "unit/eventlog.h"
 
@@ -130,6 +131,7 @@ int clear_video(const mci_message& message) {
     log_printf(LOG_DEBUG, "Re-initialising video control files\r\n");
     log_printf(LOG_DEBUG, "Shutting down video recording.....\n");
     recording_ends();
+    fs_await_closed_writes(); // an open partition would stay
     log_printf(LOG_DEBUG, "Video recording stopped\r\n");
     for (const realm_facts& realm : fs_get_realms()) {
         fs_reinitialise_realm(realm.path);

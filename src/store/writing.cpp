@@ -1,5 +1,6 @@
 #include "store/writing.h"
 
+#include "os/clock.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "store/openpartition.h"
@@ -12,9 +13,12 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr int MAX_CAMERAS = 64;
 
 std::mutex controls_lock;
+std::condition_variable control_closed;
 std::array<std::string, RECORD_DOMAINS> camera_xml;
 std::array<std::shared_ptr<write_control>, RECORD_DOMAINS> controls;
 
@@ -52,6 +56,14 @@ void fs_close_write(write_control* control) {
     control->close();
     std::lock_guard guard(controls_lock);
     controls[size_t(index_of(control->domain))] = nullptr;
+    control_closed.notify_all();
+}
+
+void fs_await_closed_writes() {
+    std::unique_lock guard(controls_lock);
+    os_wait_for(control_closed, guard, 30s, [] {
+        return std::ranges::none_of(controls, [](const auto& control) { return control != nullptr; });
+    });
 }
 
 int fs_write_pic(write_control* control, const pic_struct& header, std::span<const uint8_t> content) {

@@ -26,6 +26,7 @@ enum write_result : int {
 // chooses each one with fs_select_write_partition. Null when the domain has a writer already.
 write_control* fs_open_write(domain_number domain, bool look_ahead);
 void fs_close_write(write_control* control); // what was written is durable when it returns
+void fs_await_closed_writes();               // by everybody, once recording ends; half a minute at most
 
 // A header, which may be a changed copy, and what follows it in the caller's memory: all that the header
 // announces, with a picture's trailing text.

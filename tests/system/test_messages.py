@@ -5,7 +5,7 @@ import time
 import unittest
 from urllib.parse import quote
 
-from unit import Unit, eventually, make_usb_drive
+from unit import PATIENCE, Unit, becomes_true, eventually, make_usb_drive
 
 PASSWORDS = "pw-console", "pw-web"
 
@@ -52,6 +52,38 @@ class Messages(unittest.TestCase):
             self.assertIn("Mar  5 14:30", unit.console(message(r"M\TIME")))
             self.assertEqual(self.ask(unit, r"M\SHUTDOWN\RESET"), r"\OK")
             unit.wait_line(" is up", 2)
+
+    def test_does_what_it_confirms(self):
+        with Unit() as unit:
+            def serves(*words):
+                self.assertEqual(self.ask(unit, "\\".join(("M", *words))), r"\OK")
+
+            def recorded():
+                return unit.get("/vparts.cgi?format=csv")[2]
+
+            for state, shown in ("1", "on"), ("0", "off"):
+                serves("REL_DRIVE", "2", state)
+                self.assertEqual(unit.control("relay 2"), shown)
+            serves("SET_TERM", "5")
+            self.assertEqual(self.ask(unit, r"M\ENQUIRE\TERM"), r"\TERM\0000000000000005")
+            for word, cameras in ("STOP", "0,0"), ("START", "15,0"):
+                serves("REC_CONTROL", word)
+                eventually(lambda: self.assertIn(f"= {cameras}\r", unit.console("svars record_active")))
+            self.assertTrue(becomes_true(recorded))
+            unit.console(message(r"M\CLEARVIDEO\ONLY"))
+            self.assertEqual(recorded(), b"")
+
+            unit.console("svars workgroup heron")
+            serves("SHUTDOWN", "RESTORE")
+            unit.wait_line(" is up", 2)
+            self.assertNotIn("heron", unit.console("svars workgroup"))
+            serves("SNUM", "77")
+            serves("VIDSAVE")
+            serves("RESET_EEPROM")
+            serves("SHUTDOWN", "SYSTEM")
+            self.assertEqual(unit.process.wait(PATIENCE), 0)
+            unit.start()
+            self.assertEqual(self.ask(unit, r"M\ENQUIRE\SNUM"), r"\SNUM\Not_Calibrated")
 
     def test_copies_settings_and_logs_to_a_usb_drive_and_back(self):
         with Unit() as unit:

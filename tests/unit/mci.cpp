@@ -140,13 +140,15 @@ TEST_F(messages, change_settings) {
         {"M\\ENQUIRE\\MAC_ID\\1", "MAC_ID\\eth1\\00\\1A\\02\\03\\04\\FF"},
         {"M\\ETH1_MAC\\0\\1", "NOK\\MISSING ARGUMENT\\3", 1},
         {"M\\ETHER_PORT\\1\\100\\half", "OK"},
+        {"M\\ETHER_MASK\\0x3", "OK"},
         {"M\\ENQUIRE\\ETHER_PORT\\1", "ETHER_PORT\\1\\100BaseT\\Half-duplex"},
         {"M\\ETHER_PORT\\1\\0", "OK"},
         {"M\\ENQUIRE\\ETHER_PORT\\1", "ETHER_PORT\\1\\Autonegotiation"},
-        {"M\\ETHER_MASK\\0x3", "OK"},
         {"M\\ENQUIRE\\ETHER_MASK", "ETHER_MASK\\eth0\\eth1"},
         {"M\\PHONE\\3\\0123 456", "OK"},
         {"M\\ENQUIRE\\PHONE\\3", "PHONE\\3\\0123 456"},
+        {"M\\ARC_IP\\2\\10\\1\\2\\3", "OK"},
+        {"M\\ENQUIRE\\ARC_IP\\2", "ARC_IP\\2\\10.1.2.3"},
         {"M\\MODEM\\com2\\5601X", "OK\\SELECTED 5601"},
         {"M\\MODEM\\com2\\ACME", "OK\\SELECTED HAYES"},
         {"M\\MODEM\\4\\ACME", "NOK\\INVALID ARGUMENT\\1\\PORT NOT ENABLED", 3},
@@ -155,6 +157,9 @@ TEST_F(messages, change_settings) {
         {"M\\SERIAL_MODE\\3\\NOSUCH", "NOK\\INVALID MODE\\NOSUCH", 1},
         {"M\\ENQUIRE\\SYS_VAR\\port_type[2]", "SYS_VAR\\port_type[2]\\8"},
         {"M\\SECURITY\\ENG\\maybe", "NOK\\INVALID ARGUMENT\\2", 1},
+        {"M\\SECURITY\\ENG\\open", "OK"},
+        {"M\\SET\\RAW_ALARM\\ON", "OK\\RAW_ALARM\\ON"},
+        {"M\\SET\\BS8418\\on", "OK\\BS8418\\DEFAULT"},
         {"M\\SET\\FSTORE\\xyz", "OK\\FSTORE\\NONE"},
         {"M\\SET\\fstore\\c5fm", "OK\\FSTORE\\C5FM"},
         {"M\\ENQUIRE\\FSTORE", "FSTORE\\NONE"}, // until it is in force
@@ -165,7 +170,9 @@ TEST_F(messages, change_settings) {
         {"M\\ENQUIRE\\SYS_VAR\\nosuch", "NOK\\UNKNOWN VARIABLE"},
     });
     mci_save_now();
+    EXPECT_EQ(boot_data_in_force().access, ACCESS_OPEN << 2 | ACCESS_PASSWORD);
     check({
+        {"M\\ENQUIRE\\RAW_ALARM", "RAW_ALARM\\BS4737"}, // one of the two
         {"M\\ENQUIRE\\FSTORE", "FSTORE\\C5FM"},
         {"M\\ENQUIRE\\MODE", "MODE\\DVR_MODE"},
         {"M\\ENQUIRE\\CAL_COUNTER", "CAL_COUNTER\\1"},
