@@ -11,6 +11,7 @@
 #include "reports/arc.h"
 #include "reports/sms.h"
 #include "store/timelist.h"
+#include "store/writing.h"
 #include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
 #include "unit/alarmcounts.h"
@@ -55,6 +56,7 @@ struct change {
 };
 std::mutex lock;
 std::vector<change> changes;
+std::atomic<bool> partition_changed = false;
 
 // All that follows belongs to this task.
 soon_task& task = *new soon_task;
@@ -156,6 +158,15 @@ void protect(const zone_alarm& alarm) {
     const int64_t until = int64_t(now) + protected_seconds;
     fs_protect(alarm.begin - PROTECTED_BEFORE, now + PROTECTED_AFTER,
                int32_t(std::min<int64_t>(until, INT32_MAX)));
+}
+
+// Each partition that an alarm lasts, however it ends
+void renew_protection() {
+    for (const zone_alarm& alarm : alarms) {
+        if (alarm.active && alarm.mode & ZONE_PROTECTS) {
+            protect(alarm);
+        }
+    }
 }
 
 void take_pictures(size_t zone) {
@@ -334,6 +345,9 @@ soon_task::duration follow_zones() {
     for (const change& next : taken) {
         follow(next);
     }
+    if (partition_changed.exchange(false)) {
+        renew_protection();
+    }
     update_recording();
     update_cameras();
     update_relays();
@@ -389,6 +403,10 @@ void zone_alarms_start() {
     alarm_outputs_start();
     alarm_mail_start();
     task.start("ZONES", follow_zones);
+    fs_partition_change_hook_add([](const partition_change&) {
+        partition_changed = true;
+        task.run_soon();
+    });
 }
 
 void zone_alarm_begin(int zone, uint32_t mode, zone_cause cause) {

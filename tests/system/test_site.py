@@ -117,6 +117,14 @@ class Site(unittest.TestCase):
         self.expect_state(3)
         self.unit.control("contact 3 open")
         self.expect_state(0)
+        self.set(forced_unset_enable=1)
+        self.set(forced_unset=self.now() + HOUR)
+        self.expect_in_log("Forced UNSET until")
+        self.unit.control("contact 3 closed")  # whoever turns the key is there, the operator isn't
+        self.expect_state(3)
+        self.assertEqual(self.value("forced_unset"), "0")
+        self.unit.control("contact 3 open")
+        self.expect_state(0)
 
         for day in range(7):
             self.set(**{f"timer_set[{day}]": 1, f"timer_unset[{day}]": 1})  # always
@@ -192,6 +200,13 @@ class Site(unittest.TestCase):
         self.unit.control("contact 2 open")
         self.expect_state(0)
         self.expect_in_log("System Unset (UNSET) by contact")
+        self.set(forced_set_enable=1)
+        self.set(forced_set=self.now() + HOUR)
+        self.expect_state(1)
+        self.unit.control("contact 2 closed")  # whoever comes ends what the operator has asked for
+        self.assertTrue(becomes_true(lambda: self.value("forced_set") == "0"))
+        self.unit.control("contact 2 open")
+        self.expect_state(0)
         self.unit.control("contact 2 closed")
         self.expect_state(3)
         self.unit.stop()

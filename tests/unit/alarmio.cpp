@@ -48,6 +48,12 @@ TEST_F(AlarmIo, a_pulse_ends_by_itself_and_the_zones_hear_of_both) {
     EXPECT_EQ(cbus_read_inputs(15), 4);
     EXPECT_EQ(cbus_pulse_output(15, 2, false, 20), 1); // replaces it
     EXPECT_TRUE(becomes_true([] { return cbus_read_input(15, 2) == 1; }));
+
+    EXPECT_EQ(cbus_pulse_output(15, 2, true, 20), 1);
+    EXPECT_EQ(cbus_pulse_output(15, 2, true, 0), 0); // now it stays
+    EXPECT_EQ(cbus_pulse_output(15, 3, true, 40), 1);
+    EXPECT_TRUE(becomes_true([] { return cbus_read_input(15, 3) == 0; }));
+    EXPECT_EQ(cbus_read_inputs(15), 4);
     EXPECT_EQ(cbus_pulse_output(15, 2, false, 0), 0);
     system_zone_inputs_attach({});
 }

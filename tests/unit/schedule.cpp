@@ -1,6 +1,7 @@
 #include "alarms/schedule.h"
 
 #include "hub/sysvar.h"
+#include "os/timerfn.h"
 #include "unit/unitclock.h"
 
 #include <gtest/gtest.h>
@@ -24,7 +25,10 @@ struct moment {
 
 class Schedule : public testing::Test {
   protected:
-    static void SetUpTestSuite() { schedule_init(); }
+    static void SetUpTestSuite() {
+        timerfn_set_clock(SUNDAY * 1000);
+        schedule_init();
+    }
 
     static void expect(const std::vector<moment>& moments) {
         for (const moment& at : moments) {
@@ -105,6 +109,13 @@ TEST_F(Schedule, holidays_are_kept_in_order_and_each_day_once) {
     EXPECT_EQ(entry(2), pair(0, "0"));
     add(10, 0);
     EXPECT_EQ(entry(0), pair(20, "9"));
+
+    set({{"holiday_date[0]", std::to_string((today - 1) * DAY).c_str()},
+         {"holiday_date[1]", std::to_string(today * DAY).c_str()},
+         {"parse_holiday_dates", "1"}});
+    EXPECT_EQ(value("holiday_date[0]"), std::to_string(today * DAY)); // until it is over
+    set({{"holiday_date[0]", "0"}});
+    add(20, 10);
 
     for (int day = 100; day < 140; ++day) {
         add(day, 1);

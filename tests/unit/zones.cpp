@@ -2,18 +2,13 @@
 
 #include "../patience.h"
 #include "alarms/alarmio.h"
-#include "alarms/vmd.h"
-#include "alarms/vmdalarms.h"
+#include "alarms/alarmoutputs.h"
 #include "board/chips/clock.h"
 #include "board/kernel.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
-#include "pictures/imgrequest.h"
-#include "pictures/profiles.h"
-#include "pictures/recordprofiles.h"
-#include "sysvars/unitvars.h"
+#include "motion_settings.h"
 #include "unit/zoneinputs.h"
-#include "video/cameras.h"
 
 #include <gtest/gtest.h>
 
@@ -38,13 +33,7 @@ class Zones : public testing::Test {
         config.contacts = 8;
         config.relays = 6;
         config.cameras = 20;
-        unitvars_init();
-        cameras_init();
-        imgrequest_init();
-        profiles_init();
-        record_profiles_init();
-        vmd_init();
-        vmd_alarms_init();
+        register_motion_settings();
         system_zone_inputs_init();
         alarm_io_init();
         zones_init();
@@ -130,6 +119,47 @@ TEST_F(Zones, hear_of_motion_that_is_no_alarm_by_itself) {
     vmd_deliver_zones(17, {});
     EXPECT_TRUE(becomes_true([&] { return time_pass(std::chrono::seconds(1)) && shows(0)(); }));
     set("alarm_mode[31]", 0);
+}
+
+TEST_F(Zones, let_no_motion_count_at_their_cameras_as_long_as_they_alarm) {
+    constexpr uint32_t always = 0x10, no_motion = 0x40000;
+    const auto moves = [](bool wanted) {
+        return becomes_true([=] {
+            vmd_deliver_zones(17, mask64::only(3));
+            return vmd_zone_alarm(17, 3) == wanted;
+        });
+    };
+    vmd_set_cameras(mask64::only(17));
+    set("zone_cams_lo[7]", 1 << 16);
+    set("zone_base[7]", 97);
+    set("alarm_mode[7]", always | no_motion);
+    EXPECT_TRUE(moves(true));
+    cbus_drive_output(15, 0, true);
+    EXPECT_TRUE(moves(false));
+    cbus_drive_output(15, 0, false);
+    EXPECT_TRUE(moves(true));
+    cbus_drive_output(15, 0, true);
+    EXPECT_TRUE(moves(false));
+    set("alarm_mode[7]", always); // while it lasts
+    EXPECT_TRUE(moves(true));
+    cbus_drive_output(15, 0, false);
+    set("alarm_mode[7]", 0);
+}
+
+TEST_F(Zones, move_cameras) {
+    static std::atomic<int> own_preset, other_preset;
+    alarm_preset_hook_set(
+        [](int camera, int preset) { (camera == 2 ? other_preset : own_preset) = camera * 100 + preset; });
+    set("alarm_camera[8]", 5);
+    set("alarm_preset[8]", 3);
+    set("alarm_preset_3[8]", 4);
+    set("alarm_ptz_cam_3[8]", 2);
+    set("zone_base[8]", 97);
+    set("alarm_mode[8]", 0x90);
+    cbus_drive_output(15, 0, true);
+    EXPECT_TRUE(becomes_true([] { return own_preset == 503 && other_preset == 204; }));
+    cbus_drive_output(15, 0, false);
+    set("alarm_mode[8]", 0);
 }
 
 TEST_F(Zones, have_their_cameras_recorded_for_some_time) {
