@@ -39,8 +39,8 @@ std::string plain(const std::string& text) {
     return result;
 }
 
-// The firmware changes files too, so clients must keep nothing of them: hence no oplocks and leases. Nor are they
-// told of changes: each connection starts a process of its own for that, and fails when it is late.
+// The firmware changes files too, so clients must keep nothing of them: hence no oplocks and leases. Nor are
+// they told of changes: each connection starts a process of its own for that, and fails when it is late.
 constexpr const char* ALWAYS = R"([global]
 server role = standalone
 security = user

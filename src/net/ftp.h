@@ -32,7 +32,7 @@ class ftp_data_port {
 
   private:
     int listener;
-    ip_endpoint own;     // with the port that the peer has to use
+    ip_endpoint own; // with the port that the peer has to use
     ip_endpoint peer;
     uint16_t opened = 0; // in the firewall
 };

@@ -226,14 +226,13 @@ duration picture_upload::cycle() {
         return pause;
     }
     const duration period = std::chrono::seconds(interval);
-    const bool connected = OS_SOCK_IS_CONNECTED(conn.socket); // servers end those that are silent for long
-    if (!connected) {
+    if (!OS_SOCK_IS_CONNECTED(conn.socket)) { // servers end connections that are silent for long
         disconnect();
-    }
-    if (!connected && !connect()) {
-        disconnect();
-        address = 0;
-        return period;
+        if (!connect()) {
+            disconnect();
+            address = 0;
+            return period;
+        }
     }
     for (const int camera : next_cameras(wanted, last_camera)) {
         if (!upload(camera)) {
