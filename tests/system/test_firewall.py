@@ -43,6 +43,11 @@ class Firewall(unittest.TestCase):
             self.assertFalse(self.reaches(unit, "127.0.0.2"))
             self.assertTrue(self.reaches(unit, "127.0.0.14"))
 
+            unit.console("default", "y", "y")
+            unit.stop()
+            unit.start()
+            self.assertTrue(self.reaches(unit, "127.0.0.2"))
+
     def test_passive_ftp_opens_a_port_for_a_moment(self):
         with Unit() as unit, ftplib.FTP(timeout=PATIENCE, source_address=("127.0.0.2", 0)) as client:
             unit.console("svars firewall_tcp_min[0] 21", "svars firewall_tcp_max[0] 21")

@@ -36,6 +36,12 @@ class Monitoring(unittest.TestCase):
             self.unit.control("contact 1 closed")
             self.assertTrue(becomes_true(lambda: not re.search(" 0$", self.ask("snmpget", *alarms).stdout, re.M)))
 
+            failures = OWN + ".3.2.3.0"
+            self.assertEqual(values[failures], "0")
+            self.unit.control("camera 2 none")
+            self.assertTrue(becomes_true(lambda: self.ask("snmpget", failures).stdout.endswith(" 1\n")))
+            self.assertIn('"00000002"', self.ask("snmpget", OWN + ".3.2.5.0").stdout)
+
             switch = OWN + ".2.100.4.0"
             self.assertIn("wrongType", self.ask("snmpset", switch, "s", "on").stderr)
             self.assertEqual(self.ask("snmpset", switch, "i", "0").returncode, 0)

@@ -72,6 +72,7 @@ class OwnNetwork(unittest.TestCase):
                 self.unit.wait_line("The unit is at http://10.8.0.30/")
                 self.unit.address = "10.8.0.30"
                 self.assertIn("server 10.8.0.1", self.unit.console("PING till 1"))
+                self.assertNotIn("10.9.0.", self.unit.console("IPROUTE SHOW"))
                 self.assertIn("server 10.8.0.30", self.unit.console("PING home 1"))
                 self.unit.console("svars ether_ip_str 10.7.0.2", "svars subnet0_str 255.255.255.0",
                                   "svars gateway0_str 10.7.0.1", "svars dns_primary_str 10.7.0.1")
@@ -82,10 +83,10 @@ class OwnNetwork(unittest.TestCase):
                 self.unit.wait_line("The unit is at http://10.7.0.2/")
                 self.unit.address = "10.7.0.2"
                 self.assertTrue(becomes_true(lambda: "server 10.7.0.1" in self.unit.console("PING till.shop.lan 1")))
-                answer = self.unit.console("IPCFG", "ARP ADD 10.7.0.9 00:11:22:33:44:55", "ARP SHOW",
+                answer = self.unit.console("svars ether_mtu 1400", "IPCFG", "ARP ADD 10.7.0.9 00:11:22:33:44:55", "ARP SHOW",
                                            "IPROUTE ADD 192.168.5.0 255.255.255.0 10.7.0.9", "IPROUTE SHOW")
                 for text in ("interface eth0, DHCP disabled", "Gateway address:     10.7.0.1",
-                             "00:11:22:33:44:55 UHSL", "192.168.5.0     10.7.0.9"):
+                             "00:11:22:33:44:55 UHSL", "192.168.5.0     10.7.0.9", "MTU: 1400"):
                     self.assertIn(text, answer)
 
                 self.unit.console("svars firewall_ping_response 0", "svars firewall_save_settings 1")
@@ -108,12 +109,25 @@ class OwnNetwork(unittest.TestCase):
                 unit.wait_line("The unit is at http://10.9.0.20/")
                 unit.address = "10.9.0.20"
                 unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server till.shop.lan",
-                             "svars smtp_recipient a@x.org", "svars smtp_enabled 1")
+                             "svars smtp_recipient a@x.org", "svars smtp_enabled 1",
+                             "svars dns_primary_str 10.9.0.9")  # the one that the network names goes before it
                 unit.stop()
             unit.start()
             with socket.create_server(("", 25)) as server, NameAndAddressServer("10.9.0.1", "10.9.0.20"):
                 server.settimeout(PATIENCE)
                 server.accept()[0].close()
+
+
+class Ports(unittest.TestCase):
+    def test_are_closed_and_added(self):
+        with Unit(*NO_CAMERAS) as unit:
+            unit.console("svars blocked_net_services 443,21", "svars secondary_web_srv 8080")
+            unit.stop()
+            unit.start()
+            with unit.connect(8080) as client:
+                client.sendall(b"GET / HTTP/1.0\r\n\r\n")
+                self.assertIn(b" 200 ", client.recv(30))
+            self.assertRaises(ConnectionRefusedError, unit.connect, 21)
 
 
 class TablesOfPeople(unittest.TestCase):
