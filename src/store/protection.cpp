@@ -46,7 +46,8 @@ class budget {
 // True when it has changed.
 bool protect(partition_state& state, const span_until& wanted, budget& left) {
     partition_record& record = state.record;
-    const bool overlaps = record.start_time <= wanted.to && record.end_time >= wanted.from;
+    const bool is_written = !state.complete; // what is still to come belongs to it as well
+    const bool overlaps = record.start_time <= wanted.to && (record.end_time >= wanted.from || is_written);
     if (!overlaps || record.protect >= wanted.until || !left.allows(state)) {
         return false;
     }

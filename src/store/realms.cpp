@@ -259,6 +259,7 @@ bool fs_load_realm(const realm_pointer& loaded) {
         loaded->writing = std::clamp(control.header.file, 0, control.header.nfiles - 1);
         loaded->last_write = control.header.last_write;
         loaded->failures = 0;
+        loaded->avoid_until = 0;
         loaded->disabled = false;
         loaded->reason = STORE_OK;
     }

@@ -4,7 +4,7 @@ import os
 import shutil
 import unittest
 
-from unit import Unit, becomes_true, make_usb_drive
+from unit import Unit, becomes_true, make_usb_drive, put
 
 
 class Allocation(unittest.TestCase):
@@ -34,6 +34,8 @@ class Allocation(unittest.TestCase):
             unit.lines.clear()  # it restarted as it should
             self.assertEqual(self.ask(unit, "table=drv&action=deallocate&mountpoint=/mdd0"), "1")
             self.assertEqual(self.ask(unit, "table=drv"), "/hdd0, 1, 2\n/mdd0, 1, 0\n")
+            self.assertEqual(unit.get("/vidcfg.cgi?drive=/mdd0&format=1")[2], b"1")  # the unit's own files stay
+            self.assertIn("drv_allocation", unit.console("dir /mdd0/etc"))
 
     def test_a_new_unit_records_every_camera(self):
         with Unit() as unit:
@@ -45,6 +47,11 @@ class Allocation(unittest.TestCase):
             self.assertEqual(value("global_rec_rate"), "1,25,25")
             unit.console("factory", "y")
             self.assertEqual(value("global_rec_rate"), "25,25,25")
+            unit.console("mkdir /mdd0/etc/vidcfg")
+            unit.stop()
+            put(unit, {"etc/vidcfg/domain_mask.ini": b"[first]\r\ndomain 1\r\ncamera_mask 5\r\n"})
+            unit.start()
+            self.assertTrue(becomes_true(lambda: value("record_active") == "5,0"), value("record_active"))
 
     def test_a_usb_drive_keeps_its_place_over_restarts(self):
         with Unit() as unit:

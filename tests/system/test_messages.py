@@ -46,6 +46,10 @@ class Messages(unittest.TestCase):
             eventually(lambda: self.assertIn("output 1", unit.console("mask 1")))
 
             self.assertEqual(self.ask(unit, r"M\REC_CONTROL\STOP"), r"\OK")
+            stopped = int(unit.get("/variable.cgi?variable=current_julian")[2])
+            unit.get("/display_pic.cgi?cam=1&fields=75")  # three seconds of pictures
+            recorded = unit.get("/vparts.cgi?format=csv")[2].decode().splitlines()
+            self.assertLessEqual(max(int(line.split(",")[2]) for line in recorded), stopped)
             self.assertEqual(self.ask(unit, r"M\FORMFILE\USB\SAVE"), r"\NOK\ERROR NO USB")
             self.assertEqual(self.ask(unit, r"M\BACKUP\USB\RESTORE\LOG"), r"\NOK\INVALID ARGUMENT\2")
             self.assertEqual(self.ask(unit, r"M\SET_TIME\26\3\5\14\30"), r"\OK")

@@ -233,6 +233,39 @@ TEST_F(recording, keeps_protected_partitions_until_their_time) {
     max_prot_part_percent = 0;
 }
 
+// Its turn may have come already: then the partition is open, and waits for the next pictures.
+TEST_F(recording, keeps_what_is_protected_at_the_last_moment) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    max_prot_part_percent = 50;
+    open();
+    record(4000);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    const int32_t oldest = fs_partitions_between(domain_selector::any, 0, INT32_MAX)[0].record.start_time + 1;
+    EXPECT_GE(fs_protect(oldest, oldest + 1, -1), 0);
+    const int64_t event = now; // it is protected before it is recorded
+    EXPECT_GE(fs_protect(int32_t(event / 1000), int32_t(event / 1000) + 20, -1), 0);
+    EXPECT_GE(fs_protect(int32_t(event / 1000), int32_t(event / 1000) + 1, time_current_secs() + 1000), 0);
+    record(5000);
+    close();
+    EXPECT_EQ(missing(oldest * INT64_C(1000), oldest * INT64_C(1000) + 1000), 0);
+    EXPECT_EQ(missing(event, event + 20'000), 0);
+    max_prot_part_percent = 0;
+}
+
+TEST_F(recording, stays_on_a_drive_that_is_only_read) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    record(1000);
+    close();
+    ASSERT_TRUE(write_whole_file("/hdd0/video/realm.vidcfg.ini", "file_size=1048576\r\nread_only=1\r\n"));
+    ASSERT_EQ(fs_add_full_realm("/hdd0/video", 0, 0, domain_number::primary), 1);
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    record(7000);
+    close();
+    EXPECT_EQ(missing(START, START + 1000 * STEP), 0);
+}
+
 // An image on a host without room: what was written once can be written again.
 class thin_disk : public memory_disk {
   public:
@@ -270,6 +303,40 @@ TEST_F(recording, goes_on_in_its_oldest_partitions_when_the_host_is_full) {
     const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
     EXPECT_EQ(missing(recorded[0].record.start_time * INT64_C(1000) + 1000, now), 0);
     EXPECT_EQ(fs_get_write_losses(domain_number::primary).blocks, 0u);
+}
+
+// A disk that takes its time, as failing ones do
+class stuck_disk : public memory_disk {
+  public:
+    using memory_disk::memory_disk;
+
+    int64_t write(int64_t position, const void* data, size_t size, int timeout) override {
+        becomes_true([this] { return !is_stuck; });
+        return memory_disk::write(position, data, size, timeout);
+    }
+
+    std::atomic<bool> is_stuck = false;
+};
+
+TEST_F(recording, takes_no_more_memory_than_it_may_while_a_disk_is_stuck) {
+    const auto disk = std::make_shared<stuck_disk>(112 * MIB);
+    record_on(disk, 16 * MIB);
+    open();
+    record(1);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    disk->is_stuck = true;
+    picture_size = 200'000;
+    int waiting = 0;
+    while (write_picture(control, camera_at(now), now, picture_size) == WRITE_STORED) {
+        now += STEP;
+        ++waiting;
+    }
+    EXPECT_GT(waiting, 100);
+    EXPECT_LT(waiting * picture_size, 80 * MIB);
+    disk->is_stuck = false;
+    EXPECT_TRUE(becomes_true([&] { return write_picture(control, 1, now, picture_size) == WRITE_STORED; }));
+    close();
+    EXPECT_EQ(missing(START, now), 0);
 }
 
 // Formatting, or a person at the drive's page
@@ -371,6 +438,27 @@ TEST_F(recording, is_forgotten_when_it_is_too_old) {
     EXPECT_EQ(fs_add_full_realm("/hdd0/video", 0, 0, domain_number::primary), 1); // as after a restart
     EXPECT_EQ(fs_partitions_between(domain_selector::any, 0, INT32_MAX).size(), 2u);
     max_prot_part_percent = 0;
+}
+
+TEST_F(recording, is_forgotten_after_days_but_not_because_the_clock_was_set_ahead) {
+    constexpr int64_t DAY = 86'400'000;
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    for (const int64_t time : {START - 2 * DAY, START}) {
+        now = time;
+        record(100);
+        EXPECT_EQ(fs_move_to_next_write_partition(control), 0);
+    }
+    close();
+    const auto left = [] { return fs_partitions_between(domain_selector::any, 0, INT32_MAX).size(); };
+    EXPECT_EQ(left(), 2u);
+    max_video_age = 1;
+    erase_old_recordings();
+    EXPECT_EQ(left(), 1u);
+    timerfn_set_clock(START + 9 * DAY);
+    erase_old_recordings();
+    EXPECT_EQ(left(), 1u);
+    max_video_age = 0;
 }
 
 } // namespace

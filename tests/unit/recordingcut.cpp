@@ -44,14 +44,14 @@ int64_t now_ms() {
     _exit(3);
 }
 
-void start_unit(const host::path& folder) {
+void start_unit(const host::path& folder, int64_t clock) {
     options.data = folder;
     options.disks[0] = {folder / "disk0.img", 64 << 20};
     std::string problem;
     if (!init_file_systems(problem) || !disk_monitor_wait(60000) || check_drive_mounted("hdd0") != 0) {
         fail("the unit doesn't start");
     }
-    timerfn_set_clock(now_ms());
+    timerfn_set_clock(clock);
     constexpr const char* config = "/hdd0/video/realm.vidcfg.ini";
     fs_mktree(config);
     write_whole_file(config, "file_size=1048576\r\n");
@@ -89,9 +89,13 @@ class promises {
 };
 
 [[noreturn]] void record_until_death(const host::path& folder, int notes, bool cut_power, int life_ms) {
-    start_unit(folder);
-    write_control* control = fs_open_write(domain_number::primary, true);
     int64_t clock = now_ms() / PICTURE_MS * PICTURE_MS;
+    start_unit(folder, clock);
+    if (timerfn_clock() < clock) {
+        fail("the clock went back");
+    }
+    write_control* control = fs_open_write(domain_number::primary, true);
+    clock = now_ms() / PICTURE_MS * PICTURE_MS;
     promises told(notes, clock);
     std::thread([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(life_ms));
@@ -110,7 +114,10 @@ class promises {
 }
 
 [[noreturn]] void check_recordings(const host::path& folder, const std::vector<int64_t>& times) {
-    start_unit(folder);
+    start_unit(folder, 0); // a clock that has lost its time goes on where the recordings end
+    if (timerfn_clock() < times.back() / 1000 * 1000) {
+        fail("the clock stays behind");
+    }
     while (rebuild_next_partition()) {
     }
     int missing = 0;
