@@ -88,11 +88,16 @@ class Multicast(unittest.TestCase):
             client.sendall(b"GET /zq_mcastdisplaypic.cgi?seq=4 HTTP/1.0\r\n\r\n")
             self.assertIn(b"m=video 2004 RTP/AVP 97\r\n", receive_until(client, b"L16/8000\r\n\r\n"))
             self.assertEqual(video.recv(2000)[0], 0x80)
+        self.unit.console("svars mcast_set_by_ip 1", "svars mcast_ip_address 239.255.1.255")
+        self.addCleanup(self.unit.console, "svars mcast_set_by_ip 0", f"svars mcast_ip_address {GROUP}")
+        with self.unit.connect(80) as client:
+            client.sendall(b"GET /zq_mcastdisplaypic.cgi?cam=2 HTTP/1.0\r\n\r\n")
+            self.assertRegex(receive_until(client, b"L16/8000\r\n\r\n"), rb"IP4 239.255.1.0/1\r\nt=0 0\r\nm=video 2000 ")
 
 
 class Status(unittest.TestCase):
     def test_answers_its_host(self):
-        with Unit() as unit, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as host:
+        with Unit("--camera", "2=none") as unit, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as host:
             host.bind(("127.0.0.1", unit.port(8001)))
             host.settimeout(PATIENCE)
             for setting in ("enabled 1", "protocol 1", "requests 1", "ip 127.0.0.1", "port 8001", "local_port 8000"):
@@ -109,6 +114,8 @@ class Status(unittest.TestCase):
                 pass
             self.assertRegex(packet, rb"\A01\d{14}01\d{4}\tDEV_TYPE=DVR\tDEV_ID=1\tMANUF=KORVANE_TESSUL\t")
             self.assertRegex(host.recv(2000), rb"\tDEV_TYPE=CAMERA\tDEV_ID=1\tFRAME_RATE=25\tQUALITY=\d+KBPSH\t")
+            while b"\tDEV_TYPE=CAMERA\tDEV_ID=2\tDEV_STATUS=MAJOR\tDEV_STATUS_TEXT=CAM_FAIL\t" not in host.recv(2000):
+                pass
 
 
 if __name__ == "__main__":

@@ -46,13 +46,13 @@ class Camera(http.server.BaseHTTPRequestHandler):
                 return
             self.answer("image/jpeg", len(self.picture))
             self.wfile.write(self.picture)
-        elif self.path == "/unit":  # it writes lines of its own into the picture, and a small one
+        elif self.path == "/unit":  # it writes lines of its own into the picture, and a small one, but no end
             self.answer("image/jpeg")
             self.wfile.write(self.picture[:20])
             for marker, remark in ((0xFE, b"Version: 00.02\r\nNumber: 1\r\nName: Elsewhere\r\n"),
                                    (0xE1, b"\xff\xd8small\xff\xd9")):
                 self.wfile.write(bytes([0xFF, marker]) + (len(remark) + 2).to_bytes(2, "big") + remark)
-            self.wfile.write(self.picture[20:])
+            self.wfile.write(self.picture[20:-2])
         elif self.path.startswith("/stream"):
             self.answer('multipart/x-mixed-replace; boundary="--edge"')
             while not self.server.ended.wait(0.1):

@@ -23,13 +23,26 @@ def command(unit, kind, body, size=None, magic=MAGIC):
             return b""
 
 
+def stream_request(stream, shown, source, state=1, flags=0):
+    return struct.pack("<19I", stream, shown, source, state, *[0] * 7, flags, *[0] * 7)
+
+
+def receive_much(pictures):
+    """Some seconds of them"""
+    missing = 4 << 20
+    while missing > 0:
+        piece = pictures.recv(1 << 20)
+        assert piece
+        missing -= len(piece)
+
+
 def setUpModule():
     enter_own_network()  # the ports at which units send pictures are among those that others may have at any time
 
 
 class Units(unittest.TestCase):
     def setUp(self):
-        self.camera = self.enterContext(Unit(product="wmt5", address="127.0.0.2", meets_others=True))
+        self.camera = self.enterContext(Unit("--movable-time", product="wmt5", address="127.0.0.2", meets_others=True))
 
     def show_camera(self):
         self.recorder = self.enterContext(Unit(*NO_CAMERAS, beside=self.camera))
@@ -99,6 +112,8 @@ class Units(unittest.TestCase):
                 unit.console(f"svars vmd_mode[{CAMERA - 1}] 17", f"svars vmd_enable[0] {1 << CAMERA - 1}")
                 self.assertTrue(becomes_true(lambda: b"VMD%20Zone" in unit.get(
                     f"/events.cgi?format=csv&vmdmask={1 << CAMERA - 1:x}")[2]))
+            third.console(f"svars ip_cam_number[{CAMERA - 1}] 1")  # which has no picture
+            self.assertTrue(becomes_true(lambda: "gets no picture of it" in third.console("cameras")))
 
     def test_asks_for_what_it_needs_alone(self):
         self.show_camera()
@@ -115,10 +130,17 @@ class Units(unittest.TestCase):
         # The same camera twice: when one goes, the other one keeps its stream.
         twin = CAMERA + 1
         self.recorder.get(f"/settings.frm?ip_cam_url[{twin - 1}]={self.camera.address}&cam_mode[{twin - 1}]=4")
+        asked = f"camera {CAMERA}->1, stream 6, state 1".encode()
         with self.camera.connect(5201) as log:
+            log.settimeout(PATIENCE)
             receive_until(log, f"camera {twin}->1, stream 6, state 1".encode())
             self.recorder.get(f"/settings.frm?cam_mode[{twin - 1}]=0")
-            self.assertNotIn(b"stream 6, state 0", receive_until(log, f"camera {CAMERA}->1, stream 6, state 1".encode()))
+            self.assertNotIn(b"stream 6, state 0", receive_until(log, asked))
+
+            # What the other unit no longer sends, for whatever reason, is asked for again.
+            recorder = bytes(map(int, self.variable(self.camera, "ip_stream_remote_mac").split(",")))
+            command(self.camera, STREAM_REQUEST, stream_request(6, CAMERA, 1, state=0, flags=0x4000) + recorder + b"\0\0")
+            receive_until(log, asked)
 
     def test_comes_back_with_the_other_unit(self):
         self.show_camera()
@@ -134,7 +156,7 @@ class Units(unittest.TestCase):
         self.assertEqual(len(answer), 512)
         self.assertIn(b"width=704;height=576;", answer)
         self.assertEqual(command(self.camera, KEEP_ALIVE, sender), b"\0")
-        request = lambda stream, shown, source: struct.pack("<19I", stream, shown, source, 1, *[0] * 15) + sender
+        request = lambda *asked: stream_request(*asked) + sender
         self.assertIn(b"width=", command(self.camera, STREAM_REQUEST, request(0, 32, 1)))
         for body in (request(0, 33, 1), request(0, 0, 1), request(0, 1, 2), request(0, 1, 0), request(23, 1, 1),
                      request(0xFFFFFFFF, 1, 1), request(0, 1, 1)[:-1]):
@@ -149,8 +171,45 @@ class Units(unittest.TestCase):
         head = struct.pack("<10xHHH", 0, len(text), 0)
         command(self.camera, TEXT, head + text + b"\0\0" + sender)  # one byte too many
         self.assertFalse(shown())
+        self.camera.console("svars ip_stream_setup_lock 1")
+        command(self.camera, TEXT, head + text + b"\0" + sender)
+        self.assertFalse(shown())
+        self.camera.console("svars ip_stream_setup_lock 0")
         command(self.camera, TEXT, head + text + b"\0" + sender)
         self.assertTrue(becomes_true(shown))
+
+    def test_serves_one_unit_at_a_time(self):
+        first, second = (bytes([2, 0, 0, 0, 0, number, 0, 0]) for number in (1, 2))
+        may = lambda sender: command(self.camera, CAPABILITY, struct.pack("<I", 1) + sender) != bytes(512)
+        self.assertTrue(may(first))
+        self.assertFalse(may(second))
+        self.camera.control("time +21")  # it took no pictures
+        self.assertTrue(may(second))
+        self.assertFalse(may(first))
+
+        request = lambda number, state: command(self.camera, STREAM_REQUEST, stream_request(
+            0, 7, 1, state=state, flags=number << 16) + second)
+        with self.camera.connect(50000) as pictures:
+            pictures.settimeout(PATIENCE)
+            request(7, 1)
+            request(5, 0)  # an older one that comes late
+            with socket.create_connection((self.camera.address, self.camera.port(50000)),
+                                          source_address=("127.0.0.9", 0)) as stranger:
+                receive_much(pictures)
+                self.camera.control("time +21")
+                self.assertEqual(stranger.recv(1), b"")
+            receive_much(pictures)
+            self.assertFalse(may(first))
+        self.assertTrue(becomes_true(lambda: may(first)))
+
+        command(self.camera, STREAM_REQUEST, stream_request(0, 7, 1, flags=0x4000) + first)
+        self.assertFalse(may(second))
+        self.camera.control("time +16")  # datagrams that nobody confirms
+        self.assertTrue(becomes_true(lambda: may(second)))
+
+        self.camera.console("svars ip_stream_locked_mac 2,0,0,0,0,1")
+        self.assertFalse(may(second))
+        self.assertTrue(may(first))
 
     def test_sends_pictures_as_datagrams(self):
         """From the first byte on, and again what somebody misses"""
@@ -158,7 +217,7 @@ class Units(unittest.TestCase):
         with socket.socket(type=socket.SOCK_DGRAM) as pictures, socket.socket(type=socket.SOCK_DGRAM) as reports:
             pictures.settimeout(PATIENCE)
             pictures.bind(("127.0.0.1", self.camera.port(39000)))
-            body = struct.pack("<19I", 0, 7, 1, 1, *[0] * 7, 0x4000, *[0] * 7) + sender
+            body = stream_request(0, 7, 1, flags=0x4000) + sender
             self.assertIn(b"width=", command(self.camera, STREAM_REQUEST, body))
             first = pictures.recv(2000)
             position, length, _, same, _, magic = struct.unpack_from("<6I", first)

@@ -135,5 +135,10 @@ TEST_F(RecordProfiles, TheStateOfTheSiteChoosesCamerasAndRate) {
     update_record_profiles(2);
     EXPECT_EQ(mask64(), record_profiles_mask());
     update_record_profiles(0);
+    set_sysvar("cam_mode[7]", "3"); // cameras on the network have masks of their own, too
+    set_sysvar("unset_rec_cam", "143,0");
+    EXPECT_EQ(mask64(143, 0), record_profiles_mask());
+    set_sysvar("ipc_unset_rec_mask", "0,0");
+    EXPECT_EQ(mask64(15, 0), record_profiles_mask());
     EXPECT_TRUE(opens({STREAM_RECORD}));
 }
