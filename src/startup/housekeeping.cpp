@@ -97,7 +97,7 @@ bool is_exception_log(const log_file& file) {
     return is_digit(file.name[0]);
 }
 
-void tidy_log_drive() {
+void tidy_log_drive(int64_t most) {
     const std::string drive = log_drive.get();
     const std::string folder = "/" + drive + "/logs";
     std::vector<log_file> files = files_in(folder);
@@ -105,7 +105,7 @@ void tidy_log_drive() {
     for (const log_file& file : files) {
         total += file.size;
     }
-    if (total < int64_t(unit.log_dir_limit)) {
+    if (total < most) {
         return;
     }
     std::erase_if(files, [](const log_file& file) { return !is_dated(file); });
@@ -139,5 +139,7 @@ void housekeeping_start() {
     }
     timerfn_add_moment_hook(60, 10, [](int32_t) { report_memory(); });
     timerfn_add_moment_hook(3600, 0, log_time);
-    timerfn_add_moment_hook(3600, 60, [](int32_t) { tidy_log_drive(); });
+    timerfn_add_moment_hook(3600, 60, [](int32_t) { tidy_log_drive(unit.log_dir_limit); });
+    // Strangers who connect again and again fill a card within the hour.
+    timerfn_add_moment_hook(60, 40, [](int32_t) { tidy_log_drive(int64_t(unit.log_dir_limit) * 2); });
 }

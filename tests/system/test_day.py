@@ -53,6 +53,10 @@ class Day(unittest.TestCase):
             self.assertEqual(logs(), names[1:3] + names[5:])
             self.assertIn("log.txt", unit.console("dir /logdrive/logs"))
 
+            unit.console(f"svars log_dir_limit {1 << 20}")  # twice as much is there: that can't wait for the hour
+            unit.control("time +60")
+            self.assertTrue(becomes_true(lambda: names[1] not in logs()), logs())
+
     def test_the_shutdown_page_restarts_or_halts(self):
         with Unit("--movable-time") as unit:
             self.assertIn(b"will restart automatically in 30 seconds", unit.get("/shutdown.cgi")[2])
