@@ -147,6 +147,14 @@ class Dialling(unittest.TestCase):
             console(caller, "hangup van7")
             self.assertTrue(becomes_true(lambda: not exchange.connected))
 
+            # A modem that was off is set up again.
+            exchange.wait_until_ready()
+            exchange.modems_set_up.clear()
+            caller.control("serial 2 dsr 0")
+            self.assertTrue(becomes_true(lambda: " DTR" not in caller.control("serial 2")))
+            caller.control("serial 2 dsr 1")
+            self.assertTrue(becomes_true(lambda: exchange.modems_set_up))
+
 
 if __name__ == "__main__":
     unittest.main()

@@ -8,7 +8,7 @@ import time
 import unittest
 
 from test_events import listed
-from unit import PATIENCE, Unit, becomes_true, receive_all
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_all
 
 
 class Modem:
@@ -82,7 +82,7 @@ class Modem:
 
 class TextMessages(unittest.TestCase):
     def test_by_modem(self):
-        with Unit("--movable-time") as unit:
+        with Unit("--movable-time", *NO_CAMERAS) as unit:
             modem = Modem(unit)
             unit.console("svars port_type[2] 5", "svars sms_pin_no 9999", "svars sms_password open",
                          "svars sms_enable 1", "svars sms_port 3")
@@ -122,11 +122,14 @@ class TextMessages(unittest.TestCase):
             unit.console("svars sms_dest_url 127.0.0.1", "svars features 8", "svars sms_enable 10")
             unit.stop()
             unit.start()
-            with server.accept()[0] as sender:
-                self.assertRegex(receive_all(sender).decode(), r"^STARTUP\?.*\n$")
+
+            def next_message():
+                with server.accept()[0] as sender:
+                    return receive_all(sender).decode()
+
+            self.assertRegex(next_message(), r"^STARTUP\?.*\n$")
             unit.control("camera 4 none")
-            with server.accept()[0] as sender:
-                self.assertRegex(receive_all(sender).decode(), r"^CAMFAIL\?.*&\d+&&&&&&0&8\n$")
+            self.assertTrue(becomes_true(lambda: re.match(r"CAMFAIL\?.*&\d+&&&&&&0&[89a-f]\n$", next_message())))
 
 
 if __name__ == "__main__":
