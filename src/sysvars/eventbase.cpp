@@ -4,6 +4,7 @@
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/task.h"
+#include "sysvars/errlog.h"
 #include "sysvars/eventlist.h"
 #include "sysvars/eventpipe.h"
 #include "unit/eventlog.h"
@@ -43,6 +44,24 @@ void show_capacity() {
     }
 }
 
+// An alarm that lasted when the last run ended has no end yet.
+void end_alarms_of_last_run() {
+    std::vector<event_record> unfinished;
+    events.visit([&](const event_record& event) {
+        const event_entry& entry = event.entry;
+        if (entry.type & (EVENT_ZONE | EVENT_MOTION) && entry.after == 0 && !(entry.status & EVENT_CLOSED)) {
+            unfinished.push_back(event);
+        }
+        return true;
+    });
+    for (const event_record& event : unfinished) {
+        event_entry end = {};
+        end.after = uint32_t(std::max(last_halt_time() - event.entry.time, 1));
+        end.status = EVENT_CLOSED;
+        events.update(event.id, end, false);
+    }
+}
+
 bool open_events() {
     if (events.is_open()) {
         return true;
@@ -52,6 +71,7 @@ bool open_events() {
                      uint32_t(std::max(dbase_max.load(), 0)))) {
         return false;
     }
+    end_alarms_of_last_run();
     event_pipe_start();
     return true;
 }

@@ -165,6 +165,19 @@ class Site(unittest.TestCase):
         self.unit.control("contact 1 open")
         self.assertEqual(self.value("zone_active"), "0")
 
+        def alarms():
+            """(seconds that it lasted, status) of each"""
+            lines = self.unit.get("/events.cgi?format=csv&almmask=ffffffff")[2].decode().splitlines()
+            return [(int(row[9]), row[11]) for row in (line.split(", ") for line in lines)]
+        self.unit.control("contact 1 closed")
+        self.assertTrue(becomes_true(lambda: len(alarms()) == 2))
+        self.let_pass(100)
+        self.unit.stop()
+        self.unit.start()
+        seconds, status = alarms()[1]
+        self.assertGreater(seconds, 60)
+        self.assertEqual(status, "4")
+
     def test_a_receiving_centre_hears_of_the_door_and_of_cut_wires(self):
         def next_report():
             connection, _ = centre.accept()
