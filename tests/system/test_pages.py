@@ -163,6 +163,10 @@ class Pages(unittest.TestCase):
             recorder.control("time +600")
             self.assertTrue(becomes_true(lambda: last_recorded()[0] > before + 600))
             self.assertIsNone(not_shown(recorder, {"/pause.html": "recorded true, pause true, played true"}))
+            film = recorder.get(f"/replay_pic.cgi?format=asf&seq=1&time={before - 1}&duration=3600")[2]
+            length = subprocess.run(["ffprobe", "-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", "-"],
+                                    input=film, capture_output=True, check=True).stdout
+            self.assertLess(float(length), 300)
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:

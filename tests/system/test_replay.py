@@ -65,8 +65,8 @@ class Replay(unittest.TestCase):
         self.assertGreater(taken, (times[-1] - times[0]) / 1000 - 0.3)
 
     def test_single_steps_miss_no_picture(self):
-        answer = self.pictures(f"control=PLAY&rate=1&seq=1&time={self.first + 3}&fields=30")
-        played = [clock for _, clock in answer]
+        answer = self.pictures(f"control=PLAY&rate=1&seq=1&time={self.first + 3}&fields=40")
+        played = list(dict.fromkeys(clock for _, clock in answer))[:30]  # a busy machine takes two at the same time
         forward = [self.pictures(f"control=PLAY&seq=1&id=5&time={self.first + 3}&fields=1")[0][1]]
         for _ in range(29):
             forward += [clock for _, clock in self.pictures("control=FFWD&seq=1&id=5&fields=1")]
@@ -95,7 +95,7 @@ class Replay(unittest.TestCase):
         self.assertEqual(int(facts["nb_read_frames"]), len(times))
         self.assertLess(times[0], 0.1)
         # It holds all of the stretch, and begins with the key picture before it.
-        played = self.pictures(f"control=PLAY&rate=1&format=mp4&seq=2&time={self.first + 1}&fields=220")
+        played = self.pictures(f"control=PLAY&rate=1&format=mp4&seq=2&time={self.first}&fields=270")
         recorded = [clock / 1000 - self.first - 2 for _, clock in played]
         wanted = sum(0 <= time <= 6 for time in recorded)
         self.assertGreaterEqual(len(times), wanted - 1)

@@ -4,9 +4,12 @@
 #include "recording/playback.h"
 #include "../patience.h"
 #include "base/errors.h"
+#include "base/text.h"
 #include "hub/tool.h"
 #include "storetest.h"
+#include "unit/unitclock.h"
 #include "websrv/replay.h"
+#include "websrv/replaystream.h"
 
 #include <gtest/gtest.h>
 
@@ -75,10 +78,41 @@ TEST_F(playback, shows_what_a_decoder_can_follow) {
         {{.cameras = first, .control = replay_control::rewind, .clock = 1000, .pictures = 1}, "1:960 "},
         {{.cameras = first, .control = replay_control::play, .clock = 1950, .pictures = 2},
          "1:1960 1:3600000 "},
+        {{.cameras = first, .control = replay_control::play, .clock = 1950, .pictures = 2, .duration = 1900},
+         "1:1960 "},
+        {{.cameras = first,
+          .control = replay_control::play,
+          .pictures = 1,
+          .domain = domain_selector::secondary},
+         ""},
     };
     for (const auto& [wish, shown] : cases) {
         EXPECT_EQ(play(wish), shown);
     }
+}
+
+TEST_F(playback, begins_and_goes_as_the_client_asks) {
+    utc_offset = 3600;
+    const struct {
+        const char* question;
+        int64_t clock; // seconds
+        int speed;
+        int window;
+    } cases[] = {
+        {"time=7200&control=PLAY", 7200, 100, 7200},
+        {"time=7200&control=PLAY&local=1&rate=50", 3600, 50, 7200},
+        {"time=5&control=PLAY&local=7200&rate=1", 3600, 0, 7200},
+        {"time=7200&control=ffwd&ffmult=8&timerange=24", 7200, 800, 86400},
+        {"time=7200&control=RWND&timerange=0", 7200, 100, 0},
+    };
+    for (const auto& [question, clock, speed, window] : cases) {
+        const web_values values(replay_asked, str_split(question, "&"));
+        const replay_stream stream(replay_question(values), ~mask64(), false);
+        EXPECT_EQ(stream.wish().clock, clock * 1000) << question;
+        EXPECT_EQ(stream.wish().speed, speed) << question;
+        EXPECT_EQ(stream.wish().text_window, window) << question;
+    }
+    utc_offset = 0;
 }
 
 // The device gives each picture behind six bytes with its length, the header in network order.
