@@ -106,8 +106,8 @@ async function show(main) {
     const setting = (name, sentence, input) => line({ name, sentence }, element("span", { className: "value" }, input));
     main.append(element("div", { className: "card settings" },
         setting("Who may reach the unit", "Addresses or networks, one a line, such as 192.168.1.0/24. Empty: everybody.", sources),
-        setting("Open TCP ports", "Such as 80, 443, 5000-5010. Empty: all.", tcp),
-        setting("Open UDP ports", "Empty: all.", udp),
+        setting("Open TCP ports", "Such as 80, 443, 5000-5010. Units that show pictures of this one need 50000 and 50002. Empty: all.", tcp),
+        setting("Open UDP ports", "Monitoring needs 161, pictures between units 39000 and 39001. Empty: all.", udp),
         line({ name: "Answer pings", sentence: "Only in a network of the unit's own." },
             element("span", { className: "value" }, ping), pingOutcome),
         element("div", { className: "actions" },
