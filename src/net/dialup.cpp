@@ -310,7 +310,8 @@ profile_line::~profile_line() {
     }
     const std::shared_ptr<shared_line> line = line_of(dialled);
     std::lock_guard guard(line->lock);
-    if (--line->users == 0) {
-        net_ppp_hangup_profile(dialled);
+    const connection_profile& profile = *hostrd_find_profile(dialled); // whose port may be in other use now
+    if (--line->users == 0 && net_active_profile_get(profile.port) == profile.station) {
+        net_ppp_hangup(profile.port);
     }
 }
