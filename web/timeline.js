@@ -90,7 +90,7 @@ export class Timeline {
         this.now = null;
         this.marked = null;
         new ResizeObserver(() => this.draw()).observe(box);
-        setInterval(() => document.hidden || this.load(), RENEWAL);
+        setInterval(() => document.hidden || this.to === undefined || this.load(), RENEWAL);
         matchMedia("(prefers-color-scheme: dark)").addEventListener("change", () => this.draw());
         this.listen();
     }
@@ -147,6 +147,9 @@ export class Timeline {
     }
 
     draw() {
+        if (this.to === undefined) {
+            return; // nobody has said yet what to show
+        }
         this.width = this.box.clientWidth;
         const share = Math.floor(window.innerHeight * MOST_HIGH / this.cameras.length);
         const line = Math.min(Math.max(share, LEAST_ROW), ROW);
