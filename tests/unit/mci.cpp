@@ -160,6 +160,8 @@ TEST_F(messages, change_settings) {
         {"M\\SECURITY\\ENG\\open", "OK"},
         {"M\\SET\\RAW_ALARM\\ON", "OK\\RAW_ALARM\\ON"},
         {"M\\SET\\BS8418\\on", "OK\\BS8418\\DEFAULT"},
+        {"M\\TIMEZONE\\later", "OK"}, // its file may come before the next start
+        {"M\\ENQUIRE\\TIMEZONE", "TIMEZONE\\later"},
         {"M\\SET\\FSTORE\\xyz", "OK\\FSTORE\\NONE"},
         {"M\\SET\\fstore\\c5fm", "OK\\FSTORE\\C5FM"},
         {"M\\ENQUIRE\\FSTORE", "FSTORE\\NONE"}, // until it is in force
@@ -169,7 +171,10 @@ TEST_F(messages, change_settings) {
         {"M\\ENQUIRE\\SYS_VAR\\m_hidden", "SYS_VAR\\m_hidden\\Non-Echo variable"},
         {"M\\ENQUIRE\\SYS_VAR\\nosuch", "NOK\\UNKNOWN VARIABLE"},
     });
+    constexpr const char* WARNING = "WARNING:--Some values modifed and not saved--";
+    EXPECT_NE(ask("M\\STATUS").text.find(WARNING), std::string::npos);
     mci_save_now();
+    EXPECT_EQ(ask("M\\STATUS").text.find(WARNING), std::string::npos);
     EXPECT_EQ(boot_data_in_force().access, ACCESS_OPEN << 2 | ACCESS_PASSWORD);
     check({
         {"M\\ENQUIRE\\RAW_ALARM", "RAW_ALARM\\BS4737"}, // one of the two
