@@ -2,6 +2,7 @@
 
 import base64
 import http.server
+import re
 import subprocess
 import threading
 import unittest
@@ -99,6 +100,13 @@ class NetworkCameras(unittest.TestCase):
                     self.assertNotRegex(picture, b"Elsewhere|small")
             recorded = "/variable.cgi?variable=record_active"
             self.assertTrue(becomes_true(lambda: int(unit.get(recorded)[2].split(b",")[0]) >> 4 & 15 == 15))
+
+            unit.console("svars trans_rate[0] 1")  # the camera sends ten
+            def skips_some():
+                answer = unit.get("/display_pic.cgi?cam=6&fields=3&res=hi")[2]
+                numbers = [int(number) for number in re.findall(rb"FrameNum: (\d+)", answer)]
+                return any(after > before + 1 for before, after in zip(numbers, numbers[1:]))
+            self.assertTrue(becomes_true(skips_some))
 
             # Through an input of the unit it has every size.
             self.show(unit, 9, "stream", "svars ipc_recode_mask 256,0")

@@ -1,5 +1,7 @@
 """Two units, one of which shows and records the other's camera."""
 
+import ftplib
+import io
 import pathlib
 import re
 import socket
@@ -45,7 +47,7 @@ class Units(unittest.TestCase):
         self.camera = self.enterContext(Unit("--movable-time", product="wmt5", address="127.0.0.2", meets_others=True))
 
     def show_camera(self):
-        self.recorder = self.enterContext(Unit(*NO_CAMERAS, beside=self.camera))
+        self.recorder = self.enterContext(Unit(*NO_CAMERAS, "--movable-time", beside=self.camera))
         self.recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]={self.camera.address}&cam_mode[{CAMERA - 1}]=4")
         self.assertTrue(becomes_true(lambda: self.picture()[0] == 200))
 
@@ -101,6 +103,31 @@ class Units(unittest.TestCase):
         self.camera.console("svars c_title[0] Far-gate")
         recordings = pathlib.Path(self.recorder.data, "disk0.img")
         self.assertTrue(becomes_true(lambda: b"<title>Far-gate</title>" in recordings.read_bytes()))
+
+    def say(self, pipe, line):
+        """Writes a line into a pipe of the recorder, as programs do."""
+        with ftplib.FTP() as files:
+            files.connect(self.recorder.address, self.recorder.port(21), PATIENCE)
+            files.login()
+            files.storbinary("STOR line", io.BytesIO(line + b"\r\n"))
+        self.recorder.console(f"copy /appdrive/line /tool/spipe/{pipe}")
+
+    def test_tells_the_other_unit_what_belongs_to_its_camera(self):
+        self.show_camera()
+        self.say(f"text{CAMERA - 1:02}", b"COFFEE 2.40")
+        self.assertTrue(becomes_true(lambda: b"COFFEE 2.40" in self.camera.get("/display_pic.cgi?cam=1&fields=1")[2]))
+        with socket.socket(type=socket.SOCK_DGRAM) as head:
+            head.settimeout(PATIENCE)
+            head.bind((self.camera.address, self.camera.port(8001)))
+            self.say("udptlm", f"{CAMERA},8001,left".encode())
+            self.assertEqual(head.recv(100), b"left")
+
+        # Other settings there don't change what this unit gets; and it hangs up when it shows nothing of there.
+        self.camera.console("svars rec_bit_rate[0] 300")
+        self.assertTrue(becomes_true(lambda: "(1, 14)" in self.camera.console("img_streams")))
+        self.recorder.get(f"/settings.frm?cam_mode[{CAMERA - 1}]=0")
+        self.recorder.control("time +31")
+        self.assertTrue(becomes_true(lambda: "Ether TCP" not in self.recorder.console("ehost_streams")))
 
     def test_hears_of_motion_that_the_other_unit_has_found(self):
         """Also a third unit, which shows the camera of the recorder"""
@@ -200,6 +227,11 @@ class Units(unittest.TestCase):
                 self.assertEqual(stranger.recv(1), b"")
             receive_much(pictures)
             self.assertFalse(may(first))
+            with self.camera.connect(50000) as again:  # it may have lost a connection that the camera still has
+                self.assertTrue(becomes_true(lambda: not pictures.recv(1 << 20)))
+                request(8, 1)
+                again.settimeout(PATIENCE)
+                receive_much(again)
         self.assertTrue(becomes_true(lambda: may(first)))
 
         command(self.camera, STREAM_REQUEST, stream_request(0, 7, 1, flags=0x4000) + first)
