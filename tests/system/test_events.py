@@ -24,25 +24,27 @@ def listed(unit, query="", *options):
 
 class Events(unittest.TestCase):
     def test_are_added_renamed_and_found(self):
-        with Unit() as unit:
+        with Unit() as unit:  # whose own cameras may have events meanwhile
             text = 'a,"b\\\r\n<c> 100%'
-            added = curl(unit, f"/eventadd.cgi?event_name={urllib.parse.quote(text)}&camera=2")
-            self.assertEqual(curl(unit, "/eventadd.cgi?event_name=Door&camera=3&type=1&start_time=1000&duration=5")[0], 200)
+            added = curl(unit, f"/eventadd.cgi?event_name={urllib.parse.quote(text)}&camera=10")
+            query = "event_name=Door&camera=11&type=1&start_time=1000&duration=5&offset=3"
+            self.assertEqual(curl(unit, f"/eventadd.cgi?{query}")[0], 200)
             self.assertEqual(added[0], 200)
-            shown = (2, 'a,"b\\  <c> 100%', 128)
-            door = (3, "Door", 1)
+            shown = (10, 'a,"b\\  <c> 100%', 128)
+            door = (11, "Door", 1)
             startup = (0, "System Startup", 8)
             self.assertTrue(becomes_true(lambda: startup in listed(unit)))
             for query, expected in (
-                    ("cammask=2", [shown]), ("almmask=4", [door]), ("vmdmask=ff", []), ("usermask=6", [shown]),
-                    ("almmask=ff&usermask=ff", [shown, door]), ("time=1000&range=1", [door]), ("time=1001&cammask=4", []),
-                    ("text=dOO", [door]), ("sysmask=1", []), ("sysmask=1&report_no_cam=1&text=Startup", [startup])):
+                    ("cammask=200", [shown]), ("almmask=400", [door]), ("vmdmask=ff00", []), ("usermask=600", [shown]),
+                    ("almmask=ff00&usermask=ff00", [shown, door]), ("time=1000&range=1", [door]), ("time=1001&cammask=400", []),
+                    ("text=dOO", [door]), ("sysmask=200", []), ("sysmask=1&report_no_cam=1&text=Startup", [startup])):
                 self.assertEqual(listed(unit, query), expected, query)
-            script = curl(unit, "/events.cgi?usermask=2")[1]
+            self.assertTrue(curl(unit, "/events.cgi?format=csv&almmask=400")[1].endswith(b", 0, 1, 5, 3, 4, 0\n"))
+            script = curl(unit, "/events.cgi?usermask=200")[1]
             self.assertIn(rb'"a,\x22b\x5C  \x3Cc> 100%"', script)
             self.assertEqual(curl(unit, f"/eventmod.cgi?event_id={int(added[1])}&event_name=Gate&event_type=1")[0], 200)
             self.assertEqual(curl(unit, "/eventmod.cgi?event_id=9999")[0], 404)
-            self.assertEqual(listed(unit, "cammask=2"), [(2, "Gate", 1)])
+            self.assertEqual(listed(unit, "cammask=200"), [(10, "Gate", 1)])
 
     def test_an_account_sees_those_of_its_cameras(self):
         with Unit() as unit:
@@ -53,15 +55,16 @@ class Events(unittest.TestCase):
                 curl(unit, "/useradmin.cgi", "-d", account + "&realm=Web&format=csv", *options)
             for camera in (1, 2):
                 self.assertEqual(curl(unit, f"/eventadd.cgi?event_name=x&camera={camera}", *owner)[0], 200)
-            self.assertEqual(listed(unit, "cammask=ff", *owner), [(1, "x", 128), (2, "x", 128)])
-            self.assertEqual(listed(unit, "", *guest), [(2, "x", 128)])
+            self.assertEqual(listed(unit, "usermask=ff", *owner), [(1, "x", 128), (2, "x", 128)])
+            seen = [event for event in listed(unit, "", *guest) if "Camera" not in event[1]]  # one may fail meanwhile
+            self.assertEqual(seen, [(2, "x", 128)])
             for path in ("/eventadd.cgi?event_name=x&camera=2", "/eventmod.cgi?event_id=1&event_name=x",
                          "/set.frm?dbase_reset=0", "/set.frm?dbase_file=etc/users.ini",
                          "/eventlog.cgi?name=log", "/seclog.cgi?format=text", "/hdd0/dbase/alarm.dbf", "/mdd0/logs/log.txt"):
                 self.assertEqual(curl(unit, path, *guest)[0], 403, path)
 
     def test_go_with_their_pictures(self):
-        with Unit() as unit:
+        with Unit("--movable-time") as unit:
             self.assertTrue(becomes_true(lambda: curl(unit, "/vparts.cgi?format=csv")[1]))
             for when in ("1000", "2147483647"):
                 self.assertEqual(curl(unit, f"/eventadd.cgi?event_name={when}&start_time={when}")[0], 200)
@@ -69,12 +72,16 @@ class Events(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: not listed(unit, "range=1000")))
             self.assertIn((0, "System Startup", 8), listed(unit))
             self.assertIn((0, "2147483647", 128), listed(unit))
+            for when in ("1000", "2147483647"):
+                self.assertEqual(curl(unit, f"/eventadd.cgi?event_name=x&start_time={when}")[0], 200)
+            unit.control("time +86400")  # a night lies in it
+            self.assertTrue(becomes_true(lambda: not listed(unit, "range=1000")))
 
     def test_a_camera_fails(self):
         with Unit() as unit:
             unit.control("camera 2 none")
             self.assertTrue(becomes_true(lambda: (2, "Camera fail", 8) in listed(unit)))
-            self.assertIn("line 2: Camera fail: 2", unit.control("panel"))
+            self.assertTrue(becomes_true(lambda: "line 2: Camera fail: 2\nbuzzer off" in unit.control("panel")))
             unit.control("camera 2 test")
             self.assertTrue(becomes_true(lambda: (2, "Camera Restored", 8) in listed(unit)))
             self.assertIn("fault open", unit.control("panel"))

@@ -36,6 +36,7 @@ class Logs(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: "admin" in log(unit, "connect")))
             texts = [log(unit, name) for name in LOGS if name not in ("access", "security", "startup")]
             texts.append(curl(unit, "/seclog.cgi?format=text&n_records=1000")[1].decode())
+            self.assertIn("Telnet FAILED LOGIN User: [admin]", texts[-1])
             debug_log.settimeout(1)
             try:
                 while piece := debug_log.recv(1 << 20):

@@ -44,7 +44,7 @@ class Texts(unittest.TestCase):
         with Unit() as unit:
             self.start(unit)
             unit.console("svars ti_alarm_trigger[2] 1", "svars ti_keywords[0] VOID", "svars ti_status[0] 4",
-                         "svars ti_actions[2] 1")
+                         "svars ti_actions[2] 1", "svars ti_alarm_trigger[0] 2")
             start = int(time.time())
             say(unit, "HELLO\nCOFFEE 2.40, cash\r\n")
             self.assertTrue(becomes_true(lambda: found(unit, "COF") == "COFFEE 2.40, cash\n"))
@@ -67,7 +67,7 @@ class Texts(unittest.TestCase):
             with lines, lines.stdout:
                 self.assertIn("Text: 1 : COFFEE 2.40, cash\n", "".join(lines.stdout.readline().decode() for _ in range(60)))
                 lines.kill()
-            self.assertEqual(listed(unit, "textmask=4"), [(3, "VOID 7.10", 64)])  # the alarm
+            self.assertEqual(listed(unit, "textmask=5"), [(3, "VOID 7.10", 64)])  # the alarm
             self.assertEqual(listed(unit, "text=coffee"), [(1, "COFFEE 2.40, cash", 64)])  # the line itself
             self.assertEqual(listed(unit, "textmask=1&excepstr1=O&excepop1=2&excepval1=5"), listed(unit, "text=coffee"))
 
@@ -75,6 +75,7 @@ class Texts(unittest.TestCase):
                                      (["--digest", "-u", "owner:pass"], "username=guest&password=pass&replaycams=4")):
                 curl(unit, "/useradmin.cgi", "-d", account + "&realm=Web&format=csv", *options)
             self.assertEqual(found(unit, "*", "--digest", "-u", "guest:pass"), "VOID 7.10\n")
+            self.assertEqual(listed(unit, "text=coffee", "--digest", "-u", "guest:pass"), [])
 
     def test_survive_every_end_of_the_unit(self):
         with Unit() as unit:

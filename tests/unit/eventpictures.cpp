@@ -1,6 +1,9 @@
 #include "recording/eventpictures.h"
 
-#include <gtest/gtest.h>
+#include "../patience.h"
+#include "hub/sysvar.h"
+#include "storetest.h"
+#include "sysvars/eventbase.h"
 
 namespace {
 
@@ -23,6 +26,59 @@ TEST(event_pictures, tells_for_which_times_nothing_is_recorded) {
     EXPECT_EQ(uncovered_times(recordings, {TEN - 60 * MINUTE, TEN}), (spans{{TEN - 60 * MINUTE, TEN}}));
     EXPECT_EQ(uncovered_times(recordings, {TEN + 30 * MINUTE, TEN + 40 * MINUTE}), spans());
     EXPECT_EQ(uncovered_times({}, {TEN, TEN + 1}), (spans{{TEN, TEN + 1}}));
+}
+
+using event_store = store_test;
+
+TEST_F(event_store, keeps_the_events_of_a_disk_that_is_away) {
+    constexpr int32_t NOW = START / 1000;
+    fs_set_logname("/dbasedrive", "/mdd0");
+    dbase_sysvars_init();
+    event_pictures_init();
+    dbase_init();
+    const auto add = [](int32_t time) {
+        event_entry entry = {};
+        entry.time = time;
+        return dbase_add_entry(entry, true);
+    };
+    const auto is_there = [](int64_t id) {
+        event_record event;
+        return dbase_read_entry(id, event) != 0;
+    };
+    const auto clean_up = [] {
+        set_sysvar("dbase_do_cleanup", "1");
+        std::string wanted;
+        EXPECT_TRUE(
+            becomes_true([&] { return find_sysvar_value("dbase_do_cleanup", wanted) == 0 && wanted == "0"; }));
+    };
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    ASSERT_EQ(write_picture(control, 1, START), WRITE_STORED);
+    ASSERT_EQ(fs_flush_write(control), 0);
+    const int64_t seen = add(NOW);
+    const int64_t without_pictures = add(1000);
+    partition_place place;
+    ASSERT_TRUE(fs_get_write_position(place));
+    const used_disk away = disks[size_t(place.realm)];
+    close();
+    fs_device_remove(away.device.c_str());
+    sys::umount(away.mount.c_str());
+    timerfn_set_clock(START + 1000'000);
+    open();
+    add(NOW + 1000);
+    EXPECT_TRUE(becomes_true([&] {
+        write_picture(control, 1, START + 1000'000);
+        return fs_flush_write(control) == 0;
+    }));
+    clean_up();
+    insert(away.device.c_str(), away.mount.c_str(), away.disk, false);
+    EXPECT_TRUE(becomes_true([&] {
+        clean_up();
+        return !is_there(without_pictures);
+    }));
+    EXPECT_TRUE(is_there(seen));
+    close();
 }
 
 } // namespace

@@ -76,7 +76,22 @@ TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     EXPECT_EQ(seclog_lines_between(0, 0, 99999).size(), 16382u);
 }
 
+TEST(seclog, goes_on_where_the_run_before_has_ended) {
+    ASSERT_TRUE(mount_memory_disk(16 << 20, "/logdrive"));
+    ASSERT_EQ(sys::mkdir("/logdrive/logs"), 0);
+    std::string file(2097152, '\0');
+    file.replace(0, 24, "4F54AAC0:16383:16384:128");
+    ASSERT_TRUE(write_whole_file(PATH, file));
+    start();
+    write("last");
+    write("first");
+    EXPECT_TRUE(becomes_true([] { return record(contents(PATH), 1).substr(9, 6) == std::string("first\0", 6); }));
+    EXPECT_STREQ(&record(contents(PATH), 16383)[9], "last");
+}
+
 TEST(seclog, tells_others_of_an_event) {
+    timerfn_init();
+    timerfn_set_clock(int64_t(NOON) * 1000);
     system_zone_inputs_init();
     start();
     int evaluations = 0;
@@ -93,6 +108,7 @@ TEST(seclog, tells_others_of_an_event) {
     EXPECT_EQ(last_event(), "1: Again");
     EXPECT_TRUE(system_zone_inputs.has(8));
     EXPECT_EQ(evaluations, 1);
+    EXPECT_TRUE(becomes_true([] { return !system_zone_inputs.has(8); }));
 }
 
 } // namespace

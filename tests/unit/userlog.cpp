@@ -72,6 +72,14 @@ TEST_F(DataFolder, of_user_activity) {
     EXPECT_EQ(contents("/logdrive/logs/user-log-2012-03-05.txt"), expected);
     EXPECT_EQ(contents("/logdrive/logs/user-log-2012-02-28.txt"), "");
     EXPECT_EQ(contents("/logdrive/logs/user-log-2012-02-29.txt"), "old");
+
+    // Two days are kept, however young the recordings are.
+    user_log_set_horizon([] { return NOON + DAY; });
+    timerfn_set_clock((NOON + DAY) * 1000);
+    set_sysvar("user_logging_enable", "1");
+    EXPECT_TRUE(becomes_true([] { return !contents("/logdrive/logs/user-log-2012-03-06.txt").empty(); }));
+    EXPECT_EQ(contents("/logdrive/logs/user-log-2012-02-29.txt"), "");
+    EXPECT_EQ(contents("/logdrive/logs/user-log-2012-03-04.txt"), "old");
 }
 
 } // namespace
