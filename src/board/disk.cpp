@@ -222,13 +222,14 @@ std::string disk_command(const std::vector<std::string>& words) {
     return "ok";
 }
 
-// Hidden names belong to copies under way.
+// Hidden names belong to copies under way. One that was pulled by deleting it is told of once more.
 void plug(const std::string& name) {
-    if (name.starts_with('.') || plugged.contains(name)) {
+    const std::string file = options.plugged + "/" + name;
+    if (name.starts_with('.') || plugged.contains(name) || !host_exists(file)) {
         return;
     }
     std::string problem;
-    const auto disk = disk_image::open(options.plugged + "/" + name, problem);
+    const auto disk = disk_image::open(file, problem);
     if (disk && disk->size() > LARGEST_PLUGGED) {
         problem = name + " is larger than 2 TiB, which is the most for a USB disk";
     }

@@ -42,12 +42,13 @@ class Drives(unittest.TestCase):
                 file.truncate(3 << 40)
             shutil.move(f"{unit.data}/large", f"{unit.data}/plugged/large")
             unit.wait_line("large is larger than 2 TiB")
-            shutil.move(f"{unit.data}/plugged/stick.img", stick)
+            os.remove(f"{unit.data}/plugged/stick.img")
             self.assertTrue(becomes_true(lambda: not mounted("udd0")))
 
             self.assertEqual(unit.control("disk 0 failing 1"), "ok")
             self.assertIn("Check result : 15", unit.console("drive check dh0"))
             self.assertIn(": DH0 expected to fail", unit.console("svars last_critical_warning"))
+            self.assertNotIn("stick.img", unit.output())
 
     def test_a_new_unit_has_a_large_disk_once(self):
         unit = Unit(*NO_CAMERAS)
