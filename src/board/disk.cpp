@@ -50,7 +50,7 @@ disk_image::~disk_image() {
 
 // It is looked at without the right to write first: closing a file that could have been written tells those
 // who watch its folder that it has changed, and a refused one would be tried again for ever.
-std::shared_ptr<disk_image> disk_image::open(const std::string& path, std::string& problem) {
+std::shared_ptr<disk_image> disk_image::open(const std::string& path, std::string& problem, int64_t most) {
     host_file image;
     for (const host_open how : {host_open::read_only, host_open::existing}) {
         if (!image.open(path, how) || !image.lock()) {
@@ -59,6 +59,10 @@ std::shared_ptr<disk_image> disk_image::open(const std::string& path, std::strin
         }
         if (image.size() < BLOCK) {
             problem = path + " is too small for a disk";
+            return nullptr;
+        }
+        if (image.size() > most) {
+            problem = path + " is larger than 2 TiB, which is the most for a USB disk";
             return nullptr;
         }
     }
@@ -229,11 +233,8 @@ void plug(const std::string& name) {
         return;
     }
     std::string problem;
-    const auto disk = disk_image::open(file, problem);
-    if (disk && disk->size() > LARGEST_PLUGGED) {
-        problem = name + " is larger than 2 TiB, which is the most for a USB disk";
-    }
-    if (!problem.empty()) {
+    const auto disk = disk_image::open(file, problem, LARGEST_PLUGGED);
+    if (!disk) {
         host_say("This can't be plugged in: " + problem + ".");
         return;
     }

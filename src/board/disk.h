@@ -19,7 +19,8 @@ class disk_image {
   public:
     // The file is locked against other units. Null when it can't be used; the problem is told as the end of a
     // sentence.
-    static std::shared_ptr<disk_image> open(const std::string& file, std::string& problem);
+    static std::shared_ptr<disk_image> open(const std::string& file, std::string& problem,
+                                            int64_t most = INT64_MAX);
     ~disk_image();
 
     int64_t size() const { return bytes; }

@@ -49,6 +49,7 @@ class Drives(unittest.TestCase):
             self.assertIn("Check result : 15", unit.console("drive check dh0"))
             self.assertIn(": DH0 expected to fail", unit.console("svars last_critical_warning"))
             self.assertNotIn("stick.img", unit.output())
+            self.assertEqual(unit.output().count("large is larger than"), 1)
 
     def test_a_new_unit_has_a_large_disk_once(self):
         unit = Unit(*NO_CAMERAS)
