@@ -48,8 +48,8 @@ TEST_F(event_store, keeps_the_events_of_a_disk_that_is_away) {
     const auto clean_up = [] {
         set_sysvar("dbase_do_cleanup", "1");
         std::string wanted;
-        EXPECT_TRUE(
-            becomes_true([&] { return find_sysvar_value("dbase_do_cleanup", wanted) == 0 && wanted == "0"; }));
+        EXPECT_TRUE(becomes_true(
+            [&] { return find_sysvar_value("dbase_do_cleanup", wanted) == 0 && wanted == "0"; }));
     };
     record_on(std::make_shared<memory_disk>(16 * MIB));
     record_on(std::make_shared<memory_disk>(16 * MIB));

@@ -85,7 +85,8 @@ TEST(seclog, goes_on_where_the_run_before_has_ended) {
     start();
     write("last");
     write("first");
-    EXPECT_TRUE(becomes_true([] { return record(contents(PATH), 1).substr(9, 6) == std::string("first\0", 6); }));
+    EXPECT_TRUE(
+        becomes_true([] { return record(contents(PATH), 1).substr(9, 6) == std::string("first\0", 6); }));
     EXPECT_STREQ(&record(contents(PATH), 16383)[9], "last");
 }
 
