@@ -105,6 +105,7 @@ TEST(seclog, tells_others_of_an_event) {
     seclog_zone_event(SECURITY_TO_DATABASE | SECURITY_TO_LOG, 3, "Address conflict", "%s");
     EXPECT_EQ(last_event(), "0: Address conflict (Cam 3)");
     EXPECT_EQ(evaluations, 0);
+    set_sysvar("security_warn_extension_ms", "0"); // a second
     seclog_zone_event(SECURITY_TO_DATABASE | SECURITY_TO_ZONE, 0, "Again", "");
     EXPECT_EQ(last_event(), "1: Again");
     EXPECT_TRUE(system_zone_inputs.has(8));
