@@ -94,6 +94,7 @@ class Events(unittest.TestCase):
             unit.stop()
             unit.start()
             self.assertEqual(unit.get("/variable.cgi?variable=dbase_max")[2], b"4996")
+            self.assertEqual([text for _, text, _ in listed(unit)].count("x"), 50)  # also those of the last moment
 
     def test_survive_kills(self):
         """Those older than a second are there again, while more and more of them make the database grow."""
