@@ -117,8 +117,8 @@ class Replay(unittest.TestCase):
         self.assertAlmostEqual(int(self.body("/get_reptime.cgi?id=7&format=text")), self.first + 5, delta=1)
 
     def test_a_moment_without_pictures_says_so(self):
-        for query in ("seq=100&fields=1&time=1000", "control=RWND&seq=1&time=1000"):
-            self.assertIn(b"\xff\xd8", self.body(f"/replay_pic.cgi?{query}"))
+        for camera, query in ((9, "seq=100&fields=1&time=1000"), (1, "control=RWND&seq=1&time=1000")):
+            self.assertRegex(self.body(f"/replay_pic.cgi?{query}"), rb"(?s)\xff\xd8.*Number: %d\r" % camera)
 
 
 class Guarded(unittest.TestCase):

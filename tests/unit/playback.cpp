@@ -98,21 +98,36 @@ TEST_F(playback, begins_and_goes_as_the_client_asks) {
         int64_t clock; // seconds
         int speed;
         int window;
+        domain_selector domain = domain_selector::any;
     } cases[] = {
         {"time=7200&control=PLAY", 7200, 100, 7200},
         {"time=7200&control=PLAY&local=1&rate=50", 3600, 50, 7200},
         {"time=5&control=PLAY&local=7200&rate=1", 3600, 0, 7200},
         {"time=7200&control=ffwd&ffmult=8&timerange=24", 7200, 800, 86400},
-        {"time=7200&control=RWND&timerange=0", 7200, 100, 0},
+        {"time=7200&control=RWND&timerange=0&domain=Secondary", 7200, 100, 0, domain_selector::secondary},
     };
-    for (const auto& [question, clock, speed, window] : cases) {
+    for (const auto& [question, clock, speed, window, domain] : cases) {
         const web_values values(replay_asked, str_split(question, "&"));
         const replay_stream stream(replay_question(values), ~mask64(), false);
         EXPECT_EQ(stream.wish().clock, clock * 1000) << question;
         EXPECT_EQ(stream.wish().speed, speed) << question;
         EXPECT_EQ(stream.wish().text_window, window) << question;
+        EXPECT_EQ(stream.wish().domain, domain) << question;
     }
     utc_offset = 0;
+}
+
+TEST_F(playback, shows_no_new_picture_under_an_old_time) {
+    replay_reader reader(mask64::only(1), domain_selector::any, replay_kind::as_stored);
+    ASSERT_TRUE(reader.find(START) && reader.step(1));
+    const std::vector<uint8_t> content(60'000);
+    for (int64_t clock = 2 * HOUR; clock < 2 * HOUR + 200 * 40; clock += 40) { // more than the disk holds
+        const pic_struct header = picture_header(1, START + clock, int32_t(content.size()));
+        ASSERT_TRUE(becomes_true([&] { return fs_write_pic(control, header, content) == WRITE_STORED; }));
+    }
+    ASSERT_EQ(fs_flush_write(control), 0);
+    replayed_picture picture;
+    EXPECT_FALSE(reader.read(picture) && picture.clock() != START);
 }
 
 // The device gives each picture behind six bytes with its length, the header in network order.
@@ -147,10 +162,12 @@ TEST_F(playback, goes_another_way_when_its_device_is_written_to) {
         EXPECT_EQ(next_picture(*device), "1:" + std::to_string(clock) + " ");
     }
     EXPECT_EQ(next_picture(*device), "1:3600000 ");
+    write(1, HOUR + 40, PIC_MODE_JPEG_411); // it follows what is recorded
+    EXPECT_EQ(next_picture(*device), "1:3600040 ");
     const std::string_view back = "control=RWND&fields=2";
     EXPECT_EQ(device->write(back.data(), back.size()), ssize_t(back.size()));
+    EXPECT_EQ(next_picture(*device), "1:3600000 ");
     EXPECT_EQ(next_picture(*device), "1:1960 ");
-    EXPECT_EQ(next_picture(*device), "1:1920 ");
     EXPECT_EQ(next_picture(*device), "end");
     EXPECT_EQ(device->write(back.data(), back.size()), -1);
 }
