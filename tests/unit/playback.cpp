@@ -120,8 +120,8 @@ TEST_F(playback, begins_and_goes_as_the_client_asks) {
 TEST_F(playback, shows_no_new_picture_under_an_old_time) {
     replay_reader reader(mask64::only(1), domain_selector::any, replay_kind::as_stored);
     ASSERT_TRUE(reader.find(START) && reader.step(1));
-    const std::vector<uint8_t> content(60'000);
-    for (int64_t clock = 2 * HOUR; clock < 2 * HOUR + 200 * 40; clock += 40) { // more than the disk holds
+    const std::vector<uint8_t> content(1000);
+    for (int64_t clock = 2 * HOUR; clock < 2 * HOUR + 8000 * 40; clock += 40) { // more than the disk holds
         const pic_struct header = picture_header(1, START + clock, int32_t(content.size()));
         ASSERT_TRUE(becomes_true([&] { return fs_write_pic(control, header, content) == WRITE_STORED; }));
     }
