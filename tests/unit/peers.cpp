@@ -96,6 +96,13 @@ TEST(Blocks, AreFoundInWhateverComes) {
     }
 }
 
+TEST(Blocks, HoldThePicturesOfLargeCameras) {
+    const std::string large(3 << 20, 'x');
+    EXPECT_TRUE(read_blocks(block_of(large), PAYLOAD) == std::vector{large});
+    datagram_history history;
+    EXPECT_TRUE(history.has_room(LONGEST_MESSAGE + (1 << 20))); // with others that come at the same time
+}
+
 TEST(DatagramOrder, AsksForAHoleUntilItIsFilled) {
     receiver to;
     to.take(0xFFFFFE, "ab"); // positions begin anew behind 24 bits
