@@ -1,7 +1,7 @@
 // Recorded pictures of some cameras at one time, and the time line by which it is chosen.
 
 import { decode, pictures, Tile, Wall } from "/pictures.js";
-import { Timeline, reach, recorded } from "/timeline.js";
+import { Timeline, duration, filmLength, reach, recorded } from "/timeline.js";
 import { ask, read, variables } from "/unit.js";
 
 const MOST_CAMERAS = 16;
@@ -279,9 +279,17 @@ function pictureLink(camera) {
 function videoLink(camera, from, to) {
     const bit = (1n << BigInt(camera - 1)).toString(16);
     const link = document.createElement("a");
-    link.href = `/replay_pic.cgi?format=asf&seq=${bit}&time=${Math.floor(from)}&duration=${Math.ceil(to - from)}`;
-    link.download = "";
+    link.href = "";
     link.textContent = "Save video";
+    link.addEventListener("click", async event => {
+        event.preventDefault();
+        const length = await filmLength(camera, from, to).catch(() => 0);
+        outcome.textContent = length ? "" : `Nothing of ${nameOf(camera)} is recorded there.`;
+        if (length) {
+            const href = `/replay_pic.cgi?format=asf&seq=${bit}&time=${Math.floor(from)}&duration=${length}`;
+            Object.assign(document.createElement("a"), { href, download: "" }).click();
+        }
+    });
     return link;
 }
 
@@ -295,7 +303,7 @@ function showStretch() {
     timeline.marked = whole ? { from, to } : null;
     timeline.draw();
     stretch.textContent = whole
-        ? `From ${local(from).slice(11, 19)} to ${local(to).slice(11, 19)} (${Math.round(to - from)} s)`
+        ? `From ${local(from).slice(11, 19)} to ${local(to).slice(11, 19)} (${to - from < 120 ? `${Math.round(to - from)} s` : duration(to - from)})`
         : "Choose where the stretch begins and ends, or drag over the time line with the shift key held.";
     player.querySelectorAll("[data-do=protect], [data-do=release]").forEach(button => { button.disabled = !whole; });
     document.getElementById("files").replaceChildren(...chosen.map(camera => {

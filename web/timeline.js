@@ -61,6 +61,30 @@ async function lookClosely({ name, folder, file, end }) {
     closely.set(name, { end, cameras });
 }
 
+// When a camera was recorded, as far as that is known
+function spansOf(parts, camera) {
+    return parts.filter(({ cameras }) => cameras >> BigInt(camera - 1) & 1n).flatMap(part => {
+        const known = closely.get(part.name);
+        return known ? (known.cameras.get(camera) ?? []).map(span => ({ ...span, kept: part.kept })) : [part];
+    });
+}
+
+async function lookAtLongest(parts, length) {
+    for (const part of parts.toSorted((a, b) => length(b) - length(a)).slice(0, MOST_CLOSE)) {
+        await lookClosely(part).catch(() => {});
+    }
+}
+
+// The seconds that a film of this stretch takes, 0 without any picture. It cuts pauses to two seconds.
+export async function filmLength(camera, from, to) {
+    const parts = await recorded(from, to);
+    await lookAtLongest(parts, ({ start, end }) => end - start);
+    const spans = spansOf(parts, camera).filter(({ start, end }) => start < to && end >= from)
+        .map(({ start, end }) => ({ start: Math.max(start, from), end: Math.min(end + 1, to) }));
+    const pauses = spans.slice(1).map(({ start }, index) => Math.min(start - spans[index].end, 2));
+    return Math.ceil(spans.reduce((sum, { start, end }) => sum + end - start, 0) + pauses.reduce((a, b) => a + b, 0));
+}
+
 export function duration(seconds) {
     const units = [["day", 86400], ["hour", 3600], ["minute", 60]];
     const [name, length] = units.find(([, size]) => seconds >= 2 * size) ?? units.at(-1);
@@ -121,10 +145,7 @@ export class Timeline {
             .catch(() => [this.parts, this.events]); // the unit is away for a moment
         this.draw();
         const width = ({ start, end }) => this.x(Math.min(end, this.to)) - this.x(Math.max(start, this.from));
-        const wide = this.parts.filter(part => width(part) > WIDE).sort((a, b) => width(b) - width(a));
-        for (const part of wide.slice(0, MOST_CLOSE)) {
-            await lookClosely(part).catch(() => {});
-        }
+        await lookAtLongest(this.parts.filter(part => width(part) > WIDE), width);
         this.draw();
     }
 
@@ -180,11 +201,8 @@ export class Timeline {
                 pen.fillRect(left, top + edge, Math.max(Math.ceil(this.x(end)) - left, least), line - 2 * edge);
             };
             bar(this.from, this.to, "track", 0);
-            for (const part of this.parts.filter(({ cameras }) => cameras >> BigInt(number - 1) & 1n)) {
-                const known = closely.get(part.name);
-                const spans = known ? known.cameras.get(number) ?? [] : [part];
-                spans.forEach(({ start, end }) => bar(start, end + 1, part.kept ? "kept" : "recorded", 1));
-            }
+            spansOf(this.parts, number).forEach(({ start, end, kept }) =>
+                bar(start, end + 1, kept ? "kept" : "recorded", 1));
             this.events.filter(({ camera }) => camera === number).forEach(({ time, color }) => bar(time, time, color, 2));
             pen.fillStyle = color("text");
             pen.fillText(name, 6, top + line / 2 + 4);
