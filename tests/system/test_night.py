@@ -11,6 +11,7 @@ from unit import Unit, becomes_true
 
 HOUR = 3600
 DAY = 24 * HOUR
+BEFORE = 12  # seconds that are recorded before an alarm, more than are kept anyway
 
 
 def protected_until(unit):
@@ -49,11 +50,11 @@ class Night(unittest.TestCase):
 
     def watch(self, server):
         unit = self.unit
-        self.set(**{"global_rec_rate[1]": 0, "global_alm_rec_rate[1]": 25})
+        self.set(**{"global_rec_rate[1]": 0, "global_alm_rec_rate[1]": 25, "vmd_pre_alarm": BEFORE})
         self.assertTrue(becomes_true(self.has_not_recorded_for_long))
         self.set(max_prot_part_percent=100, smtp_enabled=8, smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1",
                  smtp_sender="cam@site.org", smtp_recipient="guard@site.org")
-        self.set(**{"vmd_mode[0]": 0x9943, "vmd_relay[0]": 1, "vmd_pre_alarm": 5, "vmd_enable": "1,0"})
+        self.set(**{"vmd_mode[0]": 0x9943, "vmd_relay[0]": 1, "vmd_enable": "1,0"})
         self.assertTrue(becomes_true(lambda: unit.control("relay 1") == "on"))
         event = self.events()[0]
         self.assertEqual(event[1], "1")
@@ -66,7 +67,7 @@ class Night(unittest.TestCase):
         self.assertTrue(becomes_true(lambda: unit.control("relay 1") == "off"))
         self.assertTrue(becomes_true(lambda: max(protected_until(unit)) >= begin + DAY + 5))  # from its end on
         offset = int(self.value("utc_offset"))
-        for moment in range(begin - 4, begin + 3):
+        for moment in range(begin - BEFORE + 1, begin + 3):
             picture = unit.get(f"/replay_pic.cgi?seq=1&fields=1&time={moment}")[2]
             shown = re.search(rb"Number: 1\r\n.*?Time: (\S+)\r\n", picture, re.S)[1].decode()
             near = [time.strftime("%H:%M:%S", time.gmtime(moment + offset + late)) for late in (-1, 0, 1)]
@@ -75,7 +76,7 @@ class Night(unittest.TestCase):
     def has_not_recorded_for_long(self):
         partitions = self.unit.get("/vparts.cgi?format=csv")[2].decode().splitlines()
         end = max((int(partition.split(", ")[2]) for partition in partitions), default=0)
-        return int(self.value("current_julian")) - end > 8
+        return int(self.value("current_julian")) - end > BEFORE + 2
 
     def test_a_door_opens(self):
         with tempfile.NamedTemporaryFile(suffix=".y4m") as film:

@@ -28,10 +28,11 @@ bool is_active(int camera) {
     return becomes_true([=] { return is_active_now(camera); });
 }
 
-// Motion at the last camera, which is always armed: then all that came before has been looked at.
-void let_it_look() {
-    EXPECT_TRUE(vmd_trigger({.camera = MAX_CAMERAS}));
-    EXPECT_TRUE(is_active(MAX_CAMERAS));
+// Motion at a camera where nothing moves yet: then all that came before has been looked at.
+void let_it_look(int other_camera = MAX_CAMERAS) {
+    set_sysvar(("vmd_mode[" + std::to_string(other_camera - 1) + "]").c_str(), "16");
+    EXPECT_TRUE(vmd_trigger({.camera = other_camera}));
+    EXPECT_TRUE(is_active(other_camera));
 }
 
 void end_all() {
@@ -46,7 +47,6 @@ class MotionAlarms : public testing::Test {
         register_motion_settings();
         vmd_start();
         vmd_alarms_start();
-        set_sysvar("vmd_mode[31]", "16");
         set_sysvar("vmd_pulse_ext", std::to_string(PULSE.count()).c_str());
     }
 };
@@ -73,14 +73,14 @@ TEST_F(MotionAlarms, are_armed_by_the_state_of_the_site) {
 TEST_F(MotionAlarms, last_until_nothing_has_moved_for_a_while) {
     set_sysvar("vmd_mode[0]", "16");
     const uint32_t before = snmp_alarms_counted(COUNT_ACTIVITY);
-    for (int i = 0; i < 3; ++i) {
+    for (const int other_camera : {11, 12, 13}) {
         vmd_trigger({.camera = 1});
-        let_it_look();
+        let_it_look(other_camera);
         time_pass(PULSE * 2 / 3);
     }
-    let_it_look();
-    EXPECT_TRUE(is_active(1));
-    EXPECT_EQ(snmp_alarms_counted(COUNT_ACTIVITY), before + 2); // one at each camera
+    let_it_look(14);
+    EXPECT_TRUE(is_active_now(1));
+    EXPECT_EQ(snmp_alarms_counted(COUNT_ACTIVITY), before + 5); // one at each camera
     end_all();
 }
 
