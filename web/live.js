@@ -98,9 +98,10 @@ async function showBelow(strip, update) {
     strip.className = "strip";
     page.after(strip);
     wall.below = strip;
-    await update();
+    const tryUpdate = () => update().catch(() => {}); // the unit may be away for a moment
+    await tryUpdate();
     wall.arrange();
-    setInterval(() => document.hidden || update(), MINUTE);
+    setInterval(() => document.hidden || tryUpdate(), MINUTE);
 }
 
 // How far back the recordings reach
