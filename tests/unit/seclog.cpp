@@ -9,6 +9,7 @@
 #include "unit/unitclock.h"
 #include "unit/zoneinputs.h"
 
+#include <atomic>
 #include <gtest/gtest.h>
 #include <mutex>
 
@@ -95,8 +96,8 @@ TEST(seclog, tells_others_of_an_event) {
     timerfn_set_clock(int64_t(NOON) * 1000);
     system_zone_inputs_init();
     start();
-    int evaluations = 0;
-    system_zone_inputs_attach([&] { ++evaluations; });
+    static std::atomic<int> evaluations = 0;
+    system_zone_inputs_attach([] { ++evaluations; });
     const auto last_event = [] {
         std::string value;
         find_sysvar_value("sec_last_db_entry", value);
@@ -105,11 +106,12 @@ TEST(seclog, tells_others_of_an_event) {
     seclog_zone_event(SECURITY_TO_DATABASE | SECURITY_TO_LOG, 3, "Address conflict", "%s");
     EXPECT_EQ(last_event(), "0: Address conflict (Cam 3)");
     EXPECT_EQ(evaluations, 0);
-    set_sysvar("security_warn_extension_ms", "0"); // a second
     seclog_zone_event(SECURITY_TO_DATABASE | SECURITY_TO_ZONE, 0, "Again", "");
     EXPECT_EQ(last_event(), "1: Again");
     EXPECT_TRUE(system_zone_inputs.has(8));
     EXPECT_EQ(evaluations, 1);
+    set_sysvar("security_warn_extension_ms", "0"); // a second
+    seclog_zone_event(SECURITY_TO_ZONE, 0, "Once more", "");
     EXPECT_TRUE(becomes_true([] { return !system_zone_inputs.has(8); }));
 }
 
