@@ -104,6 +104,8 @@ class Status(unittest.TestCase):
                 unit.console(f"svars udp_status_{setting}")
             unit.stop()
             unit.start()
+            failed = "/variable.cgi?variable=cam_fail_mask[0]"
+            self.assertTrue(becomes_true(lambda: unit.get(failed)[2] == b"2"))
             query = b"0120240101000000010013\tQUERY=99\t120"
             self.assertTrue(is_answered(host, lambda: host.sendto(query, ("127.0.0.1", unit.port(8000)))))
             simulation = (b"0120101216091104030063\tDEV_TYPE=DVR\tDEV_ID=1\tDEV_STATUS=NOFAULT\t"
