@@ -8,7 +8,8 @@
 #include "unit/unitclock.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <ranges>
+#include <utility>
 
 namespace {
 
@@ -43,11 +44,16 @@ class budget {
     bool used_up = false;
 };
 
+struct recorded_partition {
+    partition_state* state;
+    int32_t end; // of one that is not closed yet: where the next of these begins
+};
+
 // True when it has changed.
-bool protect(partition_state& state, const span_until& wanted, budget& left) {
+bool protect(const recorded_partition& recorded, const span_until& wanted, budget& left) {
+    partition_state& state = *recorded.state;
     partition_record& record = state.record;
-    const bool is_written = !state.complete; // what is still to come belongs to it as well
-    const bool overlaps = record.start_time <= wanted.to && (record.end_time >= wanted.from || is_written);
+    const bool overlaps = record.start_time <= wanted.to && recorded.end >= wanted.from;
     if (!overlaps || record.protect >= wanted.until || !left.allows(state)) {
         return false;
     }
@@ -77,18 +83,25 @@ void remember_coming(const span_until& wanted) {
 // False when not all of them could be protected.
 bool change_protection(const span_until& wanted) {
     std::lock_guard guard(store_lock);
-    std::vector<partition_state*> recorded;
+    std::vector<recorded_partition> recorded;
     for_each_partition(domain_selector::primary, [&](realm& of, int file) {
         partition_state& state = of.partitions[size_t(file)];
         if (state.record.start_time != 0 && state.record.protect != PROTECT_RESERVED) {
-            recorded.push_back(&state);
+            recorded.push_back({&state, state.record.end_time});
         }
     });
-    std::ranges::sort(recorded, {}, [](const partition_state* state) { return state->record.start_time; });
+    const auto start = [](const recorded_partition& each) { return each.state->record.start_time; };
+    std::ranges::sort(recorded, {}, start);
+    int32_t next = FOR_EVER;
+    for (recorded_partition& each : std::views::reverse(recorded)) {
+        if (!each.state->complete) {
+            each.end = std::exchange(next, start(each));
+        }
+    }
     budget left;
-    for (partition_state* state : recorded) {
-        if (wanted.protects() ? protect(*state, wanted, left) : release(*state, wanted)) {
-            state->saved = false;
+    for (const recorded_partition& each : recorded) {
+        if (wanted.protects() ? protect(each, wanted, left) : release(*each.state, wanted)) {
+            each.state->saved = false;
         }
     }
     if (time_current_secs() < wanted.to) {

@@ -97,6 +97,7 @@ TEST_F(IoBoard, is_asked_for_everything_once_it_speaks) {
 }
 
 TEST_F(IoBoard, tells_its_inputs) {
+    connect();
     say("M\\ALARM\\9\\1");
     EXPECT_EQ(next("P\\"), "P\\OK");
     EXPECT_EQ(cbus_read_input(5, 1), 1);
