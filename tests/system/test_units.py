@@ -1,5 +1,6 @@
 """Two units, one of which shows and records the other's camera."""
 
+import contextlib
 import ftplib
 import io
 import pathlib
@@ -7,6 +8,7 @@ import re
 import socket
 import struct
 import time
+import threading
 import unittest
 
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, receive_all, receive_until
@@ -27,6 +29,13 @@ def command(unit, kind, body, size=None, magic=MAGIC):
 
 def stream_request(stream, shown, source, state=1, flags=0):
     return struct.pack("<19I", stream, shown, source, state, *[0] * 7, flags, *[0] * 7)
+
+
+def read_all(pictures):
+    """As somebody who watches: who doesn't read is sent away."""
+    with contextlib.suppress(ConnectionResetError):
+        while pictures.recv(1 << 20):
+            pass
 
 
 def receive_much(pictures):
@@ -146,6 +155,7 @@ class Units(unittest.TestCase):
         self.show_camera()
         with self.recorder.connect(80) as viewer:
             viewer.sendall(f"GET /display_pic.cgi?cam={CAMERA}&res=med HTTP/1.0\r\n\r\n".encode())
+            threading.Thread(target=read_all, args=(viewer,)).start()
             watched = lambda: "(1, 1)" in self.camera.console("img_streams")
             self.assertTrue(becomes_true(watched))
             self.recorder.get(f"/settings.frm?enable_udp_streams[0]={3 << CAMERA - 1}")
