@@ -6,6 +6,7 @@ import { ask, keep, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
 const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
 const MOST_LARGE = 4; // so many cameras are shown in full size
 
 const has = (words, camera) => Boolean((words[camera - 1 >> 5] >>> (camera - 1 & 31)) & 1);
@@ -93,15 +94,17 @@ async function showTools() {
     });
 }
 
-// Below the pictures, and up to date as long as somebody sees it
+// Below the pictures, and up to date as long as somebody sees it. An update may tell for how many ms it holds.
 async function showBelow(strip, update) {
     strip.className = "strip";
     page.after(strip);
     wall.below = strip;
-    const tryUpdate = () => update().catch(() => {}); // the unit may be away for a moment
-    await tryUpdate();
+    const renew = async () => {
+        const holds = document.hidden ? 0 : await update().catch(() => 0); // the unit may be away for a moment
+        setTimeout(renew, Math.min(Math.max(holds || 0, MINUTE), HOUR));
+    };
+    await renew();
     wall.arrange();
-    setInterval(() => document.hidden || tryUpdate(), MINUTE);
 }
 
 // How far back the recordings reach
@@ -116,6 +119,7 @@ function showReach() {
         const { first, last } = parts.length ? reach(parts, now) : {};
         link.textContent = first ? `Recorded: the last ${duration(last - first).replace(/^1 /, "")}`
             : "Nothing has been recorded yet";
+        return first ? (last - first) * 10 : 0; // a hundredth of what it tells: the list of a large store is long
     });
 }
 

@@ -168,12 +168,9 @@ export class Timeline {
     }
 
     draw() {
-        if (this.to === undefined) {
-            return; // nobody has said yet what to show
-        }
         this.width = this.box.clientWidth;
-        if (this.from === undefined || !this.width) {
-            return; // it comes into view later
+        if (this.to === undefined || !this.width) {
+            return; // nobody has said yet what to show, or it comes into view later
         }
         const share = Math.floor(window.innerHeight * MOST_HIGH / this.cameras.length);
         const line = Math.min(Math.max(share, LEAST_ROW), ROW);
