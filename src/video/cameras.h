@@ -3,13 +3,12 @@
 // The one truth about the unit's cameras, however their pictures come in. Numbers count from 1: first the
 // unit's own inputs, then any other that a network camera or another unit's camera is given.
 
+#include "base/cameranumber.h"
 #include "base/mask64.h"
 
 #include <functional>
 #include <string>
 #include <string_view>
-
-inline constexpr int MAX_CAMERAS = 32;
 
 enum camera_mode : int {
     CAMERA_UNUSED = 0,
