@@ -6,7 +6,7 @@
 #include "commands/mcigroups.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
-#include "net/modems.h"
+#include "net/line/modems.h"
 #include "os/log.h"
 #include "unit/records.h"
 #include "unit/serial.h"

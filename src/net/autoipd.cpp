@@ -5,11 +5,11 @@
 #include "base/random.h"
 #include "board/ethernet.h"
 #include "board/interfaces.h"
+#include "logs/seclog.h"
 #include "net/netmgr.h"
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/thread.h"
-#include "sysvars/seclog.h"
 
 #include <algorithm>
 #include <array>

@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "hub/tool.h"
 #include "net/daemon.h"
-#include "net/dialup.h"
+#include "net/line/dialup.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"

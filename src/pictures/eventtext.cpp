@@ -1,8 +1,8 @@
 #include "pictures/eventtext.h"
 
 #include "base/format.h"
+#include "logs/eventbase.h"
 #include "pictures/pictext.h"
-#include "sysvars/eventbase.h"
 #include "unit/eeprom.h"
 #include "video/cameras.h"
 

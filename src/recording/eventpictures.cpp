@@ -1,6 +1,8 @@
 #include "recording/eventpictures.h"
 
 #include "hub/sysvar.h"
+#include "logs/eventbase.h"
+#include "logs/userlog.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "os/timerfn.h"
@@ -8,8 +10,6 @@
 #include "store/rotation.h"
 #include "store/storestart.h"
 #include "store/timelist.h"
-#include "sysvars/eventbase.h"
-#include "sysvars/userlog.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>

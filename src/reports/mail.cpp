@@ -7,7 +7,7 @@
 #include "commands/mci.h"
 #include "fs/wholefile.h"
 #include "hub/sysvar.h"
-#include "net/dialup.h"
+#include "net/line/dialup.h"
 #include "net/netmgr.h"
 #include "net/socket.h"
 #include "net/zqnet.h"

@@ -3,7 +3,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "drivers/uart.h"
-#include "net/modems.h"
+#include "net/line/modems.h"
 #include "os/clock.h"
 #include "os/log.h"
 

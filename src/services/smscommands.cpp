@@ -3,7 +3,7 @@
 #include "base/format.h"
 #include "base/number.h"
 #include "base/text.h"
-#include "net/dialup.h"
+#include "net/line/dialup.h"
 #include "os/log.h"
 
 #include <algorithm>

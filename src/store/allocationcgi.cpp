@@ -3,14 +3,14 @@
 #include "base/format.h"
 #include "base/text.h"
 #include "disks/partition.h"
+#include "drives/allocation.h"
 #include "drives/drives.h"
+#include "drives/usbnames.h"
 #include "fs/fileapi.h"
 #include "hub/cgi.h"
 #include "os/log.h"
-#include "store/allocation.h"
 #include "store/maintenance.h"
 #include "store/realmsetup.h"
-#include "store/usbnames.h"
 
 namespace {
 

@@ -2,13 +2,13 @@
 
 #include "base/files.h"
 #include "base/format.h"
+#include "drives/allocation.h"
 #include "drives/drives.h"
 #include "fs/fileapi.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/task.h"
-#include "store/allocation.h"
 #include "store/realmsetup.h"
 
 using namespace std::chrono_literals;

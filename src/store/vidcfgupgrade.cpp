@@ -1,10 +1,10 @@
 #include "store/vidcfgupgrade.h"
 
 #include "base/path.h"
+#include "drives/allocation.h"
 #include "drives/vidcfg.h"
 #include "hub/cgi.h"
 #include "os/log.h"
-#include "store/allocation.h"
 #include "store/realmconfig.h"
 #include "store/realmsetup.h"
 #include "store/variables.h"

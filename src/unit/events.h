@@ -1,7 +1,7 @@
 #pragma once
 
 // Reporting events: what happened, when, and at which camera. They are kept in the event database, which
-// sysvars/eventbase.h reads. Nobody who reports waits for a disk.
+// logs/eventbase.h reads. Nobody who reports waits for a disk.
 
 #include <cstddef>
 #include <cstdint>

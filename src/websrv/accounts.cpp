@@ -2,9 +2,9 @@
 
 #include "base/text.h"
 #include "hub/sysvar.h"
+#include "logs/userlog.h"
 #include "net/encode.h"
 #include "os/log.h"
-#include "sysvars/userlog.h"
 #include "unit/eventlog.h"
 #include "websrv/accesslog.h"
 #include "websrv/nonce.h"

@@ -7,7 +7,7 @@
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
 #include "hub/cgi.h"
-#include "sysvars/seclog.h"
+#include "logs/seclog.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 

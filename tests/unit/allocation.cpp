@@ -1,4 +1,4 @@
-#include "store/allocation.h"
+#include "drives/allocation.h"
 
 #include "../data_folder.h"
 #include "../files.h"
@@ -6,9 +6,9 @@
 #include "base/files.h"
 #include "drives/diskmonitor.h"
 #include "drives/drives.h"
+#include "drives/usbnames.h"
 #include "drives/vidcfg.h"
 #include "fs/fileapi.h"
-#include "store/usbnames.h"
 #include "unit/records.h"
 
 #include <fstream>

@@ -1,4 +1,4 @@
-#include "sysvars/errlog.h"
+#include "logs/errlog.h"
 
 #include "../data_folder.h"
 #include "../files.h"

@@ -2,8 +2,8 @@
 
 #include "../patience.h"
 #include "hub/sysvar.h"
+#include "logs/eventbase.h"
 #include "storetest.h"
-#include "sysvars/eventbase.h"
 
 namespace {
 

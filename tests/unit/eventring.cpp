@@ -1,4 +1,4 @@
-#include "sysvars/eventring.h"
+#include "logs/eventring.h"
 
 #include "../data_folder.h"
 #include "../files.h"

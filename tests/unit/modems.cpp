@@ -1,4 +1,4 @@
-#include "net/modems.h"
+#include "net/line/modems.h"
 
 #include "../data_folder.h"
 #include "../patience.h"

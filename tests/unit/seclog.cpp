@@ -1,4 +1,4 @@
-#include "sysvars/seclog.h"
+#include "logs/seclog.h"
 
 #include "../files.h"
 #include "../patience.h"

@@ -1,6 +1,6 @@
 #include "services/smscommands.h"
 
-#include "sysvars/eventpipe.h"
+#include "logs/eventpipe.h"
 #include "unit/eeprom.h"
 
 #include <gtest/gtest.h>

@@ -3,13 +3,13 @@
 // A recording store on disks in memory, with partitions of 1 MiB.
 
 #include "../files.h"
+#include "drives/allocation.h"
 #include "fs/fileapi.h"
 #include "fs/paths.h"
 #include "fs/smallfs.h"
 #include "memory_disk.h"
 #include "os/timerfn.h"
 #include "recorded.h"
-#include "store/allocation.h"
 #include "store/realmsetup.h"
 #include "store/storestart.h"
 #include "store/variables.h"

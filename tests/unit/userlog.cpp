@@ -1,4 +1,4 @@
-#include "sysvars/userlog.h"
+#include "logs/userlog.h"
 
 #include "../data_folder.h"
 #include "../files.h"

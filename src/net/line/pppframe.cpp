@@ -1,4 +1,4 @@
-#include "net/pppframe.h"
+#include "net/line/pppframe.h"
 
 #include "base/bytes.h"
 

@@ -1,4 +1,4 @@
-#include "sysvars/seclog.h"
+#include "logs/seclog.h"
 
 #include "base/format.h"
 #include "base/number.h"
@@ -11,9 +11,9 @@
 #include "hub/command.h"
 #include "hub/hooks.h"
 #include "hub/sysvar.h"
+#include "logs/logwriter.h"
 #include "os/log.h"
 #include "os/timerfn.h"
-#include "sysvars/logwriter.h"
 #include "unit/eeprom.h"
 #include "unit/events.h"
 #include "unit/unitclock.h"

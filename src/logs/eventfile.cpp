@@ -1,4 +1,4 @@
-#include "sysvars/eventfile.h"
+#include "logs/eventfile.h"
 
 #include "base/bytes.h"
 #include "base/text.h"

@@ -1,14 +1,14 @@
-#include "store/usbnames.h"
+#include "drives/usbnames.h"
 
 #include "base/number.h"
 #include "base/text.h"
 #include "disks/partition.h"
 #include "disks/transfer.h"
+#include "drives/allocation.h"
 #include "drives/diskmonitor.h"
 #include "drives/drives.h"
 #include "fs/mounts.h"
 #include "os/log.h"
-#include "store/allocation.h"
 #include "unit/records.h"
 
 #include <algorithm>

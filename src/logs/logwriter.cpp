@@ -1,4 +1,4 @@
-#include "sysvars/logwriter.h"
+#include "logs/logwriter.h"
 
 #include "os/log.h"
 #include "os/task.h"

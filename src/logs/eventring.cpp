@@ -1,4 +1,4 @@
-#include "sysvars/eventring.h"
+#include "logs/eventring.h"
 
 #include "base/text.h"
 #include "fs/fileapi.h"

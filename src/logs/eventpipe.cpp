@@ -1,4 +1,4 @@
-#include "sysvars/eventpipe.h"
+#include "logs/eventpipe.h"
 
 #include "base/files.h"
 #include "base/number.h"

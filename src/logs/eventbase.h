@@ -3,7 +3,7 @@
 // The event database, where the unit remembers what happened. Events are reported through unit/events.h; here
 // they are found again. They go when their pictures go.
 
-#include "sysvars/eventring.h"
+#include "logs/eventring.h"
 
 void dbase_sysvars_init();
 void dbase_init(); // once the settings are read; it waits for its drive by itself

@@ -1,7 +1,7 @@
-#include "net/modemlink.h"
+#include "net/line/modemlink.h"
 
 #include "drivers/uart.h"
-#include "net/modems.h"
+#include "net/line/modems.h"
 #include "net/netmgr.h"
 #include "os/clock.h"
 #include "os/log.h"

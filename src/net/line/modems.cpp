@@ -1,4 +1,4 @@
-#include "net/modems.h"
+#include "net/line/modems.h"
 
 #include "base/number.h"
 #include "drivers/uart.h"

@@ -1,10 +1,10 @@
-#include "sysvars/sidelogs.h"
+#include "logs/sidelogs.h"
 
 #include "base/files.h"
 #include "fs/wholefile.h"
+#include "logs/errlog.h"
 #include "os/log.h"
 #include "os/thread.h"
-#include "sysvars/errlog.h"
 #include "sysvars/unitvars.h"
 #include "unit/rtcvar.h"
 #include "unit/unitclock.h"

@@ -4,7 +4,7 @@
 // asks, and begins anew after whatever went wrong.
 
 #include "net/hostrd.h"
-#include "net/pppline.h"
+#include "net/line/pppline.h"
 #include "os/task.h"
 #include "os/thread.h"
 

@@ -1,4 +1,4 @@
-#include "sysvars/userlog.h"
+#include "logs/userlog.h"
 
 #include "base/escape.h"
 #include "base/format.h"
@@ -7,10 +7,10 @@
 #include "fs/fileapi.h"
 #include "hub/hooks.h"
 #include "hub/sysvar.h"
+#include "logs/errlog.h"
+#include "logs/logwriter.h"
 #include "os/log.h"
 #include "sysvars/clock.h"
-#include "sysvars/errlog.h"
-#include "sysvars/logwriter.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>

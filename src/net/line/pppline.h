@@ -3,7 +3,7 @@
 // A point-to-point session on a serial port, whose packets go through an interface of the unit's network.
 
 #include "board/tunnel.h"
-#include "net/ppp.h"
+#include "net/line/ppp.h"
 #include "os/thread.h"
 
 #include <atomic>

@@ -1,11 +1,11 @@
-#include "store/usbcommands.h"
+#include "drives/usbcommands.h"
 
 #include "base/text.h"
+#include "drives/allocation.h"
+#include "drives/usbnames.h"
 #include "fs/mounts.h"
 #include "hub/cmdline.h"
 #include "hub/command.h"
-#include "store/allocation.h"
-#include "store/usbnames.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "net/pppline.h"
+#include "net/line/pppline.h"
 
 #include "board/interfaces.h"
 #include "drivers/uart.h"

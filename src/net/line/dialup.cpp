@@ -1,4 +1,4 @@
-#include "net/dialup.h"
+#include "net/line/dialup.h"
 
 #include "base/ip4.h"
 #include "base/text.h"
@@ -7,8 +7,8 @@
 #include "hub/command.h"
 #include "hub/sysvar.h"
 #include "net/hostrd.h"
-#include "net/modemlink.h"
-#include "net/modems.h"
+#include "net/line/modemlink.h"
+#include "net/line/modems.h"
 #include "net/netmgr.h"
 #include "os/clock.h"
 #include "os/log.h"

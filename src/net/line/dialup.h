@@ -11,8 +11,8 @@
 void dialup_init(); // modems, settings and the commands DIAL and HANGUP
 
 // Links, for the start of the network. From net_ppp_start() on a link's task sets up its modem, answers and
-// dials. The device is "/tool/com2", the modem a code of net/modems.h, "DIRECT" for a cable, or empty for any
-// that answers. Who dials in is given the remote address.
+// dials. The device is "/tool/com2", the modem a code of net/line/modems.h, "DIRECT" for a cable, or empty
+// for any that answers. Who dials in is given the remote address.
 int net_ppp_add(const std::string& link, const std::string& device, int baud, const std::string& modem);
 int net_ppp_addrs_set(const std::string& link, uint32_t local, uint32_t remote);
 int net_ppp_start(const std::string& link);

@@ -2,7 +2,7 @@
 
 // Events as text, for the console and for files
 
-#include "sysvars/eventfile.h"
+#include "logs/eventfile.h"
 
 #include <string>
 

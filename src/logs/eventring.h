@@ -4,7 +4,7 @@
 // adds, changes or looks for one waits for a disk; save() does that, from one thread. The file grows, is
 // cleaned up, mended and converted in one way: the live events go into a new file, which takes its place.
 
-#include "sysvars/eventfile.h"
+#include "logs/eventfile.h"
 
 #include <deque>
 #include <functional>

@@ -1,7 +1,7 @@
-#include "net/pppagreement.h"
+#include "net/line/pppagreement.h"
 
 #include "base/bytes.h"
-#include "net/pppframe.h"
+#include "net/line/pppframe.h"
 
 #include <algorithm>
 #include <openssl/rand.h>

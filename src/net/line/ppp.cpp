@@ -1,4 +1,4 @@
-#include "net/ppp.h"
+#include "net/line/ppp.h"
 
 #include "base/bytes.h"
 

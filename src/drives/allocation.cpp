@@ -1,4 +1,4 @@
-#include "store/allocation.h"
+#include "drives/allocation.h"
 
 #include "base/text.h"
 #include "disks/partition.h"

@@ -1,9 +1,9 @@
-#include "sysvars/eventlist.h"
+#include "logs/eventlist.h"
 
 #include "base/format.h"
 #include "base/text.h"
 #include "hub/command.h"
-#include "sysvars/eventbase.h"
+#include "logs/eventbase.h"
 #include "unit/eeprom.h"
 #include "unit/unitclock.h"
 

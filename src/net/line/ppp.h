@@ -4,8 +4,8 @@
 // side log in, and then carries IPv4 packets. It has no thread and no clock: its owner brings bytes and
 // seconds.
 
-#include "net/pppagreement.h"
-#include "net/pppframe.h"
+#include "net/line/pppagreement.h"
+#include "net/line/pppframe.h"
 
 #include <array>
 #include <optional>
