@@ -1,13 +1,15 @@
 // Live pictures: of all cameras, or of the one in the address.
 
 import { pictures, Tile, Wall } from "/pictures.js";
-import { duration, reach, recorded, Timeline } from "/timeline.js";
+import { Timeline } from "/timeline.js";
 import { ask, keep, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
 const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
+const DAY = 86400; // seconds
 const MOST_LARGE = 4; // so many cameras are shown in full size
+const FAR = 10_000; // ms: so far from that of the others a picture shows its time
+const BACK = 30; // seconds
 
 const has = (words, camera) => Boolean((words[camera - 1 >> 5] >>> (camera - 1 & 31)) & 1);
 
@@ -17,7 +19,8 @@ const alarmed = (motion, alarms, low, high) => [low, high].map((cameras, word) =
 
 // Signs (live.css) on the tiles of some cameras, which "members" makes out of the variables
 const MARKS = [
-    { kind: "recorded", text: "Recorded", variables: ["record_active"], members: recorded => recorded },
+    { kind: "recorded", text: "Recorded", variables: ["record_active", "record_trouble"],
+        members: (recorded, trouble) => trouble ? [0, 0] : recorded },
     { kind: "alarm", text: "Alarm", variables: ["vmd_active", "zone_active", "zone_cams_lo", "zone_cams_hi"],
         members: alarmed },
 ];
@@ -53,7 +56,7 @@ async function liveCameras() {
     return Array.from({ length: 64 }, (_, i) => i + 1).filter(camera => has(words, camera));
 }
 
-const known = new Map();
+const known = new Map([["record_trouble", ""]]);
 
 function showMarks(tile) {
     for (const { kind, text, variables, members } of MARKS) {
@@ -62,15 +65,24 @@ function showMarks(tile) {
     }
 }
 
-// To the neighbours, to the whole screen, to a file
+function fullScreen() {
+    const made = document.createElement("button");
+    made.className = "button plain full";
+    made.title = made.ariaLabel = "Full screen (F)";
+    made.dataset.key = "f";
+    made.hidden = !document.fullscreenEnabled;
+    made.innerHTML = '<svg viewBox="0 0 20 20"><path d="M2 7V2h5M13 2h5v5M18 13v5h-5M7 18H2v-5"/></svg>';
+    made.addEventListener("click", () => document.fullscreenElement ? document.exitFullscreen() : page.requestFullscreen());
+    return made;
+}
+
+// To the neighbours, to what was just recorded, to a file, to the whole screen
 async function showTools() {
     const cameras = await liveCameras();
     const names = (await variables(["c_title"])).get("c_title");
     const at = cameras.indexOf(only);
-    const tool = (text, key, properties) => {
-        const made = Object.assign(document.createElement(properties.href ? "a" : "button"), properties);
-        made.className = "button plain";
-        made.textContent = text;
+    const tool = (textContent, key, properties) => {
+        const made = Object.assign(document.createElement("a"), { className: "button plain", textContent, ...properties });
         made.dataset.key = key;
         return made;
     };
@@ -78,68 +90,44 @@ async function showTools() {
         const name = names[camera - 1];
         return camera ? [tool(sign, key, { href: `/camera.html?cam=${camera}`, title: name, ariaLabel: name })] : [];
     };
-    const tools = document.createElement("nav");
-    tools.className = "tools";
-    tools.append(...neighbour(cameras[at - 1], "←", "ArrowLeft"),
-        tool("Full screen", "f", { onclick: () => wall.tile(only).box.requestFullscreen() }),
-        tool("Save picture", "s",
-            { href: `/display_pic.cgi?cam=${only}&fields=1&res=hi`, download: `${names[only - 1]}.jpg` }),
-        ...neighbour(cameras[at + 1], "→", "ArrowRight"));
-    page.before(tools);
-    wall.arrange();
-    document.addEventListener("keydown", event => {
-        if (event.target.localName !== "input" && !event.ctrlKey && !event.metaKey && !event.altKey) {
-            tools.querySelector(`[data-key="${CSS.escape(event.key)}"]`)?.click();
-        }
+    const back = tool(`${BACK} s back`, "b", { href: `/recordings.html?cams=${only}`, title: "Play what was just recorded (B)" });
+    back.addEventListener("click", () => {
+        const now = wall.tiles.get(only)?.taken;
+        back.search = new URLSearchParams({ cams: only, ...now && { time: Math.floor(now / 1000) - BACK, play: 1 } });
     });
+    document.querySelector(".tools").append(...neighbour(cameras[at - 1], "←", "ArrowLeft"), back,
+        tool("Save picture", "s", { href: `/display_pic.cgi?cam=${only}&fields=1&res=hi`, title: "Save this picture (S)",
+            download: `${names[only - 1]}.jpg` }),
+        fullScreen(), ...neighbour(cameras[at + 1], "→", "ArrowRight"));
 }
 
-// Below the pictures, and up to date as long as somebody sees it. An update may tell for how many ms it holds.
-async function showBelow(strip, update) {
-    strip.className = "strip";
-    page.after(strip);
-    wall.below = strip;
-    const renew = async () => {
-        const holds = document.hidden ? 0 : await update().catch(() => 0); // the unit may be away for a moment
-        setTimeout(renew, Math.min(Math.max(holds || 0, MINUTE), HOUR));
-    };
-    await renew();
-    wall.arrange();
-}
-
-// How far back the recordings reach
-function showReach() {
-    const strip = document.createElement("footer");
-    const link = document.createElement("a");
-    link.href = "/recordings.html";
-    strip.append(link);
-    showBelow(strip, async () => {
-        const parts = await recorded(0, 2 ** 31 - 2);
-        const now = Number((await variables(["current_julian"])).get("current_julian"));
-        const { first, last } = parts.length ? reach(parts, now) : {};
-        link.textContent = first ? `Recorded: the last ${duration(last - first).replace(/^1 /, "")}`
-            : "Nothing has been recorded yet";
-        return first ? (last - first) * 10 : 0; // a hundredth of what it tells: the list of a large store is long
-    });
-}
+document.addEventListener("keydown", event => {
+    if (event.target.localName !== "input" && !event.ctrlKey && !event.metaKey && !event.altKey) {
+        document.querySelector(`[data-key="${CSS.escape(event.key)}"]`)?.click();
+    }
+});
 
 // The last day of this camera: a click leads to its recordings.
 async function showDay() {
-    const values = await variables(["utc_offset"]);
     const strip = document.createElement("footer");
+    strip.className = "strip";
+    document.querySelector(".stage").after(strip);
+    wall.setBelow(strip);
     const day = new Timeline(strip, {
         cameras: [{ number: only, name: "Last 24 hours" }],
-        offset: Number(values.get("utc_offset")),
+        offset: Number((await variables(["utc_offset"])).get("utc_offset")),
         choose: time => { location.href = `/recordings.html?cams=${only}&time=${Math.floor(time)}`; },
         mark: () => {},
     });
     let now;
-    showBelow(strip, async () => {
-        if (day.to === now) { // nobody has moved it
+    const renew = async () => {
+        if (!document.hidden && day.to === now) { // nobody has moved it
             now = Number((await variables(["current_julian"])).get("current_julian"));
-            day.show(now - 86400, now);
+            day.show(now - DAY, now);
         }
-    });
+    };
+    setInterval(() => renew().catch(() => {}), MINUTE); // the unit may be away for a moment
+    await renew();
 }
 
 const refusals = {
@@ -174,7 +162,16 @@ async function show(connection) {
     }
 }
 
-setInterval(() => wall.tiles.forEach(tile => tile.checkAge()), 500);
+function checkTimes() {
+    const tiles = [...wall.tiles.values()];
+    const times = tiles.map(({ taken }) => taken).filter(Boolean).sort((a, b) => a - b);
+    tiles.forEach(tile => {
+        tile.checkAge();
+        tile.markFar(times[times.length >> 1], FAR);
+    });
+}
+
+setInterval(checkTimes, 500);
 page.dataset.state = "Waiting for pictures …";
 keep(show);
 watch(MARKS.flatMap(({ variables }) => variables), values => {
@@ -185,5 +182,5 @@ if (only) {
     showTools();
     showDay();
 } else {
-    showReach();
+    document.querySelector(".frame").append(fullScreen());
 }

@@ -1,8 +1,10 @@
 // Pictures of several cameras over one connection, each drawn on its camera's tile.
 
 const SILENCE = 4000; // without a picture: cameras without a signal send one every second that says so
-const LEAST_WIDTH = 220; // of a tile
-const GAP = 16;
+const LEAST_WIDTH = 190; // of a tile
+const PHONE = 500; // pixels: pictures reach from edge to edge, two beside each other when there are many
+const MANY = 5;
+const GAP = 6;
 
 // Cuts a body that comes in pieces of any size.
 class Reader {
@@ -162,7 +164,8 @@ export class Tile {
         picture.close();
     }
 
-    describe({ name, time, fault, said }) {
+    describe({ name, time, clock: taken, fault, said }) {
+        this.taken = taken;
         setText(this.said, said);
         this.box.classList.toggle("speaks", said !== "");
         this.box.dataset.fault = fault.charAt(0).toUpperCase() + fault.slice(1);
@@ -188,6 +191,11 @@ export class Tile {
             made.setAttribute("role", "img");
             this.marks.append(made);
         }
+    }
+
+    // A picture of another time than it ought to be shows its own.
+    markFar(time, most) {
+        this.box.classList.toggle("far", Math.abs(this.taken - time) > most);
     }
 
     // Nobody shall take an old picture for a live one.
@@ -218,13 +226,20 @@ function setText(element, text) {
 // Tiles in the order of their cameras' numbers, in as many columns as show all at once and largest. Where they would
 // be tiny the page gets longer.
 export class Wall {
-    constructor(page, make, below = null) {
+    constructor(page, make) {
         this.page = page;
-        this.below = below; // what stays in view under the pictures
         this.make = make; // camera => Tile
+        this.below = null; // what stays in view under the pictures
         this.tiles = new Map();
+        this.sizes = new ResizeObserver(() => this.arrange());
+        this.sizes.observe(page);
         window.addEventListener("resize", () => this.arrange());
         page.addEventListener("shape", () => this.arrange());
+    }
+
+    setBelow(box) {
+        this.below = box;
+        this.sizes.observe(box);
     }
 
     tile(camera) {
@@ -255,17 +270,18 @@ export class Wall {
             return;
         }
         const shape = Math.min(...all.map(({ canvas }) => canvas.width / canvas.height));
-        const caption = all[0].box.lastChild.offsetHeight + 2;
-        const width = document.documentElement.clientWidth - 2 * GAP + GAP;
-        const height = window.innerHeight - (this.below?.offsetHeight ?? 0) - this.page.offsetTop - 2 * GAP + GAP;
+        const margin = parseFloat(getComputedStyle(this.page).paddingLeft);
+        const width = this.page.clientWidth - 2 * margin + GAP;
+        const above = document.fullscreenElement ? 0 : this.page.offsetTop;
+        const height = window.innerHeight - (above && this.below?.offsetHeight || 0) - above - 2 * margin + GAP;
         const sizes = all.map((_, index) => {
             const rows = Math.ceil(all.length / (index + 1));
-            return Math.min(width / (index + 1) - GAP, (height / rows - GAP - caption) * shape);
+            return Math.min(width / (index + 1) - GAP, (height / rows - GAP) * shape);
         });
         let size = Math.max(...sizes);
         let columns = sizes.indexOf(size) + 1;
-        if (size < LEAST_WIDTH) {
-            columns = Math.max(Math.floor(width / (LEAST_WIDTH + GAP)), 1);
+        if (size < LEAST_WIDTH || width < PHONE) {
+            columns = width < PHONE ? 1 + (all.length >= MANY) : Math.floor(width / (LEAST_WIDTH + GAP));
             size = width / columns - GAP;
         }
         this.page.style.setProperty("--shape", shape);

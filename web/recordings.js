@@ -30,8 +30,8 @@ const all = Array.from({ length: 64 }, (_, i) => i + 1).filter(camera => seen >>
 const asked = (address.get("cams") ?? "").split(",").map(Number).filter(camera => all.includes(camera));
 let chosen = (asked.length ? asked : all).slice(0, MOST_CAMERAS);
 
-const wall = new Wall(page,
-    camera => new Tile(camera, document.createElement("div"), document.createElement("span")), player);
+const wall = new Wall(page, camera => new Tile(camera, document.createElement("div"), document.createElement("span")));
+wall.setBelow(player);
 const mask = () => chosen.reduce((bits, camera) => bits | 1n << BigInt(camera - 1), 0n).toString(16);
 const nameOf = camera => titles[camera - 1] || `Camera ${camera}`;
 
@@ -51,15 +51,11 @@ function remember() {
 
 function setTime(clock) {
     shown = clock;
-    painted.forEach(markFar);
+    wall.tiles.forEach(tile => tile.markFar(shown, FAR));
     timeline.follow(clock / 1000);
     if (document.activeElement !== moment) {
         moment.value = local(Math.floor(clock / 1000)).slice(0, 19);
     }
-}
-
-function markFar({ camera, clock }) {
-    wall.tiles.get(camera)?.box.classList.toggle("far", Math.abs(clock - shown) > FAR);
 }
 
 function paint({ picture, bitmap }) {
@@ -67,7 +63,7 @@ function paint({ picture, bitmap }) {
     painted.set(picture.camera, picture);
     tile.describe(picture);
     tile.paint(bitmap);
-    markFar(picture);
+    tile.markFar(shown, FAR);
 }
 
 // The latest picture of the moment on the page: from there it goes on.

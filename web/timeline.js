@@ -38,6 +38,12 @@ export function reach(parts, now) {
     return { first: counted.at(strays < 0 ? -1 : strays).start, last: past.length ? Math.min(last, now) : last };
 }
 
+// When the recordings begin, 0 without any. The list of a large store is long: only a strange first one asks for it.
+export async function oldest(now) {
+    const [, start] = (await read("/vparts.cgi?format=csv&listlength=1")).split(",").map(Number);
+    return !start || (start <= now && now - start < YEAR) ? start || 0 : reach(await recorded(0, 2 ** 31 - 2), now).first;
+}
+
 const closely = new Map(); // by the name of a part: when each camera was recorded in it, and how far that reaches
 
 // A part goes on after a pause, however long that was.
