@@ -14,6 +14,7 @@
 #include "alarms/vmd.h"
 #include "alarms/vmdalarms.h"
 #include "alarms/zones.h"
+#include "base/ip4.h"
 #include "base/random.h"
 #include "board/chips/contacts.h"
 #include "board/chips/gpio.h"
@@ -59,6 +60,7 @@
 #include "net/line/dialup.h"
 #include "net/logserver.h"
 #include "net/netcommands.h"
+#include "net/netmgr.h"
 #include "net/netstatus.h"
 #include "net/ping.h"
 #include "net/sntp.h"
@@ -258,12 +260,21 @@ void register_commands() {
     autotest_init();
 }
 
+// By which others reach the unit; so does this machine.
+std::string own_address() {
+    if (options.bind != "0.0.0.0") {
+        return options.bind;
+    }
+    net_addresses outside;
+    return net_eth_addrs_get("eth0", outside) ? ip4_text(outside.address) : "127.0.0.1";
+}
+
 void announce() {
     std::string mode;
     if (in_safe_mode()) {
         mode = std::string(" in safe mode (") + safe_mode_text(safe_mode()) + ")";
     }
-    const std::string& host = options.bind == "0.0.0.0" ? "127.0.0.1" : options.bind;
+    const std::string host = own_address();
     const std::string place =
         options.own_network.empty()
             ? ": http://" + host + port_text(80, ":") + "/, console: telnet " + host + port_text(23, " ")
