@@ -194,7 +194,7 @@ class network_camera {
             return;
         }
         guard.unlock();
-        camera_item none;
+        received_item none;
         none.header.version = PIC_VERSION;
         none.header.cam = camera;
         pic_header_fill_now(&none.header, PIC_CAMERA_FAILED);
@@ -310,12 +310,12 @@ class network_camera {
         log_in(*type, now);
         if (starts && !type->init_url.empty()) {
             own.read(expand_camera_url(type->init_url, *type, asked), false,
-                     [](camera_item&) { return false; });
+                     [](received_item&) { return false; });
         }
         const auto begun = os_clock::now();
         auto last = begun;
         bool readable = true;
-        const auto take = [&](camera_item& item) {
+        const auto take = [&](received_item& item) {
             if (last == begun) {
                 const auto waited = os_clock::now() - begun;
                 latencies[size_t(camera - 1)] =
@@ -344,7 +344,7 @@ class network_camera {
     }
 
     // False for one that can't be read.
-    bool deliver(camera_item& item, const camera_setup& now) {
+    bool deliver(received_item& item, const camera_setup& now) {
         count(item.data.size(), now.rate);
         if (item.header.version != 0) {
             pic_header_adopt(&item.header, camera);
@@ -366,7 +366,7 @@ class network_camera {
         return true;
     }
 
-    void give(camera_item& item) {
+    void give(received_item& item) {
         item.header.start_offset = uint32_t(item.text.size());
         for (uint32_t stream = 0; stream < STREAM_COUNT; ++stream) {
             if (is_due(stream)) {
@@ -376,7 +376,7 @@ class network_camera {
     }
 
     // A foreign camera's JPEG stays whole: its scan data alone would lose its own tables.
-    bool describe(camera_item& item) {
+    bool describe(received_item& item) {
         pic_struct& header = item.header;
         clean(item.data);
         if (parse_jfif_header(item.data, header) < 0 || header.width > LONGEST_SIDE ||
@@ -407,7 +407,7 @@ class network_camera {
         return true;
     }
 
-    void put(uint32_t stream, const camera_item& item) {
+    void put(uint32_t stream, const received_item& item) {
         const data_message message{DATA_MESSAGE_MAGIC, 1, DATA_VIDEO, DATA_DELIVER, stream};
         stream_write(output, {record_bytes(message), record_bytes(item.header), bytes(item.text), item.data});
     }

@@ -1,6 +1,5 @@
 #include "websrv/live.h"
 
-#include "base/format.h"
 #include "base/pace.h"
 #include "base/text.h"
 #include "hub/cgi.h"
@@ -9,6 +8,7 @@
 #include "net/zqsock.h"
 #include "os/timerfn.h"
 #include "pictures/imgrequest.h"
+#include "pictures/packets.h"
 #include "pictures/pictext.h"
 #include "pictures/picture.h"
 #include "pictures/profiles.h"
@@ -117,12 +117,7 @@ push_message make_part(const IMG_STRUCT& img) {
         part.header = http_push_part("image/jpeg", int64_t(picture.size())) + picture;
         return part;
     }
-    if (vid_format_to_comp_type(header.vid_format) == 0) {
-        const std::string lead = build_jfif_lead(header, pic_header_text(&header), data);
-        part.header = http_push_part("image/jpeg", int64_t(lead.size() + data.size())) + lead;
-    } else {
-        part.header = video_part_head(header, pic_header_text(&header), data.size());
-    }
+    part.header = picture_part_lead(header, pic_header_text(&header), data);
     part.pieces = {data};
     return part;
 }
@@ -343,14 +338,6 @@ int image_text(web_answer& to, const web_query<text_asked>& ask) {
 }
 
 } // namespace
-
-std::string video_part_head(const pic_struct& header, std::string_view header_text, size_t size) {
-    const std::string text = build_text_header(header, header_text);
-    const char* kind = vid_format_to_comp_type(header.vid_format) == 4 ? "video/h264" : "image/zqmp4";
-    return http_push_part("text/plain", int64_t(text.size())) + text +
-           http_push_part(strprintf("%s; xres=%d; yres=%d", kind, header.width, header.height),
-                          int64_t(size));
-}
 
 void live_pictures_init() {
     web_cgi_register("display_pic.cgi", display_pic, cgi_effect::shows);

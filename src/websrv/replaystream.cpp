@@ -4,12 +4,12 @@
 #include "net/response.h"
 #include "os/log.h"
 #include "pictures/jfif.h"
+#include "pictures/packets.h"
 #include "pictures/pictext.h"
 #include "recording/ciphers.h"
 #include "recording/keys.h"
 #include "unit/unitclock.h"
 #include "video/cameras.h"
-#include "websrv/live.h"
 
 namespace {
 
@@ -37,41 +37,6 @@ replay_wish read_wish(const replay_question& ask, mask64 cameras) {
         wish.speed = multiple * 100;
     }
     return wish;
-}
-
-std::string picture_part(const replayed_picture& picture) {
-    const pic_struct& header = picture.header;
-    const std::string_view data(reinterpret_cast<const char*>(picture.data.data()), picture.data.size());
-    if (vid_format_to_comp_type(header.vid_format) == 0) {
-        const std::string jpeg = build_jfif_image(header, picture.text, picture.data);
-        return http_push_part("image/jpeg", int64_t(jpeg.size())) + jpeg;
-    }
-    return video_part_head(header, picture.text, data.size()).append(data);
-}
-
-// As packets: a type, a zero and the length, then a JPEG file or a picture with its header.
-
-enum packet_type : uint8_t { PACKET_PICTURE = 0, PACKET_JPEG = 1, PACKET_MP4 = 6, PACKET_XML = 12 };
-
-std::string packet(packet_type type, std::string_view content) {
-    const auto size = uint32_t(content.size());
-    const char separator[] = {char(type), 0, char(size >> 24), char(size >> 16), char(size >> 8), char(size)};
-    return std::string(separator, sizeof separator).append(content);
-}
-
-std::string picture_packet(const replayed_picture& picture, bool minimal) {
-    const std::string_view data(reinterpret_cast<const char*>(picture.data.data()), picture.data.size());
-    const bool is_jpeg = vid_format_to_comp_type(picture.header.vid_format) == 0;
-    if (minimal) {
-        return is_jpeg ? packet(PACKET_JPEG, build_jfif_image(picture.header, picture.text, picture.data))
-                       : packet(PACKET_MP4, data);
-    }
-    pic_struct header = picture.header;
-    header.start_offset = uint32_t(picture.text.size());
-    header.size = int32_t(data.size());
-    pic_header_hton(&header);
-    return packet(PACKET_PICTURE, std::string(reinterpret_cast<const char*>(&header), sizeof header) +
-                                      picture.text + std::string(data));
 }
 
 // Whose picture follows, and when it was taken
@@ -140,11 +105,17 @@ std::string replay_stream::part(replayed_picture picture) const {
         return "";
     }
     const std::string document = tells ? describe(picture.header) : "";
-    if (packets) {
-        return (tells ? packet(PACKET_XML, document) : "") + picture_packet(picture, minimal);
+    const bool is_file = vid_format_to_comp_type(picture.header.vid_format) == 0 && (!packets || minimal);
+    if (is_file && jfif_find_eoi(picture.data) != int(picture.data.size())) {
+        picture.data.insert(picture.data.end(), {0xFF, 0xD9});
     }
-    return (tells ? http_push_part("text/xml", int64_t(document.size())) + document : "") +
-           picture_part(picture);
+    std::string_view data(reinterpret_cast<const char*>(picture.data.data()), picture.data.size());
+    std::string part = !tells    ? ""
+                       : packets ? packet(PACKET_XML, document)
+                                 : http_push_part("text/xml", int64_t(document.size())) + document;
+    part += packets ? picture_packet_lead(picture.header, picture.text, data, minimal)
+                    : picture_part_lead(picture.header, picture.text, data);
+    return part.append(data);
 }
 
 void replay_stream::run(const std::function<bool(std::string_view piece)>& write,
