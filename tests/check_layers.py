@@ -6,7 +6,7 @@ import sys
 
 ORDER = """base board board/chips board/media os hub drivers unit disks fs fs/fat drives sysvars logs net commands
 video pictures streams store recording websrv bus reports alarms gps peers multicast netcams telemetry services
-display sound archive sshd script startup""".split()
+display sound archive sshd script script/basic script/qnc startup""".split()
 
 
 

@@ -30,6 +30,10 @@ void memory_give_back() {
     malloc_trim(0);
 }
 
+void memory_empty(void* begin, size_t size) {
+    madvise(begin, size, MADV_DONTNEED);
+}
+
 bool memory_map_fixed() {
     static const bool mapped = [] {
         void* place = reinterpret_cast<void*>(uintptr_t(CODEC_MEMORY));

@@ -23,6 +23,7 @@ class console_session {
     enum : int { NOTHING_YET = -2, AT_END = -1 };
     int next(int timeout_ms); // what the operator typed, or one of these
     int wait_for_key();       // AT_END also when nothing has been typed for long
+    int connection() const { return session.handle; } // -1 without one
 
     void receive_upload(const std::string& path); // all that comes now goes into the file
 

@@ -99,6 +99,7 @@
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"
+#include "script/qnc/runner.h"
 #include "sysvars/clock.h"
 #include "sysvars/engmode.h"
 #include "sysvars/forms.h"
@@ -134,6 +135,9 @@ bool always() {
 }
 bool normal() {
     return safe_mode() == SAFE_MODE_OFF;
+}
+bool with_scripts() {
+    return normal() && config.scripts;
 }
 bool in_safe_mode() {
     return safe_mode() != SAFE_MODE_OFF;
@@ -407,12 +411,14 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, replay_device_init},
     {0, normal, multicast_init_sysvars},
     {0, normal, udp_status_register},
+    {0, with_scripts, qnc_init},
 
     // The saved settings come back, and from here on changes are kept and told
     {7, always, notify_init},
     {0, always, notify_cgi_init},
     {0, always, svar_stream_init},
     {0, always, forms_init},
+    {0, with_scripts, qnc_start_up}, // brings variables of its own, which then get their saved values
     {0, normal, [] { read_sysvars_from_disk(); }},
     {0, always, dbase_init},
     {0, always, user_log_start},

@@ -1,0 +1,97 @@
+#pragma once
+
+// What can be wrong with a script, found while it is read or while it runs. A fault ends the run; it is
+// thrown inside the engine and caught where the run began.
+
+enum script_error : int {
+    SCRIPT_OK = 0,
+    NOT_A_POINTER = 2,
+    NOT_AN_ADDRESS = 3,
+    NOT_A_POINTER_OR_ARRAY = 4,
+    NOT_A_STRUCT_POINTER = 5,
+    MISSING_RIGHT_BRACE = 6,
+    UNKNOWN_IDENTIFIER = 7,
+    MISSING_LEFT_BRACE = 9,
+    LEXICAL_ERROR = 10,
+    STATEMENT_OUTSIDE = 11,
+    NEED_AN_LVALUE = 12,
+    ALREADY_DECLARED = 13,
+    STACK_EXHAUSTED = 15,
+    MISSING_RIGHT_BRACKET = 16,
+    EXPRESSION_ERROR = 17,
+    SYNTAX_ERROR = 18,
+    NESTING_TOO_DEEP = 19,
+    TOO_MANY_DIMENSIONS = 20,
+    ILLEGAL_POINTER_ARITHMETIC = 21,
+    INVALID_CALL = 22,
+    MISSING_SEMICOLON = 23,
+    NOT_A_STRUCT = 24,
+    NOT_A_MEMBER = 25,
+    INITIALIZATION_ERROR = 26,
+    DIVIDE_BY_ZERO = 27,
+    SIZE_ERROR = 28,
+    BREAK_OUTSIDE = 29,
+    CONTINUE_OUTSIDE = 30,
+    DEFINE_ERROR = 33,
+    OUT_OF_MEMORY = 34,
+    NEGATIVE_DIMENSION = 35,
+    MISSING_LEFT_PARENTHESIS = 36,
+    MISSING_COLON = 38,
+    MISSING_WHILE = 39,
+    MISPLACED_DECLARATION = 40,
+    ENUM_ERROR = 42,
+    VOID_RETURNS_VALUE = 43,
+    ARGUMENT_MISMATCH = 44,
+    SHOULD_RETURN_SOMETHING = 45,
+    FUNCTION_REDEFINED = 46,
+    INCOMPATIBLE_POINTERS = 47,
+    UNKNOWN_FUNCTION = 48,
+    MISSING_IDENTIFIER = 49,
+    IMPROPER_VOID_POINTER = 50,
+    NOT_NUMERIC = 51,
+    INCOMPATIBLE_TYPES = 52,
+    UNTERMINATED_COMMENT = 53,
+    TYPE_NEEDED = 54,
+    DATA_SPACE_EXHAUSTED = 57,
+    INTERRUPTED = 59,
+    LINE_TOO_LONG = 60,
+    INVALID_DIRECTIVE = 61,
+    MACRO_REDEFINED = 62,
+    ENDIF_WITHOUT_IF = 63,
+    ELSE_WITHOUT_IF = 64,
+    ELIF_WITHOUT_IF = 65,
+    INCLUDE_NOT_FOUND = 66,
+    IF_WITHOUT_ENDIF = 67,
+    UNTERMINATED_STRING = 68,
+    UNTERMINATED_CHARACTER = 69,
+    IF_ERROR = 70,
+    MISMATCHED_MACRO_ARGUMENTS = 71,
+    NO_MAIN = 74,
+    CONSTANT_REQUIRED = 76,
+    UNKNOWN_LABEL = 77,
+    ELSE_STATEMENT_WITHOUT_IF = 78,
+    DEFAULT_OUTSIDE = 80,
+    CASE_OUTSIDE = 81,
+    TOO_MANY_DEFAULTS = 82,
+    INVALID_TYPEDEF = 84,
+    DECLARATION_ERROR = 85,
+    INTEGER_REQUIRED = 88,
+    UNRESOLVED_EXTERN = 91,
+    UNDEFINED_FUNCTION = 92,
+    TOO_MANY_INITIALIZERS = 93,
+    INCLUDES_TOO_DEEP = 95,
+    IFS_TOO_DEEP = 96,
+    ERROR_DIRECTIVE = 97,
+};
+
+const char* script_error_text(int error);
+
+struct source_place {
+    int file = 0; // 0: the script itself, else what it includes
+    int line = 0;
+};
+
+struct script_fault {
+    script_error error;
+    source_place place;
+};

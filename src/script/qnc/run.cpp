@@ -1,0 +1,92 @@
+#include "script/qnc/run.h"
+
+#include "os/clock.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <set>
+#include <utility>
+
+namespace {
+
+std::mutex lock;
+std::condition_variable stopped;
+std::set<script_run*>& runs = *new std::set<script_run*>;
+
+} // namespace
+
+script_run::script_run(script_console used, std::function<void()> wait)
+    : console(std::move(used)), first_wait(std::move(wait)) {
+    std::lock_guard guard(lock);
+    runs.insert(this);
+}
+
+script_run::~script_run() {
+    std::lock_guard guard(lock);
+    runs.erase(this);
+}
+
+void script_run::stop_all() {
+    std::lock_guard guard(lock);
+    for (script_run* run : runs) {
+        run->stop = true;
+    }
+    stopped.notify_all();
+}
+
+void script_run::look_after_clients() {
+    std::lock_guard guard(lock);
+    for (script_run* run : runs) {
+        if (!run->console.is_there()) {
+            run->stop = true;
+            stopped.notify_all();
+        }
+    }
+}
+
+void script_run::print(std::string_view text) {
+    if (!console.write(text)) {
+        stop = true;
+    }
+}
+
+int script_run::read_key() {
+    will_wait();
+    return console.read();
+}
+
+void script_run::will_wait() {
+    if (first_wait) {
+        std::exchange(first_wait, nullptr)();
+    }
+}
+
+bool script_run::sleep(std::chrono::milliseconds time) {
+    will_wait();
+    std::unique_lock guard(lock);
+    return !os_wait_for(stopped, guard, time, [&] { return stop.load(); });
+}
+
+uint32_t script_run::fixed(const char* name, uint32_t size) {
+    uint32_t& place = places[name];
+    if (!place && !(place = memory.allocate(size))) {
+        throw script_fault{OUT_OF_MEMORY, {}};
+    }
+    return place;
+}
+
+const host_function* find_host_function(const std::string& name) {
+    static const std::map<std::string_view, const host_function*> FUNCTIONS = [] {
+        std::map<std::string_view, const host_function*> found;
+        for (const host_functions& table :
+             {TEXT_FUNCTIONS, NUMBER_FUNCTIONS, FILE_FUNCTIONS, TIME_FUNCTIONS, PROGRAM_FUNCTIONS}) {
+            for (size_t i = 0; i < table.count; i++) {
+                found[table.first[i].name] = &table.first[i];
+            }
+        }
+        return found;
+    }();
+    const auto known = FUNCTIONS.find(name);
+    return known == FUNCTIONS.end() ? nullptr : known->second;
+}

@@ -1,0 +1,367 @@
+#include "script/qnc/runner.h"
+
+#include "base/files.h"
+#include "base/format.h"
+#include "base/text.h"
+#include "commands/session.h"
+#include "fs/wholefile.h"
+#include "hub/cmdline.h"
+#include "hub/command.h"
+#include "hub/hooks.h"
+#include "hub/sysvar.h"
+#include "net/zqsock.h"
+#include "os/log.h"
+#include "os/thread.h"
+#include "os/timerfn.h"
+#include "script/qnc/machine.h"
+#include "script/qnc/parser.h"
+#include "script/qnc/preprocessor.h"
+#include "sysvars/statusline.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+namespace {
+
+constexpr const char* FOLDER = "/appdrive/qnc/";
+constexpr const char* INCLUDES = "/appdrive/qnc/include/";
+constexpr uint32_t SCRAMBLED = 0xFF000001; // begins a ".t" file
+constexpr char SCRAMBLE = 0x5A;
+constexpr std::chrono::seconds LONGEST_START(15);
+
+sv_text<256> cscript, cscript_language("NOSCRIPT");
+std::atomic<int32_t> cscript_stacksize; // kept for those who set it: frames have room enough
+
+struct loaded_script {
+    std::string file;
+    std::string text;
+    bool is_prepared = false; // from a ".t": its directives are done already
+};
+
+uint32_t checksum(std::string_view text) {
+    uint32_t sum = 2166136261;
+    for (const char c : text) {
+        sum = (sum ^ uint8_t(c)) * 16777619;
+    }
+    return sum;
+}
+
+std::string scrambled(std::string text) {
+    std::ranges::for_each(text, [](char& c) { c = char(c ^ SCRAMBLE); });
+    return text;
+}
+
+std::string prepared_file(const std::string& text) {
+    std::string file(8, 0);
+    const uint32_t head[] = {SCRAMBLED, checksum(text)};
+    memcpy(file.data(), head, sizeof head);
+    return file + scrambled(text);
+}
+
+bool load_prepared(loaded_script& script) {
+    uint32_t head[2] = {};
+    memcpy(head, script.text.data(), std::min(script.text.size(), sizeof head));
+    if (script.text.size() < sizeof head || head[0] != SCRAMBLED) {
+        log_printf(LOG_DEBUG, "QNC: qnc_load_src, file is not encrypted\n");
+        return true;
+    }
+    log_printf(LOG_DEBUG, "QNC: qnc_load_src, file is encrypted\n");
+    script.text = scrambled(script.text.substr(sizeof head));
+    return checksum(script.text) == head[1];
+}
+
+std::optional<loaded_script> load_script(const std::string& name) {
+    loaded_script script = {.file = name, .text = {}};
+    const size_t dot = name.rfind('.');
+    if (dot == std::string::npos || dot < name.rfind('/') + 1) {
+        script.file = name + ".c";
+        if (sys::access(script.file.c_str(), 0) != 0) {
+            script.file = name + ".t";
+        }
+    }
+    if (!read_whole_file(script.file.c_str(), script.text)) {
+        log_printf(LOG_DEBUG, "Failed to open source file %s\r\n", script.file.c_str());
+        return {};
+    }
+    script.is_prepared = str_nicmp(script.file.substr(script.file.rfind('.')), ".t", 3) == 0;
+    if (script.is_prepared && !load_prepared(script)) {
+        log_printf(LOG_DEBUG, "QNC: %s is damaged\n", script.file.c_str());
+        return {};
+    }
+    return script;
+}
+
+std::string without_extension(const std::string& file) {
+    return file.substr(0, file.rfind('.'));
+}
+
+void write_if_changed(const std::string& file, const std::string& text) {
+    if (std::string before; !read_whole_file(file.c_str(), before) || before != text) {
+        write_whole_file(file.c_str(), text);
+    }
+}
+
+std::optional<std::string> read_include(const std::string& script, std::string& name, bool in_quotes) {
+    std::string text;
+    if (!in_quotes) {
+        name = INCLUDES + name;
+    } else if (read_whole_file(name.c_str(), text)) {
+        return text;
+    } else { // beside the script, where one would look for it
+        name = script.substr(0, script.rfind('/') + 1) + name;
+    }
+    return read_whole_file(name.c_str(), text) ? std::optional(text) : std::nullopt;
+}
+
+// One message for all scripts: of the last one that failed, until one ends well
+class fault_message {
+  public:
+    void show(const std::string& text) {
+        std::lock_guard guard(lock);
+        remove();
+        number = add_message(text.c_str(), -1);
+    }
+    void clear() {
+        std::lock_guard guard(lock);
+        remove();
+    }
+
+  private:
+    void remove() {
+        if (number) {
+            remove_message(*std::exchange(number, std::nullopt));
+        }
+    }
+    std::mutex lock;
+    std::optional<int> number;
+};
+fault_message& message = *new fault_message;
+
+void tell_fault(script_run& run, const script_fault& fault, const preprocessed_script& source) {
+    const size_t file = std::min(size_t(fault.place.file), source.files.size() - 1);
+    const std::string line =
+        strprintf("Veltrun: error %d : %s (%s:%d)\n", fault.error, script_error_text(fault.error),
+                  source.files[file].c_str(), fault.place.line);
+    log_printf(LOG_DEBUG, "QINTERP: %s", line.c_str() + strlen("Veltrun: "));
+    message.show(line);
+    run.print((source.error_text.empty() ? "" : source.error_text + "\r\n") + line);
+}
+
+uint32_t put_arguments(script_memory& memory, const std::vector<std::string>& arguments) {
+    const uint32_t list = memory.allocate(uint32_t(arguments.size() + 1) * 4);
+    for (size_t i = 0; i < arguments.size(); i++) {
+        const uint32_t text = memory.keep_text(arguments[i]);
+        memcpy(memory.at(list + uint32_t(i) * 4, 4), &text, 4);
+    }
+    return list;
+}
+
+int execute(const loaded_script& script, const std::vector<std::string>& arguments, script_run& run) {
+    preprocessed_script source;
+    try {
+        if (script.is_prepared) {
+            source = {.text = script.text, .files = {script.file}, .error_text = {}};
+        } else {
+            preprocess(source, script.file, script.text, [&](std::string& name, bool in_quotes) {
+                return read_include(script.file, name, in_quotes);
+            });
+            write_if_changed(without_extension(script.file) + ".cpp", source.text);
+            write_if_changed(without_extension(script.file) + ".t", prepared_file(source.text));
+        }
+        script_program program;
+        script_parser(script_tokens(source.text), program).run();
+        run.memory.begin(program.data);
+        script_machine machine(program, run.memory, run, run.stop);
+        const int result = machine.run(int(arguments.size()), put_arguments(run.memory, arguments));
+        message.clear();
+        return result;
+    } catch (const script_exit& end) {
+        message.clear();
+        return end.result;
+    } catch (const script_fault& fault) {
+        tell_fault(run, fault, source);
+        return fault.error;
+    }
+}
+
+int run_loaded(const loaded_script& script, const std::vector<std::string>& arguments,
+               const script_console& console, std::function<void()> first_wait) {
+    const bool is_default = script.file.ends_with("/default.c");
+    if (!is_default) {
+        cscript_language.set("CSCRIPT");
+        sysvar_changed("cscript_language");
+    }
+    int result = OUT_OF_MEMORY;
+    try {
+        script_run run(console, std::move(first_wait));
+        result = execute(script, arguments, run);
+    } catch (const script_fault& fault) { // no memory for one more
+        console.write(strprintf("Veltrun: error %d : %s\n", fault.error, script_error_text(fault.error)));
+    }
+    if (!is_default) {
+        cscript_language.set("NOSCRIPT");
+        sysvar_changed("cscript_language");
+    }
+    return result;
+}
+
+void qnc_command(tn_session& session) {
+    std::vector<std::string> words = cmd_words(session.line);
+    if (words.size() < 2) {
+        console_printf("Insufficient parameters\r\n");
+        return;
+    }
+    const bool in_background = str_icmp(words[0], "QNCEXEC") == 0;
+    const std::string name = words[1];
+    words.erase(words.begin(), words.begin() + 2);
+    words.resize(std::min(words.size(), size_t(3)));
+    if (in_background) {
+        if (qnc_start_script(name, words) != 0) {
+            console_printf("Failed to run %s as a background task\r\n", name.c_str());
+        }
+    } else if (!qnc_run_script(name, words, thread_console()).found) {
+        console_printf("Failed to run %s \r\n", name.c_str());
+    }
+}
+
+void script_chosen() {
+    static std::string last;
+    const std::string name = cscript.get();
+    if (name.empty() || name == last) {
+        last = name;
+        return;
+    }
+    last = name;
+    const std::string path = script_path(name);
+    if (path.empty() || qnc_start_script(path, {}) != 0) {
+        log_printf(LOG_DEBUG, "QNC: Failed to open source file %s\r\n", name.c_str());
+    }
+}
+
+// Collects what a script prints into lines of the debug log.
+class line_log {
+  public:
+    bool write(std::string_view text) {
+        waiting += text;
+        for (size_t end; (end = waiting.find('\n')) != std::string::npos || waiting.size() > LONGEST;) {
+            const size_t length = std::min(end, LONGEST);
+            log_printf(LOG_DEBUG, "QNC: %s\n", std::string(str_trimmed(waiting.substr(0, length))).c_str());
+            waiting.erase(0, end <= LONGEST ? length + 1 : length);
+        }
+        return true;
+    }
+    ~line_log() {
+        if (!waiting.empty()) {
+            write("\n");
+        }
+    }
+
+  private:
+    static constexpr size_t LONGEST = 160;
+    std::string waiting;
+};
+
+} // namespace
+
+script_console log_console() {
+    const auto lines = std::make_shared<line_log>();
+    return {[] { return EOF; }, [lines](std::string_view text) { return lines->write(text); },
+            [] { return true; }};
+}
+
+script_console client_console(int socket) {
+    return {[socket] {
+                uint8_t character;
+                return zq_read(socket, &character, 1) == 1 ? character : EOF;
+            },
+            [socket](std::string_view text) { return zq_write(socket, text) == ssize_t(text.size()); },
+            [socket] { return zq_is_connected(socket); }};
+}
+
+// A console session reads for the script, since only it knows what telnet says in between.
+script_console thread_console() {
+    console_session* const session = console_session::current();
+    FILE* const input = OS_THREAD_STDIN_GET();
+    FILE* const output = OS_THREAD_STDOUT_GET();
+    const int socket = session ? session->connection() : -1;
+    return {[=] {
+                if (output) {
+                    fflush(output);
+                }
+                const int key = session ? session->wait_for_key() : input ? fgetc(input) : EOF;
+                return key == console_session::AT_END ? EOF : key;
+            },
+            [=](std::string_view text) {
+                std::string lines;
+                for (const char c : text) { // a terminal wants both
+                    lines += c == '\n' && !lines.ends_with('\r') ? "\r\n" : std::string(1, c);
+                }
+                return output && fwrite(lines.data(), 1, lines.size(), output) == lines.size();
+            },
+            [=] { return socket < 0 || zq_is_connected(socket); }};
+}
+
+std::string script_path(std::string_view name) {
+    for (const std::string_view piece : str_split(name, "/\\")) {
+        if (str_trimmed(piece) == "..") {
+            return "";
+        }
+    }
+    return std::string(FOLDER) + std::string(name);
+}
+
+script_outcome qnc_run_script(const std::string& name, const std::vector<std::string>& arguments,
+                              const script_console& console, std::function<void()> first_wait) {
+    const std::optional<loaded_script> script = load_script(name);
+    return script ? script_outcome{true, run_loaded(*script, arguments, console, std::move(first_wait))}
+                  : script_outcome{};
+}
+
+int qnc_start_script(const std::string& name, const std::vector<std::string>& arguments) {
+    std::optional<loaded_script> script = load_script(name);
+    return script && zqthread_create("QNC", [script = std::move(*script),
+                                             arguments] { run_loaded(script, arguments, log_console(), {}); })
+               ? 0
+               : -1;
+}
+
+void qnc_start_up() {
+    struct progress {
+        std::mutex lock;
+        std::condition_variable changed;
+        bool goes_on = false;
+    };
+    const auto start = std::make_shared<progress>();
+    const auto go_on = [start] {
+        std::lock_guard guard(start->lock);
+        start->goes_on = true;
+        start->changed.notify_all();
+    };
+    const std::string name = script_path("startup.c");
+    if (sys::access(name.c_str(), 0) != 0 || !zqthread_create("QNC", [name, go_on] {
+            qnc_run_script(name, {}, log_console(), go_on);
+            go_on();
+        })) {
+        return;
+    }
+    std::unique_lock guard(start->lock);
+    os_wait_for(start->changed, guard, LONGEST_START, [&] { return start->goes_on; });
+}
+
+void qnc_init() {
+    create_sysvars<SV_SYSTEM>({
+        {"cscript", cscript, SV_NO_STORE | SV_GOVERNS | SV_MAY_WAIT, script_chosen},
+        {"cscript_language", cscript_language, SV_READ_ONLY | SV_NO_STORE},
+        {"cscript_stacksize", cscript_stacksize, 65536},
+    });
+    tn_cmd_add("QNC", qnc_command, "<filename> <args 0..2> Run a C program through the interpreter\r\n");
+    tn_cmd_add("QNCEXEC", qnc_command,
+               "<filename> Run a C program through the interpreter as a background task\r\n");
+    timerfn_add_second_hook([](int32_t, uintptr_t) { script_run::look_after_clients(); }, 0);
+    stop_hook_add("scripts", script_run::stop_all);
+}
