@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr uint32_t RAMTRON_ID = 0x10000;
+constexpr uint32_t RAMTRON_ID = 0x10001; // with 2 KiB
 
 rtc_drv_ops* driver;
 size_t variables;

@@ -147,7 +147,7 @@ int debug_port = 2; // the serial port of the debug output and the serial consol
 
 void probe_clock() {
     board_rtc_probe();
-    rtc_drv_nv_init(RTC_SLOTS);
+    rtc_drv_nv_init(RTC_WORDS);
     rtcvar_prepare();
     restart_report_fault();
     time_start();

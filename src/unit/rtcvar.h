@@ -38,6 +38,7 @@ enum rtc_slot : unsigned {
     RTC_REBOOT_COUNT = 46,
     RTC_LAST_BOOT = 47,
     RTC_SLOTS = 48,
+    RTC_WORDS = 256, // those behind the unit's are free for its owner's programs
 };
 
 uint32_t rtcvar_get(rtc_slot slot); // 0 without battery-backed memory

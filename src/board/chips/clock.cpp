@@ -15,16 +15,21 @@
 namespace {
 
 constexpr char MAGIC[8] = {'C', 'L', 'O', 'C', 'K', ' ', '1', '\n'};
+constexpr size_t FIRST_MEMORY = 512; // all that older units had
+constexpr int64_t OLD_SIZE = 544;    // of their files
 
-// The file as it lies in the data folder. It is mapped: every store survives the death of the process.
+// The file as it lies in the data folder. It is mapped: every store survives the death of the process. Files
+// of units from before the larger memory end with "fresh" and are made longer.
 struct clock_state {
-    uint8_t memory[512];
+    uint8_t memory[FIRST_MEMORY];
     char magic[8];
     std::atomic<int64_t> offset; // seconds that the unit is ahead of the host
     uint8_t registers[CLOCK_REGISTERS];
     uint8_t fresh;
+    uint8_t unused[3];
+    uint8_t more_memory[CLOCK_MEMORY_SIZE - FIRST_MEMORY];
 };
-static_assert(sizeof(clock_state) == 544);
+static_assert(offsetof(clock_state, more_memory) == OLD_SIZE);
 
 host_file file;
 clock_state* state;
@@ -99,24 +104,32 @@ class time_chip : public i2c_chip {
 class memory_chip : public i2c_chip {
   public:
     bool read(std::span<const uint8_t> sub_address, std::span<uint8_t> data) override {
-        const size_t offset = address(sub_address);
-        if (offset + data.size() > sizeof state->memory) {
+        size_t offset = address(sub_address);
+        if (offset + data.size() > CLOCK_MEMORY_SIZE) {
             return false;
         }
-        memcpy(data.data(), state->memory + offset, data.size());
+        for (uint8_t& byte : data) {
+            byte = at(offset++);
+        }
         return true;
     }
 
     bool write(std::span<const uint8_t> sub_address, std::span<const uint8_t> data) override {
-        const size_t offset = address(sub_address);
-        if (offset + data.size() > sizeof state->memory) {
+        size_t offset = address(sub_address);
+        if (offset + data.size() > CLOCK_MEMORY_SIZE) {
             return false;
         }
-        memcpy(state->memory + offset, data.data(), data.size());
+        for (const uint8_t byte : data) {
+            at(offset++) = byte;
+        }
         return true;
     }
 
   private:
+    static uint8_t& at(size_t offset) {
+        return offset < FIRST_MEMORY ? state->memory[offset] : state->more_memory[offset - FIRST_MEMORY];
+    }
+
     static size_t address(std::span<const uint8_t> sub_address) {
         size_t offset = 0;
         for (const uint8_t byte : sub_address) {
@@ -128,8 +141,10 @@ class memory_chip : public i2c_chip {
 
 bool damaged(host_file& opened) {
     uint8_t magic[sizeof MAGIC];
-    return opened.size() != int64_t(sizeof(clock_state)) ||
-           !opened.read(offsetof(clock_state, magic), magic) || memcmp(magic, MAGIC, sizeof magic) != 0;
+    const bool has_size = opened.size() == int64_t(sizeof(clock_state)) ||
+                          (opened.size() == OLD_SIZE && opened.resize(sizeof(clock_state)));
+    return !has_size || !opened.read(offsetof(clock_state, magic), magic) ||
+           memcmp(magic, MAGIC, sizeof magic) != 0;
 }
 
 bool make_file(const std::string& path, bool fresh) {

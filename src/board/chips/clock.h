@@ -1,6 +1,6 @@
 #pragma once
 
-// The clock chip with its 512 bytes of battery-backed memory, on the I2C bus at 0xD0 and 0xA0. Its state is
+// The clock chip with its 2 KiB of battery-backed memory, on the I2C bus at 0xD0 and 0xA0. Its state is
 // the file "clock" in the data folder: the memory first, then the offset to the host's clock.
 
 #include <chrono>
@@ -13,6 +13,8 @@ inline constexpr int CLOCK_MEMORY = 0xA0;
 
 // Registers of the chip. Seven from CLOCK_SECONDS on hold second, minute, hour, weekday, day, month and year
 // in BCD; they are frozen while one of the latch bits is set.
+inline constexpr size_t CLOCK_MEMORY_SIZE = 2048;
+
 enum clock_register : uint8_t {
     CLOCK_CONTROL = 0,
     CLOCK_OSCILLATOR = 1,

@@ -333,6 +333,8 @@ script_operand script_parser::host(const std::string& called) {
         gives = pointer;
     } else if (function->gives == 's') {
         gives = program.types.pointer_to(type_table::basic(type_kind::character));
+    } else if (function->gives == 'n') {
+        gives = program.types.pointer_to(INT);
     } else if (function->gives == 'd') {
         gives = type_table::basic(type_kind::real);
     } else if (function->gives == '-') {

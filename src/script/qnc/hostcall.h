@@ -19,7 +19,7 @@ struct host_function {
     const char* name;
     // i int, d double, p pointer, f stream, each for one argument; "." for any others behind them
     const char* takes;
-    // i int, l long, d double, p void*, s char*, t struct tm*, - nothing
+    // i int, l long, d double, p void*, s char*, n int*, t struct tm*, - nothing
     char gives;
     host_value (*call)(script_run& run, const host_value* arguments, int count);
 };

@@ -120,3 +120,7 @@ void* script_memory::take_shared(size_t size) {
     shared_end = place + whole;
     return memory_pointer(place);
 }
+
+uint32_t script_memory::address_of_shared(const void* storage) {
+    return memory_address(storage);
+}

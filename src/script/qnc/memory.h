@@ -46,6 +46,7 @@ class script_memory {
 
     // Room in the part that all scripts see and that outlives them; null when it is full
     static void* take_shared(size_t size);
+    static uint32_t address_of_shared(const void* storage); // 0 for null
 
   private:
     uint8_t* shared(uint32_t place, uint32_t size) const; // throws NOT_AN_ADDRESS

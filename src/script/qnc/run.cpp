@@ -11,7 +11,7 @@
 namespace {
 
 std::mutex lock;
-std::condition_variable stopped;
+std::condition_variable changed; // also when a run has to end
 std::set<script_run*>& runs = *new std::set<script_run*>;
 
 } // namespace
@@ -32,7 +32,7 @@ void script_run::stop_all() {
     for (script_run* run : runs) {
         run->stop = true;
     }
-    stopped.notify_all();
+    changed.notify_all();
 }
 
 void script_run::look_after_clients() {
@@ -40,7 +40,7 @@ void script_run::look_after_clients() {
     for (script_run* run : runs) {
         if (!run->console.is_there()) {
             run->stop = true;
-            stopped.notify_all();
+            changed.notify_all();
         }
     }
 }
@@ -62,10 +62,26 @@ void script_run::will_wait() {
     }
 }
 
-bool script_run::sleep(std::chrono::milliseconds time) {
-    will_wait();
+bool script_run::wait(std::chrono::milliseconds time, const std::function<bool()>& condition) {
     std::unique_lock guard(lock);
-    return !os_wait_for(stopped, guard, time, [&] { return stop.load(); });
+    bool holds = condition();
+    if (!holds && time.count() > 0) {
+        guard.unlock();
+        will_wait();
+        guard.lock();
+        os_wait_for(changed, guard, time, [&] { return (holds = condition()) || stop; });
+    }
+    return holds;
+}
+
+void script_run::change(const std::function<void()>& what) {
+    std::lock_guard guard(lock);
+    what();
+    changed.notify_all();
+}
+
+void script_run::sleep(std::chrono::milliseconds time) {
+    wait(time, [] { return false; });
 }
 
 uint32_t script_run::fixed(const char* name, uint32_t size) {
@@ -80,7 +96,8 @@ const host_function* find_host_function(const std::string& name) {
     static const std::map<std::string_view, const host_function*> FUNCTIONS = [] {
         std::map<std::string_view, const host_function*> found;
         for (const host_functions& table :
-             {TEXT_FUNCTIONS, NUMBER_FUNCTIONS, FILE_FUNCTIONS, TIME_FUNCTIONS, PROGRAM_FUNCTIONS}) {
+             {TEXT_FUNCTIONS, NUMBER_FUNCTIONS, FILE_FUNCTIONS, TIME_FUNCTIONS, PROGRAM_FUNCTIONS,
+              UNIT_FUNCTIONS, DOCUMENT_FUNCTIONS, TRANSFER_FUNCTIONS}) {
             for (size_t i = 0; i < table.count; i++) {
                 found[table.first[i].name] = &table.first[i];
             }

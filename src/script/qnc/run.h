@@ -2,7 +2,6 @@
 
 // One run of a script: its memory, its streams, and what it has taken of the unit, which goes with it.
 
-#include "fs/fileapi.h"
 #include "script/qnc/faults.h"
 #include "script/qnc/hostcall.h"
 #include "script/qnc/memory.h"
@@ -16,6 +15,7 @@
 #include <memory>
 #include <random>
 #include <string>
+#include <typeindex>
 #include <vector>
 
 // Where a script reads and writes
@@ -37,9 +37,15 @@ class script_run {
     std::atomic<bool> stop = false; // its client has left, or the unit stops
 
     void print(std::string_view text);
-    int read_key();                             // of the console
-    bool sleep(std::chrono::milliseconds time); // false when the run has to end
-    void will_wait();                           // before whatever may last
+    int read_key();   // of the console
+    void will_wait(); // before whatever may last
+    void sleep(std::chrono::milliseconds time);
+
+    // For what scripts do to each other: waits until the condition holds, which may take what it finds. False
+    // after the time, or when the run has to end.
+    static constexpr std::chrono::milliseconds FOR_EVER = std::chrono::hours(1000000);
+    bool wait(std::chrono::milliseconds time, const std::function<bool()>& condition);
+    static void change(const std::function<void()>& what);
 
     static void stop_all();
     static void look_after_clients(); // ends those that nobody waits for any more
@@ -64,16 +70,24 @@ class script_run {
     }
     bool drop(int32_t number) { return things.erase(number) > 0; }
 
+    // What only one subject needs, made when it is first asked for
+    template <class T> T& part() {
+        std::shared_ptr<void>& found = parts[typeid(T)];
+        if (!found) {
+            found = std::make_shared<T>();
+        }
+        return *static_cast<T*>(found.get());
+    }
+
     uint32_t fixed(const char* name, uint32_t size); // a place that a function fills again at each call
     int put_back = EOF;                              // by ungetc() to the console
-    uint32_t next_piece = 0;                         // of strtok()
     std::minstd_rand random;
-    std::shared_ptr<FS_DSTAT> search; // of findfirst()
 
   private:
     static constexpr int32_t STREAMS = 3; // input, output, errors
 
     std::map<int32_t, std::any> things;
+    std::map<std::type_index, std::shared_ptr<void>> parts;
     std::map<std::string, uint32_t> places;
     int32_t last_number = STREAMS;
     std::function<void()> first_wait; // whoever started the script goes on meanwhile
@@ -105,4 +119,4 @@ struct host_functions {
     size_t count;
 };
 extern const host_functions TEXT_FUNCTIONS, NUMBER_FUNCTIONS, FILE_FUNCTIONS, TIME_FUNCTIONS,
-    PROGRAM_FUNCTIONS;
+    PROGRAM_FUNCTIONS, UNIT_FUNCTIONS, DOCUMENT_FUNCTIONS, TRANSFER_FUNCTIONS;

@@ -303,13 +303,19 @@ host_value find_more(script_run& run, const host_value& record, FS_DSTAT& search
     return host_number(0);
 }
 
+struct name_search {
+    std::unique_ptr<FS_DSTAT> found;
+};
+
 host_value findfirst_(script_run& run, const host_value* a, int) {
-    run.search = std::make_shared<FS_DSTAT>();
-    return find_more(run, a[1], *run.search, fs_findfirst(*run.search, text(run, a[0]).c_str()));
+    name_search& search = run.part<name_search>();
+    search.found = std::make_unique<FS_DSTAT>();
+    return find_more(run, a[1], *search.found, fs_findfirst(*search.found, text(run, a[0]).c_str()));
 }
 
 host_value findnext_(script_run& run, const host_value* a, int) {
-    return run.search ? find_more(run, a[0], *run.search, fs_findnext(*run.search)) : host_number(-1);
+    const name_search& search = run.part<name_search>();
+    return search.found ? find_more(run, a[0], *search.found, fs_findnext(*search.found)) : host_number(-1);
 }
 
 host_value nothing(script_run&, const host_value*, int) {

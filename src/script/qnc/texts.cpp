@@ -87,8 +87,12 @@ host_value next_piece(script_run& run, uint32_t from, const host_value& separato
     return host_address(start + uint32_t(begin));
 }
 
+struct rest_of_text {
+    uint32_t place = 0;
+};
+
 host_value strtok_(script_run& run, const host_value* a, int) {
-    return next_piece(run, place(a[0]), a[1], run.next_piece);
+    return next_piece(run, place(a[0]), a[1], run.part<rest_of_text>().place);
 }
 
 host_value strtok_r_(script_run& run, const host_value* a, int) {
