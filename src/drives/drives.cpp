@@ -246,7 +246,7 @@ void drives_sysvars_init() {
     for (const role& r : roles) {
         const sv_test test = {[&r](const std::string& drive) { return suits_role(r, drive); }};
         create_sysvar(SV_DISK,
-                      {r.variable, *r.drive, SV_NO_STORE | SV_GOVERNS, test, [&r] { save_role(r); }});
+                      {r.variable, *r.drive, SV_NO_STORE, test, [&r] { save_role(r); }});
     }
     create_sysvars<SV_DISK>({
         {"default_file_name", default_file_name},

@@ -135,9 +135,11 @@ enum class cgi_effect {
     shows,   // a picture: pages of other sites may have it as well
     reads,   // only for the unit's own pages
     changes, // the same, and the browser must prove it
-    governs, // only for who sees all cameras: could lift somebody's limit to some, as scripts do, or is for
-             // all
 };
+
+// An account that lacks cameras calls nothing that changes something, except what is marked here as harmless:
+// functions that look at their client() themselves, and do for him only what concerns nobody else.
+enum class cgi_mark { none, harmless };
 
 using web_function = std::function<int(web_answer& to, const web_values& values)>;
 
@@ -146,6 +148,7 @@ struct cgi_row {
     web_function function;
     std::span<const web_argument> asked;
     cgi_effect effect;
+    cgi_mark mark;
 };
 
 // During the start. A bad or a second registration of a name ends it with a sentence.
@@ -153,11 +156,11 @@ void web_cgi_add(cgi_row row);
 
 template <const auto& ASKED>
 void web_cgi_register(const char* name, int (*function)(web_answer&, const web_query<ASKED>&),
-                      cgi_effect effect = cgi_effect::changes) {
+                      cgi_effect effect = cgi_effect::changes, cgi_mark mark = cgi_mark::none) {
     const auto call = [function](web_answer& to, const web_values& values) {
         return function(to, web_query<ASKED>(values));
     };
-    web_cgi_add({name, function ? web_function(call) : nullptr, ASKED, effect});
+    web_cgi_add({name, function ? web_function(call) : nullptr, ASKED, effect, mark});
 }
 
 // Null when there is none. A name that begins with "zq_" also finds the row without it.

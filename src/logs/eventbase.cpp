@@ -130,11 +130,10 @@ void stop() {
 void dbase_sysvars_init() {
     reset_time = rtcvar_get_dbase_reset_time();
     create_sysvars<SV_DBASE>({
-        {"dbase_file", dbase_file, SV_GOVERNS},
+        {"dbase_file", dbase_file},
         {"dbase_max", dbase_max, sv_within(0, LARGEST_EVENT_FILE).cut()},
         {"dbase_next", sv_get([] { return uint32_t(events.last_id()); }), SV_NO_STORE},
-        {"dbase_reset", sv_get([] { return uint32_t(reset_time.load()); }, reset_database),
-         SV_NO_STORE | SV_GOVERNS},
+        {"dbase_reset", sv_get([] { return uint32_t(reset_time.load()); }, reset_database), SV_NO_STORE},
         {"dbase_total", sv_get([] { return uint32_t(events.count()); }), SV_NO_STORE},
     });
     event_list_init();

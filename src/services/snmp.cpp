@@ -217,7 +217,7 @@ bool start_agent() {
 } // namespace
 
 void snmp_init() {
-    create_sysvars<SV_NETWORK>({{"snmp_community", community, SV_NO_ECHO | SV_GOVERNS}});
+    create_sysvars<SV_NETWORK>({{"snmp_community", community, SV_NO_ECHO}});
     cpu_load_init();
 }
 

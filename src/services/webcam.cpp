@@ -265,11 +265,11 @@ const sv_test is_file_name = {
 void webcam_init() {
     create_sysvars<SV_NETWORK>({
         {"webcam_enable", enable, 0, settings_changed},
-        {"webcam_mask", cameras, SV_GOVERNS, settings_changed},
+        {"webcam_mask", cameras, settings_changed},
         {"webcam_interval", interval, 10, sv_within(1, 86400), settings_changed},
         {"webcam_resolution", resolution, 2, settings_changed},
         {"webcam_options", options, 0, settings_changed},
-        {"webcam_server", server, SV_GOVERNS, settings_changed},
+        {"webcam_server", server, settings_changed},
         {"webcam_username", user, settings_changed},
         {"webcam_password", password, SV_NO_ECHO, settings_changed},
         {"webcam_srv_drive", server_drive, settings_changed},

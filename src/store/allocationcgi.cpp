@@ -152,5 +152,5 @@ int drv_alloc_cgi(web_answer& to, const web_query<asked>& ask) {
 } // namespace
 
 void drv_alloc_cgi_init() {
-    web_cgi_register("drv_alloc.cgi", drv_alloc_cgi, cgi_effect::governs);
+    web_cgi_register("drv_alloc.cgi", drv_alloc_cgi);
 }

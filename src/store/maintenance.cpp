@@ -145,9 +145,9 @@ int radar(web_answer& to, const web_query<>&) {
 
 void maintenance_init() {
     restart.start("DRV_ALLOC", restart_forgotten_unit);
-    web_cgi_register("vidcfg.cgi", vidcfg, cgi_effect::governs);
-    web_cgi_register("vidcfg_create.cgi", vidcfg_create, cgi_effect::governs);
-    web_cgi_register("radar.cgi", radar);
+    web_cgi_register("vidcfg.cgi", vidcfg);
+    web_cgi_register("vidcfg_create.cgi", vidcfg_create);
+    web_cgi_register("radar.cgi", radar, cgi_effect::reads);
 }
 
 void recording_ends() {

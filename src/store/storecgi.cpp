@@ -300,5 +300,5 @@ void storecgi_init() {
     web_cgi_register("partition_info.cgi", partition_info_cgi, cgi_effect::reads);
     web_cgi_register("vrealms.cgi", vrealms_cgi, cgi_effect::reads);
     web_cgi_register("vindex.cgi", vindex_cgi, cgi_effect::reads);
-    web_cgi_register("vparts.cgi", vparts_cgi);
+    web_cgi_register("vparts.cgi", vparts_cgi, cgi_effect::changes, cgi_mark::harmless);
 }

@@ -52,5 +52,5 @@ int upgrade(web_answer& to, const web_query<>&) {
 } // namespace
 
 void vidcfg_upgrade_init() {
-    web_cgi_register("vidcfg_upgrade.cgi", upgrade, cgi_effect::governs);
+    web_cgi_register("vidcfg_upgrade.cgi", upgrade);
 }

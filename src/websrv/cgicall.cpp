@@ -38,7 +38,8 @@ std::vector<std::string_view> split_pieces(std::string_view query, bool quotes_k
 }
 
 int run(web_answer& to, const cgi_row& row, const web_values& values) {
-    return row.effect == cgi_effect::governs && !to.client().sees_all ? 403 : row.function(to, values);
+    const bool free_to_call = row.effect != cgi_effect::changes || row.mark == cgi_mark::harmless;
+    return free_to_call || to.client().sees_all ? row.function(to, values) : 403;
 }
 
 } // namespace

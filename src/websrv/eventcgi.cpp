@@ -232,6 +232,6 @@ int change_event(web_answer& to, const web_query<changing>& ask) {
 
 void event_cgis_init() {
     web_cgi_register("events.cgi", list_events, cgi_effect::reads);
-    web_cgi_register("eventadd.cgi", add_event, cgi_effect::governs);
-    web_cgi_register("eventmod.cgi", change_event, cgi_effect::governs);
+    web_cgi_register("eventadd.cgi", add_event);
+    web_cgi_register("eventmod.cgi", change_event);
 }

@@ -85,11 +85,11 @@ bool write_form(const std::string& name, const std::string& text) {
     return text.size() <= LARGEST_FORM && has_room_for(path) && write_whole_file(path.c_str(), text);
 }
 
-// A setting that only those may change who see all cameras; empty when there is none
-std::string governing(const std::vector<setting>& settings) {
+// The first setting that an account may not change which lacks cameras; empty when there is none
+std::string out_of_reach(const std::vector<setting>& settings) {
     const auto row = std::ranges::find_if(settings, [](const setting& each) {
         const sysvar* variable = find_sysvar(each.name);
-        return variable && variable->flags & SV_GOVERNS;
+        return variable && !(variable->flags & SV_HARMLESS);
     });
     return row == settings.end() ? "" : row->name;
 }
@@ -129,14 +129,15 @@ int log_form_data(web_answer& to, const std::string& path, const std::vector<std
         return 403;
     }
     const submitted_form form = read_pieces(pieces);
-    if (const std::string name = to.client().sees_all ? "" : governing(form.settings); !name.empty()) {
+    const bool limited = !to.client().sees_all;
+    if (const std::string name = limited ? out_of_reach(form.settings) : ""; !name.empty()) {
         return to.text("Your account is limited to some cameras, so it may not change " + name + "\r\n", 403);
     }
     const std::string refused = apply(form.settings);
     if (!refused.empty()) {
         return to.text("Not changed: " + refused + "\r\n", 400);
     }
-    if (form.keep && !write_form(name, form_text(form.settings))) {
+    if (form.keep && !limited && !write_form(name, form_text(form.settings))) {
         return to.text("The settings are in force, but the form could not be kept\r\n", 503);
     }
     return form.response.empty() ? 200 : go_on_with(to, form.response);

@@ -70,7 +70,7 @@ int run_commands(web_answer& to, const web_query<asked>& ask) {
 } // namespace
 
 void mci_cgi_init() {
-    web_cgi_register("mci.cgi", run_commands, cgi_effect::governs);
+    web_cgi_register("mci.cgi", run_commands);
 }
 
 std::string mci_commands_for_log(std::string_view commands) {

@@ -277,8 +277,8 @@ int user_admin(web_answer& to, const web_query<administration>& ask) {
 } // namespace
 
 void usercgi_init() {
-    web_cgi_register("useradmin.cgi", user_admin);
-    web_cgi_register("pwdchange.cgi", pwd_change);
+    web_cgi_register("useradmin.cgi", user_admin, cgi_effect::changes, cgi_mark::harmless);
+    web_cgi_register("pwdchange.cgi", pwd_change, cgi_effect::changes, cgi_mark::harmless);
     web_cgi_register("realmdetails.cgi", realm_list_cgi, cgi_effect::reads);
     web_cgi_register("userdetails.cgi", user_list_cgi, cgi_effect::reads);
 }

@@ -120,9 +120,9 @@ int display_time(web_answer& to, const web_query<>&) {
 } // namespace
 
 void valuecgi_init() {
-    web_cgi_register("display_time.fn", display_time);
-    web_cgi_register("get_ip.fn", get_put_ip);
-    web_cgi_register("get_client_ip.fn", get_client_ip);
+    web_cgi_register("display_time.fn", display_time, cgi_effect::reads);
+    web_cgi_register("get_ip.fn", get_put_ip, cgi_effect::reads);
+    web_cgi_register("get_client_ip.fn", get_client_ip, cgi_effect::reads);
     web_cgi_register("sys_var.cgi", system_var, cgi_effect::reads);
     web_cgi_register("variable.cgi", variable_cgi, cgi_effect::reads);
 }

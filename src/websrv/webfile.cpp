@@ -82,13 +82,20 @@ bool kept_inside(const std::string& path) {
     return has_folder(data_path, "etc") || has_folder(data_path, "frm_data");
 }
 
-// Recordings, events and logs in files are those of all cameras.
+bool is_html(std::string_view extension) {
+    return str_nicmp(extension, "htm", 3) == 0 || str_nicmp(extension, "sht", 3) == 0;
+}
+
+// Who lacks cameras gets what pages are made of: recordings, texts, events and logs are those of all cameras,
+// and so are the photographs in other folders, where alarms leave theirs.
 bool may_have(const web_client& client, const std::string& path) {
-    constexpr const char* folders[] = {"video", "dbase", "logs"};
+    constexpr std::string_view parts[] = {"css", "js", "png", "svg", "gif", "ico", "bmp"};
+    constexpr const char* photographs[] = {"webpages", "gui", "maps", "media"};
+    const std::string extension = str_copy_lower(path_extension(path));
     const std::string data_path = fs_data_path(path);
-    return client.sees_all ||
-           !(equal_without_case(path_extension(path), "par") ||
-             std::ranges::any_of(folders, [&](const char* name) { return has_folder(data_path, name); }));
+    return client.sees_all || is_html(extension) || std::ranges::find(parts, extension) != std::end(parts) ||
+           (extension == "jpg" &&
+            std::ranges::any_of(photographs, [&](const char* name) { return has_folder(data_path, name); }));
 }
 
 web_place locate(std::string path) {
@@ -119,7 +126,7 @@ bool includes_others(const std::string& path) {
 
 std::string content_type(const std::string& path) {
     const std::string extension = path_extension(path);
-    if (str_nicmp(extension, "htm", 3) == 0 || str_nicmp(extension, "sht", 3) == 0) {
+    if (is_html(extension)) {
         return "text/html";
     }
     const auto row = std::ranges::find_if(

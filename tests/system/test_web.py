@@ -266,9 +266,14 @@ class Accounts(unittest.TestCase):
             for path in ("/useradmin.cgi?realm=Web&username=all&password=pass&livecams=ffff",
                          "/useradmin.cgi?realm=Telnet&username=two&password=pass",
                          "/useradmin.cgi?realm=Web&user=owner&password=mine", "/useradmin.cgi?realm=Web&user=two&delete=1",
-                         "/set.frm?web_push_timeout=11&web_drive=hdd0", "/hdd0/video/DIR00000/VID00000.PAR"):
+                         "/hdd0/video/DIR00000/VID00000.PAR", "/TEXT/text1.dat", "/vmd_cam1_1.jpg",
+                         # and nothing that others would notice
+                         "/set.frm?web_push_timeout=11", "/shutdown.cgi?restore=true", "/mci.cgi?command=M",
+                         "/x.frm?cam_mode%5b0%5d=4&ip_cam_url%5b0%5d=127.0.0.1&ip_cam_number%5b0%5d=2",
+                         "/async_record.cgi?cam=2", "/vparts.cgi?mode=reinitialise"):
                 self.assertEqual(self.status(*login, path=path), 403, path)
-            self.assertEqual(self.status(*login, path="/set.frm?web_push_timeout=11"), 200)
+            for path in ("/", "/style.css", "/vparts.cgi?mode=all&format=csv", "/webpages/missing.jpg"):
+                self.assertIn(self.status(*login, path=path), (200, 404), path)
             self.assertEqual(self.administrate(*login, user="two", livecams="f" * 16), b"FAIL")
             self.assertEqual(self.administrate(*login, user="two", password="mine"), b"OK")
             self.assertNotEqual(self.status(*owner, path="/hdd0/video/DIR00000/VID00000.PAR"), 403)

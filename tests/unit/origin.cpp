@@ -56,7 +56,7 @@ TEST(Origin, OnlyTheUnitsOwnPagesUseTheRightsOfABrowser) {
         EXPECT_EQ(foreign_request(request, cgi_effect::shows, false), nullptr) << shown;
         EXPECT_EQ(foreign_request(request, cgi_effect::reads, false) == nullptr, row.reads) << shown;
         EXPECT_EQ(foreign_request(request, cgi_effect::changes, false) == nullptr, row.changes) << shown;
-        EXPECT_EQ(foreign_request(request, cgi_effect::governs, false) == nullptr, row.changes) << shown;
+        EXPECT_EQ(foreign_request(request, cgi_effect::changes, false) == nullptr, row.changes) << shown;
     }
 }
 
