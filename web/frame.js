@@ -1,6 +1,7 @@
 // The head of every page: the unit's name, the ways to the other pages, and how it is: how far back it has recorded, or a
 // lamp that leads to what is wrong.
 
+import { archiveTrouble } from "/archive.js";
 import { duration, oldest } from "/timeline.js";
 import { variables, watch } from "/unit.js";
 
@@ -20,6 +21,7 @@ const CAUSES = [
     { variable: "record_trouble", page: "/settings/disks.html", tells: reason => reason },
     { variable: "zone_active", page: "/events.html", tells: lasts },
     { variable: "vmd_active", page: "/events.html", tells: lasts },
+    { variable: "arch_status", page: "/settings/archive.html", tells: archiveTrouble },
     { variable: "open_to_all", page: "/settings/users.html", tells: what => what && `Open to everybody: ${what}` },
     { variable: "safemode", page: "/settings/system.html", tells: reason => reason && `Safe mode: ${reason}` },
 ];

@@ -2,7 +2,7 @@
 
 import { element } from "/form.js";
 
-const SUBJECTS = ["cameras", "recording", "motion", "alarms", "site", "messages", "centre", "upload", "disks",
+const SUBJECTS = ["cameras", "recording", "motion", "alarms", "site", "messages", "centre", "upload", "disks", "archive",
     "network", "firewall", "devices", "users", "system", "variables"];
 
 const list = document.getElementById("subjects");

@@ -136,10 +136,11 @@ std::string text_of(const motion_trigger& trigger) {
     return &row_of(trigger) == &ZONE ? strprintf("VMD Zone %d", trigger.zone) : text;
 }
 
-int64_t add_event(const motion_trigger& trigger, const std::string& text) {
+int64_t add_event(const motion_trigger& trigger, uint32_t mode) {
     event_entry entry = {};
+    entry.archived = mode & PROTECT ? ARCHIVE_WANTED : ARCHIVE_NOT; // as those of zones
     entry.camera = uint32_t(trigger.camera);
-    set_field(entry.text, text);
+    set_field(entry.text, text_of(trigger));
     entry.sub_number = uint32_t(trigger.zone);
     entry.type = EVENT_MOTION;
     entry.before = seconds_before;
@@ -239,7 +240,7 @@ void raise_alarm(const motion_trigger& trigger) {
     active_cameras.add(camera);
     alarm.actions = mode;
     alarm.begin = time_current_secs();
-    alarm.event = mode & WRITE_EVENT ? add_event(trigger, text_of(trigger)) : 0;
+    alarm.event = mode & WRITE_EVENT ? add_event(trigger, mode) : 0;
     alarm.relay = mode & SWITCH_RELAY ? relays[size_t(camera - 1)].load() : 0;
     update_outputs();
     hold_outputs(camera, alarm);

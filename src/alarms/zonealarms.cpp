@@ -135,8 +135,10 @@ std::string title_of(size_t zone) {
     return title.empty() ? "Zone " + std::to_string(zone + 1) : title;
 }
 
-int64_t add_event(size_t zone) {
+// What is protected matters: an archive takes it along.
+int64_t add_event(size_t zone, uint32_t mode) {
     event_entry entry = {};
+    entry.archived = mode & ZONE_PROTECTS ? ARCHIVE_WANTED : ARCHIVE_NOT;
     entry.camera = uint32_t(alarm_camera[zone]);
     set_field(entry.text, title_of(zone));
     entry.sub_number = uint32_t(zone) + 1;
@@ -231,7 +233,7 @@ void begin(size_t zone, uint32_t mode, zone_cause cause) {
     alarm.begin = time_current_secs();
     alarm.recorded_until = os_clock::now() + std::chrono::seconds(unit.alm_rec_duration[zone]);
     snmp_alarms_count(COUNT_ZONES);
-    alarm.event = mode & ZONE_SITE_CONTACT ? 0 : add_event(zone);
+    alarm.event = mode & ZONE_SITE_CONTACT ? 0 : add_event(zone, mode);
     if (mode & ZONE_PROTECTS) {
         protect(alarm);
     }

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <chrono>
 
+std::atomic<uint32_t> ftp_idebug;
+
 namespace {
 
 using steady = std::chrono::steady_clock;

@@ -4,10 +4,14 @@
 
 #include "net/socket.h"
 
+#include <atomic>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
 inline constexpr int FTP_DATA_MS = 30000; // how long both sides wait for data, or for their connection
+
+extern std::atomic<uint32_t> ftp_idebug; // from 2 on the log has what servers answer
 
 // Reads a line without its end; backslashes become slashes. One that is longer than allowed is read to its
 // end and comes out empty. Returns the length, -1 after the time (below 0: none) or a failure, -2 when the

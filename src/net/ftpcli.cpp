@@ -47,6 +47,9 @@ int read_response(ftpcli_conn& conn, steady::time_point end) {
             return NO_REPLY;
         }
         const int code = code_of(conn.reply);
+        if (ftp_idebug >= 2) {
+            log_printf(LOG_DEBUG, "FTPCLI: response = %d, cc->buffer[] = '%s'\n", code, conn.reply.c_str());
+        }
         const bool goes_on = conn.reply.size() > 3 && conn.reply[3] == '-';
         if (code != 0 && !goes_on && (several == 0 || code == several)) {
             return code;
@@ -271,6 +274,22 @@ int ftpcli_mkdir(ftpcli_conn& conn, const std::string& path) {
 
 int ftpcli_cwd(ftpcli_conn& conn, const std::string& path) {
     return simple_command(conn, "CWD", path);
+}
+
+// Parts of the path may be there already, and then the server refuses to make them.
+int ftpcli_mktree(ftpcli_conn& conn, const std::string& path) {
+    for (const std::string_view part : str_split(path, "\\/")) {
+        const std::string folder(part);
+        if (folder.empty() || ftpcli_cwd(conn, folder) == 0) {
+            continue;
+        }
+        ftpcli_mkdir(conn, folder);
+        if (const int result = ftpcli_cwd(conn, folder); result != 0) {
+            log_printf(LOG_DEBUG, "FTPCLI: make directory %s failed\n", folder.c_str());
+            return result;
+        }
+    }
+    return 0;
 }
 
 int ftpcli_type(ftpcli_conn& conn, const std::string& letter) {

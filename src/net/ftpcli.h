@@ -24,6 +24,7 @@ int ftpcli_delete(ftpcli_conn& conn, const std::string& path);
 int ftpcli_rmdir(ftpcli_conn& conn, const std::string& path);
 int ftpcli_mkdir(ftpcli_conn& conn, const std::string& path);
 int ftpcli_cwd(ftpcli_conn& conn, const std::string& path);
+int ftpcli_mktree(ftpcli_conn& conn, const std::string& path); // goes there, through folders that it makes
 int ftpcli_type(ftpcli_conn& conn, const std::string& letter); // "I": files as they are
 int ftpcli_pwd(ftpcli_conn& conn, std::string& folder);        // in quotes, as the server says it
 

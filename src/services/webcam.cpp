@@ -65,7 +65,6 @@ class picture_upload {
     duration locate(); // 0 once the server is known
     bool connect();
     bool go_to_folder();
-    bool make_way(const std::string& path);
     bool upload(int camera);
     void disconnect();
     duration failed(const std::string& reason, duration pause);
@@ -137,27 +136,11 @@ duration picture_upload::locate() {
     return 0s;
 }
 
-// Parts of the path may be there already, and then the server refuses to make them.
-bool picture_upload::make_way(const std::string& path) {
-    for (const std::string_view part : str_split(path, "\\/")) {
-        if (part.empty()) {
-            continue;
-        }
-        if (ftpcli_mkdir(conn, std::string(part)) != 0) {
-            log_printf(LOG_DEBUG, "WEBCAM: make directory %s failed\n", std::string(part).c_str());
-        }
-        if (ftpcli_cwd(conn, std::string(part)) != 0) {
-            return false;
-        }
-    }
-    return true;
-}
-
 bool picture_upload::go_to_folder() {
     const std::string drive = server_drive.get();
     const std::string path = folder.get();
     return (drive.empty() || ftpcli_cwd(conn, drive) == 0) &&
-           (path.empty() || ftpcli_cwd(conn, path) == 0 || make_way(path));
+           (path.empty() || ftpcli_cwd(conn, path) == 0 || ftpcli_mktree(conn, path) == 0);
 }
 
 bool picture_upload::connect() {

@@ -14,6 +14,7 @@
 #include "alarms/vmd.h"
 #include "alarms/vmdalarms.h"
 #include "alarms/zones.h"
+#include "archive/archiver.h"
 #include "base/ip4.h"
 #include "base/random.h"
 #include "board/chips/contacts.h"
@@ -383,6 +384,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, record_profiles_init},
     {0, normal, mail_init},
     {0, normal, webcam_init},
+    {0, normal, archiver_init},
     {0, normal, arc_init},
     {0, normal, site_state_init},
     {0, normal, grelay_init},
@@ -468,6 +470,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, unit_reports_start},
     {0, normal, sms_start},
     {0, normal, webcam_start},
+    {0, normal, archiver_start},
     {0, normal, camera_reports_start},
     {0, always, housekeeping_start},
 };

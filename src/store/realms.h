@@ -32,6 +32,7 @@ struct partition_state {
     bool complete = true;    // its index is durable; else it is found again from the data
     bool visible = false;    // holds something that can be read
     bool saved = true;       // the control file says the same
+    bool held = false;       // somebody is copying it
     int64_t avoid_until = 0; // it could not be opened or written: timerfn_now64()
 
     void take(const partition_span& span);

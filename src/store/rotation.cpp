@@ -18,11 +18,11 @@ std::mutex callbacks_lock;
 std::vector<partition_callback> callbacks;
 
 // The lower, the sooner a partition is written; those that failed lately come last.
-using turn = std::tuple<bool, bool, bool, uint32_t>;
+using turn = std::tuple<bool, bool, bool, bool, uint32_t>;
 
 turn turn_of(const realm& of, const partition_state& state, int64_t now) {
     const bool no_room = state.order == 0 && of.avoid_new_until > now;
-    return {of.avoid_until > now, state.avoid_until > now, no_room, state.order};
+    return {of.avoid_until > now, state.avoid_until > now, no_room, state.held, state.order};
 }
 
 } // namespace
@@ -64,6 +64,13 @@ void avoid_partition(const realm_pointer& of, int file, int64_t ms) {
     if (partition_state* state = partition_of(of, file)) {
         state->avoid_until = int64_t(timerfn_now64()) + ms;
     }
+}
+
+void hold_partitions(const std::vector<partition_place>& held) {
+    std::lock_guard guard(store_lock);
+    for_each_partition(domain_selector::any, [&](realm& of, int file) {
+        of.partitions[size_t(file)].held = std::ranges::count(held, partition_place{of.number, file}) != 0;
+    });
 }
 
 bool begin_partition(const realm_pointer& of, int file, int32_t time, partition_state& before) {

@@ -1,0 +1,3 @@
+#pragma once
+
+void archive_commands_init(); // of the console: ARCHFTP and the like

@@ -1,0 +1,119 @@
+#include "archive/archivelog.h"
+
+#include "base/files.h"
+#include "base/format.h"
+#include "base/text.h"
+#include "fs/wholefile.h"
+#include "net/netmgr.h"
+#include "os/log.h"
+#include "unit/unitclock.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int64_t MOST_LOG = 500 * 1024;
+
+std::string time_line(const char* what) {
+    return std::string(what) + local_time_text(time_current_secs(), "%c") + " " + utc_offset_text() +
+           "\r\n\n";
+}
+
+std::string cameras_of(const archive_item& item) {
+    const mask64 chosen = item.camera ? mask64::only(item.camera) : item.asked.chosen_cameras();
+    const mask64 cameras = chosen.empty() ? ~mask64() : chosen;
+    return cameras.count() == 1 ? strprintf("Cam %d, ", *cameras.begin())
+                                : strprintf("Cams %08X%08X, ", cameras.high, cameras.low);
+}
+
+} // namespace
+
+std::string request_list(const archive_job& job) {
+    std::string text;
+    for (const archive_item& item : job.items) {
+        text += item.asked.name.empty() ? strprintf("Event, %lld, ", static_cast<long long>(item.event))
+                                        : "User event, " + item.asked.name + " ";
+        text += cameras_of(item) + utc_time_text(item.asked.start, "%d%b%Y %X UTC") + "\r\n";
+    }
+    return text;
+}
+
+archive_log::archive_log(const std::string& target)
+    : text("Logfile for automatic FTP downloading of events\r\n" + target + "\r\nSystem name, " +
+           net_system_name_get() + "\r\nServer name, " + net_host_name_get() + "\r\n" +
+           time_line("Download started, ") + "PAR name, realm:filenumber, watermark\r\n") {}
+
+void archive_log::add_part(const archive_part& part, const std::string& watermark) {
+    text += strprintf("%s, %d:%d, %s\r\n", part.target.c_str(), part.place.realm, part.place.file,
+                      watermark.c_str());
+    watermarks.emplace_back(&part, watermark);
+}
+
+void archive_log::add_event(const archive_item& item, const std::vector<const archive_part*>& parts) {
+    text += item.asked.name.empty() ? strprintf("Event, %lld\r\n", static_cast<long long>(item.event))
+                                    : "User event, " + item.asked.name + "\r\n";
+    if (parts.empty()) {
+        text += "No Files\r\n";
+    }
+    for (const archive_part* part : parts) {
+        if (!part->is_there) {
+            text += strprintf("*** Error uploading realms for event %lld\r\n",
+                              static_cast<long long>(item.event));
+            continue;
+        }
+        text += "File  " + part->target + "\r\n";
+        const auto found =
+            std::ranges::find(watermarks, part, &std::pair<const archive_part*, std::string>::first);
+        if (found != watermarks.end() && !found->second.empty()) {
+            text += "Wmark " + found->second + "\r\n";
+        }
+    }
+}
+
+const std::string& archive_log::finish() {
+    return text += time_line("Download ended, ");
+}
+
+void archive_log::append_to_all(const std::string& log) {
+    const std::string all = std::string(ARCHIVE_LOGS) + "download.txt";
+    const std::string older = std::string(ARCHIVE_LOGS) + "download_bak.txt";
+    append_to_log(all.c_str(), older.c_str(), MOST_LOG, log);
+}
+
+partition_log::partition_log(archive_place place)
+    : path(std::string(ARCHIVE_LOGS) + (place == archive_place::ftp    ? "partition.txt"
+                                        : place == archive_place::disc ? "partition_cd.txt"
+                                                                       : "partition_drive.txt")) {
+    std::string text;
+    read_whole_file(path.c_str(), text);
+    for (const std::string_view entry : str_split(text, "\n")) {
+        known.emplace_back(entry);
+    }
+}
+
+// Partitions are used again, so the time tells which recording it was.
+std::string partition_log::line(const archive_part& part) {
+    return strprintf("%d,%d,%d,%d,", part.place.realm, part.place.file, part.start_time,
+                     int(part.cameras.bits() % 1000003));
+}
+
+std::string partition_log::find(const archive_part& part) const {
+    const std::string begin = line(part);
+    const auto found =
+        std::ranges::find_if(known, [&](const std::string& entry) { return entry.starts_with(begin); });
+    return found == known.end() ? "" : found->substr(begin.size());
+}
+
+void partition_log::add(const archive_part& part) {
+    known.push_back(line(part) + part.target);
+    std::string text;
+    for (const std::string& entry : known) {
+        text += entry.empty() ? "" : entry + "\n";
+    }
+    write_whole_file(path.c_str(), text);
+}
+
+void partition_log::clear() {
+    known.clear();
+    sys::unlink(path.c_str());
+}

@@ -1,0 +1,476 @@
+#include "archive/archiver.h"
+
+#include "archive/archivecommands.h"
+#include "archive/archivesettings.h"
+#include "archive/automatic.h"
+#include "archive/chosencameras.h"
+#include "archive/copying.h"
+#include "archive/manualarchive.h"
+#include "archive/viewer.h"
+#include "base/path.h"
+#include "fs/mounts.h"
+#include "fs/wholefile.h"
+#include "hub/config.h"
+#include "os/log.h"
+#include "os/task.h"
+#include "recording/eventpictures.h"
+#include "store/storestart.h"
+#include "store/timelist.h"
+#include "store/writing.h"
+#include "unit/eventlog.h"
+#include "unit/unitclock.h"
+
+#include <algorithm>
+#include <compare>
+#include <deque>
+#include <map>
+#include <mutex>
+
+namespace {
+
+using namespace std::chrono_literals;
+using duration = soon_task::duration;
+using moment = os_clock::time_point;
+
+constexpr auto LOOK = 60s;
+constexpr auto LOOK_FOR_DISC = 5s;
+constexpr size_t REMEMBERED = 5; // results
+
+const char* result_text(int result) {
+    switch (result) {
+    case ARCHIVE_DONE:
+        return "done";
+    case ARCHIVE_INCOMPLETE:
+        return "some recordings could not be read, or are gone";
+    case ARCHIVE_NO_DRIVE:
+        return "the drive is not there";
+    case ARCHIVE_NOT_BLANK:
+        return "a blank disc is needed";
+    case ARCHIVE_NOT_BURNT:
+        return "the disc could not be written";
+    case ARCHIVE_NOT_VERIFIED:
+        return "the disc does not hold what was written";
+    case ARCHIVE_FULL:
+        return "no room is left";
+    case ARCHIVE_NO_FOLDER:
+        return "the folder can't be written";
+    case ARCHIVE_ABORTED:
+        return "stopped";
+    case ARCHIVE_UNKNOWN_SERVER:
+        return "no server has this name";
+    default:
+        return "the server doesn't answer, or refuses the log-in";
+    }
+}
+
+constexpr const char* LOG_NAMES[ARCHIVE_PLACES] = {"ftp", "cd", "drive"};
+constexpr const char* PLACES[ARCHIVE_PLACES] = {"FTP server", "disc", "drive"};
+
+enum class request_kind {
+    automatic, // events, when the settings want it
+    events,    // now
+    manual,    // what a person asked for
+};
+
+struct request_key {
+    archive_place place;
+    request_kind kind;
+    uint32_t id = 0; // of a person's
+    auto operator<=>(const request_key&) const = default;
+    bool is_manual() const { return kind == request_kind::manual; }
+};
+
+class archiver {
+  public:
+    void start();
+    void wake() { task.run_soon(); }
+    void trigger(archive_place place);
+    void medium_has_come(archive_place place);
+
+    void request(const std::vector<user_event>& wanted);
+    std::optional<archive_now> now();
+    archive_report report_of(uint32_t id);
+    bool abort(uint32_t id);
+
+    std::atomic<bool> is_ready = false;
+
+  private:
+    struct attempt {
+        os_clock::time_point next{};
+        int result = ARCHIVE_DONE; // of the one before
+    };
+    struct run {
+        request_key request;
+        archive_progress progress;
+    };
+
+    duration work();
+    void find_requests();
+    bool waits_for_disc();
+    void look_for_disc();
+    bool take_due(request_key& due);
+    duration until_next();
+    void archive(const request_key& request);
+    void settle(const request_key& request, int result);
+    void tell(archive_place place, int result);
+
+    soon_task task;
+    std::mutex lock;
+    std::map<request_key, attempt> waiting;
+    std::shared_ptr<run> running;
+    std::deque<std::pair<uint32_t, int>> results;
+    int last_told[ARCHIVE_PLACES] = {};
+    int64_t last_archive = 0; // when the last one was completed
+    int tried_disc = 0;       // without success
+};
+
+// Never destroyed: its task runs until the process ends.
+archiver& the_archiver() {
+    static archiver& instance = *new archiver;
+    return instance;
+}
+
+// Asking for archives
+
+void archiver::start() {
+    last_archive = time_current_secs();
+    task.start("FTP_DL", [this] { return work(); });
+    task.run_soon();
+}
+
+void archiver::trigger(archive_place place) {
+    log_printf(LOG_DEBUG, "DOWNLOAD: trigger_%s_download()\n", LOG_NAMES[size_t(place)]);
+    std::lock_guard guard(lock);
+    waiting[{place, request_kind::events}] = {};
+    task.run_soon();
+}
+
+void archiver::medium_has_come(archive_place place) {
+    std::lock_guard guard(lock);
+    for (auto& [request, attempt] : waiting) {
+        if (request.place == place) {
+            attempt.next = {};
+        }
+    }
+    task.run_soon();
+}
+
+void archiver::request(const std::vector<user_event>& wanted) {
+    user_events_add(wanted);
+    const request_key request = {wanted[0].place, request_kind::manual, wanted[0].id};
+    std::lock_guard guard(lock);
+    std::erase_if(results, [&](const auto& result) { return result.first == request.id; });
+    waiting[request] = {};
+    task.run_soon();
+}
+
+std::optional<archive_now> archiver::now() {
+    std::lock_guard guard(lock);
+    return running ? std::optional(archive_now{running->request.place, running->request.id,
+                                               running->progress.percent()})
+                   : std::nullopt;
+}
+
+archive_report archiver::report_of(uint32_t id) {
+    std::lock_guard guard(lock);
+    if (running && running->request.is_manual() && running->request.id == id) {
+        return {archive_state::runs, ARCHIVE_DONE, running->progress.percent()};
+    }
+    for (const auto& [request, attempt] : waiting) {
+        if (request.is_manual() && request.id == id) {
+            return {archive_state::waits, attempt.result, 0};
+        }
+    }
+    const auto found = std::ranges::find(results, id, &std::pair<uint32_t, int>::first);
+    return found == results.end()
+               ? archive_report()
+               : archive_report{archive_state::ended, found->second, found->second == ARCHIVE_DONE ? 100 : 0};
+}
+
+bool archiver::abort(uint32_t id) {
+    std::unique_lock guard(lock);
+    if (running && running->request.place == archive_place::ftp && (id == 0 || id == running->request.id)) {
+        running->progress.aborted = true;
+        return true;
+    }
+    const bool waited = id != 0 && std::erase_if(waiting, [&](const auto& entry) {
+                                       return entry.first.is_manual() && entry.first.id == id;
+                                   }) > 0;
+    guard.unlock();
+    return waited && (user_events_drop(id), true);
+}
+
+// The task
+
+duration archiver::work() {
+    if (system_up_state() != 10 || !fs_initialised()) {
+        return 1s;
+    }
+    is_ready = true;
+    find_requests();
+    for (request_key due; take_due(due);) {
+        archive(due);
+    }
+    return until_next();
+}
+
+void archiver::find_requests() {
+    const bool may_send = !ftp_server.get().empty() && arch_dest == 0;
+    const bool is_due = may_send && (archives_continuously() || events_are_due(last_archive));
+    std::lock_guard guard(lock);
+    if (is_due) {
+        waiting.try_emplace({archive_place::ftp, request_kind::automatic});
+    }
+    for (int place = 0; place < ARCHIVE_PLACES; ++place) {
+        for (const user_event& event : user_events_waiting(archive_place(place))) {
+            waiting.try_emplace({event.place, request_kind::manual, event.id});
+        }
+    }
+}
+
+bool archiver::waits_for_disc() {
+    std::lock_guard guard(lock);
+    return std::ranges::any_of(waiting,
+                               [](const auto& entry) { return entry.first.place == archive_place::disc; });
+}
+
+// Nobody tells when a disc is put in.
+void archiver::look_for_disc() {
+    if (const int disc = waits_for_disc() ? blank_disc() : 0; disc != 0 && disc != tried_disc) {
+        medium_has_come(archive_place::disc);
+    }
+}
+
+bool archiver::take_due(request_key& due) {
+    look_for_disc();
+    std::lock_guard guard(lock);
+    const auto found =
+        std::ranges::find_if(waiting, [](const auto& entry) { return entry.second.next <= os_clock::now(); });
+    if (found == waiting.end()) {
+        return false;
+    }
+    due = found->first;
+    running = std::make_shared<run>(due);
+    waiting.erase(found);
+    return true;
+}
+
+duration archiver::until_next() {
+    std::lock_guard guard(lock);
+    duration wait = LOOK;
+    for (const auto& [request, attempt] : waiting) {
+        const auto left = std::chrono::ceil<duration>(attempt.next - os_clock::now());
+        wait = std::min(wait, request.place == archive_place::disc ? std::min<duration>(left, LOOK_FOR_DISC)
+                                                                   : left);
+    }
+    return std::max(wait, duration(0));
+}
+
+// What waits in the database. By themselves events go once their recording is closed.
+std::vector<archive_item> waiting_events(request_kind kind) {
+    std::vector<archive_item> items;
+    if (ftp_disable_auto_events) {
+        return items;
+    }
+    int32_t limit = time_current_secs();
+    partition_place place;
+    partition_record record;
+    if (kind == request_kind::automatic && fs_get_write_position(place) && fs_is_write_partition(place) &&
+        fs_get_partition(place, record)) {
+        limit = record.start_time;
+    }
+    for (const archive_event& event : dbase_list_archive_events(limit)) {
+        archive_item& item = items.emplace_back();
+        item.event = event.id;
+        item.camera = event.camera;
+        item.asked.start = event.start;
+        item.asked.duration = event.length;
+    }
+    return items;
+}
+
+archive_job make_job(const request_key& request) {
+    archive_job job;
+    job.place = request.place;
+    job.id = request.id;
+    if (request.is_manual()) {
+        for (const user_event& event : user_events_waiting(request.place)) {
+            if (event.id == request.id) {
+                job.options = event.options;
+                job.items.emplace_back().asked = event;
+            }
+        }
+        return job;
+    }
+    std::string list;
+    if (read_whole_file(path_cat(job.local_folder(), "download.ini").c_str(), list)) {
+        user_events_add(read_user_events(list, job.place)); // their turn comes next
+    }
+    job.items = waiting_events(request.kind);
+    if (request.kind == request_kind::automatic && archives_continuously()) {
+        std::ranges::copy(next_continuous(), std::back_inserter(job.items));
+    }
+    return job;
+}
+
+std::unique_ptr<archive_target> make_target(const archive_job& job, archive_progress& progress) {
+    switch (job.place) {
+    case archive_place::ftp:
+        return ftp_target(job, progress);
+    case archive_place::disc:
+        return disc_target(job, progress);
+    default:
+        return drive_target();
+    }
+}
+
+// The recorder may write less while the network is busy.
+void override_recording(bool on) {
+    if (ftp_record_override) {
+        log_printf(LOG_DEBUG, on ? "DOWNLOAD: Switching to override profile.\n"
+                                 : "DOWNLOAD: Clearing override profile\n");
+        const int64_t until = on ? time_current_secs() + int64_t(ftp_record_override_time) : 0;
+        set_sysvar("forced_override", std::to_string(until).c_str());
+    }
+}
+
+int carry_out(const archive_job& job, archive_progress& progress) {
+    const auto target = make_target(job, progress);
+    int result = target ? target->open() : int(ARCHIVE_NO_DRIVE);
+    if (result != ARCHIVE_DONE) {
+        return result;
+    }
+    const int extras = target->send_extras();
+    if (job.items.empty() || (extras != ARCHIVE_DONE && extras != ARCHIVE_INCOMPLETE)) {
+        return extras;
+    }
+    const bool is_ftp = job.place == archive_place::ftp;
+    is_ftp ? override_recording(true) : void();
+    result = copy_recordings(*target, job, progress);
+    is_ftp ? override_recording(false) : void();
+    return result ? result : extras;
+}
+
+void show_status(uint32_t id, uint32_t word) {
+    arch_status[0] = id;
+    arch_status[1] = word;
+    sysvar_changed("arch_status");
+}
+
+void show_ftp_status(uint32_t status) {
+    ftp_download_status = status;
+    sysvar_changed("ftp_download_status");
+}
+
+void archiver::archive(const request_key& request) {
+    const archive_job job = make_job(request);
+    int result = ARCHIVE_DONE;
+    if (request.kind == request_kind::automatic && job.items.empty() && !ftp_data_options) {
+        return settle(request, result);
+    }
+    const bool is_ftp = job.place == archive_place::ftp;
+    ftp_step = 2 * uint32_t(job.place) + 1;
+    show_status(job.id, ARCHIVE_RUNS);
+    if (is_ftp) {
+        show_ftp_status(1);
+    } else if (job.place == archive_place::disc) {
+        tried_disc = blank_disc();
+    }
+    const bool is_lost = request.is_manual() && job.items.empty(); // nothing is recorded there any more
+    result = is_lost ? int(ARCHIVE_INCOMPLETE) : carry_out(job, running->progress);
+    log_printf(LOG_DEBUG, "DOWNLOAD: %s FINISHED!!! Success = %d\n", LOG_NAMES[size_t(job.place)], result);
+    if (result == ARCHIVE_NOT_BURNT) {
+        tried_disc = blank_disc();
+    }
+    settle(request, result);
+    if (is_ftp) {
+        ftp_last_action = result == ARCHIVE_DONE ? 2 : 1;
+        sysvar_changed("ftp_download_last_action");
+        show_ftp_status(result == ARCHIVE_DONE ? 0 : uint32_t(-1));
+    }
+    show_status(job.id, ARCHIVE_ENDED | uint32_t(result));
+    tell(job.place, result);
+    ftp_step = 0;
+}
+
+// What failed is tried again, unless somebody has stopped it or nothing of it is left.
+void archiver::settle(const request_key& request, int result) {
+    const bool goes_on = result != ARCHIVE_DONE && result != ARCHIVE_ABORTED &&
+                         (!request.is_manual() || !make_job(request).items.empty());
+    if (result == ARCHIVE_ABORTED && request.is_manual()) {
+        user_events_drop(request.id);
+    }
+    std::lock_guard guard(lock);
+    running = nullptr;
+    if (result == ARCHIVE_DONE) {
+        last_archive = time_current_secs();
+    }
+    if (goes_on) {
+        waiting[request] = {os_clock::now() + std::chrono::seconds(ftp_poll), result};
+    } else if (request.is_manual()) {
+        results.emplace_back(request.id, result);
+        if (results.size() > REMEMBERED) {
+            results.pop_front();
+        }
+    }
+}
+
+// Once for each reason, and when it works again
+void archiver::tell(archive_place place, int result) {
+    if (std::exchange(last_told[size_t(place)], result) != result) {
+        errlog_printf("Archive to %s: %s", PLACES[size_t(place)],
+                      result == ARCHIVE_DONE ? "works again" : result_text(result));
+    }
+}
+
+} // namespace
+
+void archiver_init() {
+    archive_settings_init();
+    archive_commands_init();
+    manual_archive_init();
+    chosen_cameras_init();
+}
+
+void archiver_start() {
+    user_events_init();
+    viewer_provision();
+    const auto drive_has_come = [](const fs_mount_info&, bool mounted) {
+        mounted ? the_archiver().medium_has_come(archive_place::drive) : void();
+    };
+    fs_mount_monitor(drive_has_come, "/UDD*", "*", "*", true);
+    fs_partition_change_hook_add([](const partition_change&) { archive_wake(); });
+    the_archiver().start();
+}
+
+void archive_wake() {
+    the_archiver().wake();
+}
+
+void archive_trigger(archive_place place) {
+    the_archiver().trigger(place);
+}
+
+void archive_server_changed() {
+    the_archiver().medium_has_come(archive_place::ftp);
+}
+
+bool archive_is_ready() {
+    return the_archiver().is_ready;
+}
+
+void archive_request(const std::vector<user_event>& wanted) {
+    the_archiver().request(wanted);
+}
+
+std::optional<archive_now> archive_running() {
+    return the_archiver().now();
+}
+
+archive_report archive_report_of(uint32_t id) {
+    return the_archiver().report_of(id);
+}
+
+bool archive_abort(uint32_t id) {
+    return the_archiver().abort(id);
+}

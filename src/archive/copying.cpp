@@ -1,0 +1,246 @@
+#include "archive/copying.h"
+
+#include "archive/archivelog.h"
+#include "archive/archivesettings.h"
+#include "archive/viewer.h"
+#include "base/errors.h"
+#include "base/files.h"
+#include "base/path.h"
+#include "fs/fileapi.h"
+#include "fs/wholefile.h"
+#include "os/log.h"
+#include "store/rotation.h"
+#include "unit/events.h"
+#include "unit/unitclock.h"
+
+#include <algorithm>
+
+namespace {
+
+// After these the other files have their turn; the rest ends the archive.
+bool concerns_one_file(int result) {
+    return result == ARCHIVE_DONE || result == ARCHIVE_INCOMPLETE;
+}
+
+class copying {
+  public:
+    copying(archive_target& target, const archive_job& job, archive_progress& progress)
+        : target(target), job(job), progress(progress), log(target.heading()), earlier(job.place) {
+        close_recordings(job);
+        recordings = find_recordings(job);
+    }
+    ~copying() { hold_partitions({}); }
+
+    int run();
+
+  private:
+    int send_text(const std::string& name, const std::string& text);
+    int send_viewer();
+    int copy_parts();
+    int copy_part(archive_part& part);
+    bool is_known(archive_part& part);
+    void hold_from(size_t first);
+    void count_bytes();
+    int send_log();
+    int complete(int result);
+    void settle(const archive_item& item);
+    int settle_all();
+
+    archive_target& target;
+    const archive_job& job;
+    archive_progress& progress;
+    archive_recordings recordings;
+    archive_log log;
+    partition_log earlier;
+    std::vector<archive_part*> copied; // by this archive
+    int skipped = 0;
+    const std::string folder = local_time_text(time_current_secs(), "%d%b%Y");
+    const std::string minute = local_time_text(time_current_secs(), "%H%M");
+};
+
+void copying::count_bytes() {
+    for (const archive_part& part : recordings.parts) {
+        sys::file_status status;
+        if (sys::stat(part.source.c_str(), &status) == 0) {
+            progress.total += status.size;
+        }
+    }
+}
+
+int copying::send_text(const std::string& name, const std::string& text) {
+    const std::string file = ARCHIVE_LOGS + name;
+    if (!write_whole_file(file.c_str(), text)) {
+        return ARCHIVE_INCOMPLETE;
+    }
+    archive_source source(file, progress);
+    std::string path = folder + "/" + (name == "request.txt" ? "req" + minute + ".txt" : name);
+    return target.put(source, path, minute);
+}
+
+int copying::send_viewer() {
+    int result = ARCHIVE_DONE;
+    if (job.options & ARCHIVE_WITH_VIEWER && job.place != archive_place::ftp) {
+        for (const std::string& file : viewer_files()) {
+            archive_source source(file, progress);
+            const int sent = target.put_at_top(source, path_file_part(file));
+            result = result ? result : sent;
+        }
+    }
+    return result;
+}
+
+// The recorder goes round: what is copied next is written over last. Half of its room stays free for it.
+void copying::hold_from(size_t first) {
+    std::vector<partition_place> held;
+    const size_t most = size_t(fs_get_totals().partitions / 2);
+    for (size_t i = target.is_disc() ? 0 : first; i < recordings.parts.size() && held.size() < most; ++i) {
+        held.push_back(recordings.parts[i].place);
+    }
+    hold_partitions(held);
+}
+
+bool copying::is_known(archive_part& part) {
+    const std::string path = earlier.find(part);
+    if (path.empty() || !(target.is_disc() || target.has(path))) {
+        return false;
+    }
+    log_printf(LOG_DEBUG, "DOWNLOAD: skip %d:%d, downloaded in last session\n", part.place.realm,
+               part.place.file);
+    part.target = path;
+    return part.is_there = true;
+}
+
+int copying::copy_part(archive_part& part) {
+    archive_source source(part.source, progress);
+    const int result = target.put(source, part.target, part.tag());
+    if (result != ARCHIVE_DONE) {
+        log.add_failure(part);
+        return result;
+    }
+    if (part.is_gone()) { // the copy may hold a part of each recording
+        target.remove(part.target);
+        log.add_failure(part);
+        return ARCHIVE_INCOMPLETE;
+    }
+    part.is_there = true;
+    copied.push_back(&part);
+    log.add_part(part, job.options & ARCHIVE_WITH_WATERMARK ? source.digest() : "");
+    return ARCHIVE_DONE;
+}
+
+int copying::copy_parts() {
+    int result = ARCHIVE_DONE;
+    for (size_t i = 0; i < recordings.parts.size(); ++i) {
+        archive_part& part = recordings.parts[i];
+        hold_from(i);
+        if (progress.aborted) {
+            log_printf(LOG_DEBUG, "DOWNLOAD: Aborting FTP transfer during realm download\n");
+            return ARCHIVE_ABORTED;
+        }
+        if (is_known(part)) {
+            ++skipped;
+            continue;
+        }
+        const int copy = copy_part(part);
+        result = copy ? copy : result;
+        if (!concerns_one_file(copy)) {
+            return copy;
+        }
+        if (copy == ARCHIVE_DONE && !target.is_disc()) {
+            earlier.add(part);
+        }
+    }
+    return result;
+}
+
+void copying::settle(const archive_item& item) {
+    if (item.is_recording()) {
+        cont_last_video = std::max(cont_last_video.load(), item.asked.start);
+        sysvar_changed("cont_arch_last_vid");
+    } else if (item.event != 0) {
+        event_entry entry = {};
+        entry.archived = time_current_secs();
+        log_printf(LOG_DEBUG, "DOWNLOAD: update archive time (%d) for event %lld\n", entry.archived,
+                   static_cast<long long>(item.event));
+        dbase_write_entry(item.event, entry);
+    } else {
+        user_event_done(item.asked, target.heading());
+    }
+}
+
+// Only what the target has for good counts.
+int copying::settle_all() {
+    int result = ARCHIVE_DONE;
+    for (size_t i = 0; i < job.items.size(); ++i) {
+        const std::vector<size_t>& parts = recordings.of_items[i];
+        const auto is_there = [&](size_t part) { return recordings.parts[part].is_there; };
+        if (!parts.empty() && std::ranges::all_of(parts, is_there)) {
+            settle(job.items[i]);
+            continue;
+        }
+        result = ARCHIVE_INCOMPLETE;
+        if (parts.empty() && !job.items[i].asked.name.empty()) {
+            user_event_dropped(job.items[i].asked);
+        }
+    }
+    return result;
+}
+
+int copying::send_log() {
+    for (size_t i = 0; i < job.items.size(); ++i) {
+        std::vector<const archive_part*> parts;
+        for (const size_t part : recordings.of_items[i]) {
+            parts.push_back(&recordings.parts[part]);
+        }
+        log.add_event(job.items[i], parts);
+    }
+    const std::string& text = log.finish();
+    write_whole_file(path_cat(job.local_folder(), "archive.txt").c_str(), text);
+    archive_log::append_to_all(text);
+    return send_text("archive.txt", text);
+}
+
+// Whatever ended the copying: what is there stays, and a disc is written with what it holds.
+int copying::complete(int result) {
+    if (target.is_disc() && (copied.empty() || result == ARCHIVE_ABORTED)) {
+        return result ? result : int(ARCHIVE_INCOMPLETE);
+    }
+    const int end = target.finish();
+    if (end != ARCHIVE_DONE) {
+        for (archive_part* part : copied) {
+            part->is_there = false;
+        }
+        return end;
+    }
+    for (const archive_part* part : copied) {
+        if (target.is_disc()) {
+            earlier.add(*part);
+        }
+    }
+    return result;
+}
+
+int copying::run() {
+    count_bytes();
+    int result = send_text("request.txt", request_list(job));
+    result = result ? result : send_viewer();
+    result = result ? result : copy_parts();
+    const int logged = send_log();
+    result = complete(result ? result : logged);
+    const int settled = settle_all();
+    result = result ? result : settled;
+    log_printf(
+        LOG_DEBUG,
+        "DOWNLOAD: %zu realms downloaded, %zu realms duplicated in list, %d realms downloaded last session\n",
+        copied.size(), recordings.duplicates, skipped);
+    if (result == ARCHIVE_DONE) {
+        earlier.clear();
+    }
+    return result;
+}
+
+} // namespace
+
+int copy_recordings(archive_target& target, const archive_job& job, archive_progress& progress) {
+    return copying(target, job, progress).run();
+}

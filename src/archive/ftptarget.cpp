@@ -1,0 +1,269 @@
+#include "archive/archivesettings.h"
+#include "archive/job.h"
+#include "archive/statusreport.h"
+
+#include "base/ip4.h"
+#include "base/path.h"
+#include "base/text.h"
+#include "fs/fileapi.h"
+#include "fs/wholefile.h"
+#include "net/ftpcli.h"
+#include "net/netmgr.h"
+#include "net/socket.h"
+#include "os/log.h"
+
+#include <map>
+#include <set>
+
+namespace {
+
+constexpr int ATTEMPTS = 3; // to reach the server, and for a file whose connection breaks
+constexpr int PAUSE = 10;   // seconds
+constexpr const char* UNFINISHED = "/datadrive/dload/unfinished.txt";
+
+class ftp_folder : public archive_target {
+  public:
+    ftp_folder(const archive_job& job, archive_progress& progress)
+        : events(job.items.size()), progress(progress) {}
+    ~ftp_folder() override { ftpcli_quit(conn); }
+
+    int open() override;
+    int send_extras() override;
+    int put(archive_source& source, std::string& path, const std::string& tag) override;
+    bool has(const std::string& path) override;
+    void remove(const std::string& path) override;
+    std::string heading() const override { return "Server: " + ip4_text(address); }
+
+  private:
+    int wait_for_network();
+    int find_server();
+    int connect();
+    int enter(const std::string& folder);
+    int reconnect();
+    int send(archive_source& source, const std::string& path);
+    int send_folder(const std::string& local, const std::string& remote, bool deletes);
+    bool list(const std::string& folder); // false when the connection has failed
+    void make_folder(const std::string& folder);
+    bool is_connected() const { return conn.socket >= 0 && OS_SOCK_IS_CONNECTED(conn.socket); }
+    // One for each unit
+    std::string own_folder() const { return path_cat(ftp_directory.get(), archive_system_name()); }
+
+    const size_t events;
+    archive_progress& progress;
+    std::string here; // seen from where the log-in leads
+    ftpcli_conn conn;
+    uint32_t address = 0;
+    std::map<std::string, std::set<std::string>> names; // in each folder
+};
+
+int ftp_folder::wait_for_network() {
+    for (uint32_t waited = 0; net_device_ready("ethernet") != 1; ++waited) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: wait for Ethernet port\n");
+        if (waited >= ftp_eth_timeout || !progress.rest(1)) {
+            log_printf(LOG_DEBUG, "DOWNLOAD: timed out waiting for Ethernet port\n");
+            return ARCHIVE_NO_SERVER;
+        }
+    }
+    return ARCHIVE_DONE;
+}
+
+int ftp_folder::find_server() {
+    const std::string name = ftp_server.get();
+    for (uint32_t attempt = 1;; ++attempt) {
+        if (net_resolve(name.c_str(), address) == resolve_status::found) {
+            return ARCHIVE_DONE;
+        }
+        if (attempt >= ftp_addr_max_retry || !progress.rest(PAUSE)) {
+            return ARCHIVE_UNKNOWN_SERVER;
+        }
+    }
+}
+
+int ftp_folder::connect() {
+    ftpcli_quit(conn);
+    names.clear();
+    conn.port = uint16_t(ftp_srv_port);
+    if (ftpcli_connect(conn, address, ftp_username.get(), ftp_password.get()) != 0) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: Request connect error\r\n");
+        return ARCHIVE_NO_SERVER;
+    }
+    if (ftpcli_type(conn, "I") != 0) {
+        return ARCHIVE_NO_SERVER;
+    }
+    // A transfer that broke has left a part of a file, which would pass for the whole.
+    if (std::string cut; read_whole_file(UNFINISHED, cut) && !cut.empty()) {
+        if (ftpcli_delete(conn, cut) == -3) {
+            return ARCHIVE_NO_SERVER;
+        }
+        sys::unlink(UNFINISHED);
+    }
+    return ARCHIVE_DONE;
+}
+
+// Goes to a folder below the server's drive, and makes it if need be.
+int ftp_folder::enter(const std::string& folder) {
+    const std::string drive = ftp_srv_drive.get();
+    if (!drive.empty() && ftpcli_cwd(conn, drive) != 0) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: failed to change to FTP drive (%s) on remote system\n",
+                   drive.c_str());
+        return is_connected() ? ARCHIVE_NO_FOLDER : ARCHIVE_NO_SERVER;
+    }
+    if (ftpcli_mktree(conn, folder) != 0) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: make directory %s failed(1)\n", folder.c_str());
+        return is_connected() ? ARCHIVE_NO_FOLDER : ARCHIVE_NO_SERVER;
+    }
+    here = drive + (drive.empty() || drive.ends_with('/') ? "" : "/") + folder + "/";
+    return ARCHIVE_DONE;
+}
+
+int ftp_folder::reconnect() {
+    const int result = connect();
+    return result ? result : enter(own_folder());
+}
+
+int ftp_folder::open() {
+    int result = wait_for_network();
+    result = result ? result : find_server();
+    for (int attempt = 1; result == ARCHIVE_DONE; ++attempt) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: locate server (attempt %d/%d)\n", attempt, ATTEMPTS);
+        result = reconnect();
+        if (result != ARCHIVE_NO_SERVER || attempt == ATTEMPTS || !progress.rest(PAUSE)) {
+            break;
+        }
+        result = ARCHIVE_DONE;
+    }
+    return progress.aborted ? int(ARCHIVE_ABORTED) : result;
+}
+
+bool ftp_folder::list(const std::string& folder) {
+    if (names.contains(folder)) {
+        return true;
+    }
+    std::set<std::string> found;
+    const int result = ftpcli_dir(conn, true, folder, [&](const std::string& line) {
+        found.insert(str_copy_upper(path_file_part(line)));
+    });
+    if (result < 0 && !is_connected()) {
+        return false;
+    }
+    names[folder] = std::move(found); // a server may refuse to list an empty one
+    return true;
+}
+
+bool ftp_folder::has(const std::string& path) {
+    const std::string folder = path.substr(0, path.rfind('/'));
+    return list(folder) && names[folder].contains(str_copy_upper(path_file_part(path)));
+}
+
+void ftp_folder::remove(const std::string& path) {
+    ftpcli_delete(conn, path);
+}
+
+void ftp_folder::make_folder(const std::string& folder) {
+    for (size_t end = 0; end != folder.npos;) {
+        end = folder.find('/', end + 1);
+        ftpcli_mkdir(conn, folder.substr(0, end));
+    }
+}
+
+int ftp_folder::send(archive_source& source, const std::string& path) {
+    if (!source.open()) {
+        return ARCHIVE_INCOMPLETE;
+    }
+    write_whole_file(UNFINISHED, here + path);
+    const int64_t sent =
+        ftpcli_xfer(conn, path, true, [&](char* buffer, size_t size) { return source.read(buffer, size); });
+    if (sent == source.size() && source.is_whole()) {
+        sys::unlink(UNFINISHED);
+        return ARCHIVE_DONE;
+    }
+    const std::string reply = conn.reply;
+    log_printf(LOG_DEBUG, "DOWNLOAD: sending %s failed (%lld), %s\n", path.c_str(),
+               static_cast<long long>(sent), reply.c_str());
+    if (ftpcli_delete(conn, path) != -3) {
+        sys::unlink(UNFINISHED);
+    }
+    if (source.is_aborted()) {
+        return ARCHIVE_ABORTED;
+    }
+    const bool is_full = reply.starts_with("452") || reply.starts_with("552");
+    return sent == -5               ? ARCHIVE_INCOMPLETE
+           : is_full                ? ARCHIVE_FULL
+           : reply.starts_with("5") ? ARCHIVE_NO_FOLDER
+                                    : ARCHIVE_NO_SERVER;
+}
+
+int ftp_folder::put(archive_source& source, std::string& path, const std::string& tag) {
+    const std::string wanted = path;
+    const std::string folder = wanted.substr(0, wanted.rfind('/'));
+    int result = ARCHIVE_NO_SERVER;
+    for (int attempt = 1; attempt <= ATTEMPTS && result == ARCHIVE_NO_SERVER; ++attempt) {
+        result = is_connected() ? int(ARCHIVE_DONE) : reconnect();
+        if (result == ARCHIVE_DONE && !names.contains(folder)) {
+            make_folder(folder);
+            result = list(folder) ? ARCHIVE_DONE : ARCHIVE_NO_SERVER;
+        }
+        if (result == ARCHIVE_DONE) {
+            path = free_path(wanted, tag);
+            result = send(source, path);
+        }
+    }
+    if (result == ARCHIVE_DONE) {
+        names[folder].insert(str_copy_upper(path_file_part(path)));
+    }
+    return result;
+}
+
+int ftp_folder::send_folder(const std::string& local, const std::string& remote, bool deletes) {
+    if (const int result = enter(remote); result != ARCHIVE_DONE) {
+        return result;
+    }
+    std::vector<std::string> files;
+    FS_DSTAT found;
+    for (int error = fs_findfirst(found, path_cat(local, "*").c_str()); error == 0;
+         error = fs_findnext(found)) {
+        const std::string file = path_cat(local, found.name);
+        if (found.status.mode & sys::mode_regular && found.status.size == 0) {
+            log_printf(LOG_DEBUG, "DOWNLOAD: Removed 0 length %s\n", file.c_str());
+            sys::unlink(file.c_str());
+        } else if (found.status.mode & sys::mode_regular) {
+            files.push_back(found.name);
+        }
+    }
+    fs_findclose(found);
+    int result = ARCHIVE_DONE;
+    for (const std::string& name : files) {
+        archive_source source(path_cat(local, name), progress);
+        if (const int sent = send(source, name); sent != ARCHIVE_DONE) {
+            result = sent;
+        } else if (deletes) {
+            sys::unlink(source.path.c_str());
+        }
+    }
+    return result;
+}
+
+int ftp_folder::send_extras() {
+    int result = ARCHIVE_DONE;
+    const uint32_t options = ftp_data_options;
+    if (options & FTP_SEND_DATA) {
+        result = send_folder("/datadrive/DATA", "DATA", options & FTP_DELETE_DATA);
+    }
+    if (const std::string local = ftp_user_local_folder.get();
+        options & FTP_SEND_USER_FOLDER && !local.empty()) {
+        const int sent = send_folder(local, ftp_user_remote_folder.get(), options & FTP_DELETE_USER_FOLDER);
+        result = result ? result : sent;
+    }
+    if (!send_status_report(address, events)) {
+        return ARCHIVE_NO_SERVER;
+    }
+    const int entered =
+        options & (FTP_SEND_DATA | FTP_SEND_USER_FOLDER) ? enter(own_folder()) : int(ARCHIVE_DONE);
+    return result ? result : entered;
+}
+
+} // namespace
+
+std::unique_ptr<archive_target> ftp_target(const archive_job& job, archive_progress& progress) {
+    return std::make_unique<ftp_folder>(job, progress);
+}

@@ -1,0 +1,3 @@
+#pragma once
+
+void manual_archive_init(); // manual_archive.cgi

@@ -1,0 +1,96 @@
+#include "archive/recordings.h"
+
+#include "archive/chosencameras.h"
+#include "base/format.h"
+#include "base/path.h"
+#include "os/clock.h"
+#include "os/log.h"
+#include "recording/recorder.h"
+#include "store/timelist.h"
+#include "store/writing.h"
+
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <tuple>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto CLOSING_TIME = 30s;
+
+std::vector<stored_partition> partitions_of(const archive_item& item) {
+    auto found = fs_partitions_between(domain_selector::any, item.asked.start, item.asked.end());
+    std::erase_if(found, [&](const stored_partition& partition) {
+        return item.is_recording() && partition.place != item.partition;
+    });
+    return found;
+}
+
+std::string folder_of(const archive_item& item) {
+    const user_event& asked = item.asked;
+    return asked.name.empty() ? "video" : "USER/" + (asked.folder.empty() ? asked.name : asked.folder);
+}
+
+} // namespace
+
+std::string archive_part::tag() const {
+    return strprintf("%d_%08X", place.realm, unsigned(start_time));
+}
+
+bool archive_part::is_gone() const {
+    partition_record record;
+    return !fs_get_partition(place, record) || record.start_time != start_time;
+}
+
+void close_recordings(const archive_job& job) {
+    std::vector<partition_place> closing;
+    for (const archive_item& item : job.items) {
+        for (const stored_partition& partition : partitions_of(item)) {
+            if (fs_is_write_partition(partition.place) && std::ranges::count(closing, partition.place) == 0) {
+                closing.push_back(partition.place);
+            }
+        }
+    }
+    for (const partition_place& place : closing) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: Forcing move from write partition so can archive\n");
+        for (const realm_facts& realm : fs_get_realms()) {
+            if (realm.number == place.realm) {
+                record_move_to_next_write_partition(number_of(realm.domain));
+            }
+        }
+        const auto end = os_clock::now() + CLOSING_TIME;
+        for (partition_record record;
+             fs_get_partition(place, record) && record.busy && os_clock::now() < end;) {
+            os_sleep_for(100ms);
+        }
+    }
+}
+
+archive_recordings find_recordings(const archive_job& job) {
+    archive_recordings recordings;
+    auto& [parts, of_items, duplicates] = recordings;
+    std::map<std::tuple<int, int, uint64_t>, size_t> known;
+    for (const archive_item& item : job.items) {
+        std::vector<size_t>& own = of_items.emplace_back();
+        for (const auto& [place, record] : partitions_of(item)) {
+            const mask64 cameras = item.asked.chosen_cameras();
+            if (!cameras.empty() && (record.camera_mask & cameras).empty()) {
+                continue;
+            }
+            const auto [found, is_new] =
+                known.try_emplace({place.realm, place.file, cameras.bits()}, parts.size());
+            if (is_new) {
+                const std::string path = fs_partition_path(place);
+                parts.push_back({place, record.start_time, cameras,
+                                 cameras.empty() ? path : chosen_cameras_path(place, cameras),
+                                 path_cat(folder_of(item), path_file_part(path))});
+            } else {
+                ++duplicates;
+            }
+            own.push_back(found->second);
+        }
+    }
+    return recordings;
+}

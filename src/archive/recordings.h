@@ -1,0 +1,29 @@
+#pragma once
+
+// The partitions with a job's pictures, each once, however many events it belongs to.
+
+#include "archive/job.h"
+#include "store/store.h"
+
+#include <string>
+#include <vector>
+
+struct archive_part {
+    partition_place place;
+    int32_t start_time = 0; // tells whether it has been written over since
+    mask64 cameras;         // empty: all that is in it
+    std::string source;     // its file
+    std::string target;     // where the archive has it
+    bool is_there = false;
+
+    std::string tag() const; // for its name, where another one has the same
+    bool is_gone() const;    // something else has been recorded in its place
+};
+
+struct archive_recordings {
+    std::vector<archive_part> parts;
+    std::vector<std::vector<size_t>> of_items; // by the job's items: their parts
+    size_t duplicates = 0;                     // wanted by several
+};
+archive_recordings find_recordings(const archive_job& job);
+void close_recordings(const archive_job& job); // those that are still being written

@@ -1,0 +1,59 @@
+#pragma once
+
+// Where an archive goes: an FTP server, a disc or a drive. A file is there whole or not at all, and never
+// takes the place of another one.
+
+#include "archive/source.h"
+
+#include <memory>
+#include <string>
+
+enum class archive_place : int { ftp = 0, disc = 1, drive = 2 }; // as requests number them
+inline constexpr int ARCHIVE_PLACES = 3;
+
+enum archive_result : int {
+    ARCHIVE_DONE = 0,
+    ARCHIVE_INCOMPLETE = 2, // some recordings could not be read, or are gone
+    ARCHIVE_NO_DRIVE = 3,
+    ARCHIVE_NOT_BLANK = 5,
+    ARCHIVE_NOT_BURNT = 6,
+    ARCHIVE_NOT_VERIFIED = 7,
+    ARCHIVE_NO_SERVER = 8,
+    ARCHIVE_FULL = 9,
+    ARCHIVE_NO_FOLDER = 10,
+    ARCHIVE_ABORTED = 14,
+    ARCHIVE_UNKNOWN_SERVER = 15,
+};
+
+class archive_target {
+  public:
+    virtual ~archive_target() = default;
+
+    // These return an archive_result. Paths begin below the folder that the settings name.
+    virtual int open() = 0;
+    virtual int send_extras() { return ARCHIVE_DONE; } // what else the settings want to go along
+
+    // Where the name is taken the file gets another one, with this tag: the path tells it.
+    virtual int put(archive_source& source, std::string& path, const std::string& tag) = 0;
+    virtual int put_at_top(archive_source&, const std::string&) {
+        return ARCHIVE_DONE;
+    }                                             // the viewer, where seen
+    virtual int finish() { return ARCHIVE_DONE; } // only now is what was put there for good
+
+    virtual bool has(const std::string& path) = 0;
+    virtual void remove(const std::string& path) = 0;
+    virtual std::string heading() const = 0; // its line in the archive's log
+
+    // A disc is written by finish(), once. What an earlier disc holds can't be looked up.
+    virtual bool is_disc() const { return false; }
+
+  protected:
+    std::string free_path(const std::string& path, const std::string& tag);
+};
+
+struct archive_job;
+std::unique_ptr<archive_target> ftp_target(const archive_job& job, archive_progress& progress);
+std::unique_ptr<archive_target> disc_target(const archive_job& job, archive_progress& progress);
+std::unique_ptr<archive_target> drive_target();
+
+int blank_disc(); // in the writer: which one it is; 0 without any

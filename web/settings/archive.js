@@ -1,0 +1,58 @@
+import { archiveState } from "/archive.js";
+import { element } from "/form.js";
+import { read, save } from "/unit.js";
+
+const MODES = {
+    3: "Only when somebody asks",
+    0: "As soon as they are recorded",
+    1: "Once a day",
+    2: "Again and again",
+    5: "All the time, with all other recordings",
+};
+
+const HOURS = Object.fromEntries(Array.from({ length: 24 }, (_, hour) =>
+    [hour * 3600 || 60, `${String(hour).padStart(2, "0")}:${hour ? "00" : "01"}`]));
+
+// Each on its own: where events go at once
+const NOW = [["ftp_dload", "Copy events to the server now"], ["drive_dload", "Copy events to the drive now"]];
+
+async function start(variable, outcome) {
+    outcome.className = "quiet";
+    outcome.textContent = "Asked for; “Now” tells how it goes.";
+    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ [variable]: 1, NOCACHE: "1" }) })
+        .catch(refusal => {
+            outcome.className = "bad";
+            outcome.textContent = refusal.message;
+        });
+}
+
+function show(main) {
+    const outcome = element("output");
+    const buttons = NOW.map(([variable, textContent]) =>
+        element("button", { type: "button", className: "plain", textContent, onclick: () => start(variable, outcome) }));
+    main.append(element("div", { className: "card" }, element("h2", { textContent: "Now" }),
+        element("p", { className: "quiet", textContent: "Events whose alarm protects its recordings wait for being copied. " +
+            "To copy any other stretch, mark it on the page “Recordings”." }),
+        element("p", {}, ...buttons), outcome));
+}
+
+export default {
+    name: "Archive",
+    sentence: "Copies of recordings that outlive the disk: on an FTP server, a USB drive or a disc.",
+    words: "backup copy export save usb stick cd dvd disc ftp server evidence",
+    fields: [
+        { variable: "arch_status", name: "Last archive", tells: archiveState },
+        { variable: "ftp_timed", name: "Copy events to the server", choices: MODES,
+            sentence: "Those of alarms and motion that protect their recordings." },
+        { variable: "ftp_server", name: "FTP server", sentence: "Its name or address." },
+        { variable: "ftp_srv_port", name: "Port", least: 1, most: 65535 },
+        { variable: "ftp_username", name: "User" },
+        { variable: "ftp_password", name: "Password", secret: true },
+        { variable: "ftp_directory", name: "Folder on the server", sentence: "In it the unit has one of its own." },
+        { variable: "ftp_schedule", name: "Once a day at", choices: HOURS },
+        { variable: "ftp_poll", name: "Again after", sentence: "Also when a copy has failed.",
+            choices: { 60: "1 minute", 300: "5 minutes", 900: "15 minutes", 3600: "1 hour", 21600: "6 hours" } },
+        { variable: "drive_srv_drive", name: "Folder on drives", sentence: "A USB drive without another use is udd0." },
+    ],
+    show,
+};
