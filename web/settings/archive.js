@@ -33,7 +33,7 @@ function show(main) {
     main.append(element("div", { className: "card" }, element("h2", { textContent: "Now" }),
         element("p", { className: "quiet", textContent: "Events whose alarm protects its recordings wait for being copied. " +
             "To copy any other stretch, mark it on the page “Recordings”." }),
-        element("p", {}, ...buttons), outcome));
+        element("p", {}, ...buttons.flatMap(button => [button, " "])), outcome));
 }
 
 export default {

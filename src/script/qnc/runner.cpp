@@ -355,7 +355,7 @@ void qnc_start_up() {
 
 void qnc_init() {
     create_sysvars<SV_SYSTEM>({
-        {"cscript", cscript, SV_NO_STORE | SV_GOVERNS | SV_MAY_WAIT, script_chosen},
+        {"cscript", cscript, SV_NO_STORE | SV_MAY_WAIT, script_chosen},
         {"cscript_language", cscript_language, SV_READ_ONLY | SV_NO_STORE},
         {"cscript_stacksize", cscript_stacksize, 65536},
     });
