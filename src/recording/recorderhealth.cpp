@@ -64,8 +64,8 @@ void recorder_health::check(mask64 recorded, uint32_t lost) {
     failures = 0;
     const write_losses losses = fs_get_write_losses(domain);
     report_losses(lost + losses.blocks);
-    if (losses.failing_since != 0 && timerfn_seconds() - losses.failing_since >= 60) {
-        restart_soon("no disk takes pictures");
+    if (const std::string trouble = fs_get_write_trouble(domain); !trouble.empty()) {
+        restart_soon(trouble);
         return;
     }
     restart_not_needed();
@@ -81,13 +81,13 @@ void recorder_health::check_without_store() {
         restart_not_needed();
         return;
     }
-    restart_soon("no drive is ready");
+    restart_soon(fs_get_realm_trouble(domain));
 }
 
-void recorder_health::restart_soon(const char* why) {
+void recorder_health::restart_soon(const std::string& why) {
     const int left = record_fail_reboot_counter;
     if (left == NO_RESTART) {
-        errlog_printf("Recording stopped in domain %d: %s", int(domain), why);
+        errlog_printf("Recording stopped in domain %d: %s", int(domain), why.c_str());
         set_last_critical_warning("Warning: Recording stopped");
     }
     const int minutes = left == NO_RESTART ? RESTART_MINUTES : left - 1;

@@ -12,6 +12,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <string>
 
 void recorder_health_init(); // registers its variables
 
@@ -31,7 +32,7 @@ class recorder_health {
 
   private:
     bool is_minute();
-    void restart_soon(const char* why);
+    void restart_soon(const std::string& why);
     void restart_not_needed();
     void report_losses(uint32_t lost);
     void check_cameras(mask64 recorded);
@@ -39,7 +40,7 @@ class recorder_health {
     const domain_number domain;
     uint64_t next_check = 0;
     std::array<uint64_t, MAX_CAMERAS> last_stored = {}; // ms; of a camera not recorded: when that was last so
-    mask64 stored_lately;                                // since the last check
+    mask64 stored_lately;                               // since the last check
     std::atomic<uint32_t> all_pictures = 0;
     std::atomic<uint32_t> known_losses = 0;
     uint32_t checked_pictures = 0;

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "net/netmgr.h"
 #include "net/zqnet.h"
+#include "recording/recordtrouble.h"
 #include "reports/arc.h"
 #include "reports/mail.h"
 #include "reports/sms.h"
@@ -82,6 +83,15 @@ void tell_cameras(const camera_report& report) {
     }
 }
 
+void mail_recording(const std::string& trouble) {
+    if (mail_wanted(MAIL_CAMERAS)) {
+        const std::string state = trouble.empty() ? "Recording goes on" : "Nothing is recorded: " + trouble;
+        send_mail({.subject = "System Exception",
+                   .text = mail_line("Site-Id", safe_get_site_id()) +
+                           mail_line("System-Exception", state + " at " + stamp(time_current_secs()))});
+    }
+}
+
 } // namespace
 
 void unit_reports_start() {
@@ -94,4 +104,5 @@ void unit_reports_start() {
     }
     arc_report_startup();
     camera_report_hook_add(tell_cameras);
+    record_trouble_changed.listen(mail_recording);
 }

@@ -2,6 +2,7 @@
 
 #include "recording/eventpictures.h"
 #include "recording/recorder.h"
+#include "recording/recordtrouble.h"
 #include "recording/textstore.h"
 #include "startup/housekeeping.h"
 #include "startup/upgrade.h"
@@ -360,6 +361,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, vidcfg_sysvars_init},
     {0, always, store_init},
     {0, always, storecgi_init},
+    {0, always, record_trouble_init},
     {0, always, unitvars_init},
     {0, always, dbase_sysvars_init},
     {0, always, user_log_sysvars_init},
@@ -436,6 +438,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, zones_start},
     {0, normal, site_state_start},
     {0, normal, recorder_start},
+    {0, normal, record_trouble_start},
     {0, normal, vmd_alarms_start},
     {0, normal, vmd_start},
     {0, normal, route_tracking_start},

@@ -205,6 +205,8 @@ int write_control::store(std::span<const uint8_t> header, std::span<const uint8_
     const size_t size = header.size() + content.size();
     const size_t text = pending_text(domain);
     guard held(lock);
+    last_came = os_clock::now();
+    waiting_since = waiting_since.value_or(last_came);
     const write_result result = make_room(held, size, text, time);
     count_result(result);
     if (result != WRITE_STORED) {
@@ -321,6 +323,15 @@ write_losses write_control::get_losses() {
     return losses;
 }
 
+bool write_control::is_stuck() {
+    guard held(lock);
+    const os_clock::time_point now = os_clock::now();
+    if (gathered() == 0 && now - last_came >= 2 * PATIENCE) {
+        waiting_since.reset(); // what came is lost, and nothing more is to be stored
+    }
+    return waiting_since && now - *waiting_since >= PATIENCE;
+}
+
 soon_task::duration write_control::commit_all() {
     guard held(lock);
     partition_list open = full;
@@ -356,6 +367,9 @@ bool write_control::commit(const partition_pointer& partition, bool with_index) 
         return false;
     }
     held.lock();
+    if (waiting > 0) {
+        waiting_since.reset();
+    }
     partition->waiting -= waiting;
     const auto left = std::ranges::find(full, partition);
     if (left != full.end() && partition->writer.uncommitted() == 0) {

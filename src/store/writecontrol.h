@@ -11,6 +11,7 @@
 #include <condition_variable>
 #include <deque>
 #include <map>
+#include <optional>
 #include <vector>
 
 template <class T> std::span<const uint8_t> bytes_of(const T& header) {
@@ -40,6 +41,7 @@ struct write_control {
 
     partition_place writing_in(bool previous);
     write_losses get_losses();
+    bool is_stuck(); // blocks have come for some seconds, and no disk took one
 
   private:
     using partition_list = std::deque<partition_pointer>;
@@ -80,6 +82,8 @@ struct write_control {
     int flushes_done = 0;
     int flush_result = 0;
     write_losses losses;
+    std::optional<os_clock::time_point> waiting_since; // for a disk to take any of the blocks
+    os_clock::time_point last_came;
     bool warned = false;
     std::string xml;
     std::map<uint32_t, std::vector<uint8_t>> layouts; // the latest of each output, with its header

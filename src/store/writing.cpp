@@ -3,6 +3,7 @@
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/task.h"
+#include "os/timerfn.h"
 #include "store/openpartition.h"
 #include "store/rebuild.h"
 #include "store/rotation.h"
@@ -124,6 +125,10 @@ int fs_select_write_partition(int& place, write_control* control) {
     return take_partition_from(place, of, file) ? control->select(open_partition::at(of, file)) : -1;
 }
 
+bool fs_is_written(domain_number domain) {
+    return control_of(domain) != nullptr;
+}
+
 int64_t fs_write_space_of_domain(domain_number domain) {
     const auto control = control_of(domain);
     return control ? control->space() : 0;
@@ -161,6 +166,31 @@ uint32_t fs_get_pictures_stored(domain_number domain, int camera) {
 write_losses fs_get_write_losses(domain_number domain) {
     const auto control = control_of(domain);
     return control ? control->get_losses() : write_losses();
+}
+
+std::string fs_get_write_trouble(domain_number domain) {
+    const auto control = control_of(domain);
+    return control && control->is_stuck() ? fs_get_realm_trouble(domain) : "";
+}
+
+std::string fs_get_realm_trouble(domain_number domain) {
+    const int64_t now = int64_t(timerfn_now64());
+    const int32_t time = time_current_secs();
+    bool has_disk = false;
+    bool may_write = false;
+    bool host_is_full = false;
+    std::lock_guard guard(store_lock);
+    for_each_partition(domain_selector(index_of(domain)), [&](const realm& of, int file) {
+        has_disk = true;
+        may_write |= !of.config.read_only && !of.partitions[size_t(file)].is_protected(time);
+        host_is_full |= of.avoid_new_until > now;
+    });
+    if (!has_disk) {
+        return realm_build.active ? "The disk is being prepared" : "There is no disk";
+    }
+    return host_is_full ? "The disk of this machine is full"
+           : may_write  ? "The disk can't be written"
+                        : "All recordings are protected";
 }
 
 void fs_set_camera_xml(domain_selector domains, const std::string& xml) {

@@ -43,6 +43,7 @@ int fs_move_to_next_write_partition(write_control* control); // 0 or -1
 // free. 0 or -1.
 int fs_select_write_partition(int& place, write_control* control);
 
+bool fs_is_written(domain_number domain);               // it has a writer
 int64_t fs_write_space_of_domain(domain_number domain); // free bytes of the open partition, less pending text
 
 // Where the primary domain writes, or wrote before the open partition when there is one.
@@ -59,6 +60,11 @@ struct write_losses {
     int32_t failing_since = 0;
 };
 write_losses fs_get_write_losses(domain_number domain);
+
+// Why a domain's disks have taken nothing of what came for some seconds, as a short sentence for people;
+// empty when they have, or nothing came.
+std::string fs_get_write_trouble(domain_number domain);
+std::string fs_get_realm_trouble(domain_number domain); // why it has no disk to write to, or can't use it
 
 // Who keeps the text that is recorded beside the pictures. A partition takes it when it is closed.
 struct store_text_hook {

@@ -1,0 +1,107 @@
+#include "recording/recordtrouble.h"
+
+#include "board/hostfile.h"
+#include "drives/allocation.h"
+#include "drives/diskmonitor.h"
+#include "hub/config.h"
+#include "hub/sysvar.h"
+#include "os/clock.h"
+#include "os/task.h"
+#include "pictures/recordprofiles.h"
+#include "store/storestart.h"
+#include "store/writing.h"
+#include "unit/eventlog.h"
+#include "unit/events.h"
+#include "unit/unitclock.h"
+#include "video/cameras.h"
+
+using namespace std::chrono_literals;
+
+notice<std::string> record_trouble_changed("record trouble");
+
+namespace {
+
+constexpr auto EVERY = 1s;
+constexpr auto PATIENCE = 5s;
+constexpr size_t LONGEST = 64;
+
+sv_text<LONGEST> trouble;
+soon_task& watcher = *new soon_task; // it runs as long as the program
+
+// A camera that nobody gave a disk leaves recording to its recorder.
+bool ought_to_record() {
+    mask64 cameras = record_profiles_mask() & ~camfail_get_mask();
+    for (const int camera : mask64(cameras)) {
+        cameras.put(camera, fs_domain_has_camera(domain_index::primary, camera));
+    }
+    return !cameras.empty() && (config.recorder || !drv_allocations().empty());
+}
+
+// Before the first drive is there nobody takes pictures that could be lost.
+std::string why_not_begun() {
+    static os_clock::time_point well = os_clock::now();
+    if (fs_is_written(domain_number::primary) || !ought_to_record()) {
+        well = os_clock::now();
+    }
+    if (os_clock::now() - well < PATIENCE) {
+        return "";
+    }
+    return disk_monitor_wait(0) ? fs_get_realm_trouble(domain_number::primary) : "The disk is being checked";
+}
+
+std::string find_trouble() {
+    for (const domain_number domain : {domain_number::primary, domain_number::secondary}) {
+        if (const std::string found = fs_get_write_trouble(domain); !found.empty()) {
+            return found;
+        }
+    }
+    return why_not_begun();
+}
+
+void tell(const std::string& now) {
+    const char* const state = now.empty() ? "Recording goes on" : "Nothing is recorded";
+    const std::string reason = now.empty() ? "" : ": " + now;
+    errlog_printf("%s%s", state, reason.c_str());
+    host_say(state + reason + ".");
+    event_line_write(time_current_secs(), 0, now.empty() ? state : now, now.empty() ? "" : state);
+    record_trouble_changed.tell(now);
+}
+
+// A disk that has just come has not been written yet: another reason counts once it lasts.
+bool is_settled(const std::string& now) {
+    static std::string last;
+    static os_clock::time_point since;
+    if (now != last) {
+        last = now;
+        since = os_clock::now();
+    }
+    return now.empty() || trouble.get().empty() || os_clock::now() - since >= PATIENCE;
+}
+
+soon_task::duration look() {
+    const std::string now = find_trouble();
+    if (is_settled(now) && now != trouble.get()) {
+        trouble.set(now);
+        sysvar_changed("record_trouble");
+        tell(now);
+    }
+    return EVERY;
+}
+
+} // namespace
+
+std::string record_trouble() {
+    return trouble.get();
+}
+
+void record_trouble_init() {
+    create_sysvar(SV_SYSTEM, {"record_trouble", trouble, SV_READ_ONLY | SV_NO_STORE});
+    if (safe_mode() != SAFE_MODE_OFF) {
+        trouble.set("The unit is in safe mode");
+    }
+}
+
+void record_trouble_start() {
+    watcher.start("RECTROUBLE", look);
+    watcher.run_soon();
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+// The one truth about recording: why pictures that ought to be stored are not. Whoever shows or tells whether
+// the unit records follows it.
+
+#include "os/notice.h"
+
+#include <string>
+
+// The variable "record_trouble": a short sentence for people, such as "There is no disk"; empty while all is
+// well. Pictures must have come for some seconds, so a unit that records only at alarms, or whose cameras are
+// dark, has none.
+std::string record_trouble();
+extern notice<std::string> record_trouble_changed; // what it is now
+
+void record_trouble_init();
+void record_trouble_start(); // once the recorder has; not in safe mode, which is the reason there
