@@ -1,18 +1,16 @@
 #include "board/control.h"
 
 #include "board/kernel.h"
+#include "board/localsocket.h"
 #include "board/options.h"
 #include "board/process.h"
 
 #include <cerrno>
 #include <cstring>
-#include <fcntl.h>
 #include <map>
 #include <mutex>
 #include <sstream>
 #include <sys/socket.h>
-#include <sys/stat.h>
-#include <sys/un.h>
 #include <unistd.h>
 
 namespace {
@@ -94,22 +92,6 @@ void serve(int connection) {
     }
 }
 
-// The address reaches the folder through its descriptor, since a socket's path holds only 107 characters.
-int bind_in_folder(int listener, const std::string& folder) {
-    const int descriptor = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-    if (descriptor < 0) {
-        return -1;
-    }
-    unlinkat(descriptor, "board.sock", 0); // left by a unit that was killed
-    sockaddr_un address = {};
-    address.sun_family = AF_UNIX;
-    snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/board.sock", descriptor);
-    fchmod(listener, 0600); // the file is made with this mode
-    const int result = bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address);
-    close(descriptor);
-    return result;
-}
-
 } // namespace
 
 void control_add(const char* usage, control_command command) {
@@ -120,10 +102,9 @@ void control_add(const char* usage, control_command command) {
 
 bool control_start(std::string& problem) {
     control_add("power-cut", [](const std::vector<std::string>&) -> std::string { board_power_cut(); });
-    const int listener = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (listener < 0 || bind_in_folder(listener, options.data) != 0 || listen(listener, 16) != 0) {
+    const int listener = local_socket_listen("board.sock", 0600);
+    if (listener < 0) {
         problem = "Can't listen on " + options.data + "/board.sock: " + strerror(errno) + ".";
-        close(listener);
         return false;
     }
     return kernel::thread_start("control", [=] { accept_connections(listener); });

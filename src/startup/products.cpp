@@ -37,6 +37,7 @@ product_config camera() {
     unit.recorder = false;
     unit.ram_disk = false;
     unit.audio_inputs = unit.audio_outputs = mask64::first(1);
+    unit.display = true;
     return unit;
 }
 

@@ -27,11 +27,14 @@
 #include "board/media/camera.h"
 #include "board/options.h"
 #include "board/process.h"
+#include "board/screen.h"
 #include "bus/busmaster.h"
 #include "bus/ioboard.h"
 #include "commands/console.h"
 #include "commands/serialparser.h"
 #include "disks/drivemgr.h"
+#include "display/voutconfig.h"
+#include "display/voutput.h"
 #include "drivers/gpiopins.h"
 #include "drivers/rtc.h"
 #include "drivers/uart.h"
@@ -140,6 +143,9 @@ bool normal() {
 }
 bool with_scripts() {
     return normal() && config.scripts;
+}
+bool has_monitor() {
+    return config.display && normal();
 }
 bool in_safe_mode() {
     return safe_mode() != SAFE_MODE_OFF;
@@ -286,6 +292,9 @@ void announce() {
             ? ": http://" + host + port_text(80, ":") + "/, console: telnet " + host + port_text(23, " ")
             : " in a network of its own"; // which tells its address
     host_say(config.product_name + " " + config.version + " is up" + mode + place);
+    if (config.display && !in_safe_mode()) {
+        host_say("Its monitor: vncviewer " + screen_socket());
+    }
     if (const std::string open = login_open_to_all(); !open.empty()) {
         host_say("Open to everybody on the network: " + open +
                  ". Make an account on the page Settings, Users.");
@@ -415,6 +424,8 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, replay_device_init},
     {0, normal, multicast_init_sysvars},
     {0, normal, udp_status_register},
+    {0, has_monitor, voutconfig_init},
+    {0, has_monitor, [] { init_voutput(1); }},
     {0, with_scripts, qnc_init},
 
     // The saved settings come back, and from here on changes are kept and told
@@ -447,6 +458,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, netcams_start},
     {0, normal, camera_control_start},
     {0, normal, remote_cameras_start},
+    {0, has_monitor, start_voutput},
 
     // The services, once they have something true to say
     {8, always, console_init},

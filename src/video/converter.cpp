@@ -1,16 +1,13 @@
 #include "video/converter.h"
 
-#include "board/media/codec.h"
-#include "board/media/frame.h"
 #include "board/memory.h"
 #include "video/capture.h"
 #include "video/dsp.h"
+#include "video/framedecoder.h"
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
-#include <cstring>
-#include <mutex>
+#include <new>
 
 namespace {
 
@@ -21,27 +18,8 @@ constexpr uint32_t FACTOR = 20; // good pictures, whatever their size
 constexpr int MOST_CONVERTERS = 256;
 std::atomic<int> converters = 0;
 
-std::mutex turn_lock;
-std::condition_variable& turn_over = *new std::condition_variable;
-int turns = codec_workers() / 2;
-
-struct codec_turn {
-    codec_turn() {
-        std::unique_lock guard(turn_lock);
-        turn_over.wait(guard, [] { return turns > 0; });
-        --turns;
-    }
-    ~codec_turn() {
-        std::lock_guard guard(turn_lock);
-        ++turns;
-        turn_over.notify_one();
-    }
-};
-
 struct call_memory {
-    codec_decoder_settings decoder;
     codec_encoder_settings encoder;
-    codec_image image;
     codec_picture picture;
 };
 
@@ -62,53 +40,37 @@ struct call_buffer {
 } // namespace
 
 struct picture_converter::state {
-    explicit state(codec_compression kind) : compression(kind) {}
+    explicit state(codec_compression compression) : decoder(compression) {}
     ~state() {
         close_encoder();
-        if (decoder != 0) {
-            visualDecoderClose(decoder, context);
-        }
         --converters;
     }
 
     const bool has_place = ++converters <= MOST_CONVERTERS;
-    const codec_compression compression;
     const uint32_t context = visualGetContext();
+    frame_decoder decoder;
+    std::shared_ptr<const decoded_frame> frame; // the last one
     std::shared_ptr<call_memory> memory;
-    uint32_t decoder = 0;
     uint32_t encoder = 0;
-    call_buffer input;
-    call_buffer image;
     call_buffer output;
-    bool has_image = false;
     codec_calls calls;
 
-    std::shared_ptr<const void> owner() { return calls.keep(memory, input.bytes, image.bytes, output.bytes); }
-
-    bool open_decoder() {
-        if (decoder != 0) {
-            return true;
-        }
-        auto place = codec_buffer(sizeof(call_memory));
-        if (!place) {
-            return false;
-        }
-        memory = std::shared_ptr<call_memory>(place, new (place.get()) call_memory{});
-        memory->decoder.compression = compression;
-        if (visualDecoderOpen(context, &memory->decoder, memory) != CODEC_OK) {
-            return false;
-        }
-        decoder = memory->decoder.session;
-        return true;
-    }
+    std::shared_ptr<const void> owner() { return calls.keep(memory, frame, output.bytes); }
 
     bool open_encoder() {
-        const codec_encoder_settings& open = memory->encoder;
-        if (encoder != 0 && open.width == memory->image.width && open.height == memory->image.height) {
+        const uint32_t width = frame->image->width, height = frame->image->height;
+        if (encoder != 0 && memory->encoder.width == width && memory->encoder.height == height) {
             return true;
         }
         close_encoder();
-        memory->encoder = {CODEC_JPEG, memory->image.width, memory->image.height, 25, 0, 0, 0};
+        if (!memory) {
+            const auto place = codec_buffer(sizeof(call_memory));
+            if (!place) {
+                return false;
+            }
+            memory = std::shared_ptr<call_memory>(place, new (place.get()) call_memory{});
+        }
+        memory->encoder = {CODEC_JPEG, width, height, 25, 0, 0, 0};
         if (visualEncoderOpen(context, &memory->encoder, memory) != CODEC_OK) {
             return false;
         }
@@ -133,37 +95,30 @@ picture_converter::picture_converter(codec_compression compression) : own(new st
 picture_converter::~picture_converter() = default;
 
 void picture_converter::restart() {
-    own->has_image = false;
+    own->frame.reset();
+    own->decoder.restart();
     if (own->calls.any()) { // overdue: they keep what they have, and we begin with something new
-        const codec_compression compression = own->compression;
-        own.reset();
-        own.reset(new state(compression));
-    } else if (own->decoder != 0) {
-        visualDecoderSelect(own->decoder, own->context);
+        own->close_encoder();
+        own->memory.reset();
+        own->output = {};
+        own->calls = {};
     }
 }
 
 bool picture_converter::decode(std::span<const uint8_t> picture, int width, int height) {
-    own->has_image = false;
-    const codec_turn turn;
-    if (!own->has_place || own->calls.any() || !own->open_decoder() || !own->input.hold(picture.size()) ||
-        !own->image.hold(frame_view{nullptr, width, height}.size())) {
-        return false;
+    own->frame.reset();
+    if (own->has_place) {
+        own->frame = own->decoder.decode(picture, width, height);
     }
-    std::memcpy(own->input.bytes.get(), picture.data(), picture.size());
-    own->memory->image = {0, 0, memory_address(own->image.bytes.get())};
-    own->has_image =
-        visualDecoderDecode(own->decoder, own->input.bytes.get(), uint32_t(picture.size()),
-                            &own->memory->image, uint32_t(own->image.size), own->owner()) == CODEC_OK;
-    return own->has_image;
+    return own->frame != nullptr;
 }
 
 bool picture_converter::encode(converted_picture& picture) {
-    if (!own->has_image || own->calls.any()) {
+    if (!own->frame || own->calls.any()) {
         return false;
     }
     const codec_turn turn;
-    const codec_image& image = own->memory->image;
+    const codec_image& image = *own->frame->image;
     const size_t room = std::max<size_t>(size_t(image.width) * image.height, 65536);
     if (!own->open_encoder() || !own->output.hold(room)) {
         return false;

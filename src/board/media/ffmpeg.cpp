@@ -61,3 +61,24 @@ bool frame_scaler::scale(const frame_view& from, const frame_view& to) {
     frame_pad(to);
     return true;
 }
+
+bool frame_scaler::show(const frame_view& from, const window& shown, uint32_t* to, int width, int height) {
+    const SwsContext* before = context.get();
+    context.reset(sws_getCachedContext(context.release(), shown.width, shown.height, AV_PIX_FMT_YUV420P,
+                                       width, height, AV_PIX_FMT_BGR0, SWS_AREA, nullptr, nullptr, nullptr));
+    if (!context) {
+        return false;
+    }
+    if (context.get() != before) {
+        const int* colours = sws_getCoefficients(SWS_CS_ITU601);
+        sws_setColorspaceDetails(context.get(), colours, 1, colours, 1, 0, 1 << 16, 1 << 16);
+    }
+    plane_list source(from);
+    source.data[0] += shown.y * source.pitches[0] + shown.x;
+    source.data[1] += shown.y / 2 * source.pitches[1] + shown.x / 2;
+    source.data[2] += shown.y / 2 * source.pitches[2] + shown.x / 2;
+    uint8_t* const target[4] = {reinterpret_cast<uint8_t*>(to)};
+    const int pitch[4] = {(width + 15) / 16 * 16 * 4};
+    sws_scale(context.get(), source.data, source.pitches, 0, shown.height, target, pitch);
+    return true;
+}

@@ -25,6 +25,13 @@ class frame_scaler {
     bool convert(const AVFrame& from, const frame_view& to); // any format; limited range becomes full range
     bool scale(const frame_view& from, const frame_view& to);
 
+    // A window of a frame as pixels for the monitor: blue, green, red and an unused byte. Each line has room
+    // for more, up to a multiple of 16.
+    struct window {
+        int x, y, width, height;
+    };
+    bool show(const frame_view& from, const window& shown, uint32_t* to, int width, int height);
+
   private:
     ffmpeg_pointer<SwsContext> context;
 };

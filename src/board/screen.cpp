@@ -1,0 +1,119 @@
+#include "board/screen.h"
+
+#include "board/control.h"
+#include "board/kernel.h"
+#include "board/localsocket.h"
+#include "board/options.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <vector>
+
+#include <rfb/rfb.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr const char* SOCKET_NAME = "monitor.sock";
+constexpr auto LINGER = 10s; // after the last viewer has left
+constexpr int COLLECT_MS = 10;
+
+enum plug_state { PLUG_AUTO, PLUG_IN, PLUG_OUT };
+
+screen_events& events = *new screen_events;
+std::string& desktop_name = *new std::string;
+std::vector<uint32_t>& pixels = *new std::vector<uint32_t>;
+rfbScreenInfo* server = nullptr;
+std::atomic<plug_state> plug = PLUG_AUTO;
+std::atomic<int> viewers = 0;
+std::atomic<kernel::clock::time_point> last_left{kernel::clock::time_point::min()};
+
+__attribute__((format(printf, 1, 2))) void log_line(const char* format, ...) {
+    char line[256];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    events.log(line);
+}
+
+void viewer_left(rfbClientRec*) {
+    last_left = kernel::clock::now();
+    --viewers;
+}
+
+rfbNewClientAction viewer_came(rfbClientRec* viewer) {
+    viewer->clientGoneHook = viewer_left;
+    ++viewers;
+    events.plugged();
+    return RFB_CLIENT_ACCEPT;
+}
+
+std::string steer(const std::vector<std::string>& words) {
+    if (words.size() == 1) {
+        return std::string(screen_is_plugged() ? "plugged in, " : "not plugged in, ") +
+               std::to_string(viewers) + " viewers";
+    }
+    if (words.size() != 2 || (words[1] != "plug" && words[1] != "unplug" && words[1] != "auto")) {
+        return "";
+    }
+    plug = words[1] == "plug" ? PLUG_IN : words[1] == "unplug" ? PLUG_OUT : PLUG_AUTO;
+    events.plugged();
+    return "ok";
+}
+
+} // namespace
+
+bool screen_start(const std::string& name, int width, int height, screen_events hear, std::string& problem) {
+    events = std::move(hear);
+    desktop_name = name;
+    pixels.assign(size_t(width) * size_t(height), 0);
+    rfbLog = rfbErr = log_line;
+    int listener = local_socket_listen(SOCKET_NAME, 0660);
+    if (listener < 0) {
+        problem = "Can't listen on " + screen_socket() + ": " + strerror(errno) + ".";
+        return false;
+    }
+    server = rfbGetScreen(nullptr, nullptr, width, height, 8, 3, 4);
+    server->frameBuffer = reinterpret_cast<char*>(pixels.data());
+    server->serverFormat.redShift = 16;
+    server->serverFormat.greenShift = 8;
+    server->serverFormat.blueShift = 0;
+    server->desktopName = desktop_name.c_str();
+    server->port = server->ipv6port = 0; // a web page could look through a port
+    server->alwaysShared = TRUE;
+    server->cursor = nullptr;
+    server->deferUpdateTime = COLLECT_MS;
+    server->newClientHook = viewer_came;
+    server->ptrAddEvent = [](int, int, int, rfbClientRec*) {};
+    server->kbdAddEvent = [](rfbBool down, rfbKeySym key, rfbClientRec*) { events.key(key, down); };
+    rfbInitServer(server);
+    server->listenSock = listener;
+    server->maxFd = listener;
+    rfbRunEventLoop(server, -1, TRUE); // a thread for each viewer, so that none holds up the others
+    control_add("monitor [plug|unplug|auto]", steer);
+    return true;
+}
+
+std::string screen_socket() {
+    return options.data + "/" + SOCKET_NAME;
+}
+
+bool screen_is_plugged() {
+    return plug == PLUG_IN ||
+           (plug == PLUG_AUTO && (viewers > 0 || kernel::clock::now() < last_left.load() + LINGER));
+}
+
+void screen_show(const screen_area& area, const uint32_t* from, int pitch) {
+    const auto width = size_t(server->width);
+    for (int line = 0; line < area.height; ++line) {
+        std::memcpy(&pixels[size_t(area.y + line) * width + size_t(area.x)], from + ptrdiff_t(line) * pitch,
+                    size_t(area.width) * sizeof *from);
+    }
+    rfbMarkRectAsModified(server, area.x, area.y, area.x + area.width, area.y + area.height);
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+// What a segment shows, as people and pages write it:
+//
+//     localhost/imgtext.cgi?cam=3                        a camera of this unit
+//     localhost/replay_pic.cgi?control=play&time=T&cam=3 its recordings
+//     10.0.0.7/display_pic.cgi?res=med&cam=3             a camera of another unit
+//     slaveip=10.0.0.7;user;password,res=med&cam=3       the same, with a log-in
+
+#include "display/sources.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+struct segment_source {
+    source_type type = SOURCE_NONE;
+    std::string url; // host, "/" and what is asked for there, without the camera
+    int camera = 0;  // 0: whatever it sends
+    bool operator==(const segment_source&) const = default;
+};
+
+struct source_login {
+    std::string host; // without a port
+    std::string user;
+    std::string password;
+};
+
+struct dissected_connection {
+    segment_source source;
+    std::optional<source_login> login;
+};
+
+// The command is what other units are asked when only their address is given. Nothing when the text makes no
+// sense.
+std::optional<dissected_connection> dissect_connection(std::string_view text, std::string_view command,
+                                                       int monitor, int segment);
+
+// The password within a connection; empty without one
+std::string_view connection_password(std::string_view text);

@@ -1,0 +1,105 @@
+#include "display/lettering.h"
+
+#include "base/utf8.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+// The program carries the typeface with it.
+asm(".section .rodata\n"
+    "typeface_begin:\n"
+    ".incbin \"" TYPEFACE "\"\n"
+    "typeface_end:\n"
+    ".previous\n");
+extern const FT_Byte typeface_begin[], typeface_end[];
+
+namespace {
+
+constexpr int MARGIN = 1; // for the edge
+
+class typeface {
+  public:
+    typeface() {
+        FT_Init_FreeType(&library);
+        FT_New_Memory_Face(library, typeface_begin, typeface_end - typeface_begin, 0, &face);
+    }
+
+    letter_image draw(const std::u32string& text, int size) {
+        std::lock_guard guard(lock);
+        FT_Set_Pixel_Sizes(face, 0, FT_UInt(size));
+        const FT_Size_Metrics& metrics = face->size->metrics;
+        const int top = int(metrics.ascender >> 6) + MARGIN;
+        letter_image image{2 * MARGIN, top - int(metrics.descender >> 6) + MARGIN, {}};
+        for (const char32_t letter : text) {
+            if (FT_Load_Char(face, letter, FT_LOAD_DEFAULT) == 0) {
+                image.width += int(face->glyph->advance.x >> 6);
+            }
+        }
+        image.ink.resize(size_t(image.width) * size_t(image.height));
+        int pen = MARGIN;
+        for (const char32_t letter : text) {
+            if (FT_Load_Char(face, letter, FT_LOAD_RENDER) == 0) {
+                put(image, *face->glyph, pen + face->glyph->bitmap_left, top - face->glyph->bitmap_top);
+                pen += int(face->glyph->advance.x >> 6);
+            }
+        }
+        return image;
+    }
+
+  private:
+    static void put(letter_image& image, const FT_GlyphSlotRec_& glyph, int left, int top) {
+        const FT_Bitmap& bitmap = glyph.bitmap;
+        for (int y = std::max(0, -top); y < int(bitmap.rows) && top + y < image.height; ++y) {
+            for (int x = std::max(0, -left); x < int(bitmap.width) && left + x < image.width; ++x) {
+                uint8_t& ink = image.ink[size_t(top + y) * size_t(image.width) + size_t(left + x)];
+                ink = std::max(ink, bitmap.buffer[y * bitmap.pitch + x]);
+            }
+        }
+    }
+
+    std::mutex lock;
+    FT_Library library = nullptr;
+    FT_Face face = nullptr;
+};
+
+std::u32string letters_of(std::string_view text) {
+    const std::u32string letters = utf8_to_codepoints(text);
+    size_t size = 0;
+    for (const char32_t letter : letters) {
+        char bytes[4];
+        size += size_t(codepoint_to_utf8(letter, bytes));
+    }
+    if (size == text.size()) {
+        return letters;
+    }
+    std::u32string bytes;
+    for (const char byte : text) {
+        bytes += char32_t(uint8_t(byte));
+    }
+    return bytes;
+}
+
+} // namespace
+
+letter_image draw_letters(std::string_view text, int size) {
+    static typeface& used = *new typeface;
+    return used.draw(letters_of(text), size);
+}
+
+std::vector<uint8_t> edge_of(const letter_image& image) {
+    std::vector<uint8_t> edge(image.ink.size());
+    for (int y = 0; y < image.height; ++y) {
+        for (int x = 0; x < image.width; ++x) {
+            uint8_t& darkest = edge[size_t(y) * size_t(image.width) + size_t(x)];
+            for (int line = std::max(0, y - MARGIN); line <= std::min(image.height - 1, y + MARGIN); ++line) {
+                for (int at = std::max(0, x - MARGIN); at <= std::min(image.width - 1, x + MARGIN); ++at) {
+                    darkest = std::max(darkest, image.ink[size_t(line) * size_t(image.width) + size_t(at)]);
+                }
+            }
+        }
+    }
+    return edge;
+}

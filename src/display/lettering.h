@@ -1,0 +1,19 @@
+#pragma once
+
+// Letters as pictures.
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+struct letter_image {
+    int width = 0;
+    int height = 0;
+    std::vector<uint8_t> ink; // how much of each pixel is covered, 0 to 255
+};
+
+// One line, as high as its tallest letters and deepest tails may be. UTF-8; other bytes as in Latin-1.
+letter_image draw_letters(std::string_view text, int size);
+
+// The same, with an edge around the letters that sets them off from any picture: darkness of each pixel.
+std::vector<uint8_t> edge_of(const letter_image& image);
