@@ -223,8 +223,10 @@ class Site(unittest.TestCase):
         self.unit.control("contact 2 closed")
         self.expect_state(3)
         self.unit.stop()
-        self.unit.start()  # the world outside is new as well: the contact is open
-        self.assertEqual(self.value("system_set"), "0")
+        self.unit.start()  # nobody has opened the contact meanwhile, and nobody needs time to leave
+        self.assertEqual(self.value("system_set"), "1")
+        self.unit.control("contact 2 open")
+        self.expect_state(0)
 
     def test_the_list_of_holidays(self):
         date = self.now() // DAY * DAY + 9 * DAY

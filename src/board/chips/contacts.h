@@ -1,7 +1,8 @@
 #pragma once
 
 // The terminals of the box: alarm contacts, relays, and the beeper beside them. "contact", "relay" and
-// "beeper" in board.sock move and show them.
+// "beeper" in board.sock move and show them. Contacts belong to the world outside: they stay as they are while
+// the unit restarts or is off.
 
 #include "base/mask64.h"
 
