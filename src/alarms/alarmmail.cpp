@@ -6,6 +6,7 @@
 #include "os/timerfn.h"
 #include "pictures/profiles.h"
 #include "recording/stills.h"
+#include "unit/unitclock.h"
 
 #include <mutex>
 #include <vector>
@@ -14,12 +15,12 @@ namespace {
 
 constexpr size_t MOST_WAITING = 100; // pictures may take long when cameras fail
 
-struct waiting_mail {
+struct mail_to_come {
     os_clock::time_point due;
     alarm_mail mail;
 };
 std::mutex lock;
-std::vector<waiting_mail> waiting;
+std::vector<mail_to_come> waiting;
 soon_task& task = *new soon_task;
 
 void send(alarm_mail& mail) {
@@ -36,20 +37,20 @@ void send(alarm_mail& mail) {
 }
 
 soon_task::duration send_due() {
-    std::vector<waiting_mail> due;
+    std::vector<mail_to_come> due;
     auto next = soon_task::DONE;
     {
         std::lock_guard guard(lock);
         const auto now = os_clock::now();
         const auto late =
-            std::ranges::stable_partition(waiting, [=](const waiting_mail& one) { return one.due > now; });
+            std::ranges::stable_partition(waiting, [=](const mail_to_come& one) { return one.due > now; });
         std::ranges::move(late, std::back_inserter(due));
         waiting.erase(late.begin(), late.end());
-        for (const waiting_mail& one : waiting) {
+        for (const mail_to_come& one : waiting) {
             next = std::min(next, std::chrono::ceil<soon_task::duration>(one.due - now));
         }
     }
-    for (waiting_mail& one : due) {
+    for (mail_to_come& one : due) {
         send(one.mail);
     }
     return next;
@@ -62,8 +63,16 @@ void alarm_mail_start() {
 }
 
 void alarm_mail_send(alarm_mail mail) {
+    mail.message.time = time_current_secs();
     {
         std::lock_guard guard(lock);
+        const auto same = std::ranges::find_if(waiting, [&](const mail_to_come& other) {
+            return !other.mail.message.cause.empty() && other.mail.message.cause == mail.message.cause;
+        });
+        if (same != waiting.end()) {
+            same->mail.message.count(mail.message);
+            return;
+        }
         if (waiting.size() >= MOST_WAITING) {
             mail.camera = 0; // better without a picture than never
         }

@@ -1,8 +1,12 @@
 #include "alarms/detectors.h"
 
 #include "alarms/alarmio.h"
+#include "bus/ioboardlink.h"
 #include "reports/arc.h"
+#include "reports/mail.h"
+#include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
+#include "unit/events.h"
 #include "unit/zoneinputs.h"
 
 #include <algorithm>
@@ -28,6 +32,29 @@ mask64 read_inputs(int kind) {
     return found & mask64(enabled, 0);
 }
 
+// A fault of the wiring may hide an alarm: it is told whatever the site's state is.
+void tell_fault(const std::string& event, const std::string& exception) {
+    database_write(event);
+    if (mail_wanted(MAIL_ZONES)) {
+        send_mail(
+            {.subject = "System Exception",
+             .text = mail_line("Site-Id", safe_get_site_id()) + mail_line("System-Exception", exception),
+             .cause = event});
+    }
+}
+
+void tell_tampering(int detector, bool is_short) {
+    arc_report_detector(detector, is_short ? detector_fault::short_circuit : detector_fault::open_circuit);
+    const std::string number = std::to_string(detector);
+    tell_fault((is_short ? "Wire shorted: contact " : "Wire cut: contact ") + number,
+               std::string(is_short ? "Short" : "Open") + " circuit tamper fault on detector " + number);
+}
+
+void tell_board(bool answers) {
+    const std::string what = answers ? "I/O board answers again" : "I/O board doesn't answer";
+    tell_fault(what, what);
+}
+
 } // namespace
 
 void detectors_init() {
@@ -35,14 +62,14 @@ void detectors_init() {
         {"detector_enable", enabled, UINT32_MAX, zones_evaluate},
         {"detector_state", sv_get([] { return unit.alm_active.get().low; }), SV_NO_STORE},
     });
+    io_board_answers.listen(tell_board);
 }
 
 void detectors_update() {
     const mask64 active = read_inputs(0);
     const mask64 tampers = read_inputs(TAMPER);
     for (const int detector : tampers & ~std::exchange(tampered, tampers)) {
-        arc_report_detector(detector, active.has(detector) ? detector_fault::short_circuit
-                                                           : detector_fault::open_circuit);
+        tell_tampering(detector, active.has(detector));
     }
     if (active != unit.alm_active.get()) {
         unit.alm_active = active;

@@ -1,7 +1,8 @@
 #pragma once
 
 // Alarm detectors, from 1: first the unit's own contacts, from 9 on the inputs of its I/O boards. Those that
-// are enabled set off the zones, and tampering with one is reported to the receiving centres.
+// are enabled set off the zones. Tampering with one is told by mail, as an event and to the receiving
+// centres, and so is an I/O board that stops answering.
 
 void detectors_init(); // registers "detector_enable" and "detector_state"
 

@@ -218,7 +218,7 @@ void tell_people(const motion_trigger& trigger, uint32_t mode) {
     if (mail_wanted(MAIL_MOTION)) {
         const std::string text = mail_line("Site-Id", safe_get_site_id()) +
                                  mail_line("Activating-Channel", camera) + mail_line("Zone", zone);
-        alarm_mail_send({{.subject = "VMD-Report", .text = text},
+        alarm_mail_send({{.subject = "VMD-Report", .text = text, .cause = "motion at camera " + camera},
                          mode & MAIL_PICTURE ? trigger.camera : 0,
                          mail_resolution.get()});
     }

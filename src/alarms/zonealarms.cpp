@@ -196,17 +196,18 @@ void report(size_t zone, zone_cause cause) {
 
 // With pictures it is a mail for each.
 void mail(size_t zone) {
-    const mail_message message = {.subject = "Alarm-Report",
-                                  .text =
-                                      mail_line("Site-Id", safe_get_site_id()) +
-                                      mail_line("Activating-Channel", std::to_string(alarm_camera[zone])) +
-                                      mail_line("Response-Area", title_of(zone))};
+    mail_message message = {.subject = "Alarm-Report",
+                            .text = mail_line("Site-Id", safe_get_site_id()) +
+                                    mail_line("Activating-Channel", std::to_string(alarm_camera[zone])) +
+                                    mail_line("Response-Area", title_of(zone)),
+                            .cause = "zone " + std::to_string(zone + 1)};
     const mask64 cameras =
         alarms[zone].mode & ZONE_TAKES_PICTURES ? mask64(picture_cameras[zone], 0) : mask64();
     if (cameras.empty()) {
         alarm_mail_send({message});
     }
-    for (const int camera : cameras) {
+    for (const std::string zone_cause = message.cause; const int camera : cameras) {
+        message.cause = zone_cause + ", camera " + std::to_string(camera);
         alarm_mail_send({message, camera, mail_resolution.get(), time_to_move(zone, camera)});
     }
 }

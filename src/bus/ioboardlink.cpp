@@ -18,6 +18,8 @@
 
 using namespace std::chrono_literals;
 
+notice<bool> io_board_answers("I/O board");
+
 namespace {
 
 constexpr char ESCAPE = '\033';
@@ -45,6 +47,7 @@ bool awaiting = false;
 // The link's thread alone
 os_clock::time_point deadline;  // of the reply
 os_clock::time_point last_used; // the line
+bool told_lost = false;
 
 int uart() {
     return fitted_port - 1;
@@ -139,6 +142,9 @@ void take_line(const std::string& line) {
             finish("");
         }
         user.connected();
+        if (std::exchange(told_lost, false)) {
+            io_board_answers.tell(true);
+        }
     }
     const mci_message message(line);
     if (message.fields[0] == "P") {
@@ -185,6 +191,9 @@ void lose_connection() {
             message.done("");
         }
     }
+    if (io_board_fitted() && !std::exchange(told_lost, true)) {
+        io_board_answers.tell(false);
+    }
 }
 
 void check_times() {
@@ -226,6 +235,7 @@ void serve(int port) {
     log_printf(LOG_DEBUG, "COMMS: port usage changed\n");
     cw_uart_close(uart());
     fitted_port = 0;
+    told_lost = false;
     lose_connection();
     sysvar_changed("communicator");
 }

@@ -6,6 +6,7 @@
 
 #include "commands/mci.h"
 #include "os/clock.h"
+#include "os/notice.h"
 
 #include <functional>
 #include <optional>
@@ -21,6 +22,8 @@ void io_board_link_start(const io_board_user& user);
 
 bool io_board_fitted(); // a port serves it
 bool io_board_connected();
+extern notice<bool>
+    io_board_answers; // told when a board that should be there doesn't, and when it does again
 
 // Never waits. The board's reply is given to done: "P\OK", or an empty one when none came. While the board
 // can't be heard, it is only asked whether it is there.

@@ -14,6 +14,7 @@
 #include "os/log.h"
 #include "os/task.h"
 #include "pictures/jfif.h"
+#include "reports/mailqueue.h"
 #include "reports/smtp.h"
 #include "sysvars/shared.h"
 #include "sysvars/unitvars.h"
@@ -22,8 +23,6 @@
 #include "video/resolution.h"
 
 #include <algorithm>
-#include <deque>
-#include <mutex>
 
 namespace {
 
@@ -32,7 +31,6 @@ using namespace std::chrono_literals;
 constexpr uint32_t FEATURE_MAIL = 0x4;
 constexpr uint32_t TEST_WANTED = 123; // set as "smtp_test", which then tells the result
 constexpr uint16_t SMTP_PORT = 25;
-constexpr size_t MOST_WAITING = 100;
 constexpr int64_t LARGEST_LOG = 102400;
 
 std::atomic<uint32_t> enabled, test, picture_4_by_3 = 1, picture_as_file, logging = 1;
@@ -41,12 +39,7 @@ sv_text<132> mail_server;
 sv_text<80> recipients, recipient_names, reply_to, reply_to_name, sender, sender_name;
 sv_text<256> user, password, last_error;
 
-struct waiting_mail {
-    mail_message message;
-    bool is_test;
-};
-std::mutex lock;
-std::deque<waiting_mail> waiting;
+mail_queue& queue = *new mail_queue;
 soon_task& task = *new soon_task;
 
 // One mail
@@ -76,6 +69,13 @@ void measure_picture(const mail_message& message, mail_content& mail) {
     }
 }
 
+std::string more_line(const mail_message& message) {
+    return message.more == 0
+               ? ""
+               : mail_line("Repeated", std::to_string(message.more) + " times, the last one at " +
+                                           local_time_text(message.last, "%H:%M:%S on %d-%m-%Y"));
+}
+
 mail_content content_of(const mail_message& message) {
     mail_content mail;
     mail.from =
@@ -83,7 +83,8 @@ mail_content content_of(const mail_message& message) {
     mail.reply_to = {reply_to.get(), reply_to_name.get()};
     mail.subject = message.subject;
     mail.message_id = message.message_id;
-    mail.html = message.text;
+    mail.time = message.time;
+    mail.html = message.text + more_line(message);
     mail.attachment = message.attachment;
     mail.as_file = message.as_file.value_or(picture_as_file != 0);
     if (!mail.attachment.empty() && !mail.as_file) {
@@ -105,27 +106,40 @@ smtp_result find_server(uint32_t& address) {
     }
 }
 
-// Each recipient gets it on his own. The result is the first failure, if there is one.
-smtp_result deliver(const mail_message& message, const std::string& to, std::string& dialogue) {
+std::vector<mail_person> people_of(const mail_message& message) {
+    return mail_recipients(message.recipients.empty() ? recipients.get() : message.recipients,
+                           recipient_names.get());
+}
+
+// What keeps every mail from being sent, until somebody changes a setting
+smtp_result check_settings(const waiting_mail& mail) {
     if (mail_server.get().empty()) {
-        return {SMTP_NO_SERVER, "Error, mail server address not set"};
+        return {SMTP_NO_SERVER, "Error, mail server address not set", true};
     }
-    const std::vector<mail_person> people = mail_recipients(to, recipient_names.get());
-    if (people.empty()) {
-        return {SMTP_FAILED, "Error, no recipient set"};
+    if (mail.people.empty()) {
+        return {SMTP_FAILED, "Error, no recipient set", true};
+    }
+    return {};
+}
+
+// Each recipient gets it on his own; those who may get it later remain. The result is the first failure, if
+// there is one.
+smtp_result deliver(waiting_mail& waiting, std::string& dialogue) {
+    if (const smtp_result problem = check_settings(waiting); problem.code != 0) {
+        return problem;
     }
     const std::string profile = dial_profile.get();
     const profile_line line(profile); // before the server's name is looked up over it
     if (!line.is_up()) {
-        return {SMTP_NO_LINE, "Dialout (" + profile + ") failed"};
+        return {SMTP_NO_LINE, "Dialout (" + profile + ") failed", profile.empty()};
     }
     ip_endpoint server = {0, SMTP_PORT};
     if (const smtp_result found = find_server(server.address); found.code != 0) {
         return found;
     }
-    mail_content mail = content_of(message);
+    mail_content mail = content_of(waiting.message);
     smtp_result total;
-    for (const mail_person& person : people) {
+    std::erase_if(waiting.people, [&](const mail_person& person) {
         mail.to = person;
         const smtp_result result = smtp_deliver(server,
                                                 {net_host_name_get(), sender_argument(), person.address,
@@ -136,7 +150,9 @@ smtp_result deliver(const mail_message& message, const std::string& to, std::str
                                   one_line(result.error).c_str());
         }
         total = total.code != 0 ? total : result;
-    }
+        return result.code == 0 || result.is_final;
+    });
+    total.is_final = waiting.people.empty();
     return total;
 }
 
@@ -164,14 +180,23 @@ void tell_change(const smtp_result& result) {
     }
 }
 
-void send_now(const waiting_mail& mail) {
-    const mail_message& message = mail.message;
-    const std::string subject = one_line(message.subject);
+std::string addresses(const std::vector<mail_person>& people) {
+    std::string text;
+    for (const mail_person& person : people) {
+        text += (text.empty() ? "" : ";") + person.address;
+    }
+    return text;
+}
+
+// False: it is to be tried again.
+bool send_now(waiting_mail& mail) {
+    const std::string subject = one_line(mail.message.subject);
     log_printf(LOG_DEBUG, "MAILSRV: send message (%s)\n", subject.c_str());
-    const std::string to = message.recipients.empty() ? recipients.get() : message.recipients;
-    std::string dialogue = "\n>>> start communication\nSending message to " + one_line(to) + " at " +
+    mail.people = mail.people.empty() ? people_of(mail.message) : mail.people;
+    std::string dialogue = "\n>>> start communication\nSending message to " +
+                           one_line(addresses(mail.people)) + " at " +
                            local_time_text(time_current_secs(), "%c") + " " + utc_offset_text() + "\n";
-    const smtp_result result = deliver(message, to, dialogue);
+    const smtp_result result = deliver(mail, dialogue);
     if (logging != 0) {
         append_to_log("/logdrive/logs/sendmail.txt", "/logdrive/logs/sendmail_bak.txt", LARGEST_LOG,
                       dialogue + "\n<<< end communication\n");
@@ -184,15 +209,10 @@ void send_now(const waiting_mail& mail) {
     }
     tell_change(result);
     keep_result(result, mail.is_test);
+    return result.code == 0 || result.is_final || mail.is_test;
 }
 
 // The task
-
-void drop_attachment(const mail_message& message) {
-    if (!message.attachment.empty()) {
-        sys::unlink(message.attachment.c_str());
-    }
-}
 
 // Mail waits until the network has given an address, and tells so once.
 bool network_is_ready() {
@@ -206,42 +226,25 @@ bool network_is_ready() {
     return ready;
 }
 
-bool is_idle() {
-    std::lock_guard guard(lock);
-    return waiting.empty();
-}
-
-waiting_mail take_next() {
-    std::lock_guard guard(lock);
-    waiting_mail next = std::move(waiting.front());
-    waiting.pop_front();
-    return next;
-}
-
 soon_task::duration send_waiting() {
-    if (is_idle()) {
-        return soon_task::DONE;
+    if (const auto pause = queue.pause(); pause > soon_task::duration(0)) {
+        return pause;
     }
     if (!network_is_ready()) {
         return 1s;
     }
-    const waiting_mail next = take_next();
-    send_now(next);
-    drop_attachment(next.message);
+    if (std::optional<waiting_mail> next = queue.take()) {
+        send_now(*next) ? queue.end(*next) : queue.give_back(std::move(*next));
+    }
     return 0s;
 }
 
 void post(waiting_mail mail) {
-    {
-        std::lock_guard guard(lock);
-        if (waiting.size() < MOST_WAITING) {
-            waiting.push_back(std::move(mail));
-            task.run_soon();
-            return;
-        }
+    if (mail.message.time == 0) {
+        mail.message.time = time_current_secs();
     }
-    log_printf(LOG_DEBUG, "SENDMAIL: Failed to post message to queue\n");
-    drop_attachment(mail.message);
+    queue.add(std::move(mail));
+    task.run_soon();
 }
 
 std::string site_line() {
@@ -301,4 +304,5 @@ void mail_init() {
 
 void mail_start() {
     task.start("MAIL", send_waiting);
+    task.run_soon(); // for what the last run has left
 }

@@ -1,7 +1,8 @@
 #pragma once
 
 // Mail to those who should know what happens at the unit: its server and its readers are the settings
-// "smtp_...". One task sends what it is given, in order; nobody waits for it.
+// "smtp_...". One task sends what it is given; nobody waits for it. What the server doesn't take at once is
+// tried again for a day, also over a restart.
 //
 //     if (mail_wanted(MAIL_ZONES)) {
 //         send_mail({.subject = "Alarm-Report", .text = mail_line("Response-Area", title) + more});
@@ -29,6 +30,14 @@ struct mail_message {
     std::string message_id{};
     std::optional<bool> as_file{}; // the picture: not within the text. As "smtp_attachment" says without
     std::optional<bool> aspect{};  // the picture: shown 4:3. As "smtp_aspect" says without
+
+    // Of mails with the same cause, such as "zone 3, camera 1", only the first one waits. It tells how many
+    // more came.
+    std::string cause{};
+    int32_t time = 0; // UTC, of what it tells; 0: now
+    int more = 0;
+    int32_t last = 0; // of them
+    void count(const mail_message& later);
 };
 void send_mail(mail_message message);
 

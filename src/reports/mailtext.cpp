@@ -23,9 +23,9 @@ std::string person_text(const mail_person& person) {
     return person.address + (person.name.empty() ? "" : " (" + person.name + ")");
 }
 
-std::string date_text() {
+std::string date_text(int32_t time) {
     const int minutes = safe_get_utc_offset() / 60;
-    return local_time_text(time_current_secs(), "%a, %d %b %Y %H:%M:%S") +
+    return local_time_text(time, "%a, %d %b %Y %H:%M:%S") +
            strprintf(" %c%02d%02d", minutes < 0 ? '-' : '+', std::abs(minutes) / 60, std::abs(minutes) % 60);
 }
 
@@ -39,7 +39,7 @@ std::string headers(const mail_content& mail) {
     const auto add = [&](const char* name, const std::string& value) {
         text += std::string(name) + ": " + one_line(value) + "\r\n";
     };
-    add("Date", date_text());
+    add("Date", date_text(mail.time));
     add("X-Mailer", "KWV SendMail V1.0");
     add("MIME-Version", "1.0");
     if (!mail.message_id.empty()) {

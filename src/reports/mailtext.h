@@ -2,6 +2,7 @@
 
 // What a mail looks like on its way: headers, a page of HTML, and perhaps a picture.
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,6 +22,7 @@ struct mail_content {
     mail_person reply_to; // may be nobody
     std::string subject;
     std::string message_id;
+    int32_t time = 0; // UTC
     std::string html;
     std::string attachment; // the picture's path, or empty
     bool as_file = false;   // else the picture stands within the page,

@@ -75,6 +75,8 @@ class smtp_session {
         return replies(step.expected) ? "" : with_reply(step.refused);
     }
 
+    bool is_refused_for_good() const { return reply.starts_with('5'); }
+
     std::string with_reply(const char* problem) const {
         return problem + (reply.empty() ? "" : ": " + reply);
     }
@@ -168,7 +170,7 @@ smtp_result smtp_deliver(ip_endpoint server, const smtp_mail& mail, std::string&
     std::string note;
     const std::string error = converse(session, mail, note);
     if (!error.empty()) {
-        return {SMTP_FAILED, error};
+        return {SMTP_FAILED, error, session.is_refused_for_good()};
     }
     session.take({"QUIT", "221", "", ""}); // the server has the mail, whatever it says now
     return {0, note};

@@ -19,6 +19,7 @@ struct smtp_mail {
 struct smtp_result {
     int code = 0; // 0: the server has the mail; else as the variable "smtp_test" tells it
     std::string error{};
+    bool is_final = false; // the server will never take this mail
 };
 
 enum : int { // of smtp_result

@@ -11,9 +11,10 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
 class MailServer:
     """Takes mail as a list of sessions, each with the lines that the client said."""
 
-    def __init__(self, port, refused=(), hangs_up_at=None):
+    def __init__(self, port, refused=(), put_off=(), hangs_up_at=None):
         self.sessions = []
         self.refused = refused
+        self.put_off = put_off
         self.hangs_up_at = hangs_up_at
         self.listener = socket.create_server(("127.0.0.1", port))
         threading.Thread(target=self._serve, daemon=True).start()
@@ -55,6 +56,8 @@ class MailServer:
                 connection.sendall(b" 1000\r\n250 AUTH LOGIN\r\n")
             elif any(f"RCPT TO: <{name}>" == line for name in self.refused):
                 connection.sendall(b"550 No such \"user\" here\r\n")
+            elif any(f"RCPT TO: <{name}>" == line for name in self.put_off):
+                connection.sendall(b"451 Try again later\r\n")
             else:
                 connection.sendall(replies.get(word, b"250 ok\r\n"))
             is_text = word == "DATA"
@@ -62,7 +65,7 @@ class MailServer:
 
 class Reports(unittest.TestCase):
     def setUp(self):
-        self.unit = self.enterContext(Unit(*NO_CAMERAS))
+        self.unit = self.enterContext(Unit("--movable-time", *NO_CAMERAS))
 
     def value(self, name):
         return self.unit.get(f"/variable.cgi?variable={name}")[2].decode()
@@ -123,6 +126,46 @@ class Reports(unittest.TestCase):
         self.assertEqual(lines[at + 2:at + 4], ["..", "Al's shop"])
         self.assertEqual(lines[at + 1], "<b>a@x.org</b>")
         self.assertIn("Test email.", lines)
+
+    def test_who_has_not_got_a_mail_gets_it_later(self):
+        def recipients(server):
+            return [line for session in server.sessions if "QUIT" in session for line in session if "RCPT" in line]
+
+        self.set(smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1", smtp_recipient="a@x.org;b@x.org")
+        with MailServer(self.unit.port(25), put_off=["a@x.org"]) as server:
+            self.unit.console("\x1bM\\MAILTEST")
+            self.assertTrue(becomes_true(lambda: recipients(server)))
+            self.assertTrue(becomes_true(lambda: "451 Try" in self.log("sendmail.txt")))
+            self.unit.control("time +60")
+            self.assertTrue(becomes_true(lambda: len(server.sessions) == 3))
+            self.assertEqual(recipients(server), ["RCPT TO: <b@x.org>"])
+        self.unit.stop()
+        with MailServer(self.unit.port(25)) as server:
+            self.unit.start()
+            self.assertTrue(becomes_true(lambda: recipients(server) == ["RCPT TO: <a@x.org>"]), server.sessions)
+            self.assertIn("Subject: Mail test", server.sessions[0])
+        self.assertTrue(becomes_true(lambda: ".txt" not in self.unit.console("dir /datadrive/unsent")))
+
+    def test_a_chattering_door_leaves_room_for_the_safe(self):
+        self.set(smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1", smtp_recipient="a@x.org", smtp_enabled=2,
+                 **{"alarm_title[0]": "Door", "zone_base[0]": 1, "alarm_mode[0]": 16,
+                    "alarm_title[1]": "Safe", "zone_base[1]": 2, "alarm_mode[1]": 16})
+        for _ in range(130):
+            self.unit.control("contact 1 closed")
+            self.unit.control("contact 1 open")
+        self.unit.control("contact 2 closed")
+        self.unit.control("contact 3 cut")
+        self.set(alm_sense=4)
+        self.assertTrue(becomes_true(lambda: b"Wire%20cut:%20contact%203" in self.unit.get("/events.cgi?format=csv&text=Wire")[2]))
+        self.assertTrue(becomes_true(lambda: "failed to find host" in self.log("log.txt")))
+        with MailServer(self.unit.port(25)) as server:
+            self.assertTrue(becomes_true(lambda: 
+                self.unit.control("time +60") and sum("QUIT" in session for session in server.sessions) >= 3))
+            mails = ["\n".join(session) for session in server.sessions]
+        self.assertEqual(sum("Response-Area: Door" in mail for mail in mails), 1)
+        self.assertEqual(sum("Response-Area: Safe" in mail for mail in mails), 1)
+        self.assertEqual(sum("Open circuit tamper fault on detector 3" in mail for mail in mails), 1)
+        self.assertRegex("".join(mails), r"Repeated: 1\d\d times, the last one at ")
 
     def expect_failure(self, settings, code, reason):
         self.set(**settings, smtp_test=123)
