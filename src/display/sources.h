@@ -6,6 +6,8 @@
 #include "base/cameranumber.h"
 #include "base/mask64.h"
 #include "display/monitor.h"
+#include "os/notice.h"
+#include "pictures/packets.h"
 
 #include <array>
 #include <cstdint>
@@ -24,14 +26,26 @@ enum source_type : int {
 // Which segments show each of its cameras, a bit each; at 0 those that show whatever comes.
 using camera_segments = std::array<uint32_t, MAX_CAMERAS + 1>;
 
+struct source_request {
+    source_type type = SOURCE_NONE;
+    std::string url;      // host, "/" and what is asked for there, without the cameras
+    uint32_t cameras = 0; // those that are wanted; 0: whatever it sends
+    int mode = 0;         // of one of this unit's cameras: how its pictures come in
+    camera_segments segments{};
+
+    bool is_same_source(const source_request& other) const {
+        return type == other.type && url == other.url && cameras == other.cameras && mode == other.mode;
+    }
+};
+
 class picture_source {
   public:
     explicit picture_source(const camera_segments& segments) : segments(segments) {}
-    virtual ~picture_source() = default;
+    virtual ~picture_source() = default; // by then nothing of it runs any more
     picture_source(const picture_source&) = delete;
     picture_source& operator=(const picture_source&) = delete;
 
-    virtual void stop() {} // what it waits for ends; its end is quick then
+    virtual void stop() {} // what it waits for ends, so that its end is quick
     void set_segments(const camera_segments& now);
 
   protected:
@@ -43,5 +57,10 @@ class picture_source {
     camera_segments segments;
 };
 
-// A camera of this unit's list, whatever brings its pictures
-std::unique_ptr<picture_source> make_live_source(camera_number camera, const camera_segments& segments);
+std::unique_ptr<picture_source> make_live_source(const source_request& request); // a camera of this unit
+std::unique_ptr<picture_source>
+make_unit_source(const source_request& request); // another unit, live or recorded
+std::unique_ptr<picture_source> make_recordings_source(const source_request& request); // this unit's own
+
+// Sound that comes with the pictures
+extern notice<const received_item&> monitor_sound;

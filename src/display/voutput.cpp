@@ -4,6 +4,7 @@
 #include "board/screen.h"
 #include "display/connectionstring.h"
 #include "display/monitor.h"
+#include "display/monitorrecorder.h"
 #include "display/sources.h"
 #include "display/statuspictures.h"
 #include "display/voutconfig.h"
@@ -35,18 +36,6 @@ sv_text_list* connections = nullptr;
 sv_text_list* commands = nullptr;
 sv_array<int32_t, MAX_MONITORS> layouts;
 
-// One source and all who show it
-struct connection_plan {
-    source_type type = SOURCE_NONE;
-    std::string url;
-    uint32_t cameras = 0; // 0: whatever it sends
-    camera_segments segments{};
-
-    bool is_same(const connection_plan& other) const {
-        return type == other.type && url == other.url && cameras == other.cameras;
-    }
-};
-
 class video_outputs {
   public:
     void start() {
@@ -73,12 +62,24 @@ class video_outputs {
     void update_soon() { task.run_soon(); }
 
     void check_watched() {
-        if (screen_is_plugged() != running) {
+        if (is_watched() != running) {
             task.run_soon();
         }
     }
 
+    // For whoever needs pictures without a viewer
+    void hold() {
+        ++holders;
+        update_soon();
+    }
+    void let_go() {
+        --holders;
+        update_soon();
+    }
+
   private:
+    bool is_watched() const { return screen_is_plugged() || vout_record_mask != 0 || holders > 0; }
+
     void take_connection(int index) {
         const int monitor = index / MAX_SEGMENTS, segment = index % MAX_SEGMENTS;
         const auto connection =
@@ -96,32 +97,32 @@ class video_outputs {
     }
 
     soon_task::duration update() {
-        running = screen_is_plugged();
+        running = is_watched();
         const vout_layout* layout = running ? voutconfig_get_layout(0, layouts[0]) : nullptr;
-        const std::vector<connection_plan> wanted = plan(layout);
+        const std::vector<source_request> wanted = plan(layout);
         for (auto& [now, source] : connected) {
             if (std::ranges::none_of(wanted,
-                                     [&](const connection_plan& each) { return each.is_same(now); })) {
+                                     [&](const source_request& each) { return each.is_same_source(now); })) {
                 source->stop();
             }
         }
         std::erase_if(connected, [&](const auto& each) {
             return std::ranges::none_of(
-                wanted, [&](const connection_plan& plan) { return plan.is_same(each.first); });
+                wanted, [&](const source_request& plan) { return plan.is_same_source(each.first); });
         });
         if (layout != shown_layout) {
             shown_layout = layout;
             monitor_set_layout(layout);
         }
         tell_unconnected(layout);
-        for (const connection_plan& each : wanted) {
+        for (const source_request& each : wanted) {
             connect(each);
         }
         return soon_task::DONE;
     }
 
-    std::vector<connection_plan> plan(const vout_layout* layout) {
-        std::vector<connection_plan> plans;
+    std::vector<source_request> plan(const vout_layout* layout) {
+        std::vector<source_request> plans;
         std::lock_guard guard(lock);
         for (size_t segment = 0; layout && segment < layout->segments.size(); ++segment) {
             const segment_source& source = sources[segment];
@@ -132,38 +133,41 @@ class video_outputs {
         return plans;
     }
 
-    static void add(std::vector<connection_plan>& plans, const segment_source& source, size_t segment) {
+    // Segments that show the same ask once, together for all their cameras. Those of this unit come alone.
+    static void add(std::vector<source_request>& plans, const segment_source& source, size_t segment) {
         const uint32_t camera = mask64::only(source.camera).low;
-        const auto joins = [&](const connection_plan& plan) {
+        const bool is_live = source.type == SOURCE_LOCAL_LIVE;
+        auto found = std::ranges::find_if(plans, [&](const source_request& plan) {
             return plan.type == source.type && plan.url == source.url &&
-                   (plan.cameras == 0) == (camera == 0) &&
-                   (source.type != SOURCE_LOCAL_LIVE || plan.cameras == camera);
-        };
-        auto found = std::ranges::find_if(plans, joins);
+                   (plan.cameras == 0) == (camera == 0) && (!is_live || plan.cameras == camera);
+        });
         if (found == plans.end()) {
-            found = plans.insert(found, {source.type, source.url, 0, {}});
+            found = plans.insert(found, {source.type, source.url});
         }
+        found->mode = is_live ? get_cam_mode(source.camera) : 0;
         found->cameras |= camera;
         found->segments[size_t(source.camera)] |= 1u << segment;
     }
 
-    void connect(const connection_plan& plan) {
-        const auto found =
-            std::ranges::find_if(connected, [&](const auto& each) { return each.first.is_same(plan); });
+    void connect(const source_request& plan) {
+        const auto found = std::ranges::find_if(
+            connected, [&](const auto& each) { return each.first.is_same_source(plan); });
         if (found != connected.end()) {
             found->second->set_segments(plan.segments);
             return;
         }
-        if (auto source = make_source(plan)) {
-            connected.emplace_back(plan, std::move(source));
-        }
+        connected.emplace_back(plan, make_source(plan));
     }
 
-    static std::unique_ptr<picture_source> make_source(const connection_plan& plan) {
-        if (plan.type == SOURCE_LOCAL_LIVE) {
-            return make_live_source(camera_number(*mask64(plan.cameras, 0).begin()), plan.segments);
+    static std::unique_ptr<picture_source> make_source(const source_request& request) {
+        switch (request.type) {
+        case SOURCE_LOCAL_LIVE:
+            return make_live_source(request);
+        case SOURCE_LOCAL_REPLAY:
+            return make_recordings_source(request);
+        default:
+            return make_unit_source(request);
         }
-        return nullptr;
     }
 
     void tell_unconnected(const vout_layout* layout) {
@@ -179,9 +183,10 @@ class video_outputs {
     std::array<segment_source, size_t(MAX_MONITORS) * MAX_SEGMENTS> sources;
     soon_task task;
     std::atomic<bool> running = false;
+    std::atomic<int> holders = 0;
 
     // Of the task alone
-    std::vector<std::pair<connection_plan, std::unique_ptr<picture_source>>> connected;
+    std::vector<std::pair<source_request, std::unique_ptr<picture_source>>> connected;
     const vout_layout* shown_layout = nullptr;
 };
 
@@ -209,6 +214,7 @@ void init_voutput(int most_monitors) {
         {"connections", *connections, SV_MAY_WAIT, [](int index) { outputs.connection_changed(index); }},
         {"commands", *commands, COMMAND, SV_MAY_WAIT, [](int monitor) { outputs.command_changed(monitor); }},
         {"layouts", sv_part(layouts, 0, monitors), sv_within(0, INT32_MAX), [] { outputs.update_later(); }},
+        {"vout_record_mask", vout_record_mask, [] { outputs.update_soon(); }},
         {"ncodecs", sv_get([] { return uint32_t(monitors); })},
     });
     monitor_init();
@@ -228,5 +234,6 @@ void start_voutput() {
     }
     status_pictures_start();
     outputs.start();
+    camera_source_hook_add([] { outputs.update_later(); });
     timerfn_add_second_hook([](int32_t, uintptr_t) { outputs.check_watched(); }, 0);
 }

@@ -1,0 +1,235 @@
+// Sources that send packets or the parts of a push: other units, live or recorded, and this unit's own
+// recordings.
+
+#include "display/decoding.h"
+#include "display/monitorrecorder.h"
+#include "display/sources.h"
+
+#include "hub/tool.h"
+#include "logs/userlog.h"
+#include "net/url.h"
+#include "os/clock.h"
+#include "os/task.h"
+#include "os/thread.h"
+#include "pictures/packets.h"
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdio>
+#include <mutex>
+
+using namespace std::chrono_literals;
+
+notice<const received_item&> monitor_sound("monitor sound");
+
+namespace {
+
+constexpr int STATUS_DELAY = 2000;
+constexpr soon_task::duration FIRST_PAUSE = 1s, LONGEST_PAUSE = 16s;
+
+class received_source : public picture_source {
+  public:
+    received_source(const source_request& request) : picture_source(request.segments), asked(request) {}
+
+    void stop() override {
+        std::lock_guard guard(lock);
+        stopped = true;
+        changed.notify_all();
+        interrupt();
+    }
+
+  protected:
+    void start(const std::string& name) {
+        thread.start(name, [this] { run(); });
+    }
+    void end() { // of each that is one of these, before what it reads from goes
+        stop();
+        thread.join();
+    }
+
+    virtual const char* read() = 0; // returns the status picture that tells why it ended
+    virtual void interrupt() = 0;   // ends read(), from another thread
+
+    bool is_stopped() const { return stopped; }
+    bool is_single() const {
+        return asked.url.find("fields=1") != asked.url.npos ||
+               asked.url.find("control=stop") != asked.url.npos;
+    }
+    void announce(const char* status) {
+        if (!is_single()) {
+            tell(status, STATUS_DELAY);
+        }
+    }
+
+    // What is asked for at the host, with the cameras
+    std::string question() const {
+        std::string text = asked.url.substr(asked.url.find('/') + 1);
+        if (asked.cameras != 0) {
+            char mask[16];
+            std::snprintf(mask, sizeof mask, "seq=%x", unsigned(asked.cameras));
+            text += (text.ends_with('&') || text.ends_with('?') ? "" : "&") + std::string(mask);
+        }
+        return text;
+    }
+
+    void take(received_item& item) {
+        if (item.type == PACKET_ADPCM || item.type == PACKET_PCM || item.type == PACKET_SOUND) {
+            monitor_sound.tell(item);
+        }
+        if (item.data.size() <= 2 || (item.type == PACKET_JPEG && !describe_jpeg(item)) ||
+            item.type != PACKET_PICTURE) {
+            return;
+        }
+        pic_struct& header = item.header;
+        if (header.cam == 0) { // nobody told it: it is the one that was asked for
+            header.cam = asked.cameras != 0 ? std::countr_zero(asked.cameras) + 1 : 1;
+        }
+        if (header.cam < 1 || header.cam > MAX_CAMERAS) {
+            return;
+        }
+        if (asked.type == SOURCE_REMOTE_LIVE) {
+            record_monitor(0, item);
+        }
+        if (const shown_picture picture =
+                cameras[size_t(header.cam - 1)].decode(header, item.text, item.data)) {
+            any = true;
+            show(header.cam, picture);
+        }
+    }
+
+    const source_request asked;
+
+  private:
+    void run() {
+        growing_pause pause(FIRST_PAUSE, LONGEST_PAUSE);
+        while (!stopped) {
+            any = false;
+            const char* status = read();
+            std::unique_lock guard(lock);
+            if (stopped) {
+                return;
+            }
+            if (any && is_single()) { // it stays
+                changed.wait(guard, [this] { return stopped.load(); });
+                return;
+            }
+            guard.unlock();
+            tell(status, STATUS_DELAY);
+            for (camera_decoding& camera : cameras) {
+                camera = {};
+            }
+            guard.lock();
+            if (any) {
+                pause.reset();
+            }
+            os_wait_for(changed, guard, pause.after_failure(), [this] { return stopped.load(); });
+        }
+    }
+
+    joined_thread thread;
+    std::mutex lock;
+    std::condition_variable changed;
+    std::atomic<bool> stopped = false;
+    bool any = false; // picture since the connection began
+    std::array<camera_decoding, MAX_CAMERAS> cameras;
+};
+
+class unit_source : public received_source {
+  public:
+    explicit unit_source(const source_request& request) : received_source(request), url(url_new()) {
+        start("VO_" + request.url.substr(0, request.url.find('/')));
+    }
+    ~unit_source() override {
+        end();
+        close_url(url);
+    }
+
+  private:
+    void interrupt() override { url_ioctl(url, URL_ABORT); }
+
+    const char* read() override {
+        const size_t slash = asked.url.find('/');
+        announce("connecting.jpg");
+        if (open_url(url, asked.url.substr(0, slash), question()) != 0) {
+            return "failedcon.jpg";
+        }
+        announce("connected.jpg");
+        received_answer answer(url);
+        if (!answer.read_head()) {
+            return "lostcon.jpg";
+        }
+        if (answer.type() != "image/jpeg") {
+            answer.expect_packets();
+        }
+        for (received_item item; !is_stopped() && answer.read_next(item);) {
+            take(item);
+            if (answer.is_single()) {
+                return "slaveclosed.jpg";
+            }
+        }
+        return url_ioctl(url, URL_HAS_PEER) == 1 ? "lostcon.jpg" : "slaveclosed.jpg";
+    }
+
+    const int url;
+};
+
+class recordings_source : public received_source {
+  public:
+    explicit recordings_source(const source_request& request) : received_source(request) {
+        start("VO_recordings");
+    }
+    ~recordings_source() override { end(); }
+
+  private:
+    void interrupt() override {
+        std::lock_guard guard(device_lock);
+        if (device) {
+            device->closing();
+        }
+    }
+
+    const char* read() override {
+        const std::string text = question();
+        const std::string arguments = text.substr(std::min(text.find('?') + 1, text.size()));
+        std::unique_lock guard(device_lock);
+        device = is_stopped() ? nullptr : tool_open_device(("replay_pic/" + arguments).c_str(), 0);
+        tool_device* const opened = device.get();
+        guard.unlock();
+        if (!opened) {
+            return "failedcon.jpg";
+        }
+        user_log_cgi_request({"127.0.0.1", "", "replay_pic.cgi", arguments, mask64(asked.cameras, 0)});
+        announce("noimage.jpg");
+        const auto read_exactly = [opened](void* buffer, size_t size) {
+            for (size_t done = 0; done < size;) {
+                const ssize_t got = opened->read(static_cast<uint8_t*>(buffer) + done, size - done);
+                if (got <= 0) {
+                    return false;
+                }
+                done += size_t(got);
+            }
+            return true;
+        };
+        for (received_item item; !is_stopped() && read_packet(read_exactly, item);) {
+            take(item);
+        }
+        guard.lock();
+        std::unique_ptr<tool_device> ended = std::move(device);
+        guard.unlock();
+        return "slaveclosed.jpg";
+    }
+
+    std::mutex device_lock;
+    std::unique_ptr<tool_device> device;
+};
+
+} // namespace
+
+std::unique_ptr<picture_source> make_unit_source(const source_request& request) {
+    return std::make_unique<unit_source>(request);
+}
+
+std::unique_ptr<picture_source> make_recordings_source(const source_request& request) {
+    return std::make_unique<recordings_source>(request);
+}
