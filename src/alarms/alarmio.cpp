@@ -10,7 +10,7 @@
 #include "os/log.h"
 #include "os/task.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
+#include "unit/relays.h"
 #include "unit/sysevent.h"
 #include "unit/zoneinputs.h"
 #include "video/levels.h"
@@ -57,6 +57,10 @@ input_word alarms;
 input_word tampers; // of all contacts, however they are wired
 input_word owners_word;
 
+std::atomic<int32_t> alm_address;
+std::atomic<int32_t> alm_sense; // a bit for each contact that is wired with end-of-line resistors
+std::atomic<int32_t> alm_test;
+
 sv_array<int32_t, VIRTUAL_MODULES> virtual_points;
 sv_array<int32_t, VIRTUAL_MODULES> virtual_changes;
 
@@ -81,7 +85,7 @@ input_word* inputs_of(int module) {
 
 // Contacts that may tell of tampering; the others have no resistors to tell it by.
 uint32_t readable(const input_word& word) {
-    return &word == &tampers ? uint32_t(unit.alm_sense) & config.end_of_line.low : UINT32_MAX;
+    return &word == &tampers ? uint32_t(alm_sense) & config.end_of_line.low : UINT32_MAX;
 }
 
 int read_own(int module, int bit) {
@@ -280,6 +284,11 @@ int drive_relay_message(const mci_message& message) {
 } // namespace
 
 void alarm_io_init() {
+    create_sysvars<SV_SYSTEM>({
+        {"alm_address", alm_address, 0},
+        {"alm_sense", alm_sense, 0, zones_evaluate},
+        {"alm_test", alm_test, 0, SV_NO_STORE},
+    });
     create_sysvars<SV_ALARMS>({
         {"vcam_module_sense", virtual_points, SV_NO_STORE},
         {"vcam_module_changed", virtual_changes, SV_NO_STORE},

@@ -4,7 +4,7 @@
 #include "alarms/globalrelays.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
-#include "sysvars/unitvars.h"
+#include "unit/relays.h"
 
 #include <array>
 #include <mutex>
@@ -32,7 +32,7 @@ void drive(int relay, bool active) {
 }
 
 bool is_active(int relay) {
-    return unit.relay_close_mask.has(relay) != normally_closed.has(relay);
+    return relay_close_mask.has(relay) != normally_closed.has(relay);
 }
 
 void rewire() {

@@ -5,7 +5,6 @@
 #include "reports/arc.h"
 #include "reports/mail.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
 #include "unit/events.h"
 #include "unit/zoneinputs.h"
 
@@ -60,7 +59,7 @@ void tell_board(bool answers) {
 void detectors_init() {
     create_sysvars<SV_ALARMS>({
         {"detector_enable", enabled, UINT32_MAX, zones_evaluate},
-        {"detector_state", sv_get([] { return unit.alm_active.get().low; }), SV_NO_STORE},
+        {"detector_state", sv_get([] { return alm_active.get().low; }), SV_NO_STORE},
     });
     io_board_answers.listen(tell_board);
 }
@@ -71,13 +70,13 @@ void detectors_update() {
     for (const int detector : tampers & ~std::exchange(tampered, tampers)) {
         tell_tampering(detector, active.has(detector));
     }
-    if (active != unit.alm_active.get()) {
-        unit.alm_active = active;
+    if (active != alm_active.get()) {
+        alm_active = active;
         sysvar_changed("alm_active");
         sysvar_changed("detector_state");
     }
 }
 
 bool detector_is_active(int detector) {
-    return unit.alm_active.has(detector);
+    return alm_active.has(detector);
 }

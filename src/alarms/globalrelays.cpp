@@ -8,7 +8,7 @@
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "reports/arc.h"
-#include "sysvars/unitvars.h"
+#include "unit/relays.h"
 #include "unit/rtcvar.h"
 #include "video/cameras.h"
 

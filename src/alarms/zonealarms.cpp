@@ -13,7 +13,6 @@
 #include "store/timelist.h"
 #include "store/writing.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
 #include "unit/alarmcounts.h"
 #include "unit/eeprom.h"
 #include "unit/events.h"
@@ -31,6 +30,8 @@ constexpr int32_t PROTECTED_AFTER = 10;
 
 template <class T> using for_zones = sv_array<T, ZONES>;
 for_zones<uint32_t> cameras_low, cameras_high;
+sv_text<32, ZONES> alarm_title;
+for_zones<int32_t> alm_rec_duration; // seconds
 for_zones<int32_t> alarm_camera;     // that the event belongs to; 0: none
 for_zones<uint32_t> picture_cameras; // a bit each
 for_zones<int32_t> relays, relay_seconds, relay_seconds_left;
@@ -131,7 +132,7 @@ std::chrono::seconds time_to_move(size_t zone, int camera) {
 }
 
 std::string title_of(size_t zone) {
-    const std::string title = unit.alarm_title.get(int(zone));
+    const std::string title = alarm_title.get(int(zone));
     return title.empty() ? "Zone " + std::to_string(zone + 1) : title;
 }
 
@@ -232,7 +233,7 @@ void begin(size_t zone, uint32_t mode, zone_cause cause) {
     alarm.active = true;
     alarm.mode = mode;
     alarm.begin = time_current_secs();
-    alarm.recorded_until = os_clock::now() + std::chrono::seconds(unit.alm_rec_duration[zone]);
+    alarm.recorded_until = os_clock::now() + std::chrono::seconds(alm_rec_duration[zone]);
     snmp_alarms_count(COUNT_ZONES);
     alarm.event = mode & ZONE_SITE_CONTACT ? 0 : add_event(zone, mode);
     if (mode & ZONE_PROTECTS) {
@@ -376,6 +377,10 @@ void zone_alarms_init() {
         alarm_camera[size_t(zone)] = camera;
         picture_cameras[size_t(zone)] = mask64::only(camera).low;
     }
+    create_sysvars<SV_SYSTEM>({
+        {"alarm_title", alarm_title},
+        {"alm_rec_duration", alm_rec_duration, 0, sv_within(0, INT32_MAX)},
+    });
     create_sysvars<SV_ZONES>({
         {"zone_cams_lo", cameras_low, 0},
         {"zone_cams_hi", cameras_high, 0},

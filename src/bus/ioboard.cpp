@@ -7,7 +7,7 @@
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
-#include "sysvars/unitvars.h"
+#include "unit/relays.h"
 
 #include <algorithm>
 #include <array>
@@ -164,7 +164,8 @@ void refresh_outputs() {
 }
 
 // Relay contacts behind the unit's own ones
-void follow_contacts(mask64 closed) {
+void follow_contacts() {
+    const mask64 closed = relay_close_mask.get();
     uint16_t word = 0;
     for (int relay = 0; relay < BITS; ++relay) {
         word |= closed.has(config.relays + relay + 1) ? bit_of(relay) : 0;
@@ -424,7 +425,8 @@ void io_board_init() {
 }
 
 void io_board_start() {
-    relays_follow(follow_contacts);
+    relays_switched.listen(follow_contacts);
+    follow_contacts();
     io_board_link_start({start_up, take_command, take_reply});
 }
 

@@ -17,7 +17,7 @@
 #include "pictures/pictext.h"
 #include "reports/sms.h"
 #include "sysvars/clock.h"
-#include "sysvars/unitvars.h"
+#include "sysvars/shared.h"
 #include "unit/unitclock.h"
 
 #include <array>
@@ -30,7 +30,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint32_t FEATURE_GPS = 0x1;
 constexpr int SIMULATION = 28384; // in "gps_simulation": every position is taken for a fix
 constexpr auto LONGEST_SILENCE = 5s;
 constexpr int MOST_STRANGE_LINES = 3;
@@ -342,7 +341,7 @@ void gps_init() {
 
 void gps_start() {
     simulation = 0;
-    fitted = unit.features & FEATURE_GPS;
+    fitted = has_feature(FEATURE_GPS);
     if (!fitted) {
         set_status(GPS_DISABLED);
         return;

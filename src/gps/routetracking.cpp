@@ -9,7 +9,6 @@
 #include "os/log.h"
 #include "reports/sms.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
 #include "unit/eeprom.h"
 #include "unit/events.h"
 #include "unit/unitclock.h"
@@ -22,7 +21,6 @@
 namespace {
 
 enum wanted_report : uint32_t { REPORT_DISTANCE = 0x2, REPORT_ROUTE = 0x4, ROUTE_EVENTS = 0x8 };
-constexpr uint32_t FEATURE_SMS = 0x8;
 constexpr int MOST_ROUTES = 100;
 constexpr auto DISTANCE_PAUSE = std::chrono::seconds(60);
 
@@ -142,7 +140,7 @@ void add_distance(const gps_fix& fix, gps_point place) {
     if (!(gps_enable & REPORT_DISTANCE) || since_report <= report_distance) {
         return;
     }
-    if (const auto now = os_clock::now(); unit.features & FEATURE_SMS && now >= next_distance_report) {
+    if (const auto now = os_clock::now(); has_feature(FEATURE_SMS) && now >= next_distance_report) {
         log_printf(LOG_DEBUG, "GPS_DRV: total distance %f, delta %f\n", total_distance, since_report.load());
         send_report("DISTANCE", fix, gps_zone());
         next_distance_report = now + DISTANCE_PAUSE;

@@ -5,7 +5,6 @@
 #include "os/log.h"
 #include "os/regionheap.h"
 #include "os/timerfn.h"
-#include "sysvars/unitvars.h"
 #include "unit/unitclock.h"
 #include "unit/zoneinputs.h"
 #include "video/cameras.h"
@@ -160,7 +159,7 @@ void pic_header_fill_now(pic_struct* header, int32_t size) {
     pic_header_set_time(header, timerfn_clock());
     header->utc_offset = safe_get_utc_offset() / 60;
     header->alarms = zones_in_alarm;
-    header->detectors = unit.alm_active.get().low;
+    header->detectors = alm_active.get().low;
     str_ncopy(header->locale, safe_get_locale().c_str(), sizeof header->locale - 1);
     str_ncopy(header->title, safe_get_cam_title(header->cam - 1).c_str(), sizeof header->title - 1);
 }

@@ -15,7 +15,6 @@
 #include "os/os.h"
 #include "os/task.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
 #include "unit/alarmcounts.h"
 #include "unit/eventlog.h"
 #include "unit/records.h"
@@ -31,7 +30,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint32_t FEATURE_REPORTS = 0x20;
 constexpr uint16_t USUAL_PORT = 23;
 constexpr char STARTUP_FILE[] = "/logdrive/logs/arc_log.txt";
 
@@ -95,7 +93,7 @@ std::string crlf(const std::string& line) {
 // Events
 
 void add(arc_event event, const std::string& log) {
-    if (!(unit.features & FEATURE_REPORTS) || !(reporting & event.wanted_by)) {
+    if (!has_feature(FEATURE_REPORTS) || !(reporting & event.wanted_by)) {
         return;
     }
     errlog_printf("Alarm-Log : %s", log.c_str());
@@ -423,7 +421,7 @@ void arc_report_detector(int detector, detector_fault fault) {
 }
 
 void arc_report_startup() {
-    if (unit.features & FEATURE_REPORTS && reporting & REPORT_STARTUP) {
+    if (has_feature(FEATURE_REPORTS) && reporting & REPORT_STARTUP) {
         log_printf(LOG_DEBUG, "ALM_DIAL: report startup\n");
         startup_waits = true;
         task.run_soon();

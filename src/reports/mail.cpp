@@ -17,7 +17,6 @@
 #include "reports/mailqueue.h"
 #include "reports/smtp.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 #include "video/resolution.h"
@@ -28,7 +27,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint32_t FEATURE_MAIL = 0x4;
 constexpr uint32_t TEST_WANTED = 123; // set as "smtp_test", which then tells the result
 constexpr uint16_t SMTP_PORT = 25;
 constexpr int64_t LARGEST_LOG = 102400;
@@ -269,7 +267,7 @@ int send_test_mail(const mci_message&) {
 } // namespace
 
 bool mail_wanted(mail_cause cause) {
-    return unit.features & FEATURE_MAIL && enabled & cause;
+    return has_feature(FEATURE_MAIL) && enabled & cause;
 }
 
 void send_mail(mail_message message) {

@@ -4,16 +4,19 @@
 #include "fs/wholefile.h"
 #include "os/log.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
 #include <atomic>
 #include <utility>
 
+std::atomic<int32_t> sms_enable;
+sv_text<128> sms_dest_url;
+
 namespace {
 
-constexpr uint32_t FEATURE_SMS = 0x8;
+sv_text<32> sms_destination;
+
 constexpr uint32_t FOR_PEOPLE = 0x100; // in "sms_enable"
 constexpr size_t LONGEST_TEXT = 159;
 
@@ -31,20 +34,28 @@ std::string field(std::string text, char separator) {
 
 } // namespace
 
+void sms_settings_init() {
+    create_sysvars<SV_SYSTEM>({
+        {"sms_dest_url", sms_dest_url},
+        {"sms_destination", sms_destination},
+        {"sms_enable", sms_enable, 0},
+    });
+}
+
 bool sms_wanted(sms_cause cause) {
-    return unit.features & FEATURE_SMS && uint32_t(unit.sms_enable) & cause;
+    return has_feature(FEATURE_SMS) && uint32_t(sms_enable) & cause;
 }
 
 bool sms_for_people() {
-    return uint32_t(unit.sms_enable) & FOR_PEOPLE;
+    return uint32_t(sms_enable) & FOR_PEOPLE;
 }
 
 void sms_send(std::string_view text, std::string receiver) {
     if (receiver.empty()) {
-        receiver = unit.sms_destination.get();
+        receiver = sms_destination.get();
     }
     if (receiver.empty()) {
-        receiver = unit.sms_dest_url.get();
+        receiver = sms_dest_url.get();
     }
     if (receiver.empty()) {
         log_printf(LOG_DEBUG, "SMS: sms destination not set\n");

@@ -3,10 +3,16 @@
 // Text messages to the receiver that the settings name, or another one. The service that delivers them reads
 // "/tool/pipe/sms_msg".
 
+#include "hub/sysvar.h"
+
 #include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
+
+void sms_settings_init();
+extern std::atomic<int32_t> sms_enable;
+extern sv_text<128> sms_dest_url; // the receiver unless "sms_destination" names one
 
 enum sms_cause : uint32_t { // bits of "sms_enable"
     SMS_STARTUP = 0x2,

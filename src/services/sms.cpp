@@ -20,7 +20,6 @@
 #include "services/gsm.h"
 #include "services/smscommands.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
 #include "unit/records.h"
 #include "unit/serial.h"
 #include "unit/unitclock.h"
@@ -64,7 +63,7 @@ std::string time_line() {
 }
 
 void log_sent(const std::string& text) {
-    append_to_log("/datadrive/logs/sms.txt", "/datadrive/logs/sms_old.txt", unit.log_filesize, text);
+    append_to_log("/datadrive/logs/sms.txt", "/datadrive/logs/sms_old.txt", log_filesize, text);
 }
 
 void log_received(const std::string& text) {
@@ -182,7 +181,7 @@ sms_rules rules_now() {
     return {password.get(),
             {callback_profiles.get(0), callback_profiles.get(1)},
             link_host.get(),
-            (uint32_t(unit.sms_enable) & KEEP_REPORTS) != 0};
+            (uint32_t(sms_enable) & KEEP_REPORTS) != 0};
 }
 
 // The modem on the port that the settings name, as long as it is there
@@ -372,7 +371,7 @@ void outbox::deliver(gsm_service& gsm) {
         return;
     }
     const message sent = message_of(lines.front());
-    const std::string server = unit.sms_dest_url.get();
+    const std::string server = sms_dest_url.get();
     if (!server.empty() && send_to_server(sent, server)) {
         done();
     } else if (!gsm.is_ready() || sent.number == server) {

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "drives/drives.h"
 #include "hub/config.h"
+#include "logs/sidelogs.h"
 #include "net/daemon.h"
 #include "net/listener.h"
 #include "os/heap.h"
@@ -63,7 +64,7 @@ void report_memory() {
                heap.total / MIB, heap.free / MIB, heap.largest_free / MIB, least.free / MIB,
                least.largest_free / MIB);
     heap_mgr_report("IMG_HEAP");
-    if (const uint32_t dropped = unit.dropped_img_requests) {
+    if (const uint32_t dropped = dropped_img_requests) {
         log_printf(LOG_DEBUG, "MAIN: dropped %u image requests due to slow client\n", dropped);
     }
 }
@@ -139,7 +140,7 @@ void housekeeping_start() {
     }
     timerfn_add_moment_hook(60, 10, [](int32_t) { report_memory(); });
     timerfn_add_moment_hook(3600, 0, log_time);
-    timerfn_add_moment_hook(3600, 60, [](int32_t) { tidy_log_drive(unit.log_dir_limit); });
+    timerfn_add_moment_hook(3600, 60, [](int32_t) { tidy_log_drive(log_dir_limit); });
     // Strangers who connect again and again fill a card within the hour.
-    timerfn_add_moment_hook(60, 40, [](int32_t) { tidy_log_drive(int64_t(unit.log_dir_limit) * 2); });
+    timerfn_add_moment_hook(60, 40, [](int32_t) { tidy_log_drive(int64_t(log_dir_limit) * 2); });
 }

@@ -91,6 +91,7 @@
 #include "pictures/recordprofiles.h"
 #include "reports/arc.h"
 #include "reports/mail.h"
+#include "reports/sms.h"
 #include "reports/unitreports.h"
 #include "services/ftpserver.h"
 #include "services/mdns.h"
@@ -119,6 +120,7 @@
 #include "unit/eeprom.h"
 #include "unit/exceptions.h"
 #include "unit/records.h"
+#include "unit/relays.h"
 #include "unit/restart.h"
 #include "unit/rtcvar.h"
 #include "unit/serial.h"
@@ -372,6 +374,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, storecgi_init},
     {0, always, record_trouble_init},
     {0, always, unitvars_init},
+    {0, always, relays_init},
     {0, always, dbase_sysvars_init},
     {0, always, user_log_sysvars_init},
     {0, always, system_zone_inputs_init},
@@ -381,6 +384,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, timesync_sysvars_register},
     {0, always, dialup_init},
     {0, always, zqnet_init},
+    {0, always, sms_settings_init},
     {0, always, sms_init},
     {0, always, smb_srv_init},
     {0, always, webserver_sysvars_init},

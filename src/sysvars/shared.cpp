@@ -10,6 +10,7 @@ namespace {
 constexpr int SOFT_OUTPUTS = 16;
 constexpr int OWN_BUFFERS = 3;
 
+std::atomic<uint32_t> features;
 std::atomic<uint32_t> soft_outputs;
 sv_mask terminals;
 
@@ -53,6 +54,7 @@ void init_safe_sysvars() {
     total_secs = int32_t(rtcvar_get(RTC_TOTAL_SECONDS));
 
     create_sysvars<SV_SYSTEM>({
+        {"features", features, 0},
         {"formpages", form_pages, "frmpages"},
         {"high_size", high_size, 20000},
         {"last_julian", last_julian, SV_READ_ONLY},
@@ -71,6 +73,10 @@ void init_safe_sysvars() {
         {"webpages", web_pages, "webpages"},
     });
     timerfn_add_second_hook(count_seconds, 0);
+}
+
+bool has_feature(unit_feature feature) {
+    return features & feature;
 }
 
 int32_t safe_get_total_secs() {

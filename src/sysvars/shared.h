@@ -7,6 +7,14 @@
 
 void init_safe_sysvars(); // and the count of run seconds, which survives a power cut
 
+enum unit_feature : uint32_t { // bits of "features"
+    FEATURE_GPS = 0x1,
+    FEATURE_MAIL = 0x4,
+    FEATURE_SMS = 0x8,
+    FEATURE_REPORTS = 0x20,
+};
+bool has_feature(unit_feature feature);
+
 int32_t safe_get_total_secs(); // of all runs of the unit
 void safe_clear_total_secs();
 

@@ -1,6 +1,5 @@
 #include "sysvars/unitvars.h"
 
-#include "board/chips/contacts.h"
 #include "board/chips/sensors.h"
 #include "board/memory.h"
 #include "drives/drives.h"
@@ -10,76 +9,30 @@
 #include "os/timerfn.h"
 #include "sysvars/engmode.h"
 #include "unit/rtcvar.h"
-#include "unit/zoneinputs.h"
 
 #include <algorithm>
-#include <mutex>
 
-unit_settings unit;
+std::atomic<uint32_t> dropped_img_requests;
 
 namespace {
 
-std::atomic<void (*)(mask64 closed)> relay_follower;
+constexpr int MAX_INPUTS = 32;
 
-void switch_relays() {
-    static std::mutex lock; // the last who asks finds all that is wanted
-    std::lock_guard guard(lock);
-    const mask64 closed = unit.relay_close_mask.get();
-    relays_set(closed);
-    if (const auto follow = relay_follower.load()) {
-        follow(closed);
-    }
-}
-
-void drive_relays(int contact, bool closed) {
-    const mask64 allowed = unit.relay_contacts.get();
-    const mask64 wanted = contact < 0 ? allowed : allowed & mask64::only(contact);
-    if (wanted.empty()) {
-        log_printf(LOG_DEBUG, "MAIN: contact %d not enabled, relay_contacts = 0x%s\n", contact,
-                   mask64_to_hex(allowed).c_str());
-        return;
-    }
-    closed ? unit.relay_close_mask.add(wanted) : unit.relay_close_mask.remove(wanted);
-    switch_relays();
-    sysvar_changed("relay_close_mask");
-}
-
-uint32_t relay_word(int half) {
-    return unit.relay_close_mask[half];
-}
-
-void drive_relay_word(int half, uint32_t contacts, bool closed) {
-    for (int contact : half ? mask64(0, contacts) : mask64(contacts, 0)) {
-        drive_relays(contact, closed);
-    }
-}
-
-void create_relay_variables() {
-    create_sysvars<SV_SYSTEM>({
-        {"relay_contacts", unit.relay_contacts, ~mask64()},
-        {"relay_close_mask", unit.relay_close_mask, SV_NO_STORE, switch_relays},
-        {"relay_enable", unit.relay_enable, 0},
-        {"relay_extern", unit.relay_extern, 0},
-        {"relay_close", sv_get([] { return relay_word(0); }, [](uint32_t n) { relay_contact_on(int(n)); }),
-         SV_NO_STORE},
-        {"relay_open", sv_get([] { return ~relay_word(0); }, [](uint32_t n) { relay_contact_off(int(n)); }),
-         SV_NO_STORE},
-        {"relay_close64", // these two take masks
-         sv_get_array(2, relay_word,
-                      [](int half, uint32_t contacts) { drive_relay_word(half, contacts, true); }),
-         SV_NO_STORE},
-        {"relay_open64",
-         sv_get_array(
-             2, [](int half) { return ~relay_word(half); },
-             [](int half, uint32_t contacts) { drive_relay_word(half, contacts, false); }),
-         SV_NO_STORE},
-    });
-    create_sysvars<SV_ZONES>({
-        {"relay_follow_contact_val", unit.relay_follow_contact_val, 0},
-        {"relay_follow_msec", unit.relay_follow_msec, 0},
-        {"relay_follow_trigger", unit.relay_follow_trigger, 0},
-    });
-}
+// Nothing in the unit acts on these: pages and programs keep them here.
+std::atomic<int32_t> force_engmode;
+std::atomic<int32_t> hide_mouse_cursor;
+std::atomic<int32_t> language;
+std::atomic<int32_t> pan_speed;
+std::atomic<int32_t> tilt_speed;
+std::atomic<int32_t> script_disable;
+sv_text<32> script_language;
+sv_array<int32_t, 256> user_data;
+sv_text<80> user_type;
+sv_text<50> pc_app_sw_version;
+sv_text<250> download_file_list;
+std::atomic<uint32_t> warn_min_free_heap;
+sv_array<int16_t, MAX_INPUTS> sync_level, sync_level0, sync_level1; // digital inputs have none
+std::atomic<int32_t> system_current_pps;
 
 // What pages show about the program and its maker
 void create_notices() {
@@ -126,9 +79,9 @@ sv_storage measured(sensor which) {
 void create_measurements() {
     const int inputs = std::clamp(config.cameras, 1, MAX_INPUTS);
     create_sysvars<SV_SYSTEM>({
-        {"sync_level", sv_part(unit.sync_level, 0, inputs), 0},
-        {"sync_level0", sv_part(unit.sync_level0, 0, inputs), 0},
-        {"sync_level1", sv_part(unit.sync_level1, 0, inputs), 0},
+        {"sync_level", sv_part(sync_level, 0, inputs), 0},
+        {"sync_level0", sv_part(sync_level0, 0, inputs), 0},
+        {"sync_level1", sv_part(sync_level1, 0, inputs), 0},
         {"RAM_test", memory_test, 0, sv_within(0, 1024), SV_NO_STORE | SV_MAY_WAIT, test_memory},
         {"reclaim_heap", sv_action([](std::string_view) { memory_give_back(); }), SV_NO_STORE},
     });
@@ -157,57 +110,29 @@ void create_states() {
         {"ms", sv_get(timerfn_now), SV_NO_STORE},
         {"log_filename", sv_get_text([] { return log_drive.get() + "/logs/log.txt"; }), SV_NO_STORE},
         {"log_backup", sv_get_text([] { return log_drive.get() + "/logs/bak.txt"; }), SV_NO_STORE},
-        {"system_current_pps", unit.system_current_pps, SV_READ_ONLY | SV_NO_STORE},
+        {"system_current_pps", system_current_pps, SV_READ_ONLY | SV_NO_STORE},
     });
-    create_sysvar(SV_INST, {"dropped_img_requests", unit.dropped_img_requests, SV_READ_ONLY | SV_NO_STORE});
+    create_sysvar(SV_INST, {"dropped_img_requests", dropped_img_requests, SV_READ_ONLY | SV_NO_STORE});
 }
 
 } // namespace
 
 void unitvars_init() {
     create_sysvars<SV_SYSTEM>({
-        {"RESPONSE", unit.response, SV_NO_STORE},
-        {"alarm_title", unit.alarm_title},
-        {"alm_active", unit.alm_active, SV_NO_STORE},
-        {"alm_address", unit.alm_address, 0},
-        {"alm_rec_duration", unit.alm_rec_duration, 0, sv_within(0, INT32_MAX)},
-        {"alm_sense", unit.alm_sense, 0, zones_evaluate},
-        {"alm_test", unit.alm_test, 0, SV_NO_STORE},
-        {"download_file_list", unit.download_file_list},
-        {"features", unit.features, 0},
-        {"force_engmode", unit.force_engmode, 0, sv_on_off},
-        {"hide_mouse_cursor", unit.hide_mouse_cursor, 0, sv_on_off},
-        {"language", unit.language, 0},
-        {"log_dir_limit", unit.log_dir_limit, 104857600, sv_within(1 << 20, UINT32_MAX)}, // bytes
-        {"log_filesize", unit.log_filesize, 102400, sv_within(1024, UINT32_MAX)},
-        {"mci_response", unit.mci_response, SV_NO_STORE},
-        {"pan_speed", unit.pan_speed, 0},
-        {"pc_app_sw_version", unit.pc_app_sw_version},
-        {"script_disable", unit.script_disable, 0},
-        {"script_language", unit.script_language},
-        {"sms_dest_url", unit.sms_dest_url},
-        {"sms_destination", unit.sms_destination},
-        {"sms_enable", unit.sms_enable, 0},
-        {"tilt_speed", unit.tilt_speed, 0},
-        {"user_data", unit.user_data, 0},
-        {"user_type", unit.user_type},
-        {"warn_min_free_heap", unit.warn_min_free_heap, 0},
+        {"download_file_list", download_file_list},
+        {"force_engmode", force_engmode, 0, sv_on_off},
+        {"hide_mouse_cursor", hide_mouse_cursor, 0, sv_on_off},
+        {"language", language, 0},
+        {"pan_speed", pan_speed, 0},
+        {"pc_app_sw_version", pc_app_sw_version},
+        {"script_disable", script_disable, 0},
+        {"script_language", script_language},
+        {"tilt_speed", tilt_speed, 0},
+        {"user_data", user_data, 0},
+        {"user_type", user_type},
+        {"warn_min_free_heap", warn_min_free_heap, 0},
     });
-    create_relay_variables();
     create_states();
     create_measurements();
     create_notices();
-}
-
-void relay_contact_on(int contact) {
-    drive_relays(contact, true);
-}
-
-void relay_contact_off(int contact) {
-    drive_relays(contact, false);
-}
-
-void relays_follow(void (*follower)(mask64 closed)) {
-    relay_follower = follower;
-    switch_relays();
 }

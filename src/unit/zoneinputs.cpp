@@ -9,8 +9,10 @@ std::function<void()> evaluate_zones;
 
 sv_mask system_zone_inputs;
 std::atomic<uint32_t> zones_in_alarm;
+sv_mask alm_active;
 
 void system_zone_inputs_init() {
+    create_sysvars<SV_SYSTEM>({{"alm_active", alm_active, SV_NO_STORE}});
     create_sysvars<SV_ZONES>({{"system_zone_input_mask", system_zone_inputs, SV_NO_STORE, zones_evaluate}});
 }
 

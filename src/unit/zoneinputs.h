@@ -16,4 +16,5 @@ extern sv_mask system_zone_inputs;
 void system_zone_input_set(zone_input input, bool on); // callable from anywhere that may wait
 void system_zone_inputs_attach(std::function<void()> evaluate);
 extern std::atomic<uint32_t> zones_in_alarm; // those in alarm, a bit each
+extern sv_mask alm_active;                   // the detectors that are
 void zones_evaluate(); // after any input of the zones has changed; callable like system_zone_input_set

@@ -5,7 +5,6 @@
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
 #include "unit/alarmcounts.h"
 #include "unit/eeprom.h"
 #include "unit/eventlog.h"

@@ -4,10 +4,10 @@
 #include "base/ip4.h"
 #include "base/text.h"
 #include "fs/wholefile.h"
+#include "logs/sidelogs.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
@@ -40,7 +40,7 @@ void log_visitor(const login_attempt& attempt, const std::string& connection, co
                                        attempt.success ? "User login access" : "Login attempt",
                                        attempt.password, local_time_text(time_current_secs(), "%c").c_str(),
                                        utc_offset_text().c_str(), address.c_str());
-    if (!append_to_log(VISITORS_FILE, OLDER_VISITORS_FILE, unit.log_filesize, line)) {
+    if (!append_to_log(VISITORS_FILE, OLDER_VISITORS_FILE, log_filesize, line)) {
         log_printf(LOG_ERROR, "USERACC: %s can't be written\n", VISITORS_FILE);
     }
 }
@@ -69,7 +69,7 @@ void errlog_security_access(int socket, std::string object, const char* action) 
     seclog_printf("%s", connection.ports.c_str());
     if (safe_get_log_connections() & LOG_SECURITY) {
         const std::string when = local_time_text(time_current_secs(), "%c") + " " + utc_offset_text();
-        append_to_log(SECURITY_FILE, OLDER_SECURITY_FILE, unit.log_filesize,
+        append_to_log(SECURITY_FILE, OLDER_SECURITY_FILE, log_filesize,
                       "Attempt to access to " + object + " at " + when + ", action " + action + "\r\n" +
                           connection.address + connection.ports + "\r\n");
     }

@@ -6,12 +6,14 @@
 #include "hub/cgi.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
-#include "sysvars/unitvars.h"
 
 #include <algorithm>
 #include <vector>
 
 namespace {
+
+sv_text<132> response;
+sv_text<1025> mci_response; // URL-encoded
 
 constexpr size_t LONGEST_REPLY = 255;
 constexpr size_t LONGEST_PAGE = 255;
@@ -56,9 +58,9 @@ int run_commands(web_answer& to, const web_query<asked>& ask) {
         const mci_reply reply = mci_ask(as_sent_on(command));
         result = reply.result;
         const std::string line = reply.text.substr(0, std::min(reply.text.find('\n'), LONGEST_REPLY - 1) + 1);
-        unit.mci_response.set(http_url_encode(line));
+        mci_response.set(http_url_encode(line));
         sysvar_changed("mci_response");
-        log_printf(LOG_DEBUG, "MCICGI: response = %s\n", unit.mci_response.get().c_str());
+        log_printf(LOG_DEBUG, "MCICGI: response = %s\n", mci_response.get().c_str());
     }
     if (ask.number("raw_response") != 0) {
         return to.text("FF_RESULT:" + std::to_string(result));
@@ -70,6 +72,10 @@ int run_commands(web_answer& to, const web_query<asked>& ask) {
 } // namespace
 
 void mci_cgi_init() {
+    create_sysvars<SV_SYSTEM>({
+        {"RESPONSE", response, SV_NO_STORE},
+        {"mci_response", mci_response, SV_NO_STORE},
+    });
     web_cgi_register("mci.cgi", run_commands);
 }
 

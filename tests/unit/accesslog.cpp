@@ -3,9 +3,9 @@
 #include "../files.h"
 #include "../matches.h"
 #include "hub/sysvarlist.h"
+#include "logs/sidelogs.h"
 #include "memory_disk.h"
 #include "sysvars/shared.h"
-#include "sysvars/unitvars.h"
 
 #include <gtest/gtest.h>
 
@@ -14,7 +14,7 @@ namespace {
 TEST(AccessLog, KeepsVisitorsAndNoPasswords) {
     ASSERT_TRUE(mount_memory_disk(8 << 20, "/logdrive"));
     init_safe_sysvars();
-    unitvars_init();
+    log_filesize = 100'000;
     ASSERT_EQ(set_sysvar("log_connections", "2"), 0);
 
     access_log({login_kind::ftp, "ann", "secret", -1, true});
@@ -27,7 +27,7 @@ TEST(AccessLog, KeepsVisitorsAndNoPasswords) {
                                    "FTP Login attempt by <anonymous>/<anonymous>" + when))
         << first;
 
-    unit.log_filesize = uint32_t(first.size() - 1);
+    log_filesize = uint32_t(first.size() - 1);
     access_log({login_kind::ftp, "anonymous", "later", -1, true});
     EXPECT_EQ(contents("/logdrive/logs/access_bak.txt"), first);
     EXPECT_TRUE(

@@ -2,16 +2,16 @@
 
 #include "hub/config.h"
 #include "hub/sysvar.h"
-#include "sysvars/unitvars.h"
+#include "unit/relays.h"
 
 #include <gtest/gtest.h>
 
 TEST(AlarmOutputs, a_relay_is_on_as_long_as_an_alarm_holds_it) {
     config.relays = 6;
-    unitvars_init();
+    relays_init();
     alarm_outputs_init();
     alarm_outputs_start();
-    const auto closed = [] { return unit.relay_close_mask.get().low; };
+    const auto closed = [] { return relay_close_mask.get().low; };
     const int door = alarm_of_zone(1), camera = alarm_of_motion(1);
 
     alarm_relay_hold(2, door);

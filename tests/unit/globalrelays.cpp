@@ -2,7 +2,7 @@
 
 #include "hub/config.h"
 #include "hub/sysvar.h"
-#include "sysvars/unitvars.h"
+#include "unit/relays.h"
 
 #include <gtest/gtest.h>
 
@@ -27,7 +27,7 @@ step put(global_output output, bool on, uint32_t closed) {
 
 TEST(globalrelays, a_relay_is_on_as_long_as_one_condition_wants_it) {
     config.relays = 6;
-    unitvars_init();
+    relays_init();
     grelay_init();
     std::string number;
     find_sysvar_value("global_relay_number[9]", number);
@@ -55,6 +55,6 @@ TEST(globalrelays, a_relay_is_on_as_long_as_one_condition_wants_it) {
         } else {
             grelay_set(step.output, step.on);
         }
-        EXPECT_EQ(unit.relay_close_mask.get().low, step.closed) << "step " << &step - steps;
+        EXPECT_EQ(relay_close_mask.get().low, step.closed) << "step " << &step - steps;
     }
 }

@@ -5,7 +5,7 @@
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "serial_peer.h"
-#include "sysvars/unitvars.h"
+#include "unit/relays.h"
 
 #include <atomic>
 #include <functional>
@@ -27,7 +27,7 @@ class IoBoard : public testing::Test {
         config.relays = 6;
         start_serial_lines();
         ser_set_store_port(PORT, nullptr, SERIAL_ENHANCED_COMMUNICATOR);
-        unitvars_init();
+        relays_init();
         io_board_init();
         alarm_io_init();
         io_board_start();

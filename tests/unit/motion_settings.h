@@ -7,11 +7,9 @@
 #include "pictures/imgrequest.h"
 #include "pictures/profiles.h"
 #include "pictures/recordprofiles.h"
-#include "sysvars/unitvars.h"
 #include "video/cameras.h"
 
 inline void register_motion_settings() {
-    unitvars_init();
     cameras_init();
     imgrequest_init();
     profiles_init();

@@ -7,7 +7,7 @@
 #include "hub/sysvar.h"
 #include "net/socket.h"
 #include "reports/mailtext.h"
-#include "sysvars/unitvars.h"
+#include "sysvars/shared.h"
 
 #include <atomic>
 #include <gtest/gtest.h>
@@ -26,7 +26,7 @@ class ReceivingCentre : public testing::Test {
         ip_endpoint own;
         host_socket_local(listener, own);
         options.port_offset = own.port - 23;
-        unitvars_init();
+        init_safe_sysvars();
         arc_init();
         arc_start();
         set("features", "32");
