@@ -11,7 +11,6 @@
 #include "os/task.h"
 #include "sysvars/shared.h"
 #include "unit/relays.h"
-#include "unit/sysevent.h"
 #include "unit/zoneinputs.h"
 #include "video/levels.h"
 
@@ -20,6 +19,8 @@
 #include <chrono>
 #include <mutex>
 #include <optional>
+
+notice<int, int, bool> input_changed("input changed");
 
 namespace {
 
@@ -111,7 +112,7 @@ void contact_changed(int contact, contact_state state) {
         tamper_changed = tampers.put(bit, state.tamper);
     }
     if (alarm_changed) {
-        sysevent_post(0, CONTACTS, uint32_t(contact - 1), state.alarm);
+        input_changed.tell(CONTACTS, contact - 1, state.alarm);
     }
     if (alarm_changed || tamper_changed) {
         log_printf(LOG_DEBUG, "ALARM_DRV: input %d alarm=%d, tamper=%d\n", contact - 1, state.alarm,
@@ -216,17 +217,24 @@ void drive_bus_output(int module, int bit, int on) {
     cbus_io_drive_output(module, bit, on);
 }
 
-void bus_inputs_changed(int module, uint16_t inputs, uint16_t changed) {
+void tell_inputs(const bus_inputs& module) {
     for (int bit = 0; bit < BITS; ++bit) {
-        if (changed >> bit & 1) {
-            sysevent_post(0, uint32_t(module), uint32_t(bit), inputs >> bit & 1);
+        if (module.changed >> bit & 1) {
+            input_changed.tell(module.address, bit, module.inputs >> bit & 1);
         }
     }
 }
 
-void board_inputs_changed(int module, uint16_t inputs, uint16_t changed) {
+void bus_module_changed(const bus_inputs& module) {
+    if (module.address >= FIRST_BUS_INPUT && module.address <= LAST_BUS_INPUT) {
+        tell_inputs(module);
+    }
+}
+
+void board_module_changed(bus_inputs module) {
     constexpr uint16_t ALARMS = 0xFF; // then the same contacts' tampers
-    bus_inputs_changed(module, inputs, changed & ALARMS);
+    module.changed &= ALARMS;
+    tell_inputs(module);
     zones_evaluate();
 }
 
@@ -305,10 +313,8 @@ void alarm_io_init() {
         mci_add(mci_table::main, {{"REL_DRIVE", drive_relay_message}});
     }
     started = os_clock::now();
-    for (int module = FIRST_BUS_INPUT; module <= LAST_BUS_INPUT; ++module) {
-        cbus_add_input_listener(module, bus_inputs_changed);
-    }
-    io_board_watch(board_inputs_changed);
+    bus_inputs_changed.listen(bus_module_changed);
+    io_board_inputs_changed.listen(board_module_changed);
     pulse_task.start("CBUS_PULSE", end_pulses);
     contacts_watch(contact_changed);
 }

@@ -15,9 +15,13 @@
 //
 // What isn't there reads 0 and is not driven.
 
+#include "os/notice.h"
+
 #include <cstdint>
 
 void alarm_io_init();
+
+extern notice<int, int, bool> input_changed; // module and bit, and whether its contact is on
 
 int cbus_read_input(int module, int bit);   // not 0 when it is active; below 0: not known yet
 int cbus_read_changed(int module, int bit); // not 0 when it has changed since it was last asked for

@@ -10,6 +10,10 @@
 #include <mutex>
 #include <utility>
 
+notice<camera_number, int> alarm_preset_wanted("alarm wants a preset");
+notice<int> alarm_message_wanted("alarm wants a message");
+notice<camera_wish> alarm_wishes_changed("alarm's wishes for cameras");
+
 namespace {
 
 constexpr int RELAYS = 64;
@@ -20,10 +24,6 @@ sv_mask normally_closed;
 std::mutex lock; // for these
 std::array<mask64, RELAYS + 1> holders;
 std::array<std::array<mask64, ALARMS + 1>, CAMERA_WISHES> wishes;
-
-std::atomic<void (*)(int camera, int preset)> go_to_preset;
-std::atomic<void (*)(int message)> play_message;
-std::array<std::atomic<void (*)()>, CAMERA_WISHES> wish_changed;
 
 constexpr const char* wish_names[CAMERA_WISHES] = {"masked", "on the spot monitor", "with an overlay"};
 
@@ -82,26 +82,14 @@ void alarm_relay_release(int relay, int alarm) {
 
 void alarm_go_to_preset(int camera, int preset) {
     log_printf(LOG_DEBUG, "ALARMS: goto preset %d on camera %d\n", preset, camera);
-    if (const auto go = go_to_preset.load()) {
-        go(camera, preset);
-    }
-}
-
-void alarm_preset_hook_set(void (*go)(int camera, int preset)) {
-    go_to_preset = go;
+    alarm_preset_wanted.tell(camera_number(camera), preset);
 }
 
 void alarm_play_message(int message) {
     constexpr int BOARD_MESSAGES = 8;
     log_printf(LOG_DEBUG, "ALARMS: play audio message %d\n", message);
     cbus_drive_output(BOARD_MESSAGES, message - 1, 0);
-    if (const auto play = play_message.load()) {
-        play(message);
-    }
-}
-
-void alarm_message_hook_set(void (*play)(int message)) {
-    play_message = play;
+    alarm_message_wanted.tell(message);
 }
 
 void alarm_wish_put(camera_wish wish, int alarm, mask64 cameras) {
@@ -117,9 +105,7 @@ void alarm_wish_put(camera_wish wish, int alarm, mask64 cameras) {
     if (wish == camera_wish::masked) {
         grelay_set(GRELAY_CAMERA_MASKED, !all.empty());
     }
-    if (const auto changed = wish_changed[size_t(wish)].load()) {
-        changed();
-    }
+    alarm_wishes_changed.tell(wish);
 }
 
 mask64 alarm_wishes(camera_wish wish) {
@@ -129,8 +115,4 @@ mask64 alarm_wishes(camera_wish wish) {
         all = all | cameras;
     }
     return all;
-}
-
-void alarm_wish_hook_set(camera_wish wish, void (*changed)()) {
-    wish_changed[size_t(wish)] = changed;
 }

@@ -2,9 +2,11 @@
 
 // What alarms of zones and of motion have the unit do, where several of them may want the same. A relay stays
 // on as long as one alarm holds it. What other parts of the unit carry out, such as moving a camera, they
-// register here; until then a line in the log tells of it.
+// hear of here.
 
+#include "base/cameranumber.h"
 #include "base/mask64.h"
+#include "os/notice.h"
 
 void alarm_outputs_init();  // registers "zone_relay_norm_closed"
 void alarm_outputs_start(); // once it is read
@@ -21,14 +23,14 @@ void alarm_relay_hold(int relay, int alarm);
 void alarm_relay_release(int relay, int alarm);
 
 void alarm_go_to_preset(int camera, int preset);
-void alarm_preset_hook_set(void (*go)(int camera, int preset));
+extern notice<camera_number, int> alarm_preset_wanted;
 
 void alarm_play_message(int message);
-void alarm_message_hook_set(void (*play)(int message));
+extern notice<int> alarm_message_wanted;
 
 enum class camera_wish { masked, on_spot_monitor, with_overlay };
 inline constexpr int CAMERA_WISHES = 3;
 
 void alarm_wish_put(camera_wish wish, int alarm, mask64 cameras); // none: it is over
 mask64 alarm_wishes(camera_wish wish);                            // of all alarms
-void alarm_wish_hook_set(camera_wish wish, void (*changed)());
+extern notice<camera_wish> alarm_wishes_changed;

@@ -7,13 +7,14 @@
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "unit/records.h"
-#include "unit/sysevent.h"
 #include "video/cameras.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
 #include <mutex>
+
+notice<const number_plate&> plate_read("number plate read");
 
 namespace {
 
@@ -207,10 +208,5 @@ void analytics_plate(int camera, std::string_view plate, int confidence, uint32_
     if (!vmd_trigger({.camera = camera, .kind = MOTION_PLATE, .text = text})) {
         return;
     }
-    sysevent event{PLATE_READ, {uint32_t(camera), 0, uint32_t(confidence)}};
-    event.more[0] = flags;
-    memcpy(&event.more[1], shown.data(), shown.size());
-    if (sysevent_post(event) != 0) {
-        log_printf(LOG_DEBUG, "VMD: failed to queue analytics sysevent\n");
-    }
+    plate_read.tell({camera, shown, confidence, flags});
 }

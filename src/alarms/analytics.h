@@ -3,7 +3,10 @@
 // Analytics of pictures run elsewhere: in cameras, and in programs of the unit's owner. The unit keeps their
 // settings, about which it knows nothing but their names, and passes on what they find.
 
+#include "os/notice.h"
+
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 void analytics_init(); // registers the settings
@@ -16,3 +19,11 @@ void analytics_events(int camera, std::string_view data);
 
 // The number plate of a car, and how sure the camera is, in percent: motion of its own kind (alarms/vmd.h)
 void analytics_plate(int camera, std::string_view plate, int confidence, uint32_t flags);
+
+struct number_plate {
+    int camera;
+    std::string text;
+    int confidence;
+    uint32_t flags;
+};
+extern notice<const number_plate&> plate_read;

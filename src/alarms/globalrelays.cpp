@@ -115,7 +115,7 @@ void grelay_start() {
     wanted[GRELAY_DRIVE_FAILED] = rtcvar_get(RTC_COUNTERS) & DRIVE_FAILURES;
     refresh();
     timerfn_add_second_hook(every_second, 0);
-    arc_fault_hook_set([](bool is_fault) { grelay_set(GRELAY_REPORTING, is_fault); });
+    arc_failing.listen([](bool is_fault) { grelay_set(GRELAY_REPORTING, is_fault); });
 }
 
 void grelay_set(global_output output, bool on) {

@@ -33,7 +33,7 @@ void every_second(int32_t, uintptr_t) {
 
 void record_indicator_init() {
     create_sysvar(SV_SYSTEM, {"record_indicator", record_indicator, SV_READ_ONLY | SV_NO_STORE});
-    record_written_hook_set(written);
+    picture_recorded.listen(written);
     timerfn_add_second_hook(every_second, 0);
 }
 

@@ -9,7 +9,6 @@
 #include "pictures/profiles.h"
 #include "pictures/recordprofiles.h"
 #include "unit/records.h"
-#include "unit/sysevent.h"
 #include "video/cameras.h"
 #include "video/capture.h"
 
@@ -17,6 +16,10 @@
 #include <memory>
 #include <optional>
 #include <vector>
+
+notice<int, mask64, const activity&> motion_found("motion found");
+notice<const motion_trigger&> motion_triggered("motion triggered");
+notice<int, int, bool> motion_zone_changed("motion zone changed");
 
 namespace {
 
@@ -69,8 +72,6 @@ sv_array<int32_t, MAX_CAMERAS> activity_alarms; // not 0: the grid's motion is a
 sv_array<uint32_t, MAX_CAMERAS> activity_levels;
 sv_mask watched_cameras, cameras_for_units;
 sv_mask moving_cameras, cameras_inhibited_by_zones;
-std::atomic<motion_hook> motion_seen = nullptr;
-std::atomic<motion_listener> other_units = nullptr;
 soon_task& detector = *new soon_task;
 
 int used_lines() {
@@ -244,7 +245,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
             before = std::exchange(triggered, now);
         }
         for (const int zone : before ^ now) {
-            sysevent_post(ZONE_CHANGED, uint32_t(camera - 1), uint32_t(zone - 1), now.has(zone));
+            motion_zone_changed.tell(camera, zone, now.has(zone));
         }
         if (!now.empty() && watched_cameras.has(camera)) {
             alarm_zone = std::bit_width(now.bits());
@@ -264,9 +265,8 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
     }
 
     void tell_units(mask64 found, const activity& active) const {
-        const motion_listener tell = other_units;
-        if (tell && (activity_alarms[size_t(camera - 1)] != 0 || cameras_for_units.has(camera))) {
-            is_inhibited() ? tell(camera, {}, {}) : tell(camera, found, active);
+        if (activity_alarms[size_t(camera - 1)] != 0 || cameras_for_units.has(camera)) {
+            is_inhibited() ? motion_found.tell(camera, {}, {}) : motion_found.tell(camera, found, active);
         }
     }
 
@@ -376,10 +376,6 @@ void vmd_set_cameras_for_units(mask64 wanted) {
     cameras_for_units = wanted;
 }
 
-void vmd_listener_set(motion_listener listener) {
-    other_units = listener;
-}
-
 void vmd_inhibit(int camera, bool moves) {
     moving_cameras.put(camera, moves);
 }
@@ -411,12 +407,6 @@ bool vmd_trigger(const motion_trigger& trigger) {
     if (!find(trigger.camera) || std::ranges::find(kinds, trigger.kind) == std::end(kinds)) {
         return false;
     }
-    if (const motion_hook hook = motion_seen) {
-        hook(trigger);
-    }
+    motion_triggered.tell(trigger);
     return true;
-}
-
-void vmd_hook_set(motion_hook hook) {
-    motion_seen = hook;
 }

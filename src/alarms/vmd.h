@@ -6,6 +6,7 @@
 
 #include "alarms/activitygrid.h"
 #include "alarms/motionzones.h"
+#include "os/notice.h"
 
 #include <string>
 
@@ -25,8 +26,7 @@ void vmd_deliver_zones(int camera, mask64 triggered);
 void vmd_deliver_activity(int camera, const activity& found);
 
 // For whoever tells other units: with each picture whose motion may be an alarm there. It must not wait.
-using motion_listener = void (*)(int camera, mask64 triggered, const activity& found);
-void vmd_listener_set(motion_listener listener);
+extern notice<int, mask64, const activity&> motion_found; // the camera and its triggered zones
 
 inline constexpr int ACTIVITY_ZONE = 0; // motion in the grid
 
@@ -48,5 +48,5 @@ struct motion_trigger {
 // for a camera or a kind that doesn't exist.
 bool vmd_trigger(const motion_trigger& trigger);
 
-using motion_hook = void (*)(const motion_trigger& trigger); // it must not wait
-void vmd_hook_set(motion_hook hook);
+extern notice<const motion_trigger&> motion_triggered; // it must not wait
+extern notice<int, int, bool> motion_zone_changed;     // the camera, its zone, and whether that is triggered

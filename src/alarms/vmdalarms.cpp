@@ -351,6 +351,6 @@ void vmd_alarms_init() {
 void vmd_alarms_start() {
     choose_cameras();
     record_profiles_set_pretrigger(int(seconds_before));
-    vmd_hook_set(motion_seen);
+    motion_triggered.listen(motion_seen);
     task.start("VMD_ALM", update_alarms);
 }

@@ -411,7 +411,7 @@ void zone_alarms_start() {
     alarm_outputs_start();
     alarm_mail_start();
     task.start("ZONES", follow_zones);
-    fs_partition_change_hook_add([](const partition_change&) {
+    partition_begun.listen([](const partition_change&) {
         partition_changed = true;
         task.run_soon();
     });

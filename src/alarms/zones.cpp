@@ -6,13 +6,16 @@
 #include "alarms/sitestate.h"
 #include "alarms/vmd.h"
 #include "alarms/zonealarms.h"
+#include "disks/drivemgr.h"
 #include "hub/sysvar.h"
 #include "pictures/recordprofiles.h"
 #include "pictures/textalarms.h"
+#include "store/protection.h"
 #include "unit/alarmcounts.h"
 #include "unit/zoneinputs.h"
 
 #include <bit>
+#include <mutex>
 #include <utility>
 
 namespace {
@@ -99,8 +102,9 @@ void begin_alarm(size_t zone) {
     zone_alarm_begin(int(zone) + 1, modes[zone], {base[zone], or_first[zone]});
 }
 
-// One call at a time
 void evaluate() {
+    static std::mutex one_at_a_time;
+    std::lock_guard guard(one_at_a_time);
     detectors_update();
     const auto state = size_t(get_site_state());
     const bool is_known = state < std::size(armed_by_state);
@@ -147,6 +151,8 @@ void zones_init() {
 
 void zones_start() {
     zone_alarms_start();
-    system_zone_inputs_attach(evaluate);
+    zones_changed.listen(evaluate);
+    drive_alarm_raised.listen([](bool failed) { system_zone_input_set(ZONE_INPUT_DISK, failed); });
+    protection_full.listen([](bool full) { system_zone_input_set(ZONE_INPUT_PROTECTION, full); });
     zones_evaluate();
 }

@@ -439,7 +439,7 @@ void archiver_start() {
         mounted ? the_archiver().medium_has_come(archive_place::drive) : void();
     };
     fs_mount_monitor(drive_has_come, "/UDD*", "*", "*", true);
-    fs_partition_change_hook_add([](const partition_change&) { archive_wake(); });
+    partition_begun.listen([](const partition_change&) { archive_wake(); });
     the_archiver().start();
 }
 

@@ -2,7 +2,6 @@
 
 #include "bus/busstation.h"
 #include "os/log.h"
-#include "unit/sysevent.h"
 
 #include <algorithm>
 #include <array>
@@ -12,6 +11,10 @@
 #include <utility>
 
 using namespace std::chrono_literals;
+
+notice<bus_inputs> bus_inputs_changed("bus inputs changed");
+notice<int, uint8_t, bool> bus_device_changed("bus device changed");
+notice<int, int, bool> bus_output_switched("bus output switched");
 
 namespace {
 
@@ -41,7 +44,6 @@ struct device_record : cbus_device {
     os_clock::time_point inputs_asked = {};
     uint16_t changed = 0;
     std::array<output_link, BITS> links;
-    std::vector<cbus_input_listener> listeners;
 };
 
 std::mutex lock;
@@ -53,7 +55,12 @@ std::array<device_record, ADDRESSES>& devices = *[] {
     }
     return made;
 }();
-std::vector<cbus_device_listener> device_listeners;
+
+struct output_change {
+    int address, bit;
+    bool on;
+};
+std::vector<output_change> switched; // to be told once the lock is free
 int links = 0;
 
 device_record* find(int address) {
@@ -81,13 +88,17 @@ uint8_t type_in(const std::vector<uint8_t>& status) {
                                                                                       : last_two[0];
 }
 
-void tell_device_listeners(int address, uint8_t type, bool present) {
+void tell_device(int address, uint8_t type, bool present) {
     log_printf(LOG_DEBUG, "CBUSG: Device %d has %s\n", address, present ? "reappeared" : "been removed");
+    bus_device_changed.tell(address, type, present);
+}
+
+void tell_switched_outputs() {
     std::unique_lock guard(lock);
-    const std::vector<cbus_device_listener> listeners = device_listeners;
+    const std::vector<output_change> changes = std::exchange(switched, {});
     guard.unlock();
-    for (const cbus_device_listener& listener : listeners) {
-        listener(address, type, present);
+    for (const output_change& change : changes) {
+        bus_output_switched.tell(change.address, change.bit, change.on);
     }
 }
 
@@ -118,7 +129,7 @@ bool take_status(const bus_message& message) {
         bus_send(message.source, BUS_REQUEST_IO, {0}, IO_PART);
     }
     if (is_new) {
-        tell_device_listeners(message.source, type, true);
+        tell_device(message.source, type, true);
     }
     return true;
 }
@@ -132,20 +143,16 @@ bool take_inputs(const bus_message& message) {
     }
     const auto inputs = uint16_t(data[0] | (data.size() > 1 ? data[1] << 8 : 0));
     uint16_t changed;
-    std::vector<cbus_input_listener> listeners;
     {
         std::lock_guard guard(lock);
         changed = std::exchange(device->inputs, inputs) ^ inputs;
         device->changed |= changed;
         device->reported = true;
-        listeners = device->listeners;
         something_came.notify_all();
     }
     if (changed != 0) {
         bus_refresh_links();
-        for (const cbus_input_listener& listener : listeners) {
-            listener(message.source, inputs, changed);
-        }
+        bus_inputs_changed.tell({message.source, inputs, changed});
     }
     return true;
 }
@@ -167,7 +174,7 @@ bool write_outputs(device_record& device, uint16_t word) {
     const uint16_t changed = std::exchange(device.outputs, word) ^ word;
     for (int bit = 0; bit < BITS; ++bit) {
         if (changed >> bit & 1) {
-            sysevent_post(1, uint32_t(device.address), uint32_t(bit), word >> bit & 1);
+            switched.push_back({device.address, bit, (word >> bit & 1) != 0});
         }
     }
     return true;
@@ -275,8 +282,11 @@ bool cbus_attach(int address) {
 
 bool cbus_io_write_outputs(int address, uint16_t word) {
     device_record* device = find(address);
-    std::lock_guard guard(lock);
-    return device && write_outputs(*device, word);
+    std::unique_lock guard(lock);
+    const bool sent = device && write_outputs(*device, word);
+    guard.unlock();
+    tell_switched_outputs();
+    return sent;
 }
 
 bool cbus_io_drive_output(int address, int bit, bool on) {
@@ -284,9 +294,12 @@ bool cbus_io_drive_output(int address, int bit, bool on) {
     if (!device || !is_bit(bit)) {
         return false;
     }
-    std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
     const uint16_t word = with_bit(device->outputs, bit, on);
-    return (device->type != 0 && word == device->outputs) || write_outputs(*device, word);
+    const bool done = (device->type != 0 && word == device->outputs) || write_outputs(*device, word);
+    guard.unlock();
+    tell_switched_outputs();
+    return done;
 }
 
 uint16_t cbus_take_input_changes(int address, uint16_t bits) {
@@ -298,25 +311,6 @@ uint16_t cbus_take_input_changes(int address, uint16_t bits) {
     const uint16_t taken = device->changed & bits;
     device->changed ^= taken;
     return taken;
-}
-
-void cbus_add_input_listener(int address, cbus_input_listener listener) {
-    device_record* device = find(address);
-    if (!device) {
-        return;
-    }
-    std::unique_lock guard(lock);
-    device->listeners.push_back(listener);
-    const uint16_t inputs = device->type != 0 ? device->inputs : 0;
-    guard.unlock();
-    if (inputs != 0) {
-        listener(address, inputs, UINT16_MAX);
-    }
-}
-
-void cbus_add_device_listener(cbus_device_listener listener) {
-    std::lock_guard guard(lock);
-    device_listeners.push_back(std::move(listener));
 }
 
 void cbus_link_output(int device, int bit, int source, int source_bit, bool invert) {
@@ -384,12 +378,12 @@ void bus_remove(int address) {
     const uint8_t type = device->type;
     guard.unlock();
     if (was_online) {
-        tell_device_listeners(address, type, false);
+        tell_device(address, type, false);
     }
 }
 
 void bus_refresh_links() {
-    std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
     if (links == 0) {
         return;
     }
@@ -399,4 +393,6 @@ void bus_refresh_links() {
             write_outputs(device, word);
         }
     }
+    guard.unlock();
+    tell_switched_outputs();
 }

@@ -5,9 +5,9 @@
 // there.
 
 #include "os/clock.h"
+#include "os/notice.h"
 
 #include <cstdint>
-#include <functional>
 #include <vector>
 
 struct cbus_device {
@@ -40,12 +40,16 @@ bool cbus_io_drive_output(int address, int bit, bool on); // sends nothing when 
 
 uint16_t cbus_take_input_changes(int address, uint16_t bits); // those that changed since they were last taken
 
-// Called on the bus's thread. Someone who comes late hears at once of inputs that are on: all have changed.
-using cbus_input_listener = std::function<void(int address, uint16_t inputs, uint16_t changed)>;
-void cbus_add_input_listener(int address, cbus_input_listener listener);
+// Told on the bus's thread
+struct bus_inputs {
+    int address;
+    uint16_t inputs;
+    uint16_t changed;
+};
+extern notice<bus_inputs> bus_inputs_changed;
+extern notice<int, uint8_t, bool> bus_device_changed; // its address and type, and whether it is there
 
-using cbus_device_listener = std::function<void(int address, uint8_t type, bool present)>;
-void cbus_add_device_listener(cbus_device_listener listener);
+extern notice<int, int, bool> bus_output_switched; // the address, the bit, and whether it is on
 
 // An output that follows an input of another device from now on.
 void cbus_link_output(int device, int bit, int source, int source_bit, bool invert);

@@ -10,6 +10,8 @@
 #include <mutex>
 #include <vector>
 
+notice<uint16_t> bus_key_pressed("bus keyboard");
+
 namespace {
 
 constexpr auto SILENCE = std::chrono::seconds(5);
@@ -21,18 +23,6 @@ constexpr int FIRST_ADDRESS = 32, LAST_ADDRESS = 47;
 // The bus's thread alone
 int attached = 0; // its address; 0: none
 os_clock::time_point last_heard;
-
-std::mutex lock;
-std::vector<cbus_key_listener> listeners;
-
-void tell(uint16_t key) {
-    std::unique_lock guard(lock);
-    const std::vector<cbus_key_listener> told = listeners;
-    guard.unlock();
-    for (const cbus_key_listener& listener : told) {
-        listener(key);
-    }
-}
 
 bool is_keyboard(uint8_t type) {
     const bus_device_type* found = bus_type(type);
@@ -51,7 +41,7 @@ void attach(uint8_t address) {
     if (cbus_get_device(address).type == TYPE_WITH_PROCEDURES) {
         bus_call(address, BUS_KEYS, {0, 0, 0, 0});
     }
-    tell(KEYBOARD_ATTACHED);
+    bus_key_pressed.tell(KEYBOARD_ATTACHED);
 }
 
 bool take_attach_request(const bus_message& message) {
@@ -84,7 +74,7 @@ bool take_keys(const bus_message& message) {
     }
     last_heard = os_clock::now();
     for (size_t i = 0; i + 1 < message.data.size(); i += 2) {
-        tell(uint16_t(message.data[i] << 8 | message.data[i + 1]));
+        bus_key_pressed.tell(uint16_t(message.data[i] << 8 | message.data[i + 1]));
     }
     return true;
 }
@@ -103,10 +93,5 @@ void bus_keyboard_init() {
     cbus_register_handler(BUS_ATTACH_REQUEST, take_attach_request);
     cbus_register_handler(BUS_DETACH_REQUEST, take_detach_request);
     cbus_register_handler(BUS_WRITE_OUTPUT, take_keys);
-    cbus_add_device_listener(device_changed);
-}
-
-void cbus_add_key_listener(cbus_key_listener listener) {
-    std::lock_guard guard(lock);
-    listeners.push_back(std::move(listener));
+    bus_device_changed.listen(device_changed);
 }

@@ -10,26 +10,18 @@
 #include <mutex>
 #include <utility>
 
+notice<> bus_local_time("bus tells local time");
+notice<const std::tm&> bus_utc_time("bus tells the time");
+
 namespace {
 
 std::mutex lock;
 
 // Time
 
-std::vector<cbus_time_listener> time_listeners[2]; // local, UTC
-
-void tell_time(bool utc, const std::tm& time) {
-    std::unique_lock guard(lock);
-    const std::vector<cbus_time_listener> listeners = time_listeners[utc];
-    guard.unlock();
-    for (const cbus_time_listener& listener : listeners) {
-        listener(time);
-    }
-}
-
 bool take_local_time(const bus_message& message) {
     cbus_heard(message.source);
-    tell_time(false, {});
+    bus_local_time.tell();
     return true;
 }
 
@@ -45,7 +37,7 @@ bool take_utc_time(const bus_message& message) {
         time.tm_mon = data[4];
         time.tm_year = data[5];
         time.tm_isdst = data[6];
-        tell_time(true, time);
+        bus_utc_time.tell(time);
     }
     return true;
 }
@@ -204,11 +196,6 @@ void bus_services_init(uint32_t services) {
             take_over(command);
         }
     }
-}
-
-void cbus_add_time_listener(bool utc, cbus_time_listener listener) {
-    std::lock_guard guard(lock);
-    time_listeners[utc].push_back(std::move(listener));
 }
 
 void cbus_register_procedure(bus_subsystem subsystem, uint8_t function, cbus_procedure procedure) {

@@ -4,6 +4,7 @@
 // adds himself; all is called on the bus's thread, and only for the services that cbus_start() was told.
 
 #include "bus/busstation.h"
+#include "os/notice.h"
 
 #include <array>
 #include <chrono>
@@ -15,9 +16,8 @@
 
 void bus_services_init(uint32_t services);
 
-// Time. A local one tells only that it is time to set the clocks: its record is empty.
-using cbus_time_listener = std::function<void(const std::tm& time)>;
-void cbus_add_time_listener(bool utc, cbus_time_listener listener);
+extern notice<> bus_local_time; // it is time to set the clocks
+extern notice<const std::tm&> bus_utc_time;
 
 // Remote procedures: a subsystem's function, and its arguments.
 enum bus_subsystem : uint8_t { BUS_LCD, BUS_KEYS, BUS_CALIBRATION, BUS_SUBSYSTEMS };

@@ -19,6 +19,8 @@
 #include <string>
 #include <utility>
 
+notice<bus_inputs> io_board_inputs_changed("I/O board inputs changed");
+
 namespace {
 
 enum device : int { RELAYS = 3, BANK = 4, TONES = 7, MESSAGES = 8, DIALLER = 9, AUXILIARY = 10, STATUS = 11 };
@@ -47,7 +49,6 @@ struct io_record {
 
 std::mutex lock;
 std::array<io_record, IO_BOARD_LAST + 1> records;
-io_board_watcher watcher;
 uint16_t followed = 0; // the relay contacts as they were last seen
 
 uint16_t bit_of(int bit) {
@@ -80,10 +81,9 @@ void set_inputs(int device, uint16_t mask, uint16_t values) {
     record.inputs ^= changed;
     record.changed |= changed;
     const uint16_t inputs = record.inputs;
-    const io_board_watcher told = watcher;
     guard.unlock();
-    if (changed != 0 && told) {
-        told(device, inputs, changed);
+    if (changed != 0) {
+        io_board_inputs_changed.tell({device, inputs, changed});
     }
 }
 
@@ -475,9 +475,4 @@ int comms_output_state(int device, int output) {
     }
     std::lock_guard guard(lock);
     return (records[size_t(device)].confirmed & bit_of(output)) != 0;
-}
-
-void io_board_watch(io_board_watcher new_watcher) {
-    std::lock_guard guard(lock);
-    watcher = std::move(new_watcher);
 }

@@ -11,8 +11,9 @@
 // What isn't there reads 0 and is not driven. Nothing here waits. The relays are also the unit's relay
 // contacts behind its own ones.
 
+#include "bus/busdevices.h"
+
 #include <cstdint>
-#include <functional>
 
 inline constexpr int IO_BOARD_FIRST = 3, IO_BOARD_LAST = 11;
 
@@ -27,6 +28,5 @@ void comms_drive(int device, int output, int value); // on or off; tones and mes
 void comms_write_outputs(int device, uint16_t word); // only relays
 int comms_output_state(int device, int output);      // what the board has confirmed
 
-// Called on the link's thread after inputs have changed.
-using io_board_watcher = std::function<void(int device, uint16_t inputs, uint16_t changed)>;
-void io_board_watch(io_board_watcher watcher);
+// Told on the link's thread
+extern notice<bus_inputs> io_board_inputs_changed;

@@ -42,7 +42,7 @@ int shut_down(const mci_message& message) {
         return mci_invalid(1, 3);
     }
     if (restores) {
-        factory_hooks_run();
+        factory_reset.tell();
     }
     return mci_stop_unit(restarts ? mci_stop::restart : mci_stop::off);
 }

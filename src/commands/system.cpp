@@ -273,7 +273,7 @@ void default_command(tn_session&) {
     }
     delete_logs();
     clear_runtime();
-    factory_hooks_run();
+    factory_reset.tell();
     mci_save_now();
     console_printf("\r\nThe system is now ready for shipping\r\n\n");
 }

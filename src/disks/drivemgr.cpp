@@ -18,6 +18,10 @@
 #include <sstream>
 #include <vector>
 
+notice<const std::string&, uint32_t> drive_changed("drive changed");
+notice<bool> drive_alarm_raised("drive alarm");
+notice<const std::string&> drive_mail_wanted("drive mail");
+
 namespace {
 
 constexpr int PASS_TICKS = 6000;
@@ -53,11 +57,6 @@ struct change {
     uint32_t before, state;
 };
 std::vector<change> changes;
-
-std::mutex hooks_lock;
-std::vector<void (*)(const std::string&, uint32_t)> event_hooks;
-std::atomic<void (*)(bool)> alarm_hook = nullptr;
-std::atomic<void (*)(const std::string&)> mail_hook = nullptr;
 
 void set_bit(uint32_t& state, uint32_t bit, bool on) {
     state = on ? state | bit : state & ~bit;
@@ -103,16 +102,12 @@ std::string condition_text(uint32_t state) {
 
 void raise_alarm(bool failed) {
     log_printf(LOG_DEBUG, failed ? "DRIVE_MGR: New Disk failure\n" : "DRIVE_MGR: Disk restored\n");
-    if (auto hook = alarm_hook.load()) {
-        hook(failed);
-    }
+    drive_alarm_raised.tell(failed);
 }
 
 void send_mail(const std::string& name, uint32_t state) {
-    if (auto hook = mail_hook.load()) {
-        hook("Site-Id: " + field_text(boot_data_in_force().site_id) + "<br>\r\nDrive " + name + ": " +
-             condition_text(state));
-    }
+    drive_mail_wanted.tell("Site-Id: " + field_text(boot_data_in_force().site_id) + "<br>\r\nDrive " + name +
+                           ": " + condition_text(state));
 }
 
 void set_standby(const std::string& name, bool standby, uint32_t& state) {
@@ -143,14 +138,7 @@ void tell_change(change d) {
     if (changed && failed) {
         set_last_critical_warning((d.name + " " + condition_text(d.state)).c_str());
     }
-    std::vector<void (*)(const std::string&, uint32_t)> hooks;
-    {
-        std::lock_guard guard(hooks_lock);
-        hooks = event_hooks;
-    }
-    for (auto hook : hooks) {
-        hook(d.name, d.state);
-    }
+    drive_changed.tell(d.name, d.state);
 }
 
 // What changed under the lock is told without it: those who hear of it call back.
@@ -453,17 +441,4 @@ int drive_mgr_get_smart_attr(const std::string& name, int id, bool raw) {
         }
     }
     return -1;
-}
-
-void drive_event_hook_add(void (*hook)(const std::string&, uint32_t)) {
-    std::lock_guard guard(hooks_lock);
-    event_hooks.push_back(hook);
-}
-
-void drive_alarm_hook_set(void (*hook)(bool)) {
-    alarm_hook = hook;
-}
-
-void drive_mail_hook_set(void (*hook)(const std::string&)) {
-    mail_hook = hook;
 }

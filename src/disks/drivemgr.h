@@ -3,6 +3,8 @@
 // The drive manager watches the hard disks: standby when unused, health, temperature, and who is told of a
 // failure.
 
+#include "os/notice.h"
+
 #include <cstdint>
 #include <string>
 
@@ -24,9 +26,6 @@ void drive_mgr_check_now(); // from any thread
 void drive_mgr_keep_awake(const std::string& drive, bool hold);
 int drive_mgr_get_smart_attr(const std::string& drive, int id, bool raw); // -1 when absent
 
-// Called when a drive's state flags have changed.
-void drive_event_hook_add(void (*hook)(const std::string& drive, uint32_t state));
-
-// Who raises the disk alarm, and who sends the mail.
-void drive_alarm_hook_set(void (*hook)(bool failed));
-void drive_mail_hook_set(void (*hook)(const std::string& body));
+extern notice<const std::string&, uint32_t> drive_changed; // its name and state flags
+extern notice<bool> drive_alarm_raised;                    // as "drive_alarm" wants it; false: it is over
+extern notice<const std::string&> drive_mail_wanted;       // the text, as "drive_notify" wants it

@@ -444,7 +444,7 @@ void voutconfig_init() {
         }
     }
     publish();
-    factory_hook_add(delete_selection);
+    factory_reset.listen(delete_selection);
 }
 
 void voutconfig_activate() {

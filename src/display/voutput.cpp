@@ -234,6 +234,6 @@ void start_voutput() {
     }
     status_pictures_start();
     outputs.start();
-    camera_source_hook_add([] { outputs.update_later(); });
+    camera_source_changed.listen([] { outputs.update_later(); });
     timerfn_add_second_hook([](int32_t, uintptr_t) { outputs.check_watched(); }, 0);
 }

@@ -12,6 +12,8 @@
 #include <mutex>
 #include <vector>
 
+notice<> drives_changed("drives changed");
+
 namespace {
 
 struct request {
@@ -24,7 +26,6 @@ std::condition_variable changed;
 std::deque<request> requests;
 bool working = false;
 std::atomic<usb_path_chooser> choose_usb_path = nullptr;
-std::vector<void (*)()> change_hooks;
 
 // Runs while the device table tells its monitors, so it only queues.
 void device_changed(const fs_device_info& device, bool present) {
@@ -51,12 +52,9 @@ void monitor_disks() {
         request next = std::move(requests.front());
         requests.pop_front();
         working = true;
-        auto told = change_hooks;
         guard.unlock();
         next.mount ? mount_disk(next.device) : unmount_device(next.device);
-        for (auto hook : told) {
-            hook();
-        }
+        drives_changed.tell();
         guard.lock();
         working = false;
         changed.notify_all();
@@ -84,9 +82,4 @@ void usb_mon_post_event(const std::string& device, bool mount) {
 
 void usb_path_hook_set(usb_path_chooser choose) {
     choose_usb_path = choose;
-}
-
-void drives_changed_hook_add(void (*hook)()) {
-    std::lock_guard guard(lock);
-    change_hooks.push_back(hook);
 }

@@ -2,6 +2,8 @@
 
 // Mounts every disk that comes and unmounts what goes, on a thread of its own.
 
+#include "os/notice.h"
+
 #include <string>
 
 void disk_monitor_start();
@@ -15,5 +17,4 @@ void usb_mon_post_event(const std::string& device, bool mount);
 using usb_path_chooser = std::string (*)(const std::string& device, const std::string& usual);
 void usb_path_hook_set(usb_path_chooser choose);
 
-// Called after drives were mounted or unmounted.
-void drives_changed_hook_add(void (*hook)());
+extern notice<> drives_changed; // mounted or unmounted

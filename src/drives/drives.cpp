@@ -237,7 +237,7 @@ bool init_file_systems(std::string& problem) {
 }
 
 void drives_sysvars_init() {
-    records_default_hook_add([] {
+    records_defaulted.listen([] {
         load_roles();
         for (const role& r : roles) {
             sysvar_changed(r.variable);

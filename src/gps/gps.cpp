@@ -28,6 +28,8 @@
 
 using namespace std::chrono_literals;
 
+notice<const gps_fix&> gps_fixed("position known");
+
 namespace {
 
 constexpr int SIMULATION = 28384; // in "gps_simulation": every position is taken for a fix
@@ -52,7 +54,6 @@ std::atomic<int32_t> simulation;
 std::atomic<uint32_t> sync_on_startup, startup_timeout, update_frequency, update_sync_back, sync_on_shutdown;
 
 bool fitted = false;
-std::vector<gps_fix_hook> hooks;
 
 std::mutex lock; // what follows
 gps_fix last_fix = {};
@@ -171,9 +172,7 @@ void take_fix(const gps_fix& fix) {
         std::lock_guard guard(lock);
         last_fix = fix;
     }
-    for (const gps_fix_hook& hook : hooks) {
-        hook(fix);
-    }
+    gps_fixed.tell(fix);
 }
 
 void take_no_fix(const gps_fix& fix) {
@@ -354,10 +353,6 @@ void gps_start() {
     receiver_port_start();
     zqthread_create("GPS", read_sentences);
     timerfn_add_second_hook(every_second, 0);
-}
-
-void gps_fix_hook_add(gps_fix_hook hook) {
-    hooks.push_back(std::move(hook));
 }
 
 std::string gps_zone() {

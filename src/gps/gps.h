@@ -6,6 +6,7 @@
 // correct the unit's clock as its settings say. All this only with bit 0 of "features", since the start.
 
 #include "gps/nmea.h"
+#include "os/notice.h"
 
 #include <functional>
 #include <string>
@@ -14,8 +15,7 @@ void gps_init();  // settings
 void gps_start(); // once they are read
 
 // Called on the receiver's thread for every fix, about once a second, which must not wait for anything.
-using gps_fix_hook = std::function<void(const gps_fix& fix)>;
-void gps_fix_hook_add(gps_fix_hook hook); // before the start
+extern notice<const gps_fix&> gps_fixed;
 
 gps_fix gps_last_fix(); // zeros without one
 

@@ -179,7 +179,7 @@ void route_tracking_start() {
         titles.set(routes[i].title, int(i));
     }
     routes_found = int32_t(routes.size());
-    gps_fix_hook_add(take_fix);
+    gps_fixed.listen(take_fix);
 }
 
 double gps_distance_since_report() {

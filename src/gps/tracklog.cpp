@@ -214,7 +214,7 @@ void track_log_init() {
 }
 
 void track_log_start() {
-    gps_fix_hook_add(take_fix);
+    gps_fixed.listen(take_fix);
     writer.start("GPS_LOG", write_lines);
 }
 

@@ -4,6 +4,7 @@
 #include "board/memory.h"
 #include "hub/command.h"
 #include "os/heap.h"
+#include "os/notice.h"
 #include "os/os_private.h"
 #include "os/regionheap.h"
 
@@ -55,6 +56,16 @@ std::string profile(const char* word) {
     }
     const std::string text = profiling ? report(word, strncasecmp(word, "all", 3) == 0) : "";
     return text + start_run();
+}
+
+void notices_command(tn_session&) {
+    for (const notice_base* notice : notice_base::all()) {
+        std::string listeners;
+        for (const std::string& module : notice->listener_names()) {
+            listeners += (listeners.empty() ? "" : ", ") + module;
+        }
+        console_printf("%s: %s\r\n", notice->name, listeners.empty() ? "nobody" : listeners.c_str());
+    }
 }
 
 void profile_command(tn_session& session) {
@@ -110,6 +121,7 @@ void sub_heap_command(tn_session& session) {
 } // namespace
 
 void diagnostics_register() {
+    tn_cmd_add_exact("NOTICES", notices_command, "Show what modules tell each other, and who hears it");
     tn_cmd_add_exact(
         "PROFEN", [](tn_session&) { console_printf("%s", profile("").c_str()); }, "Turn profiling on");
     tn_cmd_add(

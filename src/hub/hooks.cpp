@@ -5,6 +5,8 @@
 #include <mutex>
 #include <vector>
 
+notice<> factory_reset("factory reset");
+
 namespace {
 
 struct stop_hook {
@@ -14,7 +16,6 @@ struct stop_hook {
 
 std::mutex hooks_lock;
 std::vector<stop_hook> stop_hooks;
-std::vector<hook_function> factory_hooks;
 
 } // namespace
 
@@ -32,21 +33,5 @@ void stop_hooks_run() {
     for (auto hook = hooks.rbegin(); hook != hooks.rend(); ++hook) {
         log_printf(LOG_DEBUG, "MAIN: stop %s\n", hook->name);
         hook->run();
-    }
-}
-
-void factory_hook_add(hook_function hook) {
-    std::lock_guard guard(hooks_lock);
-    factory_hooks.push_back(hook);
-}
-
-void factory_hooks_run() {
-    std::vector<hook_function> hooks;
-    {
-        std::lock_guard guard(hooks_lock);
-        hooks = factory_hooks;
-    }
-    for (hook_function hook : hooks) {
-        hook();
     }
 }

@@ -11,6 +11,8 @@
 #include "unit/rtcvar.h"
 #include "unit/unitclock.h"
 
+notice<const event_entry&> event_told("event told");
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -20,8 +22,6 @@ constexpr soon_task::duration BETWEEN_SYNCS = 900ms;
 constexpr const char* USUAL_FILE = "dbase/alarm.dbf";
 
 event_ring events;
-std::mutex hooks_lock;
-std::vector<std::function<void(const event_entry&)>> update_hooks;
 soon_task saver;
 
 sv_text<32> dbase_file(USUAL_FILE);
@@ -160,11 +160,8 @@ int dbase_write_entry(int64_t id, const event_entry& entry, bool update_times) {
     }
     saver.run_within(GATHERING);
     event_record event;
-    std::lock_guard guard(hooks_lock);
-    for (const auto& hook : update_hooks) {
-        if (events.find(id, event_search::exact, event)) {
-            hook(event.entry);
-        }
+    if (events.find(id, event_search::exact, event)) {
+        event_told.tell(event.entry);
     }
     return 0;
 }
@@ -210,9 +207,4 @@ int dbase_expire_range(int32_t from, int32_t to) {
 void dbase_clean_up() {
     events.clean_up();
     saver.run_soon();
-}
-
-void dbase_update_hook_add(std::function<void(const event_entry& entry)> hook) {
-    std::lock_guard guard(hooks_lock);
-    update_hooks.push_back(std::move(hook));
 }

@@ -4,6 +4,7 @@
 // they are found again. They go when their pictures go.
 
 #include "logs/eventring.h"
+#include "os/notice.h"
 
 void dbase_sysvars_init();
 void dbase_init(); // once the settings are read; it waits for its drive by itself
@@ -18,5 +19,4 @@ void dbase_visit(const std::function<bool(const event_record&)>& visitor);
 int dbase_expire_range(int32_t from, int32_t to); // events whose pictures were of these seconds; their number
 void dbase_clean_up();                            // gives their room back
 
-// Called with each event that its reporter has told something of.
-void dbase_update_hook_add(std::function<void(const event_entry& entry)> hook);
+extern notice<const event_entry&> event_told; // by its reporter, once or bit by bit

@@ -160,7 +160,7 @@ void mcast_announcer_start() {
     static announcer& announcements = *new announcer;
     static soon_task& task = *new soon_task;
     task.start("sap", [] { return announcements.announce(); });
-    mcast_change_hook_add([] { task.run_soon(); });
+    mcast_changed.listen([] { task.run_soon(); });
     task.run_soon();
     web_cgi_register("zq_mcastdisplaypic.cgi", zq_mcastdisplaypic_cgi, cgi_effect::reads);
 }

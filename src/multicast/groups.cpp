@@ -13,6 +13,8 @@
 #include <mutex>
 #include <vector>
 
+notice<> mcast_changed("multicast wanted or set up otherwise");
+
 namespace {
 
 constexpr uint32_t FIRST_GROUP = 0xEFFF0101; // 239.255.1.1
@@ -37,24 +39,14 @@ struct demand {
 };
 std::mutex lock;
 std::array<demand, MAX_CAMERAS> demands;
-std::vector<std::function<void()>>& hooks = *new std::vector<std::function<void()>>;
 
 mask64 enabled_by(mcast_method method) {
     return mcast_methods & method ? mask64(uint64_t(mcast_enable_mask)) : mask64();
 }
 
-void tell_change() {
-    std::unique_lock guard(lock);
-    const std::vector<std::function<void()>> called = hooks;
-    guard.unlock();
-    for (const auto& hook : called) {
-        hook();
-    }
-}
-
 void multicast_config_changed() {
     log_printf(LOG_DEBUG, "MULTICAST: Configuration changed\n");
-    tell_change();
+    mcast_changed.tell();
 }
 
 std::string interface_name() {
@@ -154,20 +146,15 @@ void mcast_received(int camera) {
     until = now + REPORT_LASTS;
     guard.unlock();
     if (is_new) {
-        tell_change();
+        mcast_changed.tell();
     }
 }
 
 mcast_hold::mcast_hold(mask64 held) : cameras(held) {
     count_holders(cameras, 1);
-    tell_change();
+    mcast_changed.tell();
 }
 
 mcast_hold::~mcast_hold() {
     count_holders(cameras, -1);
-}
-
-void mcast_change_hook_add(std::function<void()> hook) {
-    std::lock_guard guard(lock);
-    hooks.push_back(std::move(hook));
 }

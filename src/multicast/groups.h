@@ -3,6 +3,7 @@
 // Each camera's multicast group, and who wants its pictures there. Cameras count from 1.
 
 #include "base/mask64.h"
+#include "os/notice.h"
 #include "pictures/streamrequest.h"
 
 #include <cstdint>
@@ -46,4 +47,4 @@ class mcast_hold {
 };
 
 // Called when settings have changed, or a camera is wanted that wasn't. It must not wait.
-void mcast_change_hook_add(std::function<void()> hook);
+extern notice<> mcast_changed;

@@ -215,7 +215,7 @@ void multicast_start() {
         return;
     }
     auto* reports = new report_listener; // both run as long as the unit
-    mcast_change_hook_add([pictures, reports] {
+    mcast_changed.listen([pictures, reports] {
         seqcam_set_event(pictures, DEMAND_CHANGED);
         reports->wake();
     });

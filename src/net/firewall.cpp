@@ -390,7 +390,7 @@ void firewall_init() {
         write_whole_file(FILE_PATH, settings_text());
     }
     own_network_answer_pings(answers_pings);
-    factory_hook_add(factory_default);
+    factory_reset.listen(factory_default);
     tn_cmd_add_exact("FIREWALL", firewall_report, "Who may reach the unit, and on which ports");
     tn_cmd_add_exact("FIREWALL LOG", firewall_log_report, "Who was refused lately");
     socket_set_firewall([](ip_endpoint peer, uint16_t port, bool is_udp) {

@@ -612,7 +612,7 @@ void netcams_init() {
     create_sysvar(SV_SYSTEM, {"IP_cam_support", sv_get([] { return uint32_t(type_count > 0); }), shown});
     tn_cmd_add_exact("IPCAMS", print_tables,
                      "List the kinds of network cameras, and those that are connected");
-    camera_source_hook_add(settings_changed);
+    camera_source_changed.listen(settings_changed);
 }
 
 void netcams_start() {

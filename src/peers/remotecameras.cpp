@@ -127,7 +127,7 @@ void remote_cameras_init() {
                              }});
     stream_set_transport(STREAM_TCP, {open_link, close_link});
     stream_set_transport(STREAM_UDP_TYPE, {open_link, close_link});
-    camera_source_hook_add([] {
+    camera_source_changed.listen([] {
         choose_streams(); // at once, so that whoever comes next may choose another one
         updater.run_soon();
     });

@@ -103,10 +103,13 @@ bool send_if_new(int camera, const SETUP& setup, std::string& last, int (*send)(
 
 bool send_settings(int camera) {
     const auto number = uint32_t(get_camera_source(camera).number);
-    peer_activity_setup activity{.camera = number};
+    peer_activity_setup activity = {};
+    activity.camera = number;
     activity.enable = element(numbers_of("act_actions"), camera) != 0 ? 1 : 0;
     activity.sensitivity = element(numbers_of("act_sensitivity"), camera);
-    peer_motion_setup motion{.camera = number, .own_camera = uint32_t(camera)};
+    peer_motion_setup motion = {};
+    motion.camera = number;
+    motion.own_camera = uint32_t(camera);
     for (const char* wanted : {"vmd_enable", "ip_stream_vmd_enable"}) { // here, and where it is passed on to
         const std::vector<uint32_t> cameras = numbers_of(wanted);
         motion.enable |= cameras.empty() ? 0 : cameras[0] >> (camera - 1) & 1;
@@ -136,7 +139,7 @@ soon_task::duration send_all_settings() {
 
 void remote_settings_start() {
     text_sender.start("str_text", send_lines);
-    text_shown_hook_set(take_line);
+    text_shown.listen(take_line);
     settings_sender.start("ip_stream_svar", send_all_settings);
     const auto changed = [](sysvar&) { settings_sender.run_soon(); };
     for (const char* name : {"act_sensitivity", "act_actions", "vmd_enable", "ip_stream_vmd_enable"}) {
@@ -150,7 +153,7 @@ void remote_settings_start() {
             }
         }
     }
-    camera_source_hook_add([] { settings_sender.run_soon(); });
+    camera_source_changed.listen([] { settings_sender.run_soon(); });
 }
 
 void remote_settings_send_again() {

@@ -260,8 +260,8 @@ void peer_server_init() {
     create_sysvar(SV_VMD, {"ip_stream_vmd_enable", motion_cameras, watch_motion});
     create_sysvar(SV_NETWORK, {"ip_stream_setup_lock", setup_is_locked, 0, sv_on_off});
     udp_server_init();
-    xml_config_attach(serving_tell);
-    vmd_listener_set(serving_tell_motion);
+    camera_described.listen(serving_tell);
+    motion_found.listen(serving_tell_motion);
     daemon_serve("unit_commands", serve_command);
     daemon_serve("unit_pictures", serve_pictures);
 }

@@ -368,7 +368,7 @@ void udp_status_register() {
         {"udp_status_dvr_id", udp_status_dvr_id, 1},
         {"udp_status_protocol_labels", udp_status_protocol_labels, SV_READ_ONLY | SV_NO_STORE},
     });
-    drive_event_hook_add(note_drive);
+    drive_changed.listen(note_drive);
 }
 
 void udp_status_init() {

@@ -23,6 +23,9 @@
 
 using namespace std::chrono_literals;
 
+notice<int, std::string_view> text_shown("text shown");
+notice<const text_message&> text_received("text received");
+
 namespace {
 
 constexpr size_t LONGEST_TEXT = 1007;
@@ -38,8 +41,6 @@ struct text_channel {
 std::mutex channels_lock;
 std::array<text_channel, TEXT_CHANNELS>& channels = *new std::array<text_channel, TEXT_CHANNELS>;
 
-std::atomic<text_store_hook> store_hook = nullptr;
-std::atomic<text_shown_hook> shown_hook = nullptr;
 soon_task& expirer = *new soon_task;
 
 bool is_channel(int channel) {
@@ -87,9 +88,7 @@ soon_task::duration expire() {
 void store_line(int channel, std::string_view line) {
     text_message message = {.channel = channel, .text = std::string(line)};
     time_secs_ms(&message.time, &message.ms);
-    if (const text_store_hook hook = store_hook) {
-        hook(message);
-    }
+    text_received.tell(message);
 }
 
 // Text from outside: whole lines
@@ -209,7 +208,7 @@ void addtext_init() {
         return addition;
     });
     start_readers();
-    camera_source_hook_add(start_readers);
+    camera_source_changed.listen(start_readers);
     start_serial_lines();
 }
 
@@ -224,9 +223,7 @@ bool text_add_line(int channel, std::string_view text) {
         channels[size_t(channel)].last = os_clock::now();
     }
     expirer.run_within(1s);
-    if (const text_shown_hook hook = shown_hook) {
-        hook(channel, text);
-    }
+    text_shown.tell(channel, text);
     return true;
 }
 
@@ -251,12 +248,4 @@ std::string text_for_picture(int channel, uint32_t& flags, bool with_hint) {
         flags = PIC_NEW_TEXT;
     }
     return text;
-}
-
-void text_shown_hook_set(text_shown_hook hook) {
-    shown_hook = hook;
-}
-
-void text_store_hook_set(text_store_hook hook) {
-    store_hook = hook;
 }

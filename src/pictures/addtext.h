@@ -5,6 +5,8 @@
 // alarm, and is handed to whoever stores it. A serial port whose usage is "Text In Image" feeds the camera of
 // its own number.
 
+#include "os/notice.h"
+
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -31,8 +33,6 @@ struct text_message {
     std::string text = {}; // with its line end
 };
 // Also gets every line that is shown, for pictures that are made elsewhere. It must not wait.
-using text_shown_hook = void (*)(int channel, std::string_view text);
-void text_shown_hook_set(text_shown_hook hook);
+extern notice<int, std::string_view> text_shown; // its channel
 
-using text_store_hook = void (*)(const text_message& message);
-void text_store_hook_set(text_store_hook hook);
+extern notice<const text_message&> text_received;

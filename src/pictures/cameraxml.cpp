@@ -11,11 +11,12 @@
 #include <mutex>
 #include <vector>
 
+notice<IMG_STRUCT*> camera_described("camera described");
+
 namespace {
 
 std::mutex lock;
 std::array<std::string, MAX_CAMERAS> documents;
-std::vector<std::function<void(IMG_STRUCT*)>>& readers = *new std::vector<std::function<void(IMG_STRUCT*)>>;
 
 void add_text(xml_node* to, std::string_view name, std::string_view text) {
     xml_api_set_text(xml_api_add_child(to, name), text);
@@ -68,12 +69,7 @@ void tell_readers(int camera, const std::string& document) {
     if (!img) {
         return;
     }
-    std::unique_lock guard(lock);
-    const auto called = readers;
-    guard.unlock();
-    for (const auto& reader : called) {
-        reader(img);
-    }
+    camera_described.tell(img);
     imgrequest_release_image_structure(img);
 }
 
@@ -134,9 +130,4 @@ std::string xml_config_all() {
         xml_api_insert(std::move(described), cameras);
     }
     return xml_api_to_xml(all.get());
-}
-
-void xml_config_attach(std::function<void(IMG_STRUCT*)> reader) {
-    std::lock_guard guard(lock);
-    readers.push_back(std::move(reader));
 }

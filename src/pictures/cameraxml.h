@@ -3,6 +3,7 @@
 // What is known of each camera: an XML document that is kept with the recordings and passed on to other
 // units. It is written here, and replaced when a camera from elsewhere tells more about itself.
 
+#include "os/notice.h"
 #include "pictures/picture.h"
 
 #include <functional>
@@ -19,4 +20,4 @@ std::string xml_config_all(); // one document of all cameras
 IMG_STRUCT* xml_config_picture(int camera);
 
 // Called with each new document as such a picture. It must not wait, and holds the picture when it keeps it.
-void xml_config_attach(std::function<void(IMG_STRUCT* document)> reader);
+extern notice<IMG_STRUCT*> camera_described;

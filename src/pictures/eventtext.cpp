@@ -17,7 +17,7 @@ constexpr size_t MOST_WAITING = 16;
 std::mutex lock;
 std::array<std::deque<event_entry>, MAX_CAMERAS + 1> waiting; // 0: for whichever camera comes first
 
-void event_told(const event_entry& entry) {
+void keep_event(const event_entry& entry) {
     if (entry.camera > MAX_CAMERAS) {
         return;
     }
@@ -58,7 +58,7 @@ std::string quoted(const std::string& text) {
 
 void event_text_init() {
     add_pic_text_callback(take_events);
-    dbase_update_hook_add(event_told);
+    event_told.listen(keep_event);
 }
 
 std::string event_picture_line(const event_entry& entry) {

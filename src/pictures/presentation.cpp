@@ -118,7 +118,7 @@ std::string presentation_list::text(uint64_t now_ms) const {
 
 void presentation_init() {
     start_readers();
-    camera_source_hook_add(start_readers);
+    camera_source_changed.listen(start_readers);
     add_pic_text_callback(
         [](int camera) { return picture_addition{lists[size_t(camera)].text(timerfn_now64())}; });
 }

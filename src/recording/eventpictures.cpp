@@ -95,7 +95,7 @@ void event_pictures_init() {
         {"dbase_do_cleanup", do_cleanup, 0, SV_NO_STORE, [] { cleaner.run_soon(); }},
     });
     cleaner.start("dbaseCLN", work);
-    fs_register_partition_callback(recording_lost);
+    partition_reused.listen(recording_lost);
     timerfn_add_moment_hook(DAY, NIGHT, [](int32_t) {
         night_has_come = true;
         cleaner.run_soon();

@@ -31,6 +31,8 @@
 #include <condition_variable>
 #include <mutex>
 
+notice<> picture_recorded("picture recorded");
+
 namespace {
 
 constexpr int QUEUE_SIZE = 4096; // five seconds of all cameras
@@ -39,7 +41,6 @@ constexpr uint32_t ANY_EVENT = uint32_t(SEQCAM_PICTURE) | RECORD_FLUSH | RECORD_
 
 std::atomic<bool> paused = false;
 std::atomic<bool> stopping = false;
-std::atomic<void (*)()> written_hook = nullptr;
 
 sv_mask record_active;
 
@@ -265,9 +266,7 @@ void domain_recorder::store_picture(write_control& store, const recording_cipher
         return;
     }
     health.stored(camera);
-    if (void (*hook)() = written_hook) {
-        hook();
-    }
+    picture_recorded.tell();
 }
 
 // What a camera tells about itself
@@ -354,7 +353,7 @@ void recorder_init() {
 
 void recorder_start() {
     stop_hook_add("RECORD", recorder_stop);
-    xml_config_attach([](IMG_STRUCT* document) { record_add_picture(document); });
+    camera_described.listen([](IMG_STRUCT* document) { record_add_picture(document); });
     zqthread_create("FS_REALMS", [] {
         fs_init_realms(vidcfg_path());
         for (domain_recorder& recorder : recorders) {
@@ -409,8 +408,4 @@ bool record_add_picture(IMG_STRUCT* img) {
         added |= recorder.add(img);
     }
     return added;
-}
-
-void record_written_hook_set(void (*hook)()) {
-    written_hook = hook;
 }

@@ -5,6 +5,7 @@
 // drive fails, it waits for a better one and says so.
 
 #include "base/mask64.h"
+#include "os/notice.h"
 #include "pictures/picture.h"
 #include "store/store.h"
 
@@ -30,4 +31,4 @@ void as_alarm_mask_changed(mask64 cameras, alarm_source source);
 bool record_add_picture(IMG_STRUCT* img);
 
 // Called on a recorder's thread after something was stored: it must not wait.
-void record_written_hook_set(void (*hook)());
+extern notice<> picture_recorded;

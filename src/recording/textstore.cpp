@@ -239,7 +239,7 @@ void text_store_init() {
         keeper.start();
     }
     stop_hook_add("text store", stop);
-    text_store_hook_set(store_text);
+    text_received.listen(store_text);
 }
 
 current_text text_read_current_block(domain_number domain) {

@@ -26,6 +26,8 @@
 #include <mutex>
 #include <optional>
 
+notice<bool> arc_failing("reports fail");
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -82,8 +84,6 @@ uint32_t last_number = 0;
 std::string site_status;
 
 std::atomic<bool> startup_waits = false;
-void tell_nobody(bool) {}
-std::atomic<void (*)(bool)> fault_hook = tell_nobody;
 soon_task& task = *new soon_task;
 
 std::string crlf(const std::string& line) {
@@ -315,12 +315,12 @@ soon_task::duration after_failure(size_t centre) {
     if (const uint32_t most = most_retries; most != 0 && attempts.total >= most) {
         errlog_printf("Connection-Status: Retry limit %u reached, failed to send alarm", most);
         attempts.total = attempts.in_a_row = 0;
-        fault_hook.load()(true);
+        arc_failing.tell(true);
         return soon_task::DONE; // until there is something new to report
     }
     if (attempts.in_a_row >= retries_in_a_row) {
         attempts.in_a_row = 0;
-        fault_hook.load()(true);
+        arc_failing.tell(true);
         return retry_in(std::chrono::minutes(long_retry_minutes));
     }
     return retry_in(std::chrono::seconds(std::clamp<uint32_t>(retry_seconds, 5, 999)));
@@ -333,7 +333,7 @@ void after_success() {
     }
     counts = {};
     attempts = {};
-    fault_hook.load()(false);
+    arc_failing.tell(false);
 }
 
 soon_task::duration report_all() {
@@ -431,10 +431,6 @@ void arc_report_startup() {
 void arc_set_site_status(std::string_view status) {
     std::lock_guard guard(lock);
     site_status = status;
-}
-
-void arc_fault_hook_set(void (*fault)(bool is_fault)) {
-    fault_hook = fault;
 }
 
 void arc_init() {

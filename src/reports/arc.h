@@ -5,6 +5,7 @@
 // camera and detector the oldest and the latest event are kept. The settings say which are reported at all.
 
 #include "base/mask64.h"
+#include "os/notice.h"
 
 #include <cstdint>
 #include <string>
@@ -36,7 +37,7 @@ void arc_report_startup(); // and how the last run ended
 void arc_set_site_status(std::string_view status);
 
 // Told when the centres can't be reached for long, and when they can again.
-void arc_fault_hook_set(void (*fault)(bool is_fault));
+extern notice<bool> arc_failing; // false: it got through
 
 void arc_init();  // registers the settings
 void arc_start(); // once the unit is up

@@ -3,6 +3,7 @@
 #include "base/format.h"
 #include "base/ip4.h"
 #include "base/text.h"
+#include "disks/drivemgr.h"
 #include "net/netmgr.h"
 #include "net/zqnet.h"
 #include "recording/recordtrouble.h"
@@ -103,6 +104,7 @@ void unit_reports_start() {
         mail_startup(now);
     }
     arc_report_startup();
-    camera_report_hook_add(tell_cameras);
+    camera_reports.listen(tell_cameras);
+    drive_mail_wanted.listen([](const std::string& text) { send_mail({.subject = "Disk", .text = text}); });
     record_trouble_changed.listen(mail_recording);
 }

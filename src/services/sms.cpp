@@ -7,6 +7,7 @@
 #include "drivers/uart.h"
 #include "fs/wholefile.h"
 #include "hub/sysvar.h"
+#include "logs/sidelogs.h"
 #include "net/hostrd.h"
 #include "net/line/dialup.h"
 #include "net/netmgr.h"

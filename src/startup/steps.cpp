@@ -12,6 +12,7 @@
 #include "alarms/globalrelays.h"
 #include "alarms/recordindicator.h"
 #include "alarms/sitestate.h"
+#include "alarms/sysevents.h"
 #include "alarms/vmd.h"
 #include "alarms/vmdalarms.h"
 #include "alarms/zones.h"
@@ -124,7 +125,6 @@
 #include "unit/restart.h"
 #include "unit/rtcvar.h"
 #include "unit/serial.h"
-#include "unit/sysevent.h"
 #include "unit/unitclock.h"
 #include "unit/watchdog.h"
 #include "unit/zoneinputs.h"
@@ -330,7 +330,6 @@ constexpr start_step initialisation_steps[] = {
     {0, always, log_banner},
     {0, in_safe_mode, log_safe_mode},
     {0, always, eeprom_print_production_data},
-    {0, always, [] { sysevent_init(); }},
     {0, normal, start_cameras},
     {0, normal, start_codec_processor},
 };
@@ -413,6 +412,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, route_tracking_init},
     {0, normal, track_log_init},
     {0, normal, analytics_init},
+    {0, normal, sysevents_init},
     {0, normal, streams_init},
     {0, normal, img_streams_init},
     {0, normal, local_streams_init},

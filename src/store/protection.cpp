@@ -11,6 +11,8 @@
 #include <ranges>
 #include <utility>
 
+notice<bool> protection_full("protection full");
+
 namespace {
 
 constexpr int32_t FOR_EVER = INT32_MAX;
@@ -22,8 +24,6 @@ struct span_until {
     bool protects() const { return until > PROTECT_RESERVED; }
 };
 span_until coming; // of fs_protect into the future; guarded by store_lock
-
-std::atomic<void (*)(bool)> alarm_hook = nullptr;
 
 // The rest of the partitions that may be protected; store_lock is held.
 class budget {
@@ -145,15 +145,10 @@ int fs_protect(int32_t from, int32_t to, int32_t until) {
     return all && saved ? start : -1;
 }
 
-void protection_alarm_hook_set(void (*hook)(bool full)) {
-    alarm_hook = hook;
-}
-
 void check_protection_alarm(const store_totals& totals) {
     static std::atomic<bool> was_full = false;
     const bool full = totals.max_protected > 0 && totals.protected_now >= totals.max_protected;
-    void (*const hook)(bool) = alarm_hook;
-    if (hook && was_full.exchange(full) != full) {
-        hook(full);
+    if (was_full.exchange(full) != full) {
+        protection_full.tell(full);
     }
 }

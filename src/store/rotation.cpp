@@ -8,14 +8,11 @@
 #include <algorithm>
 #include <tuple>
 
+notice<const partition_reuse&> partition_reused("partition reused");
+
 namespace {
 
-constexpr size_t MAX_CALLBACKS = 10;
-
 uint32_t last_order = 0; // guarded by store_lock
-
-std::mutex callbacks_lock;
-std::vector<partition_callback> callbacks;
 
 // The lower, the sooner a partition is written; those that failed lately come last.
 using turn = std::tuple<bool, bool, bool, bool, uint32_t>;
@@ -137,15 +134,6 @@ void note_order(const std::vector<partition_state>& partitions) {
     }
 }
 
-int fs_register_partition_callback(partition_callback callback) {
-    std::lock_guard guard(callbacks_lock);
-    if (!callback || callbacks.size() == MAX_CALLBACKS || std::ranges::count(callbacks, callback) != 0) {
-        return -1;
-    }
-    callbacks.push_back(callback);
-    return 0;
-}
-
 void report_reuse(const realm_pointer& of, int file, const partition_record& lost) {
     if (lost.start_time == 0) {
         return;
@@ -163,10 +151,5 @@ void report_reuse(const realm_pointer& of, int file, const partition_record& los
                                }
                            });
     }
-    std::unique_lock guard(callbacks_lock);
-    const std::vector<partition_callback> told = callbacks;
-    guard.unlock();
-    for (const partition_callback callback : told) {
-        callback(reuse);
-    }
+    partition_reused.tell(reuse);
 }

@@ -5,6 +5,7 @@
 // Partitions are used again in the order in which they were written, whatever the clock did meanwhile: each
 // one that is begun gets the next running number. Those without recordings come first.
 
+#include "os/notice.h"
 #include "store/realms.h"
 
 // Takes a partition for a writer, who may write into it once begin_partition() has agreed. The caller gives
@@ -31,7 +32,7 @@ bool take_partition_from(int& place, realm_pointer& of, int& file);
 void note_order(
     const std::vector<partition_state>& partitions); // of a realm that has come, with the lock held
 
-// Called when the recordings of a time are being written over.
+// The recordings of a time that are being written over
 struct partition_reuse {
     int32_t realm;
     int32_t file;
@@ -39,6 +40,5 @@ struct partition_reuse {
     int32_t to;
 };
 static_assert(sizeof(partition_reuse) == 16);
-using partition_callback = void (*)(const partition_reuse& reuse);
-int fs_register_partition_callback(partition_callback callback); // 0, or -1: null, known, or one too many
+extern notice<const partition_reuse&> partition_reused;
 void report_reuse(const realm_pointer& of, int file, const partition_record& lost);

@@ -222,7 +222,7 @@ int fs_init_realms(const std::string& configuration) {
         fs_set_camera_xml(domain_selector::any, xml_config_all());
         return soon_task::DONE;
     });
-    xml_config_attach([](IMG_STRUCT*) { xml_task.run_soon(); });
+    camera_described.listen([](IMG_STRUCT*) { xml_task.run_soon(); });
     xml_task.run_soon();
     fs_mount_monitor(drive_changed, "*", "*", "*", true);
     keeper.run_within(std::chrono::milliseconds(FIRST_REBUILD_MS));

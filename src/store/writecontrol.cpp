@@ -12,6 +12,8 @@
 
 using namespace std::chrono_literals;
 
+notice<const partition_change&> partition_begun("partition begun");
+
 namespace {
 
 constexpr auto COMMIT_EVERY = 500ms;
@@ -23,7 +25,6 @@ constexpr uint32_t NO_OUTPUT = 255;        // number of a layout that nobody sho
 
 std::mutex hooks_lock;
 store_text_hook text_hook;
-std::vector<void (*)(const partition_change&)> change_hooks;
 
 store_text_hook get_text_hook() {
     std::lock_guard guard(hooks_lock);
@@ -36,13 +37,8 @@ size_t pending_text(domain_number domain) {
 }
 
 void tell_changes(const std::vector<partition_change>& changes) {
-    std::unique_lock guard(hooks_lock);
-    const auto hooks = change_hooks;
-    guard.unlock();
     for (const partition_change& change : changes) {
-        for (auto hook : hooks) {
-            hook(change);
-        }
+        partition_begun.tell(change);
     }
 }
 
@@ -51,11 +47,6 @@ void tell_changes(const std::vector<partition_change>& changes) {
 void store_text_hook_set(const store_text_hook& hook) {
     std::lock_guard guard(hooks_lock);
     text_hook = hook;
-}
-
-void fs_partition_change_hook_add(void (*hook)(const partition_change& change)) {
-    std::lock_guard guard(hooks_lock);
-    change_hooks.push_back(hook);
 }
 
 void write_control::start() {

@@ -6,6 +6,7 @@
 // when the disks can't follow or no partition can be had, and at most five seconds. One that fails has lost
 // its block and nothing else: the next one tries again, and works as soon as there is a partition.
 
+#include "os/notice.h"
 #include "pictures/picture.h"
 #include "store/records.h"
 #include "store/store.h"
@@ -83,4 +84,4 @@ struct partition_change {
     partition_place current;
     int32_t time;
 };
-void fs_partition_change_hook_add(void (*hook)(const partition_change& change));
+extern notice<const partition_change&> partition_begun;

@@ -347,5 +347,5 @@ void forms_lock_time_zone(bool locked) {
 void forms_init() {
     writer.start("UPD_MF", write_wanted_forms);
     stop_hook_add("settings", [] { write_master_forms(); });
-    factory_hook_add(delete_form_files);
+    factory_reset.listen(delete_form_files);
 }

@@ -317,7 +317,7 @@ void print_zone(tn_session&) {
 void register_zone() {
     tn_cmd_add("TIMEZONE", print_zone, "Show timezone data\r\n");
     chosen_zone.set(field_text(boot_data_in_force().timezone));
-    records_default_hook_add([] {
+    records_defaulted.listen([] {
         chosen_zone.set(field_text(boot_data_in_force().timezone));
         sysvar_changed("timezone_data");
         load_chosen_zone();

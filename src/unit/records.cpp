@@ -16,6 +16,8 @@
 #include <utility>
 #include <vector>
 
+notice<> records_defaulted("boot record has its defaults");
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -31,7 +33,6 @@ template <class T> struct record {
 std::mutex records_lock;
 record<boot_data> boot;
 record<cal_data> cal;
-std::vector<std::function<void()>> default_hooks;
 bool calibration_counted; // a save that is tried again is still the same calibration
 
 std::mutex save_lock; // one save at a time, outside records_lock
@@ -224,27 +225,18 @@ int records_factory_default() {
     boot_data defaults;
     board_default_boot_data(&defaults);
     cal_data calibration;
-    std::vector<std::function<void()>> hooks;
     {
         std::lock_guard guard(records_lock);
         boot = {defaults, defaults, false};
         set_field(cal.pending.user_name, "");
         cal.in_force = calibration = cal.pending;
         cal.requested = false;
-        hooks = default_hooks;
     }
     const int boot_result = eeprom_save_boot_data(&defaults);
     const int cal_result = eeprom_save_cal_data(&calibration);
     saving.unlock();
-    for (const auto& hook : hooks) {
-        hook();
-    }
+    records_defaulted.tell();
     return boot_result < 0 || cal_result < 0 ? -1 : 0;
-}
-
-void records_default_hook_add(std::function<void()> hook) {
-    std::lock_guard guard(records_lock);
-    default_hooks.push_back(std::move(hook));
 }
 
 void prceeprm_set_video_standard(unsigned standard) {

@@ -3,6 +3,7 @@
 // The boot and calibration records in force, and the pending copies that commands edit. An edit is in force
 // and in flash within a second.
 
+#include "os/notice.h"
 #include "unit/eeprom.h"
 
 #include <functional>
@@ -30,7 +31,7 @@ int mci_save_now();            // saves what is pending before it returns; 0, or
 int records_factory_default(); // 0, or -1 when flash refused it
 
 // For those who keep something that the boot record says: called when that has its defaults back.
-void records_default_hook_add(std::function<void()> hook);
+extern notice<> records_defaulted;
 
 void eeprom_print_production_data();
 void prceeprm_set_video_standard(unsigned standard);

@@ -315,7 +315,7 @@ void ser_set_sysvars() {
     create_other_names(1);
     create_other_names(2);
     create_name_lists();
-    records_default_hook_add(records_are_new);
+    records_defaulted.listen(records_are_new);
 }
 
 int ser_set_get_port(int port, serial_data* settings, int* usage) {

@@ -1,12 +1,6 @@
 #include "unit/zoneinputs.h"
 
-namespace {
-
-std::mutex evaluate_lock;
-std::function<void()> evaluate_zones;
-
-} // namespace
-
+notice<> zones_changed("inputs of zones changed");
 sv_mask system_zone_inputs;
 std::atomic<uint32_t> zones_in_alarm;
 sv_mask alm_active;
@@ -25,14 +19,6 @@ void system_zone_input_set(zone_input input, bool on) {
     zones_evaluate();
 }
 
-void system_zone_inputs_attach(std::function<void()> evaluation) {
-    std::lock_guard guard(evaluate_lock);
-    evaluate_zones = std::move(evaluation);
-}
-
 void zones_evaluate() {
-    std::lock_guard guard(evaluate_lock);
-    if (evaluate_zones) {
-        evaluate_zones();
-    }
+    zones_changed.tell();
 }

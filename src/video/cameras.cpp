@@ -14,6 +14,8 @@
 #include <mutex>
 #include <vector>
 
+notice<> camera_source_changed("camera source changed");
+
 namespace {
 
 constexpr size_t TITLE_SIZE = 31;
@@ -31,8 +33,6 @@ sv_array<int32_t, MAX_CAMERAS> ports, numbers;
 std::mutex lock;
 std::array<std::string, MAX_CAMERAS>& faults = *new std::array<std::string, MAX_CAMERAS>;
 std::array<camera_picture, MAX_CAMERAS> pictures; // of cameras from elsewhere
-std::vector<camera_signal_hook>& hooks = *new std::vector<camera_signal_hook>;
-std::vector<std::function<void()>>& source_hooks = *new std::vector<std::function<void()>>;
 
 bool is_number(int camera) {
     return camera >= 1 && camera <= MAX_CAMERAS;
@@ -50,14 +50,7 @@ void update_masks() {
 }
 
 void source_changed() {
-    std::vector<std::function<void()>> called;
-    {
-        std::lock_guard guard(lock);
-        called = source_hooks;
-    }
-    for (const std::function<void()>& hook : called) {
-        hook();
-    }
+    camera_source_changed.tell();
 }
 
 void mode_changed() {
@@ -69,14 +62,6 @@ void tell_signal(int camera, bool signal) {
     const std::string why = signal ? "" : " (" + camera_fault(camera) + ")";
     log_printf(LOG_DEBUG, "CAMFAIL: Camera %d %s%s\n", camera, signal ? "restored" : "signal lost",
                why.c_str());
-    std::vector<camera_signal_hook> called;
-    {
-        std::lock_guard guard(lock);
-        called = hooks;
-    }
-    for (const camera_signal_hook& hook : called) {
-        hook(camera, signal);
-    }
 }
 
 // A diary, not a list of every flicker
@@ -194,11 +179,6 @@ std::string camera_source_host(int camera) {
     return address.substr(0, address.find('/'));
 }
 
-void camera_source_hook_add(std::function<void()> hook) {
-    std::lock_guard guard(lock);
-    source_hooks.push_back(std::move(hook));
-}
-
 mask64 safe_get_cam_mask() {
     return system_cameras.get();
 }
@@ -227,11 +207,6 @@ void camera_set_fault(int camera, std::string_view fault) {
         std::lock_guard guard(lock);
         faults[camera - 1] = fault;
     }
-}
-
-void camera_signal_hook_add(camera_signal_hook hook) {
-    std::lock_guard guard(lock);
-    hooks.push_back(std::move(hook));
 }
 
 camera_picture camera_full_picture(int camera) {

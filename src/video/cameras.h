@@ -5,6 +5,7 @@
 
 #include "base/cameranumber.h"
 #include "base/mask64.h"
+#include "os/notice.h"
 
 #include <functional>
 #include <string>
@@ -36,7 +37,7 @@ camera_source get_camera_source(int camera);
 std::string camera_source_host(int camera); // the address up to its first "/"
 
 // Called after a camera's mode or source was changed, on a thread that must not wait.
-void camera_source_hook_add(std::function<void()> hook);
+extern notice<> camera_source_changed;
 
 mask64 safe_get_cam_mask();      // 1 to camera_count()
 mask64 safe_get_live_cam_mask(); // those in use
@@ -47,10 +48,6 @@ std::string camera_fault(int camera); // why there is no picture, as people read
 // The signals of the unit's own inputs are watched here. Whoever brings in other cameras tells the fault, or
 // nothing when their pictures come, and how large these are.
 void camera_set_fault(int camera, std::string_view fault);
-
-// Called when a camera's signal comes or goes, on a thread that must not wait.
-using camera_signal_hook = std::function<void(int camera, bool signal)>;
-void camera_signal_hook_add(camera_signal_hook hook);
 
 struct camera_picture {
     int width = 704;

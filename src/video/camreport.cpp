@@ -17,6 +17,8 @@
 #include <mutex>
 #include <utility>
 
+notice<const camera_report&> camera_reports("camera reports");
+
 namespace {
 
 constexpr int32_t HOUR = 3600;
@@ -25,9 +27,6 @@ constexpr int FAULT_LINE = 2; // of the front panel
 sv_mask reported_cameras;
 sv_mask buzzer_cameras;
 std::atomic<int32_t> report_limit;
-
-std::mutex hooks_lock;
-std::vector<std::function<void(const camera_report&)>> hooks;
 
 std::array<failure_history, MAX_CAMERAS + 1> histories; // from 1
 
@@ -96,10 +95,7 @@ void every_second(int32_t now, uintptr_t) {
     for (const int camera : report.omitted) {
         log_printf(LOG_DEBUG, "ERRLOG: camera %d repetitive - omitted\n", camera);
     }
-    std::lock_guard guard(hooks_lock);
-    for (const auto& hook : hooks) {
-        hook(report);
-    }
+    camera_reports.tell(report);
 }
 
 } // namespace
@@ -140,9 +136,4 @@ void camera_reports_init() {
 
 void camera_reports_start() {
     timerfn_add_second_hook(every_second, 0);
-}
-
-void camera_report_hook_add(std::function<void(const camera_report& report)> hook) {
-    std::lock_guard guard(hooks_lock);
-    hooks.push_back(std::move(hook));
 }

@@ -5,6 +5,7 @@
 // an hour.
 
 #include "base/mask64.h"
+#include "os/notice.h"
 
 #include <cstdint>
 #include <deque>
@@ -13,13 +14,14 @@
 void camera_reports_init();
 void camera_reports_start(); // once the unit is up
 
-// Who tells others of them as well, such as by mail or text message. Called every second in which there is something to tell.
+// Who tells others of them as well, such as by mail or text message. Called every second in which there is
+// something to tell.
 struct camera_report {
     mask64 failed;
     mask64 restored;
     mask64 omitted; // from now on
 };
-void camera_report_hook_add(std::function<void(const camera_report& report)> hook);
+extern notice<const camera_report&> camera_reports;
 
 // Whether a camera's failures are worth telling. Times are seconds; a limit of 0 leaves none out.
 class failure_history {

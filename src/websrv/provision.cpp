@@ -96,7 +96,7 @@ void web_provision() {
             copy_pages();
             return soon_task::DONE;
         });
-        drives_changed_hook_add([] { later.run_soon(); });
+        drives_changed.listen([] { later.run_soon(); });
         sysvar_watch("web_drive", [](sysvar&) { later.run_soon(); });
     }
 }

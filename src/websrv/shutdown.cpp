@@ -17,7 +17,7 @@ namespace {
 
 void restore_defaults(web_answer& to, const std::string& form) {
     to.write("</tr><tr><td>Restoring factory defaults\n</td></tr>");
-    factory_hooks_run();
+    factory_reset.tell();
     if (str_icmp(form, "default.sfm") == 0) {
         return;
     }

@@ -7,6 +7,17 @@ import unittest
 from unit import PATIENCE, Unit, receive_all, receive_until
 
 
+# What modules tell that nobody wants to know yet
+UNHEARD = {
+    "alarm wants a message",
+    "alarm wants a preset",
+    "alarm's wishes for cameras",
+    "bus keyboard",
+    "bus tells local time",
+    "bus tells the time",
+}
+
+
 class Console(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
@@ -16,6 +27,11 @@ class Console(unittest.TestCase):
         with self.unit.connect(23) as session:
             greeting = receive_until(session, b"Welcome to the ")
         self.assertTrue(greeting.startswith(b"\xff\xfd\x18\xff\xfb\x01Welcome to the "), greeting)
+
+    def test_somebody_hears_of_everything(self):
+        notices = [line.split(": ") for line in self.unit.console("notices").splitlines() if ": " in line]
+        self.assertGreater(len(notices), 20)
+        self.assertLessEqual({name for name, listeners in notices if listeners == "nobody"}, UNHEARD)
 
     def test_sends_a_long_listing_whole_to_a_slow_client(self):
         expected = self.unit.console("svars").count("\r\n")

@@ -38,8 +38,8 @@ TEST_F(AlarmIo, a_virtual_module_remembers_what_changed_until_somebody_asks) {
 }
 
 TEST_F(AlarmIo, a_pulse_ends_by_itself_and_the_zones_hear_of_both) {
-    std::atomic<int> evaluations = 0;
-    system_zone_inputs_attach([&] { ++evaluations; });
+    static std::atomic<int> evaluations = 0;
+    zones_changed.listen([] { ++evaluations; });
     EXPECT_EQ(cbus_pulse_output(15, 2, true, 20), 1);
     EXPECT_TRUE(becomes_true([] { return cbus_read_input(15, 2) == 0; }));
     EXPECT_TRUE(becomes_true([&] { return evaluations == 2; }));
@@ -55,7 +55,6 @@ TEST_F(AlarmIo, a_pulse_ends_by_itself_and_the_zones_hear_of_both) {
     EXPECT_TRUE(becomes_true([] { return cbus_read_input(15, 3) == 0; }));
     EXPECT_EQ(cbus_read_inputs(15), 4);
     EXPECT_EQ(cbus_pulse_output(15, 2, false, 0), 0);
-    system_zone_inputs_attach({});
 }
 
 TEST_F(AlarmIo, what_is_not_there_reads_nothing_and_is_not_driven) {

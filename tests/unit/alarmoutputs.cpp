@@ -38,7 +38,7 @@ TEST(AlarmOutputs, a_relay_is_on_as_long_as_an_alarm_holds_it) {
 
 TEST(AlarmOutputs, wishes_of_several_alarms_add_up) {
     static mask64 told;
-    alarm_wish_hook_set(camera_wish::masked, [] { told = alarm_wishes(camera_wish::masked); });
+    alarm_wishes_changed.listen([](camera_wish wish) { told = alarm_wishes(wish); });
     alarm_wish_put(camera_wish::masked, alarm_of_zone(1), mask64::first(2));
     alarm_wish_put(camera_wish::masked, alarm_of_motion(2), mask64::only(2));
     alarm_wish_put(camera_wish::masked, alarm_of_zone(1), {});

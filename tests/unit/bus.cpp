@@ -9,7 +9,6 @@
 #include "hub/sysvar.h"
 #include "os/thread.h"
 #include "serial_peer.h"
-#include "unit/sysevent.h"
 
 #include <algorithm>
 #include <map>
@@ -167,7 +166,6 @@ class Bus : public testing::Test {
     static void SetUpTestSuite() {
         start_serial_lines();
         mci_init();
-        sysevent_init();
         cbus_init();
         alarm_io_init();
         use_port(SERIAL_TEXT_IN_IMAGE);
@@ -215,8 +213,9 @@ TEST_F(Bus, reads_inputs_and_drives_outputs_of_its_units) {
     cbus_write_outputs(161, 0x1234);
     EXPECT_TRUE(world.gets(0x82, 161, {0x34, 0x12}));
 
-    for (sysevent event; sysevent_take(&event, 0) == 0;) {
-    }
+    static std::atomic<bool> told = false;
+    input_changed.listen(
+        [](int module, int bit, bool on) { told = told || (module == 97 && bit == 2 && !on); });
     cbus_link_output(160, 1, 97, 2, true);
     world.send({BUS_REQACK | BUS_INPUT_CHANGE, 97, 0, 16, 0, {0xF9}});
     EXPECT_TRUE(world.gets(0x40, 97, {}));
@@ -229,11 +228,6 @@ TEST_F(Bus, reads_inputs_and_drives_outputs_of_its_units) {
     EXPECT_NE(cbus_read_input(97, 2), 0);
     EXPECT_EQ(cbus_read_changed(97, 2), 4);
     EXPECT_EQ(cbus_read_changed(97, 2), 0);
-    bool told = false;
-    for (sysevent event; sysevent_take(&event, 0) == 0;) {
-        told |=
-            event.code == 0 && event.arguments[0] == 97 && event.arguments[1] == 2 && event.arguments[2] == 0;
-    }
     EXPECT_TRUE(told);
     EXPECT_EQ(ask("M\\CBUS_CHECK\\160"), "\033P\\CBUS_CHECK\\I/O unit\\1\r\n");
     EXPECT_EQ(ask("M\\CBUS_CHECK\\55"), "\033P\\CBUS_CHECK\\NONE\r\n");
@@ -285,9 +279,9 @@ TEST_F(Bus, an_input_unit_that_has_gone_is_an_alarm) {
 }
 
 TEST_F(Bus, one_keyboard_at_a_time_is_attached) {
-    std::mutex lock;
-    std::vector<uint16_t> keys;
-    cbus_add_key_listener([&](uint16_t key) {
+    static std::mutex lock;
+    static std::vector<uint16_t> keys;
+    bus_key_pressed.listen([](uint16_t key) {
         std::lock_guard guard(lock);
         keys.push_back(key);
     });
@@ -309,8 +303,8 @@ TEST_F(Bus, one_keyboard_at_a_time_is_attached) {
 }
 
 TEST_F(Bus, carries_time_procedures_and_messages) {
-    std::atomic<int> hour = 0, argument = 0;
-    cbus_add_time_listener(true, [&](const std::tm& time) { hour = time.tm_hour; });
+    static std::atomic<int> hour = 0, argument = 0;
+    bus_utc_time.listen([](const std::tm& time) { hour = time.tm_hour; });
     cbus_register_procedure(BUS_KEYS, 2,
                             [&](uint8_t, const bytes& arguments) { argument = arguments.at(0); });
     ASSERT_TRUE(cbus_mci_claim(2));

@@ -13,7 +13,7 @@ std::string document(const std::string& camera) {
 TEST(CameraXml, TellsWhatIsNewAndListsAll) {
     img_heap_create();
     std::vector<std::string> told;
-    xml_config_attach([&told](IMG_STRUCT* img) {
+    camera_described.listen([&told](IMG_STRUCT* img) {
         EXPECT_EQ(img->pic->vid_format, PIC_MODE_XML);
         told.push_back(std::to_string(img->pic->cam) +
                        std::string(reinterpret_cast<const char*>(img->data()), img->size()));

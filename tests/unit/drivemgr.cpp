@@ -60,15 +60,15 @@ class drive_manager : public testing::Test {
     static void SetUpTestSuite() {
         disk = std::make_shared<patient>();
         drive_mgr_sysvars_init();
-        drive_event_hook_add([](const std::string& name, uint32_t state) {
+        drive_changed.listen([](const std::string& name, uint32_t state) {
             std::lock_guard guard(told_lock);
             told_state = name == "DH0" ? state : told_state;
         });
-        drive_alarm_hook_set([](bool failed) {
+        drive_alarm_raised.listen([](bool failed) {
             std::lock_guard guard(told_lock);
             told_alarms += failed ? "!" : ".";
         });
-        drive_mail_hook_set([](const std::string& body) {
+        drive_mail_wanted.listen([](const std::string& body) {
             std::lock_guard guard(told_lock);
             told_mail += body;
         });

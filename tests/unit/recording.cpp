@@ -408,8 +408,7 @@ std::vector<partition_reuse> reused;
 
 TEST_F(recording, is_forgotten_when_it_is_too_old) {
     record_on(std::make_shared<memory_disk>(16 * MIB));
-    fs_register_partition_callback([](const partition_reuse& reuse) { reused.push_back(reuse); });
-    EXPECT_EQ(fs_register_partition_callback(nullptr), -1);
+    partition_reused.listen([](const partition_reuse& reuse) { reused.push_back(reuse); });
     open();
     now = START - 1'000'000;
     record(1000);

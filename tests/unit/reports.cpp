@@ -99,7 +99,7 @@ TEST_F(ReceivingCentre, that_hangs_up_is_told_again) {
 
 TEST_F(ReceivingCentre, that_cannot_be_reached_is_a_fault_until_the_second_one_knows) {
     static std::atomic<bool> is_fault = false;
-    arc_fault_hook_set([](bool now) { is_fault = now; });
+    arc_failing.listen([](bool now) { is_fault = now; });
     set("dial_retry_count", "1");
     set("alarm_host0", "127.0.0.2"); // where nobody listens
     set("alarm_host1", "127.0.0.1");

@@ -97,7 +97,7 @@ TEST(seclog, tells_others_of_an_event) {
     system_zone_inputs_init();
     start();
     static std::atomic<int> evaluations = 0;
-    system_zone_inputs_attach([] { ++evaluations; });
+    zones_changed.listen([] { ++evaluations; });
     const auto last_event = [] {
         std::string value;
         find_sysvar_value("sec_last_db_entry", value);
