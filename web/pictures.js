@@ -86,23 +86,35 @@ function readText(jpeg) {
         fault: value("Camera-fail"),
         time: new Date(utc + Number(value("UTCoffset")) * 60000), // the unit's own: to be shown as if it were UTC
         clock: utc + Number(value("MSec")), // ms since 1970 UTC
+        isStatus: value("MSec") === "", // it only says that there is none
         said: saidIn(text),
         moving: text.match(/^Actmask:(.*)$/m)?.[1].split(",").map(Number) ?? [], // rows of 16 cells, the first highest
         areas: Array.from(text.matchAll(/^Vmdzone:(\d+)/gm), ([, area]) => Number(area)), // in which motion alarms
     };
 }
 
+export const describe = jpeg => ({ ...readText(jpeg), jpeg });
+
 // The pictures of a pushed answer, one after the other: {camera, name, time, fault, said, jpeg}
 export async function* pictures(answer) {
     const reader = new Reader(answer.body);
     for (;;) {
         const length = Number((await reader.header()).match(/Content-length: *(\d+)/i)?.[1]);
-        const jpeg = await reader.take(length);
-        yield { ...readText(jpeg), jpeg };
+        yield describe(await reader.take(length));
     }
 }
 
-export const decode = jpeg => createImageBitmap(new Blob([jpeg], { type: "image/jpeg" }));
+const type = "image/jpeg";
+
+// Faster by half, but browsers have it only at safe addresses: https, and this very machine.
+async function decodeFast(jpeg) {
+    const decoder = new ImageDecoder({ type, data: jpeg });
+    const { image } = await decoder.decode().finally(() => decoder.close());
+    return Object.assign(image, { width: image.displayWidth, height: image.displayHeight });
+}
+
+// Something that can be drawn, with its width and height. Whoever has drawn it closes it.
+export const decode = globalThis.ImageDecoder ? decodeFast : jpeg => createImageBitmap(new Blob([jpeg], { type }));
 
 export class Tile {
     constructor(camera, box, name) {

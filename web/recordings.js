@@ -1,10 +1,14 @@
 // Recorded pictures of some cameras at one time, and the time line by which it is chosen.
 
-import { decode, pictures, Tile, Wall } from "/pictures.js";
+import { drawFrames, MotionSearch } from "/moved.js";
+import { decode, describe, pictures, Tile, Wall } from "/pictures.js";
 import { Timeline, duration, filmLength, reach, recorded } from "/timeline.js";
 import { ask, read, variables } from "/unit.js";
 
 const MOST_CAMERAS = 16;
+const MOST_LARGE = 4; // so many cameras are shown in full size
+const TOGETHER = 2; // cameras whose pictures of a moment are asked for at the same time
+const JUMP = 10_000; // ms
 const FAR = 10_000; // ms: so far from the chosen moment a picture shows its own time in red
 const LATE = 250; // ms: the pictures' own clock waits for them
 const LONGEST_WAIT = 2000; // ms between two pictures, however long nothing was recorded
@@ -24,15 +28,29 @@ const address = new URLSearchParams(location.search);
 const words = await variables(["sys_cam_mask", "c_title", "utc_offset", "current_julian"]);
 const offset = Number(words.get("utc_offset")) || 0;
 const titles = words.get("c_title");
+const started = Number(words.get("current_julian")) - performance.now() / 1000;
+const now = () => started + performance.now() / 1000; // the unit's clock
 const span = await recorded(0, 2 ** 31 - 2);
 const seen = span.reduce((mask, { cameras }) => mask | cameras, 0n);
 const all = Array.from({ length: 64 }, (_, i) => i + 1).filter(camera => seen >> BigInt(camera - 1) & 1n);
 const asked = (address.get("cams") ?? "").split(",").map(Number).filter(camera => all.includes(camera));
 let chosen = (asked.length ? asked : all).slice(0, MOST_CAMERAS);
 
-const wall = new Wall(page, camera => new Tile(camera, document.createElement("div"), document.createElement("span")));
+let others = all.slice(0, MOST_CAMERAS); // those that come back when a picture that is alone is clicked
+
+const wall = new Wall(page, camera => {
+    const box = document.createElement("a");
+    box.href = `/recordings.html?cams=${camera}`;
+    box.draggable = false;
+    box.addEventListener("click", event => {
+        event.preventDefault();
+        [others, chosen] = chosen.length > 1 ? [chosen, [camera]] : [chosen, others];
+        choose(chosen);
+    });
+    return new Tile(camera, box, document.createElement("span"));
+});
 wall.setBelow(player);
-const mask = () => chosen.reduce((bits, camera) => bits | 1n << BigInt(camera - 1), 0n).toString(16);
+const maskOf = cameras => cameras.reduce((bits, camera) => bits | 1n << BigInt(camera - 1), 0n).toString(16);
 const nameOf = camera => titles[camera - 1] || `Camera ${camera}`;
 
 const painted = new Map(); // by camera, the picture on the page
@@ -76,7 +94,7 @@ function stop() {
     session?.abort();
     session = null;
     direction = 0;
-    playButton.textContent = "▶";
+    playButton.textContent = "▶\uFE0E";
     playButton.title = "Play (space)";
 }
 
@@ -85,32 +103,102 @@ const refusals = {
     403: "Your account may not see this.",
 };
 
-async function* answer(query, signal) {
-    if (!chosen.length) {
-        page.dataset.state = "Choose a camera below the time line.";
-        return;
-    }
-    const reply = await ask(`/replay_pic.cgi?seq=${mask()}&${query}`, { signal }).catch(() => ({ status: 0 }));
-    if (reply.ok) {
-        yield* pictures(reply);
-    } else if (!signal.aborted) {
+// The unit's reply, or null when it refuses, which the page then tells
+async function request(query, signal, cameras = chosen) {
+    const size = chosen.length <= MOST_LARGE ? "hi" : "med";
+    const reply = await ask(`/replay_pic.cgi?seq=${maskOf(cameras)}&res=${size}&${query}`, { signal })
+        .catch(() => ({ status: 0 }));
+    if (!reply.ok && !signal.aborted) {
         wall.keepOnly([]);
         page.dataset.state = refusals[reply.status] ?? "The unit can't show this now: try again in a moment.";
     }
+    return reply.ok ? reply : null;
 }
 
-// The pictures of all cameras at one moment
-async function show(clock) {
-    stop();
-    setTime(clock);
-    remember();
-    const own = session = new AbortController();
-    try {
-        for await (const picture of answer(`time=${Math.floor(clock / 1000)}`, own.signal)) {
-            paint({ picture, bitmap: await decode(picture.jpeg) });
+async function* answer(query, signal) {
+    const reply = chosen.length && await request(query, signal);
+    if (reply) {
+        yield* pictures(reply);
+    }
+}
+
+// The pictures of all cameras at one moment, one after the other. While the red line is dragged a newer moment takes the
+// place of an older one: the camera under the pointer follows it closely, and the others take turns.
+class Stills {
+    constructor(signal) {
+        Object.assign(this, { signal, second: 0, first: 0, left: [], turn: 0, wasFirst: false, running: 0, asked: 0, shown: new Map() });
+    }
+
+    want(clock, first) {
+        Object.assign(this, { second: Math.floor(clock / 1000), first, left: [...chosen] });
+        while (this.running < Math.min(TOGETHER, this.left.length)) {
+            ++this.running;
+            this.fetch().catch(() => {}).finally(() => --this.running); // another request has ended it
         }
-    } catch {
-        // these were all, or another request has ended it
+    }
+
+    next() {
+        this.wasFirst = !this.wasFirst && this.left.includes(this.first);
+        if (!this.wasFirst) {
+            this.turn = this.left.find(camera => camera > this.turn) ?? this.left[0];
+        }
+        const camera = this.wasFirst ? this.first : this.turn;
+        this.left = this.left.filter(other => other !== camera);
+        return camera;
+    }
+
+    async fetch() {
+        while (this.left.length && !this.signal.aborted) {
+            const camera = this.next();
+            const number = ++this.asked;
+            const reply = await request(`fields=1&time=${this.second}`, this.signal, [camera]);
+            if (!reply) {
+                return;
+            }
+            const picture = describe(new Uint8Array(await reply.arrayBuffer()));
+            const bitmap = await decode(picture.jpeg);
+            if (number > (this.shown.get(camera) ?? 0) && chosen.includes(camera) && !this.signal.aborted) {
+                this.shown.set(camera, number);
+                paint({ picture: picture.isStatus ? { ...picture, camera, name: nameOf(camera) } : picture, bitmap });
+            }
+        }
+    }
+}
+
+let stills = null; // the latest, which "session" may have ended
+
+function showStills(clock, first = 0) {
+    if (!session || stills?.signal !== session.signal) {
+        stop();
+        session = new AbortController();
+        stills = new Stills(session.signal);
+    }
+    setTime(clock);
+    stills.want(clock, first);
+}
+
+function show(clock) {
+    showStills(clock);
+    remember();
+}
+
+let resumes = 0; // the direction in which the red line was taken out of a film
+
+function drag(time, camera) {
+    resumes ||= direction;
+    showStills(time * 1000, camera);
+}
+
+// A film goes on from the new moment.
+function goTo(clock) {
+    const way = direction || resumes;
+    resumes = 0;
+    if (way) {
+        stop();
+        setTime(clock);
+        run(way);
+    } else {
+        show(clock);
     }
 }
 
@@ -168,7 +256,7 @@ class Screen {
 async function run(way) {
     stop();
     direction = way;
-    playButton.textContent = "❚❚";
+    playButton.textContent = "❚❚\uFE0E";
     playButton.title = "Pause (space)";
     const own = session = new AbortController();
     const times = Number(speed.value);
@@ -254,20 +342,38 @@ async function step(way) {
     }
 }
 
-// A link that saves the very picture which is on the page when it is clicked
+// The very picture that is on the page, but in full size
+async function fullPicture(camera) {
+    const { clock, isStatus } = painted.get(camera) ?? { isStatus: true };
+    const leaving = new AbortController();
+    const second = Math.floor(clock / 1000);
+    const reply = !isStatus && await ask(`/replay_pic.cgi?seq=${maskOf([camera])}&control=PLAY&rate=1&time=${second}&duration=5`,
+        { signal: leaving.signal });
+    if (reply?.ok) {
+        for await (const picture of pictures(reply)) {
+            if (picture.clock >= clock) {
+                leaving.abort();
+                return picture;
+            }
+        }
+    }
+    throw new Error(`There is no picture of ${nameOf(camera)}.`);
+}
+
 function pictureLink(camera) {
     const link = document.createElement("a");
     link.href = "";
     link.textContent = "Save picture";
-    link.addEventListener("click", event => {
-        if (!painted.has(camera)) {
-            event.preventDefault();
-            return;
+    link.addEventListener("click", async event => {
+        event.preventDefault();
+        outcome.textContent = "";
+        const picture = await fullPicture(camera).catch(({ message }) => { outcome.textContent = message; });
+        if (picture) {
+            const taken = picture.time.toISOString().slice(0, 19).replace("T", " ").replaceAll(":", "-");
+            const href = URL.createObjectURL(new Blob([picture.jpeg], { type: "image/jpeg" }));
+            Object.assign(document.createElement("a"), { href, download: `${nameOf(camera)} ${taken}.jpg` }).click();
+            setTimeout(() => URL.revokeObjectURL(href), 60_000);
         }
-        const { jpeg, time } = painted.get(camera);
-        URL.revokeObjectURL(link.href);
-        link.href = URL.createObjectURL(new Blob([jpeg], { type: "image/jpeg" }));
-        link.download = `${nameOf(camera)} ${time.toISOString().slice(0, 19).replace("T", " ").replaceAll(":", "-")}.jpg`;
     });
     return link;
 }
@@ -340,15 +446,22 @@ const actions = {
     to: () => { marked.to = shown / 1000; showStretch(); },
     protect: () => protect(timeline.marked, -1, "These recordings stay until you end their protection."),
     release: () => release(timeline.marked),
+    jumpBack: () => goTo(shown - JUMP),
+    jumpOn: () => goTo(shown + JUMP),
+    seek,
+    movedBefore: () => goToMoved(-1),
+    movedAfter: () => goToMoved(1),
+    forget,
 };
-const keys = { " ": "play", b: "back", ",": "before", ".": "after", "+": "closer", "-": "wider" };
+const keys = { " ": "play", b: "back", ",": "before", ".": "after", "+": "closer", "-": "wider", ArrowLeft: "jumpBack",
+    ArrowRight: "jumpOn", m: "seek", p: "movedBefore", n: "movedAfter", Escape: "forget" };
 
 player.addEventListener("click", event => actions[event.target.dataset.do]?.());
 speed.addEventListener("change", () => direction && run(direction));
 moment.addEventListener("change", () => {
     const seconds = Date.parse(`${moment.value}Z`) / 1000 - offset;
     if (!isNaN(seconds)) {
-        show(seconds * 1000);
+        goTo(seconds * 1000);
     }
 });
 document.addEventListener("keydown", event => {
@@ -360,20 +473,111 @@ document.addEventListener("keydown", event => {
 });
 document.addEventListener("visibilitychange", () => document.hidden && stop());
 
+// What opens over the pictures closes by Esc and by a click beside it.
+const folds = [...player.querySelectorAll("details")];
+let closes = false; // the click means nothing else
+document.addEventListener("pointerdown", ({ target }) => {
+    const left = folds.filter(fold => fold.open && !fold.contains(target));
+    left.forEach(fold => { fold.open = false; });
+    closes = left.length > 0 && page.contains(target);
+});
+document.addEventListener("click", event => {
+    if (closes) {
+        closes = false;
+        event.preventDefault();
+        event.stopPropagation();
+    }
+}, { capture: true });
+document.addEventListener("keydown", event => {
+    if (event.key === "Escape" && folds.some(({ open }) => open)) {
+        event.stopImmediatePropagation();
+        folds.forEach(fold => { fold.open = false; });
+    }
+}, { capture: true });
+
+// When did something move in a part of the picture?
+const moved = document.getElementById("moved");
+let search = null;
+let seeks = false; // somebody wants to know, and hasn't said where yet
+
+function endSearch() {
+    search?.end();
+    search = null;
+    timeline.found = null;
+    timeline.draw();
+}
+
+function forget() {
+    endSearch();
+    seeks = false;
+    page.querySelector(".asked")?.remove();
+    moved.parentElement.hidden = true;
+}
+
+function tellMoved(text) {
+    moved.parentElement.hidden = false;
+    moved.textContent = text;
+}
+
+function seek() {
+    forget();
+    seeks = true;
+    tellMoved(chosen.length === 1 ? "Draw a frame round a place in the picture" : "Click the picture in which to look");
+}
+
+async function look(area) {
+    endSearch();
+    seeks = false;
+    const own = search = new MotionSearch(chosen[0], {
+        tell: text => search === own && tellMoved(text),
+        show: found => {
+            if (search === own) {
+                timeline.found = found;
+                timeline.draw();
+            }
+        },
+    });
+    await search.begin(area);
+    searchInView();
+}
+
+function searchInView() {
+    search?.look(timeline.from, timeline.to, now()).catch(() => {}); // another one has ended it
+}
+
+function goToMoved(way) {
+    const starts = (timeline.found ?? []).map(({ start }) => start).filter(start => (start - shown / 1000) * way > 1);
+    if (starts.length) {
+        goTo((way > 0 ? Math.min : Math.max)(...starts) * 1000);
+    }
+}
+
+drawFrames(page, target => chosen.length === 1 && target.closest(".camera"), look);
+
 const line = number => ({ number, name: nameOf(number) });
 
 function choose(cameras) {
     chosen = cameras;
+    const wasSeeking = seeks;
+    forget();
     timeline.cameras = chosen.map(line);
+    timeline.draw(); // its height decides how much room the pictures have
     wall.keepOnly(chosen);
+    chosen.forEach(camera => wall.tile(camera));
+    page.classList.toggle("alone", chosen.length === 1);
+    page.dataset.state = "Choose a camera under “Cameras”.";
     showChoice();
     showStretch();
-    show(shown);
+    goTo(shown);
+    if (wasSeeking) {
+        seek();
+    }
 }
 
 function showChoice() {
     const focused = document.activeElement.id;
-    document.getElementById("choice").replaceChildren(...(all.length > 1 ? all : []).map(camera => {
+    document.getElementById("which").hidden = all.length < 2;
+    document.getElementById("choice").replaceChildren(...all.map(camera => {
         const label = document.createElement("label");
         const box = document.createElement("input");
         label.className = "choice";
@@ -392,8 +596,10 @@ function showChoice() {
 const timeline = new Timeline(document.getElementById("time"), {
     cameras: chosen.map(line),
     offset,
-    choose: time => show(time * 1000),
+    choose: time => goTo(time * 1000),
+    drag,
     mark: made => { Object.assign(marked, made); showStretch(); },
+    loaded: () => searchInView(),
 });
 
 if (!span.length) {
@@ -408,6 +614,7 @@ if (!span.length) {
     timeline.show(time - width * 0.8, time + width * 0.2);
     showChoice();
     showStretch();
-    wall.arrange();
-    show(time * 1000);
+    page.classList.toggle("alone", chosen.length === 1);
+    resumes = address.has("play") ? 1 : 0;
+    goTo(time * 1000);
 }

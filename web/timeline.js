@@ -2,20 +2,25 @@
 
 import { read } from "/unit.js";
 
+const DAY = 86400;
 const SHORTEST = 60; // seconds across
-const LONGEST = 90 * 86400;
+const LONGEST = 90 * DAY;
 const LEAST_TICK = 90; // pixels between two times
 const STEPS = [1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 900, 1800, 3600, 7200, 10800, 21600, 43200, 86400, 172800, 604800,
     1209600, 2592000];
 const ROW = 22;
 const LEAST_ROW = 11;
+const LOW = 480; // a phone held sideways: its lines have no room for names
+const LOWEST_ROW = 3;
+const NEAR = 6; // pixels: a click so near to a mark means it
+const GRASP = { mouse: 12, touch: 24 }; // pixels around the red line
 const MOST_HIGH = 0.22; // of the window: many cameras get lower lines
 const HEAD = 22;
 const WIDE = 20; // pixels: so wide a part may hide times without pictures
 const MOST_CLOSE = 6; // parts that are looked at closely, the widest first
 const PAUSE = 10; // seconds without a picture that are shown as such
 const RENEWAL = 30_000; // ms: recording goes on
-const YEAR = 366 * 86400;
+const YEAR = 366 * DAY;
 const MOTION = 2; // among the kinds of an event
 
 // Times in this file are seconds since 1970 UTC.
@@ -92,7 +97,7 @@ export async function filmLength(camera, from, to) {
 }
 
 export function duration(seconds) {
-    const units = [["day", 86400], ["hour", 3600], ["minute", 60]];
+    const units = [["day", DAY], ["hour", 3600], ["minute", 60]];
     const [name, length] = units.find(([, size]) => seconds >= 2 * size) ?? units.at(-1);
     const count = Math.max(Math.round(seconds / length), 1);
     return `${count} ${name}${count === 1 ? "" : "s"}`;
@@ -107,18 +112,21 @@ async function alarms(from, to) {
 }
 
 export class Timeline {
-    // Tells the moment that was chosen, and the stretch that was marked or null.
-    constructor(box, { cameras, offset, choose, mark }) {
-        Object.assign(this, { box, cameras, offset, choose, mark });
+    // Tells the moment that was chosen, each one over which the red line is dragged, with the camera whose line is under
+    // the pointer, the stretch that was marked or null, and what is in view once it is loaded.
+    constructor(box, { cameras, offset, choose, drag = null, mark = () => {}, loaded = () => {} }) {
+        Object.assign(this, { box, cameras, offset, choose, drag, mark, loaded });
         this.canvas = document.createElement("canvas");
         this.canvas.tabIndex = 0;
         this.canvas.setAttribute("role", "slider");
-        this.canvas.setAttribute("aria-label", "Time line: arrow keys move, plus and minus stretch it");
+        this.canvas.setAttribute("aria-label", "Time line: page keys move it, plus and minus stretch it");
         box.append(this.canvas);
         this.parts = [];
         this.events = [];
         this.now = null;
         this.marked = null;
+        this.pointed = null; // the time under the pointer
+        this.found = null; // stretches of the first camera that somebody looks for
         new ResizeObserver(() => this.draw()).observe(box);
         setInterval(() => document.hidden || this.to === undefined || this.load(), RENEWAL);
         matchMedia("(prefers-color-scheme: dark)").addEventListener("change", () => this.draw());
@@ -153,6 +161,7 @@ export class Timeline {
         const width = ({ start, end }) => this.x(Math.min(end, this.to)) - this.x(Math.max(start, this.from));
         await lookAtLongest(this.parts.filter(part => width(part) > WIDE), width);
         this.draw();
+        this.loaded(this.from, this.to);
     }
 
     // Keeps the moment in view while it moves on.
@@ -179,7 +188,7 @@ export class Timeline {
             return; // nobody has said yet what to show, or it comes into view later
         }
         const share = Math.floor(window.innerHeight * MOST_HIGH / this.cameras.length);
-        const line = Math.min(Math.max(share, LEAST_ROW), ROW);
+        const line = this.line = Math.min(Math.max(share, window.innerHeight < LOW ? LOWEST_ROW : LEAST_ROW), ROW);
         const edge = Math.floor(line / 5);
         const height = HEAD + this.cameras.length * line;
         const scale = devicePixelRatio;
@@ -206,9 +215,11 @@ export class Timeline {
             bar(this.from, this.to, "track", 0);
             spansOf(this.parts, number).forEach(({ start, end, kept }) =>
                 bar(start, end + 1, kept ? "kept" : "recorded", 1));
-            this.events.filter(({ camera }) => camera === number).forEach(({ time, color }) => bar(time, time, color, 2));
+            this.marksOf(number).forEach(({ start, end, color }) => bar(start, end, color, 2));
             pen.fillStyle = color("text");
-            pen.fillText(name, 6, top + line / 2 + 4);
+            if (line >= LEAST_ROW) {
+                pen.fillText(name, 6, top + line / 2 + 4);
+            }
         });
         if (this.marked) {
             pen.fillStyle = color("marked");
@@ -217,7 +228,68 @@ export class Timeline {
         if (this.now !== null) {
             pen.fillStyle = color("bad");
             pen.fillRect(this.x(this.now) - 1, 0, 2, height);
+            if (this.drag) {
+                pen.beginPath();
+                pen.arc(this.x(this.now), 5, 5, 0, 7);
+                pen.fill();
+            }
         }
+        if (this.pointed !== null) {
+            this.drawPointed(pen, height, color, style.fontFamily);
+        }
+        this.describe();
+    }
+
+    drawPointed(pen, height, color, font) {
+        const x = this.x(this.pointed);
+        const [date, clock] = this.inWords(this.pointed);
+        const text = this.to - this.from > DAY ? `${date.slice(5)} ${clock.slice(0, 5)}` : clock;
+        pen.font = `600 12px ${font}`;
+        const width = pen.measureText(text).width + 10;
+        const left = Math.min(Math.max(x - width / 2, 0), this.width - width);
+        pen.fillStyle = color("text");
+        pen.fillRect(x, HEAD - 5, 1, height);
+        pen.beginPath();
+        pen.roundRect(left, 0, width, 18, 4);
+        pen.fill();
+        pen.fillStyle = color("card");
+        pen.fillText(text, left + 5, 13);
+    }
+
+    // For those who hear the page instead of seeing it
+    describe() {
+        const now = Math.floor(this.now ?? this.to);
+        if (this.described !== now) {
+            this.described = now;
+            this.canvas.ariaValueMin = Math.floor(this.from);
+            this.canvas.ariaValueMax = Math.floor(this.to);
+            this.canvas.ariaValueNow = now;
+            this.canvas.ariaValueText = this.inWords(now).join(" ");
+        }
+    }
+
+    inWords(time) {
+        return new Date((Math.floor(time) + this.offset) * 1000).toISOString().slice(0, 19).split("T");
+    }
+
+    // What stands out in the line of a camera: what somebody looks for, or else its alarms and motion
+    marksOf(number) {
+        return this.found ? this.found.map(stretch => ({ ...stretch, color: "motion" }))
+            : this.events.filter(({ camera }) => camera === number)
+                .map(({ time, color }) => ({ start: time, end: time, color }));
+    }
+
+    cameraAt(y) {
+        return this.cameras[Math.floor((y - HEAD) / this.line)]?.number;
+    }
+
+    // The time of a click: a mark beside it is easily missed.
+    meant({ offsetX, offsetY }) {
+        const time = this.time(offsetX);
+        const away = ({ start, end }) => Math.max(this.x(start) - offsetX, offsetX - this.x(end), 0);
+        const marks = this.marksOf(this.cameraAt(offsetY));
+        const nearest = marks.sort((a, b) => away(a) - away(b))[0];
+        return nearest && away(nearest) < NEAR && !(time > nearest.start && time < nearest.end) ? nearest.start : time;
     }
 
     drawTimes(pen, height, color) {
@@ -229,7 +301,7 @@ export class Timeline {
                 return;
             }
             const [date, clock] = new Date(local * 1000).toISOString().split("T");
-            const day = local % 86400 === 0 || step >= 86400;
+            const day = local % DAY === 0 || step >= DAY;
             pen.fillStyle = color("line");
             pen.fillRect(x, HEAD - 5, 1, height);
             pen.fillStyle = color("quiet");
@@ -243,13 +315,21 @@ export class Timeline {
     listen() {
         const fingers = new Map();
         let pressed = null;
+        const isAtLine = ({ offsetX, pointerType }) => this.drag && this.now !== null
+            && Math.abs(offsetX - this.x(this.now)) < (GRASP[pointerType] ?? GRASP.touch);
         this.canvas.addEventListener("pointerdown", event => {
             this.canvas.setPointerCapture(event.pointerId);
             fingers.set(event.pointerId, event.offsetX);
-            pressed = { x: event.offsetX, from: this.from, to: this.to, moved: false, marks: event.shiftKey };
+            pressed = { x: event.offsetX, from: this.from, to: this.to, moved: false, marks: event.shiftKey,
+                drags: !event.shiftKey && isAtLine(event) };
         });
         this.canvas.addEventListener("pointermove", event => {
+            const inside = Math.min(Math.max(event.offsetX, 0), this.width);
+            const drags = fingers.size === 1 && pressed.drags;
+            this.pointed = drags || event.pointerType === "mouse" ? this.time(inside) : null;
             if (!fingers.has(event.pointerId)) {
+                this.canvas.style.cursor = isAtLine(event) ? "ew-resize" : "";
+                this.draw();
                 return;
             }
             const before = [...fingers.values()];
@@ -259,6 +339,10 @@ export class Timeline {
                 const gap = ([a, b]) => Math.max(Math.abs(a - b), 20);
                 this.stretch(gap(before) / gap(after), this.time((after[0] + after[1]) / 2));
                 pressed.moved = true;
+                pressed.drags = false;
+            } else if (drags) {
+                pressed.moved = true;
+                this.drag(this.time(inside), this.cameraAt(event.offsetY));
             } else if (pressed.marks) {
                 const ends = [this.time(pressed.x), this.time(event.offsetX)].sort((a, b) => a - b);
                 this.setMark({ from: ends[0], to: ends[1] });
@@ -271,17 +355,25 @@ export class Timeline {
         });
         const release = event => {
             fingers.delete(event.pointerId);
-            if (event.type === "pointerup" && !fingers.size && !pressed.moved) {
-                this.choose(this.time(event.offsetX));
+            if (event.type === "pointerup" && !fingers.size && (!pressed.moved || pressed.drags)) {
+                this.choose(pressed.moved ? this.time(Math.min(Math.max(event.offsetX, 0), this.width)) : this.meant(event));
+            }
+            if (event.pointerType !== "mouse") {
+                this.pointed = null;
+                this.draw();
             }
         };
+        this.canvas.addEventListener("pointerleave", () => {
+            this.pointed = null;
+            this.draw();
+        });
         this.canvas.addEventListener("pointerup", release);
         this.canvas.addEventListener("pointercancel", release);
         this.canvas.addEventListener("wheel", event => {
             event.preventDefault();
             this.stretch(event.deltaY > 0 ? 1.25 : 0.8, this.time(event.offsetX));
         }, { passive: false });
-        const keys = { ArrowLeft: () => this.move(-0.1), ArrowRight: () => this.move(0.1), "+": () => this.stretch(0.5),
+        const keys = { PageUp: () => this.move(-0.5), PageDown: () => this.move(0.5), "+": () => this.stretch(0.5),
             "-": () => this.stretch(2) };
         this.canvas.addEventListener("keydown", event => {
             if (keys[event.key]) {

@@ -77,7 +77,8 @@ class player {
   public:
     player(const replay_wish& wanted, const replay_client& receiver)
         : wish(wanted), client(receiver), direction(wanted.control == replay_control::rewind ? -1 : 1),
-          reader(wanted.cameras, wanted.domain, kind_for(wanted)), plan(direction * wanted.speed),
+          reader(wanted.cameras, wanted.domain, kind_for(wanted), wanted.halvings),
+          plan(direction * wanted.speed),
           end(wanted.duration > 0 ? timerfn_now64() + uint64_t(wanted.duration) : UINT64_MAX) {}
 
     bool run() {

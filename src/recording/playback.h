@@ -21,6 +21,7 @@ struct replay_wish {
     bool as_stored = false; // in the recorded codecs
     bool keys_only = false; // of these, only pictures that need no others
     domain_selector domain = domain_selector::any;
+    int halvings = 0; // of pictures that are converted
 
     std::string text = {}; // of an alarm: where it begins, at the first picture that carries it
     int text_window = 0;   // seconds, 0: no limit

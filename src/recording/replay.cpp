@@ -32,8 +32,8 @@ int64_t clock_of(const index_info& info) {
 
 } // namespace
 
-replay_reader::replay_reader(mask64 cameras, domain_selector domain, replay_kind kind)
-    : cameras(cameras), domain(domain), kind(kind), conversions(MAX_CAMERAS + 1) {}
+replay_reader::replay_reader(mask64 cameras, domain_selector domain, replay_kind kind, int halvings)
+    : cameras(cameras), domain(domain), kind(kind), halvings(halvings), conversions(MAX_CAMERAS + 1) {}
 
 bool replay_reader::find(int64_t clock, int camera) {
     for (conversion& own : conversions) {
@@ -141,7 +141,7 @@ bool replay_reader::convert(replayed_picture& picture) {
         return false;
     }
     converted_picture jpeg;
-    if (!own.converter->encode(jpeg)) {
+    if (!own.converter->encode(jpeg, halvings)) {
         return false;
     }
     picture.header = *pic;

@@ -30,7 +30,8 @@ enum class replay_kind {
 
 class replay_reader {
   public:
-    replay_reader(mask64 cameras, domain_selector domain, replay_kind kind);
+    // Video that is converted becomes smaller: it is halved so many times.
+    replay_reader(mask64 cameras, domain_selector domain, replay_kind kind, int halvings = 0);
 
     // Goes to the picture nearest to a time, in ms since 1970 UTC, of one camera, or 0 for any. False: there
     // is none.
@@ -68,6 +69,7 @@ class replay_reader {
     const mask64 cameras;
     const domain_selector domain;
     const replay_kind kind;
+    const int halvings;
     control_pointer main{fs_open_read()};
     control_pointer before; // looks for what a picture builds on
     index_info at;

@@ -20,6 +20,7 @@ std::atomic<int> converters = 0;
 
 struct call_memory {
     codec_encoder_settings encoder;
+    codec_image smaller;
     codec_picture picture;
 };
 
@@ -52,25 +53,41 @@ struct picture_converter::state {
     std::shared_ptr<const decoded_frame> frame; // the last one
     std::shared_ptr<call_memory> memory;
     uint32_t encoder = 0;
+    call_buffer smaller;
     call_buffer output;
     codec_calls calls;
 
-    std::shared_ptr<const void> owner() { return calls.keep(memory, frame, output.bytes); }
+    std::shared_ptr<const void> owner() { return calls.keep(memory, frame, smaller.bytes, output.bytes); }
 
-    bool open_encoder() {
-        const uint32_t width = frame->image->width, height = frame->image->height;
-        if (encoder != 0 && memory->encoder.width == width && memory->encoder.height == height) {
+    bool hold_memory() {
+        const auto place = memory ? nullptr : codec_buffer(sizeof(call_memory));
+        if (place) {
+            memory = std::shared_ptr<call_memory>(place, new (place.get()) call_memory{});
+        }
+        return memory != nullptr;
+    }
+
+    // The last frame. Null: there is no room, or no answer.
+    const codec_image* shrink(int halvings) {
+        const codec_image& whole = *frame->image;
+        if (halvings == 0) {
+            return &whole;
+        }
+        const frame_view size{nullptr, int(whole.width >> halvings) & ~1, int(whole.height >> halvings) & ~1};
+        if (size.width == 0 || size.height == 0 || !smaller.hold(size.size())) {
+            return nullptr;
+        }
+        memory->smaller = {uint32_t(size.width), uint32_t(size.height), memory_address(smaller.bytes.get())};
+        const int status = scaleImage(&memory->smaller, &whole, context, 0, owner());
+        return status == CODEC_OK && !calls.any() ? &memory->smaller : nullptr;
+    }
+
+    bool open_encoder(const codec_image& of) {
+        if (encoder != 0 && memory->encoder.width == of.width && memory->encoder.height == of.height) {
             return true;
         }
         close_encoder();
-        if (!memory) {
-            const auto place = codec_buffer(sizeof(call_memory));
-            if (!place) {
-                return false;
-            }
-            memory = std::shared_ptr<call_memory>(place, new (place.get()) call_memory{});
-        }
-        memory->encoder = {CODEC_JPEG, width, height, 25, 0, 0, 0};
+        memory->encoder = {CODEC_JPEG, of.width, of.height, 25, 0, 0, 0};
         if (visualEncoderOpen(context, &memory->encoder, memory) != CODEC_OK) {
             return false;
         }
@@ -100,6 +117,7 @@ void picture_converter::restart() {
     if (own->calls.any()) { // overdue: they keep what they have, and we begin with something new
         own->close_encoder();
         own->memory.reset();
+        own->smaller = {};
         own->output = {};
         own->calls = {};
     }
@@ -113,21 +131,21 @@ bool picture_converter::decode(std::span<const uint8_t> picture, int width, int 
     return own->frame != nullptr;
 }
 
-bool picture_converter::encode(converted_picture& picture) {
+bool picture_converter::encode(converted_picture& picture, int halvings) {
     if (!own->frame || own->calls.any()) {
         return false;
     }
     const codec_turn turn;
-    const codec_image& image = *own->frame->image;
-    const size_t room = std::max<size_t>(size_t(image.width) * image.height, 65536);
-    if (!own->open_encoder() || !own->output.hold(room)) {
+    const codec_image* image = own->hold_memory() ? own->shrink(halvings) : nullptr;
+    if (!image || !own->open_encoder(*image) ||
+        !own->output.hold(std::max<size_t>(size_t(image->width) * image->height, 65536))) {
         return false;
     }
     codec_picture& coded = own->memory->picture;
     coded = {memory_address(own->output.bytes.get()), uint32_t(own->output.size), 0, FACTOR, 1};
-    if (visualEncoderEncode(own->encoder, &image, &coded, own->owner()) != CODEC_OK) {
+    if (visualEncoderEncode(own->encoder, image, &coded, own->owner()) != CODEC_OK) {
         return false;
     }
-    picture = {int(image.width), int(image.height), coded.factor, {own->output.bytes.get(), coded.size}};
+    picture = {int(image->width), int(image->height), coded.factor, {own->output.bytes.get(), coded.size}};
     return true;
 }

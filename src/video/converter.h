@@ -29,7 +29,8 @@ class picture_converter {
     // Every picture in its order, none larger than this. False when it can't be decoded.
     bool decode(std::span<const uint8_t> picture, int width, int height);
 
-    bool encode(converted_picture& picture); // the one decoded last
+    // The one decoded last, halved so many times
+    bool encode(converted_picture& picture, int halvings = 0);
 
   private:
     struct state;

@@ -25,6 +25,7 @@ replay_wish read_wish(const replay_question& ask, mask64 cameras) {
     wish.pictures = int(ask.number("fields", 0, INT32_MAX));
     wish.duration = ask.number("duration", 0, INT32_MAX) * 1000;
     wish.domain = replay_domain(ask["domain"]);
+    wish.halvings = is(ask["res"], "med") ? 1 : is(ask["res"], "lo") ? 2 : 0;
     wish.text = ask["text"];
     wish.text_window = int(ask.number("timerange", 0, 24 * 366)) * 3600;
     const int multiple = int(ask.number("ffmult", 1, 1000));

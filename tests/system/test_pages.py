@@ -33,7 +33,7 @@ https_pass_phrase: Taken over; it is never shown
 
 # Shows what stands in the time line of camera 1 at the beginning, in the middle and at the end of what is recorded, and
 # whether the page of recordings plays on from the beginning to what comes after the middle.
-PAUSE = b"""<!DOCTYPE html><meta charset="utf-8"><link rel="stylesheet" href="/timeline.css"><div id="time"></div><pre></pre>
+PAUSE = b"""<!DOCTYPE html><meta charset="utf-8"><link rel="stylesheet" href="/style.css"><div id="time"></div><pre></pre>
 <iframe width="1000" height="700"></iframe><script type="module">
 import { Timeline, recorded } from "/timeline.js";
 const parts = await recorded(0, 2 ** 31 - 2);
@@ -54,6 +54,34 @@ setInterval(() => {
         pen.getImageData(line.x(time), line.canvas.height - 11, 1, 1).data.join());
     document.querySelector("pre").textContent = `recorded ${colors[0] === colors[2]}, pause ${colors[0] !== colors[1]}, played ${played}`;
 }, 200);
+</script>"""
+
+# Draws a frame over the road of camera 1's recording, as a hand does it, and goes to what moved there last.
+MOVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700"></iframe>
+<script type="module">
+const frame = document.querySelector("iframe");
+frame.src = "/recordings.html?cams=1";
+let time = "";
+setInterval(() => {
+    const page = frame.contentDocument;
+    const moved = page.querySelector("#moved");
+    const box = page.querySelector("canvas");
+    if (!moved || !box?.clientHeight || !page.querySelector(".camera time").textContent) {
+        return;
+    }
+    if (!moved.textContent || moved.textContent.startsWith("Nothing")) {
+        frame.contentWindow.HTMLElement.prototype.setPointerCapture = () => {};
+        const { left, top, width, height } = box.getBoundingClientRect();
+        for (const [type, x, y] of [["down", 0.2, 0.68], ["move", 0.5, 0.7], ["move", 0.8, 0.8], ["up", 0.8, 0.8]]) {
+            box.dispatchEvent(new frame.contentWindow.PointerEvent(`pointer${type}`, { bubbles: true, isPrimary: true,
+                clientX: left + x * width, clientY: top + y * height }));
+        }
+    } else if (moved.textContent.startsWith("Something")) {
+        time ||= page.querySelector("#moment").value;
+        page.querySelector("[data-do=movedBefore]").click();
+        document.querySelector("pre").textContent = `${moved.textContent}, earlier ${page.querySelector("#moment").value < time}`;
+    }
+}, 500);
 </script>"""
 
 # Opens one page after the other, and tells what it shows until that is what the test waits for.
@@ -133,7 +161,7 @@ class Pages(unittest.TestCase):
             "/settings/alarms.html": "Record Camera 4 as at an alarm",
             "/settings/upload.html": r"(?s)Now.*Off</output>.*Cameras",
             "/settings/site.html": r"(?s)Not set</output>.*Sunday",
-            "/events.html?kind=system": r'(?s)href="/events.html">Alarm<.*Back door<.*The unit was switched on',
+            "/events.html?kind=system": r'(?s)href="/events.html"[^>]*>Alarm<.*Back door<.*The unit was switched on',
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
         }
         with Unit() as recorder:
@@ -167,6 +195,14 @@ class Pages(unittest.TestCase):
             length = subprocess.run(["ffprobe", "-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", "-"],
                                     input=film, capture_output=True, check=True).stdout
             self.assertLess(float(length), 300)
+
+    def test_a_frame_over_the_road_finds_the_cars(self):
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "moving.html": MOVING})
+            recorder.start()
+            self.assertTrue(becomes_true(lambda: recorder.get("/activity.cgi?format=csv&cammask=1")[2]))
+            self.assertIsNone(not_shown(recorder, {"/moving.html": r"Something moved there (once|\d+ times), earlier true"}))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:

@@ -54,6 +54,15 @@ class Replay(unittest.TestCase):
         described = self.body(f"/replay_pic.cgi?seq=F&time={moment}&xml=1")
         self.assertEqual(re.findall(rb"text/xml.*?<id>(\d+)</id>.*?image/jpeg", described, re.S), [b"1", b"2", b"3", b"4"])
 
+    def test_pictures_have_the_size_that_is_asked_for(self):
+        def size(jpeg):
+            head = re.search(rb"\xFF\xC0..\x08(..)(..)", jpeg, re.S)
+            return int.from_bytes(head[2], "big"), int.from_bytes(head[1], "big")
+        for size_name, expected in {"hi": (704, 576), "med": (352, 288), "lo": (176, 144)}.items():
+            with self.subTest(size_name):
+                jpeg = self.body(f"/replay_pic.cgi?seq=1&fields=1&time={self.first + 4}&res={size_name}")
+                self.assertEqual(size(jpeg), expected)
+
     def test_playing_takes_as_long_as_it_took_to_record(self):
         begin = time.monotonic()
         shown = self.pictures(f"control=PLAY&seq=3&time={self.first + 2}&fields=100")

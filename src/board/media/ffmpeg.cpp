@@ -50,6 +50,10 @@ bool frame_scaler::convert(const AVFrame& from, const frame_view& to) {
 }
 
 bool frame_scaler::scale(const frame_view& from, const frame_view& to) {
+    if (frame_can_halve(to, from)) { // as most are, and several times faster
+        frame_halve(to, from);
+        return true;
+    }
     context.reset(sws_getCachedContext(context.release(), from.width, from.height, AV_PIX_FMT_YUV420P,
                                        to.width, to.height, AV_PIX_FMT_YUV420P, SWS_AREA, nullptr, nullptr,
                                        nullptr));

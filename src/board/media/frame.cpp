@@ -29,6 +29,15 @@ void map_values(const frame_view& to, const frame_view& from, const value_table&
     std::transform(from.data + colour, from.data + from.size(), to.data + colour, map(chrominance));
 }
 
+// Written so that the compiler makes it of vector instructions
+[[gnu::optimize("O3")]] void halve_row(uint8_t* __restrict to, const uint8_t* __restrict from, int pitch,
+                                       int width) {
+    const uint8_t* __restrict below = from + pitch;
+    for (int x = 0; x < width; ++x) {
+        to[x] = uint8_t((from[2 * x] + from[2 * x + 1] + below[2 * x] + below[2 * x + 1] + 2) >> 2);
+    }
+}
+
 } // namespace
 
 void frame_copy(const frame_view& to, const frame_view& from) {
@@ -47,6 +56,23 @@ void frame_pad(const frame_view& frame) {
             std::memcpy(plane.data + size_t(y) * plane.pitch, last, plane.pitch);
         }
     }
+}
+
+bool frame_can_halve(const frame_view& to, const frame_view& from) {
+    return from.width == 2 * to.width && from.height == 2 * to.height && to.width % 2 == 0 &&
+           to.height % 2 == 0;
+}
+
+void frame_halve(const frame_view& to, const frame_view& from) {
+    for (int index = 0; index < 3; ++index) {
+        const frame_plane half = to.plane(index);
+        const frame_plane whole = from.plane(index);
+        for (int y = 0; y < half.height; ++y) {
+            halve_row(half.data + size_t(y) * half.pitch, whole.data + size_t(2 * y) * whole.pitch,
+                      whole.pitch, half.width);
+        }
+    }
+    frame_pad(to);
 }
 
 void frame_widen_range(const frame_view& frame) {

@@ -40,6 +40,10 @@ struct frame_view {
 void frame_copy(const frame_view& to, const frame_view& from); // of the same size
 void frame_pad(const frame_view& frame); // repeats the last column and row into the padding
 
+// Each point is the middle of four. Sizes must be exactly twice the others, and those even.
+bool frame_can_halve(const frame_view& to, const frame_view& from);
+void frame_halve(const frame_view& to, const frame_view& from);
+
 // Most video from elsewhere has values from 16 to 235 alone.
 void frame_widen_range(const frame_view& frame);
 void frame_narrow_range(const frame_view& to, const frame_view& from); // of the same size
