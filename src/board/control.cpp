@@ -101,7 +101,6 @@ void control_add(const char* usage, control_command command) {
 }
 
 bool control_start(std::string& problem) {
-    control_add("power-cut", [](const std::vector<std::string>&) -> std::string { board_power_cut(); });
     const int listener = local_socket_listen("board.sock", 0600);
     if (listener < 0) {
         problem = "Can't listen on " + options.data + "/board.sock: " + strerror(errno) + ".";

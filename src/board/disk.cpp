@@ -12,6 +12,7 @@
 #include <map>
 #include <mutex>
 #include <poll.h>
+#include <random>
 #include <sys/eventfd.h>
 #include <sys/inotify.h>
 #include <unistd.h>
@@ -24,6 +25,9 @@ constexpr int64_t LARGEST_PLUGGED = INT64_C(1) << 41; // its blocks have numbers
 
 std::mutex images_lock;
 std::vector<disk_image*> images;
+
+std::atomic<int> writes_until_cut = -1;
+std::atomic<uint32_t> cut_seed = 0; // 0: a random one
 
 bool take_one(std::atomic<int>& counter) {
     int left = counter;
@@ -75,11 +79,20 @@ size_t disk_image::part_within(int64_t position, size_t length) const {
 
 int64_t disk_image::read(int64_t position, void* buffer, size_t length) {
     const size_t size = part_within(position, length);
-    const bool done = present && file.read(uint64_t(position), {static_cast<uint8_t*>(buffer), size});
+    const bool done = present && can_be_read(position, size) &&
+                      file.read(uint64_t(position), {static_cast<uint8_t*>(buffer), size});
     return done ? int64_t(size) : -1;
 }
 
 int64_t disk_image::write(int64_t position, const void* data, size_t length) {
+    const int64_t done = write_present(position, data, length);
+    if (writes_until_cut > 0 && --writes_until_cut == 0) {
+        board_power_cut();
+    }
+    return done;
+}
+
+int64_t disk_image::write_present(int64_t position, const void* data, size_t length) {
     std::shared_lock guard(power);
     if (!present || take_one(writes_to_fail)) {
         return -1;
@@ -90,10 +103,37 @@ int64_t disk_image::write(int64_t position, const void* data, size_t length) {
     }
     unsynced.remember(position, size);
     const bool done = file.write(uint64_t(position), {static_cast<const uint8_t*>(data), size});
+    if (done && is_damaged) {
+        heal(position, size);
+    }
     if (size >= LARGE) {
         file.start_sync(uint64_t(position), size);
     }
     return done ? int64_t(size) : host_is_full() ? HOST_IS_FULL : -1;
+}
+
+void disk_image::damage(int64_t sector, int64_t count) {
+    std::lock_guard guard(damage_lock);
+    for (const int64_t end = sector + count; sector < end; ++sector) {
+        damaged.insert(sector);
+    }
+    is_damaged = !damaged.empty();
+}
+
+bool disk_image::can_be_read(int64_t position, size_t length) {
+    if (!is_damaged) {
+        return true;
+    }
+    std::lock_guard guard(damage_lock);
+    const auto next = damaged.lower_bound(position / BLOCK);
+    return next == damaged.end() || *next * BLOCK >= position + int64_t(length);
+}
+
+void disk_image::heal(int64_t position, size_t length) {
+    std::lock_guard guard(damage_lock);
+    damaged.erase(damaged.lower_bound(position / BLOCK),
+                  damaged.lower_bound((position + int64_t(length)) / BLOCK));
+    is_damaged = !damaged.empty();
 }
 
 bool disk_image::sync() {
@@ -115,10 +155,10 @@ void disk_image::take_out() {
     file.unlock();
 }
 
-void disk_image::cut_power() {
+void disk_image::cut_power(uint32_t seed) {
     std::lock_guard guard(power);
     if (present) {
-        unsynced.forget_writes();
+        unsynced.forget_writes(seed);
     }
     present = false;
 }
@@ -216,6 +256,12 @@ std::string disk_command(const std::vector<std::string>& words) {
         bay.disk->fail_writes(*number);
     } else if (words[2] == "short-write") {
         bay.disk->shorten_writes(*number);
+    } else if (words[2] == "unreadable") {
+        const auto count = words.size() > 4 ? whole_number(words[4]) : 1;
+        if (words.size() < 4 || *number < 0 || !count || *count < 1) {
+            return "";
+        }
+        bay.disk->damage(*number, *count);
     } else if (words[2] == "temperature") {
         bay.disk->temperature = *number;
     } else if (words[2] == "failing") {
@@ -294,14 +340,32 @@ bool fill_bay(const std::string& key, disk_bay bay, int number, const image_opti
     return contents.disk != nullptr;
 }
 
+std::string power_cut_command(const std::vector<std::string>& words) {
+    if (words.size() < 2) {
+        board_power_cut();
+    }
+    const auto writes = whole_number(words[1]);
+    if (!writes || *writes < 1) {
+        return "";
+    }
+    disks_cut_power_after(*writes);
+    return "ok";
+}
+
 void cut_power() {
+    const uint32_t seed = cut_seed ? cut_seed.load() : std::random_device{}();
     std::lock_guard guard(images_lock);
     for (disk_image* image : images) {
-        image->cut_power();
+        image->cut_power(seed);
     }
 }
 
 } // namespace
+
+void disks_cut_power_after(int writes) {
+    cut_seed = uint32_t(writes);
+    writes_until_cut = writes;
+}
 
 bool disks_start(std::vector<disk_event>& present, std::string& problem) {
     std::lock_guard guard(bays_lock);
@@ -320,9 +384,10 @@ bool disks_start(std::vector<disk_event>& present, std::string& problem) {
     present.assign(events.begin(), events.end());
     events.clear();
     on_power_cut(cut_power);
-    control_add(
-        "disk 0|card remove|insert|fail-write [COUNT]|short-write [COUNT]|temperature DEGREES|failing 0|1",
-        disk_command);
+    control_add("power-cut [AFTER-WRITES]", power_cut_command);
+    control_add("disk 0|card remove|insert|fail-write [COUNT]|short-write [COUNT]|unreadable SECTOR [COUNT]|"
+                "temperature DEGREES|failing 0|1",
+                disk_command);
     return true;
 }
 

@@ -11,6 +11,8 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <set>
 #include <shared_mutex>
 #include <string>
 #include <vector>
@@ -36,25 +38,37 @@ class disk_image {
     void take_out(); // the file is free for others
     void fail_writes(int count) { writes_to_fail = count; }
     void shorten_writes(int count) { writes_to_shorten = count; }
+    void damage(int64_t sector, int64_t count); // they can't be read until they are written again
 
     // What a drive tells of its health. A person changes it with the command "disk".
     std::atomic<int> temperature = 35;
     std::atomic<bool> failing = false;
 
-    void cut_power(); // forgets a part of what is not yet durable; nothing works afterwards
+    // Forgets a part of what is not yet durable, another one for each seed; nothing works afterwards.
+    void cut_power(uint32_t seed);
 
   private:
     explicit disk_image(host_file&& image);
     size_t part_within(int64_t position, size_t length) const;
+    int64_t write_present(int64_t position, const void* data, size_t length);
+    bool can_be_read(int64_t position, size_t length);
+    void heal(int64_t position, size_t length);
 
     host_file file;
     const int64_t bytes;
     std::atomic<bool> present = true;
     std::atomic<int> writes_to_fail = 0;
     std::atomic<int> writes_to_shorten = 0;
-    std::shared_mutex power; // taken alone when it goes
+    std::atomic<bool> is_damaged = false;
+    std::mutex damage_lock;
+    std::set<int64_t> damaged; // sectors
+    std::shared_mutex power;   // taken alone when it goes
     undo_log unsynced;
 };
+
+// The power goes after so many more writes to the disks. What is lost then follows from the number, so that a
+// test can repeat what failed.
+void disks_cut_power_after(int writes);
 
 // Makes a sparse image file of this size. It gets its name once prepare() has written what belongs on it.
 bool disk_make(const std::string& file, int64_t size, std::string& problem,

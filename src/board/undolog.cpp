@@ -81,9 +81,9 @@ void undo_log::drop(uint64_t up_to) {
 }
 
 // From the newest write backwards; once a block keeps one, it keeps all that came before.
-void undo_log::forget_writes() {
+void undo_log::forget_writes(uint32_t seed) {
     std::lock_guard guard(lock);
-    std::mt19937 random(std::random_device{}());
+    std::mt19937 random(seed);
     std::bernoulli_distribution is_lost(std::uniform_real_distribution<>(0, 1)(random));
     std::unordered_set<int64_t> kept;
     for (auto written = records.rbegin(); written != records.rend(); ++written) {

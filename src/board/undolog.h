@@ -19,7 +19,7 @@ class undo_log {
     void remember(int64_t position, size_t size); // before the write
     uint64_t mark();                              // before a sync: all that is remembered so far
     void drop(uint64_t up_to);                    // after it has succeeded
-    void forget_writes();                         // the power cut
+    void forget_writes(uint32_t seed);            // the power cut; it says which
 
   private:
     struct record {

@@ -63,14 +63,15 @@ void start_unit(const host::path& folder) {
     }
 }
 
-// Writes, replaces and deletes files until it dies, and notes each on the pipe.
-[[noreturn]] void write_until_death(const host::path& folder, int notes, bool cut_power, int life_ms) {
+// Writes, replaces and deletes files until it dies, and notes each on the pipe. After a while it is killed,
+// or the power goes at a certain write.
+[[noreturn]] void write_until_death(const host::path& folder, int notes, int cut_at, int life_ms) {
     start_unit(folder);
     std::mt19937 random(std::random_device{}());
     uint32_t version = uint32_t(now_ms() % 1'000'000) * 1000;
     std::thread([=] {
         std::this_thread::sleep_for(std::chrono::milliseconds(life_ms));
-        cut_power ? board_power_cut() : void(raise(SIGKILL));
+        cut_at ? disks_cut_power_after(cut_at) : void(raise(SIGKILL));
     }).detach();
     for (;;) {
         const int number = int(random() % 40);
@@ -136,11 +137,11 @@ int run(const std::function<void()>& child, pid_t* process = nullptr) {
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 
-void live_and_die(const host::path& folder, bool cut_power, std::map<int, note>& files) {
+void live_and_die(const host::path& folder, int cut_at, std::map<int, note>& files) {
     int pipes[2];
     ASSERT_EQ(pipe(pipes), 0);
     pid_t writer;
-    run([&] { write_until_death(folder, pipes[1], cut_power, 1300 + rand() % 700); }, &writer);
+    run([&] { write_until_death(folder, pipes[1], cut_at, 1300 + rand() % 700); }, &writer);
     close(pipes[1]);
     std::vector<note> notes;
     for (note next; read(pipes[0], &next, sizeof next) == sizeof next;) {
@@ -149,7 +150,7 @@ void live_and_die(const host::path& folder, bool cut_power, std::map<int, note>&
     close(pipes[0]);
     int status = 0;
     waitpid(writer, &status, 0);
-    ASSERT_EQ(cut_power ? WEXITSTATUS(status) : WTERMSIG(status), cut_power ? int(END_POWER_CUT) : SIGKILL);
+    ASSERT_EQ(cut_at ? WEXITSTATUS(status) : WTERMSIG(status), cut_at ? int(END_POWER_CUT) : SIGKILL);
     ASSERT_GT(notes.size(), 20u);
     const int64_t death = notes.back().closed;
     for (const note& n : notes) {
@@ -167,7 +168,7 @@ void survive(const char* name, bool cut_power) {
     host::create_directories(folder);
     for (int round = 0; round < rounds && !testing::Test::HasFailure(); ++round) {
         std::map<int, note> files;
-        live_and_die(folder, cut_power, files);
+        live_and_die(folder, cut_power ? round + 1 : 0, files);
         EXPECT_EQ(run([&] { check_files(folder, files); }), 0) << "round " << round;
         EXPECT_EQ(volume_faults(folder), "") << "round " << round;
     }
@@ -186,6 +187,12 @@ TEST(disk, fails_as_it_is_told) {
     disk->fail_writes(1);
     EXPECT_EQ(disk->write(0, data.data(), data.size()), -1);
     EXPECT_EQ(disk->write(0, data.data(), data.size()), 8192);
+    std::string read(8192, 0);
+    disk->damage(3, 1);
+    EXPECT_EQ(disk->read(1024, read.data(), 1024), -1);
+    EXPECT_EQ(disk->read(2048, read.data(), 1024), 1024);
+    EXPECT_EQ(disk->write(1536, data.data(), 512), 512);
+    EXPECT_EQ(disk->read(0, read.data(), read.size()), 8192);
     disk->take_out();
     EXPECT_EQ(disk->write(0, data.data(), data.size()), -1);
     host::remove(image);
@@ -207,7 +214,7 @@ TEST(disk, loses_a_part_of_what_was_not_synced) {
         ASSERT_EQ(disk->write(0, synced.data(), SIZE), int64_t(SIZE));
         ASSERT_TRUE(disk->sync());
         ASSERT_EQ(disk->write(0, written.data(), SIZE / 2), int64_t(SIZE / 2));
-        disk->cut_power();
+        disk->cut_power(uint32_t(cut));
 
         std::string left(SIZE, 0);
         std::ifstream(image).read(left.data(), SIZE);

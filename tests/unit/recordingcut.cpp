@@ -3,6 +3,7 @@
 
 #include "../files.h"
 #include "../patience.h"
+#include "board/disk.h"
 #include "board/options.h"
 #include "board/process.h"
 #include "drives/diskmonitor.h"
@@ -88,7 +89,8 @@ class promises {
     int64_t promised;
 };
 
-[[noreturn]] void record_until_death(const host::path& folder, int notes, bool cut_power, int life_ms) {
+// After a while it is killed, or the power goes at a certain write.
+[[noreturn]] void record_until_death(const host::path& folder, int notes, int cut_at, int life_ms) {
     int64_t clock = now_ms() / PICTURE_MS * PICTURE_MS;
     start_unit(folder, clock);
     if (timerfn_clock() < clock) {
@@ -100,7 +102,7 @@ class promises {
     std::thread([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(life_ms));
         becomes_true([&] { return told.any.load(); });
-        cut_power ? board_power_cut() : void(raise(SIGKILL));
+        cut_at ? disks_cut_power_after(cut_at) : void(raise(SIGKILL));
     }).detach();
     for (;; clock += PICTURE_MS) {
         for (int camera = 1; camera <= CAMERAS; ++camera) {
@@ -149,18 +151,18 @@ pid_t start(const std::function<void()>& child) {
 }
 
 // The times that must be found
-std::vector<int64_t> live_and_die(const host::path& folder, bool cut_power) {
+std::vector<int64_t> live_and_die(const host::path& folder, int cut_at) {
     int pipes[2];
     EXPECT_EQ(pipe(pipes), 0);
     const int life = 700 + rand() % 1000;
-    const pid_t process = start([&] { record_until_death(folder, pipes[1], cut_power, life); });
+    const pid_t process = start([&] { record_until_death(folder, pipes[1], cut_at, life); });
     close(pipes[1]);
     std::vector<int64_t> times;
     for (int64_t clock; read(pipes[0], &clock, sizeof clock) == sizeof clock;) {
         times.push_back(clock);
     }
     close(pipes[0]);
-    EXPECT_EQ(end_of(process), cut_power ? int(END_POWER_CUT) : 128 + SIGKILL);
+    EXPECT_EQ(end_of(process), cut_at ? int(END_POWER_CUT) : 128 + SIGKILL);
     EXPECT_FALSE(times.empty());
     return times;
 }
@@ -172,7 +174,7 @@ void survive(const char* name, bool cut_power) {
     host::create_directories(folder);
     std::vector<int64_t> before;
     for (int round = 0; round < rounds && !testing::Test::HasFailure(); ++round) {
-        std::vector<int64_t> times = live_and_die(folder, cut_power);
+        std::vector<int64_t> times = live_and_die(folder, cut_power ? round + 1 : 0);
         std::vector<int64_t> expected = before;
         expected.insert(expected.end(), times.begin(), times.end());
         EXPECT_EQ(end_of(start([&] { check_recordings(folder, expected); })), 0) << "round " << round;
