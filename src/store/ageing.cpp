@@ -20,8 +20,8 @@ struct old_partition {
 };
 
 bool may_erase(const partition_state& state, int64_t before, bool also_protected) {
-    return state.record.start_time != 0 && state.record.start_time < before && !state.record.busy && !state.held &&
-           (also_protected || !state.is_protected(time_current_secs()));
+    return state.record.start_time != 0 && state.record.start_time < before && !state.record.busy &&
+           !state.held && (also_protected || !state.is_protected(time_current_secs()));
 }
 
 std::vector<old_partition> find_old(int64_t before, bool also_protected) {

@@ -31,6 +31,12 @@ bool is_gone(int error) {
     return error == sys::enxio || error == sys::eacces || error == sys::enodev;
 }
 
+// The first pictures may be lost.
+bool is_same_recording(const partition_span& found, const partition_record& known) {
+    return found.first_time >= known.start_time - SAME_START &&
+           found.first_time <= std::max(known.start_time, known.end_time) + SAME_START;
+}
+
 } // namespace
 
 open_partition::open_partition(realm_pointer from, int number) : of(std::move(from)), file(number) {
@@ -82,7 +88,7 @@ std::shared_ptr<open_partition> open_partition::recover(const realm_pointer& fro
             state->avoid_until = int64_t(timerfn_now64()) + RETRY_MS;
             return nullptr;
         }
-        if (span.entries == 0 || std::abs(span.first_time - state->record.start_time) > SAME_START) {
+        if (span.entries == 0 || !is_same_recording(span, state->record)) {
             *state = {}; // the unit stopped between taking the partition and writing into it
             state->record.busy = 1;
             state->saved = false;

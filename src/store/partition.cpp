@@ -80,7 +80,8 @@ partition_span span_of(const data_header& data) {
 } // namespace
 
 struct partition_writer::state {
-    bool is_cut = false; // when it is closed: the index then follows the data
+    bool is_cut = false;    // when it is closed: the index then follows the data
+    bool is_sealed = false; // its texts lie behind the blocks, or some of these are damaged
 
     // The file belongs to who holds this lock.
     std::mutex writing;
@@ -117,6 +118,7 @@ struct partition_writer::state {
     int64_t room() const;
     void append(found_block block, const byte_parts& parts);
     content_plan* find_content(section_type type);
+    void take_contents(const partition_sections& sections);
 };
 
 // What has gathered
@@ -182,6 +184,15 @@ content_plan* partition_writer::state::find_content(section_type type) {
     const auto found = std::find_if(contents.begin(), contents.end(),
                                     [type](const content_plan& plan) { return plan.type == type; });
     return found == contents.end() ? nullptr : &*found;
+}
+
+// What can't be read is lost.
+void partition_writer::state::take_contents(const partition_sections& sections) {
+    for (content_plan& content : contents) {
+        if (read_content(file, sections, content.type, content.text) != 0) {
+            content.text.clear();
+        }
+    }
 }
 
 // Writing
@@ -341,30 +352,38 @@ int partition_writer::recover(const std::string& path) {
     std::scoped_lock guard(own->writing, own->lock);
     const auto index = std::make_shared<written_index>();
     block_walk walk(own->file);
-    for (found_block block; index->entries.size() < size_t(INDEX_CAPACITY) && walk.next(block);) {
+    for (found_block block; index->entries.size() < size_t(INDEX_CAPACITY) &&
+                            (walk.next(block) || walk.next_behind_damage(block));) {
         count(own->committed, block);
         index->add(block.entry);
     }
     own->all = own->committed;
     partition_sections sections;
-    std::string text;
-    if (read_sections(own->file, sections) == 0) {
-        read_content(own->file, sections, SECTION_TEXT, text);
-        read_content(own->file, sections, SECTION_XML, own->find_content(SECTION_XML)->text);
+    const bool has_sections = read_sections(own->file, sections) == 0;
+    const bool is_complete = has_sections && has_whole_index(own->file, sections, index->entries.size());
+    if (!has_sections) {
+        sections = {};
+        find_contents(own->file, walk.behind(), sections);
     }
-    if (index->entries.empty() || !text.empty()) {
+    own->take_contents(sections);
+    own->is_sealed = walk.has_skipped() || !own->find_content(SECTION_TEXT)->text.empty();
+    if (index->entries.empty() || (is_complete && own->is_sealed)) {
         own->end_writing();
-        return sys::fail(index->entries.empty() ? sys::enoent : sys::eexist);
+        return sys::fail(!index->entries.empty() ? sys::eexist : walk.has_skipped() ? sys::eio : sys::enoent);
     }
     log_printf(LOG_DEBUG, "PARTITION: found %zu blocks in %s, up to %d\n", index->entries.size(),
                path.c_str(), own->all.last_time);
     own->has_begun = true;
-    own->data_end = walk.end();
-    own->gathered.start = int64_t(whole_sectors(uint64_t(walk.end())));
-    index->data_size = uint32_t(walk.end() - DATA);
+    own->data_end = own->is_sealed ? walk.behind() : walk.end();
+    own->gathered.start = int64_t(whole_sectors(uint64_t(own->data_end)));
+    index->data_size = uint32_t(own->data_end - DATA);
     own->index = index;
     own->live->set_index(index);
     return 0;
+}
+
+bool partition_writer::may_grow() const {
+    return !own->is_sealed;
 }
 
 int partition_writer::write_data(std::span<const uint8_t> header, std::span<const uint8_t> content,

@@ -44,9 +44,10 @@ class partition_writer {
     int open_to_take_away(const std::string& path);
 
     // Finds all whole blocks of a partition, closed or not, to go on behind them; close() then writes its
-    // index. sys::enoent: there are none. sys::eexist: it is complete and has its text, which would be lost.
-    // span() tells what it holds in this case too.
+    // index. sys::enoent: there are none. sys::eexist: it is complete, and can't take more; span() tells what
+    // it holds in this case too.
     int recover(const std::string& path);
+    bool may_grow() const; // false for one that has its text already, or in which something is damaged
 
     // A picture, an audio block or a layout: its header alone, and what follows it, which may lie elsewhere.
     // It takes `stored` bytes in the file, at least its own. sys::einval: no such block; sys::enospc: the

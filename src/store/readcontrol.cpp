@@ -1,5 +1,6 @@
 #include "store/readcontrol.h"
 
+#include "base/errors.h"
 #include "os/log.h"
 #include "store/reading.h"
 #include "store/timelist.h"
@@ -35,8 +36,12 @@ int read_position::open(partition_place wanted) {
     auto opened = std::make_unique<partition_reader>();
     // The partition that is written next holds old recordings until its first blocks are committed.
     if (path.empty() || opened->open(path) != 0 || (fs_is_write_partition(wanted) && !opened->is_written())) {
+        const int error = opened->is_open() ? 0 : sys::error();
         log_printf(LOG_DEBUG, "FSIMAGEP: Error opening next read partition num %d(%s)\n", wanted.file,
                    path.c_str());
+        if (error == sys::eio || error == sys::ebadformat) {
+            fs_report_damage(wanted);
+        }
         return -1;
     }
     place = wanted;

@@ -15,7 +15,8 @@ bool find_next_write_file(domain_number domain, realm_pointer& of, int& file);
 void return_partition(const realm_pointer& of, int file);
 void avoid_partition(const realm_pointer& of, int file, int64_t ms); // others have their turn first
 
-// Those that somebody is copying are written over last, and don't age. Each call replaces what was held before.
+// Those that somebody is copying are written over last, and don't age. Each call replaces what was held
+// before.
 void hold_partitions(const std::vector<partition_place>& held);
 
 // Begins a new recording with a block of this time: the old one isn't found any more. False when the

@@ -69,6 +69,31 @@ int write_sections(const contiguous_file& file, std::span<const section_entry> s
     return file.write(0, bytes.data(), bytes.size());
 }
 
+bool has_whole_index(const contiguous_file& file, const partition_sections& sections, size_t blocks) {
+    const section_entry& section = sections.of[SECTION_INDEX];
+    std::vector<uint8_t> bytes(std::max<size_t>(section.size, sizeof(index_header)));
+    if (section.size == 0 || file.read(section.offset, bytes.data(), bytes.size()) != 0) {
+        return false;
+    }
+    const auto header = load<index_header>(bytes.data());
+    return header.magic == INDEX_MAGIC_NO && header.entries >= blocks;
+}
+
+void find_contents(const contiguous_file& file, int64_t place, partition_sections& sections) {
+    for (const section_type type : {SECTION_TEXT, SECTION_DATABASE, SECTION_XML}) {
+        section_header header;
+        if (file.read(place, &header, sizeof header) != 0 || header.magic != magic_numbers[type]) {
+            continue;
+        }
+        const uint64_t size = sizeof header + uint64_t(header.padding) + header.length;
+        if (place + int64_t(size) > file.size()) {
+            return;
+        }
+        sections.of[type] = {type, uint32_t(place), uint32_t(size)};
+        place += int64_t(whole_sectors(size));
+    }
+}
+
 int read_content(const contiguous_file& file, const partition_sections& sections, section_type type,
                  std::string& content) {
     content.clear();

@@ -19,6 +19,12 @@ int read_sections(const contiguous_file& file, partition_sections& sections); //
 int write_sections(const contiguous_file& file, std::span<const section_entry> sections,
                    const data_header& data);
 
+// Whether there is an entry for so many blocks, and all of them can be read
+bool has_whole_index(const contiguous_file& file, const partition_sections& sections, size_t blocks);
+
+// Finds text, database and XML behind the blocks when the table of sections is damaged.
+void find_contents(const contiguous_file& file, int64_t place, partition_sections& sections);
+
 // Text, database and XML. A file without this section, or with an empty one, has no content.
 int read_content(const contiguous_file& file, const partition_sections& sections, section_type type,
                  std::string& content);

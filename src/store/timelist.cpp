@@ -6,6 +6,7 @@
 #include "store/realmsetup.h"
 #include "store/rotation.h"
 #include "store/vidctrl.h"
+#include "unit/eventlog.h"
 
 #include <algorithm>
 #include <optional>
@@ -145,6 +146,17 @@ std::string fs_partition_path(partition_place place) {
     std::lock_guard guard(store_lock);
     const realm_pointer of = size_t(place.realm) < realms.size() ? realms[size_t(place.realm)] : nullptr;
     return of && place.file >= 0 ? partition_path(of->path, place.file) : "";
+}
+
+void fs_report_damage(partition_place place) {
+    std::lock_guard guard(store_lock);
+    const realm_pointer of = size_t(place.realm) < realms.size() ? realms[size_t(place.realm)] : nullptr;
+    partition_state* const state = of ? partition_of(of, place.file) : nullptr;
+    if (state && state->complete && state->visible && !state->record.busy) {
+        errlog_printf("Recording: %s is damaged: its pictures are looked for",
+                      partition_path(of->path, place.file).c_str());
+        state->complete = state->saved = false;
+    }
 }
 
 std::vector<realm_facts> fs_get_realms() {

@@ -26,6 +26,9 @@ std::vector<stored_partition> fs_partitions_between(domain_selector domain, int3
 bool fs_get_partition(partition_place place, partition_record& record);
 std::string fs_partition_path(partition_place place); // "/hdd0/video/DIR00000/VID00007.PAR", or empty
 
+// A partition that should hold recordings can't be opened: what it holds is found again from its data.
+void fs_report_damage(partition_place place);
+
 struct realm_facts {
     int number = 0;
     std::string path;  // "/hdd0/video"

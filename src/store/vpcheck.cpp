@@ -4,6 +4,7 @@
 #include "fs/fileapi.h"
 #include "fs/filesys.h"
 #include "hub/command.h"
+#include "store/partitionreader.h"
 #include "store/realmbuild.h"
 #include "store/realms.h"
 
@@ -32,6 +33,18 @@ int check_partition(const std::string& path, int64_t size) {
     return errors;
 }
 
+// Its pictures are found again soon.
+int check_recordings(partition_place place, const std::string& path) {
+    partition_record record;
+    partition_reader reader;
+    if (!fs_get_partition(place, record) || record.entries == 0 || reader.open(path) == 0) {
+        return 0;
+    }
+    console_printf("ERROR: file %s can't be read - its pictures are looked for\r\n", path.c_str());
+    fs_report_damage(place);
+    return 1;
+}
+
 void check_all(tn_session&) {
     const std::vector<realm_pointer> used = used_realms();
     for (const realm_pointer& realm : used) {
@@ -48,7 +61,8 @@ void check_all(tn_session&) {
         console_printf("(%d files)\r\n", files);
         int errors = 0;
         for (int file = 0; file < files; ++file) {
-            errors += check_partition(partition_path(realm->path, file), size);
+            const std::string path = partition_path(realm->path, file);
+            errors += check_partition(path, size) + check_recordings({realm->number, file}, path);
         }
         console_printf("Realm %s check complete, %d errors found\r\n\r\n", realm->path.c_str(), errors);
     }

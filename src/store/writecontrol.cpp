@@ -412,7 +412,13 @@ soon_task::duration write_control::open_and_close() {
         realm_pointer of;
         int file;
         const bool goes_on = look_ahead && take_newest_partition(domain, of, file);
-        const partition_pointer newest = goes_on ? open_partition::recover(of, file) : nullptr;
+        partition_pointer newest = goes_on ? open_partition::recover(of, file) : nullptr;
+        if (newest && !newest->writer.may_grow()) {
+            if (!newest->close()) {
+                close_later(newest);
+            }
+            newest = nullptr;
+        }
         guard held(lock);
         current = newest;
         resumed = true;
