@@ -17,6 +17,7 @@
 #include <map>
 #include <mutex>
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -29,6 +30,9 @@ class memory_disk : public device_driver {
             return -broken;
         std::lock_guard guard(lock);
         size = std::min(size, bytes.size() - std::min(bytes.size(), size_t(position)));
+        if (const auto next = unreadable.lower_bound(position);
+            next != unreadable.end() && *next < position + int64_t(size))
+            return -sys::eio;
         std::memcpy(buffer, &bytes[size_t(position)], size);
         return int64_t(size);
     }
@@ -42,6 +46,7 @@ class memory_disk : public device_driver {
             for (size_t at = size_t(position); at < size_t(position) + size; at += 512)
                 versions[at].emplace_back(&bytes[at], &bytes[at] + 512);
         std::memcpy(&bytes[size_t(position)], data, size);
+        unreadable.erase(unreadable.lower_bound(position), unreadable.lower_bound(position + int64_t(size)));
         ++writes;
         if (cut_after >= 0 && cut_after-- == 0)
             cut_power();
@@ -106,6 +111,7 @@ class memory_disk : public device_driver {
     std::atomic<int> writes = 0;
     std::atomic<int> syncs = 0;
     bool remembers = false;
+    std::set<int64_t> unreadable; // places of sectors, until they are written
 
   private:
     void cut_power() {

@@ -205,6 +205,64 @@ TEST_F(partition_file, survives_any_power_cut_with_whole_pictures) {
     }
 }
 
+// Over an old recording of a week before: whatever is damaged, only what lies there is missing, nothing of
+// the old one comes back, and texts stay.
+TEST_F(partition_file, loses_no_more_than_what_is_damaged) {
+    constexpr int64_t PICTURES = 2 * SECTOR_SIZE;
+    const struct {
+        const char* what;
+        bool closed;
+        int64_t place; // from the start of the file; -1: behind the last picture
+        size_t missing;
+    } cases[] = {
+        {"table of sections", true, 0, 0},     {"head of the data", true, SECTOR_SIZE, 0},
+        {"index", true, MIB / 4 - 1536, 0},    {"first picture", false, PICTURES, 1},
+        {"end of the pictures", false, -1, 0},
+    };
+    for (const auto& damage : cases) {
+        for (const bool readable : {false, true}) {
+            SCOPED_TRACE(std::string(damage.what) + (readable ? " with other bytes" : ""));
+            mount(2 * MIB);
+            const int64_t start = create_contiguous(PATH.c_str(), MIB / 4);
+            recording old = {T - 604800000, true}, made = {T, true};
+            old.write(*disk);
+            std::unique_ptr<partition_writer> writer = std::make_unique<partition_writer>();
+            ASSERT_EQ(writer->open(PATH), 0);
+            int64_t end = PICTURES;
+            for (int i = 0; i < 10; ++i) {
+                made.written.push_back(T + i * 40);
+                const pic_struct header = picture_header(1, made.written.back(), 700);
+                ASSERT_EQ(write_picture(*writer, header, true), 0);
+                end += int64_t(whole_sectors(sizeof header + header.start_offset + 700));
+            }
+            writer->set_content(SECTION_TEXT, "of a till");
+            ASSERT_EQ(damage.closed ? writer->close() : writer->commit(), 0);
+            writer = nullptr;
+
+            const int64_t place = start + (damage.place < 0 ? end : damage.place);
+            if (readable) {
+                std::fill_n(disk->bytes.begin() + place, SECTOR_SIZE, uint8_t(0xA5));
+            } else {
+                disk->unreadable.insert(place);
+            }
+            partition_writer found;
+            ASSERT_EQ(found.recover(PATH), 0);
+            EXPECT_FALSE(found.may_grow());
+            ASSERT_EQ(found.close(), 0);
+            const std::vector<int64_t> expected(made.written.begin() + ptrdiff_t(damage.missing),
+                                                made.written.end());
+            EXPECT_EQ(times_in(PATH), expected);
+            partition_reader reader;
+            std::string text;
+            ASSERT_EQ(reader.open(PATH), 0);
+            EXPECT_EQ(reader.read_content(SECTION_TEXT, text), 0);
+            EXPECT_EQ(text, damage.closed ? "of a till" : "");
+            reader.close();
+            remove_disk();
+        }
+    }
+}
+
 TEST_F(partition_file, gives_a_reader_beside_the_writer_every_picture_once) {
     constexpr int PICTURES = 4000;
     mount(16 * MIB);
