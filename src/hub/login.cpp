@@ -2,13 +2,14 @@
 
 #include "board/options.h"
 
-#include <atomic>
-
 namespace {
 
 std::atomic<const login_provider*> provider = nullptr;
 
 } // namespace
+
+notice<> first_web_account("first account for the pages");
+std::atomic<uint32_t> unit_let_in = 0;
 
 void login_set_provider(const login_provider& answers) {
     provider = &answers;

@@ -3,6 +3,9 @@
 // Who may come in. The accounts module answers; before it has started, nobody has an account yet. The kind
 // travels with a connection, from the service that accepted it.
 
+#include "os/notice.h"
+
+#include <atomic>
 #include <cstdint>
 #include <string>
 
@@ -32,6 +35,9 @@ struct login_provider {
 void login_set_provider(const login_provider& provider); // not copied
 
 login_state login_required(login_kind kind);
+extern notice<> first_web_account; // from now on, the pages ask
+
+extern std::atomic<uint32_t> unit_let_in; // the address of the other unit that may use this one; 0: none
 bool login_known(login_kind kind, const char* user);
 bool login_check(login_kind kind, const char* user, const char* password);
 void login_record(const login_attempt& attempt); // in the access logs

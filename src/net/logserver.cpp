@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "base/ip4.h"
+#include "hub/login.h"
 #include "net/daemon.h"
 #include "net/socket.h"
 #include "os/log.h"
@@ -19,6 +20,20 @@ bool client_stays(int socket, int pause_ms) {
     return received > 0 || (received < 0 && sys::error() == sys::eagain);
 }
 
+// They tell what a burglar wants to know. True for everybody while the console has no accounts.
+bool may_listen(const daemon_connection& connection) {
+    constexpr uint32_t LOOPBACK = 0x7F000001;
+    const uint32_t peer = connection.peer.address;
+    return peer == LOOPBACK || (peer != 0 && peer == unit_let_in) ||
+           login_required(login_kind::telnet) == login_state::open;
+}
+
+void refuse(const daemon_connection& connection) {
+    constexpr std::string_view reason =
+        "Since the console has accounts, only this machine and the unit that was let in may listen here.\r\n";
+    socket_send(connection.socket, reason.data(), reason.size());
+}
+
 void debug_server(daemon_connection& connection) {
     log_printf(LOG_DEBUG, "DAEMON: launching debug server\n");
     logger_pipe* pipe = logger_attach(LOG_ERROR | LOG_DEBUG);
@@ -28,7 +43,7 @@ void debug_server(daemon_connection& connection) {
     }
     char text[4096];
     bool sent = true;
-    while (sent) {
+    while (sent && may_listen(connection)) {
         const size_t length = logger_read_nowait(pipe, text, sizeof text);
         sent = length > 0 ? socket_send(connection.socket, text, length) >= 0
                           : client_stays(connection.socket, LOG_PAUSE_MS);
@@ -44,7 +59,8 @@ void notify_server(daemon_connection& connection) {
     const int handle = attach_notify_stream(name.c_str(), [socket](std::string_view text) {
         return socket_send(socket, text.data(), text.size()) >= 0;
     });
-    while (handle >= 0 && !notify_stream_ended(handle) && client_stays(socket, NOTIFY_PAUSE_MS)) {
+    while (handle >= 0 && !notify_stream_ended(handle) && client_stays(socket, NOTIFY_PAUSE_MS) &&
+           may_listen(connection)) {
     }
     if (handle >= 0) {
         detach_notify_stream(handle);
@@ -52,9 +68,13 @@ void notify_server(daemon_connection& connection) {
     log_printf(LOG_DEBUG, "DAEMON: ending notification server\n");
 }
 
+template <void (*serve)(daemon_connection&)> void listeners_only(daemon_connection& connection) {
+    may_listen(connection) ? serve(connection) : refuse(connection);
+}
+
 } // namespace
 
 void logserver_init() {
-    daemon_serve("debug", debug_server);
-    daemon_serve("notify_srv", notify_server);
+    daemon_serve("debug", listeners_only<debug_server>);
+    daemon_serve("notify_srv", listeners_only<notify_server>);
 }

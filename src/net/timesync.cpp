@@ -23,10 +23,6 @@ sv_text<128> server_name;
 
 soon_task synchroniser;
 
-bool wanted() {
-    return interval_seconds != 0 && !server_name.get().empty();
-}
-
 void synchronise() {
     const std::string server = server_name.get();
     sntp_answer answer;
@@ -41,8 +37,8 @@ void synchronise() {
     }
 }
 
-soon_task::duration synchronise_if_wanted() {
-    if (!wanted()) {
+soon_task::duration synchronise_if_has_time_server() {
+    if (!has_time_server()) {
         return soon_task::DONE;
     }
     synchronise();
@@ -51,7 +47,7 @@ soon_task::duration synchronise_if_wanted() {
 
 void setting_changed() {
     static std::atomic<bool> started = false;
-    if (wanted()) {
+    if (has_time_server()) {
         synchroniser.run_after(started.exchange(true) ? WAIT_AFTER_CHANGE : FIRST_WAIT);
     }
 }
@@ -64,4 +60,8 @@ void timesync_sysvars_register() {
         {"sntp_interval_secs", interval_seconds, 3600, sv_within(0, INT32_MAX), setting_changed},
         {"sntp_server", server_name, setting_changed},
     });
+}
+
+bool has_time_server() {
+    return interval_seconds != 0 && !server_name.get().empty();
 }

@@ -2,81 +2,180 @@
 
 #include "base/format.h"
 #include "base/ip4.h"
+#include "hub/login.h"
 #include "hub/sysvar.h"
 #include "net/sntp.h"
+#include "net/socket.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "sysvars/clock.h"
+#include "sysvars/seclog.h"
+#include "video/cameras.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 
 namespace {
 
 using namespace std::chrono_literals;
 
 constexpr auto SILENCE = 20s; // then one who only asked, and took no pictures, owns the unit no more
+constexpr size_t MOST_TOLD = 100;
 
 constexpr auto CLOCK_INTERVAL = 60s;
 constexpr int64_t CLOCK_TOLERANCE_MS = 200; // which pictures of two units may lie apart
 
-using mac_variable = sv_array<uint8_t, 6>;
-mac_variable owner, only_owner; // ip_stream_remote_mac, ip_stream_locked_mac
+// A unit as its commands show it: several can have a copied MAC, and anybody can read it in the network.
+struct place {
+    mac_address mac{};
+    uint32_t address = 0;
 
-std::atomic<int32_t> with_sound; // no sound is sent yet
+    bool is_set() const { return mac != mac_address{}; }
+    bool operator==(const place&) const = default;
+};
+
+// The same in variables
+struct place_variables {
+    sv_array<uint8_t, 6> mac;
+    std::atomic<uint32_t>& address;
+
+    place get() const {
+        place known{{}, address};
+        std::ranges::copy(mac, known.mac.begin());
+        return known;
+    }
+    void set(const place& unit) {
+        std::ranges::copy(unit.mac, mac.begin());
+        address = unit.address;
+    }
+};
 
 std::mutex lock;
-uint32_t owner_address = 0;
+std::atomic<uint32_t> owner_address, asking_address;
+place_variables owner{{}, owner_address};   // ip_stream_remote_mac
+place_variables let_in{{}, unit_let_in};    // ip_stream_locked_mac and ip_stream_locked_ip
+place_variables asking{{}, asking_address}; // ip_stream_asking_mac and ip_stream_asking_ip
 os_clock::time_point last_command;
 int sessions = 0;
+std::set<uint32_t>& told_of = *new std::set<uint32_t>; // who was refused
+
+std::atomic<int32_t> with_sound; // no sound is sent yet
 soon_task& clock_task = *new soon_task;
-
-mac_address get(const mac_variable& variable) {
-    mac_address mac{};
-    std::ranges::copy(variable, mac.begin());
-    return mac;
-}
-
-bool is_set(const mac_address& mac) {
-    return mac != mac_address{};
-}
-
-void set_owner(const mac_address& mac) {
-    std::ranges::copy(mac, owner.begin());
-    sysvar_changed("ip_stream_remote_mac");
-}
 
 std::string text(const mac_address& mac) {
     return strprintf("%02X:%02X:%02X:%02X:%02X:%02X", mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
 }
 
-bool check(const mac_address& mac) {
-    if (is_set(get(owner)) && sessions == 0 && os_clock::now() - last_command > SILENCE) {
+void set_owner(const place& unit) {
+    owner.set(unit);
+    sysvar_changed("ip_stream_remote_mac");
+}
+
+// While the pages have no accounts, whoever comes first, or whose MAC was named.
+bool may_come(const place& unit) {
+    const place known = let_in.get();
+    return login_required(login_kind::web) != login_state::open ? unit == known
+                                                                : !known.is_set() || unit.mac == known.mac;
+}
+
+place current_owner() {
+    if (owner.get().is_set() && sessions == 0 && os_clock::now() - last_command > SILENCE) {
         set_owner({});
     }
-    const mac_address locked = get(only_owner), bound = get(owner);
-    const mac_address& admits = is_set(locked) ? locked : is_set(bound) ? bound : mac;
-    if (mac != admits || !is_set(mac)) {
-        log_printf(LOG_DEBUG, "IP_STREAMS: invalid mac %s, %s %s\n", text(mac).c_str(),
-                   is_set(locked) ? "ip_stream_locked_mac" : "ip_stream_remote_mac", text(admits).c_str());
+    return owner.get();
+}
+
+bool check(const place& unit) {
+    const place bound = current_owner();
+    const bool is_free = !bound.is_set() || bound.mac == unit.mac || let_in.get().is_set();
+    if (!unit.is_set() || !is_free || !may_come(unit)) {
+        log_printf(LOG_DEBUG,
+                   "IP_STREAMS: invalid mac %s, ip_stream_locked_mac %s, ip_stream_remote_mac %s\n",
+                   text(unit.mac).c_str(), text(let_in.get().mac).c_str(), text(bound.mac).c_str());
         return false;
     }
-    if (mac != bound) {
-        set_owner(mac);
-        log_printf(LOG_DEBUG, "IP_STREAMS: ip_stream_remote_mac = %s\n", text(mac).c_str());
+    if (unit.mac != bound.mac) {
+        log_printf(LOG_DEBUG, "IP_STREAMS: ip_stream_remote_mac = %s\n", text(unit.mac).c_str());
+    }
+    if (unit != bound) {
+        set_owner(unit);
     }
     return true;
 }
 
+// The page "Network" shows him, so that he can be let in.
+void note_asking(const place& unit) {
+    std::unique_lock guard(lock);
+    if (unit == asking.get() || unit == let_in.get() || !unit.is_set()) {
+        return;
+    }
+    asking.set(unit);
+    guard.unlock();
+    sysvar_changed("ip_stream_asking_mac");
+    sysvar_changed("ip_stream_asking_ip");
+}
+
+void tell_refusal(const place& unit) {
+    {
+        std::lock_guard guard(lock);
+        if (told_of.size() >= MOST_TOLD || !told_of.insert(unit.address).second) {
+            return;
+        }
+    }
+    const std::string address = ip4_text(unit.address);
+    seclog_zone_event(SECURITY_TO_DATABASE | SECURITY_TO_LOG, 0, "Unit " + address + " refused",
+                      "Unit " + address + " (" + text(unit.mac) + ") may not use these cameras");
+}
+
+void let_in_changed() {
+    std::lock_guard guard(lock);
+    told_of.clear();
+    if (owner.get().is_set() && !may_come(owner.get())) {
+        set_owner({});
+    }
+}
+
+// Whoever shows these cameras when the pages get their first account goes on.
+void keep_owner() {
+    {
+        std::lock_guard guard(lock);
+        const place bound = current_owner();
+        if (!bound.is_set()) {
+            return;
+        }
+        let_in.set(bound);
+    }
+    sysvar_changed("ip_stream_locked_mac");
+    sysvar_changed("ip_stream_locked_ip");
+}
+
+bool shows_cameras_of(uint32_t unit) {
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        uint32_t address = 0;
+        if (get_cam_mode(camera) == CAMERA_REMOTE &&
+            net_resolve(camera_source_host(camera).c_str(), address) == resolve_status::found &&
+            address == unit) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// Two that follow each other would take on the wrong time of one.
 soon_task::duration follow_clock() {
-    std::string server;
+    uint32_t address = 0;
     {
         std::lock_guard guard(lock);
         if (sessions == 0) {
             return soon_task::DONE;
         }
-        server = ip4_text(owner_address);
+        address = owner.address;
     }
+    if (address == 0 || has_time_server() || shows_cameras_of(address)) {
+        return CLOCK_INTERVAL;
+    }
+    const std::string server = ip4_text(address);
     sntp_answer answer;
     if (sntp_time(server.c_str(), 3, answer) != 0) {
         log_printf(LOG_DEBUG, "IP_STREAMS: Could not contact SNTP server\r\n");
@@ -92,34 +191,41 @@ soon_task::duration follow_clock() {
 
 void peer_owner_init() {
     clock_task.start("update sntp", follow_clock);
+    first_web_account.listen(keep_owner);
     create_sysvars<SV_NETWORK>({
-        {"ip_stream_remote_mac", owner, SV_NO_STORE | SV_READ_ONLY},
-        {"ip_stream_locked_mac", only_owner},
+        {"ip_stream_remote_mac", owner.mac, SV_NO_STORE | SV_READ_ONLY},
+        {"ip_stream_locked_mac", let_in.mac, let_in_changed},
+        {"ip_stream_locked_ip", sv_ip_text(let_in.address), let_in_changed},
+        {"ip_stream_asking_mac", asking.mac, SV_NO_STORE | SV_READ_ONLY},
+        {"ip_stream_asking_ip", sv_ip_text(asking.address), SV_NO_STORE | SV_READ_ONLY},
         {"ip_stream_audio", with_sound, 0},
     });
 }
 
-int ip_stream_mac_check(const mac_address& mac) {
+int ip_stream_mac_check(const mac_address& mac, uint32_t address) {
     std::lock_guard guard(lock);
-    return check(mac);
+    return owner.address == address && check({mac, address});
 }
 
 bool peer_owner_admit(const mac_address& mac, uint32_t address) {
-    std::lock_guard guard(lock);
-    if (!check(mac)) {
-        return false;
+    const place unit = {mac, address};
+    note_asking(unit);
+    std::unique_lock guard(lock);
+    if (check(unit)) {
+        last_command = os_clock::now();
+        return true;
     }
-    owner_address = address;
-    last_command = os_clock::now();
-    return true;
+    guard.unlock();
+    tell_refusal(unit);
+    return false;
 }
 
 bool peer_owner_is_at(uint32_t address) {
     std::lock_guard guard(lock);
-    return is_set(get(owner)) && owner_address == address;
+    return owner.get().is_set() && owner.address == address;
 }
 
-peer_session::peer_session() {
+peer_session::peer_session(uint32_t address) : address(address) {
     std::lock_guard guard(lock);
     ++sessions;
     clock_task.run_soon();
@@ -127,8 +233,7 @@ peer_session::peer_session() {
 
 peer_session::~peer_session() {
     std::lock_guard guard(lock);
-    if (--sessions == 0) {
-        owner_address = 0;
+    if (--sessions == 0 && owner.address == address) {
         set_owner({});
     }
 }

@@ -1,15 +1,15 @@
 #pragma once
 
-// Which unit may use this one's cameras: the one that "ip_stream_locked_mac" names, or else the first that
-// asks, until its pictures end.
+// Which unit may use this one's cameras: the one that was let in, or else, while the pages have no accounts,
+// the first that asks, until its pictures end.
 
 #include "peers/protocol.h"
 
 void peer_owner_init(); // registers the settings
 
-int ip_stream_mac_check(const mac_address& mac); // 1 when it may
+int ip_stream_mac_check(const mac_address& mac, uint32_t address); // 1 when it is the owner
 
-// The same for a command, which also says where its sender is.
+// For a command: its sender becomes the owner when it may, and else can be let in on the page "Network".
 bool peer_owner_admit(const mac_address& mac, uint32_t address);
 
 bool peer_owner_is_at(uint32_t address); // that of the owner's last command
@@ -18,8 +18,11 @@ bool peer_owner_is_at(uint32_t address); // that of the owner's last command
 // the unit.
 class peer_session {
   public:
-    peer_session();
+    explicit peer_session(uint32_t address);
     ~peer_session();
     peer_session(const peer_session&) = delete;
     peer_session& operator=(const peer_session&) = delete;
+
+  private:
+    const uint32_t address;
 };

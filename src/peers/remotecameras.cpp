@@ -150,7 +150,7 @@ void remote_camera_learnt(int camera, std::string_view capability) {
     if (capability.empty()) {
         const camera_source source = get_camera_source(camera);
         camera_set_fault(camera, source.address + " has no camera " + std::to_string(source.number) +
-                                     " for this unit");
+                                     ", or doesn't let this unit in yet");
         return;
     }
     const camera_picture told{value_of(capability, "width="), value_of(capability, "height="),

@@ -242,12 +242,13 @@ void serve_pictures(daemon_connection& connection) {
         return;
     }
     const int session = ++newest_session;
-    const peer_session owned; // before the last one ends, so that nobody else comes in between
+    const peer_session owned(
+        connection.peer.address); // before the last one ends, so that nobody else comes in between
     std::lock_guard guard(session_lock);
     tcp_line line(connection.socket);
     log_printf(LOG_DEBUG, "IP_STREAMS: stream_write_task() connected\n");
     serving_begin(peer_transport::tcp, line);
-    while (!line.has_ended(1000) && session == newest_session) {
+    while (!line.has_ended(1000) && session == newest_session && peer_owner_is_at(connection.peer.address)) {
         serving_follow(peer_transport::tcp);
     }
     serving_end(peer_transport::tcp);

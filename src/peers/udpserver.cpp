@@ -119,7 +119,7 @@ void resend_thread() {
         const peer_command& head = report.head;
         const bool sound = head.type == IP_STREAMS_UDP_RESEND && head.magic == PEER_MAGIC &&
                            head.size == sizeof report - sizeof head;
-        if (sound && peer_owner_is_at(from.address) && ip_stream_mac_check(report.sender.mac)) {
+        if (sound && ip_stream_mac_check(report.sender.mac, from.address)) {
             take_report(report, from.address);
         }
     }
@@ -129,7 +129,8 @@ void resend_thread() {
 void serve_client(uint32_t served) {
     std::unique_lock guard(lock);
     auto last_look = os_clock::now();
-    while (client == served && os_clock::now() - last_sign < CLIENT_SILENCE) {
+    bool is_owner = true;
+    while (client == served && is_owner && os_clock::now() - last_sign < CLIENT_SILENCE) {
         os_wait_for(changed, guard, 1s,
                     [served] { return client != served || history.sent < history.written; });
         const bool had_room = send_some(history.sent, history.written, {served, PEER_DATAGRAM_PORT});
@@ -140,6 +141,7 @@ void serve_client(uint32_t served) {
         if (os_clock::now() - last_look >= 1s) {
             last_look = os_clock::now();
             serving_follow(peer_transport::udp);
+            is_owner = peer_owner_is_at(served);
         }
         guard.lock();
     }
@@ -159,7 +161,7 @@ void send_thread() {
             history.sent = history.confirmed = history.written;
         }
         log_printf(LOG_DEBUG, "IP_STREAMS: ip_stream_udp_write_task() connected\n");
-        const peer_session owned;
+        const peer_session owned(served);
         udp_line line;
         serving_begin(peer_transport::udp, line);
         serve_client(served);

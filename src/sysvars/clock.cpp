@@ -4,6 +4,7 @@
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "sysvars/timezone.h"
+#include "unit/eventlog.h"
 #include "unit/events.h"
 #include "unit/unitclock.h"
 
@@ -14,6 +15,7 @@ namespace {
 
 constexpr int32_t DAY = 86400;
 constexpr int32_t TOLERANCE = 2; // seconds between the unit's clock and the chip
+constexpr int32_t TOLD_JUMP = 60;
 
 std::atomic<int32_t> date_format;
 std::atomic<int32_t> time_format;
@@ -61,6 +63,10 @@ void clock_set_rtc_logged(int32_t seconds, const char* reason) {
     timerfn_set_clock(int64_t(seconds) * 1000);
     jump += seconds - previous;
     tell_event_database(seconds, previous, reason);
+    if (std::abs(int64_t(seconds) - previous) > TOLD_JUMP) {
+        errlog_printf("The clock was set (%s). Before it was %s, now", reason,
+                      local_time_text(previous, "%H:%M:%S on %d-%m-%Y").c_str());
+    }
     clock_check_dst(true);
 }
 

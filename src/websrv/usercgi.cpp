@@ -270,7 +270,11 @@ int user_admin(web_answer& to, const web_query<administration>& ask) {
         return 403;
     }
     bool done = false;
+    const bool was_open = login_required(login_kind::web) == login_state::open;
     const char* text = administrate(request, done);
+    if (was_open && login_required(login_kind::web) != login_state::open) {
+        first_web_account.tell();
+    }
     return send_outcome(to, ask["format"], "User Admin", text, done);
 }
 
