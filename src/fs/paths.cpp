@@ -129,10 +129,20 @@ std::string fs_data_path(std::string canonical) {
 }
 
 bool holds_secrets(std::string_view path) {
-    constexpr const char* SECRETS[] = {
-        "/FRM_DATA",        "/ETC/USER",        "/ETC/PROFILES", "/ETC/URLPROFILES",
-        "/ETC/SMBCONF.INI", "/ETC/IP_CAMS.INI", ".PEM",          "_KEY"};
+    constexpr const char* SECRETS[] = {"/FRM_DATA",
+                                       "/ETC/USER",
+                                       "/ETC/PROFILES",
+                                       "/ETC/URLPROFILES",
+                                       "/ETC/SMBCONF.INI",
+                                       "/ETC/IP_CAMS.INI",
+                                       "/ETC/SECWEBUSER",
+                                       "/ETC/DAEMONS.INI",
+                                       ".PEM",
+                                       "_KEY"};
     const std::string name = str_copy_upper(path);
+    if (name.find('~', std::min(name.find("/ETC/"), name.size())) != name.npos) {
+        return true; // perhaps the short name of one of them
+    }
     return std::ranges::any_of(SECRETS,
                                [&](const char* secret) { return name.find(secret) != std::string::npos; });
 }

@@ -13,7 +13,7 @@
 struct daemon_row;
 
 struct daemon_connection {
-    int socket = -1; // closed when the entry returns, never by the entry
+    int socket = -1; // closed when the entry returns, unless it has handed it on and left -1
     ip_endpoint peer;
     const daemon_row* row = nullptr;
     std::chrono::steady_clock::time_point accepted;

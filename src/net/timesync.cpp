@@ -37,7 +37,7 @@ void synchronise() {
     }
 }
 
-soon_task::duration synchronise_if_has_time_server() {
+soon_task::duration synchronise_if_wanted() {
     if (!has_time_server()) {
         return soon_task::DONE;
     }

@@ -4,12 +4,12 @@
 #include "base/ip4.h"
 #include "hub/login.h"
 #include "hub/sysvar.h"
+#include "logs/seclog.h"
 #include "net/sntp.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "sysvars/clock.h"
-#include "sysvars/seclog.h"
 #include "video/cameras.h"
 
 #include <algorithm>

@@ -35,6 +35,8 @@ namespace {
 constexpr size_t LONGEST_LINE = 512;
 constexpr size_t BUFFER_SIZE = 256 * 1024;
 constexpr uint16_t USUAL_DATA_PORT = 20;
+constexpr int MOST_PASSWORDS = 3;
+constexpr int64_t AT_END = -1;
 constexpr auto LOGIN_TIME = std::chrono::seconds(60);
 
 constexpr const char* READY = "220  KWV FTP SERVER READY TYPE HELP FOR HELP \r\n";
@@ -134,9 +136,13 @@ class ftp_session {
 
     void list(const std::string& argument) { send_listing(argument, false); }
     void list_names(const std::string& argument) { send_listing(argument, true); }
+    std::string listed_folder(const std::string& argument) const;
     void send_listing(const std::string& argument, bool names_only);
     void retrieve(const std::string& argument);
-    void store(const std::string& argument);
+    void restart_at(const std::string& argument);
+    void store(const std::string& argument) { receive(argument, std::exchange(restart, 0)); }
+    void append(const std::string& argument) { receive(argument, AT_END); }
+    void receive(const std::string& argument, int64_t start);
 
     const int control;
     const ip_endpoint peer;
@@ -148,6 +154,8 @@ class ftp_session {
     std::string folder = "/";  // canonical, as all paths
     std::string rename_source; // with the words that named it
     std::string rename_argument;
+    int wrong_passwords = 0;
+    int64_t restart = 0; // where the next transfer begins
     uint16_t data_port = USUAL_DATA_PORT;
     int passive = -1; // a data connection that the client has opened already
 };
@@ -156,15 +164,15 @@ const ftp_session::command ftp_session::commands[] = {
     {"ABOR", nullptr},
     {"ACCT", &ftp_session::superfluous, BEFORE_LOGIN},
     {"ALLO", nullptr},
-    {"APPE", nullptr},
+    {"APPE", &ftp_session::append, A_PATH},
     {"CDUP", &ftp_session::parent_folder},
     {"CWD ", &ftp_session::change_folder, MAY_HOLD_BLANKS},
     {"DELE", &ftp_session::remove_file, A_PATH},
     {"HELP", &ftp_session::help, BEFORE_LOGIN},
-    {"LIST", &ftp_session::list},
+    {"LIST", &ftp_session::list, MAY_HOLD_BLANKS},
     {"MKD ", &ftp_session::make_folder, A_PATH},
     {"MODE", &ftp_session::mode, NEEDS_ARGUMENT | UPPER_CASE},
-    {"NLST", &ftp_session::list_names},
+    {"NLST", &ftp_session::list_names, MAY_HOLD_BLANKS},
     {"NOOP", &ftp_session::no_operation, BEFORE_LOGIN},
     {"PASS", &ftp_session::password, BEFORE_LOGIN | MAY_HOLD_BLANKS},
     {"PASV", &ftp_session::passive_mode},
@@ -172,7 +180,7 @@ const ftp_session::command ftp_session::commands[] = {
     {"PWD ", &ftp_session::print_folder},
     {"QUIT", &ftp_session::quit, BEFORE_LOGIN},
     {"REIN", nullptr},
-    {"REST", nullptr},
+    {"REST", &ftp_session::restart_at, NEEDS_ARGUMENT},
     {"RETR", &ftp_session::retrieve, A_PATH},
     {"RMD ", &ftp_session::remove_folder, A_PATH},
     {"RNFR", &ftp_session::rename_from, A_PATH},
@@ -275,7 +283,8 @@ void ftp_session::password(const std::string& argument) {
     login_record({login_kind::ftp, user.c_str(), argument.c_str(), control, good});
     if (!good) {
         user.clear();
-        return reply(NOT_LOGGED_IN);
+        reply(NOT_LOGGED_IN);
+        return ++wrong_passwords < MOST_PASSWORDS ? void() : quit("");
     }
     state = KNOWN;
     std::string home;
@@ -302,7 +311,8 @@ bool ftp_session::find(const std::string& argument, ftp_mode mode, std::string& 
         path.erase(0, 3);
     }
     path = path.empty() ? "/" : path;
-    if (!useracc_ftp_access(realm, path.c_str(), mode)) {
+    const bool opens_the_unit = mode == ftp_mode::write && accounts_exist() && holds_secrets(path);
+    if (opens_the_unit || !useracc_ftp_access(realm, path.c_str(), mode)) {
         reply(DENIED);
         return false;
     }
@@ -399,7 +409,7 @@ void ftp_session::size(const std::string& argument) {
     std::string path;
     sys::file_status status;
     if (find(argument, ftp_mode::read, path)) {
-        reply(sys::stat(path.c_str(), &status) == 0 ? "213 " + std::to_string(status.size) + " \r\n"
+        reply(sys::stat(path.c_str(), &status) == 0 ? "213 " + std::to_string(status.size) + "\r\n"
                                                     : OPEN_ERROR);
     }
 }
@@ -449,9 +459,20 @@ std::string listing_line(const sys::directory_entry& entry) {
                      utc_time_text(entry.status.modified, "%b %d  %Y").c_str(), entry.name);
 }
 
+// Clients put options ahead, such as "-la", which may be the name of a folder as well.
+std::string ftp_session::listed_folder(const std::string& argument) const {
+    sys::file_status status;
+    std::string_view wanted = argument;
+    while (wanted.starts_with('-') && sys::stat((folder + "/" + std::string(wanted)).c_str(), &status) != 0) {
+        str_take_word(wanted);
+        wanted.remove_prefix(std::min(wanted.find_first_not_of(' '), wanted.size()));
+    }
+    return wanted.empty() || wanted == "*.*" ? "." : std::string(wanted);
+}
+
 void ftp_session::send_listing(const std::string& argument, bool names_only) {
     std::string path;
-    if (!find(argument == "*.*" || argument.empty() ? "." : argument, ftp_mode::read, path)) {
+    if (!find(listed_folder(argument), ftp_mode::read, path)) {
         return;
     }
     const std::unique_ptr<sys::directory, int (*)(sys::directory*)> opened(sys::opendir(path.c_str()),
@@ -498,8 +519,18 @@ void keep_safe_mode() {
     }
 }
 
+void ftp_session::restart_at(const std::string& argument) {
+    const auto position = whole_number<int64_t>(argument);
+    if (!position || *position < 0) {
+        return reply(BAD_ARGUMENT);
+    }
+    restart = *position;
+    reply(NEEDS_MORE);
+}
+
 void ftp_session::retrieve(const std::string& argument) {
     keep_safe_mode();
+    const int64_t start = std::exchange(restart, 0);
     std::string path;
     if (!find(argument, ftp_mode::read, path)) {
         return;
@@ -516,7 +547,7 @@ void ftp_session::retrieve(const std::string& argument) {
     data_socket data(open_data());
     if (data >= 0) {
         log_printf(LOG_DEBUG, "F_SERVER: download %s\n", path.c_str());
-        const char* outcome = send_file(file, data);
+        const char* outcome = sys::lseek(file, start, SEEK_SET) < 0 ? ABORTED : send_file(file, data);
         data.close();
         tell_user_log("File", argument, "downloaded to");
         reply(outcome);
@@ -540,6 +571,30 @@ ssize_t receive_block(int data, std::vector<char>& buffer) {
     return ssize_t(filled);
 }
 
+bool receive_into(int file, int data) {
+    std::vector<char> buffer(BUFFER_SIZE);
+    ssize_t size;
+    bool good = true;
+    do {
+        size = receive_block(data, buffer);
+        good = size >= 0 && sys::write(file, buffer.data(), size_t(size)) == size;
+    } while (good && size_t(size) == buffer.size());
+    return sys::close(file) == 0 && good;
+}
+
+// What comes of the rest stays, so that it can be resumed again.
+const char* receive_rest(const std::string& path, int64_t start, int data) {
+    const int file = sys::open(path.c_str(), sys::open_write | sys::open_create);
+    const int64_t size = file < 0 ? -1 : sys::lseek(file, 0, SEEK_END);
+    start = start == AT_END ? size : start;
+    if (size < 0 || start > size || sys::ftruncate(file, start) != 0 ||
+        sys::lseek(file, start, SEEK_SET) != start) {
+        sys::close(file);
+        return OPEN_ERROR;
+    }
+    return receive_into(file, data) ? TRANSFERRED : ABORTED;
+}
+
 const char* receive_file(const std::string& path, int data) {
     const std::string written = place_to_write(path);
     const int file = sys::open(written.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
@@ -548,18 +603,11 @@ const char* receive_file(const std::string& path, int data) {
                    sys::error_text(sys::error()));
         return OPEN_ERROR;
     }
-    std::vector<char> buffer(BUFFER_SIZE);
-    ssize_t size;
-    bool good = true;
-    do {
-        size = receive_block(data, buffer);
-        good = size >= 0 && sys::write(file, buffer.data(), size_t(size)) == size;
-    } while (good && size_t(size) == buffer.size());
-    good &= sys::close(file) == 0;
+    const bool good = receive_into(file, data);
     return finish_writing(written, path, good) && good ? TRANSFERRED : ABORTED;
 }
 
-void ftp_session::store(const std::string& argument) {
+void ftp_session::receive(const std::string& argument, int64_t start) {
     keep_safe_mode();
     std::string path;
     if (!find(argument, ftp_mode::write, path)) {
@@ -573,7 +621,7 @@ void ftp_session::store(const std::string& argument) {
         return;
     }
     log_printf(LOG_DEBUG, "F_SERVER: upload %s\n", path.c_str());
-    const char* outcome = receive_file(path, data);
+    const char* outcome = start ? receive_rest(path, start, data) : receive_file(path, data);
     data.close();
     if (outcome != OPEN_ERROR) {
         tell_user_log("File", argument, "uploaded from");

@@ -7,6 +7,7 @@
 #include "board/smbd.h"
 #include "fs/fileapi.h"
 #include "fs/paths.h"
+#include "websrv/accounts.h"
 
 #include <algorithm>
 #include <map>
@@ -49,7 +50,9 @@ int find(const std::string& asked, place& found) {
     if (!found.right.read && !found.right.write && !rest.empty()) { // the share itself is no secret
         return sys::eacces;
     }
-    return fs_canonical_path((found.share->path + rest).c_str(), found.path);
+    const int error = fs_canonical_path((found.share->path + rest).c_str(), found.path);
+    found.right.write = found.right.write && !(holds_secrets(found.path) && accounts_exist());
+    return error;
 }
 
 int find_writable(const std::string& asked, place& found) {

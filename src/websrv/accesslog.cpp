@@ -7,12 +7,15 @@
 #include "logs/sidelogs.h"
 #include "net/socket.h"
 #include "os/log.h"
+#include "os/task.h"
 #include "sysvars/shared.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
 #include <cstring>
+#include <map>
+#include <mutex>
 
 namespace {
 
@@ -45,6 +48,50 @@ void log_visitor(const login_attempt& attempt, const std::string& connection, co
     }
 }
 
+// What a peer is refused again and again becomes one more line a minute: else it would push out all others.
+class repeated_refusals {
+  public:
+    void start() {
+        task.start("refusals", [this] { return tell(); });
+    }
+
+    // True: it is counted only.
+    bool count(uint32_t peer, const std::string& what) {
+        std::lock_guard guard(lock);
+        const auto [known, is_new] = counts.try_emplace({counts.size() < MOST ? peer : 0, what}, 0);
+        known->second += !is_new;
+        task.run_within(MINUTE);
+        return !is_new;
+    }
+
+  private:
+    using refusal = std::pair<uint32_t, std::string>;
+    static constexpr size_t MOST = 1000; // then those of new peers count together
+    static constexpr std::chrono::minutes MINUTE{1};
+
+    soon_task::duration tell() {
+        std::map<refusal, int> told;
+        {
+            std::lock_guard guard(lock);
+            std::erase_if(counts, [](const auto& entry) { return entry.second == 0; });
+            told = counts;
+            for (auto& [refused, count] : counts) {
+                count = 0;
+            }
+        }
+        for (const auto& [refused, count] : told) {
+            seclog_printf("%d more of Foreign IP %s: %s", count, ip4_text(refused.first).c_str(),
+                          refused.second.c_str());
+        }
+        return told.empty() ? soon_task::DONE : MINUTE;
+    }
+
+    std::mutex lock;
+    std::map<refusal, int> counts;
+    soon_task task;
+};
+repeated_refusals& repeated = *new repeated_refusals;
+
 struct connection_lines {
     explicit connection_lines(int socket) {
         known = socket_peer(socket, peer) && socket_local(socket, own);
@@ -61,9 +108,16 @@ struct connection_lines {
 
 } // namespace
 
+void access_log_init() {
+    repeated.start();
+}
+
 void errlog_security_access(int socket, std::string object, const char* action) {
     std::ranges::replace_if(object, is_control, ' ');
     const connection_lines connection(socket);
+    if (repeated.count(connection.peer.address, action)) {
+        return;
+    }
     seclog_printf("Attempt to access to %.60s, action %s\r\n", object.c_str(), action);
     seclog_printf("%s", connection.address.c_str());
     seclog_printf("%s", connection.ports.c_str());
@@ -79,6 +133,10 @@ void access_log(const login_attempt& attempt) {
     const connection_lines socket(attempt.socket);
     const std::string address = socket.known ? socket.address + socket.ports : "";
     const std::string connection = connection_name(attempt, socket.own.port);
+    if (!attempt.success && socket.known &&
+        repeated.count(socket.peer.address, connection + " FAILED LOGIN")) {
+        return;
+    }
     const std::string line =
         strprintf(attempt.success ? "%s User [%s] logged in\r\n" : "%s FAILED LOGIN User: [%s]\r\n",
                   connection.c_str(), attempt.user);

@@ -6,6 +6,7 @@
 
 #include <string>
 
+void access_log_init();
 void access_log(const login_attempt& attempt);
 
 // What the web server refuses, for the security log

@@ -2,11 +2,14 @@
 
 #include "base/text.h"
 #include "hub/sysvar.h"
+#include "hub/userlog.h"
 #include "logs/userlog.h"
 #include "net/encode.h"
+#include "net/socket.h"
 #include "os/log.h"
-#include "unit/eventlog.h"
+#include "unit/records.h"
 #include "websrv/accesslog.h"
+#include "websrv/guessing.h"
 #include "websrv/nonce.h"
 
 #include <algorithm>
@@ -167,6 +170,14 @@ login_state state_of(login_kind kind) {
     return any ? login_state::asks : login_state::open;
 }
 
+void record(const login_attempt& attempt) {
+    access_log(attempt);
+    ip_endpoint peer;
+    if (!attempt.success && socket_peer(attempt.socket, peer) && guess_was_wrong(peer.address)) {
+        socket_wait(attempt.socket, SOCKET_GONE, REFUSAL_DELAY_MS);
+    }
+}
+
 constexpr login_provider provider = {
     state_of,
     [](login_kind kind, const char* user) { return validate_username(kind, user); },
@@ -174,10 +185,15 @@ constexpr login_provider provider = {
         std::string realm;
         return validate_user(kind, user, password, realm);
     },
-    access_log,
+    record,
 };
 
 } // namespace
+
+bool accounts_exist() {
+    std::lock_guard guard(user_sem);
+    return !user_store_readable() || any_users();
+}
 
 auth_answer check_auth(std::string_view name, const auth_request& request) {
     std::lock_guard guard(user_sem);
@@ -207,7 +223,7 @@ auth_answer check_auth(std::string_view name, const auth_request& request) {
         return answer;
     }
     const user_account* user = check_credentials(*realm, request, answer.stale);
-    if (!user) {
+    if (!user || !guess_was_right(request.peer, user->name)) {
         answer.result = auth_result::unauthorised;
         return answer;
     }
@@ -253,7 +269,9 @@ bool validate_user(login_kind kind, std::string_view user, std::string_view pass
 }
 
 void accounts_init() {
+    access_log_init();
     read_user_store();
+    records_default_hook_add(forget_lost_users);
     login_set_provider(provider);
     create_sysvar(SV_NETWORK, {"open_to_all", sv_get_text(login_open_to_all), SV_NO_STORE | SV_READ_ONLY});
 }

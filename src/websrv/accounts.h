@@ -32,6 +32,8 @@ struct auth_answer {
     uint64_t replay_cams = ALL_CAMERAS;
 };
 
+bool accounts_exist(); // of any kind: from now on nothing may open the unit again
+
 auth_answer check_auth(std::string_view realm, const auth_request& request);
 
 // The name and password of a session, in one of the realms of its kind. The realm is told for FTP's folders.

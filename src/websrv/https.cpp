@@ -22,6 +22,9 @@ void https_connection(daemon_connection& connection) {
     }
     sock_assign_ssl(connection.socket, session);
     web_connection(connection);
+    if (connection.socket < 0) {
+        return; // whoever has taken it ends it
+    }
     sock_remove_ssl(connection.socket);
     session->close();
 }

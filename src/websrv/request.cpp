@@ -20,8 +20,10 @@
 #include "websrv/activitycgi.h"
 #include "websrv/cgicall.h"
 #include "websrv/eventcgi.h"
+#include "websrv/guessing.h"
 #include "websrv/httprequest.h"
 #include "websrv/https.h"
+#include "websrv/lateanswer.h"
 #include "websrv/logcgi.h"
 #include "websrv/mcicgi.h"
 #include "websrv/nonce.h"
@@ -48,7 +50,7 @@ sv_mask local_replay_cams;
 
 // A request on its way: the target split once, its path decoded, its query as it came.
 struct web_call {
-    const daemon_connection& connection;
+    daemon_connection& connection;
     const http_request& request;
     std::string path{}; // without the leading slash
     std::string query{};
@@ -144,7 +146,7 @@ auth_request credentials_of(const web_call& call) {
     return auth;
 }
 
-void send_challenge(const web_call& call, const realm_answer& realm) {
+void send_challenge(const web_call& call, const realm_answer& realm, bool late) {
     std::string page = "<HTML><TITLE>Error</TITLE><BODY><H1>\r\n\r\n"
                        "Your username and/or password are invalid.\r\n\r\n</H1></BODY></HTML>\r\n";
     if (wants_pages(call.request)) {
@@ -158,11 +160,16 @@ void send_challenge(const web_call& call, const realm_answer& realm) {
                       realm.realm->name.c_str(), nonce_issue(call.connection.peer.address).c_str(),
                       link_encode("/" + call.path).c_str(), realm.auth.stale ? ", stale=true" : "");
     }
-    zq_write(call.socket(),
-             strprintf("HTTP/1.0 401  Unauthorized access\r\nWWW-Authenticate: %s\r\n"
-                       "Server: KWV-Web\r\nContent-Type: text/html\r\nContent-Length: %d\r\n\r\n",
-                       challenge.c_str(), int(page.size())) +
-                 page);
+    const std::string answer =
+        strprintf("HTTP/1.0 401  Unauthorized access\r\nWWW-Authenticate: %s\r\n"
+                  "Server: KWV-Web\r\nContent-Type: text/html\r\nContent-Length: %d\r\n\r\n",
+                  challenge.c_str(), int(page.size())) +
+        page;
+    if (late) {
+        answer_late(call.connection, answer);
+    } else {
+        zq_write(call.socket(), answer);
+    }
 }
 
 void show_local_cameras(const web_call& call, camera_use use, uint64_t cameras) {
@@ -186,10 +193,11 @@ bool authorise(web_call& call) {
     const std::string whole = object + (call.has_query ? "?" + http_url_decode(call.query) : "");
     const realm_answer realm = web_realm_best({object, whole, function}, credentials_of(call));
     if (realm.auth.result == auth_result::unauthorised) {
-        if (!call.request.authorization.empty()) {
+        const bool guessed = !call.request.authorization.empty() && !realm.auth.stale;
+        if (guessed) {
             security_entry(call, "GET Authentication fail");
         }
-        send_challenge(call, realm);
+        send_challenge(call, realm, guessed && guess_was_wrong(call.connection.peer.address));
         return false;
     }
     const camera_use use = function ? camera_use_of(object) : camera_use::none;
@@ -276,7 +284,7 @@ bool take_apart(web_call& call, const std::string& target) {
     return std::ranges::none_of(call.path, is_control);
 }
 
-void process_get_command(const daemon_connection& connection, const http_request& request,
+void process_get_command(daemon_connection& connection, const http_request& request,
                          const std::string& target) {
     web_call call{connection, request};
     call.client.address = connection.peer.address;
@@ -315,7 +323,7 @@ std::string with_body(const std::string& target, std::string_view body) {
     return target + between + std::string(body);
 }
 
-void execute_post_function(const daemon_connection& connection, http_request& request) {
+void execute_post_function(daemon_connection& connection, http_request& request) {
     log_printf(LOG_DEBUG, "W_SERVER: process POST command\n");
     if (!http_read_body(connection, request, LARGEST_FORM)) {
         log_printf(LOG_DEBUG, "Webproc: EPF - Expected %d bytes, received %d\n", int(request.content_length),
@@ -326,7 +334,7 @@ void execute_post_function(const daemon_connection& connection, http_request& re
     process_get_command(connection, request, with_body(request.target, request.body));
 }
 
-void serve(const daemon_connection& connection, http_request& request) {
+void serve(daemon_connection& connection, http_request& request) {
     log_request(request);
     if (!request.transfer_encoding.empty()) {
         http_send_response_code(connection.socket, 501);
@@ -358,7 +366,9 @@ void web_connection(daemon_connection& connection) {
     case read_result::complete:
         serve(connection, request);
     }
-    http_end_input(connection, request);
+    if (connection.socket >= 0) {
+        http_end_input(connection, request);
+    }
 }
 
 void webserver_sysvars_init() {
@@ -374,6 +384,7 @@ void webserver_sysvars_init() {
 }
 
 void webserver_init() {
+    late_answers_init();
     web_provision();
     accounts_init();
     web_realm_read((safe_mode() == SAFE_MODE_USER_UPGRADE ? "/appdrive" : web_root()) + "/etc/secwebuser");

@@ -6,7 +6,9 @@
 #include "base/text.h"
 #include "hub/cgi.h"
 #include "hub/sysvar.h"
+#include "net/socket.h"
 #include "websrv/accounts.h"
+#include "websrv/guessing.h"
 #include "websrv/webfile.h"
 
 #include <algorithm>
@@ -119,7 +121,8 @@ int user_list_cgi(web_answer& to, const web_query<user_list>& ask) {
 constexpr web_argument password_change[] = {
     {"realm"}, {"user"}, {"oldpassword"}, {"newpassword"}, {"format", "html"}};
 
-const char* change_password(const web_query<password_change>& ask, bool& done) {
+// Asked for the old password, it could be guessed here, too.
+const char* change_password(const web_query<password_change>& ask, bool& done, bool& guessed) {
     std::lock_guard guard(user_sem);
     const std::string& name = ask["user"];
     const std::string& old_password = ask["oldpassword"];
@@ -134,7 +137,8 @@ const char* change_password(const web_query<password_change>& ask, bool& done) {
     user_account* user = realm->find(name);
     const std::string given =
         user && realm->salted() ? password_hash(*realm, *user, old_password) : old_password;
-    if (!user || str_icmp(given, user->password) != 0) {
+    guessed = !user || str_icmp(given, user->password) != 0;
+    if (guessed) {
         return "The supplied username/password combination was invalid.";
     }
     if (realm->salted() ? new_password.empty()
@@ -154,8 +158,11 @@ const char* change_password(const web_query<password_change>& ask, bool& done) {
 }
 
 int pwd_change(web_answer& to, const web_query<password_change>& ask) {
-    bool done = false;
-    const char* text = change_password(ask, done);
+    bool done = false, guessed = false;
+    const char* text = change_password(ask, done, guessed);
+    if (guessed && guess_was_wrong(to.client().address)) {
+        socket_wait(to.socket, SOCKET_GONE, REFUSAL_DELAY_MS);
+    }
     return send_outcome(to, ask["format"], "Password Change", text, done);
 }
 

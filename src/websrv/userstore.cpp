@@ -4,6 +4,7 @@
 #include "base/format.h"
 #include "base/number.h"
 #include "base/text.h"
+#include "board/chips/flash.h"
 #include "fs/wholefile.h"
 #include "net/encode.h"
 #include "os/log.h"
@@ -21,6 +22,7 @@ constexpr const char* USERS_FILE = "/appdrive/ETC/USER.DB";
 constexpr const char* NEW_USERS_FILE = "/appdrive/ETC/USERDB.NEW";
 constexpr const char* REALMS_FILE = "/appdrive/ETC/USERS.INI";
 constexpr const char* OLD_USERS_FILE = "/appdrive/ETC/USERS";
+constexpr const char* USERS_NOTE = "accounts"; // in the flash: "1" while there are some
 constexpr const char* END_OF_USERS = "<-- END OF SYS USERS -->";
 constexpr size_t FILE_STEP = 16384;
 
@@ -158,6 +160,17 @@ void read_old_users_file() {
     }
 }
 
+bool users_noted() {
+    std::string value;
+    return boot_setting_get(USERS_NOTE, value) && value == "1";
+}
+
+void note_users(bool exist) {
+    if (exist != users_noted() && !boot_setting_set(USERS_NOTE, exist ? "1" : "0")) {
+        log_printf(LOG_ERROR, "USERACC: the flash takes no note of the accounts\n");
+    }
+}
+
 std::string users_text() {
     std::string text;
     for (const user_realm& realm : user_realms) {
@@ -169,6 +182,27 @@ std::string users_text() {
         }
     }
     return text;
+}
+
+bool write_users_file() {
+    std::string text = users_text();
+    while (text.size() >= file_size) {
+        file_size += FILE_STEP;
+    }
+    text.resize(file_size, '\0');
+    if (!write_whole_file(NEW_USERS_FILE, text)) {
+        log_printf(LOG_ERROR, "USERACC: failed to write %s\n", NEW_USERS_FILE);
+        sys::unlink(NEW_USERS_FILE);
+        return false;
+    }
+    // The start takes the new file when it finds no other.
+    sys::unlink(USERS_FILE);
+    if (sys::rename(NEW_USERS_FILE, USERS_FILE) != 0) {
+        log_printf(LOG_ERROR, "USERACC: failed to replace %s\n", USERS_FILE);
+        return false;
+    }
+    log_printf(LOG_DEBUG, "USERACC: successfully updated user file\n");
+    return true;
 }
 
 std::string new_salt() {
@@ -246,33 +280,38 @@ bool add_upw(user_realm& realm, std::string_view text) {
     return true;
 }
 
+bool any_users() {
+    return std::ranges::any_of(user_realms, [](const user_realm& realm) { return !realm.users.empty(); });
+}
+
+// A power cut between the two must not leave a note without accounts.
 bool write_users() {
     if (unreadable) {
         return false;
     }
-    std::string text = users_text();
-    while (text.size() >= file_size) {
-        file_size += FILE_STEP;
-    }
-    text.resize(file_size, '\0');
-    if (!write_whole_file(NEW_USERS_FILE, text)) {
-        log_printf(LOG_ERROR, "USERACC: failed to write %s\n", NEW_USERS_FILE);
+    const bool had_note = users_noted();
+    note_users(had_note && any_users());
+    const bool written = write_users_file();
+    note_users(written ? any_users() : had_note);
+    return written;
+}
+
+void forget_lost_users() {
+    std::lock_guard guard(user_sem);
+    if (unreadable) {
+        note_users(false);
+        sys::unlink(USERS_FILE);
         sys::unlink(NEW_USERS_FILE);
-        return false;
     }
-    // The start takes the new file when it finds no other.
-    sys::unlink(USERS_FILE);
-    if (sys::rename(NEW_USERS_FILE, USERS_FILE) != 0) {
-        log_printf(LOG_ERROR, "USERACC: failed to replace %s\n", USERS_FILE);
-        return false;
-    }
-    log_printf(LOG_DEBUG, "USERACC: successfully updated user file\n");
-    return true;
 }
 
 void read_user_store() {
     std::lock_guard guard(user_sem);
     read_users_file();
+    if (!unreadable && !any_users() && users_noted()) {
+        log_printf(LOG_ERROR, "USERACC: the accounts of %s are lost, nobody can log in\n", USERS_FILE);
+        unreadable = true;
+    }
     const std::string before = users_text();
     if (!read_realms_file()) {
         read_old_users_file();
@@ -280,5 +319,7 @@ void read_user_store() {
     sys::file_status status;
     if (users_text() != before || sys::stat(USERS_FILE, &status) != 0) {
         write_users();
+    } else if (!unreadable) {
+        note_users(any_users());
     }
 }

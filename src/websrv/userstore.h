@@ -47,7 +47,8 @@ extern std::mutex user_sem;
 extern std::vector<user_realm> user_realms;
 user_realm* find_user_realm(std::string_view name);
 user_realm& get_user_realm(std::string_view name); // made when missing
-bool user_store_readable();                        // false: a users file is there, but its users aren't known
+bool user_store_readable();                        // false: there are users, but nobody knows them
+bool any_users();                                  // in any realm
 
 // What is kept of a password in this realm
 std::string password_hash(const user_realm& realm, const user_account& user, std::string_view password);
@@ -59,3 +60,6 @@ bool add_upw(user_realm& realm, std::string_view text); // "name=password"; fals
 bool write_users();                                     // false: nothing has changed on the drive
 
 void read_user_store(); // at the start
+
+// For whoever is at the serial console of a unit whose accounts are lost: the next start finds it open.
+void forget_lost_users();
