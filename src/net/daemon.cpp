@@ -167,15 +167,33 @@ void add_secondary_web_server() {
     }
 }
 
-std::vector<int> read_blocked_ports() {
-    const std::string text = blocked_services.get();
-    log_printf(LOG_DEBUG, "DAEMON: blocked services %s\n", text.c_str());
+std::vector<int> ports_in(std::string_view text) {
     std::vector<int> ports;
     for (const std::string_view item : str_split(text, ",")) {
         if (const int port = number(item); port > 0 && ports.size() < MAX_BLOCKED) {
-            log_printf(LOG_DEBUG, "DAEMON: blocked service %d\n", port);
             ports.push_back(port);
         }
+    }
+    return ports;
+}
+
+// Pages or the console: else nobody could open a port again.
+bool leaves_a_way_in(const std::string& blocked_ports) {
+    const std::vector<int> blocked = ports_in(blocked_ports);
+    const auto is_open = [&](int port) {
+        return port != 0 && std::ranges::find(blocked, port) == blocked.end();
+    };
+    return is_open(int(secondary_web_port)) || std::ranges::any_of(rows, [&](const daemon_row& row) {
+               return (row.name == "www" || row.name == "https" || row.name == "telnet") && is_open(row.port);
+           });
+}
+
+std::vector<int> read_blocked_ports() {
+    const std::string text = blocked_services.get();
+    log_printf(LOG_DEBUG, "DAEMON: blocked services %s\n", text.c_str());
+    std::vector<int> ports = ports_in(leaves_a_way_in(text) ? text : "");
+    for (const int port : ports) {
+        log_printf(LOG_DEBUG, "DAEMON: blocked service %d\n", port);
     }
     log_printf(LOG_DEBUG, "DAEMON %d network ports blocked\n", int(ports.size()));
     return ports;
@@ -196,7 +214,7 @@ void daemon_sysvars_init() {
          [] { listener_set_limit(max_server_threads); }},
         {"daemon_min_free_heap", min_free_heap, 3145728},
         {"secondary_web_srv", secondary_web_port, 0, sv_within(0, 65535)},
-        {"blocked_net_services", blocked_services},
+        {"blocked_net_services", blocked_services, sv_test{leaves_a_way_in}},
     });
 }
 

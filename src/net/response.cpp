@@ -67,6 +67,9 @@ std::string http_header_text(const http_header& header) {
     if (!header.file_name.empty()) {
         text += "\r\nContent-disposition: attachment; filename=\"" + plain_file_name(header.file_name) + "\"";
     }
+    if (header.content_type.starts_with("text/html")) { // no other site may lay its own over a page
+        text += "\r\nContent-security-policy: frame-ancestors 'self'";
+    }
     return text + "\r\n\r\n";
 }
 

@@ -47,17 +47,9 @@ std::string first_label(std::string_view name) {
     return str_copy_lower(name.substr(0, name.find('.')));
 }
 
-bool is_own_name(std::string_view host) {
-    const std::string name = str_copy_lower(host.substr(0, host.rfind(':')));
-    const std::string label = first_label(name);
-    return host.empty() || host.starts_with('[') || ip4_address(name) || name == "localhost" ||
-           ((label == first_label(net_host_name_get()) || label == first_label(net_system_name_get())) &&
-            is_private_domain(std::string_view(name).substr(label.size())));
-}
-
 } // namespace
 
-const char* foreign_request(const http_request& request, cgi_effect effect, bool unit_open) {
+const char* foreign_request(const http_request& request, cgi_effect effect) {
     if (effect == cgi_effect::shows) {
         return nullptr;
     }
@@ -70,8 +62,14 @@ const char* foreign_request(const http_request& request, cgi_effect effect, bool
     if (asking == page::untold && is_browser(request) && !opened) {
         return "The browser doesn't say which page asks for this. Use the unit's own pages.";
     }
-    if (unit_open && effect != cgi_effect::reads && !is_own_name(request.host)) {
-        return "While nobody has an account, the unit takes changes only under its address or its own name.";
-    }
     return nullptr;
+}
+
+bool asked_by_own_name(const http_request& request) {
+    const std::string_view host = request.host;
+    const std::string name = str_copy_lower(host.substr(0, host.rfind(':')));
+    const std::string label = first_label(name);
+    return host.empty() || host.starts_with('[') || ip4_address(name) || name == "localhost" ||
+           ((label == first_label(net_host_name_get()) || label == first_label(net_system_name_get())) &&
+            is_private_domain(std::string_view(name).substr(label.size())));
 }

@@ -6,6 +6,9 @@
 #include "hub/cgi.h"
 #include "websrv/httprequest.h"
 
-// Why this request may not call a function with such an effect, as a sentence; null when it may. While the
-// unit is open, its own name or address must have been asked for: other names could be made to lead here.
-const char* foreign_request(const http_request& request, cgi_effect effect, bool unit_open);
+// Why this request may not call a function with such an effect, as a sentence; null when it may.
+const char* foreign_request(const http_request& request, cgi_effect effect);
+
+// Whether the unit was asked for by its address or a name of its own. Anybody can make other names lead here:
+// to a browser, the pages behind them then are those of this unit.
+bool asked_by_own_name(const http_request& request);

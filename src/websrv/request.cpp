@@ -45,6 +45,11 @@ constexpr size_t LARGEST_FORM = 1 << 20;
 constexpr size_t LOG_PIECE = 100;
 constexpr uint32_t LOOPBACK = 0x7F000001;
 
+constexpr const char* ACCOUNTS_LOST =
+    "The user accounts can't be read: nobody can log in. Whoever is at the unit's serial console can enter "
+    "FACTORY "
+    "there, then RESET. After that the unit is open, and takes new accounts.";
+
 sv_mask local_live_cams;
 sv_mask local_replay_cams;
 
@@ -123,6 +128,25 @@ void send_refusal(const web_call& call, int status, const char* reason = nullptr
 void refuse(const web_call& call, int status, const char* entry, const char* reason = nullptr) {
     security_entry(call, entry);
     send_refusal(call, status, reason);
+}
+
+// For who has come by a name that isn't the unit's
+void send_to_address(const web_call& call) {
+    ip_endpoint local;
+    socket_local(call.socket(), local);
+    const bool encrypted = sock_ssl(call.socket()) != nullptr;
+    const uint16_t port = socket_host_port(call.socket());
+    const std::string address = (encrypted ? "https://" : "http://") + ip4_text(local.address) +
+                                (port == (encrypted ? 443 : 80) ? "" : ":" + std::to_string(port)) + "/";
+    const std::string reason =
+        "While nobody has an account, the unit answers only under its address: " + address;
+    security_entry(call, "GET under a foreign name");
+    web_answer to(call.socket(), call.client);
+    if (wants_pages(call.request)) {
+        to.html(message_page("This is not the unit's name", reason.c_str(), address, "Go there"), 403);
+    } else {
+        to.text(reason + "\r\n", 403);
+    }
 }
 
 bool forbidden_path(std::string path) {
@@ -218,7 +242,8 @@ bool authorise(web_call& call) {
             return true;
         }
     }
-    refuse(call, 403, "GET Authentication forbidden");
+    refuse(call, 403, "GET Authentication forbidden",
+           login_required(login_kind::web) == login_state::unreadable ? ACCOUNTS_LOST : nullptr);
     return false;
 }
 
@@ -293,14 +318,16 @@ void process_get_command(daemon_connection& connection, const http_request& requ
     if (!take_apart(call, target)) {
         return refuse(call, 400, "GET malformed request");
     }
+    if (login_required(login_kind::web) == login_state::open && !asked_by_own_name(request)) {
+        return send_to_address(call);
+    }
     if (call.path == "index.html" && safe_mode() != SAFE_MODE_OFF && safe_mode() != SAFE_MODE_USER_UPGRADE) {
         return web_send_safe_mode(to);
     }
     if (forbidden_path(call.path)) {
         return refuse(call, 403, "GET forbidden access");
     }
-    const bool unit_open = login_required(login_kind::web) == login_state::open;
-    if (const char* reason = foreign_request(request, effect_of(call), unit_open)) {
+    if (const char* reason = foreign_request(request, effect_of(call))) {
         return refuse(call, 403, "GET from another site", reason);
     }
     if (!authorise(call)) {

@@ -7,6 +7,7 @@
 #include "hub/cgi.h"
 #include "hub/sysvar.h"
 #include "net/socket.h"
+#include "video/cameras.h"
 #include "websrv/accounts.h"
 #include "websrv/guessing.h"
 #include "websrv/webfile.h"
@@ -30,14 +31,26 @@ int send_outcome(web_answer& to, std::string_view format, const char* title, con
     return to.html(message_page(title, text, "/settings/users.html", "Back"));
 }
 
-// Every change lasts or doesn't happen.
-bool save(const std::vector<user_realm>& before) {
-    if (write_users()) {
+// Whether the pages' accounts leave somebody who may change things: who lacks a camera can't.
+bool leaves_an_owner(const std::vector<user_realm>& realms) {
+    const uint64_t cameras = safe_get_cam_mask().bits();
+    const auto web = std::ranges::find(realms, "Web", &user_realm::name);
+    return web == realms.end() || web->users.empty() ||
+           std::ranges::any_of(web->users, [cameras](const user_account& user) {
+               return (cameras & ~(user.live_cams & user.replay_cams)) == 0;
+           });
+}
+
+// Every change lasts or doesn't happen. Null, or why it doesn't.
+const char* save(const std::vector<user_realm>& before) {
+    const bool locks_out = leaves_an_owner(before) && !leaves_an_owner(user_realms);
+    if (!locks_out && write_users()) {
         sysvar_changed("open_to_all");
-        return true;
+        return nullptr;
     }
     user_realms = before;
-    return false;
+    return locks_out ? "One account must see all cameras: the others can't change anything."
+                     : "Request submission failed.";
 }
 
 size_t limit(int64_t length, size_t count) {
@@ -153,8 +166,9 @@ const char* change_password(const web_query<password_change>& ask, bool& done, b
     }
     const std::vector<user_realm> before = user_realms;
     user->password = hash;
-    done = save(before);
-    return done ? "The password has been changed." : "Request submission failed.";
+    const char* problem = save(before);
+    done = !problem;
+    return done ? "The password has been changed." : problem;
 }
 
 int pwd_change(web_answer& to, const web_query<password_change>& ask) {
@@ -192,12 +206,17 @@ const char* add_user(user_realm& realm, const admin_request& request, bool& done
         return "A password must be supplied when adding a user or changing a username.";
     }
     const std::vector<user_realm> before = user_realms;
-    user_account user{std::string(request.new_name), "", "", read_cameras(request.live_cams),
-                      read_cameras(request.replay_cams)};
+    const bool first = realm.users.empty(); // the owner
+    const auto cameras = [first](std::string_view asked) {
+        return first && asked.empty() ? ALL_CAMERAS : read_cameras(asked);
+    };
+    user_account user{std::string(request.new_name), "", "", cameras(request.live_cams),
+                      cameras(request.replay_cams)};
     set_password(realm, user, request.password);
     realm.users.push_back(std::move(user));
-    done = save(before);
-    return done ? "The account has been added." : "Request submission failed.";
+    const char* problem = save(before);
+    done = !problem;
+    return done ? "The account has been added." : problem;
 }
 
 const char* change_user(user_realm& realm, user_account& user, const admin_request& request, bool& done) {
@@ -235,8 +254,9 @@ const char* change_user(user_realm& realm, user_account& user, const admin_reque
     }
     const std::vector<user_realm> before = user_realms;
     user = std::move(changed);
-    done = save(before);
-    return !done     ? "Request submission failed."
+    const char* problem = save(before);
+    done = !problem;
+    return problem   ? problem
            : details ? "The account details have been changed."
                      : "The password has been changed.";
 }
@@ -262,8 +282,9 @@ const char* administrate(const admin_request& request, bool& done) {
     }
     const std::vector<user_realm> before = user_realms;
     realm.users.erase(realm.users.begin() + (user - realm.users.data()));
-    done = save(before);
-    return done ? "The account has been deleted." : "Request submission failed.";
+    const char* problem = save(before);
+    done = !problem;
+    return done ? "The account has been deleted." : problem;
 }
 
 constexpr web_argument administration[] = {{"realm"},          {"user"},     {"username"},   {"password"},

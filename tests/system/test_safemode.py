@@ -1,10 +1,11 @@
 """A unit whose memory card fails says so, lets no stranger in, and can be put right."""
 
 import os
+import subprocess
 import time
 import unittest
 
-from unit import Unit
+from unit import CARD_VOLUME, Unit
 
 
 class SerialConsole:
@@ -43,6 +44,23 @@ class SafeMode(unittest.TestCase):
             os.write(console.line, b"reset\r")
             unit.wait_line(" is up", 2)
             self.assertIn("safemode = \r", unit.console("svars safemode"))
+            self.assertEqual(unit.get("/")[0], 200)
+
+    def test_a_lost_list_of_accounts_opens_nothing(self):
+        with Unit() as unit:
+            self.assertEqual(unit.get("/useradmin.cgi?realm=Web&username=owner&password=x&format=csv")[2], b"OK")
+            unit.stop()
+            subprocess.run(["mdel", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", "::/ETC/USER.DB"], check=True)
+            unit.start()
+            self.assertEqual(unit.get("/")[0], 403)
+            self.assertIn("nobody can log in", unit.console())
+
+            console = SerialConsole(unit)
+            console.say(b"+", b"> ", again=True)
+            console.say(b"\b\b\bfactory\r", b"Continue?")
+            console.say(b"y", b"Save settings")
+            os.write(console.line, b"reset\r")
+            unit.wait_line(" is up", 2)
             self.assertEqual(unit.get("/")[0], 200)
 
 

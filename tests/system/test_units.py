@@ -7,6 +7,7 @@ import pathlib
 import re
 import socket
 import struct
+import subprocess
 import time
 import threading
 import unittest
@@ -18,8 +19,8 @@ MAGIC = 0xFAB1
 STREAM_REQUEST, TEXT, CAPABILITY, KEEP_ALIVE = 0, 1, 2, 6
 
 
-def command(unit, kind, body, size=None, magic=MAGIC):
-    with unit.connect(50002) as connection:
+def command(unit, kind, body, size=None, magic=MAGIC, source="127.0.0.1"):
+    with socket.create_connection((unit.address, unit.port(50002)), PATIENCE, (source, 0)) as connection:
         connection.sendall(struct.pack("<III", kind, len(body) if size is None else size, magic) + body)
         try:
             return receive_all(connection)
@@ -252,6 +253,36 @@ class Units(unittest.TestCase):
         self.camera.console("svars ip_stream_locked_mac 2,0,0,0,0,1")
         self.assertFalse(may(second))
         self.assertTrue(may(first))
+
+    def test_once_the_pages_have_accounts_one_unit_is_let_in(self):
+        first, second = (bytes([2, 0, 0, 0, 0, number, 0, 0]) for number in (1, 2))
+        may = lambda sender, source: command(
+            self.camera, CAPABILITY, struct.pack("<I", 1) + sender, source=source) != bytes(512)
+        svars = lambda *settings: self.camera.console(*(f"svars {setting}" for setting in settings))
+        self.assertTrue(may(first, "127.0.0.1"))
+        account = "/useradmin.cgi?realm=Web&username=owner&password=x&format=csv"
+        self.assertEqual(self.camera.get(account)[2], b"OK")
+        self.camera.control("time +21")
+        self.assertFalse(may(second, "127.0.0.9"))
+        self.assertTrue(may(first, "127.0.0.1"))  # it was connected
+        self.camera.control("time +21")
+        self.assertFalse(may(first, "127.0.0.9"))  # everybody can see its MAC in the network
+        self.assertFalse(may(second, "127.0.0.1"))
+        self.assertFalse(may(second, "127.0.0.9"))
+        asking = svars("ip_stream_asking_mac", "ip_stream_asking_ip")
+        self.assertIn("2,0,0,0,0,2", asking)
+        self.assertIn("127.0.0.9", asking)
+        svars("ip_stream_locked_ip 127.0.0.9", "ip_stream_locked_mac 2,0,0,0,0,2")  # as the page does
+        self.assertTrue(may(second, "127.0.0.9"))
+        self.assertFalse(may(first, "127.0.0.1"))
+
+        # The log would tell strangers the MAC that opens the door.
+        curl = ["curl", "-sg", "--digest", "-u", "owner:x", f"http://{self.camera.address}:{self.camera.port(80)}"
+                f"/useradmin.cgi?realm=Telnet&username=owner&password=x&format=csv"]
+        self.assertEqual(subprocess.run(curl, capture_output=True, check=True).stdout, b"OK")
+        for source, listens in (("127.0.0.1", True), ("127.0.0.9", True), ("127.0.0.8", False)):
+            with socket.create_connection((self.camera.address, self.camera.port(5201)), PATIENCE, (source, 0)) as log:
+                self.assertEqual(b"only this machine" not in log.recv(100), listens, source)
 
     def test_sends_pictures_as_datagrams(self):
         """From the first byte on, and again what somebody misses"""

@@ -226,6 +226,7 @@ class Accounts(unittest.TestCase):
             login = ["--digest", "-u", "admin:secret99"]
             self.assertEqual(self.status(), 200)
             self.assertEqual(self.administrate(username="ad%09min", password="x"), b"FAIL")
+            self.assertEqual(self.administrate(username="two", password="x", livecams="2"), b"FAIL")  # nobody could go on
             self.assertEqual(self.administrate(username="admin", password="secret99", livecams="f" * 16), b"OK")
             for options, expected in (
                     ([], 401), (["-d", "x=1"], 401), (login, 200), (login + ["-d", "x=1"], 200),
@@ -238,7 +239,7 @@ class Accounts(unittest.TestCase):
                 capture_output=True, check=True).stdout
             ha1 = hashlib.md5(b"admin:Web:other").hexdigest()
             self.assertEqual(stored[:16384].rstrip(b"\0").decode(),
-                             f"Web\tadmin\t{ha1}\tnone\tffffffff|ffffffff\t0|0\r\n")
+                             f"Web\tadmin\t{ha1}\tnone\tffffffff|ffffffff\tffffffff|ffffffff\r\n")
             self.assertEqual(len(stored), 16384)
             self.unit.start()
             self.assertEqual(self.status(*login), 401)
@@ -281,11 +282,51 @@ class Accounts(unittest.TestCase):
     def test_what_is_lost_opens_nothing(self):
         with Unit() as self.unit:
             owner = ["--digest", "-u", "owner:pass"]
-            self.administrate(username="owner", password="pass", livecams="f" * 16, replaycams="f" * 16)
+            self.administrate(username="owner", password="pass")
             self.unit.stop()
             put(self.unit, {"etc/secwebuser.ini": b""})
             self.unit.start()
             self.assertEqual((self.status(), self.status(*owner)), (401, 200))
+
+    def test_no_file_lets_anybody_in(self):
+        with Unit() as self.unit:
+            url = f"ftp://127.0.0.1:{self.unit.port(21)}/"
+            ftp = lambda *options: subprocess.run(["curl", "-s", *options], input=b"x").returncode
+            self.assertEqual(ftp("-T", "-", url + "ETC/PROFILES"), 0)
+            self.administrate(username="owner", password="pass")
+            for name in ("ETC/USER.DB", "etc/userdb.new", "etc/secwebuser.ini", "etc/SECWEB~1.INI", "etc/daemons.ini"):
+                self.assertNotEqual(ftp("-T", "-", url + name), 0, name)
+                self.assertNotEqual(ftp(url, "-Q", f"DELE /mdd0/{name}"), 0, name)
+            self.assertEqual(ftp("-T", "-", url + "etc/other.txt"), 0)
+
+    def test_who_guesses_waits(self):
+        with Unit("--movable-time") as self.unit:
+            owner = ["--digest", "-u", "owner:pass"]
+            self.administrate(username="owner", password="pass")
+            for _ in range(4):
+                self.assertEqual(self.status("--digest", "-u", "owner:guess"), 401)
+            start = time.monotonic()
+            self.assertEqual(self.status("--digest", "-u", "owner:guess"), 401)
+            self.assertGreater(time.monotonic() - start, 0.9)
+            self.assertEqual(self.status(*owner), 200)
+            seclog = lambda: self.unit.console("SECLOG -n 1000")
+            self.assertEqual(seclog().count("Authentication fail"), 1)
+            self.unit.control("time +61")
+            self.assertTrue(becomes_true(lambda: "4 more of Foreign IP 127.0.0.1: GET Authentication fail" in seclog()))
+            with self.unit.connect(21) as client:
+                curl(self.unit, "/useradmin.cgi", "-d", "realm=FTP&username=op&password=pw&format=csv", *owner)
+                client.sendall(b"USER op\r\nPASS x\r\n" * 3)
+                self.assertEqual(receive_all(client).count(b"530 "), 3)
+
+    def test_a_foreign_name_shows_nothing(self):
+        with Unit() as self.unit:
+            for path in ("/", "/display_pic.cgi?cam=1&fields=1", "/variable.cgi?variable=site_id"):
+                status, text = curl(self.unit, path, "-H", "Host: evil.example")
+                self.assertEqual(status, 403)
+                self.assertIn(f"http://127.0.0.1:{self.unit.port(80)}/".encode(), text)
+            self.assertIn(b"frame-ancestors 'self'", raw(self.unit, b"GET / HTTP/1.0\r\n\r\n"))
+            self.assertEqual(self.status(path="/x.frm?blocked_net_services=80,443,23"), 400)
+            self.assertEqual(self.status(path="/x.frm?blocked_net_services=80,443"), 200)
 
     def test_a_change_that_cannot_be_kept_is_refused(self):
         with Unit() as self.unit:

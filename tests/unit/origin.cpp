@@ -53,14 +53,13 @@ TEST(Origin, OnlyTheUnitsOwnPagesUseTheRightsOfABrowser) {
         const http_request request = request_with(row.sent);
         const std::string shown =
             row.sent.agent + "|" + row.sent.site + "|" + row.sent.origin + "|" + row.sent.referer;
-        EXPECT_EQ(foreign_request(request, cgi_effect::shows, false), nullptr) << shown;
-        EXPECT_EQ(foreign_request(request, cgi_effect::reads, false) == nullptr, row.reads) << shown;
-        EXPECT_EQ(foreign_request(request, cgi_effect::changes, false) == nullptr, row.changes) << shown;
-        EXPECT_EQ(foreign_request(request, cgi_effect::changes, false) == nullptr, row.changes) << shown;
+        EXPECT_EQ(foreign_request(request, cgi_effect::shows), nullptr) << shown;
+        EXPECT_EQ(foreign_request(request, cgi_effect::reads) == nullptr, row.reads) << shown;
+        EXPECT_EQ(foreign_request(request, cgi_effect::changes) == nullptr, row.changes) << shown;
     }
 }
 
-TEST(Origin, AnOpenUnitIsChangedOnlyUnderItsOwnName) {
+TEST(Origin, KnowsTheUnitsOwnNames) {
     const std::string own = host_name().substr(0, host_name().find('.'));
     const struct {
         std::string host;
@@ -79,9 +78,7 @@ TEST(Origin, AnOpenUnitIsChangedOnlyUnderItsOwnName) {
         {"localhost.elsewhere.example", false},
     };
     for (const auto& [host, allowed] : cases) {
-        const http_request request = request_with({.host = host, .agent = "curl", .site = "same-origin"});
-        EXPECT_EQ(foreign_request(request, cgi_effect::changes, true) == nullptr, allowed) << host;
-        EXPECT_EQ(foreign_request(request, cgi_effect::changes, false), nullptr) << host;
+        EXPECT_EQ(asked_by_own_name(request_with({.host = host})), allowed) << host;
     }
 }
 

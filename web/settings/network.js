@@ -1,5 +1,49 @@
+import { element } from "/form.js";
+import { save, watch } from "/unit.js";
+
 const PAGES = /(^|,) *(80|443) *(,|$)/;
 const NONE = "0.0.0.0";
+
+const NOBODY = [0, 0, 0, 0, 0, 0].join();
+
+const row = (name, sentence = "", ...parts) => element("div", { className: "setting" },
+    element("span", { className: "what" }, name, element("small", { textContent: sentence })), ...parts);
+
+// Which other unit may show and record these cameras, and which one would like to
+async function show(main) {
+    const list = element("div", { className: "card settings" });
+    const outcome = element("output", { className: "bad" });
+    const letIn = async (address, mac) => {
+        try {
+            await save("ip_stream_locked_ip", address);
+            await save("ip_stream_locked_mac", mac);
+            outcome.textContent = "";
+        } catch ({ message }) {
+            outcome.textContent = message;
+        }
+    };
+    const unit = (address, mac, sentence, textContent, onclick) => {
+        const name = String(mac).split(",").map(byte => Number(byte).toString(16).padStart(2, "0")).join(":");
+        return row(`${address} (${name})`, sentence,
+            element("button", { type: "button", className: "plain", textContent, onclick }));
+    };
+    const known = new Map();
+    watch(["ip_stream_locked_ip", "ip_stream_locked_mac", "ip_stream_asking_ip", "ip_stream_asking_mac"], values => {
+        values.forEach((value, name) => known.set(name, String(value)));
+        const [address, mac, asking, askingMac] = ["locked_ip", "locked_mac", "asking_ip", "asking_mac"]
+            .map(name => known.get(`ip_stream_${name}`));
+        const isIn = mac !== NOBODY && address !== NONE;
+        const asks = askingMac !== NOBODY && !(asking === address && askingMac === mac);
+        list.replaceChildren(
+            ...isIn ? [unit(address, mac, "May use these cameras.", "No longer", () => letIn(NONE, NOBODY))] : [],
+            ...asks ? [unit(asking, askingMac, "Asked for these cameras last.", "Let it use these cameras",
+                () => letIn(asking, askingMac))] : [],
+            ...isIn || asks ? [] : [row("None has asked so far")], outcome);
+    });
+    main.append(element("h2", { textContent: "Another unit that shows these cameras" }),
+        element("p", { className: "quiet", textContent: "One at a time can show and record them. Once somebody has an account "
+            + "for these pages, it is only the one that was let in here, from the address that it had then." }), list);
+}
 
 export default {
     name: "Network",
@@ -25,7 +69,9 @@ export default {
         { variable: "snmp_community", name: "Community for monitoring", secret: true,
             sentence: "The word that SNMP systems give to be told how the unit is. Empty: nobody is told." },
         { variable: "blocked_net_services", name: "Closed ports",
-            sentence: "Numbers with commas between them, such as 23 for the console. Holds from the next start.",
+            sentence: "Numbers with commas between them, such as 23 for the console. One way in stays open: pages or "
+                + "console. Holds from the next start.",
             asks: ports => PAGES.test(ports) && "This closes a port of these pages. Close it all the same?" },
     ],
+    show,
 };
