@@ -271,7 +271,7 @@ bool validate_user(login_kind kind, std::string_view user, std::string_view pass
 void accounts_init() {
     access_log_init();
     read_user_store();
-    records_default_hook_add(forget_lost_users);
+    records_defaulted.listen(forget_lost_users);
     login_set_provider(provider);
     create_sysvar(SV_NETWORK, {"open_to_all", sv_get_text(login_open_to_all), SV_NO_STORE | SV_READ_ONLY});
 }
