@@ -1,7 +1,8 @@
 // What happened, newest first. The filters stand in the address.
 
 import { element } from "/form.js";
-import { read, variables, watch } from "/unit.js";
+import { decode, describe } from "/pictures.js";
+import { ask, read, variables, watch } from "/unit.js";
 
 const PAGE = 50; // events that are shown at first, and more with each "Older events"
 const MOST = 500; // that the unit is asked for at once
@@ -26,18 +27,20 @@ const MEANINGS = [
     [/^System Halt/, "The unit lost its power or failed."],
     [/^Camera fail/, "The camera gives no picture."],
     [/^Camera Restored/, "The camera gives a picture again."],
-    [/^(VMD|Activity)/, "Something moved where motion counts."],
+    [/^(VMD|Activity)/, "Something moved."],
     [/^System Unset \(VAVI/, "The site was unset for some time."],
     [/^System (Set|Override) \(VAVI/, "The site was set for some time."],
     [/^System unset/, "The site is no longer set."],
     [/^System .*\(Exit Timer/, "The site is set now."],
-    [/^System (set|Override)/, "The site is being set: there are 30 seconds to leave."],
+    [/^System (set|Override)/, "The site is being set: its alarms count already."],
     [/^RTC reset/, "The clock was set."],
     [/^Database (Init|Reset)/, "From here on events are remembered."],
 ];
 
-const SITE = { 0: "The site is not set", 1: "The site is set", 2: "The site is extra secure", 3: "The site is being set",
-    5: "The site is being set" };
+const LEAVING = ["The site is being set", "Its alarms count already."];
+const SITE = { 0: ["The site is not set", "Alarms that are meant for when nobody is there are off."],
+    1: ["The site is set", "Alarms for when nobody is there are on."],
+    2: ["The site is extra secure", "All its alarms are on."], 3: LEAVING, 5: LEAVING };
 
 const filters = document.forms[0].elements;
 const list = document.getElementById("events");
@@ -77,12 +80,14 @@ function query(from, to) {
     return asked;
 }
 
+const sorted = events => events.sort((a, b) => b.time - a.time || b.id - a.id);
+
 // What happened between two times, newest first, and from when on that is all. The unit tells the first events of a
 // time: when there are too many, its later half comes first, and the other one if that isn't enough.
 async function between(from, to, signal) {
     const events = (await read(`/events.cgi?${query(from, to)}`, { signal })).split("\n").filter(Boolean).map(parse);
     if (events.length < MOST || from === to) {
-        return { events: events.reverse().sort((a, b) => b.time - a.time || b.id - a.id), from };
+        return { events: sorted(events.reverse()), from };
     }
     const middle = Math.floor((from + to) / 2);
     const later = await between(middle + 1, to, signal);
@@ -112,23 +117,86 @@ async function showReach() {
     }
 }
 
-function row(event) {
+const NEAR = 10_000; // ms: a picture that is further away shows something else
+const STILL = 176; // its width in pixels: there may be hundreds
+const AGAIN = 3000; // ms: the newest event's picture may not be stored yet
+
+// The recorded picture of an event, asked for once its row is seen, one after the other
+const wanted = [];
+const seen = new IntersectionObserver(entries => {
+    for (const { isIntersecting, target } of entries) {
+        if (isIntersecting) {
+            seen.unobserve(target);
+            wanted.push(target);
+        }
+    }
+    fetchStills();
+}, { rootMargin: "200px" });
+let fetching = false;
+
+async function fetchStills() {
+    if (fetching) {
+        return;
+    }
+    fetching = true;
+    while (wanted.length) {
+        await fetchStill(wanted.shift()).catch(() => {}); // it has none, or the unit is away for a moment
+    }
+    fetching = false;
+}
+
+async function fetchStill(canvas) {
+    const { camera, time } = canvas.event;
+    if (!canvas.isConnected) {
+        return seen.observe(canvas); // it may come back
+    }
+    const answer = await ask(`/replay_pic.cgi?fields=1&res=lo&seq=${(1n << BigInt(camera - 1)).toString(16)}&time=${time + 1}`);
+    const picture = answer.ok && describe(new Uint8Array(await answer.arrayBuffer()));
+    if (picture && !picture.isStatus && Math.abs(picture.clock - time * 1000) < NEAR) {
+        const image = await decode(picture.jpeg);
+        Object.assign(canvas, { width: STILL, height: STILL * image.height / image.width });
+        canvas.getContext("2d").drawImage(image, 0, 0, canvas.width, canvas.height);
+        image.close();
+        canvas.classList.add("shown");
+    } else if (!canvas.again && now() - time < NEAR / 1000) {
+        canvas.again = setTimeout(() => seen.observe(canvas), AGAIN);
+    }
+}
+
+function still(event) {
+    const canvas = Object.assign(element("canvas", { className: "still", width: 1, height: 1 }), { event });
+    seen.observe(canvas);
+    return canvas;
+}
+
+const name = ({ id, time, text }) => id || time + text; // lines of text have no number of their own
+let rows = new Map(); // by these: each is made once, so that its picture stays when others come
+
+function showRows(events) {
+    rows = new Map(events.map(event => [name(event), rows.get(name(event)) ?? makeRow(event)]));
+}
+
+function makeRow(event) {
     const { camera, text, text2, time, type } = event;
     const kind = Object.keys(KINDS).find(name => KINDS[name].bit & type);
     const place = new URLSearchParams(camera ? { cams: camera, time } : { time });
     const meaning = MEANINGS.find(([words]) => words.test(text))?.[1] ?? text2;
     const part = (className, textContent) => element("span", { className, textContent });
+    const [large, ...small] = [camera ? nameOf(camera) : "", meaning, text].map(words => words.replace(/\.$/, ""))
+        .filter((words, at, all) => words && all.indexOf(words) === at);
     return element("a", { className: "event", id: `event${event.id}`, href: `/recordings.html?${place}` },
-        part("quiet", local(event).slice(11, 19)), part("camera", camera ? nameOf(camera) : ""),
-        element("span", { className: "text" }, text, element("small", { className: "quiet", textContent: meaning })),
-        part(kind === "alarm" || kind === "security" ? "alarm" : "quiet", KINDS[kind]?.name ?? ""));
+        ...camera ? [still(event)] : [],
+        element("span", { className: "text" }, large, element("small", { className: "quiet", textContent: small.join(" · ") })),
+        part(kind === "alarm" || kind === "security" ? "kind alarm" : "kind quiet", KINDS[kind]?.name ?? ""),
+        part("time quiet", local(event).slice(11, 19)));
 }
 
 function show() {
     const focused = document.activeElement?.id;
+    showRows(shown);
     const days = Map.groupBy(shown, event => local(event).slice(0, 10));
     list.replaceChildren(...[...days].map(([day, events]) =>
-        element("section", { className: "card" }, element("h2", { textContent: heading(day) }), ...events.map(row))));
+        element("section", { className: "card" }, element("h2", { textContent: heading(day) }), ...events.map(event => rows.get(name(event))))));
     document.getElementById(focused)?.focus();
     older.hidden = looked === 0;
     end.textContent = shown.length ? "" : "Nothing of this has happened.";
@@ -168,10 +236,14 @@ async function showNew() {
     if (filters.day.value || !shown.length) {
         return filters.day.value || begin();
     }
-    const { events } = await between(shown[0].time, 2 ** 31 - 1);
-    const name = ({ id, time, text }) => id || time + text; // lines of text have no number of their own
+    const latest = shown.find(({ time }) => time <= now()) ?? shown.at(-1); // a wrong clock dates some ahead
+    const { events } = await between(latest.time, 2 ** 31 - 1);
     const known = new Set(shown.map(name));
-    shown.unshift(...events.filter(event => !known.has(name(event))));
+    shown = sorted([...events.filter(event => !known.has(name(event))), ...shown]);
+    if (shown.length > MOST) { // "Older events" brings them back
+        looked = shown[MOST].time + 1;
+        shown = shown.filter(({ time }) => time >= looked);
+    }
     show();
 }
 
@@ -188,7 +260,7 @@ function relayMark(relay) {
         const body = new URLSearchParams({ relay_open: relay, NOCACHE: "1" });
         await read("/settings.frm?", { method: "POST", body }).catch(({ message }) => off.textContent = message);
     });
-    return element("span", { className: "quiet" }, `Relay ${relay} on `, off);
+    return element("span", { className: "quiet" }, `Relay ${relay} is on, and what it switches, such as a lamp or a siren `, off);
 }
 
 // What goes on at the site, each with the page that tells more
@@ -202,8 +274,10 @@ function showSite(changed) {
     const contacts = list("alm_active", contact => [`Contact ${contact} closed`]);
     const mark = className => ([textContent, href]) =>
         href ? element("a", { className, textContent, href }) : element("span", { className, textContent });
+    const [state, meaning] = SITE[site.get("system_set")] ?? ["Starting", ""];
     document.getElementById("now").replaceChildren(
-        element("a", { className: "state", href: "/settings/site.html", textContent: SITE[site.get("system_set")] ?? "Starting" }),
+        element("a", { className: "state", href: "/settings/site.html", textContent: state }),
+        element("span", { className: "quiet", textContent: meaning }),
         ...alarms.map(mark("alarm")), ...alarms.length ? [] : [element("span", { textContent: "No alarm" })],
         ...contacts.map(mark("quiet")), ...list("relay_close_mask", relayMark));
 }

@@ -1,6 +1,8 @@
 // A page of settings: /settings/disks.html shows what /settings/disks.js describes. Each value is saved as soon as it
 // has been changed. The description holds
 //   name, sentence   of the page
+//   part             the heading under which it stands: "cameras", "events" or "unit"
+//   words            by which people look for it, beyond those that it shows
 //   fields           one for each setting:
 //     variable       "site_id", "trans_rate[2]", or "c_title[]" for the element of what was picked above
 //     name, sentence in the words of somebody who has never seen the unit
@@ -15,7 +17,7 @@
 //   each             {variable, mask, name}: what "[]" picks from
 //   show             main => whatever else the page has
 
-import { save, variables, watch } from "/unit.js";
+import { mayChange, save, variables, watch } from "/unit.js";
 
 export function element(tag, properties = {}, ...children) {
     const made = document.createElement(tag);
@@ -182,7 +184,14 @@ async function show(main, page) {
 export function showSettings() {
     const main = document.querySelector("main");
     const subject = location.pathname.match(/^\/settings\/(.+)\.html$/)[1];
-    import(`/settings/${subject}.js`).then(({ default: page }) => show(main, page)).catch(error => {
+    const load = async () => {
+        if (subject !== "password" && !await mayChange()) {
+            location.replace("/settings.html"); // which says what this account may change
+            return;
+        }
+        await show(main, (await import(`/settings/${subject}.js`)).default);
+    };
+    load().catch(error => {
         main.append(element("p", { className: "card warning", textContent: error.message }));
     });
 }

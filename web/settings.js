@@ -1,31 +1,61 @@
-// The subjects of the settings, and a search over all that their pages hold.
+// The subjects of the settings under three headings, and a search over all that their pages hold.
 
 import { element } from "/form.js";
+import { mayChange } from "/unit.js";
 
-const SUBJECTS = ["cameras", "recording", "motion", "alarms", "site", "messages", "centre", "upload", "disks", "archive",
-    "network", "firewall", "devices", "users", "system", "variables"];
+// In the order in which they stand; each description says which "part" it belongs to.
+const SUBJECTS = ["cameras", "recording", "motion", "disks", "archive", "alarms", "site", "messages", "centre", "upload",
+    "network", "firewall", "devices", "users", "logs", "system", "variables"];
+const PARTS = { cameras: "Cameras and recordings", events: "When something happens", unit: "This unit" };
 
 const list = document.getElementById("subjects");
 const search = document.getElementById("search");
 
-function entry(subject, { name, sentence }, found) {
-    return element("a", { className: "card", href: `/settings/${subject}.html` }, element("h2", { textContent: name }),
-        element("span", { className: "quiet", textContent: found.map(field => field.name).join(", ") || sentence }));
+function entry({ subject, page, found = [] }) {
+    return element("a", { className: "card", href: `/settings/${subject}.html` }, element("h2", { textContent: page.name }),
+        element("span", { className: "quiet", textContent: found.map(({ name }) => name).join(", ") || page.sentence }));
+}
+
+const cards = entries => element("div", { className: "subjects" }, ...entries.map(entry));
+
+function showAll(pages) {
+    list.replaceChildren(...Object.entries(PARTS).flatMap(([part, name]) =>
+        [element("h2", { textContent: name }), cards(pages.filter(({ page }) => (page.part ?? "unit") === part))]));
+}
+
+// Each word that was typed begins one of these.
+const holds = (texts, words) => {
+    const text = ` ${texts.filter(Boolean).join(" ").toLowerCase().replace(/[^\p{L}\d]+/gu, " ")}`;
+    return words.every(word => text.includes(` ${word}`));
+};
+
+// Pages that are about it come before those that only have a field of that name.
+function find(pages, words) {
+    return pages.map(({ subject, page }) => {
+        const found = (page.fields ?? []).filter(({ name, sentence }) => name && holds([name, sentence], words));
+        const weight = holds([page.name, page.words], words) ? 2 : found.length || holds([page.sentence], words) ? 1 : 0;
+        return { subject, page, found, weight };
+    }).filter(({ weight }) => weight).sort((a, b) => b.weight - a.weight);
 }
 
 function show(pages) {
-    const wanted = search.value.trim().toLowerCase();
-    const holds = texts => texts.some(text => text?.toLowerCase().includes(wanted));
-    list.replaceChildren(...pages.flatMap(([subject, page]) => {
-        const found = wanted ? (page.fields ?? []).filter(({ name, sentence }) => holds([name, sentence])) : [];
-        return found.length || holds([page.name, page.sentence]) ? [entry(subject, page, found)] : [];
-    }));
-    if (!list.childElementCount) {
-        list.append(element("p", { className: "quiet", textContent: "No setting is called so." }));
+    const words = search.value.toLowerCase().match(/[\p{L}\d]+/gu);
+    if (!words) {
+        showAll(pages);
+        return;
     }
+    const found = [find(pages, words), ...words.map(word => find(pages, [word]))].find(some => some.length) ?? [];
+    list.replaceChildren(found.length ? cards(found)
+        : element("p", { className: "quiet", textContent: "No setting is called so. Try another word for it." }));
 }
 
-const load = async subject => [subject, (await import(`/settings/${subject}.js`)).default];
-const pages = await Promise.all(SUBJECTS.map(load));
-search.addEventListener("input", () => show(pages));
-show(pages);
+const load = async subject => ({ subject, page: (await import(`/settings/${subject}.js`)).default });
+if (await mayChange()) {
+    const pages = await Promise.all(SUBJECTS.map(load));
+    search.addEventListener("input", () => show(pages));
+    show(pages);
+} else {
+    search.parentElement.remove();
+    list.replaceChildren(cards([await load("password")]),
+        element("p", { className: "quiet", textContent: "Your account doesn't see all cameras, so it can't change the unit." }));
+}

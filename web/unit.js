@@ -26,6 +26,9 @@ export async function read(path, options) {
     throw Object.assign(new Error(message), { status: answer.status });
 }
 
+// An account that lacks a camera changes nothing but its own password, and the logs aren't for it either.
+export const mayChange = async () => (await ask("/seclog.cgi?n_records=0")).status !== 403;
+
 // Lines such as: site_id = "Harbour"; or: var live_cam = new Array(15,0);
 function parse(text) {
     const values = new Map();

@@ -24,6 +24,7 @@ constexpr const char* NOT_CONNECTED = "nothing is connected";
 constexpr uint64_t LEAST_PAUSE = 60000; // between two lines of a camera in the event log
 
 sv_mask live, system_cameras, failed, recoded;
+sv_mask drawn; // inputs that show test pictures
 sv_array<int32_t, MAX_CAMERAS> modes;
 sv_text<TITLE_SIZE, MAX_CAMERAS>& titles = *new sv_text<TITLE_SIZE, MAX_CAMERAS>;
 
@@ -87,8 +88,20 @@ void note_faults() {
     }
 }
 
+void find_drawn() {
+    mask64 now;
+    for (int camera = 1; camera <= config.cameras; ++camera) {
+        now.put(camera, get_cam_mode(camera) == CAMERA_LOCAL && camera_get_status(camera - 1).drawn);
+    }
+    if (now != drawn.get()) {
+        drawn = now;
+        sysvar_changed("drawn_cams");
+    }
+}
+
 void check_signals(int32_t, uintptr_t) {
     note_faults();
+    find_drawn();
     mask64 now;
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
         now.put(camera, !camera_fault(camera).empty());
@@ -127,6 +140,7 @@ void cameras_init() {
         {"cam_mode", modes, sv_within(CAMERA_UNUSED, CAMERA_REMOTE), mode_changed},
         {"live_cam", live, shown},
         {"cam_fail_mask", failed, shown},
+        {"drawn_cams", drawn, shown},
     });
     create_sysvars<SV_IPCAM>({
         {"ip_cam_url", addresses, source_changed},

@@ -150,6 +150,8 @@ def not_shown(unit, expected):
 class Pages(unittest.TestCase):
     def test_scripts_fill_in_what_the_unit_says(self):
         shown = {
+            "/settings.html": r"(?s)Cameras and recordings.*When something happens.*This unit",
+            "/settings/logs.html?log=log": "The unit started",
             "/settings/variables.html": "cam_mode",
             "/settings/users.html": "nobody has an account",
             "/settings/system.html": "Time zone",

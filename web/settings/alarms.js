@@ -162,5 +162,7 @@ async function show(main) {
 export default {
     name: "Alarms",
     sentence: "When this happens, do that.",
+    part: "events",
+    words: "alarm contact door bell sensor siren relay light lamp input output zone trigger action rule",
     show,
 };

@@ -39,6 +39,7 @@ function show(main) {
 export default {
     name: "Archive",
     sentence: "Copies of recordings that outlive the disk: on an FTP server, a USB drive or a disc.",
+    part: "cameras",
     words: "backup copy export save usb stick cd dvd disc ftp server evidence",
     fields: [
         { variable: "arch_status", name: "Last archive", tells: archiveState },

@@ -7,14 +7,17 @@ const UNUSED = "0", OWN = "2", NETWORK = "3", OTHER_UNIT = "4"; // cam_mode
 const SOURCES = { [UNUSED]: "Not used", [OWN]: "An input of this unit", [NETWORK]: "A camera on the network",
     [OTHER_UNIT]: "A camera of another unit" };
 const NAMES = ["c_title", "cam_mode", "live_cam", "ip_cam_url", "ip_cam_port", "ip_cam_number", "ip_cam_type",
-    "ip_cam_fps", "ip_cams", "ip_cam_type_user", "ipc_recode_mask", "sync_level"]; // the last has a value for each input
+    "ip_cam_fps", "ip_cams", "ip_cam_type_user", "ipc_recode_mask", "drawn_cams", "cam_fail_mask",
+    "sync_level"]; // the last has a value for each input
 
 // Where its pictures come from decides what else there is to say. "[]" stands for the camera, "{}" for its kind.
 const FIELDS = {
     [NETWORK]: [
         { variable: "ip_cam_url[]", name: "Address of its pictures", placeholder: "10.0.0.7/snap.jpg",
             sentence: "As its manual gives it for a single picture (JPEG) or a stream of them (MJPEG).",
-            refuses: value => /^(\w+:\/\/)?[^/]*@/.test(value) && "Name and password have their own fields below." },
+            refuses: (value, camera) => value.startsWith("rtsp:")
+                ? `For RTSP start the unit with --camera ${camera}=${value}, and choose “An input of this unit” here.`
+                : /^(\w+:\/\/)?[^/]*@/.test(value) && "Name and password have their own fields below." },
         { variable: "ip_cam_port[]", name: "Port", least: 0, most: 65535, sentence: "0: the usual one, 80." },
         { variable: "ip_cam_number[]", name: "Number of the camera there", least: 1, most: 32,
             sentence: "For kinds whose address asks for it." },
@@ -62,7 +65,7 @@ function control(field, camera, values) {
             : { placeholder: field.placeholder ?? "", autocapitalize: "off", autocomplete: "off", spellcheck: false });
     input.value = values.get(name)?.[at] || input.options?.[0]?.value || "";
     return [input, outcome => {
-        const refusal = field.refuses?.(input.value);
+        const refusal = field.refuses?.(input.value.trim(), camera);
         return refusal ? refuse(refusal, outcome) : saveAndTell(`${name}[${at}]`, input.value.trim(), outcome);
     }];
 }
@@ -82,8 +85,11 @@ class Source {
         this.fault = element("p", { className: "bad" });
         this.picker = element("select", { ariaLabel: "Camera" });
         this.picker.addEventListener("change", () => this.load(this.picker.value));
+        this.add = element("button", { type: "button", textContent: "Add a camera" });
+        this.add.addEventListener("click", () => this.load(this.free));
+        this.drawn = element("p", { className: "card" });
         this.box = element("div", { className: "card settings" },
-            line({ name: "Camera" }, element("span", { className: "value" }, this.picker)),
+            line({ name: "Camera" }, element("span", { className: "value" }, this.picker), this.add),
             element("div", { style: "text-align: center" }, this.canvas, this.fault), this.list);
     }
 
@@ -91,16 +97,35 @@ class Source {
         this.values = await variables(NAMES);
         const live = Number(this.values.get("live_cam")[0]);
         const numbers = Array.from({ length: MOST }, (_, index) => index + 1);
-        const used = numbers.filter(camera => live >>> (camera - 1) & 1);
-        const free = numbers.find(camera => !used.includes(camera));
+        const used = this.used = numbers.filter(camera => live >>> (camera - 1) & 1);
+        this.free = numbers.find(camera => !used.includes(camera));
+        this.add.hidden = !this.free;
         const titles = this.values.get("c_title");
-        this.picker.replaceChildren(...used.map(camera => new Option(`${camera}: ${titles[camera - 1]}`, camera)),
-            ...free ? [new Option("Add a camera", free)] : []);
-        this.picker.value = chosen ?? new URLSearchParams(location.search).get("camera");
-        if (!this.picker.value) {
-            this.picker.value = used[0] ?? free;
-        }
+        const wanted = Number(chosen ?? new URLSearchParams(location.search).get("camera"));
+        const camera = used.includes(wanted) || wanted === this.free ? wanted : used[0] ?? this.free;
+        this.picker.replaceChildren(...used.map(number => new Option(`${number}: ${titles[number - 1]}`, number)),
+            ...used.includes(camera) ? [] : [new Option(`${camera}: new`, camera)]);
+        this.picker.value = camera;
+        this.showDrawn(used);
         this.show();
+    }
+
+    // A new unit's drawn streets have served once there is a real camera.
+    showDrawn(used) {
+        const mask = Number(this.values.get("drawn_cams")[0]);
+        const drawn = used.filter(camera => mask >>> (camera - 1) & 1);
+        const outcome = element("output");
+        const remove = element("button", { type: "button", className: "plain", textContent: "Remove them" });
+        remove.addEventListener("click", async () => {
+            const modes = this.values.get("cam_mode").map((mode, index) => drawn.includes(index + 1) ? UNUSED : mode);
+            if (await saveAndTell("cam_mode", modes.join(), outcome)) {
+                this.load();
+            }
+        });
+        this.drawn.replaceChildren(drawn.length === 1 ? "One camera shows" : `${drawn.length} cameras show`,
+            " a drawn street, with which the unit was tried. ", remove, " ", outcome);
+        const failed = Number(this.values.get("cam_fail_mask")[0]);
+        this.drawn.hidden = !drawn.length || used.every(camera => drawn.includes(camera) || failed >>> (camera - 1) & 1);
     }
 
     show() {
@@ -147,6 +172,10 @@ class Source {
                 return;
             }
             this.fault.textContent = picture.fault ? `No picture: ${picture.fault}.` : "";
+            if (this.canvas.hidden && !picture.fault && this.drawn.hidden) { // it may be the first real one
+                this.values = await variables(NAMES);
+                this.showDrawn(this.used);
+            }
             this.canvas.hidden = Boolean(picture.fault);
             const image = await decode(picture.jpeg);
             Object.assign(this.canvas, { width: image.width, height: image.height });
@@ -159,6 +188,9 @@ class Source {
 export default {
     name: "Cameras",
     sentence: "Where each camera's pictures come from, and their size and quality.",
+    part: "cameras",
+    words: "add camera new ip network rtsp onvif source name title resolution quality size bit rate codec " +
+        "video h264 mpeg4 jpeg fps",
     fields: [
         { title: "All cameras: large pictures" },
         { variable: "trans_rate[0]", name: "Pictures a second", least: 1, most: 60 },
@@ -173,7 +205,7 @@ export default {
     ],
     show(main) {
         const source = new Source();
-        main.insertBefore(source.box, main.querySelector(".card"));
+        main.querySelector(".card").before(source.drawn, source.box);
         source.load();
     },
 };

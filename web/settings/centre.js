@@ -1,6 +1,8 @@
 export default {
     name: "Receiving centre",
     sentence: "People who watch over the site from elsewhere are told of alarms and faults.",
+    part: "events",
+    words: "receiving centre monitoring station security company guard police report arc",
     fields: [
         { variable: "alarm_profile0", name: "Reports", choices: { "": "Off", ETHER: "Over the network" } },
         { variable: "alarm_host0", name: "Centre", sentence: "Its name or address." },

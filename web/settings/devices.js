@@ -49,6 +49,8 @@ async function show(main) {
 export default {
     name: "Devices",
     sentence: "What is connected to the serial ports: a GPS receiver, alarm contacts, tills.",
+    part: "unit",
+    words: "serial port com gps position till cash register text modem keyboard rs232 rs485 baud i/o board",
     fields: [
         { variable: "features", bit: 0x1, name: "GPS receiver",
             sentence: "From the next start on. Its position is shown in all pictures." },

@@ -73,6 +73,8 @@ async function show(main) {
 export default {
     name: "Disks",
     sentence: "The drives of the unit, and what they are used for.",
+    part: "cameras",
+    words: "disk hard drive hdd ssd usb storage space full format temperature health memory capacity",
     fields: [
         { variable: "drive_temp_thresh", name: "Too hot above", unit: "°C", least: 0, most: 100,
             sentence: "0: never." },

@@ -118,5 +118,7 @@ async function show(main) {
 export default {
     name: "Firewall",
     sentence: "Who may reach this unit, and on which ports.",
+    part: "unit",
+    words: "block allow access ports addresses security hacker protect",
     show,
 };

@@ -81,6 +81,8 @@ async function modemPorts() {
 export default {
     name: "Messages",
     sentence: "Who is told when something happens, by mail or by text message.",
+    part: "events",
+    words: "email mail smtp notification notify text message sms phone telephone modem warn alert",
     fields: [
         { variable: "smtp_dial_profile", name: "Mail", choices: { "": "Off", ETHER: "Over the network" } },
         { variable: "smtp_mail_server", name: "Mail server",

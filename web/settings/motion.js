@@ -230,6 +230,8 @@ async function show(main) {
 export default {
     name: "Motion",
     sentence: "Where motion counts, and what it does.",
+    part: "cameras",
+    words: "detection detect movement sensitivity areas zone vmd person people night dark burglar activity",
     fields: [
         { title: "All cameras" },
         { variable: "vmd_pre_alarm", name: "Recorded from before it", unit: "seconds", least: 0, most: 60 },

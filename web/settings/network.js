@@ -48,6 +48,9 @@ async function show(main) {
 export default {
     name: "Network",
     sentence: "Addresses, services, ports and the time server.",
+    part: "unit",
+    words: "ip address dhcp gateway dns mask port internet router remote access https certificate ssl time " +
+        "server ntp snmp telnet services ethernet lan wifi wlan phone app",
     fields: [
         { variable: "dhcp_ip_str", name: "Address that the network gave", tells: address => address === NONE ? "None" : address },
         { variable: "dhcp_dns", name: "Name in the network", tells: name => name || "None" },

@@ -25,6 +25,8 @@ async function show(main) {
 export default {
     name: "Recording",
     sentence: "What is recorded, how well, and how long it stays.",
+    part: "cameras",
+    words: "record recorder storage days how long keep back retention fps frame rate protect schedule hours space",
     fields: [
         { title: "At rest" },
         { variable: "global_rec_rate[0]", name: "Pictures a second", least: 0, most: 60, sentence: "0: none." },

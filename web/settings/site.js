@@ -129,6 +129,8 @@ async function show(main) {
 export default {
     name: "When nobody is there",
     sentence: "While the site is set, the unit raises alarms that would only disturb when people are there.",
+    part: "events",
+    words: "arm disarm set unset armed burglar night away holidays week schedule timer key hours business",
     fields: [
         { variable: "system_set", name: "Now", tells: value => STATES[value] ?? "" },
         { variable: "timer_enable", name: "Set by", choices: { 0: "Nobody", 1: "The week", 5: "The week and a key" },

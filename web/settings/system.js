@@ -56,18 +56,22 @@ function show(main) {
                 button("Factory settings", () => end(main,
                     "Put all settings back to what they were when the unit was new, and restart it?",
                     { restore: "true" })))),
-        element("p", {}, element("a", { href: "/logs/", textContent: "Logs" })));
+        element("p", {}, element("a", { href: "/settings/logs.html", textContent: "What happened to it: the logs" })));
     showClock(clock);
     setInterval(() => document.hidden || showClock(clock), 10000);
 }
 
 export default {
     name: "System",
-    sentence: "Name, clock, restart and logs.",
+    sentence: "Name, clock, restart and factory settings.",
+    part: "unit",
+    words: "name time clock date time zone summer restart reboot switch off shut down power factory reset " +
+        "default version update language serial number",
     fields: [
         { variable: "site_id", name: "Name of this unit", sentence: "Stands at the top of every page." },
         { variable: "timezone_data", name: "Time zone", choices: zones },
         { variable: "date_format", name: "Dates in logs", choices: { 0: "31 Dec 2026", 1: "Dec 31 2026" } },
+        { variable: "site_id", name: "Language", tells: () => "English. Your browser can translate these pages." },
         { variable: "zq_copyright", name: "Version", tells: text => text },
         { variable: "serial_no", name: "Serial number", tells: text => text.replaceAll("_", " ") },
         { variable: "restart_string", name: "Last start", tells: text => text },

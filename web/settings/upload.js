@@ -22,6 +22,8 @@ async function show(main) {
 export default {
     name: "Picture upload",
     sentence: "Puts fresh pictures onto an FTP server, for a web page that shows how it looks now.",
+    part: "events",
+    words: "ftp server picture snapshot website web page webcam still",
     fields: [
         { variable: "webcam_state", name: "Now", tells: state => state || "Off" },
         { variable: "webcam_enable", name: "Upload pictures", choices: { 0: "Off", 1: "On" },

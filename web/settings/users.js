@@ -2,7 +2,7 @@
 
 import { element } from "/form.js";
 import { read, variables } from "/unit.js";
-import { md5 } from "/md5.js";
+import { secret } from "/settings/password.js";
 
 const SERVICES = { Web: "Web pages", Telnet: "Telnet and SSH", FTP: "FTP", Serial: "Serial console" };
 const ALL_CAMERAS = "f".repeat(16);
@@ -45,13 +45,6 @@ const MARKUP = `
 const part = id => document.getElementById(id);
 let users = {}; // by realm
 let names = []; // of the cameras
-
-// What the unit keeps of a password. Realms of the types 0 and 1 hash it themselves.
-async function secret(realm, name, password) {
-    const rows = await read("/realmdetails.cgi");
-    const type = rows.match(new RegExp(`^\\d+,${realm},(\\d+)`, "m"))?.[1] ?? "2";
-    return type < 2 ? password : md5(`${name}:${realm}:${password}`);
-}
 
 // Rows of: number, name, live cameras, replay cameras. Names may hold commas.
 async function readUsers(realm) {
@@ -225,4 +218,10 @@ async function show(main) {
     list();
 }
 
-export default { name: "Users", sentence: "Who may see the cameras and change the unit.", show };
+export default {
+    name: "Users",
+    sentence: "Who may see the cameras and change the unit.",
+    part: "unit",
+    words: "password login log in account name rights permission access guard admin administrator security",
+    show,
+};

@@ -102,4 +102,10 @@ function show(main) {
     });
 }
 
-export default { name: "Variables", sentence: "Every setting and state by its own name, for those who know it.", show };
+export default {
+    name: "Variables",
+    sentence: "Every setting and state by its own name, for those who know it.",
+    part: "unit",
+    words: "expert advanced all settings raw",
+    show,
+};

@@ -65,6 +65,8 @@ class input : public source_host {
     camera_status get_status() {
         std::lock_guard guard(lock);
         camera_status now = status;
+        int width, height;
+        now.drawn = is_test_source(source_name, width, height);
         now.signal = source_clock::now() - last_frame < (source_name == FED ? FED_SIGNAL_LOST : SIGNAL_LOST);
         if (!now.signal) {
             now.fault = source_name == "none" ? "nothing is connected" : fault.empty() ? "no signal" : fault;

@@ -21,6 +21,7 @@ struct camera_status {
     int height = 0;
     int frame_rate = 25;
     std::string fault; // why there is no signal
+    bool drawn = false; // no camera at all, but test pictures
 };
 camera_status camera_get_status(int input);
 
