@@ -334,6 +334,10 @@ int cw_uart_close(int number) {
     return 0;
 }
 
+bool cw_uart_is_open(int number) {
+    return number >= 0 && number < SERIAL_LINES && ports[size_t(number)].opened != 0;
+}
+
 int cw_uart_read(int number, void* buffer, size_t size) {
     return read_port(number, {static_cast<uint8_t*>(buffer), size});
 }

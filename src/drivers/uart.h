@@ -19,6 +19,7 @@ void cw_uart_init(); // the lines are served and the "/tool" names exist
 
 int cw_uart_open(const char* name); // the port, or -1 with sys::error()
 int cw_uart_close(int port);
+bool cw_uart_is_open(int port); // somebody has it
 int cw_uart_read(int port, void* buffer, size_t size);
 int cw_uart_dev_write(int port, const void* data, size_t size); // how many were queued; never waits
 int cw_uart_ioctl(int port, uint32_t command, void* argument);

@@ -180,6 +180,7 @@ constexpr struct {
     {"imgtext.cgi", log_live},
     {"arc_pic.cgi", log_replay},
     {"manual_archive.cgi", [](const cgi_log_request&) {}},
+    {"telemetry.cgi", [](const cgi_log_request&) {}}, // which tells each movement once
     {"useradmin.cgi", user_log_form},
     {"mci.cgi", log_command},
 };

@@ -1,16 +1,22 @@
 #include "netcams/cameracontrol.h"
 
-#include "base/errors.h"
+#include "base/escape.h"
 #include "base/files.h"
 #include "base/number.h"
+#include "board/options.h"
 #include "board/sockets.h"
 #include "net/socket.h"
 #include "net/url.h"
+#include "netcams/cameratypes.h"
 #include "netcams/netcams.h"
+#include "os/clock.h"
 #include "os/log.h"
 #include "os/thread.h"
 #include "video/cameras.h"
 
+#include <algorithm>
+#include <array>
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -20,27 +26,122 @@ namespace {
 constexpr size_t MOST_WAITING = 20;
 constexpr const char* PIPE = "/tool/spipe/udptlm";
 
-struct camera_request {
-    int camera;
-    std::string path;
+// What is to be asked of one camera, one after the other on a thread of its own
+class request_queue {
+  public:
+    explicit request_queue(int camera) {
+        zqthread_create("ipcamout" + std::to_string(camera), [this] { run(); });
+    }
+
+    void add(std::function<void()> work, int kind) {
+        std::lock_guard guard(lock);
+        if (waiting.size() >= MOST_WAITING) {
+            waiting.pop_front(); // the newest says how the camera shall be
+        }
+        waiting.push_back({std::move(work), kind});
+        changed.notify_all();
+    }
+
+    void forget(uint64_t kinds) {
+        std::lock_guard guard(lock);
+        std::erase_if(waiting, [=](const request& one) { return kinds >> one.kind & 1; });
+    }
+
+    void wait_until_done(os_clock::time_point end) {
+        std::unique_lock guard(lock);
+        os_wait_until(changed, guard, end, [this] { return waiting.empty() && !busy; });
+    }
+
+  private:
+    struct request {
+        std::function<void()> work;
+        int kind;
+    };
+
+    void run() {
+        std::unique_lock guard(lock);
+        for (;;) {
+            changed.wait(guard, [this] { return !waiting.empty(); });
+            const request next = std::move(waiting.front());
+            waiting.pop_front();
+            busy = true;
+            guard.unlock();
+            next.work();
+            guard.lock();
+            busy = false;
+            changed.notify_all();
+        }
+    }
+
+    std::mutex lock;
+    std::condition_variable changed;
+    std::deque<request> waiting;
+    bool busy = false;
 };
-std::mutex lock;
-std::condition_variable& more = *new std::condition_variable;
-std::deque<camera_request>& waiting = *new std::deque<camera_request>;
+
+std::mutex queues_lock;
+std::array<request_queue*, MAX_CAMERAS> queues{}; // each from its first request on
+std::array<std::atomic<bool>, MAX_CAMERAS> silent;
+
+bool is_camera(int camera) {
+    return camera_number(camera).is_valid();
+}
+
+request_queue* queue_of(int camera) {
+    std::lock_guard guard(queues_lock);
+    return is_camera(camera) ? queues[size_t(camera - 1)] : nullptr;
+}
+
+// An input of the unit may be fed by a camera on the network, whose address has its log-in: it serves pages
+// at the usual port.
+std::string host_behind_input(int camera) {
+    const auto fed = options.cameras.find(camera);
+    if (fed == options.cameras.end() || address_scheme(fed->second).empty()) {
+        return "";
+    }
+    const std::string place(address_host(fed->second));
+    const size_t at = place.rfind('@');
+    const std::string name = place.substr(at == place.npos ? 0 : at + 1);
+    const std::string host = name.substr(0, name.find(':'));
+    if (at != place.npos) {
+        const size_t colon = std::min(place.find(':'), at);
+        const std::string password = colon < at ? place.substr(colon + 1, at - colon - 1) : "";
+        url_profile_add({"camera" + std::to_string(camera), host, http_url_decode(place.substr(0, colon)),
+                         http_url_decode(password)});
+    }
+    return host;
+}
+
+std::string web_host_of(int camera) {
+    const std::string host =
+        get_cam_mode(camera) == CAMERA_NETWORK ? netcam_host(camera) : host_behind_input(camera);
+    if (host.empty()) {
+        log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", camera);
+    }
+    return host;
+}
+
+int ask(const std::string& host, const std::string& request, std::string* answer, size_t most) {
+    const int handle = url_new();
+    if (handle < 0) {
+        return -1;
+    }
+    int result = open_url(handle, host, request.substr(request.starts_with('/')));
+    if (result == 0 && answer) {
+        char line[1024];
+        ssize_t size;
+        while ((size = url_recv_until(handle, line, '\n', sizeof line)) > 2) {
+        }
+        answer->resize(most);
+        const ssize_t got = size > 0 ? url_read(handle, answer->data(), most) : -1;
+        answer->resize(size_t(std::max<ssize_t>(got, 0)));
+        result = int(answer->size());
+    }
+    close_url(handle);
+    return result;
+}
 
 int datagrams = -1; // the socket for all of them
-
-void send_requests() {
-    std::unique_lock guard(lock);
-    for (;;) {
-        more.wait(guard, [] { return !waiting.empty(); });
-        const camera_request next = std::move(waiting.front());
-        waiting.pop_front();
-        guard.unlock();
-        ipcam_tcp_out_response(next.camera, next.path);
-        guard.lock();
-    }
-}
 
 // Who has the camera: itself, or the other unit
 std::string host_of(int camera) {
@@ -90,44 +191,52 @@ void read_pipe() {
 } // namespace
 
 void camera_control_start() {
-    zqthread_create("ipcamout", send_requests);
     zqthread_create("TLM_UDP", read_pipe);
 }
 
-int ipcam_queue_tcp_out(int camera, const std::string& request) {
-    if (netcam_host(camera).empty()) {
-        log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", camera);
+int ipcam_queue_tcp_out(int camera, const std::string& request, int kind) {
+    return ipcam_queue_work(
+        camera, [=] { ipcam_tcp_out_response(camera, request); }, kind);
+}
+
+int ipcam_queue_work(int camera, std::function<void()> work, int kind) {
+    if (!is_camera(camera) || web_host_of(camera).empty()) {
         return -1;
     }
-    std::lock_guard guard(lock);
-    if (waiting.size() >= MOST_WAITING) {
-        return sys::fail(sys::eagain);
-    }
-    waiting.push_back({camera, request});
-    more.notify_one();
+    std::lock_guard guard(queues_lock);
+    request_queue*& queue = queues[size_t(camera - 1)];
+    queue = queue ? queue : new request_queue(camera);
+    queue->add(std::move(work), kind);
     return 0;
 }
 
+void ipcam_forget_waiting(int camera, uint64_t kinds) {
+    if (request_queue* queue = queue_of(camera)) {
+        queue->forget(kinds);
+    }
+}
+
+void ipcam_wait_until_sent(std::chrono::milliseconds longest) {
+    const auto end = os_clock::now() + longest;
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        if (request_queue* queue = queue_of(camera)) {
+            queue->wait_until_done(end);
+        }
+    }
+}
+
 int ipcam_tcp_out_response(int camera, const std::string& request, std::string* answer, size_t most) {
-    const std::string host = netcam_host(camera);
-    const int handle = host.empty() ? -1 : url_new();
-    if (handle < 0) {
-        log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", camera);
+    const std::string host = web_host_of(camera);
+    if (host.empty()) {
         return -1;
     }
-    int result = open_url(handle, host, request.substr(request.starts_with('/')));
-    if (result == 0 && answer) {
-        char line[1024];
-        ssize_t size;
-        while ((size = url_recv_until(handle, line, '\n', sizeof line)) > 2) {
-        }
-        answer->resize(most);
-        const ssize_t got = size > 0 ? url_read(handle, answer->data(), most) : -1;
-        answer->resize(size_t(std::max<ssize_t>(got, 0)));
-        result = int(answer->size());
-    }
-    close_url(handle);
+    const int result = ask(host, request, answer, most);
+    silent[size_t(camera - 1)] = result < 0;
     return result;
+}
+
+bool ipcam_answers(int camera) {
+    return !is_camera(camera) || !silent[size_t(camera - 1)];
 }
 
 int ipcam_udp_telemetry_send(int camera, int port, const std::string& text) {

@@ -166,9 +166,15 @@ class network_camera {
     }
 
     std::string host() {
-        std::lock_guard guard(lock);
-        return setup.is_network && (connection || is_wanted()) ? std::string(address_host(address().host))
-                                                               : "";
+        std::unique_lock guard(lock);
+        const camera_setup now = setup;
+        const std::string address_now(address_host(address().host));
+        guard.unlock();
+        if (!now.is_network) {
+            return "";
+        }
+        log_in(type_of(now.type).value_or(camera_type()), now);
+        return address_now;
     }
 
     std::string describe() {

@@ -9,5 +9,5 @@
 void netcams_init();
 void netcams_start(); // once the settings are read
 
-// Where requests for a camera go that has been asked for pictures; empty when there is none now.
+// Where requests for a camera go, whose log-in is known from then on; empty for one that isn't on the network.
 std::string netcam_host(int camera); // with its port when it isn't the usual one

@@ -117,6 +117,7 @@
 #include "sysvars/svarstream.h"
 #include "sysvars/timezone.h"
 #include "sysvars/unitvars.h"
+#include "telemetry/telemetry.h"
 #include "unit/bootloader.h"
 #include "unit/eeprom.h"
 #include "unit/exceptions.h"
@@ -151,6 +152,10 @@ bool has_monitor() {
 }
 bool in_safe_mode() {
     return safe_mode() != SAFE_MODE_OFF;
+}
+
+bool moves_cameras() {
+    return normal() && config.telemetry;
 }
 
 int debug_port = 2; // the serial port of the debug output and the serial console; 0: none
@@ -419,6 +424,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, peer_server_init},
     {0, normal, remote_cameras_init},
     {0, normal, netcams_init},
+    {0, moves_cameras, add_telem_sysvars},
     {0, normal, event_text_init},
     {0, normal, presentation_init},
     {0, normal, xml_config_init},
@@ -461,6 +467,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, gps_start},
     {0, normal, netcams_start},
     {0, normal, camera_control_start},
+    {0, moves_cameras, telemetry_init},
     {0, normal, remote_cameras_start},
     {0, has_monitor, start_voutput},
 

@@ -1,0 +1,177 @@
+// Canon-IP: a session with the camera, opened for the first movement and closed after the last one
+
+#include "base/format.h"
+#include "netcams/cameracontrol.h"
+#include "os/log.h"
+#include "telemetry/drivers.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+struct camera_speeds {
+    int pan = 400;
+    int tilt = 400;
+    int zoom = 1;
+};
+std::array<camera_speeds, MAX_CAMERAS> speeds;
+
+// Used by the camera's own thread, where its work is done one piece after the other
+std::array<std::string, MAX_CAMERAS>& sessions = *new std::array<std::string, MAX_CAMERAS>;
+
+// One operation, with all that the camera does since
+class camera_work {
+  public:
+    camera_work(const tlm_cam_t& camera, tlm_op operation)
+        : camera(camera.number), operation(operation), motion(camera.motion & ~TLM_IRIS),
+          speed(speeds[camera.number.index()]) {}
+
+    void operator()() {
+        std::string& session = sessions[camera.index()];
+        const bool changes_speed = operation >= tlm_op::tilt_speed && operation <= tlm_op::zoom_speed;
+        if (changes_speed && !session.empty()) {
+            request(speed_request());
+        }
+        turn();
+        move_lens(TLM_FOCUS, tlm_op::focus_stop, "&f=stop", motion & TLM_FOCUS_NEAR ? "&f=near" : "&f=far");
+        move_lens(TLM_ZOOM, tlm_op::zoom_stop, "&z=stop", motion & TLM_ZOOM_IN ? "&z=tele" : "&z=wide");
+        if (operation == tlm_op::zoom_stop) {
+            operate("&m=one_shot");
+        }
+        if (operation == tlm_op::stop_all) {
+            operate("&p=stop");
+            operate("&z=stop");
+            operate("&f=stop");
+        }
+        if (motion == 0 && !changes_speed) {
+            close();
+        }
+    }
+
+  private:
+    std::string ask(const std::string& command) const {
+        constexpr size_t LONGEST = 128;
+        std::string answer;
+        ipcam_tcp_out_response(camera.number(), "-wvhttp-01-/" + command, &answer, LONGEST);
+        return answer;
+    }
+
+    std::string ask_in_session(const std::string& command) const {
+        const size_t end = command.find_first_of("?&");
+        const std::string more = end == command.npos ? "" : "&" + command.substr(end + 1);
+        return ask(command.substr(0, end) + "?connection_id=" + sessions[camera.index()] + more);
+    }
+
+    std::string speed_request() const {
+        return strprintf("SetPTZSpeed?mode=direction&pan=%d&tilt=%d&zoom=%d", speed.pan, speed.tilt,
+                         speed.zoom);
+    }
+
+    bool open() const {
+        constexpr std::string_view KEY = "connection_id=";
+        std::string& session = sessions[camera.index()];
+        std::string answer = ask("OpenCameraServer");
+        if (!answer.starts_with(KEY)) {
+            return fail(1, answer);
+        }
+        session = answer.substr(KEY.size(), answer.find_first_of(" \t\r\n") - KEY.size());
+        if (!ask_in_session("Priority?priority=10").starts_with("priority=10") &&
+            !is_good(answer = ask_in_session("Priority?priority=0"))) {
+            return fail(2, answer);
+        }
+        if (!(answer = ask_in_session("GetCameraControl")).starts_with("OK.")) {
+            return fail(3, answer);
+        }
+        return is_good(answer = ask_in_session(speed_request())) &&
+                       is_good(answer = ask_in_session("OperateCameraEx?mode=manual"))
+                   ? true
+                   : fail(4, answer);
+    }
+
+    static bool is_good(const std::string& answer) { return !answer.empty() && !answer.starts_with("---"); }
+
+    bool fail(int step, const std::string& answer) const {
+        close();
+        log_printf(LOG_DEBUG, "TLM_Canon(%d): response '%s'\n", step, answer.c_str());
+        return false;
+    }
+
+    void close() const {
+        if (std::string& session = sessions[camera.index()]; !session.empty()) {
+            ask_in_session("CloseCameraServer");
+            session.clear();
+        }
+    }
+
+    // A camera that refuses has ended the session: once more in a new one
+    void request(const std::string& command) const {
+        if (sessions[camera.index()].empty() && !open()) {
+            return;
+        }
+        std::string answer = ask_in_session(command);
+        if (answer.starts_with("---") && open()) {
+            answer = ask_in_session(command);
+        }
+        if (answer.starts_with("---")) {
+            fail(5, answer);
+        }
+    }
+
+    void operate(const std::string& what) const { request("OperateCameraEx" + what); }
+
+    void turn() const {
+        const bool stops = operation == tlm_op::pan_stop || operation == tlm_op::tilt_stop;
+        std::string way = motion & TLM_TILT_UP ? "up" : motion & TLM_TILT_DOWN ? "down" : "";
+        if (motion & TLM_PAN) {
+            way += way.empty() ? "" : "_";
+            way += motion & TLM_PAN_LEFT ? "left" : "right";
+        }
+        if (!way.empty() || stops) {
+            operate("&p=" + (way.empty() ? "stop" : way));
+        }
+    }
+
+    void move_lens(uint32_t part, tlm_op stop, const char* stop_text, const char* move_text) const {
+        if (operation == stop || motion & part) {
+            operate(operation == stop ? stop_text : move_text);
+        }
+    }
+
+    const camera_number camera;
+    const tlm_op operation;
+    const uint32_t motion;
+    const camera_speeds speed;
+};
+
+int work(const tlm_cam_t& camera, tlm_op operation) {
+    return ipcam_queue_work(camera.number.number(), camera_work(camera, operation), int(operation));
+}
+
+int set_speed(const tlm_cam_t& camera, tlm_op operation, int& kept, int speed) {
+    if (speed < 1) {
+        return TLM_SUCCESS;
+    }
+    kept = speed;
+    return work(camera, operation);
+}
+
+} // namespace
+
+int canon_driver(const tlm_cam_t& camera, tlm_op operation, int first, int second) {
+    camera_speeds& kept = speeds[camera.number.index()];
+    switch (operation) {
+    case tlm_op::pan_speed:
+        return set_speed(camera, operation, kept.pan, first * 400);
+    case tlm_op::tilt_speed:
+        return set_speed(camera, operation, kept.tilt, first * 400);
+    case tlm_op::zoom_speed:
+        return first < 1 ? TLM_SUCCESS : set_speed(camera, operation, kept.zoom, std::max(first * 8 / 15, 1));
+    case tlm_op::iris_open:
+    case tlm_op::iris_close:
+    case tlm_op::iris_stop:
+        return TLM_SUCCESS;
+    default:
+        return tlm_is_move(operation) ? work(camera, operation) : tlm_accept(operation, first, second);
+    }
+}

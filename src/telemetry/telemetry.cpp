@@ -1,0 +1,203 @@
+#include "telemetry/telemetry.h"
+
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/task.h"
+#include "sysvars/notify.h"
+#include "telemetry/commands.h"
+#include "telemetry/manager.h"
+#include "telemetry/pipe.h"
+#include "telemetry/protocols.h"
+#include "telemetry/sender.h"
+#include "telemetry/telemetrycgi.h"
+#include "unit/serial.h"
+#include "video/cameras.h"
+
+#include <array>
+#include <vector>
+
+namespace {
+
+constexpr int CAMERAS = 64; // in the saved settings
+constexpr auto RETRY = std::chrono::seconds(1);
+
+sv_array<int32_t, CAMERAS> camera_protocols;
+sv_array<int32_t, SERIAL_PORTS> port_protocols; // in force while the port's use is telemetry
+sv_mask coax_cameras, rs485_cameras;
+std::atomic<int32_t> matrix_monitor, queue, port_number, port_mode, delay, single_port; // kept for scripts
+
+soon_task& configuration = *new soon_task;
+std::atomic<bool> lines_changed = false;
+
+// What can be chosen
+std::vector<int>& available = *new std::vector<int>;
+
+sv_storage of_available(uint32_t (*value)(const tlm_protocol_t& protocol)) {
+    return sv_get_array(int(available.size()), [value](int index) {
+        return value(tlm_protocols[size_t(available[size_t(index)])]);
+    });
+}
+
+int wanted_protocol(int port) {
+    serial_data line;
+    int usage = SERIAL_DISABLED;
+    if (ser_set_get_port(port, &line, &usage) != 0 || usage != SERIAL_TELEMETRY) {
+        return 0;
+    }
+    const int protocol = port_protocols[size_t(port - 1)];
+    return tlm_is_available(protocol) && tlm_protocols[size_t(protocol)].link != tlm_link::ip ? protocol : 0;
+}
+
+// False while somebody else has the port.
+bool switch_port(int port, int& served, int wanted) {
+    const mask64 before = tlm_open_ports();
+    if (wanted != 0 && !before.has(port) && !tlm_open_port(port)) {
+        return false;
+    }
+    log_printf(
+        LOG_DEBUG, "TLM_DRV: tlm_conf() switching port %d to telemetry %s, protocol now %s, previously %s\n",
+        port, wanted ? "ON" : "OFF", tlm_protocols[size_t(wanted)].name, tlm_protocols[size_t(served)].name);
+    tlm_set_port(port, wanted);
+    if (wanted == 0) {
+        log_printf(LOG_DEBUG, "TLM_DRV: Releasing serial channel %d from telemetry\n", port);
+        tlm_close_port(port);
+    }
+    served = wanted;
+    if (tlm_open_ports() != before) {
+        sysvar_changed("telm_open_ports");
+    }
+    return true;
+}
+
+bool configure_ports() {
+    static std::array<int, SERIAL_PORTS + 1> served{};
+    const bool apply = lines_changed.exchange(false);
+    bool all = true;
+    for (int port = 1; port <= SERIAL_PORTS; ++port) {
+        const int wanted = wanted_protocol(port);
+        if (apply && tlm_open_ports().has(port)) {
+            ser_set_apply_port(port);
+        }
+        if (wanted != served[size_t(port)]) {
+            all = switch_port(port, served[size_t(port)], wanted) && all;
+        }
+    }
+    return all;
+}
+
+void configure_cameras() {
+    for (int number = 1; number <= MAX_CAMERAS; ++number) {
+        const camera_number camera(number);
+        const int wanted = camera_protocols[camera.index()];
+        if (wanted == tlm_get_camera_state(camera).protocol) {
+            continue;
+        }
+        log_printf(LOG_DEBUG, "TLM_DRV: tlm_conf() switching telemetry to type %s for camera %d\n",
+                   tlm_protocols[size_t(wanted)].name, number);
+        if (const int result = tlm_change_protocol(camera, TLM_BY_SETTINGS, wanted); result != TLM_SUCCESS) {
+            log_printf(LOG_DEBUG, "TLM_MGR : Error initialising camera %d telemetry, Reason: %s\n", number,
+                       tlm_status_text(result));
+        }
+    }
+}
+
+void put(sv_mask& mask, mask64 cameras, const char* name) {
+    if (mask.get() != cameras) {
+        mask = cameras;
+        sysvar_changed(name);
+    }
+}
+
+void update_masks() {
+    constexpr int LAST_COAX = 5;
+    mask64 coax, others;
+    for (int camera = 1; camera <= CAMERAS; ++camera) {
+        const int protocol = camera_protocols[size_t(camera - 1)];
+        coax.put(camera, protocol >= 1 && protocol <= LAST_COAX);
+        others.put(camera, protocol > LAST_COAX);
+    }
+    put(coax_cameras, coax, "coax_telm_enable_mask");
+    put(rs485_cameras, others, "rs485_telm_enable_mask");
+}
+
+soon_task::duration configure() {
+    const bool all = configure_ports();
+    configure_cameras();
+    update_masks();
+    return all ? soon_task::DONE : RETRY;
+}
+
+void list_available() {
+    for (int protocol = 0; protocol < TLM_PROTOCOLS; ++protocol) {
+        if (tlm_is_available(protocol)) {
+            available.push_back(protocol);
+            log_printf(LOG_DEBUG, "TLM_DRV: adding protocol '%s', number = %d\n",
+                       tlm_protocols[size_t(protocol)].name, protocol);
+        }
+    }
+    sv_text_list& names = *new sv_text_list(30, available.size());
+    for (size_t i = 0; i < available.size(); ++i) {
+        names.set(tlm_protocols[size_t(available[i])].name, int(i));
+    }
+    const sv_flag shown = SV_READ_ONLY | SV_NO_STORE;
+    create_sysvars<SV_TELEM>({
+        {"telm_protocols", sv_get([] { return uint32_t(available.size()); }), shown},
+        {"telm_protocol_num",
+         sv_get_array(int(available.size()), [](int index) { return uint32_t(available[size_t(index)]); }),
+         shown},
+        {"telm_protocol_name", names, shown},
+        {"telm_protocol_interface", of_available([](const auto& row) { return uint32_t(row.link); }), shown},
+        {"telm_default_iface",
+         of_available([](const auto& row) { return uint32_t(row.link == tlm_link::rs485); }), shown},
+        {"telm_default_baud", of_available([](const auto& row) { return uint32_t(row.baud); }), shown},
+        {"telm_default_data_bits", of_available([](const auto& row) { return uint32_t(row.data_bits); }),
+         shown},
+        {"telm_default_stop_bits", of_available([](const auto& row) { return uint32_t(row.stop_bits); }),
+         shown},
+        {"telm_default_parity", of_available([](const auto& row) { return uint32_t(row.parity); }), shown},
+        {"telm_open_ports", sv_get([] { return tlm_open_ports().low; }), shown}, // bit 0: COM1
+    });
+}
+
+} // namespace
+
+void add_telem_sysvars() {
+    const auto numbers = sv_within(0, TLM_PROTOCOLS - 1);
+    list_available();
+    create_sysvars<SV_TELEM>({
+        {"telm_cam_protocol", camera_protocols, numbers},
+        {"telm_port_protocol", port_protocols, numbers},
+        {"telm_offset", telm_offset, 0, sv_within(-MAX_CAMERAS, 255)},
+        {"telm_mon", matrix_monitor, [] { tlm_set_matrix_context(matrix_monitor); }},
+        {"coax_telm_enable_mask", coax_cameras},
+        {"rs485_telm_enable_mask", rs485_cameras},
+        {"telemq", queue},
+        {"telm_port", port_number},
+        {"telm_port_mode", port_mode},
+        {"telm_delay", delay},
+        {"telm_single_port", single_port},
+    });
+    telemetry_manager_init();
+    telemetry_commands_init();
+    telemetry_cgi_init();
+}
+
+void telemetry_init() {
+    tlm_set_matrix_context(matrix_monitor);
+    telemetry_manager_start();
+    telemetry_pipe_start();
+    configuration.start("TLM_CONF", configure);
+    for (const char* name : {"telm_cam_protocol", "telm_port_protocol", "port_type"}) {
+        sysvar_watch(name, [](sysvar&) { configuration.run_soon(); });
+    }
+    for (const char* name : {"baudrate", "databits", "stopbits", "parity", "port_iface", "port_direction"}) {
+        sysvar_watch(name, [](sysvar&) {
+            lines_changed = true;
+            configuration.run_soon();
+        });
+    }
+}
+
+int telemetry_camera_protocol(int camera) {
+    return camera >= 1 && camera <= camera_count() ? camera_protocols[size_t(camera - 1)].load() : 0;
+}

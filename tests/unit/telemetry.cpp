@@ -1,0 +1,301 @@
+#include "telemetry/manager.h"
+
+#include "base/text.h"
+#include "hub/config.h"
+#include "hub/hooks.h"
+#include "hub/sysvar.h"
+#include "serial_peer.h"
+#include "telemetry/protocols.h"
+#include "telemetry/sender.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int PORT = 3;
+constexpr int GUARD = tlm_client(1), OTHER_GUARD = tlm_client(2), KEYBOARD = 4;
+constexpr camera_number FIRST(1), SECOND(2);
+
+std::string from_hex(std::string_view text) {
+    std::string bytes;
+    for (size_t at = 0; at + 1 < text.size(); at += 3) {
+        bytes += char(std::stoi(std::string(text.substr(at, 2)), nullptr, 16));
+    }
+    return bytes;
+}
+
+std::string to_hex(std::string_view bytes) {
+    std::string text;
+    for (const char byte : bytes) {
+        text += (text.empty() ? "" : " ") + hex_format(uint8_t(byte), 2);
+    }
+    return text;
+}
+
+// What cameras at a serial line hear
+class Line {
+  public:
+    Line() : peer(PORT) {}
+
+    // Reads up to the end of these bytes.
+    testing::AssertionResult hears(std::string_view bytes) {
+        const bool heard = becomes_true([&] {
+            unread += peer.read(10);
+            return unread.find(bytes) != unread.npos;
+        });
+        if (!heard) {
+            return testing::AssertionFailure() << "not " << to_hex(bytes) << " in " << to_hex(unread);
+        }
+        before = unread.substr(0, unread.find(bytes));
+        unread.erase(0, before.size() + bytes.size());
+        return testing::AssertionSuccess();
+    }
+    testing::AssertionResult hears_bytes(std::string_view hex) { return hears(from_hex(hex)); }
+
+    // Nothing else comes before these.
+    testing::AssertionResult hears_next(std::string_view hex) {
+        const testing::AssertionResult heard = hears_bytes(hex);
+        return !heard || before.empty() ? heard : testing::AssertionFailure() << "first " << to_hex(before);
+    }
+
+    std::string before;
+
+  private:
+    serial_peer peer;
+    std::string unread;
+};
+
+class Telemetry : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        start_serial_lines();
+        telemetry_manager_init();
+        telemetry_manager_start();
+        ASSERT_TRUE(tlm_open_port(PORT));
+        line = new Line;
+    }
+    static void TearDownTestSuite() {
+        delete line;
+        remove_data_folder();
+    }
+
+    static void speak(int protocol, std::initializer_list<camera_number> cameras = {FIRST}) {
+        for (const int camera : {1, 2, 3}) {
+            tlm_change_protocol(camera_number(camera), TLM_BY_SETTINGS, 0);
+        }
+        tlm_set_port(PORT, protocol);
+        for (const camera_number camera : cameras) {
+            EXPECT_EQ(tlm_change_protocol(camera, TLM_BY_SETTINGS, protocol), TLM_SUCCESS);
+        }
+        forget();
+    }
+
+    // All that was sent until now
+    static void forget() {
+        EXPECT_TRUE(tlm_port_write(PORT, "MARK"));
+        EXPECT_TRUE(line->hears("MARK"));
+    }
+
+    static void set_speeds(camera_number camera, int pan, int tilt, int zoom) {
+        tlm_speed_control(camera, GUARD, TLM_PAN_SPEED, pan);
+        tlm_speed_control(camera, GUARD, TLM_TILT_SPEED, tilt);
+        tlm_speed_control(camera, GUARD, TLM_ZOOM_SPEED, zoom);
+    }
+
+    static inline Line* line;
+};
+
+struct protocol_row {
+    int protocol;
+    int camera;
+    std::function<void(camera_number camera)> act;
+    const char* heard;
+};
+
+std::function<void(camera_number)> moves(uint32_t mask, uint32_t then = 0) {
+    return [=](camera_number camera) {
+        EXPECT_EQ(motion_control(camera, GUARD, mask), TLM_SUCCESS);
+        if (then != 0) {
+            EXPECT_EQ(motion_control(camera, GUARD, then), TLM_SUCCESS);
+        }
+    };
+}
+
+std::function<void(camera_number)> uses_preset(int action, int preset) {
+    return [=](camera_number camera) { EXPECT_EQ(tlm_preset(camera, GUARD, preset, action), TLM_SUCCESS); };
+}
+
+} // namespace
+
+TEST_F(Telemetry, every_protocol_has_its_own_words) {
+    const protocol_row rows[] = {
+        {16, 1, moves(TLM_PAN_LEFT), "A0 00 00 04 3F 00 AF 34"},
+        {17, 1, moves(TLM_PAN_LEFT, TLM_STOP_PAN), "FF 01 00 04 3F 00 44 FF 01 00 00 00 00 01"},
+        {17, 1, uses_preset(TLM_GO_TO, 5), "FF 01 00 07 00 05 0D"},
+        {18, 1, moves(TLM_PAN_RIGHT), "87 00 00 05 00 78 01 05"},
+        {27, 1, uses_preset(TLM_STORE, 200), "86 00 00 07 14 48 69"},
+        {21, 1, moves(TLM_PAN_RIGHT, TLM_STOP_PAN), "01 C0 82 64 59 01 83 7C"},
+        {26, 1, uses_preset(TLM_GO_TO, 5), "AA 02 01 81 05 00 00 87 03"},
+        {26, 1, moves(TLM_PAN_RIGHT), "AA 02 01 02 00 FF 00 02 03"},
+        {23, 1, uses_preset(TLM_GO_TO, 52), "41 20 01 40 04 02 00 34 1B 03 1B 00"},
+        {10, 2, moves(TLM_PAN_RIGHT, TLM_STOP_PAN), "02 01 01 01 00 05 02 01 01 00 00 04"},
+        {19, 1, uses_preset(TLM_GO_TO, 1), "A0 FE 01 03 19 01 FF FF E5"},
+        {22, 1, moves(TLM_PAN_RIGHT), "00 00 FF 80 80 A0"},
+        {22, 1, uses_preset(TLM_GO_TO, 5), "B0 00 50 05 00 E0"},
+        {7, 3, uses_preset(TLM_GO_TO, 5), "B0 02 00 07 00 05 BF 0F"},
+        {11, 1, moves(TLM_PAN_RIGHT), "B1 01 01 83 45 00 1F"},
+        {25, 1, moves(TLM_PAN_RIGHT), "80 51 20 00 00 00 08 00 00 00"},
+        {32, 1, moves(TLM_ZOOM_IN), "81 01 04 15 02 FF 81 01 04 07 27 FF"},
+        // AD01;GC7:9022CF0 between STX and ETX, the zoom first
+        {15, 1, moves(TLM_ZOOM_IN, TLM_PAN_RIGHT),
+         "02 41 44 30 31 3B 47 43 37 3A 39 30 32 32 31 46 30 03 02 41 44 30 31 3B 47 43 37 3A 39 30 32 32 43 "
+         "46 30 03"},
+        // 1#a0Ua1Da
+        {29, 1, moves(TLM_TILT_DOWN), "31 23 61 30 55 61 31 44 61"},
+    };
+    for (const protocol_row& row : rows) {
+        SCOPED_TRACE(tlm_protocols[size_t(row.protocol)].name);
+        const camera_number camera(row.camera);
+        speak(row.protocol, {camera});
+        set_speeds(camera, 15, 0, 8);
+        forget();
+        row.act(camera);
+        EXPECT_TRUE(line->hears_next(row.heard));
+    }
+}
+
+TEST_F(Telemetry, a_camera_stands_still_once_it_is_known) {
+    speak(17, {});
+    EXPECT_EQ(tlm_change_protocol(FIRST, TLM_BY_SETTINGS, 17), TLM_SUCCESS);
+    EXPECT_TRUE(line->hears_next(
+        "FF 01 00 00 00 00 01 FF 01 00 21 00 00 22 FF 01 00 07 00 60 68 FF 01 00 00 00 00 01"));
+}
+
+TEST_F(Telemetry, movements_are_said_again_until_they_end) {
+    speak(17, {FIRST, SECOND});
+    set_speeds(FIRST, 15, 0, 0);
+    motion_control(FIRST, GUARD, TLM_PAN_LEFT);
+    motion_control(SECOND, OTHER_GUARD, TLM_FOCUS_NEAR);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(line->hears_bytes("FF 01 00 04 3F 00 44"));
+        EXPECT_TRUE(line->hears_bytes("FF 02 01 00 00 00 03"));
+        time_pass(500ms);
+    }
+    motion_control(FIRST, GUARD, TLM_STOP_PAN);
+    EXPECT_TRUE(line->hears_bytes("FF 01 00 00 00 00 01"));
+    for (int i = 0; i < 3; ++i) { // the other one goes on, alone
+        EXPECT_TRUE(line->hears_bytes("FF 02 01 00 00 00 03"));
+        EXPECT_EQ(line->before.find("\xFF\x01"), std::string::npos);
+        time_pass(500ms);
+    }
+}
+
+TEST_F(Telemetry, the_wheel_turns_without_a_pause) {
+    speak(12);
+    set_speeds(FIRST, 15, 0, 0);
+    motion_control(FIRST, GUARD, TLM_PAN_LEFT);
+    std::string wheel = from_hex("00 91 1E 00");
+    for (int i = 0; i < 9; ++i) {
+        wheel += from_hex("00 80 00 00");
+    }
+    EXPECT_TRUE(line->hears(wheel + wheel + wheel));
+    motion_control(FIRST, GUARD, TLM_STOP_PAN);
+    EXPECT_TRUE(line->hears(from_hex("00 80 00 00") + wheel.substr(4)));
+}
+
+TEST_F(Telemetry, a_matrix_hears_the_monitor_once_and_the_movement_again_and_again) {
+    speak(28);
+    set_speeds(FIRST, 15, 4, 0);
+    motion_control(FIRST, GUARD, TLM_PAN_LEFT);
+    tlm_set_matrix_context(3);
+    motion_control(FIRST, GUARD, TLM_TILT_UP);
+    EXPECT_TRUE(line->hears("3Ma1#aLa2UaLa2UaLa2Ua"));
+    motion_control(FIRST, GUARD, TLM_STOP_TILT);
+    EXPECT_TRUE(line->hears("1#aLaLa"));
+}
+
+TEST_F(Telemetry, a_slow_line_leaves_out_what_is_out_of_date) {
+    speak(20);
+    set_speeds(FIRST, 15, 15, 0);
+    motion_control(FIRST, GUARD, TLM_PAN_LEFT | TLM_TILT_UP);
+    EXPECT_TRUE(line->hears_bytes("FD 25 06 3F 1F 1F 1F"));
+    for (int speed = 14; speed >= 5; --speed) {
+        tlm_speed_control(FIRST, GUARD, TLM_PAN_SPEED, speed);
+    }
+    motion_control(FIRST, GUARD, TLM_PAN_RIGHT);
+    motion_control(FIRST, GUARD, TLM_STOP_ALL);
+    EXPECT_TRUE(line->hears_bytes("FD 25 00 00"));
+    EXPECT_EQ(line->before.find("\x25\x05"), std::string::npos); // to the right
+}
+
+TEST_F(Telemetry, one_moves_a_camera_at_a_time) {
+    speak(17, {FIRST, SECOND});
+    const char* stop = "FF 01 00 00 00 00 01";
+    const char* left = "FF 01 00 04 00 00 05";
+    const char* right = "FF 01 00 02 00 00 03";
+    EXPECT_EQ(motion_control(FIRST, GUARD, TLM_PAN_LEFT), TLM_SUCCESS);
+    EXPECT_TRUE(line->hears_next(left));
+    EXPECT_EQ(motion_control(FIRST, OTHER_GUARD, TLM_PAN_RIGHT), TLM_CAMERA_BUSY);
+    time_pass(1s);
+    EXPECT_EQ(motion_control(FIRST, OTHER_GUARD, TLM_PAN_RIGHT), TLM_SUCCESS);
+    EXPECT_TRUE(line->hears_bytes(stop));
+    EXPECT_EQ(line->before.find(from_hex(right)), std::string::npos);
+    EXPECT_TRUE(line->hears_next(right));
+    EXPECT_EQ(motion_control(FIRST, KEYBOARD, TLM_PAN_LEFT), TLM_SUCCESS); // at once
+    EXPECT_TRUE(line->hears_bytes(stop));
+    EXPECT_TRUE(line->hears_next(left));
+    EXPECT_EQ(motion_control(SECOND, KEYBOARD, TLM_PAN_LEFT), TLM_SUCCESS); // who leaves one stops it
+    EXPECT_TRUE(line->hears_bytes(stop));
+    EXPECT_TRUE(line->hears_next("FF 02 00 04 00 00 06"));
+}
+
+TEST_F(Telemetry, a_lens_without_a_common_stop_stops_too) {
+    speak(32);
+    motion_control(FIRST, GUARD, TLM_ZOOM_IN);
+    EXPECT_EQ(motion_control(FIRST, KEYBOARD, 0), TLM_SUCCESS);
+    EXPECT_TRUE(line->hears_bytes("81 01 04 15 03 FF 81 01 04 07 00 FF"));
+}
+
+TEST_F(Telemetry, numbers_that_a_protocol_cannot_say_are_refused) {
+    for (const int protocol : {7, 10, 16, 17, 19, 20, 21, 22, 25, 26}) {
+        speak(protocol);
+        EXPECT_EQ(tlm_preset(FIRST, GUARD, 261, TLM_STORE), TLM_BAD_PARAMETER) << protocol;
+    }
+    EXPECT_EQ(tlm_assign_port(65, 17), TLM_BAD_PARAMETER);
+    EXPECT_EQ(tlm_assign_port(PORT, 39), TLM_BAD_PARAMETER);
+    EXPECT_EQ(motion_control(camera_number(33), GUARD, TLM_PAN_LEFT), TLM_BAD_PARAMETER);
+    EXPECT_EQ(motion_control(FIRST, 7, TLM_PAN_LEFT), TLM_BAD_PARAMETER);
+    EXPECT_EQ(motion_control(SECOND, GUARD, TLM_PAN_LEFT), TLM_OFF);
+    tlm_set_port(PORT, 0);
+    EXPECT_EQ(motion_control(FIRST, GUARD, TLM_PAN_LEFT), TLM_NO_PORT);
+}
+
+TEST_F(Telemetry, a_camera_that_was_left_goes_home_where_motion_counts_again) {
+    speak(17);
+    set_sysvar("telm_park_timeout[0]", "5");
+    set_sysvar("telm_park_preset[0]", "2");
+    motion_control(FIRST, GUARD, TLM_TILT_UP);
+    motion_control(FIRST, GUARD, TLM_STOP_TILT);
+    time_pass(299s);
+    EXPECT_TRUE(tlm_is_vmd_inhibited(FIRST));
+    EXPECT_EQ(tlm_get_camera_state(FIRST).preset, -1);
+    time_pass(2s);
+    EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 02 0A"));
+    EXPECT_TRUE(tlm_is_vmd_inhibited(FIRST)); // on its way
+    time_pass(10s);
+    EXPECT_TRUE(becomes_true([] { return !tlm_is_vmd_inhibited(FIRST); }));
+    time_pass(600s);
+    EXPECT_EQ(tlm_get_camera_state(FIRST).preset, 2); // it stays there
+}
+
+TEST_F(Telemetry, nothing_moves_when_the_unit_has_stopped) {
+    speak(17);
+    motion_control(FIRST, GUARD, TLM_PAN_LEFT);
+    stop_hooks_run();
+    EXPECT_TRUE(line->hears_bytes("FF 01 00 00 00 00 01"));
+    EXPECT_EQ(motion_control(FIRST, GUARD, TLM_PAN_LEFT), TLM_OFF);
+}
