@@ -1,5 +1,6 @@
 // Live pictures: of all cameras, or of the one in the address.
 
+import { showPad } from "/pad.js";
 import { pictures, Tile, Wall } from "/pictures.js";
 import { Timeline } from "/timeline.js";
 import { ask, keep, save, variables, watch } from "/unit.js";
@@ -181,6 +182,7 @@ watch(MARKS.flatMap(({ variables }) => variables), values => {
 if (only) {
     showTools();
     showDay();
+    showPad(document.getElementById("beside"), only).catch(() => {}); // who may not move it sees none
 } else {
     document.querySelector(".frame").append(fullScreen());
 }

@@ -105,9 +105,10 @@ class camera_work {
     }
 
     // A camera that refuses has ended the session: once more in a new one
-    void request(const std::string& command) const {
-        if (sessions[camera.index()].empty() && !open()) {
-            return;
+    void request(const std::string& command) {
+        gone = gone || (sessions[camera.index()].empty() && !open());
+        if (gone) {
+            return; // each attempt would wait for it
         }
         std::string answer = ask_in_session(command);
         if (answer.starts_with("---") && open()) {
@@ -118,9 +119,9 @@ class camera_work {
         }
     }
 
-    void operate(const std::string& what) const { request("OperateCameraEx" + what); }
+    void operate(const std::string& what) { request("OperateCameraEx" + what); }
 
-    void turn() const {
+    void turn() {
         const bool stops = operation == tlm_op::pan_stop || operation == tlm_op::tilt_stop;
         std::string way = motion & TLM_TILT_UP ? "up" : motion & TLM_TILT_DOWN ? "down" : "";
         if (motion & TLM_PAN) {
@@ -132,7 +133,7 @@ class camera_work {
         }
     }
 
-    void move_lens(uint32_t part, tlm_op stop, const char* stop_text, const char* move_text) const {
+    void move_lens(uint32_t part, tlm_op stop, const char* stop_text, const char* move_text) {
         if (operation == stop || motion & part) {
             operate(operation == stop ? stop_text : move_text);
         }
@@ -142,6 +143,7 @@ class camera_work {
     const tlm_op operation;
     const uint32_t motion;
     const camera_speeds speed;
+    bool gone = false; // no session could be opened
 };
 
 int work(const tlm_cam_t& camera, tlm_op operation) {

@@ -126,7 +126,7 @@ soon_task::duration look_at_time() {
     }
     guard.unlock();
     for (const camera_number camera : parking) {
-        const int preset = int(home_presets[camera.index()]);
+        const int preset = tlm_home_preset(camera);
         log_printf(LOG_DEBUG, "TLM_MGR: cam %d going to park preset %d\n", camera.number(), preset);
         tlm_preset(camera, TLM_BY_PARKING, preset, TLM_GO_TO);
     }
@@ -421,10 +421,6 @@ int bind(managed_camera& camera, int protocol) {
     return TLM_SUCCESS;
 }
 
-void go_to_alarm_preset(int camera, int preset) {
-    tlm_preset(camera_number(camera), TLM_BY_ALARM, preset, TLM_GO_TO);
-}
-
 // Its bytes have left, and cameras on the network have answered, when it returns.
 void stop_moving_cameras() {
     constexpr auto LONGEST = 2000ms;
@@ -475,7 +471,8 @@ void telemetry_manager_start() {
             restart_parking(camera);
         }
     }
-    alarm_preset_hook_set(go_to_alarm_preset);
+    alarm_preset_wanted.listen(
+        [](camera_number camera, int preset) { tlm_preset(camera, TLM_BY_ALARM, preset, TLM_GO_TO); });
     stop_hook_add("telemetry", stop_moving_cameras);
 }
 
@@ -528,7 +525,7 @@ int tlm_preset(camera_number number, int source, int preset, int action) {
         }
         camera.preset = preset;
         if (action == TLM_GO_TO) {
-            const bool is_home = preset == int(home_presets[number.index()]);
+            const bool is_home = preset == tlm_home_preset(number);
             if (activity_mode != ALWAYS_ON) {
                 const bool ends = is_home || activity_mode == OFF_WHILE_MOVING;
                 inhibit_vmd(camera, true, ends ? os_clock::now() + TRAVELLING : NEVER);
@@ -643,6 +640,10 @@ void tlm_set_port(int port, int protocol) {
 tlm_cam_t tlm_get_camera_state(camera_number number) {
     std::lock_guard guard(commands);
     return number.is_valid() ? cameras[number.index()] : tlm_cam_t{};
+}
+
+int tlm_home_preset(camera_number camera) {
+    return int(home_presets[camera.index()]);
 }
 
 bool tlm_is_vmd_inhibited(camera_number number) {

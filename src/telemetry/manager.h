@@ -47,6 +47,7 @@ int tlm_operate(camera_number camera, int source, tlm_op operation, int first = 
 int tlm_change_protocol(camera_number camera, int source, int protocol);
 
 tlm_cam_t tlm_get_camera_state(camera_number camera);
+int tlm_home_preset(camera_number camera);
 bool tlm_is_vmd_inhibited(
     camera_number camera); // motion counts for nothing while the camera moves, or isn't home
 

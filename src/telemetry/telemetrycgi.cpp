@@ -160,14 +160,17 @@ int telemetry(web_answer& to, const question& ask) {
     if (result == TLM_SUCCESS && now.row->link == tlm_link::ip && !ipcam_answers(camera.number())) {
         result = TLM_TIMEOUT;
     }
-    return to.json(strprintf("{\"status\":\"%s\",\"protocol\":%d,\"preset\":%d,\"motion_off\":%s}",
+    return to.json(strprintf("{\"status\":\"%s\",\"protocol\":%d,\"preset\":%d,\"home\":%d,\"motion_off\":%s,"
+                             "\"may_store\":%s}",
                              tlm_status_text(now.row->driver ? result : int(TLM_OFF)), now.protocol,
-                             now.preset, tlm_is_vmd_inhibited(camera) ? "true" : "false"));
+                             now.preset, tlm_home_preset(camera),
+                             tlm_is_vmd_inhibited(camera) ? "true" : "false",
+                             client.sees_all ? "true" : "false"));
 }
 
 } // namespace
 
 void telemetry_cgi_init() {
     watch.start("TLM_PAGES", end_movements);
-    web_cgi_register("telemetry.cgi", telemetry, cgi_effect::changes);
+    web_cgi_register("telemetry.cgi", telemetry, cgi_effect::changes, cgi_mark::harmless);
 }

@@ -8,6 +8,7 @@ const RECORDS = 0x4;
 const REPORTS = 0x8;
 const TAKES_PICTURES = 0x20;
 const PROTECTS = 0x40;
+const TURNS = 0x80;
 const SWITCHES = 0x100;
 const COUNTS = { 0: "Never", 0x10: "Always", 0x600000: "While the site is set", 0x100000: "While the site is not set" };
 const ARMED = 0x700010;
@@ -19,7 +20,7 @@ const MOTION_SETS_OFF = 0x400;
 
 const NAMES = ["alarm_title", "alarm_mode", "zone_base", "zone_cams_lo", "alarm_relay", "alarm_relay_duration",
     "alm_rec_duration", "alm_contacts", "alm_sense", "communicator", "c_title", "sys_cam_mask",
-    "alarm_camera", "acam_bitmask"];
+    "alarm_camera", "acam_bitmask", "telm_cam_protocol", "alarm_ptz_cam", "alarm_preset", "alarm_ptz_delay"];
 
 const numbered = (first, count, name) =>
     Array.from({ length: count }, (_, index) => [first + index, `${name} ${index + 1}`]);
@@ -88,6 +89,16 @@ function alarmRows(values, index) {
         const box = tick(Boolean(mode & bit));
         return setting(name, sentence, box, outcome => putBits(bit, box.checked ? bit : 0, outcome));
     };
+    const movable = cameras.filter(({ camera }) => Number(values.get("telm_cam_protocol")?.[camera]));
+    const turned = choice([[0, "None"], ...movable.map(({ camera, title }) => [camera + 1, title])],
+        mode & TURNS && of("alarm_preset") ? of("alarm_ptz_cam") || of("alarm_camera") : 0);
+    const position = element("input", { type: "number", min: 1, max: 32, value: of("alarm_preset") || 1 });
+    const turn = async outcome => {
+        const wanted = Number(turned.value);
+        if (!wanted || (await put("alarm_ptz_cam", wanted, outcome) && await put("alarm_preset", position.value, outcome))) {
+            putBits(TURNS, wanted ? TURNS : 0, outcome);
+        }
+    };
     return [
         simple("Name", "", "alarm_title", element("input", { value: values.get("alarm_title")[index], maxLength: 31 })),
         setting("Cause", "Where motion counts is drawn on the page Motion.", cause, async outcome => {
@@ -114,6 +125,12 @@ function alarmRows(values, index) {
         }),
         simple("Record for at least", "Longer while the cause lasts. In seconds.", "alm_rec_duration",
             number(of("alm_rec_duration"), 86400)),
+        ...movable.length ? [
+            setting("Turn this camera", "Where it looks is saved as a position on its own page.", turned, turn),
+            setting("To position", "", position, turn),
+            simple("Its picture is taken after", "In seconds: so long does it turn.", "alarm_ptz_delay",
+                number(of("alarm_ptz_delay"), 3600)),
+        ] : [],
         bitRow("Protect the recordings", "They aren't replaced by newer ones for a day.", PROTECTS),
         bitRow("Put pictures into the mail", "The page Messages says whether mail is sent at all.", TAKES_PICTURES),
         bitRow("Report to the receiving centre", "It is chosen on the page Receiving centre.", REPORTS),

@@ -5,7 +5,8 @@ const BUS_PORT = 5;
 const GENERAL = 5;
 
 // By the number in "port_type"; the unit may know more
-const USES = { 0: "Nothing", [GENERAL]: "GPS, modem", 4: "I/O board", 8: "Till, texts", 2: "Dialling", 1: "Debug log" };
+const USES = { 0: "Nothing", [GENERAL]: "GPS, modem", 4: "I/O board", 8: "Till, texts", 2: "Dialling", 1: "Debug log",
+    3: "Cameras that move" };
 const RATES = [1200, 2400, 4800, 9600, 19200, 38400, 57600, 115200];
 
 // By the number in front of the unit's own word
@@ -42,7 +43,8 @@ async function show(main) {
         .filter(index => Number(values.get("serial_ports")) >>> index & 1);
     main.append(element("div", { className: "card settings" },
         element("h2", { textContent: "Serial ports" }),
-        element("p", { className: "quiet", textContent: "A new use or speed of a port holds from the next start on." }),
+        element("p", { className: "quiet", textContent: "A new use or speed of a port holds from the next start on; " +
+            "cameras that move take theirs at once." }),
         ...ports.map(index => portRow(values, index))));
 }
 

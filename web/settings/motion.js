@@ -22,6 +22,7 @@ const ACTIONS = [
     [0x40, "Protect its recording", "For a day nothing replaces it."],
     [0x1000, "Put its picture into the mail", "Where motion is told by mail: see below."],
 ];
+const TURNS = [0x80, "Turn the camera there", "It goes to the position that has the number of the area."];
 const RELAY = 0x100;
 const MAILS = 8; // in "smtp_enabled"
 const PROPOSED = 0x805; // for a camera that has never been set up
@@ -159,18 +160,19 @@ class Areas {
 }
 
 // When motion at the camera is an alarm, and what happens then
-function choices(camera, mask, mode, relay) {
+function choices(camera, mask, mode, relay, canTurn) {
+    const actions = canTurn ? [...ACTIONS, TURNS] : ACTIONS;
     const outcome = element("output");
     const when = element("select", {}, ...Object.entries(WHEN).map(([bits, text]) => new Option(text, bits)));
     const enabled = (mask[0] >>> (camera - 1)) & 1;
     when.value = enabled ? armed(mode) : 0;
     const shown = mode || PROPOSED;
-    const boxes = ACTIONS.map(([bits]) => element("input", { type: "checkbox", checked: (shown & bits) === bits }));
+    const boxes = actions.map(([bits]) => element("input", { type: "checkbox", checked: (shown & bits) === bits }));
     const contact = element("input", { type: "number", min: 0, max: 64, value: shown & RELAY ? relay : 0 });
     const change = async () => {
         const own = Number(when.value) | (Number(contact.value) ? RELAY : 0);
-        const chosen = boxes.reduce((bits, { checked }, index) => bits | (checked ? ACTIONS[index][0] : 0), own);
-        const others = mode & ~ACTIONS.reduce((bits, [own]) => bits | own, ARMED | RELAY);
+        const chosen = boxes.reduce((bits, { checked }, index) => bits | (checked ? actions[index][0] : 0), own);
+        const others = mode & ~actions.reduce((bits, [own]) => bits | own, ARMED | RELAY);
         const bit = 2 ** (camera - 1);
         const now = (await variables(["vmd_enable"])).get("vmd_enable").map(Number);
         const rest = now[0] - ((now[0] >>> (camera - 1)) & 1) * bit;
@@ -183,7 +185,7 @@ function choices(camera, mask, mode, relay) {
     };
     [when, contact, ...boxes].forEach(input => input.addEventListener("change", change));
     return [line("Motion is an alarm", "The page “When nobody is there” says when the site is set.", when, outcome),
-        ...ACTIONS.map(([, name, sentence], index) => line(name, sentence, boxes[index], "")),
+        ...actions.map(([, name, sentence], index) => line(name, sentence, boxes[index], "")),
         line("Switch on relay", "As long as the alarm lasts. 0: none.", contact, "")];
 }
 
@@ -201,7 +203,7 @@ async function show(main) {
     const camera = Number(new URL(location).searchParams.get("camera")) || 1;
     const own = `vmd_chan${camera}`;
     const values = await variables(["c_title", "vmd_channels", "vmd_height", "vmd_enable", "vmd_mode",
-        "vmd_relay", "smtp_enabled", "smtp_mail_server", own]);
+        "vmd_relay", "smtp_enabled", "smtp_mail_server", "telm_cam_protocol", own]);
     const names = values.get("c_title").slice(0, Number(values.get("vmd_channels")));
     const select = element("select", {}, ...names.map((name, index) => new Option(name, index + 1)));
     select.value = camera;
@@ -217,7 +219,8 @@ async function show(main) {
             "Motion counts in the framed areas. Draw one on the picture; a click into it removes it. What moves now is yellow." }),
         element("p", {}, clear, " ", areas.outcome),
         line("What counts there", "", areas.reacts, ""),
-        ...choices(camera, values.get("vmd_enable").map(Number), of("vmd_mode"), of("vmd_relay")),
+        ...choices(camera, values.get("vmd_enable").map(Number), of("vmd_mode"), of("vmd_relay"),
+            Boolean(Number(values.get("telm_cam_protocol")?.[camera - 1]))),
         mails(Number(values.get("smtp_enabled")), values.get("smtp_mail_server"))));
     keep(async connection => {
         const answer = await ask(`/display_pic.cgi?cam=${camera}&res=med`, { signal: connection.signal });

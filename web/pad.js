@@ -1,0 +1,201 @@
+// What moves a camera: a pad for a finger, buttons for the lens, and the positions that the camera knows.
+
+import { element } from "/form.js";
+import { read, variables } from "/unit.js";
+
+const AGAIN = 400; // ms: as long as something moves, the unit hears of it so often; 1.5 s later it stops the camera
+const LEAST = 100; // between two requests
+const FASTEST = 15;
+const STILL = { pan: 0, tilt: 0, zoom: 0, focus: 0 };
+
+// By the protocol's number: the positions that it offers, where higher ones do something else
+const SENSORMATIC = 21;
+const SONY_LENS = 32;
+const VISTA = 26; // whose clearing starts other functions
+const POSITIONS = { [SENSORMATIC]: [1, 7] };
+const USUAL_POSITIONS = [1, 32];
+const FUNCTIONS = ["Zoom all the way in", "Zoom all the way out", "Focus by hand", "Focus by itself", "Shutter off",
+    "Shutter on", "Infrared off", "Infrared on", "Against the light off", "Against the light on", "Steady picture off",
+    "Steady picture on"]; // from 100 on
+
+const MESSAGES = {
+    "Camera Busy": "Somebody else is moving it.",
+    "Response timeout": "The camera doesn't answer.",
+    "COM Port Not Assigned": "No serial port leads to it: see Settings, Cameras that move.",
+    "Internal Comms Failure": "Its serial port is still used by something else.",
+    "Unsupported Cmd": "It can't do this.",
+    "Bad Parameter": "It can't do this.",
+};
+
+// Tells the unit the whole movement that is wanted: one request is under way, then the newest state follows.
+export class Mover {
+    constructor(camera, told = () => {}) {
+        Object.assign(this, { camera, told, wanted: { ...STILL }, step: 0, changed: false, busy: false });
+        this.page = crypto.getRandomValues(new Uint32Array(1))[0];
+        addEventListener("blur", () => this.move(STILL));
+        document.addEventListener("visibilitychange", () => document.hidden && this.move(STILL));
+    }
+
+    get moves() {
+        return Object.values(this.wanted).some(Boolean);
+    }
+
+    move(wanted) {
+        if (Object.entries(wanted).some(([axis, speed]) => this.wanted[axis] !== speed)) {
+            Object.assign(this.wanted, wanted);
+            this.changed = true;
+            this.wake?.();
+            this.run();
+        }
+    }
+
+    async run() {
+        if (this.busy) {
+            return;
+        }
+        this.busy = true;
+        while (this.changed || this.moves) {
+            this.changed = false;
+            const rest = new Promise(resolve => setTimeout(resolve, LEAST));
+            await this.ask();
+            await rest;
+            if (!this.changed && this.moves) {
+                await new Promise(resolve => setTimeout(this.wake = resolve, AGAIN - LEAST));
+            }
+        }
+        this.busy = false;
+    }
+
+    async ask(more = {}) {
+        const body = new URLSearchParams({ cam: this.camera, page: this.page, step: ++this.step, ...this.wanted, ...more });
+        try {
+            const state = JSON.parse(await read("/telemetry.cgi?", { method: "POST", body }));
+            this.told(state, MESSAGES[state.status] ?? (state.status === "Success" ? "" : state.status));
+        } catch ({ message }) {
+            this.told({}, message);
+        }
+    }
+}
+
+export const stateOf = async camera => JSON.parse(await read(`/telemetry.cgi?cam=${camera}`, { method: "POST" }));
+
+// Fine near the middle, fast at the rim
+const speedAt = offset => Math.sign(offset) * Math.round(FASTEST * Math.min(Math.abs(offset), 1) ** 1.5);
+
+function directions(mover) {
+    const knob = element("i");
+    const pad = element("div", { className: "directions", tabIndex: 0, title: "Drag to turn the camera; or use the arrow keys" },
+        knob);
+    pad.setAttribute("role", "application");
+    pad.setAttribute("aria-label", "Turn the camera");
+    const turn = (x, y) => {
+        knob.style.transform = `translate(${x * 100}%, ${-y * 100}%)`;
+        mover.move({ pan: speedAt(x), tilt: speedAt(y) });
+    };
+    const follow = ({ clientX, clientY }) => {
+        const { left, top, width, height } = pad.getBoundingClientRect();
+        const x = (clientX - left) / width * 2 - 1;
+        const y = 1 - (clientY - top) / height * 2;
+        const far = Math.max(Math.hypot(x, y), 1);
+        turn(x / far, y / far);
+    };
+    pad.addEventListener("pointerdown", event => {
+        pad.setPointerCapture(event.pointerId);
+        follow(event);
+    });
+    pad.addEventListener("pointermove", event => pad.hasPointerCapture(event.pointerId) && follow(event));
+    pad.addEventListener("lostpointercapture", () => turn(0, 0));
+
+    const KEYS = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, 1], ArrowDown: [0, -1] };
+    const held = new Set();
+    const press = (event, down) => {
+        if (KEYS[event.key]) {
+            event.preventDefault();
+            event.stopPropagation(); // else they lead to the next camera
+            held[down ? "add" : "delete"](event.key);
+            const sum = axis => [...held].reduce((all, key) => all + KEYS[key][axis], 0) * 0.6;
+            turn(sum(0), sum(1));
+        }
+    };
+    pad.addEventListener("keydown", event => press(event, true));
+    pad.addEventListener("keyup", event => press(event, false));
+    pad.addEventListener("blur", () => {
+        held.clear();
+        turn(0, 0);
+    });
+    return pad;
+}
+
+// Moves as long as it is held.
+function heldButton(mover, textContent, title, movement) {
+    const button = element("button", { type: "button", className: "plain", textContent, title, ariaLabel: title });
+    const stop = Object.fromEntries(Object.keys(movement).map(axis => [axis, 0]));
+    const presses = ({ key }) => key === " " || key === "Enter";
+    button.addEventListener("pointerdown", event => {
+        button.setPointerCapture(event.pointerId);
+        mover.move(movement);
+    });
+    button.addEventListener("lostpointercapture", () => mover.move(stop));
+    button.addEventListener("keydown", event => presses(event) && mover.move(movement));
+    button.addEventListener("keyup", event => presses(event) && mover.move(stop));
+    button.addEventListener("blur", () => mover.move(stop));
+    button.addEventListener("contextmenu", event => event.preventDefault());
+    return button;
+}
+
+function positions(mover, { protocol, may_store: mayStore }) {
+    const button = (textContent, title, press) => {
+        const made = element("button", { type: "button", className: "plain", textContent, title });
+        made.addEventListener("click", press);
+        return made;
+    };
+    const isLens = protocol === SONY_LENS;
+    const [first, last] = POSITIONS[protocol] ?? USUAL_POSITIONS;
+    const options = isLens ? FUNCTIONS.map((text, index) => new Option(text, 100 + index))
+        : Array.from({ length: last - first + 1 }, (_, index) => new Option(`Position ${first + index}`, first + index));
+    const select = element("select", { ariaLabel: "Position" }, ...options);
+    const changes = isLens || !mayStore ? [] : [
+        button("Save here", "Where it looks now becomes this position", () =>
+            confirm(`Save where the camera looks now as position ${select.value}?`) && mover.ask({ store: select.value })),
+        ...protocol === VISTA ? [] : [button("Clear", "The camera forgets this position", () =>
+            confirm(`Shall the camera forget position ${select.value}?`) && mover.ask({ clear: select.value }))],
+    ];
+    return [element("p", {}, select, button("Go", "Turn the camera there", () => mover.ask({ preset: select.value }))),
+        ...changes.length ? [element("p", {}, ...changes)] : []];
+}
+
+// Motion counts for nothing as long as the camera looks elsewhere: whoever relies on it must know.
+function homeward(mover, home) {
+    const go = element("button", { type: "button", className: "plain", textContent: "Home" });
+    go.addEventListener("click", () => mover.ask({ preset: home }));
+    return element("p", { hidden: true }, "Motion detection is off until the camera is home. ", go);
+}
+
+// Fills the box if the camera can be moved.
+export async function showPad(box, camera) {
+    const state = await stateOf(camera);
+    if (state.status === "Telemetry Off") {
+        return;
+    }
+    const enabled = (await variables(["vmd_enable"])).get("vmd_enable");
+    const detects = Boolean(enabled?.[camera - 1 >> 5] >>> (camera - 1 & 31) & 1);
+    const outcome = element("output");
+    const show = ({ motion_off: off }, message) => {
+        outcome.textContent = message;
+        home.hidden = !(off && detects);
+    };
+    const mover = new Mover(camera, show);
+    const home = homeward(mover, state.home);
+    box.classList.add("pad");
+    box.append(...state.protocol === SONY_LENS ? [] : [directions(mover)],
+        element("p", {}, heldButton(mover, "−", "Zoom out", { zoom: -8 }), "Zoom", heldButton(mover, "+", "Zoom in", { zoom: 8 })),
+        element("p", {}, heldButton(mover, "−", "Focus nearer", { focus: -8 }), "Focus",
+            heldButton(mover, "+", "Focus farther", { focus: 8 })),
+        ...positions(mover, state), outcome, home);
+    show(state, "");
+    setInterval(async () => {
+        if (!document.hidden && !mover.busy && !home.hidden) { // it comes home by itself
+            home.hidden = !(await stateOf(camera)).motion_off;
+        }
+    }, 5000);
+}

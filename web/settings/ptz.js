@@ -1,0 +1,176 @@
+import { element, line, saveAndTell } from "/form.js";
+import { Mover } from "/pad.js";
+import { save, variables, watch } from "/unit.js";
+
+// Of "port_type"
+const TELEMETRY = 3;
+const USES = { 1: "the debug log", 2: "dialling", 4: "the alarm I/O board", 8: "a till" };
+
+// Of "telm_protocol_interface"
+const ON_NETWORK = 4;
+
+const SONY_LENS = 32;
+const MATRICES = [28, 29];
+const COUNT_FROM_0 = [7, 10, 12, 16, 18, 22, 27];
+
+const LINE = { baud: "baudrate", data_bits: "databits", stop_bits: "stopbits", parity: "parity", iface: "port_iface" };
+const NAMES = ["c_title", "live_cam", "telm_cam_protocol", "telm_port_protocol", "telm_offset", "telm_park_preset",
+    "telm_park_timeout", "telm_open_ports", "port_type", "serial_ports", "telm_protocol_num", "telm_protocol_name",
+    "telm_protocol_interface", ...Object.keys(LINE).map(name => `telm_default_${name}`)];
+
+const has = (words, index) => Boolean(Number([words].flat()[index >> 5]) >>> (index & 31) & 1);
+
+function select(options, value) {
+    const made = element("select", {}, ...options.map(([number, text]) => new Option(text, number)));
+    made.value = value;
+    return made;
+}
+
+function row(name, sentence, input, change) {
+    const outcome = element("output");
+    input.addEventListener("change", () => change(outcome));
+    return line({ name, sentence }, element("span", { className: "value" }, input), outcome);
+}
+
+const state = (name, sentence, ...shown) => line({ name, sentence }, element("output", {}, ...shown));
+
+// What the camera's switches must say
+function addressOf(protocol, number) {
+    return protocol === SONY_LENS ? "1: this protocol knows one camera at a port"
+        : MATRICES.includes(protocol) ? `Input ${number} of the matrix`
+        : COUNT_FROM_0.includes(protocol) ? `${number}, or ${number - 1} where its switches begin at 0` : String(number);
+}
+
+// One camera: how it is moved, and whether it does
+class Motor {
+    constructor() {
+        this.list = element("div");
+        this.picker = element("select", { ariaLabel: "Camera" });
+        this.picker.addEventListener("change", () => this.show());
+        this.box = element("div", { className: "card settings" },
+            line({ name: "Camera" }, element("span", { className: "value" }, this.picker)), this.list);
+    }
+
+    async load() {
+        this.values = await variables(NAMES);
+        const chosen = this.picker.value || new URLSearchParams(location.search).get("camera");
+        this.picker.replaceChildren(...this.values.get("c_title").flatMap((title, index) =>
+            has(this.values.get("live_cam"), index) ? [new Option(title || `Camera ${index + 1}`, index + 1)] : []));
+        this.picker.value = chosen ?? this.picker.options[0]?.value;
+        this.show();
+    }
+
+    show() {
+        const { values } = this;
+        const index = Number(this.picker.value) - 1;
+        history.replaceState(null, "", `?camera=${index + 1}`);
+        const numbers = values.get("telm_protocol_num").map(Number);
+        const protocol = Number(values.get("telm_cam_protocol")[index]);
+        const known = numbers.indexOf(protocol);
+        const names = values.get("telm_protocol_name")
+            .map((name, place) => [numbers[place], place ? name : "It doesn't move"]);
+        const kinds = select([...names, ...known < 0 ? [[protocol, "Something else"]] : []], protocol);
+        this.list.replaceChildren(row("Protocol", "It stands in the camera's manual.", kinds, async outcome =>
+            await saveAndTell(`telm_cam_protocol[${index}]`, kinds.value, outcome) && this.load()),
+        ...protocol && known >= 0 ? this.connection(index, protocol, known) : []);
+    }
+
+    connection(index, protocol, known) {
+        const { values } = this;
+        const isOnNetwork = Number(values.get("telm_protocol_interface")[known]) === ON_NETWORK;
+        const number = index + 1 + Number(values.get("telm_offset"));
+        const field = (least, most, variable) =>
+            element("input", { type: "number", min: least, max: most, value: values.get(variable)[index] });
+        const home = field(1, 32, "telm_park_preset");
+        const minutes = field(0, 1440, "telm_park_timeout");
+        return [
+            ...isOnNetwork ? [state("Connection", "", "The network, at the address of its pictures")]
+                : [this.port(protocol, known), state("Address to set at the camera", "", addressOf(protocol, number))],
+            this.trial(index + 1, protocol),
+            ...protocol === SONY_LENS ? [] : [
+                row("Home position", "Where it usually looks. Turn the camera there and save the position on its own page.",
+                    home, outcome => saveAndTell(`telm_park_preset[${index}]`, home.value, outcome)),
+                row("Goes home after", "Minutes since it was moved last. 0: it stays.", minutes,
+                    outcome => saveAndTell(`telm_park_timeout[${index}]`, minutes.value, outcome))],
+        ];
+    }
+
+    // Which ports speak the protocol. A new one gets the line settings of the protocol, too.
+    port(protocol, known) {
+        const { values } = this;
+        const types = values.get("port_type").map(Number);
+        const ports = types.map((_, port) => port).filter(port => has(values.get("serial_ports"), port));
+        const spoken = port => types[port] === TELEMETRY ? Number(values.get("telm_port_protocol")[port]) : 0;
+        const own = ports.find(port => spoken(port) === protocol);
+        const options = ports.map(port => [port, `COM${port + 1}`]);
+        const choice = select([...own === undefined ? [[-1, "Choose one"]] : [], ...options], own ?? -1);
+        const made = row("Serial port", "Cameras with the same protocol share it.", choice, async outcome => {
+            const port = Number(choice.value);
+            const use = spoken(port) ? "cameras with another protocol" : USES[types[port]];
+            if (port < 0 || (use && !confirm(`COM${port + 1} is there for ${use}. Take it for this camera?`))) {
+                this.show();
+                return;
+            }
+            try {
+                for (const [name, variable] of Object.entries(LINE)) {
+                    await save(`${variable}[${port}]`, values.get(`telm_default_${name}`)[known]);
+                }
+                await save(`telm_port_protocol[${port}]`, String(protocol));
+            } catch { /* the next says why */ }
+            if (await saveAndTell(`port_type[${port}]`, String(TELEMETRY), outcome)) {
+                this.load();
+            }
+        });
+        if (own !== undefined) {
+            this.waits = element("p", { className: "bad", hidden: true, textContent: `COM${own + 1} is still used by what ` +
+                "had it before. It moves cameras from the unit's next start on." });
+            this.own = own;
+            this.checkPort(values);
+            return element("div", {}, made, this.waits);
+        }
+        return made;
+    }
+
+    // It takes the unit a moment to take a port.
+    checkPort(values) {
+        const isOpen = has(values.get("telm_open_ports"), this.own);
+        clearTimeout(this.timer);
+        this.timer = setTimeout(() => this.waits && (this.waits.hidden = isOpen), isOpen ? 0 : 2000);
+    }
+
+    trial(camera, protocol) {
+        const outcome = element("output");
+        const button = element("button", { type: "button", textContent: "Move a little" });
+        const mover = new Mover(camera, (_, message) => {
+            outcome.className = message ? "bad" : "quiet";
+            outcome.textContent = message || "It was told to. If it stood still: check address, port and wires.";
+        });
+        button.addEventListener("click", () => {
+            const axis = protocol === SONY_LENS ? "zoom" : "pan";
+            mover.move({ [axis]: 8 });
+            setTimeout(() => mover.move({ [axis]: 0 }), 500);
+        });
+        return line({ name: "Try it", sentence: "" }, element("span", { className: "value" }, button,
+            element("a", { href: `/camera.html?cam=${camera}`, textContent: "Its picture" })), outcome);
+    }
+}
+
+export default {
+    name: "Cameras that move",
+    part: "cameras",
+    sentence: "How each of them is turned: protocol, port, address, and where it is at home.",
+    words: "ptz pan tilt zoom dome preset telemetry rs485 pelco turn",
+    fields: [
+        { title: "All cameras that move" },
+        { variable: "activity_mode", name: "Motion detection", sentence: "Its areas are drawn for the view from home.",
+            choices: { 0: "Off until the camera is home again", 1: "Off while the camera moves", 2: "Always on" } },
+        { variable: "telm_offset", name: "Addresses begin after", least: -31, most: 255,
+            sentence: "Added to a camera's number, it gives the address to set at the camera." },
+    ],
+    async show(main) {
+        const motor = new Motor();
+        main.insertBefore(motor.box, main.querySelector(".card"));
+        await motor.load();
+        watch(["telm_open_ports"], values => motor.waits && motor.checkPort(values));
+    },
+};
