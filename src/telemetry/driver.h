@@ -125,7 +125,7 @@ struct tlm_protocol_t {
 // Drivers read it. What changes with an operation has changed already when they are called for it, but for
 // the running sequences.
 struct tlm_cam_t {
-    camera_number number;
+    camera_number number{};
     int protocol = 0;
     const tlm_protocol_t* row = nullptr;
     tlm_op operation = tlm_op::init; // for which the driver is called
@@ -135,7 +135,7 @@ struct tlm_cam_t {
     int tilt_speed = 0;
     int zoom_speed = 15;
     int focus_speed = 15;
-    os_clock::time_point last_command;
+    os_clock::time_point last_command{};
     uint32_t aux = 0; // bit n: output n is on
     bool menu_active = false;
     int patrol = 0;

@@ -639,7 +639,7 @@ void tlm_set_port(int port, int protocol) {
 
 tlm_cam_t tlm_get_camera_state(camera_number number) {
     std::lock_guard guard(commands);
-    return number.is_valid() ? cameras[number.index()] : tlm_cam_t{};
+    return number.is_valid() ? cameras[number.index()] : tlm_cam_t{.row = &tlm_protocols[0]};
 }
 
 int tlm_home_preset(camera_number camera) {
