@@ -2,7 +2,7 @@
 
 import { element } from "/form.js";
 import { decode, describe } from "/pictures.js";
-import { ask, read, variables, watch } from "/unit.js";
+import { ask, mayChange, read, variables, watch } from "/unit.js";
 
 const PAGE = 50; // events that are shown at first, and more with each "Older events"
 const MOST = 500; // that the unit is asked for at once
@@ -252,6 +252,7 @@ const members = mask => [mask].flat().flatMap((word, half) =>
     Array.from({ length: 32 }, (_, bit) => 32 * half + bit + 1).filter((_, bit) => word >>> bit & 1));
 
 const site = new Map();
+const maySwitch = await mayChange().catch(() => false);
 
 // An alarm may leave a relay on until somebody has seen to it.
 function relayMark(relay) {
@@ -260,7 +261,8 @@ function relayMark(relay) {
         const body = new URLSearchParams({ relay_open: relay, NOCACHE: "1" });
         await read("/settings.frm?", { method: "POST", body }).catch(({ message }) => off.textContent = message);
     });
-    return element("span", { className: "quiet" }, `Relay ${relay} is on, and what it switches, such as a lamp or a siren `, off);
+    return element("span", { className: "quiet" }, `Relay ${relay} is on, and what it switches, such as a lamp or a siren `,
+        ...maySwitch ? [off] : []);
 }
 
 // What goes on at the site, each with the page that tells more

@@ -3,7 +3,7 @@
 import { showPad } from "/pad.js";
 import { pictures, Tile, Wall } from "/pictures.js";
 import { Timeline } from "/timeline.js";
-import { ask, keep, save, variables, watch } from "/unit.js";
+import { ask, keep, mayChange, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
 const MINUTE = 60_000;
@@ -28,7 +28,8 @@ const MARKS = [
 
 const page = document.getElementById("cameras");
 const only = Number(new URLSearchParams(location.search).get("cam")) || 0;
-const wall = new Wall(page, only ? singleTile : linkTile);
+const seesAll = await mayChange().catch(() => false);
+const wall = new Wall(page, !only ? linkTile : seesAll ? namedTile : singleTile);
 let heard = 0; // when the last picture came
 
 function linkTile(camera) {
@@ -37,8 +38,12 @@ function linkTile(camera) {
     return new Tile(camera, box, document.createElement("span"));
 }
 
-// The name can be changed where it stands; the next picture brings the one that holds.
 function singleTile(camera) {
+    return new Tile(camera, document.createElement("div"), document.createElement("span"));
+}
+
+// The name can be changed where it stands; the next picture brings the one that holds.
+function namedTile(camera) {
     const field = document.createElement("input");
     field.maxLength = 30;
     field.setAttribute("aria-label", "Name of this camera");
@@ -79,7 +84,8 @@ function fullScreen() {
 
 // To the neighbours, to what was just recorded, to a file, to the whole screen
 async function showTools() {
-    const cameras = await liveCameras();
+    const shown = seesAll ? null : JSON.parse(sessionStorage.getItem("cameras")); // all that this account may see
+    const cameras = (await liveCameras()).filter(camera => shown?.includes(camera) ?? true);
     const names = (await variables(["c_title"])).get("c_title");
     const at = cameras.indexOf(only);
     const tool = (textContent, key, properties) => {
@@ -157,6 +163,9 @@ async function show(connection) {
             const tile = wall.tile(picture.camera);
             tile.show(picture);
             showMarks(tile);
+            if (!only && !seesAll) {
+                sessionStorage.setItem("cameras", JSON.stringify([...wall.tiles.keys()]));
+            }
         }
     } finally {
         clearInterval(silence);

@@ -3,7 +3,7 @@
 import { drawFrames, MotionSearch } from "/moved.js";
 import { decode, describe, pictures, Tile, Wall } from "/pictures.js";
 import { Timeline, duration, filmLength, reach, recorded } from "/timeline.js";
-import { ask, read, variables } from "/unit.js";
+import { ask, mayChange, read, variables } from "/unit.js";
 
 const MOST_CAMERAS = 16;
 const MOST_LARGE = 4; // so many cameras are shown in full size
@@ -398,6 +398,9 @@ function videoLink(camera, from, to) {
 // A stretch to take away
 
 const marked = { from: null, to: null };
+
+// A partition of the disk holds pictures of all cameras: who lacks one can't protect it.
+mayChange().then(may => player.querySelectorAll(".keeps").forEach(part => { part.hidden = !may; }));
 
 function showStretch() {
     const [from, to] = [marked.from, marked.to].sort((a, b) => a - b);

@@ -73,11 +73,16 @@ struct picture_converter::state {
         if (halvings == 0) {
             return &whole;
         }
-        const frame_view size{nullptr, int(whole.width >> halvings) & ~1, int(whole.height >> halvings) & ~1};
-        if (size.width == 0 || size.height == 0 || !smaller.hold(size.size())) {
+        frame_view view{nullptr, int(whole.width >> halvings) & ~1, int(whole.height >> halvings) & ~1};
+        if (view.width == 0 || view.height == 0 || !smaller.hold(view.size())) {
             return nullptr;
         }
-        memory->smaller = {uint32_t(size.width), uint32_t(size.height), memory_address(smaller.bytes.get())};
+        view.data = smaller.bytes.get();
+        memory->smaller = {uint32_t(view.width), uint32_t(view.height), memory_address(view.data)};
+        if (frame_can_halve(view, frame->view)) { // here and now: faster than a call
+            frame_halve(view, frame->view);
+            return &memory->smaller;
+        }
         const int status = scaleImage(&memory->smaller, &whole, context, 0, owner());
         return status == CODEC_OK && !calls.any() ? &memory->smaller : nullptr;
     }

@@ -112,7 +112,7 @@ function alarmRows(values, index) {
         }),
         setting("Camera that sees it", "The event leads to its recordings, and the mail shows its picture.", seenBy,
             showCamera),
-        setting("It counts", "The page “When nobody is there” says when the site is set.", counts,
+        setting("It counts", "The site is set while nobody is there: the page “When nobody is there” says when.", counts,
             outcome => putBits(ARMED, Number(counts.value), outcome)),
         element("h2", { textContent: "Then" }),
         ...cameras.map(({ camera, title }) => {
@@ -134,7 +134,7 @@ function alarmRows(values, index) {
         bitRow("Protect the recordings", "They aren't replaced by newer ones for a day.", PROTECTS),
         bitRow("Put pictures into the mail", "The page Messages says whether mail is sent at all.", TAKES_PICTURES),
         bitRow("Report to the receiving centre", "It is chosen on the page Receiving centre.", REPORTS),
-        setting("Switch on relay", "0: none.", relay, async outcome =>
+        setting("Switch on relay", "A switch of the unit, for a lamp or a siren. 0: none.", relay, async outcome =>
             await put("alarm_relay", relay.value, outcome) &&
                 await putBits(SWITCHES, Number(relay.value) ? SWITCHES : 0, outcome)),
         simple("For", "In seconds. 0: until somebody switches it off on the page Events.", "alarm_relay_duration",

@@ -2,11 +2,19 @@ import { element, saveAndTell, withBit } from "/form.js";
 import { read, variables } from "/unit.js";
 
 const TEST = 123; // set as "smtp_test", which then tells the result
-const LOOK_AGAIN = 500;
+const LOOK_AGAIN = 500; // ms
+const LONGEST = 20_000; // so long somebody waits for an answer that most servers give in two seconds
 
-// By the result; others are told as the unit and the server put them
+const SILENT = "The server doesn't answer. Check its name, and ask your provider whether it takes mail there.";
+
+// What to do, by the result; others are told as the unit and the server put them
 const REASONS = { 500: "Enter a mail server first.", 502: "Nobody knows a mail server of this name.",
-    504: "Mail is off: choose “Over the network” above." };
+    504: "Mail is off: choose “Over the network” above.", 506: SILENT,
+    530: "The server takes mail only after a log-in over an encrypted connection. Enter user name and password, or ask your "
+        + "provider for a server that takes mail from your network without.",
+    534: "The server wants a password made for this unit alone: your provider's pages call it an app password.",
+    535: "Wrong user name or password. Some providers want an app password here, not yours.",
+    550: "The server refuses the address under “To” or “From”.", 553: "The server refuses the address under “From”." };
 
 // Each with its bit in "smtp_enabled" and in "sms_enable"
 const CAUSES = [["An alarm", 0x2, 0x4], ["Motion", 0x8, 0x40], ["A camera fails, or works again", 0x4, 0x8],
@@ -27,13 +35,14 @@ function causeRow(values, [name, mail, message]) {
 }
 
 async function resultOfTest() {
-    for (;;) {
+    for (const end = performance.now() + LONGEST; performance.now() < end;) {
         const values = await variables(["smtp_test", "smtp_error"]);
         if (Number(values.get("smtp_test")) !== TEST) {
             return values;
         }
         await new Promise(resolve => setTimeout(resolve, LOOK_AGAIN));
     }
+    throw new Error(SILENT);
 }
 
 async function sendTest(outcome) {
@@ -45,7 +54,7 @@ async function sendTest(outcome) {
         const result = Number(values.get("smtp_test"));
         outcome.className = result === 0 ? "good" : "bad";
         outcome.textContent =
-            result === 0 ? "The server has taken it." : REASONS[result] ?? values.get("smtp_error");
+            result === 0 ? "The server has taken it: look into your mail." : REASONS[result] ?? values.get("smtp_error");
     } catch (refusal) {
         outcome.className = "bad";
         outcome.textContent = refusal.message;

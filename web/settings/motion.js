@@ -184,9 +184,9 @@ function choices(camera, mask, mode, relay, canTurn) {
         }
     };
     [when, contact, ...boxes].forEach(input => input.addEventListener("change", change));
-    return [line("Motion is an alarm", "The page “When nobody is there” says when the site is set.", when, outcome),
+    return [line("Motion is an alarm", "The site is set while nobody is there: the page “When nobody is there” says when.", when, outcome),
         ...actions.map(([, name, sentence], index) => line(name, sentence, boxes[index], "")),
-        line("Switch on relay", "As long as the alarm lasts. 0: none.", contact, "")];
+        line("Switch on relay", "A switch of the unit, for a lamp or a siren. It is on as long as the alarm lasts. 0: none.", contact, "")];
 }
 
 // One setting holds who is told of what by mail.
@@ -202,10 +202,12 @@ function mails(causes, server) {
 async function show(main) {
     const camera = Number(new URL(location).searchParams.get("camera")) || 1;
     const own = `vmd_chan${camera}`;
-    const values = await variables(["c_title", "vmd_channels", "vmd_height", "vmd_enable", "vmd_mode",
+    const values = await variables(["c_title", "live_cam", "vmd_channels", "vmd_height", "vmd_enable", "vmd_mode",
         "vmd_relay", "smtp_enabled", "smtp_mail_server", "telm_cam_protocol", own]);
+    const [low] = values.get("live_cam");
     const names = values.get("c_title").slice(0, Number(values.get("vmd_channels")));
-    const select = element("select", {}, ...names.map((name, index) => new Option(name, index + 1)));
+    const select = element("select", {}, ...names.flatMap((name, index) =>
+        low >>> index & 1 || index + 1 === camera ? [new Option(name, index + 1)] : []));
     select.value = camera;
     select.addEventListener("change", () => location.search = `?camera=${select.value}`);
 

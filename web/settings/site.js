@@ -4,8 +4,8 @@ import { read, save, variables } from "/unit.js";
 const HALF_HOUR = 1800;
 const DAY = 48 * HALF_HOUR;
 const WEEK = ["Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday", "Sunday"];
-const STATES = { 0: "Not set", 1: "Set", 2: "Set, extra secure", 3: "Being set: there are 30 seconds to leave",
-    5: "Being set extra secure: there are 30 seconds to leave" };
+const STATES = { 0: "Not set", 1: "Set", 2: "Set, extra secure", 3: "Being set: its alarms count already",
+    5: "Being set extra secure: its alarms count already" };
 const FULL_DATE = { dateStyle: "full", timeZone: "UTC" };
 const HOURS = [1, 2, 4, 8, 12, 24];
 const WINDOWS = 2; // in schedule_mode: days off count
@@ -80,7 +80,7 @@ async function removeDay(date) {
 function daysCard() {
     const outcome = element("output", { className: "bad" });
     const list = element("table");
-    const date = element("input", { type: "date", ariaLabel: "Day off" });
+    const date = element("input", { type: "date", max: "9999-12-31", ariaLabel: "Day off" });
     const change = async work => {
         outcome.textContent = await work.then(() => "", ({ message }) => message);
         show();
@@ -141,7 +141,8 @@ export default {
             choices: Object.fromEntries([...Array(8).keys()].map(contact => [contact, contact + 1])) },
         { variable: "forced_set_enable", name: "May be set for some hours", choices: { 0: "Off", 1: "On" },
             sentence: "Here or by a control room." },
-        { variable: "forced_unset_enable", name: "May be unset for some hours", choices: { 0: "Off", 1: "On" } },
+        { variable: "forced_unset_enable", name: "May be unset for some hours", choices: { 0: "Off", 1: "On" },
+            sentence: "When people are there, whatever the week says." },
     ],
     show,
 };
