@@ -28,11 +28,11 @@ std::atomic<uint32_t> ftp_record_override, ftp_record_override_time;
 std::atomic<uint32_t> ftp_disable_auto_events;
 std::atomic<uint32_t> ftp_data_options;
 sv_text<256> ftp_user_local_folder, ftp_user_remote_folder;
-std::atomic<uint32_t> ftp_timed, ftp_schedule, ftp_poll;
+std::atomic<uint32_t> ftp_timed, ftp_schedule = 60, ftp_poll;
 std::atomic<int32_t> arch_dest;
 std::atomic<uint32_t> ftp_step;
 std::atomic<int32_t> cont_last_video, cont_force_seconds, cont_threshold, cont_files_to_do;
-sv_text<132> cd_srv_drive;
+sv_text<132> cd_srv_drive("CD0:");
 sv_text<13> cd_directory, drive_directory;
 
 namespace {
@@ -118,7 +118,7 @@ void archive_settings_init() {
     create_sysvars<SV_SYSTEM>({
         {"arch_status", arch_status, SV_NO_STORE},
         {"arch_dest", arch_dest, 0},
-        {"ftp_schedule", schedule(), 60, schedule_was_set},
+        {"ftp_schedule", schedule(), schedule_was_set},
         {"ftp_poll", ftp_poll, 900},
         {"ftp_directory", ftp_directory, "dload/events"},
         {"ftp_options", ftp_options, 0},
@@ -139,7 +139,7 @@ void archive_settings_init() {
         {"ftp_username", ftp_username},
         {"ftp_eth_timeout", ftp_eth_timeout, 60},
         {"ftp_addr_max_retry", ftp_addr_max_retry, 3},
-        {"cd_srv_drive", with_slashes(cd_srv_drive), "CD0:"},
+        {"cd_srv_drive", with_slashes(cd_srv_drive)},
         {"cd_directory", cd_directory, "dload/events"},
         {"drive_srv_drive", with_slashes(drive_root)},
         {"drive_directory", drive_directory, "dload/events"},

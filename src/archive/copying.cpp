@@ -212,8 +212,11 @@ int copying::complete(int result) {
         }
         return end;
     }
-    for (const archive_part* part : copied) {
-        if (target.is_disc()) {
+    for (archive_part* part : copied) {
+        if (target.is_disc() && part->is_gone()) { // since its file was looked at
+            part->is_there = false;
+            result = result ? result : int(ARCHIVE_INCOMPLETE);
+        } else if (target.is_disc()) {
             earlier.add(*part);
         }
     }

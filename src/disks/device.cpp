@@ -125,6 +125,9 @@ int place_transfer(device_entry* entry, int64_t& position, size_t& size) {
     if (int error = check_usable(entry)) {
         return error;
     }
+    if ((entry->type & 0xFF00) == DEVICE_CLASS_DISC) {
+        return 0; // the pre-gap of a disc lies before its first block
+    }
     if (position < 0) {
         return sys::einval;
     }

@@ -24,6 +24,8 @@ const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
                           --disk 1=more.img:8G
   --card FILE[:SIZE]      image file of the memory card, or none
   --plugged DIR           folder whose image files are plugged USB drives
+  --writer DEVICE         this machine's disc writer, as in --writer /dev/sr0;
+                          without it discs are files in DIR/discs
   --serial N=DEVICE       a port of this machine as COM N, as in
                           --serial 4=/dev/ttyUSB0; others are in DIR/serial
   --no-supervisor         run in this process, for a debugger
@@ -140,6 +142,8 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
         out.serial[index] = absolute(rest);
     } else if (option == "--card") {
         out.card = value == "none" ? image_option{} : image(value);
+    } else if (option == "--writer") {
+        out.writer = absolute(value);
     } else {
         out.plugged = absolute(value);
     }
@@ -151,7 +155,8 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
 std::string parse_arguments(std::span<const char* const> arguments, board_options& out) {
     constexpr std::string_view with_value[] = {"--data",    "--port-offset", "--bind",
                                                "--camera",  "--disk",        "--card",
-                                               "--plugged", "--serial",      "--own-network"};
+                                               "--plugged", "--serial",      "--own-network",
+                                               "--writer"};
     if (!arguments.empty() && arguments[0][0] != '-') {
         out.product = arguments[0];
         if (out.product != "hxr2" && out.product != "wmt5") {

@@ -17,6 +17,7 @@
 #include "alarms/vmdalarms.h"
 #include "alarms/zones.h"
 #include "archive/archiver.h"
+#include "archive/discdrive.h"
 #include "base/ip4.h"
 #include "base/random.h"
 #include "board/chips/contacts.h"
@@ -352,6 +353,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, event_pipe_open},
 
     // What kind of start this is
+    {0, [] { return safe_mode() == SAFE_MODE_OFF && config.recorder; }, disc_drives_start},
     {0, normal, upgrade_detect},
     {0, normal, check_application_drive},
     {0, normal, drv_alloc_init},

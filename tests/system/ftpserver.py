@@ -1,0 +1,43 @@
+"""An FTP server that keeps its files in a folder: ftpserver.py PORT FOLDER. Commands on its input make it fail at the
+next file: "full 1000000" and "gone 1000000" after so many bytes, "well" no more."""
+
+import sys
+import threading
+
+from pyftpdlib.authorizers import DummyAuthorizer
+from pyftpdlib.handlers import DTPHandler, FTPHandler
+from pyftpdlib.servers import FTPServer
+
+trouble = {}
+
+
+class Data(DTPHandler):
+    def handle_read_event(self):
+        super().handle_read()
+        if self.tot_bytes_received >= trouble.get("gone", float("inf")):
+            trouble.clear()  # it is back at once
+            self.cmd_channel.close()
+        elif self.tot_bytes_received >= trouble.get("full", float("inf")):
+            self._resp = ("552 No space left on device.", lambda text: None)
+            self.close()
+
+
+class Control(FTPHandler):
+    authorizer = DummyAuthorizer()
+    dtp_handler = Data
+    banner = "ready"
+
+
+def obey():
+    for line in sys.stdin:
+        word, *size = line.split()
+        trouble.clear()
+        if size:
+            trouble[word] = int(size[0])
+
+
+Control.authorizer.add_user("op", "pw", sys.argv[2], perm="elradfmwMT")
+threading.Thread(target=obey, daemon=True).start()
+server = FTPServer(("127.0.0.1", int(sys.argv[1])), Control)
+print("listening", flush=True)
+server.serve_forever()

@@ -1,0 +1,158 @@
+"""Recordings on their way to servers and drives, with what goes wrong there."""
+
+import hashlib
+import pathlib
+import re
+import subprocess
+import tempfile
+import time
+import unittest
+import urllib.parse
+
+from unit import Unit, becomes_true, make_usb_drive
+
+SERVER_PORT = 121
+ENDED, WAITS = "3", "1"
+DONE, NO_SERVER, FULL, ABORTED = 0, 8, 9, 14
+
+
+class Server:
+    def __init__(self, port, folder):
+        self.folder = pathlib.Path(folder)
+        self.process = subprocess.Popen(["/usr/bin/python3", "ftpserver.py", str(port), folder], text=True,
+                                        stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self.process.stdout.readline()
+
+    def say(self, command):
+        self.process.stdin.write(command + "\n")
+        self.process.stdin.flush()
+
+    def files(self, pattern):
+        return sorted(self.folder.rglob(pattern))
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.process.kill()
+        self.process.communicate()
+
+
+class ArchiveTest(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.unit = cls.enterClassContext(Unit())
+        cls.folder = cls.enterClassContext(tempfile.TemporaryDirectory())
+        cls.server = cls.enterClassContext(Server(cls.unit.port(SERVER_PORT), cls.folder))
+        cls.unit.console("svars ftp_server 127.0.0.1", f"svars ftp_srv_port {SERVER_PORT}", "svars ftp_username op",
+                         "svars ftp_password pw", "svars ftp_poll 2")
+        assert becomes_true(lambda: cls.ask(request="check").startswith("MANARCH:0"))
+        cls.recorded_from = int(time.time()) + 1
+        cls.ids = iter(range(1, 1000))
+
+    def setUp(self):
+        self.server.say("well")
+
+    @classmethod
+    def ask(cls, **arguments):
+        return cls.unit.get("/manual_archive.cgi?" + urllib.parse.urlencode(arguments))[2].decode()
+
+    # A stretch that has pictures, of camera 1 alone unless told otherwise: the request's number
+    def archive(self, cameras="0x1-0x0", **options):
+        end = self.recorded_from + 2
+        self.assertTrue(becomes_true(lambda: time.time() > end + 2))
+        number = next(self.ids)
+        wish = {"request": "archive", "id": number, "ranges": f"{self.recorded_from}-{end}-{cameras}"}
+        self.assertTrue(becomes_true(lambda: self.ask(**wish, **options) == "MANARCH:0:0:0:0:OK\r\n"))
+        return number
+
+    def state(self, number):
+        _, code, state, result, *_ = self.ask(request="id_progress", id=number).split(":")
+        self.assertEqual(code, "2")
+        return state, int(result)
+
+    def wait_for(self, number, state, result):
+        self.assertTrue(becomes_true(lambda: self.state(number) == (state, result)), self.state(number))
+
+    def add_event(self):
+        query = {"event_name": "Door", "start_time": self.recorded_from, "duration": 1, "camera": 1, "archive": 1}
+        return int(self.unit.get("/eventadd.cgi?" + urllib.parse.urlencode(query))[2])
+
+    def event(self, name="Door"):
+        return self.unit.console("DATABASE").split(name)[-1]
+
+
+class ToServer(ArchiveTest):
+    def test_events_of_the_database(self):
+        self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
+        self.add_event()
+        self.assertIn("Awaiting archive", self.event())
+        self.server.say("full 1000000")
+        self.unit.console("ARCHFTP")
+        self.assertTrue(becomes_true(lambda: f"{0x200000 | FULL}" in self.unit.console("svars arch_status")))
+        self.assertIn("Awaiting archive", self.event())
+        self.assertEqual(self.server.files("*.PAR"), [])
+
+        self.server.say("well")  # it goes on by itself
+        self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
+        (partition,) = self.server.files("video/*.PAR")
+        (log,) = self.server.files("archive.txt")
+        self.assertIn(hashlib.sha256(partition.read_bytes()).hexdigest().upper(), log.read_text())
+        self.assertIn("Event, ", self.server.files("req*.txt")[-1].read_text())
+
+    def test_a_server_that_hangs_up_in_a_file(self):
+        self.server.say("gone 300000")
+        number = self.archive()
+        self.wait_for(number, ENDED, DONE)
+        files = [file for file in self.server.files("USER/*/*.PAR") if f"{self.recorded_from}" not in file.name]
+        self.assertTrue(files)
+        for file in files:
+            self.assertEqual(file.stat().st_size % 512, 0)
+            self.assertIn(hashlib.sha256(file.read_bytes()).hexdigest().upper(),
+                          "".join(log.read_text() for log in self.server.files("archive*.txt")))
+
+    def test_a_request_waits_for_its_server(self):
+        self.unit.console("svars ftp_srv_port 122")
+        number = self.archive()
+        self.wait_for(number, WAITS, NO_SERVER)
+        self.unit.console(f"svars ftp_srv_port {SERVER_PORT}")
+        self.wait_for(number, ENDED, DONE)
+
+    def test_a_waiting_request_can_be_dropped(self):
+        number = self.archive(destination="drive")
+        self.assertTrue(becomes_true(lambda: self.state(number)[0] == WAITS))
+        self.assertIn("Aborted", self.ask(request="abort", id=number))
+        self.assertEqual(self.state(number)[0], "0")
+
+
+class ToDrive(ArchiveTest):
+    def test_it_goes_on_when_the_drive_comes(self):
+        number = self.archive(destination="drive", cameras="0xffffffff-0xffffffff")
+        self.assertTrue(becomes_true(lambda: self.state(number)[0] == WAITS))
+        drive = pathlib.Path(self.unit.data, "stick.img")
+        make_usb_drive(drive)
+        drive.rename(pathlib.Path(self.unit.data, "plugged", "stick.img"))
+        self.wait_for(number, ENDED, DONE)
+        listing = subprocess.run(["mdir", "-/", "-b", "-i", f"{self.unit.data}/plugged/stick.img@@{2048 * 512}", "::"],
+                                 capture_output=True, text=True, check=True).stdout
+        self.assertTrue(re.search(r"arch/dload/events/USER/USER_\d+_00/VID\d+\.PAR", listing), listing)
+
+
+class Requests(ArchiveTest):
+    def test_answers(self):
+        for query, answer in [
+                ({"destination": 7}, "MANARCH:3:0:0:0:Destination 7 unknown\n"),
+                ({"request": "archive"}, "MANARCH:5:0:0:0:Invalid request archive\r\n"),
+                ({"request": "archive", "ranges": "20-10-0x1-0x0,5-6-0x0-0x0"},
+                 "MANARCH:5:0:0:0:Invalid request archive\r\n"),
+                ({"request": "abort"}, "MANARCH:6:0:0:0: No current archive to abort.\r\n"),
+                ({"request": "progress"}, "MANARCH:1:0:0:0:In Progress 0, id 0, percent 0\r\n")]:
+            self.assertEqual(self.ask(**query), answer)
+
+    def test_the_time_of_the_daily_archive(self):
+        self.assertIn("ftp_schedule = 60", self.unit.console("svars ftp_schedule 0"))
+        self.assertIn("ftp_schedule = 86340", self.unit.console("svars ftp_schedule 90000"))
+
+
+if __name__ == "__main__":
+    unittest.main()
