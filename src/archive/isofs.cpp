@@ -80,6 +80,7 @@ class disc_volume : public file_system, public std::enable_shared_from_this<disc
     int open(std::string_view path, uint32_t flags, uint32_t, std::unique_ptr<open_file>& file) override;
     int opendir(std::string_view path, std::unique_ptr<open_folder>& folder) override;
     int stat(std::string_view path, sys::file_status& status) override;
+    int64_t control(std::string_view path, uint32_t command, void* argument) override;
 
     int64_t read(const disc_record& file, int64_t position, char* buffer, size_t size);
     int next_record(const disc_record& folder, uint32_t& position, disc_record& record);
@@ -244,6 +245,21 @@ int disc_volume::stat(std::string_view path, sys::file_status& status) {
     const int error = find(path, found);
     status = found.status();
     return error;
+}
+
+int64_t disc_volume::control(std::string_view, uint32_t command, void* argument) {
+    std::lock_guard guard(lock);
+    if (command == FS_GET_FREE_SPACE) {
+        *static_cast<int64_t*>(argument) = 0;
+        return 0;
+    }
+    if (command != FS_GET_INFORMATION) {
+        return -sys::enotsup;
+    }
+    auto& information = *static_cast<volume_information*>(argument);
+    information = {"ISO9660", "", int64_t(blocks) * BLOCK, 0};
+    std::string_view(drive.name()).copy(information.device, sizeof information.device - 1);
+    return 0;
 }
 
 int64_t disc_volume::read(const disc_record& file, int64_t position, char* buffer, size_t size) {

@@ -38,10 +38,15 @@ std::string_view without_version(std::string_view name) {
     return name.substr(0, name.find(';'));
 }
 
+// A name without a version is that of any.
+bool is_same_name(std::string_view a, std::string_view b) {
+    const bool both_have_versions = a.find(';') != a.npos && b.find(';') != b.npos;
+    return both_have_versions ? a == b : without_version(a) == without_version(b);
+}
+
 iso_node* find_child(const iso_node& folder, std::string_view name) {
-    const auto found = std::ranges::find_if(folder.children, [&](const auto& child) {
-        return child->name == name || without_version(child->name) == name;
-    });
+    const auto found = std::ranges::find_if(
+        folder.children, [&](const auto& child) { return is_same_name(child->name, name); });
     return found == folder.children.end() ? nullptr : found->get();
 }
 

@@ -2,6 +2,7 @@
 
 #include "archive/archiver.h"
 #include "archive/archivesettings.h"
+#include "archive/cdrw.h"
 #include "archive/room.h"
 #include "base/format.h"
 #include "base/path.h"
@@ -196,6 +197,15 @@ int fill_drive(web_answer& to, const query& ask) {
                  strprintf("%d:%u:%u:0: Start time %u end time %u\r\n", MANUAL_DONE, start, end, start, end));
 }
 
+int eject(web_answer& to, const query&) {
+    constexpr const char* DRIVE = "CD0:";
+    const int status = cdrw_eject(cdrw_open(DRIVE));
+    log_printf(LOG_DEBUG, "Ejected %s - status %d, drive %s\n", status == 0 ? "disc" : "nothing", status,
+               DRIVE);
+    return reply(to, strprintf("%d:0:0:0:%s\r\n", status == 0 ? MANUAL_DONE : MANUAL_FAILED,
+                               cdrw_status_text(status)));
+}
+
 constexpr struct {
     std::string_view name;
     int (*answer)(web_answer& to, const query& ask);
@@ -207,6 +217,7 @@ constexpr struct {
     {"abort", abort},
     {"fill_media", fill_disc},
     {"fill_drive_media", fill_drive},
+    {"cdeject", eject},
 };
 
 int manual_archive(web_answer& to, const query& ask) {

@@ -156,11 +156,6 @@ int send_keys(const mci_message& message) {
     return good ? mci_ok() : mci_refuse(1, "BAD ARGUMENT\\" + std::to_string(message.fields.size() - 1));
 }
 
-int test_disc(const mci_message&) {
-    console_printf("Invalid CD drive %s\n", "CD0:");
-    return mci_ok();
-}
-
 } // namespace
 
 void mci_test_commands_init() {
@@ -178,8 +173,7 @@ void mci_test_commands_init() {
                               {"ALARM_TEST", test_alarms},
                               {"TACHO", count_tacho},
                               {"SERIAL_CHECK", check_serial},
-                              {"SEND_KEY", send_keys},
-                              {"TESTCD", test_disc}});
+                              {"SEND_KEY", send_keys}});
     mci_add(mci_table::set, {{"CARDTYPE", set_card_type}});
     mci_add(mci_table::enquire, {{"ENCODERREG", show_register}});
 

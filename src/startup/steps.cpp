@@ -18,6 +18,7 @@
 #include "alarms/zones.h"
 #include "archive/archiver.h"
 #include "archive/discdrive.h"
+#include "archive/mediamessages.h"
 #include "base/ip4.h"
 #include "base/random.h"
 #include "board/chips/contacts.h"
@@ -378,6 +379,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, vidcfg_sysvars_init},
     {0, always, store_init},
     {0, always, storecgi_init},
+    {0, always, media_messages_init},
     {0, always, record_trouble_init},
     {0, always, unitvars_init},
     {0, always, relays_init},

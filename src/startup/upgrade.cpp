@@ -1,5 +1,6 @@
 #include "startup/upgrade.h"
 
+#include "archive/cdrw.h"
 #include "base/files.h"
 #include "drives/drives.h"
 #include "hub/config.h"
@@ -23,6 +24,19 @@ bool has_upgrade(const std::string& drive) {
     return false;
 }
 
+// A disc with an upgrade stands where the RAM disk is otherwise.
+bool disc_has_upgrade() {
+    constexpr const char* MOUNT = "/rdd0";
+    if (!cdrw_media_present("CD0") || sys::mount("CD0", MOUNT, "ISO9660") != 0) {
+        return false;
+    }
+    const bool found = has_upgrade("rdd0");
+    if (!found) {
+        sys::umount(MOUNT);
+    }
+    return found;
+}
+
 } // namespace
 
 void upgrade_detect() {
@@ -40,4 +54,12 @@ void upgrade_detect() {
         }
     }
     log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>------NO USB UPGRADE FOUND-----------<<<<<<<<<<<<<<<\n");
+    if (!disc_has_upgrade()) {
+        log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>------NO CD UPGRADE FOUND-----------<<<<<<<<<<<<<<<\n");
+        return;
+    }
+    safe_mode_set(SAFE_MODE_USER_UPGRADE);
+    web_drive_borrow("rdd0");
+    log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>------FOUND UPGRADE CD----------------<<<<<<<<<<<<<<<\n");
+    log_printf(LOG_DEBUG, "MAIN: >>>>>>>>>>>------SWITCHING TO UPGRADE MODE------<<<<<<<<<<<<<<<\n");
 }

@@ -1,3 +1,3 @@
 #pragma once
 
-void store_messages_init(); // of the line protocol: CLEARVIDEO, and FORMFILE and BACKUP for USB drives
+void store_messages_init(); // of the line protocol: CLEARVIDEO

@@ -138,6 +138,51 @@ class ToDrive(ArchiveTest):
         self.assertTrue(re.search(r"arch/dload/events/USER/USER_\d+_00/VID\d+\.PAR", listing), listing)
 
 
+class ToDisc(ArchiveTest):
+    def setUp(self):
+        self.unit.control("disc blank dvd")
+
+    def discs(self):
+        return sorted(pathlib.Path(self.unit.data, "discs").glob("*.iso"))
+
+    def test_any_computer_reads_it(self):
+        number = self.archive(destination="cd", eject="yes")
+        self.wait_for(number, ENDED, DONE)
+        (disc,) = self.discs()
+        self.assertIn(f"({number:08})", disc.name)
+        folder = self.enterContext(tempfile.TemporaryDirectory())
+        listing = subprocess.run(["isoinfo", "-f", "-i", disc], capture_output=True, text=True, check=True).stdout
+        self.assertIn("/VIEWER.HTML;1", listing)
+        subprocess.run(["7z", "x", f"-o{folder}", disc], check=True, stdout=subprocess.DEVNULL)
+        (log,) = pathlib.Path(folder).rglob("ARCHIVE.TXT")
+        (partition,) = pathlib.Path(folder).rglob("VID*.PAR")
+        self.assertIn(hashlib.sha256(partition.read_bytes()).hexdigest().upper(), log.read_text())
+
+        # A disc that is put in again is a folder like others, until something takes it away.
+        self.assertEqual(self.unit.control(f"disc insert {disc}"), "ok")
+        self.assertIn("VIEWER.HTML", self.unit.console("MOUNT CD0 /disc ISO9660", "DIR /disc"))
+        self.unit.control("disc remove")
+        self.assertIn("No medium", self.unit.console("TYPE /disc/viewer.html"))
+        self.unit.console("UMOUNT /disc")
+
+    def test_a_disc_that_can_not_be_read_back_counts_for_nothing(self):
+        self.unit.control("disc blank cd-rw")
+        self.unit.control("disc scratch 100")
+        number = self.archive(destination="cd")
+        self.wait_for(number, WAITS, 7)
+        self.unit.control("disc blank cd")  # it goes on with another one
+        self.wait_for(number, ENDED, DONE)
+
+    def test_only_blank_discs_are_written(self):
+        taken = pathlib.Path(self.unit.data, "taken.iso")
+        taken.write_bytes(b"x" * 100_000)
+        self.unit.control(f"disc insert {taken}")
+        number = self.archive(destination="cd")
+        self.wait_for(number, WAITS, 5)
+        self.assertEqual(taken.read_bytes(), b"x" * 100_000)
+        self.ask(request="abort", id=number)
+
+
 class Requests(ArchiveTest):
     def test_answers(self):
         for query, answer in [

@@ -1,4 +1,4 @@
-#include "board/discbay.h"
+#include "board/chips/discbay.h"
 
 #include "base/number.h"
 #include "base/text.h"
@@ -108,10 +108,13 @@ std::string kind_in_tray() {
     return tray.substr(0, tray.find(' '));
 }
 
-void insert_blank(const std::string& kind) {
+bool insert_blank(const std::string& kind) {
+    if (std::ranges::none_of(kinds, [&](const auto& known) { return kind == known.name; })) {
+        return false;
+    }
     keep_written();
     host_remove(blank());
-    fill(kind, blank());
+    return fill(kind, blank());
 }
 
 std::string disc_command(const std::vector<std::string>& words) {
@@ -122,12 +125,9 @@ std::string disc_command(const std::vector<std::string>& words) {
         return kind == "none" ? "no disc" : kind + (writer->is_written() ? ", written" : ", blank");
     }
     if (words[1] == "remove") {
-        keep_written();
-        return fill("none", "") ? "ok" : "error: " + host_problem();
+        return insert_blank("none") ? "ok" : "error: " + host_problem();
     }
-    if (words[1] == "blank" && argument != "none" &&
-        std::ranges::any_of(kinds, [&](const auto& known) { return argument == known.name; })) {
-        insert_blank(argument);
+    if (words[1] == "blank" && argument != "none" && insert_blank(argument)) {
         return "ok";
     }
     if (words[1] == "insert" && !argument.empty()) {
@@ -167,4 +167,13 @@ std::shared_ptr<disc_station> disc_bay_start(std::string& problem) {
     }
     control_add("disc [blank cd|cd-rw|dvd] [insert FILE] [remove] [scratch BLOCK]", disc_command);
     return writer;
+}
+
+bool disc_bay_put_in(const std::string& kind) {
+    std::lock_guard guard(tray_lock);
+    return insert_blank(kind);
+}
+
+void disc_bay_scratch(uint32_t block) {
+    writer->scratch(block);
 }

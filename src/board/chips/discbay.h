@@ -8,3 +8,7 @@
 #include <memory>
 
 std::shared_ptr<disc_station> disc_bay_start(std::string& problem); // null: it can't be used
+
+// What a person does to the emulated one
+bool disc_bay_put_in(const std::string& kind); // a blank "cd", "cd-rw" or "dvd", or "none"
+void disc_bay_scratch(uint32_t block);

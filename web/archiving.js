@@ -1,0 +1,117 @@
+// Asks where a stretch of the recordings should be copied, and tells how it goes.
+
+import { reason } from "/archive.js";
+import { element } from "/form.js";
+import { read, variables } from "/unit.js";
+
+const OK = "0", BUSY = "4";
+const [WAITS, RUNS] = ["1", "2"];
+const BLANK = 4; // of a disc's flags
+const PAUSE = 1000;
+
+const pause = () => new Promise(resolve => setTimeout(resolve, PAUSE));
+
+// The numbers of an answer such as "MANARCH:1:0:7:0:In progress ..."
+const ask = async query => (await read("/manual_archive.cgi?" + new URLSearchParams(query))).split(":").slice(1, 5);
+
+// Only those that are there, with their room in kB
+async function places() {
+    const [settings, drive, disc] = await Promise.all([variables(["ftp_server"]), ask({ request: "drive_media_info" }),
+        ask({ request: "cd_media_info" })]);
+    return [
+        settings.get("ftp_server") && { value: "ftp", name: `FTP server ${settings.get("ftp_server")}` },
+        Number(drive[2]) > 0 && { value: "drive", name: "USB drive", room: Number(drive[3]) },
+        disc[1] & BLANK && { value: "cd", name: "Blank disc", room: Number(disc[3]) },
+    ].filter(Boolean);
+}
+
+const size = kilobytes => kilobytes > 2 ** 20 ? `${(kilobytes / 2 ** 20).toFixed(1)} GB` : `${Math.ceil(kilobytes / 1024)} MB`;
+
+// Cameras as two words of bits; all of them when every one is wanted, which copies faster
+function masks(cameras, all) {
+    const word = first => cameras.reduce((sum, camera) => camera > first && camera <= first + 32 ? sum + 2 ** (camera - first - 1) : sum, 0);
+    return cameras.length === all.length ? "0xffffffff-0xffffffff" : `0x${word(0).toString(16)}-0x${word(32).toString(16)}`;
+}
+
+async function follow(id, outcome) {
+    for (;;) {
+        const [, state, result, percent] = await ask({ request: "id_progress", id });
+        if (state !== WAITS && state !== RUNS) {
+            return state === "0" ? 14 : Number(result);
+        }
+        outcome.textContent = state === RUNS ? `${percent} % copied` : Number(result) ? reason(Number(result)) : "Begins …";
+        await pause();
+    }
+}
+
+async function copy(wish, outcome) {
+    const id = Math.floor(Math.random() * 99_999_998) + 1; // a disc's name has room for eight digits
+    outcome.className = "quiet";
+    outcome.textContent = "Begins …";
+    let [code] = await ask({ ...wish, request: "archive", id });
+    while (code === BUSY) {
+        outcome.textContent = "Another archive is running: this one begins when it is done.";
+        await pause();
+        [code] = await ask({ ...wish, request: "archive", id });
+    }
+    if (code !== OK) {
+        throw new Error("The unit can't take this down: is its own disk full?");
+    }
+    const result = await follow(id, outcome);
+    if (result !== 0) {
+        throw new Error(reason(result));
+    }
+    outcome.className = "good";
+    outcome.textContent = wish.destination === "cd" ? "Everything is on the disc, and has been checked." : "Everything has been copied.";
+}
+
+const tick = (type, name, value, checked, text) => element("label", { className: "choice" },
+    element("input", { type, name, value, checked }), ` ${text} `);
+
+// The stretch in seconds since 1970 UTC; cameras as [number, name]
+export async function archive({ from, to }, text, cameras, chosen) {
+    const found = await places();
+    const form = element("form", { method: "dialog" });
+    const dialog = element("dialog", { className: "card" }, element("h2", { textContent: "Archive" }), form);
+    const close = element("button", { className: "plain", textContent: "Close" });
+    const outcome = element("output");
+    const room = element("p", { className: "quiet" });
+    const start = element("button", { type: "button", textContent: "Copy", disabled: !found.length });
+    const eject = element("button", { type: "button", className: "plain", textContent: "Eject", hidden: true,
+        onclick: () => ask({ request: "cdeject" }).then(() => { eject.hidden = true; }) });
+    const wanted = () => [...form.querySelectorAll("[name=camera]:checked")].map(({ value }) => Number(value));
+    const place = () => found.find(({ value }) => value === form.querySelector("[name=place]:checked")?.value);
+    const ranges = () => `${Math.floor(from)}-${Math.ceil(to)}-${masks(wanted(), cameras)}`;
+    const measure = async () => {
+        start.disabled = !found.length || !wanted().length;
+        if (!start.disabled) {
+            const kilobytes = Number((await ask({ request: "check", ranges: ranges() }))[2]) * 1024;
+            const free = place().room;
+            start.disabled = free !== undefined && kilobytes > free && place().value === "drive";
+            room.textContent = `Takes up to ${size(kilobytes)}${free === undefined ? "" : `; there is room for ${size(free)}`}.`;
+        }
+    };
+    form.append(element("p", { textContent: text }),
+        element("p", {}, ...cameras.map(([camera, name]) => tick("checkbox", "camera", camera, chosen.includes(camera), name))),
+        element("p", {}, ...found.map(({ value, name }, index) => tick("radio", "place", value, index === 0, name))),
+        found.length ? room : element("p", { textContent: "There is nothing to copy to. Plug in a USB drive, put in a " +
+            "blank disc, or name an FTP server on the page “Archive” of the settings." }),
+        element("p", {}, tick("checkbox", "unprotect", "yes", false, "End the protection of these recordings afterwards")),
+        element("p", {}, start, " ", eject, " ", close), outcome);
+    form.addEventListener("change", measure);
+    dialog.addEventListener("close", () => dialog.remove());
+    start.addEventListener("click", async () => {
+        const destination = place().value;
+        const unprotect = form.querySelector("[name=unprotect]").checked ? "yes" : "no";
+        start.disabled = true;
+        await copy({ destination, unprotect, ranges: ranges() }, outcome).catch(error => {
+            outcome.className = "bad";
+            outcome.textContent = error.message;
+        });
+        eject.hidden = destination !== "cd";
+        start.disabled = false;
+    });
+    document.body.append(dialog);
+    dialog.showModal();
+    measure();
+}
