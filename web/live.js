@@ -3,7 +3,7 @@
 import { showPad } from "/pad.js";
 import { pictures, Tile, Wall } from "/pictures.js";
 import { Timeline } from "/timeline.js";
-import { ask, keep, mayChange, save, variables, watch } from "/unit.js";
+import { ask, keep, mayChange, placeForPictures, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
 const MINUTE = 60_000;
@@ -143,6 +143,11 @@ const refusals = {
 };
 
 async function show(connection) {
+    if (!await placeForPictures()) {
+        wall.keepOnly([]);
+        page.dataset.state = "Other windows of this browser use all its connections to the unit: close one of them.";
+        return;
+    }
     heard = performance.now();
     const silence = setInterval(() => performance.now() - heard > SILENCE && connection.abort(), 500);
     try {

@@ -94,14 +94,13 @@ export async function keep(run) {
     }
 }
 
-const watchers = [];
-let following = null;
-
-async function follow(connection) {
-    following = connection;
-    const names = new Set(watchers.flatMap(watcher => watcher.names));
-    const { body } = await ask(`/notify.cgi?format=jsupdate&svars=${[...names]}`, { signal: connection.signal });
-    const source = body.pipeThrough(new TextDecoderStream()).getReader();
+// Tells the values of these variables, and again those that have changed, until the connection ends.
+export async function changes(names, signal, tell) {
+    const answer = await ask(`/notify.cgi?format=jsupdate&svars=${names}`, { signal });
+    if (!answer.ok) {
+        throw Object.assign(new Error("the unit refuses this"), { status: answer.status });
+    }
+    const source = answer.body.pipeThrough(new TextDecoderStream()).getReader();
     let text = "";
     for (;;) {
         const { done, value } = await source.read();
@@ -110,18 +109,68 @@ async function follow(connection) {
         }
         text += value;
         const end = text.lastIndexOf("\n") + 1;
-        const values = parse(text.slice(0, end));
+        tell(parse(text.slice(0, end)));
         text = text.slice(end);
-        watchers.filter(({ names }) => names.some(name => values.has(name))).forEach(({ changed }) => changed(values));
     }
 }
 
-// Calls back with the values of these variables, and again with those that have changed. All who watch share one
-// connection.
+const watchers = [];
+const watched = () => [...new Set(watchers.flatMap(({ names }) => names))];
+const tellWatchers = values =>
+    watchers.filter(({ names }) => names.some(name => values.has(name))).forEach(({ changed }) => changed(values));
+
+// Browsers have six connections to the unit. All windows share the one by which they hear of changes, and each may have
+// one for its pictures as long as there is one left: sharing.js.
+const ALIVE = 20_000; // ms
+let shared = null; // the port to what they share
+let given = () => {}; // called with whether there is a connection for pictures
+let following = null; // where nothing can be shared
+
+function follow(connection) {
+    following = connection;
+    return changes(watched(), connection.signal, tellWatchers);
+}
+
+function followAlone() {
+    if (shared) {
+        shared = null;
+        given(true);
+        keep(follow);
+    }
+}
+
+const tellShared = () => shared?.postMessage({ names: document.hidden ? [] : watched() });
+
+function share() {
+    const worker = new SharedWorker("/sharing.js", { type: "module" });
+    shared = worker.port;
+    worker.onerror = followAlone;
+    shared.onmessage = ({ data: { values, place, failed } }) =>
+        failed ? followAlone() : values ? tellWatchers(values) : given(place);
+    document.addEventListener("visibilitychange", tellShared);
+    window.addEventListener("pageshow", tellShared);
+    window.addEventListener("pagehide", () => shared?.postMessage({ names: [] }));
+    setInterval(() => document.hidden || shared?.postMessage({ isAlive: true }), ALIVE);
+}
+
+// Whether this window may have a lasting connection for its pictures, until it is hidden
+export function placeForPictures() {
+    return !shared ? Promise.resolve(true) : new Promise(resolve => {
+        given = resolve;
+        shared.postMessage({ wantsPlace: true });
+    });
+}
+
+// Calls back with the values of these variables, and again with those that have changed.
 export function watch(names, changed) {
     watchers.push({ names, changed });
     if (watchers.length === 1) {
-        setTimeout(() => keep(follow)); // the page's other scripts come first
+        if (globalThis.SharedWorker) {
+            share();
+        }
+        setTimeout(() => shared ? tellShared() : keep(follow)); // the page's other scripts come first
+    } else if (shared) {
+        tellShared();
     } else {
         following?.abort();
     }
