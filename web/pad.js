@@ -67,7 +67,8 @@ export class Mover {
     }
 
     async ask(more = {}) {
-        const body = new URLSearchParams({ cam: this.camera, page: this.page, step: ++this.step, ...this.wanted, ...more });
+        const { camera: cam, page, wanted } = this;
+        const body = new URLSearchParams({ cam, page, step: ++this.step, ...wanted, ...more });
         try {
             const state = JSON.parse(await read("/telemetry.cgi?", { method: "POST", body }));
             this.told(state, MESSAGES[state.status] ?? (state.status === "Success" ? "" : state.status));
@@ -84,8 +85,8 @@ const speedAt = offset => Math.sign(offset) * Math.round(FASTEST * Math.min(Math
 
 function directions(mover) {
     const knob = element("i");
-    const pad = element("div", { className: "directions", tabIndex: 0, title: "Drag to turn the camera; or use the arrow keys" },
-        knob);
+    const pad = element("div", { className: "directions", tabIndex: 0 }, knob);
+    pad.title = "Drag to turn the camera; or use the arrow keys";
     pad.setAttribute("role", "application");
     pad.setAttribute("aria-label", "Turn the camera");
     const turn = (x, y) => {
@@ -156,7 +157,8 @@ function positions(mover, { protocol, may_store: mayStore }) {
     const select = element("select", { ariaLabel: "Position" }, ...options);
     const changes = isLens || !mayStore ? [] : [
         button("Save here", "Where it looks now becomes this position", () =>
-            confirm(`Save where the camera looks now as position ${select.value}?`) && mover.ask({ store: select.value })),
+            confirm(`Save where the camera looks now as position ${select.value}?`) &&
+                mover.ask({ store: select.value })),
         ...protocol === VISTA ? [] : [button("Clear", "The camera forgets this position", () =>
             confirm(`Shall the camera forget position ${select.value}?`) && mover.ask({ clear: select.value }))],
     ];
@@ -165,10 +167,10 @@ function positions(mover, { protocol, may_store: mayStore }) {
 }
 
 // Motion counts for nothing as long as the camera looks elsewhere: whoever relies on it must know.
-function homeward(mover, home) {
+function homeward(mover, position) {
     const go = element("button", { type: "button", className: "plain", textContent: "Home" });
-    go.addEventListener("click", () => mover.ask({ preset: home }));
-    return element("p", { hidden: true }, "Motion detection is off until the camera is home. ", go);
+    go.addEventListener("click", () => mover.ask({ preset: position }));
+    return element("p", { className: "home" }, "Motion detection is off until the camera is home. ", go);
 }
 
 // Fills the box if the camera can be moved.
@@ -182,20 +184,22 @@ export async function showPad(box, camera) {
     const outcome = element("output");
     const show = ({ motion_off: off }, message) => {
         outcome.textContent = message;
-        home.hidden = !(off && detects);
+        home.classList.toggle("off", Boolean(off));
     };
     const mover = new Mover(camera, show);
     const home = homeward(mover, state.home);
+    home.hidden = !detects;
     box.classList.add("pad");
     box.append(...state.protocol === SONY_LENS ? [] : [directions(mover)],
-        element("p", {}, heldButton(mover, "−", "Zoom out", { zoom: -8 }), "Zoom", heldButton(mover, "+", "Zoom in", { zoom: 8 })),
+        element("p", {}, heldButton(mover, "−", "Zoom out", { zoom: -8 }), "Zoom",
+            heldButton(mover, "+", "Zoom in", { zoom: 8 })),
         element("p", {}, heldButton(mover, "−", "Focus nearer", { focus: -8 }), "Focus",
             heldButton(mover, "+", "Focus farther", { focus: 8 })),
         ...positions(mover, state), outcome, home);
     show(state, "");
     setInterval(async () => {
-        if (!document.hidden && !mover.busy && !home.hidden) { // it comes home by itself
-            home.hidden = !(await stateOf(camera)).motion_off;
+        if (!document.hidden && !mover.busy && home.classList.contains("off")) { // it comes home by itself
+            await stateOf(camera).then(now => show(now, ""), () => {});
         }
     }, 5000);
 }

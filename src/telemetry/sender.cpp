@@ -181,6 +181,9 @@ std::string readable(std::string_view bytes) {
 int tlm_send(const tlm_cam_t& camera, tlm_message message) {
     if (debugging) {
         for (const tlm_piece& piece : message.pieces) {
+            if (piece.bytes.empty()) {
+                continue; // a silence
+            }
             log_printf(LOG_DEBUG, "%s: Packet %s\n", camera.row->tag, readable(piece.bytes).c_str());
         }
     }

@@ -1,5 +1,6 @@
 #include "telemetry/manager.h"
 
+#include "alarms/alarmoutputs.h"
 #include "base/text.h"
 #include "hub/config.h"
 #include "hub/hooks.h"
@@ -290,6 +291,12 @@ TEST_F(Telemetry, a_camera_that_was_left_goes_home_where_motion_counts_again) {
     EXPECT_TRUE(becomes_true([] { return !tlm_is_vmd_inhibited(FIRST); }));
     time_pass(600s);
     EXPECT_EQ(tlm_get_camera_state(FIRST).preset, 2); // it stays there
+}
+
+TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
+    speak(17);
+    alarm_go_to_preset(1, 3);
+    EXPECT_TRUE(line->hears_next("FF 01 00 07 00 03 0B"));
 }
 
 TEST_F(Telemetry, nothing_moves_when_the_unit_has_stopped) {

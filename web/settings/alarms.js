@@ -95,7 +95,8 @@ function alarmRows(values, index) {
     const position = element("input", { type: "number", min: 1, max: 32, value: of("alarm_preset") || 1 });
     const turn = async outcome => {
         const wanted = Number(turned.value);
-        if (!wanted || (await put("alarm_ptz_cam", wanted, outcome) && await put("alarm_preset", position.value, outcome))) {
+        if (!wanted || (await put("alarm_ptz_cam", wanted, outcome) &&
+            await put("alarm_preset", position.value, outcome))) {
             putBits(TURNS, wanted ? TURNS : 0, outcome);
         }
     };

@@ -4,6 +4,7 @@ import { save, variables, watch } from "/unit.js";
 
 // Of "port_type"
 const TELEMETRY = 3;
+const GENERAL = 5;
 const USES = { 1: "the debug log", 2: "dialling", 4: "the alarm I/O board", 8: "a till" };
 
 // Of "telm_protocol_interface"
@@ -88,7 +89,7 @@ class Motor {
                 : [this.port(protocol, known), state("Address to set at the camera", "", addressOf(protocol, number))],
             this.trial(index + 1, protocol),
             ...protocol === SONY_LENS ? [] : [
-                row("Home position", "Where it usually looks. Turn the camera there and save the position on its own page.",
+                row("Home position", "Where it usually looks. Turn it there and save the position on its own page.",
                     home, outcome => saveAndTell(`telm_park_preset[${index}]`, home.value, outcome)),
                 row("Goes home after", "Minutes since it was moved last. 0: it stays.", minutes,
                     outcome => saveAndTell(`telm_park_timeout[${index}]`, minutes.value, outcome))],
@@ -104,13 +105,20 @@ class Motor {
         const own = ports.find(port => spoken(port) === protocol);
         const options = ports.map(port => [port, `COM${port + 1}`]);
         const choice = select([...own === undefined ? [[-1, "Choose one"]] : [], ...options], own ?? -1);
+        const isShared = values.get("telm_cam_protocol").filter(number => Number(number) === protocol).length > 1;
+        const question = port => {
+            const use = spoken(port) ? "cameras with another protocol" : USES[types[port]];
+            return [use && `COM${port + 1} is there for ${use}. Take it for this camera?`,
+                own !== undefined && isShared && `The others with this protocol are moved at COM${port + 1}, too.`]
+                .filter(Boolean).join(" ");
+        };
         const made = row("Serial port", "Cameras with the same protocol share it.", choice, async outcome => {
             const port = Number(choice.value);
-            const use = spoken(port) ? "cameras with another protocol" : USES[types[port]];
-            if (port < 0 || (use && !confirm(`COM${port + 1} is there for ${use}. Take it for this camera?`))) {
+            if (port < 0 || (question(port) && !confirm(question(port)))) {
                 this.show();
                 return;
             }
+            outcome.textContent = "…";
             try {
                 for (const [name, variable] of Object.entries(LINE)) {
                     await save(`${variable}[${port}]`, values.get(`telm_default_${name}`)[known]);
@@ -118,15 +126,19 @@ class Motor {
                 await save(`telm_port_protocol[${port}]`, String(protocol));
             } catch { /* the next says why */ }
             if (await saveAndTell(`port_type[${port}]`, String(TELEMETRY), outcome)) {
+                if (own !== undefined) {
+                    await save(`port_type[${own}]`, String(GENERAL)).catch(() => {}); // then it stays with the cameras
+                }
                 this.load();
             }
         });
+        this.waits = null;
         if (own !== undefined) {
-            this.waits = element("p", { className: "bad", hidden: true, textContent: `COM${own + 1} is still used by what ` +
-                "had it before. It moves cameras from the unit's next start on." });
             this.own = own;
+            this.waits = element("div", { className: "bad", hidden: true, textContent: `COM${own + 1} is still used by ` +
+                "what had it before. It moves cameras from the unit's next start on." });
+            made.querySelector(".what").append(this.waits);
             this.checkPort(values);
-            return element("div", {}, made, this.waits);
         }
         return made;
     }
@@ -143,14 +155,15 @@ class Motor {
         const button = element("button", { type: "button", textContent: "Move a little" });
         const mover = new Mover(camera, (_, message) => {
             outcome.className = message ? "bad" : "quiet";
-            outcome.textContent = message || "It was told to. If it stood still: check address, port and wires.";
+            outcome.textContent = message || "It was told to. Did it?";
         });
         button.addEventListener("click", () => {
             const axis = protocol === SONY_LENS ? "zoom" : "pan";
             mover.move({ [axis]: 8 });
             setTimeout(() => mover.move({ [axis]: 0 }), 500);
         });
-        return line({ name: "Try it", sentence: "" }, element("span", { className: "value" }, button,
+        return line({ name: "Try it", sentence: "If it stands still, check address, port and wires." },
+            element("span", { className: "value" }, button,
             element("a", { href: `/camera.html?cam=${camera}`, textContent: "Its picture" })), outcome);
     }
 }
