@@ -113,5 +113,5 @@ export async function archive({ from, to }, text, cameras, chosen) {
     });
     document.body.append(dialog);
     dialog.showModal();
-    measure();
+    await measure();
 }

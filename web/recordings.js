@@ -1,5 +1,6 @@
 // Recorded pictures of some cameras at one time, and the time line by which it is chosen.
 
+import { archive } from "/archiving.js";
 import { drawFrames, MotionSearch } from "/moved.js";
 import { decode, describe, pictures, Tile, Wall } from "/pictures.js";
 import { Timeline, duration, filmLength, reach, recorded } from "/timeline.js";
@@ -410,7 +411,7 @@ function showStretch() {
     stretch.textContent = whole
         ? `From ${local(from).slice(11, 19)} to ${local(to).slice(11, 19)} (${to - from < 120 ? `${Math.round(to - from)} s` : duration(to - from)})`
         : "Choose where the stretch begins and ends, or drag over the time line with the shift key held.";
-    player.querySelectorAll("[data-do=protect], [data-do=release]").forEach(button => { button.disabled = !whole; });
+    player.querySelectorAll(".keeps button").forEach(button => { button.disabled = !whole; });
     document.getElementById("files").replaceChildren(...chosen.map(camera => {
         const row = document.createElement("div");
         row.append(nameOf(camera), pictureLink(camera), ...(whole ? [videoLink(camera, from, to)] : []));
@@ -449,6 +450,7 @@ const actions = {
     to: () => { marked.to = shown / 1000; showStretch(); },
     protect: () => protect(timeline.marked, -1, "These recordings stay until you end their protection."),
     release: () => release(timeline.marked),
+    archive: () => archive(timeline.marked, stretch.textContent, all.map(camera => [camera, nameOf(camera)]), chosen),
     jumpBack: () => goTo(shown - JUMP),
     jumpOn: () => goTo(shown + JUMP),
     seek,

@@ -41,10 +41,12 @@ class copying {
     bool is_known(archive_part& part);
     void hold_from(size_t first);
     void count_bytes();
+    int passes() const { return target.is_disc() ? 2 : 1; } // a disc's files are read first, and then written
     int send_log();
     int complete(int result);
     void settle(const archive_item& item);
     int settle_all();
+    void end_protection();
 
     archive_target& target;
     const archive_job& job;
@@ -58,12 +60,14 @@ class copying {
     const std::string minute = local_time_text(time_current_secs(), "%H%M");
 };
 
+int64_t size_of(const archive_part& part) {
+    sys::file_status status;
+    return sys::stat(part.source.c_str(), &status) == 0 ? status.size : 0;
+}
+
 void copying::count_bytes() {
     for (const archive_part& part : recordings.parts) {
-        sys::file_status status;
-        if (sys::stat(part.source.c_str(), &status) == 0) {
-            progress.total += status.size;
-        }
+        progress.total += size_of(part) * passes();
     }
 }
 
@@ -107,6 +111,7 @@ bool copying::is_known(archive_part& part) {
     log_printf(LOG_DEBUG, "DOWNLOAD: skip %d:%d, downloaded in last session\n", part.place.realm,
                part.place.file);
     part.target = path;
+    progress.total -= size_of(part) * passes();
     return part.is_there = true;
 }
 
@@ -223,6 +228,14 @@ int copying::complete(int result) {
     return result;
 }
 
+void copying::end_protection() {
+    for (const archive_item& item : job.items) {
+        if (item.asked.options & ARCHIVE_ENDS_PROTECTION) {
+            fs_protect(item.asked.start, item.asked.end(), 0);
+        }
+    }
+}
+
 int copying::run() {
     count_bytes();
     int result = send_text("request.txt", request_list(job));
@@ -238,6 +251,7 @@ int copying::run() {
         copied.size(), recordings.duplicates, skipped);
     if (result == ARCHIVE_DONE) {
         earlier.clear();
+        end_protection();
     }
     return result;
 }

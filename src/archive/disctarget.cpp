@@ -102,7 +102,7 @@ int disc_image::put(archive_source& source, std::string& path, const std::string
 
 int disc_image::burn() {
     const std::string name = cd_srv_drive.get();
-    if (const int error = iso_image_burn(image.get(), name)) {
+    if (const int error = iso_image_burn(image.get(), name, [&](int64_t bytes) { progress.done += bytes; })) {
         log_printf(LOG_DEBUG, "DOWNLOAD: End of iso burn, error - status %d\n", error);
         return ARCHIVE_NOT_BURNT;
     }

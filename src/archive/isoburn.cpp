@@ -42,7 +42,8 @@ int code_of_error(int64_t result) {
 // Blocks on their way to the drive, in order and without a gap. After a failure it takes no more.
 class disc_stream {
   public:
-    disc_stream(const open_device& drive, std::atomic<int>& progress) : drive(drive), progress(progress) {}
+    disc_stream(const open_device& drive, std::atomic<int>& progress, const iso_written& told)
+        : drive(drive), progress(progress), told(told) {}
 
     int write(const std::vector<uint8_t>& whole_blocks) {
         for (size_t done = 0; done < whole_blocks.size() && result == ISO_OK;) {
@@ -66,6 +67,7 @@ class disc_stream {
 
     const open_device& drive;
     std::atomic<int>& progress;
+    const iso_written& told;
     std::vector<uint8_t> buffer = std::vector<uint8_t>(BUFFER);
     size_t filled = 0;
     int64_t next = 0; // byte on the disc
@@ -92,6 +94,9 @@ int disc_stream::flush() {
         result = code_of_error(written);
     } else if (written != int64_t(filled)) {
         result = ISO_WRITE_ERROR;
+    }
+    if (told) {
+        told(int64_t(filled));
     }
     next += int64_t(filled);
     filled = 0;
@@ -215,7 +220,7 @@ int close_disc(const open_device& drive, const media_information& disc) {
     return code;
 }
 
-int burn(iso_image& image, const std::string& name) {
+int burn(iso_image& image, const std::string& name, const iso_written& written) {
     image.progress = PREPARING;
     iso_place_volume(image);
     open_device drive;
@@ -237,7 +242,7 @@ int burn(iso_image& image, const std::string& name) {
     image.progress = STARTING;
     const uint64_t start = timerfn_now64();
     result = disc.loaded == DISC_DVD ? begin_dvd(drive, blocks) : begin_cd(drive, blocks);
-    disc_stream stream(drive, image.progress);
+    disc_stream stream(drive, image.progress, written);
     result = result ? result : write_volume(image, stream);
     image.progress = CLOSING;
     log_printf(LOG_DEBUG, "ISO_BURN: Write process took %d seconds. Now starting cache synchronise\n",
@@ -285,12 +290,12 @@ std::vector<uint8_t> iso_cue_sheet(uint32_t blocks) {
             uint8_t(end % 75)};
 }
 
-int iso_image_burn(iso_image* image, const std::string& drive) {
+int iso_image_burn(iso_image* image, const std::string& drive, const iso_written& written) {
     log_printf(LOG_DEBUG, "ISO_BURN: image burn, drive <%s>\n", drive.c_str());
     if (!image) {
         return ISO_BAD_IMAGE;
     }
-    const int result = burn(*image, drive);
+    const int result = burn(*image, drive, written);
     image->progress = 0;
     return result;
 }

@@ -12,6 +12,7 @@
 // Calls return 0 or an iso_error.
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -68,5 +69,6 @@ int iso_image_get_info(const iso_image* image, iso_image_info& info);
 // kB written so far; -1 and -2 before the first, -3 while the drive ends its writing, then 0
 int iso_image_get_progress(const iso_image* image);
 
-int iso_image_burn(iso_image* image, const std::string& drive);
+using iso_written = std::function<void(int64_t bytes)>; // told of each piece
+int iso_image_burn(iso_image* image, const std::string& drive, const iso_written& written = {});
 int iso_image_verify(iso_image* image, const std::string& drive); // reads the disc and compares every file

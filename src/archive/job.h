@@ -24,7 +24,7 @@ struct archive_item {
 struct archive_job {
     archive_place place = archive_place::ftp;
     uint32_t id = 0;
-    uint32_t options = ARCHIVE_WITH_WATERMARK;
+    uint32_t options = ARCHIVE_WITH_WATERMARK | ARCHIVE_VERIFIED | ARCHIVE_WITH_VIEWER;
     std::vector<archive_item> items;
 
     std::string local_folder() const { return archive_local_folder(place); }

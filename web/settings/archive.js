@@ -14,7 +14,8 @@ const HOURS = Object.fromEntries(Array.from({ length: 24 }, (_, hour) =>
     [hour * 3600 || 60, `${String(hour).padStart(2, "0")}:${hour ? "00" : "01"}`]));
 
 // Each on its own: where events go at once
-const NOW = [["ftp_dload", "Copy events to the server now"], ["drive_dload", "Copy events to the drive now"]];
+const NOW = [["ftp_dload", "Copy events to the server now"], ["drive_dload", "Copy events to the drive now"],
+    ["cd_dload", "Copy events to a disc now"]];
 
 async function start(variable, outcome) {
     outcome.className = "quiet";
