@@ -149,11 +149,11 @@ std::string mcast_sdp(int camera, int32_t session_time) {
                      session.c_str(), ip4_text(mcast_own_address()).c_str(),
                      word(net_system_name_get()).c_str(), title.c_str(), ip4_text(group.address).c_str(),
                      group.hops) +
-           strprintf("m=video %d RTP/AVP %d\r\ni=%s\r\n", group.port, is_h264 ? RTP_H264 : RTP_MPEG4,
-                     title.c_str()) +
+           strprintf("m=video %d RTP/AVP %d\r\ni=%s\r\na=control:video\r\n", group.port,
+                     is_h264 ? RTP_H264 : RTP_MPEG4, title.c_str()) +
            (is_h264 ? mcast_sdp_h264() : mcast_sdp_mpeg4(camera)) +
-           strprintf("m=audio %d RTP/AVP %d\r\na=rtpmap:%d %s/%d\r\n", group.port, RTP_AUDIO, RTP_AUDIO,
-                     mcast_audio_name().c_str(), RTP_AUDIO_CLOCK);
+           strprintf("m=audio %d RTP/AVP %d\r\na=control:audio\r\na=rtpmap:%d %s/%d\r\n", group.port,
+                     RTP_AUDIO, RTP_AUDIO, mcast_audio_name().c_str(), RTP_AUDIO_CLOCK);
 }
 
 void mcast_announcer_start() {

@@ -1,6 +1,7 @@
 #include "net/ftpcli.h"
 
 #include "base/errors.h"
+#include "base/number.h"
 #include "base/text.h"
 #include "hub/command.h"
 #include "net/ftp.h"
@@ -28,6 +29,7 @@ constexpr int BAD_ARGUMENT = 501;
 constexpr int ANY = 100;
 constexpr int FINAL = 200;
 constexpr int READY = 220;
+constexpr int PASSIVE = 227;
 constexpr int LOGGED_IN = 230;
 constexpr int NEEDS_PASSWORD = 331;
 constexpr int REFUSED = 400;
@@ -103,7 +105,7 @@ int wait_for_greeting(ftpcli_conn& conn) {
     return code;
 }
 
-// One file or listing on its way. The server connects to us.
+// One file or listing on its way. The server connects to us, or we to it if it refuses that.
 class transfer {
   public:
     explicit transfer(ftpcli_conn& conn) : conn(conn) {}
@@ -116,6 +118,7 @@ class transfer {
     int64_t receive(const ftpcli_data& take);
 
   private:
+    bool connect_passive();
     int no_data();
     bool refused_meanwhile();
     void close();
@@ -128,7 +131,9 @@ class transfer {
 
 int transfer::open(const char* command, const std::string& path) {
     const ftp_data_port port(conn.socket);
-    if (!port.is_open() || process_command(conn, "PORT", port.text(), FINAL) / 100 != FINAL / 100) {
+    const bool server_comes =
+        port.is_open() && process_command(conn, "PORT", port.text(), FINAL) / 100 == FINAL / 100;
+    if (!server_comes && !connect_passive()) {
         log_printf(LOG_DEBUG, "FTPCLI: failed to create data socket\n");
         return -4;
     }
@@ -140,8 +145,25 @@ int transfer::open(const char* command, const std::string& path) {
     if (code >= FINAL) {
         final_reply = code;
     }
-    data = port.accept(false);
+    data = server_comes ? port.accept(false) : data;
     return data < 0 ? -4 : 0;
+}
+
+// "227 Entering Passive Mode (10,9,0,2,156,64)": the last two are the port. The address may be one behind a
+// router.
+bool transfer::connect_passive() {
+    ip_endpoint server;
+    if (process_command(conn, "PASV", "", FINAL) != PASSIVE || !socket_peer(conn.socket, server)) {
+        return false;
+    }
+    const size_t begin = std::min(conn.reply.find('('), conn.reply.size());
+    const std::vector<std::string_view> numbers = str_split(std::string_view(conn.reply).substr(begin), ",");
+    if (numbers.size() != 6) {
+        return false;
+    }
+    const int port = leading_number(numbers[4]).value_or(0) * 256 + leading_number(numbers[5]).value_or(0);
+    data = port > 0 && port <= 0xFFFF ? socket_connect_back({server.address, uint16_t(port)}) : -1;
+    return data >= 0;
 }
 
 int64_t transfer::send(const ftpcli_data& fill) {

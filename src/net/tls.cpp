@@ -148,6 +148,16 @@ std::shared_ptr<tls_identity> tls_identity::load(const std::string& certificate_
     return nullptr;
 }
 
+std::shared_ptr<tls_identity> tls_identity::nobody() {
+    std::shared_ptr<tls_identity> identity(new tls_identity);
+    SSL_CTX* context = SSL_CTX_new(TLS_client_method());
+    identity->library_context = context;
+    SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
+    SSL_CTX_set_mode(context, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
+    SSL_CTX_set_default_verify_paths(context); // those that the machine trusts
+    return identity;
+}
+
 tls_identity::~tls_identity() {
     SSL_CTX_free(static_cast<SSL_CTX*>(library_context));
 }
@@ -198,6 +208,7 @@ tls_session::tls_session(int connected, std::shared_ptr<tls_identity> shown)
       identity(std::move(shown)) {
     BIO* transport = new_transport(socket);
     SSL_set_bio(library(library_session), transport, transport);
+    SSL_set_accept_state(library(library_session));
 }
 
 tls_session::~tls_session() {
@@ -224,11 +235,26 @@ ssize_t tls_session::result(int returned, uint32_t& wanted) {
     }
 }
 
+void tls_session::be_client_of(const std::string& server) {
+    SSL* session = library(library_session);
+    SSL_set_connect_state(session);
+    if (X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(session), server.c_str()) != 1) {
+        SSL_set1_host(session, server.c_str());
+        SSL_set_tlsext_host_name(session, server.c_str());
+    }
+    ERR_clear_error();
+}
+
+std::string tls_session::doubt() {
+    const long result = SSL_get_verify_result(library(library_session));
+    return result == X509_V_OK ? "" : X509_verify_cert_error_string(result);
+}
+
 bool tls_session::handshake(int timeout_ms) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
     uint32_t wanted = 0;
     while (true) {
-        if (result(SSL_accept(library(library_session)), wanted) > 0) {
+        if (result(SSL_do_handshake(library(library_session)), wanted) > 0) {
             return true;
         }
         const auto left =

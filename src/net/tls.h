@@ -1,6 +1,7 @@
 #pragma once
 
-// TLS over an accepted connection. Transfers never wait, so that tasks and the push writers can share them.
+// TLS over a connection, as its server or its client. Transfers never wait, so that tasks and the push
+// writers can share them.
 
 #include <cstddef>
 #include <cstdint>
@@ -17,6 +18,7 @@ class tls_identity {
     static std::shared_ptr<tls_identity> load(const std::string& certificate_and_key,
                                               const std::string& parameters, const std::string& pass_phrase,
                                               std::string& problem);
+    static std::shared_ptr<tls_identity> nobody(); // for a client, who shows none
     ~tls_identity();
     void* context() const { return library_context; }
 
@@ -36,7 +38,12 @@ class tls_session {
     tls_session(const tls_session&) = delete;
     tls_session& operator=(const tls_session&) = delete;
 
+    // Before the handshake: this side is the client, and asks for this name.
+    void be_client_of(const std::string& server);
     bool handshake(int timeout_ms);
+
+    // Why a server's certificate doesn't prove that it is the one that was asked for; empty when it does.
+    std::string doubt();
 
     // Bytes transferred; 0 when the peer has closed; -1 when the socket must be ready for wanted first, or
     // with wanted 0 when the connection is broken.

@@ -23,7 +23,10 @@ constexpr size_t MOST_ADDED = 32768; // a JPEG comment holds twice as much
 std::mutex callbacks_lock;
 std::vector<pic_text_callback>& callbacks = *new std::vector<pic_text_callback>;
 
-constexpr std::string_view START = "\xFF\xD8\xFF\xE0\x00\x10JFIF\x00\x01\x02\x02\x00\x32\x00\x19\x00\x00"sv;
+// Dots for each centimetre: of a single field only every other line is there.
+constexpr std::string_view START = "\xFF\xD8\xFF\xE0\x00\x10JFIF\x00\x01\x02\x02\x00\x32\x00\x32\x00\x00"sv;
+constexpr std::string_view FIELD = "\xFF\xD8\xFF\xE0\x00\x10JFIF\x00\x01\x02\x02\x00\x32\x00\x19\x00\x00"sv;
+static_assert(START.size() == FIELD.size());
 constexpr std::string_view COMMENT = "\xFF\xFE"sv;
 constexpr std::string_view SCAN = "\xFF\xDA\x00\x0C\x03\x01\x00\x02\x11\x03\x11\x00\x3F\x00"sv;
 constexpr std::string_view END = "\xFF\xD9"sv;
@@ -32,6 +35,11 @@ std::string line(const char* format, auto... values) {
     char text[400];
     const int length = std::snprintf(text, sizeof text, format, values...);
     return std::string(text, std::clamp(length, 0, int(sizeof text) - 1)) + "\r\n";
+}
+
+std::string start_of(const pic_struct& pic) {
+    constexpr int LINES_OF_A_FIELD = 288;
+    return std::string(pic.height <= LINES_OF_A_FIELD && pic.width > 2 * pic.height ? FIELD : START);
 }
 
 std::string_view field(const char* text, size_t size) {
@@ -139,7 +147,7 @@ std::string build_pic_text_header(const pic_struct& pic, std::string_view header
     const size_t end = START.size() + COMMENT.size() + 2 + text.size();
     text.append((5 - end % 4) % 4, ' '); // what follows lies one byte behind a multiple of four
     const jpeg_quantisation& tables = jpeg_quantisation_for(pic.factor);
-    return std::string(START) + comment_segment(text) + quantisation_segment(0, tables.luminance) +
+    return start_of(pic) + comment_segment(text) + quantisation_segment(0, tables.luminance) +
            quantisation_segment(1, tables.chrominance) + frame_segment(pic) + jpeg_huffman_segments() +
            std::string(SCAN);
 }
@@ -177,7 +185,7 @@ std::string build_jfif_image(const pic_struct& pic, std::string_view header_text
 }
 
 std::string build_text_only_jpeg(const pic_struct& pic, std::string_view header_text) {
-    return std::string(START) + comment_segment(build_text_header(pic, header_text)) +
+    return start_of(pic) + comment_segment(build_text_header(pic, header_text)) +
            std::string("\xFF\xDA\x00\x02"sv) + std::string(END);
 }
 

@@ -4,6 +4,7 @@
 #include "base/escape.h"
 #include "base/files.h"
 #include "base/format.h"
+#include "base/number.h"
 #include "commands/mci.h"
 #include "fs/wholefile.h"
 #include "hub/sysvar.h"
@@ -22,6 +23,7 @@
 #include "video/resolution.h"
 
 #include <algorithm>
+#include <random>
 
 namespace {
 
@@ -91,9 +93,15 @@ mail_content content_of(const mail_message& message) {
     return mail;
 }
 
-smtp_result find_server(uint32_t& address) {
-    const std::string name = mail_server.get();
-    switch (net_resolve(name.c_str(), address)) {
+// "mail.example.com", or with a port behind it
+smtp_result find_server(smtp_server& server) {
+    const std::string typed = mail_server.get();
+    const size_t colon = std::min(typed.find(':'), typed.size());
+    const auto port =
+        whole_number<uint16_t>(std::string_view(typed).substr(std::min(colon + 1, typed.size())));
+    const std::string name = typed.substr(0, colon);
+    server = {{0, port.value_or(SMTP_PORT)}, name, port.has_value()};
+    switch (net_resolve(name.c_str(), server.place.address)) {
     case resolve_status::found:
         return {};
     case resolve_status::unknown_name:
@@ -131,8 +139,8 @@ smtp_result deliver(waiting_mail& waiting, std::string& dialogue) {
     if (!line.is_up()) {
         return {SMTP_NO_LINE, "Dialout (" + profile + ") failed", profile.empty()};
     }
-    ip_endpoint server = {0, SMTP_PORT};
-    if (const smtp_result found = find_server(server.address); found.code != 0) {
+    smtp_server server;
+    if (const smtp_result found = find_server(server); found.code != 0) {
         return found;
     }
     mail_content mail = content_of(waiting.message);
@@ -237,7 +245,15 @@ soon_task::duration send_waiting() {
     return 0s;
 }
 
+// So that whoever gets a mail twice sees it once
+std::string new_message_id() {
+    static std::random_device source;
+    return strprintf("<%x.%08x%08x@%s>", time_current_secs(), source(), source(),
+                     net_host_name_get().c_str());
+}
+
 void post(waiting_mail mail) {
+    mail.message.message_id = new_message_id();
     if (mail.message.time == 0) {
         mail.message.time = time_current_secs();
     }
@@ -253,8 +269,7 @@ void test_changed() {
     if (test == TEST_WANTED) {
         post({{.subject = "EMAIL test message",
                .text = "Testing email settings<br>\r\n" + site_line() + "SMTP Client version: 010<br>\r\n" +
-                       zqnet_addresses_html(),
-               .message_id = "System test"},
+                       zqnet_addresses_html()},
               true});
     }
 }

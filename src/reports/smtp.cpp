@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "net/encode.h"
 #include "net/socket.h"
+#include "net/zqsock.h"
 #include "os/log.h"
 
 #include <chrono>
@@ -15,7 +16,9 @@ namespace {
 using steady = std::chrono::steady_clock;
 
 constexpr auto PATIENCE = std::chrono::minutes(2); // for a reply; some servers look at a mail for long
+constexpr int HANDSHAKE_MS = 30000;
 constexpr size_t LONGEST_REPLY = 65536;
+constexpr uint16_t TLS_PORT = 465; // where TLS comes before anything else
 
 struct smtp_step {
     std::string command;
@@ -43,12 +46,15 @@ std::string mail_lines(std::string_view text) {
 class smtp_session {
   public:
     smtp_session(int connected, std::string& log) : socket(connected), dialogue(log) {}
-    ~smtp_session() { socket_close(socket); }
+    ~smtp_session() {
+        sock_remove_ssl(socket);
+        socket_close(socket);
+    }
     smtp_session(const smtp_session&) = delete;
     smtp_session& operator=(const smtp_session&) = delete;
 
     bool send(std::string_view text) {
-        if (socket_send(socket, text.data(), text.size()) == ssize_t(text.size())) {
+        if (zq_write(socket, text) == ssize_t(text.size())) {
             return true;
         }
         log_printf(LOG_DEBUG, "SENDMAIL: smtp_send - send returned error %s\n",
@@ -60,6 +66,24 @@ class smtp_session {
         dialogue += text;
         return send(text);
     }
+
+    // From now on all is encrypted. Empty, or what went wrong. A password goes only to the server that was
+    // named.
+    std::string encrypt(const std::string& server, bool must_be_sure) {
+        received.clear(); // whatever came before could be anybody's
+        const auto session = std::make_shared<tls_session>(socket, tls_identity::nobody());
+        session->be_client_of(server);
+        if (!session->handshake(HANDSHAKE_MS)) {
+            return "no TLS with " + server;
+        }
+        sock_assign_ssl(socket, session);
+        const std::string doubt = session->doubt();
+        dialogue += "--- encrypted" + (doubt.empty() ? "" : ", but " + doubt) + "\r\n";
+        return must_be_sure && !doubt.empty() ? "the certificate of " + server + " proves nothing: " + doubt
+                                              : "";
+    }
+
+    bool offers_tls() const { return has_tls; }
 
     bool replies(std::string_view code) {
         reply = read_reply();
@@ -85,13 +109,14 @@ class smtp_session {
     // The last line of the next reply; empty when none has come.
     std::string read_reply() {
         const auto end = steady::now() + PATIENCE;
+        has_tls = false;
         for (size_t size = 0; size < LONGEST_REPLY;) {
             const size_t length = received.find('\n');
             if (length == std::string::npos) {
                 char buffer[1024];
                 const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - steady::now());
                 const ssize_t got =
-                    left.count() > 0 ? socket_receive(socket, buffer, sizeof buffer, int(left.count())) : 0;
+                    left.count() > 0 ? zq_receive(socket, buffer, sizeof buffer, int(left.count())) : 0;
                 if (got <= 0) {
                     return "";
                 }
@@ -102,6 +127,7 @@ class smtp_session {
             const std::string line = one_line(std::string_view(received).substr(0, length));
             received.erase(0, length + 1);
             dialogue += line + "\r\n";
+            has_tls |= equal_without_case(line.substr(std::min<size_t>(line.size(), 4)), "STARTTLS");
             if (line.size() == 3 || (line.size() > 3 && line[3] == ' ')) {
                 return line;
             }
@@ -113,6 +139,7 @@ class smtp_session {
     std::string& dialogue;
     std::string received;
     std::string reply;
+    bool has_tls = false; // stands in the latest reply
 };
 
 std::vector<smtp_step> steps_to_data(const smtp_mail& mail) {
@@ -132,16 +159,35 @@ std::vector<smtp_step> steps_to_data(const smtp_mail& mail) {
     return steps;
 }
 
-std::string converse(smtp_session& session, const smtp_mail& mail, std::string& note) {
+// Both sides say who they are.
+std::string greet(smtp_session& session, const smtp_mail& mail, std::string& note) {
+    const std::string host = one_line(mail.host);
+    const char* const no_ehlo = "EHLO did not respond OK";
+    if (session.take({"EHLO " + host, "250", "failed to send EHLO", no_ehlo}).empty()) {
+        return "";
+    }
+    note = no_ehlo;
+    return session.take({"HELO " + host, "250", "failed to send HELO", "HELO did not respond OK"});
+}
+
+std::string converse(smtp_session& session, const smtp_server& server, const smtp_mail& mail,
+                     std::string& note) {
+    const bool logs_in = !mail.user.empty() && !mail.password.empty();
+    const bool encrypted = server.port_given && server.place.port == TLS_PORT;
+    if (const std::string error = encrypted ? session.encrypt(server.name, logs_in) : ""; !error.empty()) {
+        return error;
+    }
     if (!session.replies("220")) {
         return session.with_reply("Sign-on failed, no code 220");
     }
-    const std::string host = one_line(mail.host);
-    const char* const no_ehlo = "EHLO did not respond OK";
-    if (!session.take({"EHLO " + host, "250", "failed to send EHLO", no_ehlo}).empty()) {
-        note = no_ehlo;
-        const std::string error =
-            session.take({"HELO " + host, "250", "failed to send HELO", "HELO did not respond OK"});
+    if (const std::string error = greet(session, mail, note); !error.empty()) {
+        return error;
+    }
+    if (!encrypted && session.offers_tls()) {
+        std::string error =
+            session.take({"STARTTLS", "220", "failed to send STARTTLS", "STARTTLS did not respond OK"});
+        error = error.empty() ? session.encrypt(server.name, logs_in) : error;
+        error = error.empty() ? greet(session, mail, note) : error;
         if (!error.empty()) {
             return error;
         }
@@ -160,15 +206,15 @@ std::string converse(smtp_session& session, const smtp_mail& mail, std::string& 
 
 } // namespace
 
-smtp_result smtp_deliver(ip_endpoint server, const smtp_mail& mail, std::string& dialogue) {
-    const int socket = socket_connect(server);
+smtp_result smtp_deliver(const smtp_server& server, const smtp_mail& mail, std::string& dialogue) {
+    const int socket = server.port_given ? socket_connect_back(server.place) : socket_connect(server.place);
     if (socket < 0) {
         return {SMTP_FAILED, strprintf("send_mail_message - failed to find host (%d/%s)", sys::error(),
                                        sys::error_text(sys::error()))};
     }
     smtp_session session(socket, dialogue);
     std::string note;
-    const std::string error = converse(session, mail, note);
+    const std::string error = converse(session, server, mail, note);
     if (!error.empty()) {
         return {SMTP_FAILED, error, session.is_refused_for_good()};
     }

@@ -7,6 +7,12 @@
 
 #include <string>
 
+struct smtp_server {
+    ip_endpoint place;
+    std::string name; // which its certificate must have
+    bool port_given = false;
+};
+
 struct smtp_mail {
     std::string host;   // this unit's name
     std::string sender; // the argument of MAIL FROM
@@ -30,5 +36,6 @@ enum : int { // of smtp_result
     SMTP_FAILED = 506,
 };
 
-// What both sides say is added to the dialogue, but for secrets and the picture.
-smtp_result smtp_deliver(ip_endpoint server, const smtp_mail& mail, std::string& dialogue);
+// What both sides say is added to the dialogue, but for secrets and the picture. TLS is used where the server
+// offers it.
+smtp_result smtp_deliver(const smtp_server& server, const smtp_mail& mail, std::string& dialogue);

@@ -1,8 +1,13 @@
 """Who is told: mail to a server, and reports to alarm receiving centres."""
 
+import os
 import socket
+import ssl
+import subprocess
+import tempfile
 import threading
 import unittest
+from unittest import mock
 
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
 
@@ -11,8 +16,9 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
 class MailServer:
     """Takes mail as a list of sessions, each with the lines that the client said."""
 
-    def __init__(self, port, refused=(), put_off=(), hangs_up_at=None):
+    def __init__(self, port, refused=(), put_off=(), hangs_up_at=None, certificate=None):
         self.sessions = []
+        self.certificate = certificate  # with its key: then it offers TLS
         self.refused = refused
         self.put_off = put_off
         self.hangs_up_at = hangs_up_at
@@ -34,12 +40,18 @@ class MailServer:
                 return
             lines = []
             self.sessions.append(lines)
-            with connection, connection.makefile("rb") as client:
+            with connection, connection.makefile("rb", 0) as client:
+                connection.sendall(b"220-a server\r\n")
+                connection.sendall(b"220 that speaks slowly\r\n")
                 self._talk(connection, client, lines)
 
+    def _talk_encrypted(self, connection, lines):
+        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        context.load_cert_chain(self.certificate)
+        with context.wrap_socket(connection, server_side=True) as encrypted, encrypted.makefile("rb") as client:
+            self._talk(encrypted, client, lines)
+
     def _talk(self, connection, client, lines):
-        connection.sendall(b"220-a server\r\n")
-        connection.sendall(b"220 that speaks slowly\r\n")
         is_text = False
         replies = {"AUTH": b"334 VXNlcm5hbWU6\r\n", "DATA": b"354 go on\r\n", "QUIT": b"221 bye\r\n",
                    "dXNlcg==": b"334 UGFzc3dvcmQ6\r\n", "c2VjcmV0": b"235 in\r\n"}
@@ -53,7 +65,11 @@ class MailServer:
                 return
             if word == "EHLO":
                 connection.sendall(b"250-test\r\n250-SIZE")  # the rest comes later
-                connection.sendall(b" 1000\r\n250 AUTH LOGIN\r\n")
+                connection.sendall(b" 1000\r\n250-STARTTLS\r\n" if self.certificate else b" 1000\r\n")
+                connection.sendall(b"250 AUTH LOGIN\r\n")
+            elif word == "STARTTLS":
+                connection.sendall(b"220 go on\r\n")
+                return self._talk_encrypted(connection, lines)
             elif any(f"RCPT TO: <{name}>" == line for name in self.refused):
                 connection.sendall(b"550 No such \"user\" here\r\n")
             elif any(f"RCPT TO: <{name}>" == line for name in self.put_off):
@@ -93,6 +109,27 @@ class Reports(unittest.TestCase):
         self.assertIn("Subject: EMAIL test message", dialogue)
         for secret in ("secret", "c2VjcmV0", "dXNlcg=="):
             self.assertNotIn(secret, dialogue)
+
+    def test_a_password_goes_encrypted_and_to_the_right_server(self):
+        folder = self.enterContext(tempfile.TemporaryDirectory())
+        certificate = f"{folder}/server.pem"
+        subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=localhost", "-addext",
+                        "subjectAltName=DNS:localhost", "-keyout", certificate, "-out", f"{folder}/cert"],
+                       check=True, capture_output=True)
+        with open(certificate, "ab") as file, open(f"{folder}/cert", "rb") as cert:
+            file.write(cert.read())
+        self.unit.stop()
+        with mock.patch.dict(os.environ, SSL_CERT_FILE=f"{folder}/cert"):
+            self.unit.start()
+        self.set(smtp_dial_profile="ETHER", smtp_recipient="a@x.org", smtp_username="user", smtp_password="secret")
+        with MailServer(0, certificate=certificate) as server:
+            port = server.listener.getsockname()[1]  # as somebody types it
+            self.set(smtp_mail_server=f"localhost:{port}", smtp_test=123)
+            self.assertTrue(becomes_true(lambda: self.value("smtp_test") == "0"), self.value("smtp_error"))
+            lines = server.sessions[0]
+            self.assertLess(lines.index("STARTTLS"), lines.index("AUTH LOGIN"))
+            self.expect_failure({"smtp_mail_server": f"127.0.0.1:{port}"}, "506", "the certificate of 127.0.0.1")
+            self.assertNotIn("AUTH LOGIN", server.sessions[1])
 
     def test_a_mail_that_fails_says_why(self):
         self.set(smtp_recipient="a@x.org;b@x.org", smtp_sender="cam@site.org")

@@ -74,12 +74,22 @@ class ftp_server {
                         &numbers[3], &numbers[4], &numbers[5]) == 6) {
             data_port = uint16_t(numbers[4] << 8 | numbers[5]);
         }
+        if (word == "PASV") { // with the address that it has behind its router
+            ip_endpoint own;
+            passive = host_socket_listen({0x7F000001, 0}, 1);
+            host_socket_local(passive, own);
+            return say(client, "227 Passive (10,0,0,1," + std::to_string(own.port >> 8) + "," +
+                                   std::to_string(own.port & 255) + ")\r\n");
+        }
         const std::string text = answers.contains(word) ? answers[word] : "200 Okay\r\n";
         say(client, text);
         if (!text.starts_with('1')) {
             return;
         }
-        const int data = host_socket_connect({0x7F000001, data_port}, 5000);
+        ip_endpoint peer;
+        const int data = passive >= 0 && wait(passive, SOCKET_READ)
+                             ? host_socket_accept(passive, peer)
+                             : host_socket_connect({0x7F000001, data_port}, 5000);
         if (word == "STOR") {
             char block[4096];
             for (ssize_t size; (size = socket_receive(data, block, sizeof block, 5000)) > 0;) {
@@ -95,6 +105,7 @@ class ftp_server {
     const std::string contents = "one\r\ntwo\\three\r\nfour";
     std::map<std::string, std::string> answers;
     uint16_t data_port = 0;
+    int passive = -1;
     std::atomic<bool> stop = false;
     int listener = host_socket_listen({0x7F000001, 0}, 5);
     std::thread thread{[this] { serve(); }};
@@ -187,6 +198,13 @@ TEST_F(FtpClient, BelievesNoUploadThatWasRefused) {
         EXPECT_EQ(server.commands.find("DELE b"), std::string::npos);
         ftpcli_quit(conn);
     }
+}
+
+TEST_F(FtpClient, GoesToAServerThatDoesNotCome) {
+    const ftp_server server({{"USER", "230 In\r\n"}, {"PORT", "500 No\r\n"}, {"STOR", "150 Send\r\n"}});
+    ASSERT_EQ(connect(server), 0);
+    EXPECT_EQ(store("hello"), 5);
+    EXPECT_EQ(server.stored, "hello");
 }
 
 TEST_F(FtpClient, GetsFilesAndListings) {

@@ -95,7 +95,8 @@ export default {
     fields: [
         { variable: "smtp_dial_profile", name: "Mail", choices: { "": "Off", ETHER: "Over the network" } },
         { variable: "smtp_mail_server", name: "Mail server",
-            sentence: "Its name or address. It must take mail at port 25." },
+            sentence: "Its name or address, and its port if that isn't 25: smtp.example.com:587. "
+                + "What the server can encrypt is encrypted." },
         { variable: "smtp_username", name: "User name", sentence: "If the server asks for a login." },
         { variable: "smtp_password", name: "Password", secret: true },
         { variable: "smtp_sender", name: "From", sentence: "The address that the mail comes from." },
