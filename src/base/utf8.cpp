@@ -78,6 +78,20 @@ int utf16_to_utf8(const uint16_t* units, char bytes[4], int* byte_count) {
     return *byte_count ? used : 0;
 }
 
+bool is_utf8(std::string_view text) {
+    while (!text.empty()) {
+        uint32_t character = 0;
+        char bytes[4];
+        const int size = utf8_to_codepoint(text, &character);
+        if (size <= 0 || character > 0x10FFFF || (character >= 0xD800 && character < 0xE000) ||
+            codepoint_to_utf8(character, bytes) != size) {
+            return false;
+        }
+        text.remove_prefix(size_t(size));
+    }
+    return true;
+}
+
 std::u32string utf8_to_codepoints(std::string_view text) {
     std::u32string codepoints;
     uint32_t codepoint = 0;

@@ -172,6 +172,13 @@ int change_mode(const char* path, mode_t mode, fuse_file_info*) {
     return path ? answer(calls().set_read_only(path, !(mode & S_IWUSR))) : -ENOENT;
 }
 
+// Of the two times the unit keeps that of the last change, which it sets to now by itself.
+int set_times(const char* path, const timespec* times, fuse_file_info*) {
+    const timespec& modified = times[1];
+    const bool is_given = modified.tv_nsec != UTIME_OMIT && modified.tv_nsec != UTIME_NOW;
+    return is_given && path ? answer(calls().set_modified(path, modified.tv_sec)) : 0;
+}
+
 int tell_room(const char* path, struct statvfs* status) {
     view_room room;
     if (const int error = calls().room(path, room)) {
@@ -213,9 +220,7 @@ fuse_operations operations() {
         constexpr unsigned KEEP = 1, EXCHANGE = 2;
         return flags & EXCHANGE ? -EINVAL : answer(calls().rename(from, to, !(flags & KEEP)));
     };
-    all.utimens = [](const char*, const timespec*, fuse_file_info*) {
-        return 0;
-    }; // the unit sets them itself
+    all.utimens = set_times;
     return all;
 }
 

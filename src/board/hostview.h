@@ -46,6 +46,7 @@ struct view_calls {
     int (*rmdir)(const std::string& path);
     int (*rename)(const std::string& from, const std::string& to, bool replace);
     int (*set_read_only)(const std::string& path, bool read_only);
+    int (*set_modified)(const std::string& path, int64_t time); // seconds since 1970 UTC
     int (*room)(const std::string& path, view_room& room);
 };
 

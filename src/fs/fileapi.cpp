@@ -169,3 +169,7 @@ int file_extent(int file, file_address& address) {
 int path_setattr(const char* path, uint32_t attributes) {
     return sys::path_ioctl(path, FS_SET_ATTRIBUTES, &attributes);
 }
+
+int path_set_modified(const char* path, int64_t time) {
+    return sys::path_ioctl(path, FS_SET_MODIFIED, &time);
+}

@@ -43,3 +43,4 @@ int64_t create_contiguous(const char* path, int64_t size, int64_t position = -1)
 // The device and the byte on it where an open file begins. Fails for a file that isn't one run.
 int file_extent(int file, file_address& address);
 int path_setattr(const char* path, uint32_t attributes);
+int path_set_modified(const char* path, int64_t time); // seconds since 1970 UTC

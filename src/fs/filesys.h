@@ -21,6 +21,7 @@
 enum volume_command : uint32_t {
     FS_SYNC = 0x2000F001,              // everything closed, written or deleted before is durable
     FS_SET_ATTRIBUTES = 0x4004F005,    // uint32_t of file_attribute
+    FS_SET_MODIFIED = 0x4008F009,      // int64_t: seconds since 1970 UTC
     FS_GET_CLUSTER_SIZE = 0x8004F003,  // uint32_t
     FS_GET_FREE_SPACE = 0x8008F002,    // int64_t
     FS_GET_INFORMATION = 0x8040F000,   // volume_information; answers only when mounted

@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "base/utf8.h"
 #include "os/log.h"
 
 #include <algorithm>
@@ -54,14 +55,14 @@ int normalise(const char* path, std::string& result) {
     result.clear();
     for (; *path; ++path) {
         char c = *path == '\\' ? '/' : *path;
-        if (c < 0x20 || c > 0x7E) {
+        if (is_control(c)) {
             return sys::einval;
         }
         if (c != '/' || !result.ends_with('/')) {
             result += c;
         }
     }
-    return resolve_drive_letter(result);
+    return is_utf8(result) ? resolve_drive_letter(result) : int(sys::einval);
 }
 
 int resolve_logical_name(std::string& path) {
@@ -140,9 +141,6 @@ bool holds_secrets(std::string_view path) {
                                        ".PEM",
                                        "_KEY"};
     const std::string name = str_copy_upper(path);
-    if (name.find('~', std::min(name.find("/ETC/"), name.size())) != name.npos) {
-        return true; // perhaps the short name of one of them
-    }
     return std::ranges::any_of(SECRETS,
                                [&](const char* secret) { return name.find(secret) != std::string::npos; });
 }

@@ -82,6 +82,7 @@ struct web_client {
     mask64 live_cameras = mask64(~uint64_t(0)); // for this request, by his account and the realm
     mask64 replay_cameras = mask64(~uint64_t(0));
     bool has_version = true; // the request names its HTTP version
+    bool takes_gzip = false; // he says so
 };
 
 struct web_head {
@@ -89,6 +90,7 @@ struct web_head {
     int64_t length = -1;   // of all that follows; -1: the answer ends with the connection
     int status = 200;
     std::string_view file_name = {}; // to be saved under this name
+    std::string_view encoding = {};  // of the bytes, as the answer itself may choose it
 };
 
 // The answer to a request, over HTTP or HTTPS, or a part of a page that includes it: then no head is sent.

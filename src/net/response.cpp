@@ -1,6 +1,7 @@
 #include "net/response.h"
 
 #include "base/format.h"
+#include "base/gzip.h"
 #include "base/text.h"
 #include "hub/cgi.h"
 #include "hub/config.h"
@@ -11,6 +12,7 @@
 
 namespace {
 
+constexpr size_t WORTH_PACKING = 2000;
 constexpr const char* BOUNDARY = "0plm(Zarno-Connected:Server-Push:Boundary-String)1qaz";
 
 constexpr struct {
@@ -64,6 +66,7 @@ std::string http_header_text(const http_header& header) {
     if (header.content_length >= 0) {
         text += strprintf("\r\nContent-length: %06lld", static_cast<long long>(header.content_length));
     }
+    add_field(text, "\r\nContent-encoding: ", header.encoding);
     if (!header.file_name.empty()) {
         text += "\r\nContent-disposition: attachment; filename=\"" + plain_file_name(header.file_name) + "\"";
     }
@@ -125,10 +128,14 @@ int web_answer::json(std::string_view body) {
 }
 
 int web_answer::whole(web_head head, std::string_view body) {
+    const bool is_text = head.type.starts_with("text/") || head.type == "application/json";
+    const bool pays = is_text && head_wanted && asking.takes_gzip && body.size() >= WORTH_PACKING;
+    const std::string packed = pays ? gzip(body) : "";
     const zq_collect together(socket);
-    head.length = int64_t(body.size());
+    head.length = int64_t(packed.empty() ? body.size() : packed.size());
+    head.encoding = packed.empty() ? "" : "gzip";
     begin(head);
-    write(body);
+    write(packed.empty() ? body : packed);
     return head.status;
 }
 
@@ -136,8 +143,8 @@ bool web_answer::begin(const web_head& head) {
     begun = true;
     const std::string type =
         head.type.starts_with("text/") ? http_text_type(head.type) : std::string(head.type);
-    return !head_wanted ||
-           write(http_header_text({head.status, "", type, "", head.length, std::string(head.file_name)}));
+    return !head_wanted || write(http_header_text({head.status, "", type, "", head.length,
+                                                   std::string(head.file_name), std::string(head.encoding)}));
 }
 
 bool web_answer::write(std::string_view piece) {

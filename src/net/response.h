@@ -14,6 +14,7 @@ struct http_header {
     std::string last_modified;
     int64_t content_length = -1; // -1: not sent
     std::string file_name = {};  // to be saved under this name
+    std::string encoding = {};   // "gzip"
 };
 
 std::string http_header_text(const http_header& header);

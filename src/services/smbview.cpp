@@ -316,6 +316,12 @@ int set_read_only(const std::string& asked, bool read_only) {
     return result_of(path_setattr(at.path.c_str(), read_only ? FILE_ARCHIVE | FILE_READ_ONLY : FILE_ARCHIVE));
 }
 
+int set_modified(const std::string& asked, int64_t time) {
+    place at;
+    const int error = find_writable(asked, at);
+    return error ? error : result_of(path_set_modified(at.path.c_str(), time));
+}
+
 int tell_room(const std::string& asked, view_room& room) {
     place at;
     if (const int error = find(asked, at)) {
@@ -328,8 +334,8 @@ int tell_room(const std::string& asked, view_room& room) {
 
 } // namespace
 
-const view_calls smb_view = {stat_entry,    list_folder,  open_place,    remove_file, make_folder,
-                             remove_folder, rename_entry, set_read_only, tell_room};
+const view_calls smb_view = {stat_entry,    list_folder,  open_place,    remove_file,  make_folder,
+                             remove_folder, rename_entry, set_read_only, set_modified, tell_room};
 
 void smb_view_set(const smb_config& wanted) {
     config = wanted;

@@ -18,29 +18,6 @@
 namespace {
 
 constexpr int REALMS = 32;
-constexpr size_t PIECE = 65536; // of a long answer
-
-// A long list in pieces. Everything after a failed one is dropped.
-class piecewise {
-  public:
-    explicit piecewise(web_answer& answer) : to(answer), connected(to.begin({"text/plain"})) {}
-    ~piecewise() { send(); }
-
-    bool operator<<(std::string_view text) {
-        waiting += text;
-        return waiting.size() < PIECE || send();
-    }
-
-  private:
-    bool send() {
-        connected = connected && (waiting.empty() || to.write(waiting));
-        waiting.clear();
-        return connected;
-    }
-    web_answer& to;
-    bool connected;
-    std::string waiting;
-};
 
 // partition_info.cgi
 
@@ -135,18 +112,18 @@ int vindex_cgi(web_answer& to, const web_query<index_arguments>& ask) {
         return to.text("");
     }
     log_printf(LOG_DEBUG, "FSIMAGEP: Uploading index data...\n");
-    piecewise answer(to);
     const int entries = partition.is_open() ? partition.entries() : 0;
+    std::string list;
     index_info info;
     for (int entry = 0; entry < entries && partition.get_index_info(entry, info); ++entry) {
-        if (to.client().replay_cameras.has(info.camera) &&
-            !(answer << strprintf("%d, %d, 0x%02X, %d, %d, %u\n", entry, info.camera, info.flags, info.time,
-                                  info.ms, info.offset))) {
-            break;
+        if (to.client().replay_cameras.has(info.camera)) {
+            list += strprintf("%d, %d, 0x%02X, %d, %d, %u\n", entry, info.camera, info.flags, info.time,
+                              info.ms, info.offset);
         }
     }
+    const int status = to.text(list);
     log_printf(LOG_DEBUG, "FSIMAGEP: Upload complete\n");
-    return 200;
+    return status;
 }
 
 // vparts.cgi
@@ -229,17 +206,14 @@ int list_partitions(web_answer& to, const parts_query& ask) {
     for (const realm_facts& realm : fs_get_realms()) {
         realm_paths[size_t(realm.number)] = realm.path;
     }
-    piecewise answer(to);
-    if (is_script) {
-        answer << parts_script(with_path);
-    }
+    std::string list = is_script ? parts_script(with_path) : "";
     int length = 0;
     for (const auto& [place, record] : fs_partitions_between(span.domain, span.from, span.to)) {
         const mask64 cameras = mask64_and(record.camera_mask, to.client().replay_cameras);
         if (mask64_is_empty(cameras) && !mask64_is_empty(record.camera_mask)) {
             continue;
         }
-        if (length >= most) {
+        if (length >= most || !to.connected()) {
             break;
         }
         ++length;
@@ -251,16 +225,10 @@ int list_partitions(web_answer& to, const parts_query& ask) {
                       place.file >> 6, place.file, quote, record.start_time, record.end_time,
                       record.protect > PROTECT_RESERVED ? record.protect : 0, record.entries, cameras.high,
                       cameras.low, quote, mark.c_str(), quote);
-        if (!(answer << (is_script ? strprintf("\tthis[%d] = new partition_data_entry(", length) + fields +
-                                         " );\r\n"
-                                   : fields + "\n"))) {
-            break;
-        }
+        list += is_script ? strprintf("\tthis[%d] = new partition_data_entry(", length) + fields + " );\r\n"
+                          : fields + "\n";
     }
-    if (is_script) {
-        answer << script_end(length);
-    }
-    return 200;
+    return to.text(is_script ? list + script_end(length) : list);
 }
 
 int protect_partitions(web_answer& to, const parts_query& ask) {

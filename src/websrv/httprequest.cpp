@@ -63,6 +63,7 @@ bool take_line(http_request& request, std::string_view line) {
         {"Sec-Fetch-Site", &http_request::fetch_site},
         {"User-Agent", &http_request::user_agent},
         {"Accept", &http_request::accept},
+        {"Accept-Encoding", &http_request::accept_encoding},
         {"Expect", &http_request::expect},
         {"Transfer-Encoding", &http_request::transfer_encoding},
     };

@@ -19,6 +19,7 @@ struct http_request {
     std::string fetch_site;
     std::string user_agent;
     std::string accept;
+    std::string accept_encoding;
     std::string expect;
     std::string transfer_encoding;
     int64_t content_length = -1; // not told

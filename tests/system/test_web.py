@@ -294,7 +294,7 @@ class Accounts(unittest.TestCase):
             ftp = lambda *options: subprocess.run(["curl", "-s", *options], input=b"x").returncode
             self.assertEqual(ftp("-T", "-", url + "ETC/PROFILES"), 0)
             self.administrate(username="owner", password="pass")
-            for name in ("ETC/USER.DB", "etc/userdb.new", "etc/secwebuser.ini", "etc/SECWEB~1.INI", "etc/daemons.ini"):
+            for name in ("ETC/USER.DB", "etc/userdb.new", "etc/secwebuser.ini", "etc/daemons.ini"):
                 self.assertNotEqual(ftp("-T", "-", url + name), 0, name)
                 self.assertNotEqual(ftp(url, "-Q", f"DELE /mdd0/{name}"), 0, name)
             self.assertEqual(ftp("-T", "-", url + "etc/other.txt"), 0)

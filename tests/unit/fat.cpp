@@ -204,6 +204,15 @@ TEST_F(fat_test, keeps_its_rules_for_names_and_use) {
     ASSERT_EQ(write_file("/folder/Read me.TXT", "text"), 0);
     ASSERT_EQ(write_file("/FOLDER/read ME.txt", "other"), 0);
     EXPECT_EQ(list("/folder"), std::vector<std::string>{"Read me.TXT"});
+    ASSERT_EQ(volume->mkdir("/names", 0), 0);
+    for (const char* name : {"Büro Müller 2026.txt", "Łódź Москва 😀.txt"}) {
+        ASSERT_EQ(write_file("/names/" + std::string(name), name), 0);
+        EXPECT_EQ(read_file("/names/" + std::string(name)), name);
+    }
+    EXPECT_EQ(read_file("/names/bÜro mÜller 2026.TXT"), "Büro Müller 2026.txt");
+    EXPECT_EQ(read_file("/names/łÓDŹ МОСКВА 😀.TXT"), "Łódź Москва 😀.txt");
+    EXPECT_EQ(list("/names").size(), 2u);
+    EXPECT_EQ(write_file("/names/\xC1\x95SER.DB", "no other way to write it"), sys::einval);
 
     std::unique_ptr<open_file> file, second;
     std::unique_ptr<open_folder> folder;
@@ -235,7 +244,7 @@ TEST_F(fat_test, keeps_its_rules_for_names_and_use) {
     };
     for (size_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(cases[i].result, cases[i].expected) << "case " << i;
-    EXPECT_EQ(list("/"), (std::vector<std::string>{"FOLDER", "empty"}));
+    EXPECT_EQ(list("/"), (std::vector<std::string>{"FOLDER", "names", "empty"}));
 
     file = nullptr;
     second = nullptr;

@@ -62,6 +62,11 @@ TEST_F(network_drives, several_write_rename_and_remove_a_file_that_all_have_open
     EXPECT_EQ(first->settle(), 0);
     EXPECT_EQ(contents("/rdd0/old"), "HEllo!");
 
+    view_entry kept;
+    EXPECT_EQ(smb_view.set_modified("/x/0/old", 1'000'000'000), 0);
+    EXPECT_EQ(smb_view.stat("/x/0/old", kept), 0);
+    EXPECT_EQ(kept.modified, 1'000'000'000);
+
     EXPECT_EQ(read(*reader), "HEllo!");
     EXPECT_EQ(smb_view.unlink("/x/0/OLD"), 0);
     EXPECT_EQ(reader->settle(), 0);

@@ -2,6 +2,7 @@
 
 #include "base/bytes.h"
 #include "base/text.h"
+#include "base/utf8.h"
 #include "fs/filesys.h"
 
 #include <algorithm>
@@ -13,6 +14,7 @@ namespace {
 
 constexpr int PIECE_CHARACTERS = 13;
 constexpr int MAX_PIECES = 20;
+constexpr size_t LONGEST_NAME = 255; // bytes
 constexpr uint8_t LAST_PIECE = 0x40;
 constexpr uint8_t piece_places[PIECE_CHARACTERS] = {1, 3, 5, 7, 9, 14, 16, 18, 20, 22, 24, 28, 30};
 
@@ -25,8 +27,44 @@ bool fits_short_name(char c) {
            (c != 0 && std::strchr("$%'-_@~`!(){}^#&", c) != nullptr);
 }
 
+bool is_ascii(std::string_view name) {
+    return std::all_of(name.begin(), name.end(), [](char c) { return uint8_t(c) < 0x80; });
+}
+
+// Latin, Greek without accents, and Cyrillic; none becomes a letter of ASCII.
+uint32_t capital(uint32_t character) {
+    if (character < 0x80)
+        return uint8_t(upper_case(char(character)));
+    if ((character >= 0xE0 && character <= 0xFE && character != 0xF7) ||
+        (character >= 0x3B1 && character <= 0x3C9 && character != 0x3C2) ||
+        (character >= 0x430 && character <= 0x44F))
+        return character - 32;
+    if (character >= 0x450 && character <= 0x45F)
+        return character - 80;
+    if ((character >= 0x100 && character <= 0x137) || (character >= 0x14A && character <= 0x177))
+        return character & ~1u;
+    if ((character >= 0x139 && character <= 0x148) || (character >= 0x179 && character <= 0x17E))
+        return (character - 1) | 1;
+    return character;
+}
+
+std::u32string in_capitals(std::string_view name) {
+    std::u32string characters = utf8_to_codepoints(name);
+    std::transform(characters.begin(), characters.end(), characters.begin(), capital);
+    return characters;
+}
+
+bool same_name(std::string_view a, std::string_view b) {
+    return equal_without_case(a, b) || (!is_ascii(a) && in_capitals(a) == in_capitals(b));
+}
+
 uint32_t hash_name(std::string_view name) {
     uint32_t hash = 2166136261;
+    if (!is_ascii(name)) {
+        for (char32_t character : in_capitals(name))
+            hash = (hash ^ character) * 16777619;
+        return hash;
+    }
     for (char c : name)
         hash = (hash ^ uint8_t(upper_case(c))) * 16777619;
     return hash;
@@ -46,6 +84,39 @@ uint8_t checksum(const uint8_t* name) {
 bool is_file(const uint8_t* entry) {
     bool is_dots = entry[0] == '.' && (entry[1] == ' ' || (entry[1] == '.' && entry[2] == ' '));
     return entry[0] != ENTRY_DELETED && !is_dots && (entry[ENTRY_ATTRIBUTES] & FILE_LABEL) == 0;
+}
+
+// As it stands on the disk
+std::u16string units_of(std::string_view name) {
+    std::u16string units;
+    for (char32_t character : utf8_to_codepoints(name)) {
+        if (character > 0xFFFF) {
+            units += char16_t(0xD7C0 + (character >> 10));
+            character = 0xDC00 + (character & 0x3FF);
+        }
+        units += char16_t(character);
+    }
+    return units;
+}
+
+// Empty when it can't be shown: other systems may have written anything.
+std::string shown_name(const std::u16string& units) {
+    std::string name;
+    for (size_t at = 0; at < units.size();) {
+        const bool first = units[at] >= 0xD800 && units[at] < 0xDC00;
+        const bool paired =
+            first && at + 1 < units.size() && units[at + 1] >= 0xDC00 && units[at + 1] < 0xE000;
+        const uint32_t character =
+            paired ? 0x10000 + ((units[at] - 0xD800u) << 10) + (units[at + 1] - 0xDC00u) : units[at];
+        at += paired ? 2 : 1;
+        char bytes[4];
+        name.append(bytes, size_t(codepoint_to_utf8(character, bytes)));
+    }
+    return name.size() <= LONGEST_NAME && is_utf8(name) &&
+                   std::none_of(name.begin(), name.end(), is_control) &&
+                   name.find_first_of("/\\:") == name.npos
+               ? name
+               : "";
 }
 
 std::string shown_short_name(const uint8_t* entry) {
@@ -107,8 +178,8 @@ std::string_view trim_name(std::string_view name) {
 } // namespace
 
 bool is_valid_name(std::string_view name) {
-    return !name.empty() && name.size() <= 255 && name.find_first_of("\"*/:<>?\\|") == name.npos &&
-           std::all_of(name.begin(), name.end(), [](char c) { return is_printable(uint8_t(c)); });
+    return !name.empty() && name.size() <= LONGEST_NAME && name.find_first_of("\"*/:<>?\\|") == name.npos &&
+           is_utf8(name) && std::none_of(name.begin(), name.end(), is_control);
 }
 
 int folder::first_slot(int slot) const {
@@ -125,17 +196,16 @@ int folder::first_slot(int slot) const {
 }
 
 std::string folder::name(int slot) const {
-    std::string name;
+    std::u16string units;
     for (int piece = slot - 1, first = first_slot(slot); piece >= first; --piece) {
         for (uint8_t place : piece_places) {
             uint16_t unit = load<uint16_t>(entry(piece) + place);
             if (unit == 0)
                 break;
-            if (!is_printable(unit) || unit == '/' || unit == '\\' || unit == ':')
-                return shown_short_name(entry(slot));
-            name += char(unit);
+            units += char16_t(unit);
         }
     }
+    std::string name = shown_name(units);
     return name.empty() ? shown_short_name(entry(slot)) : name;
 }
 
@@ -149,7 +219,7 @@ int folder::next(int slot) const {
 int folder::find(std::string_view wanted) const {
     auto [from, to] = index.equal_range(hash_name(wanted));
     for (auto match = from; match != to; ++match)
-        if (equal_without_case(trim_name(name(match->second)), wanted))
+        if (same_name(trim_name(name(match->second)), wanted))
             return match->second;
     return -1;
 }
@@ -163,7 +233,7 @@ int folder::find_twin(int slot) const {
         for (auto match = from; match != to; ++match) {
             int other = match->second;
             if (other != slot && (std::memcmp(entry(other), alias.data(), alias.size()) == 0 ||
-                                  equal_without_case(name(other), wanted)))
+                                  same_name(name(other), wanted)))
                 return other;
         }
     }
@@ -249,7 +319,8 @@ short_name folder::make_alias(std::string_view name) {
 }
 
 void folder::write_name(int first, std::string_view name, const short_name& alias, const uint8_t* fields) {
-    int pieces = int(name.size()) / PIECE_CHARACTERS + 1;
+    const std::u16string units = units_of(name);
+    int pieces = int(units.size()) / PIECE_CHARACTERS + 1;
     uint8_t sum = checksum(reinterpret_cast<const uint8_t*>(alias.data()));
     for (int piece = pieces; piece > 0; --piece) {
         int slot = first + pieces - piece;
@@ -261,7 +332,7 @@ void folder::write_name(int first, std::string_view name, const short_name& alia
         size_t at = size_t(piece - 1) * PIECE_CHARACTERS;
         for (uint8_t place : piece_places) {
             store(part + place,
-                  at < name.size() ? uint16_t(name[at]) : uint16_t(at == name.size() ? 0 : 0xFFFF));
+                  at < units.size() ? uint16_t(units[at]) : uint16_t(at == units.size() ? 0 : 0xFFFF));
             ++at;
         }
         touch(slot);
@@ -275,7 +346,7 @@ void folder::write_name(int first, std::string_view name, const short_name& alia
 }
 
 int folder::insert(std::string_view name, const uint8_t* fields) {
-    int count = int(name.size()) / PIECE_CHARACTERS + 2;
+    int count = int(units_of(name).size()) / PIECE_CHARACTERS + 2;
     int first = find_room(count);
     if (first < 0)
         return -1;
@@ -334,7 +405,7 @@ bool folder::in_one_sector(int slot) const {
 }
 
 int folder::insert_over(int slot, std::string_view name) {
-    int pieces = int(name.size()) / PIECE_CHARACTERS + 1;
+    int pieces = int(units_of(name).size()) / PIECE_CHARACTERS + 1;
     if (!in_one_sector(slot) || slot - first_slot(slot) < pieces)
         return -1;
     uint8_t fields[ENTRY];

@@ -203,6 +203,22 @@ int volume::set_attributes(std::string_view path, uint32_t attributes) {
     });
 }
 
+int volume::set_modified(std::string_view path, int64_t time) {
+    return change([&]() -> int {
+        folder_pointer parent;
+        int slot;
+        if (int error = find(path, parent, slot))
+            return error;
+        const stamp moment = make_stamp(time);
+        store(parent->entry(slot) + ENTRY_DATE, moment.date);
+        store(parent->entry(slot) + ENTRY_TIME, moment.time);
+        parent->touch(slot);
+        if (auto open = nodes.find({parent->cluster, slot}); open != nodes.end())
+            open->second->modified = time; // which its end writes
+        return raw.write_folder(*parent);
+    });
+}
+
 int volume::get_parameter(volume_parameter& parameter) {
     std::lock_guard guard(lock);
     const geometry& volume = raw.volume;
@@ -279,6 +295,8 @@ int64_t volume::control(std::string_view path, uint32_t command, void* argument)
     }
     case FS_SET_ATTRIBUTES:
         return -set_attributes(path, *static_cast<uint32_t*>(argument));
+    case FS_SET_MODIFIED:
+        return -set_modified(path, *static_cast<int64_t*>(argument));
     case FS_CREATE_CONTIGUOUS:
     case FS_CREATE_CONTIGUOUS_OLD:
         return -create_contiguous(path, *static_cast<contiguous_request*>(argument));

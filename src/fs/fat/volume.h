@@ -129,6 +129,7 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
 
     int create_contiguous(std::string_view path, contiguous_request& request);
     int set_attributes(std::string_view path, uint32_t attributes);
+    int set_modified(std::string_view path, int64_t time);
     int get_parameter(volume_parameter& parameter);
 
     disk raw;
