@@ -139,6 +139,22 @@ class Units(unittest.TestCase):
         self.recorder.control("time +31")
         self.assertTrue(becomes_true(lambda: "Ether TCP" not in self.recorder.console("ehost_streams")))
 
+    def test_follows_the_clock_of_the_unit_that_shows_it(self):
+        self.show_camera()
+        time_of = lambda unit: int(self.variable(unit, "current_julian"))
+
+        def ahead(seconds):  # of the camera is the recorder, and for a while nobody compares
+            self.recorder.get(f"/settings.frm?current_julian={time_of(self.camera) + seconds}")
+            self.camera.control("time +61")
+
+        ahead(10_000)
+        self.assertTrue(becomes_true(lambda: abs(time_of(self.recorder) - time_of(self.camera)) < 5))
+        self.assertIn("The clock was set", self.camera.console("type /logdrive/logs/log.txt"))
+        self.camera.console("svars sntp_server 127.0.0.9")  # which would tell it
+        ahead(20_000)
+        time.sleep(2)
+        self.assertGreater(time_of(self.recorder) - time_of(self.camera), 19_000)
+
     def test_hears_of_motion_that_the_other_unit_has_found(self):
         """Also a third unit, which shows the camera of the recorder"""
         self.show_camera()
