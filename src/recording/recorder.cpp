@@ -18,6 +18,7 @@
 #include "pictures/seqcam.h"
 #include "recording/keys.h"
 #include "recording/recorderhealth.h"
+#include "recording/recordtrouble.h"
 #include "recording/singlepictures.h"
 #include "recording/storedpicture.h"
 #include "store/storestart.h"
@@ -266,7 +267,9 @@ void domain_recorder::store_picture(write_control& store, const recording_cipher
         return;
     }
     health.stored(camera);
-    picture_recorded.tell();
+    if (record_trouble().empty()) { // else it waits in memory, and may be lost
+        picture_recorded.tell();
+    }
 }
 
 // What a camera tells about itself
@@ -297,10 +300,9 @@ std::string domain_recorder::report() {
     const write_losses losses = fs_get_write_losses(domain);
     std::string text =
         strprintf("Domain %d: cameras %s, %u pictures stored, %u lost\r\n", int(domain),
-                  mask64_to_list(recorded.get()).c_str(), health.pictures(), health.lost() + losses.blocks);
-    if (losses.failing_since != 0) {
-        text += strprintf("No disk takes pictures since %s\r\n",
-                          local_time_text(losses.failing_since, "%c").c_str());
+                  mask64_to_list(recorded.get()).c_str(), losses.stored, health.lost() + losses.blocks);
+    if (const std::string trouble = fs_get_write_trouble(domain); !trouble.empty()) {
+        text += "Nothing is stored now, later pictures wait in memory: " + trouble + "\r\n";
     }
     return text;
 }

@@ -27,7 +27,6 @@ class recorder_health {
     void check(mask64 recorded, uint32_t lost);
     void check_without_store();
 
-    uint32_t pictures() const { return all_pictures; }
     uint32_t lost() const { return known_losses; }
 
   private:
@@ -41,7 +40,7 @@ class recorder_health {
     uint64_t next_check = 0;
     std::array<uint64_t, MAX_CAMERAS> last_stored = {}; // ms; of a camera not recorded: when that was last so
     mask64 stored_lately;                               // since the last check
-    std::atomic<uint32_t> all_pictures = 0;
+    uint32_t all_pictures = 0;
     std::atomic<uint32_t> known_losses = 0;
     uint32_t checked_pictures = 0;
     uint32_t failures = 0;

@@ -6,9 +6,11 @@
 #include "os/timerfn.h"
 #include "store/realmbuild.h"
 #include "store/rotation.h"
+#include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -109,6 +111,9 @@ bool open_partition::has_room(size_t stored) const {
 
 bool open_partition::begin(int32_t time) {
     begun = begun || begin_partition(of, file, time, before);
+    if (begun && before.order == 0) {
+        writer.reserve_index();
+    }
     newest = begun ? time : 0;
     clock = clock_offset();
     return begun;
@@ -165,6 +170,12 @@ bool open_partition::commit(bool with_index) {
     return true;
 }
 
+// Without a line in the control file nobody would look for them.
+uint32_t open_partition::take_stored() {
+    const uint32_t pictures = announced ? writer.pictures() : counted;
+    return pictures - std::exchange(counted, pictures);
+}
+
 void open_partition::count_fault() {
     host_is_full = sys::error() == sys::enospc;
     faults = host_is_full || is_gone(sys::error()) ? MAX_FAULTS : faults + 1;
@@ -181,7 +192,10 @@ void open_partition::give_up() {
                faults);
     const int64_t until = int64_t(timerfn_now64()) + AVOID_MS;
     std::lock_guard guard(store_lock);
-    if (host_is_full) { // there is room only where something was written before
+    if (host_is_full) { // there is room only where something was written before, as in this one
+        if (of->avoid_new_until <= int64_t(timerfn_now64())) {
+            errlog_printf("Recording: the disk of this machine is full, the oldest recordings make room");
+        }
         of->avoid_new_until = until;
     } else if (++of->failures >= MAX_FAULTS) {
         log_printf(LOG_DEBUG, "FSIMAGEP: Detected failure of realm %d on path %s\n", of->number,
@@ -190,7 +204,8 @@ void open_partition::give_up() {
     }
     given_up = true;
     restore();
-    if (partition_state* state = partition_of(of, file)) {
+    partition_state* const state = partition_of(of, file);
+    if (state && !(host_is_full && committed)) {
         state->avoid_until = until;
     }
 }

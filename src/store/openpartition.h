@@ -44,6 +44,7 @@ class open_partition {
 
     // With files, and one at a time. False: try again, or give up.
     bool commit(bool with_index = false);
+    uint32_t take_stored();  // pictures since the last call that would be found again after a power cut
     bool has_failed() const; // often enough to go on in another one
     void give_up();          // what it held before is found again, unless something new is in it
     bool close();            // true when all that it holds is durable; else try again, or it has failed
@@ -62,6 +63,7 @@ class open_partition {
     bool faulty = false;
     bool given_up = false;
     bool host_is_full = false; // said the last failure
+    uint32_t counted = 0;      // pictures
     int faults = 0;            // commits that failed, one after the other
     int32_t newest = 0;
     int64_t clock = 0;

@@ -13,6 +13,7 @@
 #include "store/sections.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <map>
 #include <mutex>
@@ -27,6 +28,7 @@ constexpr int64_t FIRST_BLOCK = 2 * SECTOR_SIZE;
 constexpr int32_t MOST_LATE = 300; // seconds; a greater step back comes from a clock that was set
 constexpr int64_t TAKE_AWAY_SIZE = 52428800;
 constexpr size_t MOST_GATHERED = 66 << 20; // then who writes blocks waits for the disk
+constexpr std::array PICTURE_KINDS = {0, 2, 3, 10, 11};
 
 constexpr data_header NO_DATA = {DATA_MAGIC_NO, 0, 0, 0, 0, 0, SECTOR_SIZE - sizeof(data_header),
                                  BLOCK_KINDS,   {}};
@@ -71,7 +73,7 @@ void count(counted_data& data, const found_block& block) {
 
 partition_span span_of(const data_header& data) {
     partition_span span{data.first_time, data.last_time, int(data.blocks), {}};
-    for (const int kind : {0, 2, 3, 10, 11}) { // pictures
+    for (const int kind : PICTURE_KINDS) {
         span.cameras = mask64_or(span.cameras, data.cameras[kind]);
     }
     return span;
@@ -90,7 +92,9 @@ struct partition_writer::state {
     std::shared_ptr<live_partition> live;
     std::shared_ptr<written_index> index;
     std::atomic<bool> is_open = false;
-    bool has_begun = false; // the file holds our blocks
+    std::atomic<uint32_t> pictures = 0; // committed
+    std::atomic<bool> is_new = false;   // nothing was ever written into the file
+    bool has_begun = false;             // the file holds our blocks
     int64_t data_end = FIRST_BLOCK;
     counted_data committed{NO_DATA, {}};
 
@@ -102,7 +106,7 @@ struct partition_writer::state {
 
     int begin();
     int commit();
-    int complete(bool with_contents);
+    int complete(bool with_contents, bool in_reserve = false);
     int fill_gap(uint64_t place, uint64_t end);
     int write_index(section_entry& section);
     void publish(const batch& written);
@@ -197,8 +201,20 @@ void partition_writer::state::take_contents(const partition_sections& sections) 
 
 // Writing
 
+// Room for the index of pictures of a usual size, and for texts
+uint64_t reserved_end(int64_t size) {
+    return whole_sectors(uint64_t(size) / 64);
+}
+
 // Gives up the old recordings. The empty sector keeps the first of them from being found as one of ours.
 int partition_writer::state::begin() {
+    if (is_new) {
+        const std::vector<uint8_t> reserve(reserved_end(size));
+        if (file.write(size - int64_t(reserve.size()), reserve.data(), reserve.size()) != 0) {
+            return -1;
+        }
+        is_new = false;
+    }
     ++live->recycled;
     index = std::make_shared<written_index>();
     live->set_index(index);
@@ -234,6 +250,7 @@ void partition_writer::state::publish(const batch& written) {
     for (const found_block& block : written.blocks) {
         index->add(block.entry);
         count(committed, block);
+        pictures += std::ranges::count(PICTURE_KINDS, block.kind) != 0;
     }
     index->data_size = uint32_t(data_end - DATA);
 }
@@ -265,8 +282,9 @@ int partition_writer::state::fill_gap(uint64_t place, uint64_t end) {
     return file.write(int64_t(place), zeros.data(), zeros.size());
 }
 
-// Index and headers, which count only when all else is durable
-int partition_writer::state::complete(bool with_contents) {
+// Index and headers, which count only when all else is durable. Behind the blocks a full host may have no
+// room for the contents.
+int partition_writer::state::complete(bool with_contents, bool in_reserve) {
     std::vector<section_entry> sections = {{SECTION_DATA, DATA, uint32_t(data_end - DATA)}, {}};
     if (write_index(sections[1]) != 0) {
         return -1;
@@ -277,6 +295,12 @@ int partition_writer::state::complete(bool with_contents) {
         plans = contents;
     }
     uint64_t place = whole_sectors(uint64_t(data_end));
+    if (in_reserve) {
+        place = sections[1].offset;
+        for (const content_plan& content : plans) {
+            place -= whole_sectors(content.size());
+        }
+    }
     for (const content_plan& content : plans) {
         section_entry section = {content.type, 0, 0};
         if (with_contents) {
@@ -412,6 +436,10 @@ int partition_writer::commit() {
     return own->commit();
 }
 
+void partition_writer::reserve_index() {
+    own->is_new = true;
+}
+
 int partition_writer::take_uncommitted(partition_writer& failed) {
     std::lock_guard source(failed.own->writing);
     batch rest;
@@ -454,8 +482,12 @@ int partition_writer::close() {
     if (!own->file.is_open()) {
         return 0;
     }
-    if (own->commit() != 0 || (own->has_begun && own->complete(true) != 0) ||
-        (own->is_cut && own->cut() != 0)) {
+    if (own->commit() != 0) {
+        return -1;
+    }
+    const bool is_complete = !own->has_begun || own->complete(true) == 0 ||
+                             (sys::error() == sys::enospc && own->complete(true, true) == 0);
+    if (!is_complete || (own->is_cut && own->cut() != 0)) {
         return -1;
     }
     return own->end_writing();
@@ -475,6 +507,10 @@ int partition_writer::wipe() {
 
 bool partition_writer::is_open() const {
     return own->is_open;
+}
+
+uint32_t partition_writer::pictures() const {
+    return own->pictures;
 }
 
 partition_span partition_writer::span() const {

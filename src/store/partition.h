@@ -54,6 +54,9 @@ class partition_writer {
     // partition is full.
     int write_data(std::span<const uint8_t> header, std::span<const uint8_t> content, size_t stored);
 
+    // For a file of which nothing was ever written: an image on a full host still takes its index then.
+    void reserve_index();
+
     // What could not be written is kept and tried again by the next commit, or goes on in another partition.
     int commit();
     int take_uncommitted(partition_writer& failed);
@@ -73,6 +76,7 @@ class partition_writer {
     partition_span span() const; // with what is not yet committed
     int64_t free_space() const;  // for the next block; 0 when the index is full
     int uncommitted() const;     // blocks
+    uint32_t pictures() const;   // that it has committed
 
   private:
     struct state;

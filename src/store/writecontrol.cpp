@@ -67,7 +67,8 @@ void write_control::close() {
     ahead.clear();
     opener.run_soon();
     if (!os_wait_until(changed, held, end, [this] { return done.empty() && !closing; }) || !all_written) {
-        errlog_printf("Recording: %d partitions could not be closed", int(full.size() + done.size()));
+        errlog_printf("Recording: %d partitions could not be closed, %d pictures and sounds are lost",
+                      int(full.size() + done.size()), uncommitted());
     }
     held.unlock();
     committer.stop();
@@ -171,6 +172,14 @@ size_t write_control::gathered() const {
         bytes += partition->waiting;
     }
     return bytes;
+}
+
+int write_control::uncommitted() const {
+    int blocks = 0;
+    for (const partition_pointer& partition : full) {
+        blocks += partition->writer.uncommitted();
+    }
+    return blocks;
 }
 
 void write_control::count_result(write_result result) {
@@ -358,7 +367,8 @@ bool write_control::commit(const partition_pointer& partition, bool with_index) 
         return false;
     }
     held.lock();
-    if (waiting > 0) {
+    if (const uint32_t stored = partition->take_stored(); stored > 0) {
+        losses.stored += stored;
         waiting_since.reset();
     }
     partition->waiting -= waiting;

@@ -53,6 +53,7 @@ struct write_control {
     void begin_recording(open_partition& begun, partition_place before, int32_t time);
     void leave_current();
     size_t gathered() const;
+    int uncommitted() const; // blocks that no disk has taken
     partition_list all_on(const realm_pointer& of) const;
     void count_result(write_result result);
 

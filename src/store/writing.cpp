@@ -16,15 +16,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int MAX_CAMERAS = 64;
-
 std::mutex controls_lock;
 std::condition_variable control_closed;
 std::array<std::string, RECORD_DOMAINS> camera_xml;
 std::array<std::shared_ptr<write_control>, RECORD_DOMAINS> controls;
 
 std::atomic<int32_t> last_pic_time = 0;
-std::array<std::array<std::atomic<uint32_t>, MAX_CAMERAS>, RECORD_DOMAINS> pictures = {}; // stored
 
 std::shared_ptr<write_control> control_of(domain_number domain) {
     std::lock_guard guard(controls_lock);
@@ -78,9 +75,6 @@ int fs_write_pic(write_control* control, const pic_struct& header, std::span<con
     }
     const int result = control->store(bytes_of(header), content, header.session_time);
     if (result == WRITE_STORED) {
-        if (header.cam >= 1 && header.cam <= MAX_CAMERAS && header.vid_format != PIC_MODE_XML) {
-            ++pictures[size_t(index_of(control->domain))][size_t(header.cam - 1)];
-        }
         last_pic_time = header.session_time;
     }
     return result;
@@ -155,12 +149,6 @@ int fs_get_write_partition_size() {
 
 int32_t fs_get_last_pic_time() {
     return last_pic_time;
-}
-
-uint32_t fs_get_pictures_stored(domain_number domain, int camera) {
-    return camera >= 1 && camera <= MAX_CAMERAS
-               ? pictures[size_t(index_of(domain))][size_t(camera - 1)].load()
-               : 0;
 }
 
 write_losses fs_get_write_losses(domain_number domain) {

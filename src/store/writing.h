@@ -53,12 +53,11 @@ bool fs_is_write_partition(partition_place place);
 int fs_get_write_partition_size();
 int32_t fs_get_last_pic_time();
 
-uint32_t fs_get_pictures_stored(domain_number domain, int camera); // since the start; camera from 1
-
-// What could not be stored since the start, and since when nothing can (0: all is well).
+// Since the start. Pictures count as stored once they would be found again after a power cut.
 struct write_losses {
-    uint32_t blocks = 0;
-    int32_t failing_since = 0;
+    uint32_t stored = 0;       // pictures
+    uint32_t blocks = 0;       // that were lost
+    int32_t failing_since = 0; // since when nothing can be stored; 0: all is well
 };
 write_losses fs_get_write_losses(domain_number domain);
 

@@ -120,7 +120,9 @@ TEST_F(recording, goes_on_by_itself_when_the_only_disk_is_given_back) {
     const int64_t pulled = now;
     fs_device_remove("DT0");
     sys::umount("/hdd0");
-    record(50); // they wait in memory
+    const uint32_t stored = fs_get_write_losses(domain_number::primary).stored;
+    record(50); // they wait in memory, and don't count as stored
+    EXPECT_EQ(fs_get_write_losses(domain_number::primary).stored, stored);
     EXPECT_TRUE(becomes_true([&] { return write_picture(control, 1, now) == WRITE_FAILED; }));
     EXPECT_GT(fs_get_write_losses(domain_number::primary).blocks, 0u);
     EXPECT_NE(fs_get_write_losses(domain_number::primary).failing_since, 0);
