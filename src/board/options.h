@@ -9,7 +9,7 @@
 struct image_option {
     std::string file;
     int64_t size = 0;   // makes a missing image of this size; 0: it must exist, but for the usual one
-    bool usual = false; // nobody named it: it is made in a new data folder only, and may be missing later
+    bool usual = false; // nobody named it: it may be missing, and a new disk is made then
 };
 
 struct board_options {

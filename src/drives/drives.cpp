@@ -19,6 +19,7 @@
 #include "hub/hooks.h"
 #include "os/log.h"
 #include "os/thread.h"
+#include "unit/eventlog.h"
 #include "unit/records.h"
 
 #include <algorithm>
@@ -116,9 +117,24 @@ int64_t usual_disk_size() {
     return std::clamp(host_free_space(options.data) / 3 / GIB, int64_t(4), int64_t(32)) * GIB;
 }
 
+// Of a folder that was copied without it, or in which somebody deleted it. The unit works without, too.
+bool replace_usual_disk(const image_option& image) {
+    std::string problem;
+    const bool made = make_image(disk_bay::hard_disk, 0, {image.file, usual_disk_size()}, problem);
+    const std::string said =
+        made ? "A new disk was made, since " + image.file + " was missing: it has no recordings"
+             : "There is no disk, and none could be made: " + problem;
+    host_say(said + ".");
+    errlog_printf("%s", said.c_str());
+    return true;
+}
+
 bool make_missing_image(disk_bay bay, int number, const image_option& image, std::string& problem) {
-    if (image.file.empty() || host_exists(image.file) || (image.usual && !options.new_folder)) {
+    if (image.file.empty() || host_exists(image.file)) {
         return true;
+    }
+    if (image.usual && !options.new_folder) { // a new card would have no accounts
+        return bay != disk_bay::hard_disk || replace_usual_disk(image);
     }
     if (image.usual && image.size == 0) {
         return make_image(bay, number, {image.file, usual_disk_size()}, problem);
@@ -245,8 +261,7 @@ void drives_sysvars_init() {
     });
     for (const role& r : roles) {
         const sv_test test = {[&r](const std::string& drive) { return suits_role(r, drive); }};
-        create_sysvar(SV_DISK,
-                      {r.variable, *r.drive, SV_NO_STORE, test, [&r] { save_role(r); }});
+        create_sysvar(SV_DISK, {r.variable, *r.drive, SV_NO_STORE, test, [&r] { save_role(r); }});
     }
     create_sysvars<SV_DISK>({
         {"default_file_name", default_file_name},

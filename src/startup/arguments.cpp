@@ -21,7 +21,7 @@ const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
   --camera N=SOURCE       test, test:WIDTHxHEIGHT, a video file, a V4L2 device,
                           an RTSP address, or none
   --disk N=FILE[:SIZE]    image file or block device of hard disk N, as in
-                          --disk 1=more.img:8G
+                          --disk 1=more.img:8G, or none
   --card FILE[:SIZE]      image file of the memory card, or none
   --plugged DIR           folder whose image files are plugged USB drives
   --writer DEVICE         this machine's disc writer, as in --writer /dev/sr0;
@@ -75,6 +75,10 @@ image_option image(std::string_view text) {
         }
     }
     return {absolute(text), 0};
+}
+
+image_option image_or_none(std::string_view text) {
+    return text == "none" ? image_option{} : image(text);
 }
 
 // "N=REST" with N from lowest to highest.
@@ -134,14 +138,14 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
         if (!numbered(value, 0, MOST_DISKS - 1, index, rest)) {
             return "--disk takes a number from 0 to 19 and a file, as in --disk 1=more.img:8G.";
         }
-        out.disks[index] = image(rest);
+        out.disks[index] = image_or_none(rest);
     } else if (option == "--serial") {
         if (!numbered(value, 1, MOST_SERIAL, index, rest)) {
             return "--serial takes a number from 1 to 9 and a device, as in --serial 4=/dev/ttyUSB0.";
         }
         out.serial[index] = absolute(rest);
     } else if (option == "--card") {
-        out.card = value == "none" ? image_option{} : image(value);
+        out.card = image_or_none(value);
     } else if (option == "--writer") {
         out.writer = absolute(value);
     } else {
@@ -198,6 +202,7 @@ std::string parse_arguments(std::span<const char* const> arguments, board_option
     if (!out.disks.contains(0)) {
         out.disks[0] = {out.data + "/disk0.img", 0, true};
     }
+    std::erase_if(out.disks, [](const auto& disk) { return disk.second.file.empty(); });
     if (!card_named) {
         out.card = {out.data + "/card.img", int64_t(512) << 20, true};
     }

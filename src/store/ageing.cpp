@@ -20,7 +20,7 @@ struct old_partition {
 };
 
 bool may_erase(const partition_state& state, int64_t before, bool also_protected) {
-    return state.record.start_time != 0 && state.record.start_time < before && !state.record.busy &&
+    return state.record.start_time != 0 && state.record.end_time < before && !state.record.busy &&
            !state.held && (also_protected || !state.is_protected(time_current_secs()));
 }
 

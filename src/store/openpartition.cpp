@@ -100,6 +100,7 @@ std::shared_ptr<open_partition> open_partition::recover(const realm_pointer& fro
     }
     taken->publish(span, error != 0);
     taken->begun = taken->committed = taken->resumed = true;
+    taken->oldest = span.first_time;
     taken->newest = span.last_time;
     taken->clock = clock_offset();
     return error == 0 ? taken : nullptr;
@@ -114,9 +115,15 @@ bool open_partition::begin(int32_t time) {
     if (begun && before.order == 0) {
         writer.reserve_index();
     }
-    newest = begun ? time : 0;
+    oldest = newest = begun ? time : 0;
     clock = clock_offset();
     return begun;
+}
+
+bool open_partition::held_nothing_since(int32_t time) const {
+    std::lock_guard guard(store_lock);
+    const partition_state* const state = partition_of(of, file);
+    return state && (state->order == 0 || state->record.end_time < time);
 }
 
 // Blocks from before the jump may still be on their way.

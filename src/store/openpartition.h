@@ -34,7 +34,9 @@ class open_partition {
     bool is_begun() const { return begun; }
     bool is_committed() const { return committed; }
     bool is_given_up() const { return given_up; }
+    int32_t first_time() const { return oldest; }
     int32_t last_time() const { return newest; }
+    bool held_nothing_since(int32_t time) const; // before it was begun
     bool has_room(size_t stored) const;
 
     // Memory only. The first block begins the partition: false when it is no longer free.
@@ -65,6 +67,7 @@ class open_partition {
     bool host_is_full = false; // said the last failure
     uint32_t counted = 0;      // pictures
     int faults = 0;            // commits that failed, one after the other
+    int32_t oldest = 0;
     int32_t newest = 0;
     int64_t clock = 0;
 };

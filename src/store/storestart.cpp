@@ -158,6 +158,7 @@ soon_task::duration look_after_store() {
     if (timerfn_expired(next_minute)) {
         next_minute = timerfn_deadline(60'000);
         close_waiting_partitions();
+        fs_close_old_writes();
         erase_old_recordings();
         count_partitions(); // protection may have ended
     }

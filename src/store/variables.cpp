@@ -96,6 +96,18 @@ void count_partitions() {
     check_protection_alarm(totals);
 }
 
+age_limits recording_age_limits() {
+    constexpr int32_t DAY = 86400;
+    age_limits limits = {INT32_MAX, INT32_MAX};
+    if (max_video_age > 0) {
+        limits = {int32_t(std::min<int64_t>(int64_t(max_video_age) * DAY, INT32_MAX)), DAY};
+    }
+    if (const int32_t age = unprotected_video_age; age > 0) {
+        limits = {std::min(limits.age, age), std::min(limits.partition, std::max(age / 10, 1))};
+    }
+    return limits;
+}
+
 void store_variables_init() {
     constexpr sv_flag shown = SV_READ_ONLY;
     create_sysvars<SV_SYSTEM>({

@@ -16,6 +16,14 @@ extern std::atomic<int32_t> disable_data_drive_video;
 extern std::atomic<int32_t> max_video_age;         // days; 0: any
 extern std::atomic<int32_t> unprotected_video_age; // seconds; 0: any
 
+// How old recordings may become, in seconds, and how much time a partition may hold so that what is too old
+// can be forgotten. INT32_MAX: any
+struct age_limits {
+    int32_t age;
+    int32_t partition;
+};
+age_limits recording_age_limits();
+
 // States
 extern std::atomic<int32_t> vid_storage_web_upgrade; // an old configuration was converted
 extern std::atomic<int32_t> vid_partition_size;      // of the first partition written

@@ -83,7 +83,7 @@ write_result write_control::make_room(guard& held, size_t size, size_t text, int
             return WRITE_PARTITION_FULL;
         }
         const size_t needed = current && current->is_begun() ? size + text : size;
-        if (current && (!current->has_room(needed) || current->clock_has_jumped(time))) {
+        if (current && (!current->has_room(needed) || current->clock_has_jumped(time) || is_old(time))) {
             if (!look_ahead) {
                 return WRITE_PARTITION_FULL;
             }
@@ -109,6 +109,24 @@ write_result write_control::make_room(guard& held, size_t size, size_t text, int
         } else {
             changed.wait_until(held, kernel::next_look(end));
         }
+    }
+}
+
+// Recordings are forgotten by whole partitions: with an age limit each holds a part of that time, unless the
+// next one would have to forget something too early.
+bool write_control::is_old(int32_t now) const {
+    const age_limits limits = recording_age_limits();
+    return look_ahead && current->is_begun() && now - int64_t(current->first_time()) >= limits.partition &&
+           !ahead.empty() && ahead.front()->held_nothing_since(now - limits.age);
+}
+
+// So that it can be forgotten in time, though nothing more is recorded.
+void write_control::close_old(int32_t now) {
+    const age_limits limits = recording_age_limits();
+    guard held(lock);
+    if (current && current->is_begun() &&
+        now - int64_t(current->last_time()) >= limits.age - limits.partition) {
+        leave_current();
     }
 }
 

@@ -35,6 +35,7 @@ struct write_control {
     int flush();
     bool move_on(); // and waits until what was written is closed
     int select(const partition_pointer& chosen);
+    void close_old(int32_t now);         // when an age limit wants it
     void leave(const realm_pointer& of); // writes nothing more into this realm
     void set_xml(const std::string& text);
     int64_t space();
@@ -50,6 +51,7 @@ struct write_control {
     // With the lock held
     write_result make_room(guard& held, size_t size, size_t text, int32_t time);
     void take_next(size_t size);
+    bool is_old(int32_t now) const;
     void begin_recording(open_partition& begun, partition_place before, int32_t time);
     void leave_current();
     size_t gathered() const;

@@ -101,6 +101,12 @@ int fs_write_layout(write_control* control, const layout_header& header, std::sp
     return control->store_layout(header, content);
 }
 
+void fs_close_old_writes() {
+    for (const auto& control : all_controls()) {
+        control->close_old(time_current_secs());
+    }
+}
+
 int fs_flush_write(write_control* control) {
     return control->flush();
 }

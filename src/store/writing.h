@@ -36,6 +36,8 @@ int fs_write_audio(write_control* control, const audio_block_header& header,
                    std::span<const uint8_t> samples);
 int fs_write_layout(write_control* control, const layout_header& header, std::span<const uint8_t> content);
 
+void fs_close_old_writes(); // before recordings are forgotten that are too old
+
 int fs_flush_write(write_control* control); // for those who read the partition's file elsewhere: 0 or -1
 int fs_write_text(write_control* control);  // stores the domain's pending text: a new partition begins
 int fs_move_to_next_write_partition(write_control* control); // 0 or -1

@@ -31,6 +31,10 @@ TEST(Arguments, DefaultsAndValues) {
     EXPECT_EQ(other.card.file, "");
     EXPECT_EQ(other.port_offset, 0);
 
+    board_options without;
+    EXPECT_EQ(parse({"--disk", "0=none"}, without), "");
+    EXPECT_TRUE(without.disks.empty());
+
     board_options apart;
     EXPECT_EQ(parse({"--own-network", "unit0", "--port-offset", "7000"}, apart), "");
     EXPECT_EQ(apart.bind + " " + std::to_string(apart.port_offset), "0.0.0.0 0");

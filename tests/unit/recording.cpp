@@ -441,6 +441,28 @@ TEST_F(recording, is_forgotten_when_it_is_too_old) {
     max_prot_part_percent = 0;
 }
 
+// A picture every ten minutes would fit into one partition, with the newest of them.
+TEST_F(recording, is_forgotten_in_time_and_not_before_where_little_is_recorded) {
+    constexpr int64_t HOUR = 3'600'000;
+    constexpr int64_t PAUSE = HOUR / 6;
+    record_on(std::make_shared<memory_disk>(32 * MIB));
+    open();
+    unprotected_video_age = 86400;
+    for (now = START - 40 * HOUR; now < START; now += PAUSE) {
+        ASSERT_EQ(write_picture(control, 1, now), WRITE_STORED);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2)); // the next partition is opened meanwhile
+    }
+    EXPECT_EQ(fs_flush_write(control), 0);
+    EXPECT_TRUE(becomes_true([] { // what is left is closed by and by
+        erase_old_recordings();
+        return !find_picture(1, START - 28 * HOUR);
+    }));
+    unprotected_video_age = 0;
+    for (int64_t at = START - 24 * HOUR; at < START; at += PAUSE) {
+        EXPECT_TRUE(find_picture(1, at)) << (START - at) / HOUR;
+    }
+}
+
 TEST_F(recording, is_forgotten_after_days_but_not_because_the_clock_was_set_ahead) {
     constexpr int64_t DAY = 86'400'000;
     record_on(std::make_shared<memory_disk>(16 * MIB));
