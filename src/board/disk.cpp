@@ -29,6 +29,10 @@ std::vector<disk_image*> images;
 std::atomic<int> writes_until_cut = -1;
 std::atomic<uint32_t> cut_seed = 0; // 0: a random one
 
+bool is_empty(std::span<const uint8_t> bytes) {
+    return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
+}
+
 bool take_one(std::atomic<int>& counter) {
     int left = counter;
     while (left > 0) {
@@ -102,7 +106,9 @@ int64_t disk_image::write_present(int64_t position, const void* data, size_t len
         size = size / 2 / size_t(BLOCK) * size_t(BLOCK);
     }
     unsynced.remember(position, size);
-    const bool done = file.write(uint64_t(position), {static_cast<const uint8_t*>(data), size});
+    const std::span bytes(static_cast<const uint8_t*>(data), size);
+    const bool done = file.write(uint64_t(position), bytes) ||
+                      (host_is_full() && is_empty(bytes) && file.is_hole(uint64_t(position), size));
     if (done && is_damaged) {
         heal(position, size);
     }

@@ -209,7 +209,7 @@ uint64_t reserved_end(int64_t size) {
 // Gives up the old recordings. The empty sector keeps the first of them from being found as one of ours.
 int partition_writer::state::begin() {
     if (is_new) {
-        const std::vector<uint8_t> reserve(reserved_end(size));
+        const std::vector<uint8_t> reserve(reserved_end(size), 0xFF); // zeros need no room on the host
         if (file.write(size - int64_t(reserve.size()), reserve.data(), reserve.size()) != 0) {
             return -1;
         }
