@@ -57,7 +57,7 @@ bool is_http_request(std::string_view line) {
 }
 
 void serve_telnet(int socket) {
-    if ((boot_data_in_force().access >> 2 & 3) == ACCESS_OFF) {
+    if (!console_is_open()) {
         log_printf(LOG_ERROR, "TN_CMD: telnet access is switched off\n");
         return;
     }
@@ -72,9 +72,11 @@ void serve_telnet(int socket) {
 
 } // namespace
 
-console_session::console_session(tn_session& record) : session(record), outer(current_session) {
+console_session::console_session(tn_session& record, bool has_terminal)
+    : session(record), echoes(has_terminal), outer(current_session) {
     current_session = this;
     telnet.socket = session.handle;
+    telnet.silent = session.service == tn_service::ssh;
 }
 
 console_session::~console_session() {
@@ -117,7 +119,7 @@ int console_session::next(int timeout_ms) {
         return std::exchange(put_back, NOTHING_YET);
     }
     const int character = receive(timeout_ms);
-    if (character != TELNET_IAC || session.handle < 0) {
+    if (character != TELNET_IAC || session.handle < 0 || telnet.silent) {
         return character;
     }
     const int command = receive(timeout_ms);
@@ -152,7 +154,9 @@ int console_session::wait_for_key() {
 // Editing
 
 void console_session::echo(int character) {
-    const bool ours = session.handle < 0 || telnet.options[TELNET_ECHO] == telnet_agreement::agreed;
+    const bool ours = telnet.silent
+                          ? echoes
+                          : session.handle < 0 || telnet.options[TELNET_ECHO] == telnet_agreement::agreed;
     if (printable(character) && ((telnet.echo_mode == 1 && ours) || telnet.echo_mode == 2)) {
         std::fputc(telnet.echo_mode == 2 ? '*' : character, OS_THREAD_STDOUT_GET());
     }
@@ -380,8 +384,16 @@ void console_session::run() {
     log_event("finished");
 }
 
+bool console_is_open() {
+    return (boot_data_in_force().access >> 2 & 3) != ACCESS_OFF;
+}
+
 void process_telnet_requests(tn_session& session) {
     console_session(session).run();
+}
+
+void process_ssh_requests(tn_session& session, bool has_terminal) {
+    console_session(session, has_terminal).run();
 }
 
 int tn_cmd_getc() {

@@ -13,7 +13,7 @@ class console_upload;
 
 class console_session {
   public:
-    explicit console_session(tn_session& record);
+    explicit console_session(tn_session& record, bool has_terminal = true);
     ~console_session();
 
     void run();
@@ -21,8 +21,8 @@ class console_session {
     static console_session* current(); // of the calling task; null outside a session
 
     enum : int { NOTHING_YET = -2, AT_END = -1 };
-    int next(int timeout_ms); // what the operator typed, or one of these
-    int wait_for_key();       // AT_END also when nothing has been typed for long
+    int next(int timeout_ms);                         // what the operator typed, or one of these
+    int wait_for_key();                               // AT_END also when nothing has been typed for long
     int connection() const { return session.handle; } // -1 without one
 
     void receive_upload(const std::string& path); // all that comes now goes into the file
@@ -43,6 +43,7 @@ class console_session {
     bool too_many_attempts() const;
 
     tn_session& session;
+    const bool echoes; // of SSH, whose client has said so
     console_session* const outer;
     telnet_state telnet;
     os_clock::time_point last_input = os_clock::now();

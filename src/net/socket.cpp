@@ -4,6 +4,7 @@
 #include "base/ip4.h"
 #include "board/options.h"
 #include "board/resolver.h"
+#include "net/waitany.h"
 #include "os/timerfn.h"
 
 #include <algorithm>
@@ -138,8 +139,7 @@ int socket_accept(int listener, ip_endpoint& peer, int timeout_ms, uint32_t awai
             continue;
         }
         ip_endpoint local;
-        if (peer.address == awaited ||
-            (socket_local(socket, local) && permitted(peer, local.port, false))) {
+        if (peer.address == awaited || (socket_local(socket, local) && permitted(peer, local.port, false))) {
             return socket;
         }
         socket_close(socket);
@@ -344,6 +344,16 @@ int socket_wait(int socket, uint32_t events, int timeout_ms) {
         note->set(-1);
     }
     return found;
+}
+
+void socket_wait_any(std::span<const socket_interest> sockets, int timeout_ms) {
+    if (note) {
+        note->set(sockets.front().socket);
+    }
+    host_socket_wait_any(sockets, timeout_ms);
+    if (note) {
+        note->set(-1);
+    }
 }
 
 void socket_note_waits(waiting_note* own) {

@@ -1,0 +1,23 @@
+#include "board/socketpairs.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <vector>
+
+int host_socket_duplicate(int socket) {
+    return fcntl(socket, F_DUPFD_CLOEXEC, 0);
+}
+
+bool host_socket_pair(std::array<int, 2>& ends) {
+    return socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0, ends.data()) == 0;
+}
+
+void host_socket_wait_any(std::span<const socket_interest> sockets, int timeout_ms) {
+    std::vector<pollfd> entries;
+    for (const auto& [socket, events] : sockets) {
+        entries.push_back(
+            {socket, short((events & SOCKET_READ ? POLLIN : 0) | (events & SOCKET_WRITE ? POLLOUT : 0)), 0});
+    }
+    poll(entries.data(), nfds_t(entries.size()), timeout_ms);
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+// Sockets for libraries that want one of their own, and waiting for several at once.
+
+#include "board/sockets.h"
+
+int host_socket_duplicate(int socket);           // for a library that closes what it gets
+bool host_socket_pair(std::array<int, 2>& ends); // joined to each other
+
+struct socket_interest {
+    int socket;
+    uint32_t events; // of socket_wait()
+};
+void host_socket_wait_any(std::span<const socket_interest> sockets, int timeout_ms);

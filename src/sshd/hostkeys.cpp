@@ -1,0 +1,51 @@
+#include "sshd/hostkeys.h"
+
+#include "fs/wholefile.h"
+#include "os/log.h"
+
+#include <libssh/libssh.h>
+#include <mutex>
+
+namespace {
+
+constexpr int RSA_BITS = 3072;
+
+std::string make_key(ssh_keytypes_e type, int bits) {
+    ssh_key key = nullptr;
+    char* text = nullptr;
+    std::string made;
+    if (ssh_pki_generate(type, bits, &key) == SSH_OK &&
+        ssh_pki_export_privkey_base64(key, nullptr, nullptr, nullptr, &text) == SSH_OK) {
+        made = text;
+    }
+    ssh_string_free_char(text);
+    ssh_key_free(key);
+    return made;
+}
+
+std::string key_in(const char* path, ssh_keytypes_e type, int bits) {
+    std::string text;
+    if (read_whole_file(path, text) && !text.empty()) {
+        return text;
+    }
+    text = make_key(type, bits);
+    // A key that changes with each start would look like somebody in between.
+    return !text.empty() && write_whole_file(path, text) ? text : "";
+}
+
+} // namespace
+
+std::vector<std::string> ssh_host_keys() {
+    static std::mutex lock;
+    std::lock_guard guard(lock);
+    std::vector<std::string> keys;
+    for (const std::string& key : {key_in("/webdrive/etc/ssh_host_ed25519_key", SSH_KEYTYPE_ED25519, 0),
+                                   key_in("/webdrive/etc/ssh_host_rsa_key", SSH_KEYTYPE_RSA, RSA_BITS)}) {
+        if (key.empty()) {
+            log_printf(LOG_ERROR, "SSHD: Error: Could not load a host key\n");
+        } else {
+            keys.push_back(key);
+        }
+    }
+    return keys;
+}

@@ -1,0 +1,106 @@
+"""The console over SSH, with the ordinary client."""
+
+import http.client
+import os
+import pathlib
+import subprocess
+import tempfile
+import unittest
+
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put
+
+FREE_PORT = 22800  # nominal, beside the unit's own
+
+
+class Ssh(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = pathlib.Path(folder.name)
+        self.unit = Unit(*NO_CAMERAS).__enter__()
+        self.addCleanup(self.unit.__exit__)
+
+    def command(self, *options):
+        return ["ssh", "-p", str(self.unit.port(22)), "-o", "StrictHostKeyChecking=no", "-o",
+                "UserKnownHostsFile=/dev/null", "-o", "LogLevel=ERROR", "-o", "IdentitiesOnly=yes", *options,
+                "guard@127.0.0.1"]
+
+    def say(self, *options, text="version\nquit\n", password=None):
+        """(exit status, what came, what the client complained of)"""
+        environment = dict(os.environ)
+        if password:
+            helper = self.folder / "password"
+            helper.write_text(f"#!/bin/sh\necho {password}\n")
+            helper.chmod(0o700)
+            environment |= {"SSH_ASKPASS": str(helper), "SSH_ASKPASS_REQUIRE": "force"}
+        else:
+            options += ("-o", "BatchMode=yes")
+        done = subprocess.run(self.command("-T", *options), input=text, text=True, capture_output=True,
+                              timeout=PATIENCE, env=environment)
+        return done.returncode, done.stdout, done.stderr
+
+    def make_key(self):
+        key = self.folder / "key"
+        subprocess.run(["ssh-keygen", "-q", "-t", "ed25519", "-N", "", "-f", key], check=True)
+        return key, (self.folder / "key.pub").read_text()
+
+    def test_an_open_unit_takes_new_and_old_clients(self):
+        old = ("-oKexAlgorithms=diffie-hellman-group1-sha1", "-oHostKeyAlgorithms=ssh-rsa", "-c", "3des-cbc", "-m",
+               "hmac-sha1")
+        for options in ((), old, ("-C",)):
+            with self.subTest(options):
+                status, answer, _ = self.say(*options)
+                self.assertEqual(status, 0)
+                self.assertIn("Application version", answer)
+        self.assertNotEqual(subprocess.run([*self.command("-T", "-o", "BatchMode=yes"), "ls"], capture_output=True,
+                                           timeout=PATIENCE).returncode, 0)
+        # Who hasn't shown who he is gets no way into the network.
+        self.assertNotEqual(self.say("-o", "ExitOnForwardFailure=yes", "-W", "127.0.0.1:80")[0], 0)
+
+    def test_accounts_and_keys(self):
+        key, public = self.make_key()
+        page = http.client.HTTPConnection("127.0.0.1", self.unit.port(80), timeout=PATIENCE)
+        page.request("POST", "/useradmin.cgi", "realm=Telnet&username=guard&password=horse&format=csv",
+                     {"Content-Type": "application/x-www-form-urlencoded"})
+        page.getresponse().read()
+        self.assertEqual(self.say()[0], 255)
+        self.assertEqual(self.say("-o", "NumberOfPasswordPrompts=1", password="wrong")[0], 255)
+        self.assertIn("Application version", self.say(password="horse")[1])
+
+        self.unit.stop()
+        put(self.unit, {"etc/authorized_keys2": public.encode()})
+        self.unit.start()
+        self.assertIn("Application version", self.say("-i", key)[1])
+        many = [subprocess.Popen(self.command("-T", "-i", str(key)), stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+                for _ in range(8)]
+        for session in many:
+            session.stdin.write(b"version\n")
+            session.stdin.flush()
+        for session in many:
+            self.assertIn(b"Application version", session.communicate(b"quit\n", timeout=PATIENCE)[0])
+        self.forward(key)
+
+        self.unit.stop()
+        put(self.unit, {"etc/authorized_keys2": b'from="10.9.9.9" ' + public.encode()})
+        self.unit.start()
+        self.assertEqual(self.say("-i", key)[0], 255)
+
+    def forward(self, key):
+        """Pages through the unit, one after the other."""
+        port = self.unit.port(FREE_PORT - 22000)
+        with subprocess.Popen(self.command("-N", "-i", str(key), "-L", f"{port}:127.0.0.1:80")) as tunnel:
+            def page():
+                try:
+                    connection = http.client.HTTPConnection("127.0.0.1", port, timeout=PATIENCE)
+                    connection.request("GET", "/style.css", headers={"Host": "127.0.0.1"})
+                    return connection.getresponse().read()
+                except OSError:
+                    return None
+            first = becomes_true(page)
+            self.assertTrue(first)
+            self.assertEqual([page(), page()], [first, first])
+            tunnel.terminate()
+
+
+if __name__ == "__main__":
+    unittest.main()
