@@ -133,6 +133,6 @@ void named_pipes_init() {
 
 bool pipe_exists(const char* name) {
     std::lock_guard guard(table_lock);
-    const auto found = table.find(std::string_view(name));
+    const auto found = table.find(str_copy_upper(name));
     return found != table.end() && !found->second.expired();
 }

@@ -1,6 +1,7 @@
 #include "logs/eventbase.h"
 
 #include "hub/hooks.h"
+#include "hub/semaphores.h"
 #include "hub/sysvar.h"
 #include "logs/errlog.h"
 #include "logs/eventlist.h"
@@ -10,6 +11,8 @@
 #include "unit/eventlog.h"
 #include "unit/rtcvar.h"
 #include "unit/unitclock.h"
+
+#include <mutex>
 
 notice<const event_entry&> event_told("event told");
 
@@ -85,7 +88,14 @@ void tell_state(bool works) {
     }
 }
 
+// While one of the owner's programs reads the file, nothing is written into it.
+std::mutex file_lock;
+
 soon_task::duration save_events() {
+    const std::unique_lock file(file_lock, std::try_to_lock);
+    if (!file) {
+        return BETWEEN_SYNCS;
+    }
     static growing_pause pause(1s, 60s);
     static auto synced = std::chrono::steady_clock::now() - BETWEEN_SYNCS;
     const bool saved = open_events() && events.save();
@@ -144,6 +154,8 @@ void dbase_init() {
     saver.start("DATABASE", save_events);
     saver.run_soon();
     stop_hook_add("event database", stop);
+    bas_register_semaphore(
+        "DBASE", [](uintptr_t) { return file_lock.try_lock(); }, [](uintptr_t) { file_lock.unlock(); }, 0);
 }
 
 int64_t dbase_new_entry() {

@@ -25,6 +25,8 @@ std::atomic<uint32_t> secondary_web_port;
 sv_text<126> blocked_services;
 std::atomic<int> pages_port = 0;
 
+daemon_entry script_server; // none on a unit without scripts
+
 daemon_row built_in(const char* name, int port, login_kind login, bool client_first) {
     daemon_row row;
     row.name = name;
@@ -105,7 +107,11 @@ constexpr ini_key ini_keys[] = {
              row.entry = xml_server;
          }
      }},
-    {"cscript", [](daemon_row& row, std::string_view) { row.entry = nullptr; }}, // needs the script engine
+    {"cscript",
+     [](daemon_row& row, std::string_view value) {
+         row.script = value;
+         row.entry = script_server;
+     }},
     {"field", nullptr},
 };
 
@@ -200,6 +206,10 @@ std::vector<int> read_blocked_ports() {
 }
 
 } // namespace
+
+void daemon_serve_scripts(daemon_entry entry) {
+    script_server = entry;
+}
 
 void daemon_serve(const char* name, daemon_entry entry) {
     const auto row = std::ranges::find(rows, name, &daemon_row::name);

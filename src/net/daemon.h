@@ -42,6 +42,7 @@ struct daemon_row {
     std::string input_format = "binary";
     std::string output_format = "binary";
     std::string filter_text;
+    std::string script; // that serves the connection
     std::vector<daemon_field> fields;
     int32_t total_field_size = 0;
     int32_t channel = -1;
@@ -54,6 +55,8 @@ struct daemon_row {
 // What serves "debug", "telnet", "ftp", "sshd", "www", "https", "smb", "netbios", "notify_srv", "rtsp",
 // "unit_commands" or "unit_pictures". Without it the service isn't started.
 void daemon_serve(const char* name, daemon_entry entry);
+
+void daemon_serve_scripts(daemon_entry entry); // connections of services that name a script
 
 void daemon_sysvars_init();             // before the settings are read
 int daemon_start(const char* ini_path); // returns the number of rows

@@ -108,7 +108,9 @@
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"
+#include "script/basic/shell.h"
 #include "script/qnc/runner.h"
+#include "sshd/server.h"
 #include "sysvars/clock.h"
 #include "sysvars/engmode.h"
 #include "sysvars/forms.h"
@@ -441,6 +443,7 @@ constexpr start_step bring_up_steps[] = {
     {0, has_monitor, voutconfig_init},
     {0, has_monitor, [] { init_voutput(1); }},
     {0, with_scripts, qnc_init},
+    {0, with_scripts, basic_init},
 
     // The saved settings come back, and from here on changes are kept and told
     {7, always, notify_init},
@@ -488,12 +491,15 @@ constexpr start_step bring_up_steps[] = {
     {0, always, logserver_init},
     {0, always, webserver_init},
     {0, always, ftp_server_init},
+    {0, always, sshd_init},
     {0, normal, smb_srv_start},
     {0, always, [] { daemon_start(safe_mode() ? "" : "/appdrive/etc/daemons.ini"); }},
     {0, normal, mdns_start},
     {0, normal, snmp_start},
     {0, always, wdog_service_start},
     {0, always, errlog_startup_log},
+    {0, with_scripts, qnc_default},
+    {0, with_scripts, basic_start},
     {10, always, announce},
     {0, normal, mail_start},
     {0, normal, arc_start},

@@ -37,8 +37,9 @@ constexpr auto LATEST_WRITE = std::chrono::seconds(5); // for a variable that ch
 
 std::atomic<bool> time_zone_locked = false;
 
-std::mutex files_lock;    // the master files are written by one at a time
-std::string written_text; // what both of them hold
+std::mutex files_lock;       // the master files are written by one at a time
+std::string written_text;    // what both of them hold
+std::string lines_of_others; // for variables that aren't there: programs that bring them may come back
 
 soon_task writer;
 std::mutex request_lock;
@@ -89,6 +90,22 @@ name_set names_in(std::string_view text) {
         return true;
     });
     return names;
+}
+
+constexpr size_t MOST_OF_OTHERS = 65536;
+
+// Lines whose variable doesn't exist now
+std::string without_variable(std::string_view text) {
+    std::string lines;
+    each_form_line(text, [&](const form_line& line) {
+        const bool is_kept = !form_name_is(line.name, TIME_NAME) && !find_sysvar(form_name(line.name)) &&
+                             lines.size() + line.name.size() + line.value.size() < MOST_OF_OTHERS;
+        if (is_kept) {
+            lines += std::string(line.name) + '=' + std::string(line.value) + "\r\n";
+        }
+        return true;
+    });
+    return lines;
 }
 
 uint32_t write_time(const std::string& text) {
@@ -179,7 +196,7 @@ bool write_master_forms() {
     if (!forms_are_kept()) { // switched off since it was asked for, maybe to delete the files
         return false;
     }
-    std::string settings = form_text(saved_variables());
+    std::string settings = form_text(saved_variables()) + without_variable(lines_of_others);
     if (settings == written_text) {
         return true;
     }
@@ -254,6 +271,10 @@ int read_sysvars_from_disk() {
         return -1;
     }
     const std::string text = form_in_force();
+    {
+        std::lock_guard guard(files_lock);
+        lines_of_others = without_variable(text);
+    }
     set_all(default_form(), names_in(text)); // what an older program didn't know
     set_all(text);
     for (const char* path : VERSION_FORMS) {

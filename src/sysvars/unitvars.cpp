@@ -24,8 +24,6 @@ std::atomic<int32_t> hide_mouse_cursor;
 std::atomic<int32_t> language;
 std::atomic<int32_t> pan_speed;
 std::atomic<int32_t> tilt_speed;
-std::atomic<int32_t> script_disable;
-sv_text<32> script_language;
 sv_array<int32_t, 256> user_data;
 sv_text<80> user_type;
 sv_text<50> pc_app_sw_version;
@@ -125,8 +123,6 @@ void unitvars_init() {
         {"language", language, 0},
         {"pan_speed", pan_speed, 0},
         {"pc_app_sw_version", pc_app_sw_version},
-        {"script_disable", script_disable, 0},
-        {"script_language", script_language},
         {"tilt_speed", tilt_speed, 0},
         {"user_data", user_data, 0},
         {"user_type", user_type},

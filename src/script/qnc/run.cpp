@@ -95,9 +95,9 @@ uint32_t script_run::fixed(const char* name, uint32_t size) {
 const host_function* find_host_function(const std::string& name) {
     static const std::map<std::string_view, const host_function*> FUNCTIONS = [] {
         std::map<std::string_view, const host_function*> found;
-        for (const host_functions& table :
-             {TEXT_FUNCTIONS, NUMBER_FUNCTIONS, FILE_FUNCTIONS, TIME_FUNCTIONS, PROGRAM_FUNCTIONS,
-              UNIT_FUNCTIONS, DOCUMENT_FUNCTIONS, TRANSFER_FUNCTIONS}) {
+        for (const host_functions& table : {TEXT_FUNCTIONS, NUMBER_FUNCTIONS, FILE_FUNCTIONS, TIME_FUNCTIONS,
+                                            PROGRAM_FUNCTIONS, UNIT_FUNCTIONS, DOCUMENT_FUNCTIONS,
+                                            TRANSFER_FUNCTIONS, FIELD_BUS_FUNCTIONS, CAMERA_FUNCTIONS}) {
             for (size_t i = 0; i < table.count; i++) {
                 found[table.first[i].name] = &table.first[i];
             }

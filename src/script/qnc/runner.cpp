@@ -5,17 +5,18 @@
 #include "base/text.h"
 #include "commands/session.h"
 #include "fs/wholefile.h"
+#include "hub/cgi.h"
 #include "hub/cmdline.h"
 #include "hub/command.h"
 #include "hub/hooks.h"
 #include "hub/sysvar.h"
+#include "net/daemon.h"
 #include "net/zqsock.h"
 #include "os/log.h"
 #include "os/thread.h"
 #include "os/timerfn.h"
-#include "script/qnc/machine.h"
-#include "script/qnc/parser.h"
-#include "script/qnc/preprocessor.h"
+#include "script/qnc/engine.h"
+#include "script/qnc/headers.h"
 #include "sysvars/statusline.h"
 
 #include <algorithm>
@@ -37,12 +38,6 @@ constexpr std::chrono::seconds LONGEST_START(15);
 sv_text<256> cscript, cscript_language("NOSCRIPT");
 std::atomic<int32_t> cscript_stacksize; // kept for those who set it: frames have room enough
 
-struct loaded_script {
-    std::string file;
-    std::string text;
-    bool is_prepared = false; // from a ".t": its directives are done already
-};
-
 uint32_t checksum(std::string_view text) {
     uint32_t sum = 2166136261;
     for (const char c : text) {
@@ -63,7 +58,7 @@ std::string prepared_file(const std::string& text) {
     return file + scrambled(text);
 }
 
-bool load_prepared(loaded_script& script) {
+bool load_prepared(script_text& script) {
     uint32_t head[2] = {};
     memcpy(head, script.text.data(), std::min(script.text.size(), sizeof head));
     if (script.text.size() < sizeof head || head[0] != SCRAMBLED) {
@@ -75,8 +70,8 @@ bool load_prepared(loaded_script& script) {
     return checksum(script.text) == head[1];
 }
 
-std::optional<loaded_script> load_script(const std::string& name) {
-    loaded_script script = {.file = name, .text = {}};
+std::optional<script_text> load_script(const std::string& name) {
+    script_text script = {.file = name, .text = {}};
     const size_t dot = name.rfind('.');
     if (dot == std::string::npos || dot < name.rfind('/') + 1) {
         script.file = name + ".c";
@@ -142,72 +137,36 @@ class fault_message {
 };
 fault_message& message = *new fault_message;
 
-void tell_fault(script_run& run, const script_fault& fault, const preprocessed_script& source) {
-    const size_t file = std::min(size_t(fault.place.file), source.files.size() - 1);
-    const std::string line =
-        strprintf("Veltrun: error %d : %s (%s:%d)\n", fault.error, script_error_text(fault.error),
-                  source.files[file].c_str(), fault.place.line);
-    log_printf(LOG_DEBUG, "QINTERP: %s", line.c_str() + strlen("Veltrun: "));
-    message.show(line);
-    run.print((source.error_text.empty() ? "" : source.error_text + "\r\n") + line);
-}
-
-uint32_t put_arguments(script_memory& memory, const std::vector<std::string>& arguments) {
-    const uint32_t list = memory.allocate(uint32_t(arguments.size() + 1) * 4);
-    for (size_t i = 0; i < arguments.size(); i++) {
-        const uint32_t text = memory.keep_text(arguments[i]);
-        memcpy(memory.at(list + uint32_t(i) * 4, 4), &text, 4);
-    }
-    return list;
-}
-
-int execute(const loaded_script& script, const std::vector<std::string>& arguments, script_run& run) {
-    preprocessed_script source;
-    try {
-        if (script.is_prepared) {
-            source = {.text = script.text, .files = {script.file}, .error_text = {}};
-        } else {
-            preprocess(source, script.file, script.text, [&](std::string& name, bool in_quotes) {
-                return read_include(script.file, name, in_quotes);
-            });
-            write_if_changed(without_extension(script.file) + ".cpp", source.text);
-            write_if_changed(without_extension(script.file) + ".t", prepared_file(source.text));
-        }
-        script_program program;
-        script_parser(script_tokens(source.text), program).run();
-        run.memory.begin(program.data);
-        script_machine machine(program, run.memory, run, run.stop);
-        const int result = machine.run(int(arguments.size()), put_arguments(run.memory, arguments));
-        message.clear();
-        return result;
-    } catch (const script_exit& end) {
-        message.clear();
-        return end.result;
-    } catch (const script_fault& fault) {
-        tell_fault(run, fault, source);
-        return fault.error;
-    }
-}
-
-int run_loaded(const loaded_script& script, const std::vector<std::string>& arguments,
-               const script_console& console, std::function<void()> first_wait) {
+int run_loaded(const script_text& script, const std::vector<std::string>& arguments,
+               const script_console& console, std::function<void()> first_wait) try {
     const bool is_default = script.file.ends_with("/default.c");
-    if (!is_default) {
-        cscript_language.set("CSCRIPT");
-        sysvar_changed("cscript_language");
+    const auto set_language = [&](const char* language) {
+        if (!is_default) {
+            cscript_language.set(language);
+            sysvar_changed("cscript_language");
+        }
+    };
+    set_language("CSCRIPT");
+    script_run run(console, std::move(first_wait));
+    const script_end end = script_execute(script, arguments, run, [&](std::string& name, bool in_quotes) {
+        return read_include(script.file, name, in_quotes);
+    });
+    set_language("NOSCRIPT");
+    if (!script.is_prepared && !end.prepared.empty()) {
+        write_if_changed(without_extension(script.file) + ".cpp", end.prepared);
+        write_if_changed(without_extension(script.file) + ".t", prepared_file(end.prepared));
     }
-    int result = OUT_OF_MEMORY;
-    try {
-        script_run run(console, std::move(first_wait));
-        result = execute(script, arguments, run);
-    } catch (const script_fault& fault) { // no memory for one more
-        console.write(strprintf("Veltrun: error %d : %s\n", fault.error, script_error_text(fault.error)));
+    if (end.fault.empty()) {
+        message.clear();
+    } else {
+        log_printf(LOG_DEBUG, "QINTERP: %s\n", end.fault.c_str());
+        message.show(end.fault);
+        console.write(end.fault + "\n");
     }
-    if (!is_default) {
-        cscript_language.set("NOSCRIPT");
-        sysvar_changed("cscript_language");
-    }
-    return result;
+    return end.result;
+} catch (const script_fault& fault) { // there was no memory for one more run
+    console.write(std::string("Veltrun: ") + script_error_text(fault.error) + "\n");
+    return fault.error;
 }
 
 void qnc_command(tn_session& session) {
@@ -266,6 +225,32 @@ class line_log {
     std::string waiting;
 };
 
+// The script answers the whole request itself, its status line too.
+constexpr web_argument asked[] = {{"prog"}, {"paramstr"}};
+
+int script_page(web_answer& to, const web_query<asked>& ask) {
+    const std::string path = ask["prog"].empty() ? "" : script_path(ask["prog"] + ".c");
+    if (path.empty() || sys::access(path.c_str(), 0) != 0) {
+        log_printf(LOG_DEBUG,
+                   path.empty() ? "WEBGETF: cscript_cgi No script specified\n"
+                                : "WEBGETF: cscript_cgi failed to run %s.c \r\n",
+                   ask["prog"].c_str());
+        return 404;
+    }
+    log_printf(LOG_DEBUG, "WEBGETF: cscript_cgi script = %s\n", ask["prog"].c_str());
+    qnc_run_script(path, {ask["paramstr"]}, client_console(to.connection()));
+    return 200;
+}
+
+void serve_connection(daemon_connection& connection) {
+    const std::string& name = connection.row->script;
+    log_printf(LOG_DEBUG, "DAEMON: cscript_server script = %s\n", name.c_str());
+    const std::string path = name.empty() ? "" : script_path(name);
+    if (path.empty() || !qnc_run_script(path, {}, client_console(connection.socket)).found) {
+        log_printf(LOG_DEBUG, "DAEMON: Failed to run %s \r\n", name.c_str());
+    }
+}
+
 } // namespace
 
 script_console log_console() {
@@ -317,20 +302,28 @@ std::string script_path(std::string_view name) {
 
 script_outcome qnc_run_script(const std::string& name, const std::vector<std::string>& arguments,
                               const script_console& console, std::function<void()> first_wait) {
-    const std::optional<loaded_script> script = load_script(name);
+    const std::optional<script_text> script = load_script(name);
     return script ? script_outcome{true, run_loaded(*script, arguments, console, std::move(first_wait))}
                   : script_outcome{};
 }
 
 int qnc_start_script(const std::string& name, const std::vector<std::string>& arguments) {
-    std::optional<loaded_script> script = load_script(name);
+    std::optional<script_text> script = load_script(name);
     return script && zqthread_create("QNC", [script = std::move(*script),
                                              arguments] { run_loaded(script, arguments, log_console(), {}); })
                ? 0
                : -1;
 }
 
+void qnc_default() {
+    const std::string name = script_path("default.c");
+    if (sys::access(name.c_str(), 0) == 0) {
+        qnc_start_script(name, {});
+    }
+}
+
 void qnc_start_up() {
+    script_headers_provide(INCLUDES);
     struct progress {
         std::mutex lock;
         std::condition_variable changed;
@@ -364,4 +357,7 @@ void qnc_init() {
                "<filename> Run a C program through the interpreter as a background task\r\n");
     timerfn_add_second_hook([](int32_t, uintptr_t) { script_run::look_after_clients(); }, 0);
     stop_hook_add("scripts", script_run::stop_all);
+    web_cgi_register("cscript.cgi", script_page);
+    web_cgi_register("cscript.frm", script_page);
+    daemon_serve_scripts(serve_connection);
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 void qnc_init();     // before the settings are read
+void qnc_default();  // starts "default.c", once the unit is up
 void qnc_start_up(); // runs "startup.c", until it has ended or waits for something
 
 script_console thread_console();           // the calling task's streams

@@ -1,6 +1,7 @@
 // What scripts call of the unit: variables, contacts and relays, pictures, mail, and what tasks share.
 
 #include "alarms/alarmio.h"
+#include "alarms/sysevents.h"
 #include "alarms/vmd.h"
 #include "base/text.h"
 #include "commands/filecommands.h"
@@ -19,6 +20,8 @@
 #include <mutex>
 
 namespace {
+
+constexpr std::chrono::milliseconds A_MOMENT(100); // within which a run that has to end does so
 
 uint32_t place(const host_value& value) {
     return uint32_t(value.number);
@@ -180,6 +183,20 @@ host_value drive_info(script_run& run, const host_value* a, int) {
         sys::path_ioctl(text(run, a[0]).c_str(), FS_GET_PARAMETER, &asked) == 0 ? int32_t(asked.value) : 0);
 }
 
+host_value sysevent_read_(script_run& run, const host_value* a, int) {
+    sysevent_reader& reader = run.part<sysevent_reader>();
+    const os_clock::time_point end = os_clock::now() + patience(a[1]);
+    sysevent event;
+    run.will_wait();
+    while (!reader.take(event, std::clamp<os_clock::duration>(end - os_clock::now(), {}, A_MOMENT))) {
+        if (os_clock::now() >= end || run.stop) {
+            return host_number(-1);
+        }
+    }
+    memcpy(run.memory.at(place(a[0]), sizeof event), &event, sizeof event);
+    return host_number(0);
+}
+
 host_value send_mail_(script_run& run, const host_value* a, int) {
     const std::string file = text(run, a[3]);
     send_mail({.subject = text(run, a[1]),
@@ -253,6 +270,7 @@ const host_function UNIT[] = {
      [](script_run&, const host_value* a, int) {
          return host_number(a[1].number == 0 || vmd_trigger({.camera = a[0].number, .text = {}}) ? 0 : -1);
      }},
+    {"sysevent_read", "pi", 'i', sysevent_read_},
     {"device_ready", "p", 'i',
      [](script_run& run, const host_value* a, int) {
          return host_number(net_device_ready(text(run, a[0])));

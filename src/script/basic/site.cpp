@@ -1,0 +1,162 @@
+// Cameras, motion, relays and inputs
+
+#include "alarms/alarmio.h"
+#include "alarms/vmd.h"
+#include "hub/sysvar.h"
+#include "os/task.h"
+#include "os/thread.h"
+#include "recording/singlepictures.h"
+#include "recording/stills.h"
+#include "script/basic/interpreter.h"
+#include "telemetry/pipe.h"
+#include "video/cameras.h"
+
+#include <deque>
+#include <iterator>
+#include <mutex>
+
+namespace {
+
+using arguments = std::vector<basic_value>;
+
+int32_t operand(basic_interpreter& unit, basic_words& words) {
+    words.expect(",");
+    return unit.integer(words);
+}
+
+std::string text_operand(basic_interpreter& unit, basic_words& words, const char* fault) {
+    words.expect(",");
+    const basic_value given = unit.evaluate(words);
+    return given.is_text() ? given.text() : (basic_fail(fault), "");
+}
+
+void set_for_camera(const char* variable, int32_t camera, const std::string& value) {
+    if (set_sysvar((std::string(variable) + "[" + std::to_string(camera - 1) + "]").c_str(), value.c_str()) !=
+        0) {
+        basic_fail(BASIC_OUT_OF_RANGE);
+    }
+}
+
+void camera_mode(basic_interpreter& unit, basic_words& words) {
+    const basic_value camera = unit.evaluate(words);
+    if (camera.is_text()) {
+        basic_fail("String where integer was expected for channel number");
+    }
+    if (camera.integer() < 1 || camera.integer() > MAX_CAMERAS) {
+        basic_fail("in bas_cammode(): Requested channel number is out if range.");
+    }
+    set_for_camera("cam_mode", camera.integer(), std::to_string(operand(unit, words)));
+}
+
+void camera_title(basic_interpreter& unit, basic_words& words) {
+    const int32_t camera = unit.integer(words);
+    set_for_camera(
+        "c_title", camera,
+        text_operand(unit, words, "in bas_ctitle(): number where string was expected for cam_title"));
+}
+
+void picture_rate(basic_interpreter& unit, basic_words& words) {
+    const std::string rate = std::to_string(unit.integer(words));
+    for (int profile = 0; profile < 6; profile++) {
+        if (set_sysvar(("trans_rate[" + std::to_string(profile) + "]").c_str(), rate.c_str()) != 0) {
+            basic_fail(BASIC_OUT_OF_RANGE);
+        }
+    }
+}
+
+// Pictures are taken while the program goes on.
+struct wanted_picture {
+    int camera;
+    std::string file, resolution, title;
+};
+std::mutex lock;
+std::deque<wanted_picture>& wanted = *new std::deque<wanted_picture>;
+constexpr size_t MOST_WANTED = 64;
+
+soon_task::duration take_pictures() {
+    for (;;) {
+        std::unique_lock guard(lock);
+        if (wanted.empty()) {
+            return soon_task::DONE;
+        }
+        const wanted_picture next = wanted.front();
+        wanted.pop_front();
+        guard.unlock();
+        record_alarm_pic(next.camera, next.file, next.resolution, next.title);
+    }
+}
+
+void alarm_picture(basic_interpreter& unit, basic_words& words) {
+    wanted_picture picture = {
+        unit.integer(words), text_operand(unit, words, "in bas_alarmpic(): expected string for filename"),
+        text_operand(unit, words, "in bas_alarmpic(): expected string for resolution"),
+        text_operand(unit, words, "in bas_alarmpic(): expected string for alarm title")};
+    static soon_task& task = *new soon_task;
+    static const bool started = task.start("pic_task", take_pictures);
+    std::lock_guard guard(lock);
+    if (!started || wanted.size() == MOST_WANTED) {
+        basic_fail("Couldn't launch collect/compress/record file task");
+    }
+    wanted.push_back(std::move(picture));
+    task.run_soon();
+}
+
+void alarm_record(basic_interpreter& unit, basic_words& words) {
+    const int32_t camera = unit.integer(words);
+    const std::string type = text_operand(unit, words, "in bas_alarmpic(): expected string for resolution");
+    async_record(camera, type,
+                 text_operand(unit, words, "in bas_alarmpic(): expected string for alarm title"));
+}
+
+void drive(basic_interpreter& unit, basic_words& words) {
+    const int32_t module = unit.integer(words), output = operand(unit, words), state = operand(unit, words);
+    cbus_drive_output(module, output - 1, state);
+}
+
+void ignored(basic_interpreter& unit, basic_words& words) {
+    while (!words.at_end()) {
+        unit.evaluate(words);
+        words.accept(",");
+    }
+}
+
+void not_here(basic_interpreter&, basic_words&) {
+    basic_fail("This unit has nothing of the kind");
+}
+
+const basic_command SITE[] = {
+    {"CAMMODE", camera_mode},    {"CTITLE", camera_title},   {"VRATE", picture_rate},
+    {"ALARMPIC", alarm_picture}, {"ALARMREC", alarm_record}, {"DRIVE", drive},
+    {"VMDENABLE", ignored},      {"VMDDISABLE", ignored},    {"VMDRESET", ignored},
+    {"VMDSET", ignored},         {"RECMODE", not_here},      {"VSIZE", not_here},
+    {"AUDIOFMT", not_here},      {"AUTOCAL", not_here},      {"CBUSFILE", not_here},
+    {"CONNECT", not_here},       {"DISCONNECT", not_here},   {"TXRATE", not_here},
+    {"TELMCMD", not_here},       {"TELMFMT", not_here},      {"TELMSPEED", not_here},
+};
+
+const basic_function FUNCTIONS[] = {
+    {"CAMFAIL", 0, 0,
+     [](basic_interpreter&, arguments&) { return basic_value(int32_t(camfail_get_mask().low)); }},
+    {"CHANGED", 2, 2,
+     [](basic_interpreter&, arguments& given) {
+         return basic_value(cbus_read_changed(given[0].integer(), given[1].integer() - 1) > 0);
+     }},
+    {"INTEGRITY", 1, 1, [](basic_interpreter&, arguments&) { return basic_value(0); }},
+    {"SENSE", 2, 2,
+     [](basic_interpreter&, arguments& given) {
+         return basic_value(cbus_read_input(given[0].integer(), given[1].integer() - 1));
+     }},
+    {"VMDZONE", 1, 1,
+     [](basic_interpreter&, arguments& given) {
+         uint32_t zones = 0;
+         for (int zone = 1; zone <= 16; zone++) {
+             zones |= uint32_t(vmd_zone_alarm(given[0].integer(), zone)) << (zone - 1);
+         }
+         return basic_value(int32_t(zones));
+     }},
+};
+
+} // namespace
+
+const basic_table<basic_command> SITE_COMMANDS = {SITE, std::size(SITE)};
+const basic_table<basic_function> SITE_FUNCTIONS = {FUNCTIONS, std::size(FUNCTIONS)};

@@ -1,0 +1,153 @@
+#include "script/basic/variables.h"
+
+#include "base/format.h"
+
+#include <algorithm>
+
+namespace {
+
+basic_value empty_value(char type) {
+    return type == '$' ? basic_value(std::string()) : basic_value(0).as(type);
+}
+
+} // namespace
+
+basic_value& basic_variable::at(const basic_subscripts& place) {
+    if (place.empty()) {
+        return elements[0];
+    }
+    if (place.size() != sizes.size()) {
+        basic_fail(strprintf("in dim_check(): var <%s> dimensions <%d>", name.c_str(), int(sizes.size())));
+    }
+    size_t unit = 0, step = 1;
+    for (size_t i = 0; i < sizes.size(); i++) {
+        if (place[i] < base || place[i] >= base + sizes[i]) {
+            basic_fail(strprintf(
+                "in dim_check(): array subscript var <%s> pos <%d> val <%d> out of range <%d>-<%d>.",
+                name.c_str(), int(i), place[i], base, sizes[i]));
+        }
+        unit += size_t(place[i] - base) * step;
+        step *= size_t(sizes[i]);
+    }
+    return elements[unit];
+}
+
+basic_value* basic_element::find() const {
+    const std::shared_ptr<basic_variable> known = variable.lock();
+    return known && known->type == '%' ? &known->at(place) : nullptr; // its owner keeps it while it is used
+}
+
+bool basic_variables::is_local(const std::string& name) {
+    const size_t mark = name.rfind('@');
+    return mark != std::string::npos && mark + 2 >= name.size();
+}
+
+size_t basic_variables::elements_in(const basic_scope& scope) const {
+    size_t count = 0;
+    for (const auto& [name, variable] : scope) {
+        count += variable->elements.size();
+    }
+    return count;
+}
+
+std::shared_ptr<basic_variable> basic_variables::make(basic_scope& scope, const std::string& name, char type,
+                                                      const std::vector<int32_t>& sizes) {
+    uint64_t units = 1;
+    for (const int32_t size : sizes) {
+        units *= uint64_t(std::max(size, 1));
+        if (units > MOST_ELEMENTS) {
+            basic_fail(BASIC_NO_MEMORY);
+        }
+    }
+    if (units > 1 && elements_in(global) + units > MOST_ELEMENTS) {
+        basic_fail(BASIC_NO_MEMORY);
+    }
+    auto made = std::make_shared<basic_variable>();
+    made->name = name;
+    made->type = type;
+    made->base = base;
+    made->sizes = sizes;
+    made->elements.assign(size_t(units), empty_value(type));
+    scope[name] = made;
+    return made;
+}
+
+std::shared_ptr<basic_variable> basic_variables::find(basic_scope& local, const std::string& name) {
+    basic_scope& scope = is_local(name) ? local : global;
+    const auto known = scope.find(name);
+    return known != scope.end() ? known->second : make(scope, name, basic_type_of(name), {1});
+}
+
+void basic_variables::dimension(basic_scope& local, const std::string& name,
+                                const std::vector<int32_t>& bounds) {
+    dimensioned = true;
+    std::vector<int32_t> sizes;
+    for (const int32_t bound : bounds) {
+        if (bound < base || bound > INT32_MAX - 1) {
+            basic_fail(BASIC_OUT_OF_RANGE);
+        }
+        sizes.push_back(bound - base + 1);
+    }
+    basic_scope& scope = is_local(name) ? local : global;
+    const auto known = scope.find(name);
+    if (known == scope.end()) {
+        make(scope, name, basic_type_of(name), sizes);
+        return;
+    }
+    const std::vector<int32_t>& before = known->second->sizes;
+    if (before.size() != sizes.size()) {
+        basic_fail("in bas_dim(): variable <" + name + "> cannot be re-dimensioned");
+    }
+    for (size_t i = 0; i < sizes.size(); i++) {
+        if (before[i] != sizes[i]) {
+            basic_fail(strprintf("in bas_dim(): variable <%s> parameter <%d> cannot be resized", name.c_str(),
+                                 int(i)));
+        }
+    }
+}
+
+void basic_variables::set_base(basic_scope& local, int32_t wanted, int line) {
+    if (wanted != 0 && wanted != 1) {
+        basic_fail(strprintf("at line %d: value for OPTION BASE must be 1 or 0.", line));
+    }
+    if (dimensioned) {
+        basic_fail(strprintf("at line %d: OPTION BASE must be called before DIM.", line));
+    }
+    base = wanted;
+    for (basic_scope* scope : {&local, &global}) {
+        for (auto& [name, variable] : *scope) {
+            variable->base = base;
+        }
+    }
+}
+
+void basic_variables::define(basic_scope& local, char letter, char type) {
+    const std::shared_ptr<basic_variable> variable = find(local, std::string(1, letter));
+    variable->type = type;
+    variable->sizes = {1};
+    variable->elements.assign(1, empty_value(type));
+}
+
+void basic_variables::erase(basic_scope& local, const std::string& name) {
+    if (local.erase(name) == 0 && global.erase(name) == 0) {
+        basic_fail(BASIC_NOT_AN_ARRAY);
+    }
+}
+
+void basic_variables::clear(basic_scope& local) {
+    for (basic_scope* scope : {&local, &global}) {
+        for (auto& [name, variable] : *scope) {
+            std::ranges::fill(variable->elements, empty_value(variable->type));
+        }
+    }
+}
+
+void basic_variables::forget_all() {
+    global.clear();
+    base = 0;
+    dimensioned = false;
+}
+
+int32_t basic_variables::room() const {
+    return int32_t((MOST_ELEMENTS - std::min(elements_in(global), MOST_ELEMENTS)) * sizeof(basic_value));
+}

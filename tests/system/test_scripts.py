@@ -1,0 +1,157 @@
+"""The owner's programs: in C, as a compiler of this machine runs them, and in BASIC."""
+
+import os
+import subprocess
+import tempfile
+import time
+import unittest
+
+from unit import NO_CAMERAS, Unit, becomes_true, put, receive_until
+
+# Each prints the same here and there.
+PROGRAMS = {
+    "loops": r"""
+int prime(int n) { int i; for (i = 2; i * i <= n; i++) if (n % i == 0) return 0; return n > 1; }
+int main(void)
+{
+    int i, found = 0;
+    for (i = 0; i < 2000; i++) found += prime(i);
+    printf("%d %d %u %x\n", found, -7 / 2, 7u - 8u, 1 << 30);
+    do { i -= 7; switch (i % 3) { case 0: continue; case 1: found++; default: found--; } } while (i > 0);
+    printf("%d\n", found);
+    return 0;
+}
+""",
+    "lists": r"""
+struct node { int value; char name[8]; struct node *next; };
+struct node *add(struct node *list, int value)
+{
+    struct node *made = malloc(sizeof(struct node)), **place = &list;
+    made->value = value;
+    sprintf(made->name, "n%d", value);
+    while (*place && (*place)->value < value) place = &(*place)->next;
+    made->next = *place;
+    *place = made;
+    return list;
+}
+int main(void)
+{
+    struct node *list = 0, *each;
+    int i;
+    for (i = 0; i < 20; i++) list = add(list, i * 7 % 20);
+    for (each = list; each; each = each->next) printf("%s%c", each->name, each->next ? ' ' : '\n');
+    return 0;
+}
+""",
+    "texts": r"""
+static char *words[] = {"gate", "yard", "door"};
+int main(void)
+{
+    char text[100] = "", *word;
+    double sum = 0;
+    int i, a = 5, b = 3, *p = &b;
+    for (i = 0; i < 3; i++) { strcat(text, words[i]); strcat(text, ","); sum += strlen(words[i]) / 3.0; }
+    for (word = strtok(text, ","); word; word = strtok(0, ",")) printf("<%-6s>", word);
+    printf("\n%8.3f|%05d|%s|%d %d\n", sum, 42, strstr("north gate", "ga"), a - -b, a / *p);
+    return 0;
+}
+""",
+}
+
+STARTUP = b"""int main(void)
+{
+    int *count = sv_create_numeric(1, "gate_count", 1);
+    *count = 1;
+    while (1) sleep(100);
+}
+"""
+
+PAGE = b"""#include <stdio.h>
+int main(int argc, char **argv)
+{
+    char name[40];
+    getsysvar("site_id", name);
+    printf("HTTP/1.0 200 OK\\r\\nContent-Type: text/plain\\r\\n\\r\\nhello %s at <%s>", argv[0], name);
+    return 0;
+}
+"""
+
+BASIC = b"""10 PRINT "begun"
+20 EVENT 100,15,1
+30 SLEEP 1000:GOTO 30
+100 PRINT "output";N@%
+"""
+
+
+def compiled(source):
+    """What the program prints when this machine's compiler made it."""
+    with tempfile.TemporaryDirectory() as folder:
+        program = os.path.join(folder, "program")
+        headers = "#include <stdio.h>\n#include <stdlib.h>\n#include <string.h>\n"
+        subprocess.run(["g++", "-x", "c++", "-fpermissive", "-w", "-", "-o", program],
+                       input=(headers + source.replace("malloc(", "(struct node *)malloc(")).encode(), check=True)
+        return subprocess.run([program], capture_output=True, check=True).stdout.decode()
+
+
+class Scripts(unittest.TestCase):
+    def unit_with(self, files, **options):
+        unit = Unit(*NO_CAMERAS, **options)
+        unit.__enter__()
+        self.addCleanup(unit.__exit__)
+        folders = sorted({name.split("/")[0] for name in files})
+        unit.console(*[f"mkdir /appdrive/{folder}" for folder in folders])
+        unit.stop()
+        put(unit, files)
+        unit.start()
+        return unit
+
+    def test_programs_do_what_they_do_elsewhere(self):
+        unit = self.unit_with({f"qnc/{name}.c": source.encode() for name, source in PROGRAMS.items()})
+        for name, source in PROGRAMS.items():
+            with self.subTest(name):
+                answer = unit.console(f"QNC /appdrive/qnc/{name}").replace("\r", "")
+                self.assertIn(compiled(source), answer)
+
+    def test_programs_at_the_start_on_pages_and_without_end(self):
+        unit = self.unit_with({"qnc/startup.c": STARTUP, "qnc/page.c": PAGE,
+                               "qnc/loop.c": b"int main(void) { while (1) ; }\n",
+                               "qnc/bad.c": b"int main(void)\n{\n    int a = 0;\n    return 1 / a;\n}\n"})
+        # A variable that a program brings is saved like all others.
+        self.assertIn("gate_count = 1", unit.console("svars gate_count"))
+        unit.console("svars gate_count 5", "svars site_id North")
+        self.assertIn("divide by 0 (/appdrive/qnc/bad.c:4)", unit.console("QNC /appdrive/qnc/bad"))
+        status, _, body = unit.get("/cscript.cgi?prog=page&paramstr=Bo")
+        self.assertEqual((status, body), (200, b"hello Bo at <North>"))
+        self.assertEqual(unit.get("/cscript.cgi?prog=../../udd0/page")[0], 404)
+        # Without a client an endless one ends.
+        with unit.connect(23) as session:
+            session.sendall(b"QNC /appdrive/qnc/loop\r\n")
+            self.assertTrue(becomes_true(lambda: "CSCRIPT" in unit.console("svars cscript_language")))
+        self.assertTrue(becomes_true(lambda: "NOSCRIPT" in unit.console("svars cscript_language")))
+        # With a mistake in the program its variable is missing for one start, and not forgotten.
+        unit.stop()
+        put(unit, {"qnc/startup.c": b"int main(void) { oops }\n"})
+        unit.start()
+        self.assertIn("gate_count not found", unit.console("svars gate_count", "svars site_id South"))
+        time.sleep(1)  # the settings are written
+        unit.stop()
+        put(unit, {"qnc/startup.c": STARTUP})
+        unit.start()
+        self.assertIn("gate_count = 5", unit.console("svars gate_count"))
+
+    def test_basic(self):
+        unit = self.unit_with({"BASIC/SYSTEM.BAS": BASIC})
+        with unit.connect(23) as session:
+            session.settimeout(60)
+            session.sendall(b"ZUVIDO\r\n")
+            receive_until(session, b"begun\r\n")
+            session.sendall(b"PRINT 6*7\r")
+            receive_until(session, b" 42\r\n")
+            session.sendall(b"DRIVE 15,1,1\r")
+            receive_until(session, b"output 1\r\n")
+            session.sendall(b"\x04")
+            receive_until(session, b"HXR2> ")
+
+
+if __name__ == "__main__":
+    unittest.main()

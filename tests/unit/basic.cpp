@@ -1,0 +1,145 @@
+#include "script/basic/interpreter.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+
+namespace {
+
+// Runs lines as an operator types them, until nothing is left to do.
+class session {
+  public:
+    std::string say(const std::string& lines) {
+        printed.clear();
+        for (size_t at = 0; at < lines.size();) {
+            const size_t end = std::min(lines.find('\n', at), lines.size());
+            interpreter.take_line(lines.substr(at, end - at));
+            settle();
+            at = end + 1;
+        }
+        return printed;
+    }
+
+    void settle() {
+        for (int turns = 0; turns < most_turns && interpreter.turn() == os_clock::duration(); turns++) {
+        }
+    }
+
+    int most_turns = 2000;
+    std::string printed;
+    basic_interpreter interpreter{[this](std::string_view text) { printed += text; }};
+};
+
+TEST(Basic, PrintsWhatItIsAsked) {
+    const std::pair<const char*, const char*> lines[] = {
+        {"PRINT 1;2", " 1 2\n"},
+        {"PRINT 1,2", " 1            2\n"},
+        {"PRINT USING \"###\";5", "005\n"},
+        {"PRINT USING \"##.##\";3.14159", " 3.14\n"},
+        {"PRINT \"it's\"", "it\"s\n"},
+        {"A%=1:B%=2:SWAP A%,B%:PRINT A%;B%", " 2 1\n"},
+        {"PRINT 7\\2;7 MOD 4;-2^2;2+3*4;(1=1);NOT 0", " 3 3 -4.000000 14 -1 -1\n"},
+        {"PRINT 1.5;12.25;1/3", " 1.500000 12.25000 0.333333\n"},
+        {"PRINT LEFT$(\"abc\",2)+MID$(\"abcd\",3)+CHR$(65);LEN(\"xyz\");INSTR(\"hello\",\"l\")",
+         "abcdA 3 3\n"},
+        {"PRINT TAB(5);\"x\";:PRINT \"y\"", "    xy\n"},
+        {"X=2.6:PRINT X", " 3\n"},
+        {"WRITE 1,\"a\"", " 1,\"a\"\n"},
+        {"PRINT CVI(MKI$(77));HEX$(255);VAL(\"12\");ASC(\"A\")", " 77FF 12 65\n"},
+        {"DIM Q(3):Q(2)=7:PRINT INARRAY(Q,7);INARRAY(Q,8)", " 2 -1\n"},
+        {"DEF FNA(X)=X*2:PRINT FNA(21)", " 42\n"},
+    };
+    for (const auto& [line, printed] : lines) {
+        session one;
+        EXPECT_EQ(one.say(line), printed) << line;
+    }
+}
+
+TEST(Basic, RunsPrograms) {
+    session one;
+    EXPECT_EQ(one.say("10 FOR I=1 TO 3:FOR J=3 TO I STEP -1:S=S+1:NEXT J,I\n"
+                      "20 PRINT S\n"
+                      "30 WHILE N<3:N=N+1:WEND:PRINT N\n"
+                      "40 IF N=3 THEN IF S=1 THEN PRINT \"a\" ELSE PRINT \"b\"\n"
+                      "50 ON 2 GOSUB 100,200\n"
+                      "60 READ A$,B:PRINT A$;B\n"
+                      "70 FOR K=5 TO 1:PRINT \"never\":NEXT\n"
+                      "80 END\n"
+                      "100 PRINT \"one\":RETURN\n"
+                      "200 PRINT \"two\":RETURN\n"
+                      "300 DATA x y, 7\n"
+                      "RUN\n"),
+              " 6\n 3\nb\ntwo\nx y 7\n");
+    EXPECT_EQ(one.say("10\nLIST 20-30"), "20 PRINT S\n30 WHILE N<3:N=N+1:WEND:PRINT N\n");
+    EXPECT_EQ(one.say("NEW\n10 INPUT \"name\";N$\n20 PRINT \"hi \";N$\nRUN\nBo"), "name? hi Bo\n");
+}
+
+TEST(Basic, RunsProcessesSideBySide) {
+    session one;
+    EXPECT_EQ(one.say("10 START 100:V@=1\n"
+                      "20 VARWAIT DONE,5\n"
+                      "30 PRINT \"first\";V@;PROCESS\n"
+                      "40 END\n"
+                      "100 PRINT \"second\";V@;PROCESS:V@=9:DONE=5:END\n"
+                      "RUN"),
+              "second 0 1\nfirst 1 0\n");
+    // A process that waits for a variable which is erased goes on.
+    EXPECT_EQ(one.say("NEW\n10 DIM W(3):START 50\n20 VARWAIT W(1),5\n30 PRINT \"on\":END\n50 ERASE W\nRUN"),
+              "on\n");
+    EXPECT_EQ(one.say("NEW\n10 VAREVENT 100,X:X=7\n20 VARWAIT D,1:END\n100 PRINT \"event\";N@%:D=1\nRUN"),
+              "event 7\n");
+}
+
+TEST(Basic, TellsFaultsWithTheirLine) {
+    struct {
+        const char* lines;
+        const char* text;
+        int number;
+    } const faults[] = {
+        {"10 PRINT 1/0\nRUN", "ERROR in line 10: Divide by zero", BASIC_DIVIDE_BY_ZERO},
+        {"PRINT \"a\"+1", "Type mismatch", BASIC_TYPE_MISMATCH},
+        {"FROB 1", "Unknown command", BASIC_UNKNOWN_COMMAND},
+        {"DIM A(10):A(11)=1", "out of range <0>-<11>", BASIC_OTHER},
+        {"OPTION BASE 2", "value for OPTION BASE must be 1 or 0.", BASIC_OTHER},
+        {"DIM A(3,4):DIM A(3,5)", "variable <A> parameter <1> cannot be resized", BASIC_OTHER},
+        {"DIM A(100000000)", "Failed to find memory", BASIC_NO_MEMORY},
+        {"PRINT 2147483647+1", "Overflow", BASIC_OVERFLOW},
+        {"PRINT #40,1", "Requested device number is out of range.", BASIC_OTHER},
+        {"NEXT", "NEXT without FOR", BASIC_NEXT_WITHOUT_FOR},
+        {"GOTO 5", "Line number 5 not found", BASIC_OTHER},
+        {"PRINT LEFT$(\"a\")", "Not enough parameters (1) to function LEFT$().", BASIC_OTHER},
+    };
+    for (const auto& [lines, text, number] : faults) {
+        session one;
+        EXPECT_NE(one.say(lines).find(text), std::string::npos) << lines << one.printed;
+        EXPECT_EQ(one.interpreter.last_error, number) << lines;
+    }
+    session one; // what is mistyped leaves the program alone
+    EXPECT_NE(one.say("10 VARWAIT GO,1:PRINT \"still here\"\nRUN\nFROB\nGO=1").find("still here"),
+              std::string::npos);
+}
+
+TEST(Basic, survives_any_damage) {
+    const std::string sample =
+        "10 DIM A$(3):FOR I%=1 TO 3:A$(I%)=STR$(I%)+\"x\":NEXT:IF A$(1)<>\"\" THEN GOSUB 30\n"
+        "20 PRINT USING \"##.#\";1.5;:ON 1 GOTO 40:END\n30 READ B,C$:WHILE B<9:B=B+1:WEND:RETURN\n"
+        "40 DATA 1,\"q\"\n50 LSET A$(1)=MID$(C$,1,B):VAREVENT 20,B:SLEEP 1\nRUN";
+    std::minstd_rand random(1);
+    for (int round = 0; round < 2000; round++) {
+        std::string text = sample;
+        for (int changes = 0; changes < 3; changes++) {
+            const size_t at = random() % text.size();
+            if (random() % 2) {
+                text[at] = "():,;\"=<>%$#0 9\n"[random() % 16];
+            } else {
+                text.erase(at, random() % 9);
+            }
+        }
+        session one;
+        one.most_turns = 5; // some run for ever
+        one.say(text);
+    }
+}
+
+} // namespace
