@@ -3,6 +3,7 @@
 #include "base/escape.h"
 #include "base/files.h"
 #include "base/number.h"
+#include "base/text.h"
 #include "board/options.h"
 #include "board/sockets.h"
 #include "net/socket.h"
@@ -121,24 +122,32 @@ std::string web_host_of(int camera) {
     return host;
 }
 
-int ask(const std::string& host, const std::string& request, std::string* answer, size_t most) {
+// Of at most that many bytes. It is read in any case: some cameras give up when nobody waits for it.
+bool read_answer(int handle, std::string& answer, size_t most) {
+    constexpr std::string_view LENGTH = "Content-Length:";
+    char line[1024];
+    ssize_t size;
+    while ((size = url_recv_until(handle, line, '\n', sizeof line)) > 2) {
+        const std::string_view text(line, size_t(size));
+        if (str_nicmp(text, LENGTH, LENGTH.size()) == 0) { // the camera may keep the connection
+            most = std::min(most, leading_number<size_t>(text.substr(LENGTH.size())).value_or(most));
+        }
+    }
+    answer.resize(most);
+    const ssize_t got = size > 0 && most > 0 ? url_read(handle, answer.data(), most) : 0;
+    answer.resize(size_t(std::max<ssize_t>(got, 0)));
+    return size > 0;
+}
+
+int ask(const std::string& host, const std::string& request, std::string& answer, size_t most) {
     const int handle = url_new();
     if (handle < 0) {
         return -1;
     }
-    int result = open_url(handle, host, request.substr(request.starts_with('/')));
-    if (result == 0 && answer) {
-        char line[1024];
-        ssize_t size;
-        while ((size = url_recv_until(handle, line, '\n', sizeof line)) > 2) {
-        }
-        answer->resize(most);
-        const ssize_t got = size > 0 ? url_read(handle, answer->data(), most) : -1;
-        answer->resize(size_t(std::max<ssize_t>(got, 0)));
-        result = int(answer->size());
-    }
+    const bool answered = open_url(handle, host, request.substr(request.starts_with('/'))) == 0 &&
+                          read_answer(handle, answer, most);
     close_url(handle);
-    return result;
+    return answered ? int(answer.size()) : -1;
 }
 
 int datagrams = -1; // the socket for all of them
@@ -230,7 +239,8 @@ int ipcam_tcp_out_response(int camera, const std::string& request, std::string* 
     if (host.empty()) {
         return -1;
     }
-    const int result = ask(host, request, answer, most);
+    std::string unwanted;
+    const int result = ask(host, request, answer ? *answer : unwanted, most);
     silent[size_t(camera - 1)] = result < 0;
     return result;
 }

@@ -465,6 +465,7 @@ void telemetry_manager_init() {
 
 void telemetry_manager_start() {
     timer.start("TLM_TIMER", look_at_time);
+    activity_mode_changed(); // it was read
     {
         std::lock_guard guard(commands);
         for (managed_camera& camera : cameras) {

@@ -163,10 +163,11 @@ void list_available() {
 
 void add_telem_sysvars() {
     const auto numbers = sv_within(0, TLM_PROTOCOLS - 1);
+    const auto configure_soon = [] { configuration.run_soon(); };
     list_available();
     create_sysvars<SV_TELEM>({
-        {"telm_cam_protocol", camera_protocols, numbers},
-        {"telm_port_protocol", port_protocols, numbers},
+        {"telm_cam_protocol", camera_protocols, numbers, configure_soon},
+        {"telm_port_protocol", port_protocols, numbers, configure_soon},
         {"telm_offset", telm_offset, 0, sv_within(-MAX_CAMERAS, 255)},
         {"telm_mon", matrix_monitor, [] { tlm_set_matrix_context(matrix_monitor); }},
         {"coax_telm_enable_mask", coax_cameras},
@@ -187,9 +188,7 @@ void telemetry_init() {
     telemetry_manager_start();
     telemetry_pipe_start();
     configuration.start("TLM_CONF", configure);
-    for (const char* name : {"telm_cam_protocol", "telm_port_protocol", "port_type"}) {
-        sysvar_watch(name, [](sysvar&) { configuration.run_soon(); });
-    }
+    sysvar_watch("port_type", [](sysvar&) { configuration.run_soon(); });
     for (const char* name : {"baudrate", "databits", "stopbits", "parity", "port_iface", "port_direction"}) {
         sysvar_watch(name, [](sysvar&) {
             lines_changed = true;

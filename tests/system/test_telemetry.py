@@ -1,5 +1,6 @@
 """Cameras that move: over a serial line and over the network, by pages, other programs and alarms."""
 
+import base64
 import http.server
 import json
 import os
@@ -10,9 +11,11 @@ import time
 import unittest
 import urllib.parse
 
+from test_web import curl
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
 
 PELCO_D, AXIS, CANON = 17, 34, 37
+LOGIN = "Basic " + base64.b64encode(b"op:secret").decode()
 STILL = bytes.fromhex("ff 01 00 00 00 00 01")
 LEFT = bytes.fromhex("ff 01 00 04 3f 00 44")
 
@@ -59,6 +62,11 @@ class Camera(http.server.BaseHTTPRequestHandler):
         if self.server.deaf.is_set() and "wvhttp" in path:
             self.server.ended.wait(PATIENCE)
             return
+        if "127.0.0.9" in self.server.server_address and self.headers["Authorization"] != LOGIN:
+            self.send_response(401)
+            self.send_header("WWW-Authenticate", 'Basic realm="camera"')
+            self.end_headers()
+            return
         if "picture" not in path:
             self.server.asked.append(path)
         answer = next((text for word, text in (("Open", "connection_id=ab"), ("Priority", "priority=10"))
@@ -70,7 +78,7 @@ class Camera(http.server.BaseHTTPRequestHandler):
 
 class Telemetry(unittest.TestCase):
     def setUp(self):
-        self.unit = self.enterContext(Unit(*NO_CAMERAS))
+        self.unit = self.enterContext(Unit(*NO_CAMERAS, "--camera", "7=rtsp://op:secret@127.0.0.9:1/film"))
         self.line = Line(self.unit, 4)
         self.addCleanup(self.line.close)
 
@@ -108,6 +116,18 @@ class Telemetry(unittest.TestCase):
         self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 07 00 05 0d")))
         self.assertEqual(self.move(cam=2, page=8, step=3, pan=15)["status"], "Telemetry Off")
 
+    def test_an_account_moves_the_cameras_that_it_sees(self):
+        self.use_serial_camera()
+        self.set(telm_cam_protocol_at1=PELCO_D)
+        owner, guest = (["--digest", "-u", f"{name}:pass"] for name in ("owner", "guest"))
+        for options, account in (([], f"username=owner&password=pass&livecams={'f' * 16}&replaycams={'f' * 16}"),
+                                 (owner, f"username=guest&password=pass&livecams={1:016x}")):
+            curl(self.unit, "/useradmin.cgi", "-d", account + "&realm=Web&format=csv", *options)
+        for step, (asked, user, status) in enumerate((("cam=1&preset=5", guest, 200), ("cam=2&preset=5", guest, 403),
+                                                      ("cam=1&store=6", guest, 403), ("cam=1&store=6", owner, 200))):
+            self.assertEqual(curl(self.unit, f"/telemetry.cgi?page=1&step={step}&{asked}", *user)[0], status, asked)
+        self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 07 00 05 0d")))
+
     def test_other_programs_and_keys_move_a_camera(self):
         self.use_serial_camera()
         self.unit.console("tlmcmd *201~*907~")
@@ -123,15 +143,26 @@ class Telemetry(unittest.TestCase):
         self.assertTrue(self.line.hears(STILL))
         stop.join()
 
-    def test_cameras_on_the_network_are_asked_one_after_the_other(self):
-        server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Camera)
-        server.handle_error = lambda *_: None
+    def serve(self, address):
+        server = http.server.ThreadingHTTPServer(address, Camera)
+        server.handle_error = lambda *_: None  # the unit hangs up when a picture is none
         server.daemon_threads = True
         server.asked, server.deaf, server.ended = [], threading.Event(), threading.Event()
         threading.Thread(target=server.serve_forever, daemon=True).start()
         self.addCleanup(server.server_close)
         self.addCleanup(server.shutdown)
         self.addCleanup(server.ended.set)
+        return server
+
+    def test_a_camera_behind_an_input_is_asked_with_its_log_in(self):
+        server = self.serve(("127.0.0.9", self.unit.port(80)))
+        self.set(telm_cam_protocol_at6=AXIS)
+        self.assertTrue(becomes_true(lambda: self.move(cam=7)["protocol"] == AXIS))
+        self.move(cam=7, page=1, step=1, preset=2)
+        self.assertTrue(becomes_true(lambda: "/axis-cgi/com/ptz.cgi?gotodevicepreset=2&camera=1" in server.asked))
+
+    def test_cameras_on_the_network_are_asked_one_after_the_other(self):
+        server = self.serve(("127.0.0.1", 0))
         address = f"127.0.0.1:{server.server_port - self.unit.offset}/picture"  # the unit adds its own
         # Nobody looks at them. The second one has the number 3 there.
         self.set(ip_cam_url_at4=address, ip_cam_url_at5=address, ip_cam_number_at5=3, cam_mode_at4=3, cam_mode_at5=3,

@@ -164,7 +164,7 @@ class Motor {
         });
         return line({ name: "Try it", sentence: "If it stands still, check address, port and wires." },
             element("span", { className: "value" }, button,
-            element("a", { href: `/camera.html?cam=${camera}`, textContent: "Its picture" })), outcome);
+                element("a", { href: `/camera.html?cam=${camera}`, textContent: "Its picture" })), outcome);
     }
 }
 
