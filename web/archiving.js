@@ -65,51 +65,53 @@ async function copy(wish, outcome) {
     outcome.textContent = wish.destination === "cd" ? "Everything is on the disc, and has been checked." : "Everything has been copied.";
 }
 
-const tick = (type, name, value, checked, text) => element("label", { className: "choice" },
-    element("input", { type, name, value, checked }), ` ${text} `);
+const tick = (value, checked, text) => element("label", { className: "choice" },
+    element("input", { type: "checkbox", value, checked }), ` ${text} `);
 
-// The stretch in seconds since 1970 UTC; cameras as [number, name]
+const NOWHERE = "There is nothing to copy to. Plug in a USB drive, put in a blank disc, or name an FTP server on the page "
+    + "“Archive” of the settings.";
+
+// The stretch in seconds since 1970 UTC, and in words; cameras as [number, name]
 export async function archive({ from, to }, text, cameras, chosen) {
     const found = await places();
-    const form = element("form", { method: "dialog" });
-    const dialog = element("dialog", { className: "card" }, element("h2", { textContent: "Archive" }), form);
-    const close = element("button", { className: "plain", textContent: "Close" });
-    const outcome = element("output");
+    const button = (textContent, properties) => element("button", { type: "button", textContent, ...properties });
+    const target = element("select", {}, ...found.map(({ value, name }) => new Option(name, value)));
+    const ticks = cameras.map(([camera, name]) => tick(camera, chosen.includes(camera), name));
+    const unprotect = tick("yes", false, "End the protection of these recordings afterwards");
     const room = element("p", { className: "quiet" });
-    const start = element("button", { type: "button", textContent: "Copy", disabled: !found.length });
-    const eject = element("button", { type: "button", className: "plain", textContent: "Eject", hidden: true,
-        onclick: () => ask({ request: "cdeject" }).then(() => { eject.hidden = true; }) });
-    const wanted = () => [...form.querySelectorAll("[name=camera]:checked")].map(({ value }) => Number(value));
-    const place = () => found.find(({ value }) => value === form.querySelector("[name=place]:checked")?.value);
-    const ranges = () => `${Math.floor(from)}-${Math.ceil(to)}-${masks(wanted(), cameras)}`;
-    const measure = async () => {
-        start.disabled = !found.length || !wanted().length;
-        if (!start.disabled) {
-            const kilobytes = Number((await ask({ request: "check", ranges: ranges() }))[2]) * 1024;
-            const free = place().room;
-            start.disabled = free !== undefined && kilobytes > free && place().value === "drive";
-            room.textContent = `Takes up to ${size(kilobytes)}${free === undefined ? "" : `; there is room for ${size(free)}`}.`;
-        }
-    };
-    form.append(element("p", { textContent: text }),
-        element("p", {}, ...cameras.map(([camera, name]) => tick("checkbox", "camera", camera, chosen.includes(camera), name))),
-        element("p", {}, ...found.map(({ value, name }, index) => tick("radio", "place", value, index === 0, name))),
-        found.length ? room : element("p", { textContent: "There is nothing to copy to. Plug in a USB drive, put in a " +
-            "blank disc, or name an FTP server on the page “Archive” of the settings." }),
-        element("p", {}, tick("checkbox", "unprotect", "yes", false, "End the protection of these recordings afterwards")),
+    const outcome = element("output");
+    const start = button("Copy", { disabled: true });
+    const eject = button("Eject", { className: "plain", hidden: true });
+    const close = button("Close", { className: "plain" });
+    const dialog = element("dialog", { className: "card" }, element("h2", { textContent: "Archive" }),
+        element("p", { textContent: text }), element("p", {}, ...ticks),
+        ...found.length ? [element("p", {}, element("label", {}, "Copy to ", target)), room, element("p", {}, unprotect)]
+            : [element("p", { textContent: NOWHERE })],
         element("p", {}, start, " ", eject, " ", close), outcome);
-    form.addEventListener("change", measure);
+
+    const ranges = () => {
+        const wanted = ticks.map(({ firstChild }) => firstChild).filter(({ checked }) => checked);
+        return wanted.length ? `${Math.floor(from)}-${Math.ceil(to)}-${masks(wanted.map(({ value }) => Number(value)), cameras)}` : "";
+    };
+    const measure = async () => {
+        const place = found.find(({ value }) => value === target.value);
+        const megabytes = ranges() && place ? Number((await ask({ request: "check", ranges: ranges() }))[2]) : 0;
+        start.disabled = !megabytes || place.value === "drive" && megabytes * 1024 > place.room;
+        room.textContent = megabytes ? `Takes up to ${size(megabytes * 1024)}${place.room ? `; there is room for ${size(place.room)}` : ""}.`
+            : "Choose a camera that has recorded then.";
+    };
+    dialog.addEventListener("change", measure);
     dialog.addEventListener("close", () => dialog.remove());
+    close.addEventListener("click", () => dialog.close());
+    eject.addEventListener("click", async () => { eject.hidden = (await ask({ request: "cdeject" }))[0] === OK; });
     start.addEventListener("click", async () => {
-        const destination = place().value;
-        const unprotect = form.querySelector("[name=unprotect]").checked ? "yes" : "no";
+        const wish = { destination: target.value, unprotect: unprotect.firstChild.checked ? "yes" : "no", ranges: ranges() };
         start.disabled = true;
-        await copy({ destination, unprotect, ranges: ranges() }, outcome).catch(error => {
+        await copy(wish, outcome).catch(error => {
             outcome.className = "bad";
             outcome.textContent = error.message;
         });
-        eject.hidden = destination !== "cd";
-        start.disabled = false;
+        eject.hidden = wish.destination !== "cd";
     });
     document.body.append(dialog);
     dialog.showModal();

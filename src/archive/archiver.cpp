@@ -320,7 +320,7 @@ std::unique_ptr<archive_target> make_target(const archive_job& job, archive_prog
     case archive_place::disc:
         return disc_target(job, progress);
     default:
-        return drive_target();
+        return drive_target(progress);
     }
 }
 

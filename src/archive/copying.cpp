@@ -35,7 +35,6 @@ class copying {
 
   private:
     int send_text(const std::string& name, const std::string& text);
-    int send_viewer();
     int copy_parts();
     int copy_part(archive_part& part);
     bool is_known(archive_part& part);
@@ -79,18 +78,6 @@ int copying::send_text(const std::string& name, const std::string& text) {
     archive_source source(file, progress);
     std::string path = folder + "/" + (name == "request.txt" ? "req" + minute + ".txt" : name);
     return target.put(source, path, minute);
-}
-
-int copying::send_viewer() {
-    int result = ARCHIVE_DONE;
-    if (job.options & ARCHIVE_WITH_VIEWER && job.place != archive_place::ftp) {
-        for (const std::string& file : viewer_files()) {
-            archive_source source(file, progress);
-            const int sent = target.put_at_top(source, path_file_part(file));
-            result = result ? result : sent;
-        }
-    }
-    return result;
 }
 
 // The recorder goes round: what is copied next is written over last. Half of its room stays free for it.
@@ -239,7 +226,9 @@ void copying::end_protection() {
 int copying::run() {
     count_bytes();
     int result = send_text("request.txt", request_list(job));
-    result = result ? result : send_viewer();
+    if (result == ARCHIVE_DONE && job.options & ARCHIVE_WITH_VIEWER) {
+        result = target.put_viewer(download_viewer_dir());
+    }
     result = result ? result : copy_parts();
     const int logged = send_log();
     result = complete(result ? result : logged);

@@ -23,7 +23,10 @@ class disc_image : public archive_target {
 
     int open() override;
     int put(archive_source& source, std::string& path, const std::string& tag) override;
-    int put_at_top(archive_source& source, const std::string& name) override { return add(source, name); }
+    int put_viewer(const std::string& folder) override {
+        return iso_image_add_tree(image.get(), folder, "", iso_source::in_place) == 0 ? ARCHIVE_DONE
+                                                                                      : ARCHIVE_INCOMPLETE;
+    }
     int finish() override;
     bool has(const std::string& path) override { return files.contains(path); }
     void remove(const std::string&) override { is_spoilt = true; }

@@ -1,4 +1,5 @@
 #include "archive/archivesettings.h"
+#include "archive/fileoperations.h"
 #include "archive/target.h"
 
 #include "base/errors.h"
@@ -16,11 +17,11 @@ constexpr const char* UNFINISHED = ".part"; // until it is whole
 
 class drive_folder : public archive_target {
   public:
+    explicit drive_folder(archive_progress& progress) : progress(progress) {}
+
     int open() override;
     int put(archive_source& source, std::string& path, const std::string& tag) override;
-    int put_at_top(archive_source& source, const std::string& name) override {
-        return copy(source, path_root(root) + "/" + name);
-    }
+    int put_viewer(const std::string& folder) override;
     int finish() override;
     bool has(const std::string& path) override;
     void remove(const std::string& path) override { sys::unlink(place(path).c_str()); }
@@ -31,6 +32,7 @@ class drive_folder : public archive_target {
     std::string place(const std::string& path) const { return root + "/" + path; }
     int why_not() const; // a write failed
 
+    archive_progress& progress;
     std::string root;
 };
 
@@ -93,6 +95,16 @@ int drive_folder::copy(archive_source& source, const std::string& target) {
     return result;
 }
 
+int drive_folder::put_viewer(const std::string& folder) {
+    int result = ARCHIVE_DONE;
+    file_op_walk_tree(folder, "*", 0, {}, [&](const std::string& file, const FS_DSTAT&) {
+        archive_source source(file, progress);
+        const int copied = copy(source, path_root(root) + file.substr(folder.size()));
+        result = result ? result : copied;
+    });
+    return result;
+}
+
 // People pull a drive as soon as they are told that it is done.
 int drive_folder::finish() {
     return sys::path_ioctl(root.c_str(), FS_SYNC, nullptr) == 0 ? ARCHIVE_DONE : why_not();
@@ -100,6 +112,6 @@ int drive_folder::finish() {
 
 } // namespace
 
-std::unique_ptr<archive_target> drive_target() {
-    return std::make_unique<drive_folder>();
+std::unique_ptr<archive_target> drive_target(archive_progress& progress) {
+    return std::make_unique<drive_folder>(progress);
 }

@@ -1,4 +1,5 @@
 #include "archive/archivesettings.h"
+#include "archive/fileoperations.h"
 #include "archive/job.h"
 #include "archive/statusreport.h"
 
@@ -219,18 +220,14 @@ int ftp_folder::send_folder(const std::string& local, const std::string& remote,
         return result;
     }
     std::vector<std::string> files;
-    FS_DSTAT found;
-    for (int error = fs_findfirst(found, path_cat(local, "*").c_str()); error == 0;
-         error = fs_findnext(found)) {
-        const std::string file = path_cat(local, found.name);
-        if (found.status.mode & sys::mode_regular && found.status.size == 0) {
+    file_op_walk_tree(local, "*", 1, {}, [&](const std::string& file, const FS_DSTAT& found) {
+        if (found.status.size > 0) {
+            files.push_back(found.name);
+        } else {
             log_printf(LOG_DEBUG, "DOWNLOAD: Removed 0 length %s\n", file.c_str());
             sys::unlink(file.c_str());
-        } else if (found.status.mode & sys::mode_regular) {
-            files.push_back(found.name);
         }
-    }
-    fs_findclose(found);
+    });
     int result = ARCHIVE_DONE;
     for (const std::string& name : files) {
         archive_source source(path_cat(local, name), progress);

@@ -18,7 +18,6 @@ namespace {
 constexpr size_t BUFFER = 65536; // written at once
 constexpr uint32_t PRE_GAP = 150;
 constexpr uint16_t DVD_PLUS_R = 0x1B;
-constexpr int PREPARING = -1, STARTING = -2, CLOSING = -3;
 
 int code_of_error(int64_t result) {
     switch (-result) {
@@ -42,8 +41,7 @@ int code_of_error(int64_t result) {
 // Blocks on their way to the drive, in order and without a gap. After a failure it takes no more.
 class disc_stream {
   public:
-    disc_stream(const open_device& drive, std::atomic<int>& progress, const iso_written& told)
-        : drive(drive), progress(progress), told(told) {}
+    disc_stream(const open_device& drive, const iso_written& told) : drive(drive), told(told) {}
 
     int write(const std::vector<uint8_t>& whole_blocks) {
         for (size_t done = 0; done < whole_blocks.size() && result == ISO_OK;) {
@@ -66,7 +64,6 @@ class disc_stream {
     void wait_for_room();
 
     const open_device& drive;
-    std::atomic<int>& progress;
     const iso_written& told;
     std::vector<uint8_t> buffer = std::vector<uint8_t>(BUFFER);
     size_t filled = 0;
@@ -100,7 +97,6 @@ int disc_stream::flush() {
     }
     next += int64_t(filled);
     filled = 0;
-    progress = int(next / 1024);
     return result;
 }
 
@@ -221,7 +217,6 @@ int close_disc(const open_device& drive, const media_information& disc) {
 }
 
 int burn(iso_image& image, const std::string& name, const iso_written& written) {
-    image.progress = PREPARING;
     iso_place_volume(image);
     open_device drive;
     if (drive.open(name.substr(0, name.find(':'))) != 0) {
@@ -239,12 +234,10 @@ int burn(iso_image& image, const std::string& name, const iso_written& written) 
     if (result != ISO_OK) {
         return result;
     }
-    image.progress = STARTING;
     const uint64_t start = timerfn_now64();
     result = disc.loaded == DISC_DVD ? begin_dvd(drive, blocks) : begin_cd(drive, blocks);
-    disc_stream stream(drive, image.progress, written);
+    disc_stream stream(drive, written);
     result = result ? result : write_volume(image, stream);
-    image.progress = CLOSING;
     log_printf(LOG_DEBUG, "ISO_BURN: Write process took %d seconds. Now starting cache synchronise\n",
                int((timerfn_now64() - start) / 1000));
     const int closed = close_disc(drive, disc);
@@ -292,10 +285,5 @@ std::vector<uint8_t> iso_cue_sheet(uint32_t blocks) {
 
 int iso_image_burn(iso_image* image, const std::string& drive, const iso_written& written) {
     log_printf(LOG_DEBUG, "ISO_BURN: image burn, drive <%s>\n", drive.c_str());
-    if (!image) {
-        return ISO_BAD_IMAGE;
-    }
-    const int result = burn(*image, drive, written);
-    image->progress = 0;
-    return result;
+    return image ? burn(*image, drive, written) : int(ISO_BAD_IMAGE);
 }

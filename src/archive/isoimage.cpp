@@ -282,10 +282,6 @@ int iso_image_get_info(const iso_image* image, iso_image_info& info) {
     return ISO_OK;
 }
 
-int iso_image_get_progress(const iso_image* image) {
-    return image ? image->progress.load() : int(ISO_BAD_IMAGE);
-}
-
 void iso_image_deleter::operator()(iso_image* image) const {
     log_printf(LOG_DEBUG, "ISO_BURN: image end\n");
     for (const iso_node* file : iso_files(*image)) {

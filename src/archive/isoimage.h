@@ -1,8 +1,7 @@
 #pragma once
 
 // A volume for a disc (ISO 9660) while it is put together: a tree of folders and files that still lie in
-// their places. Nothing is written before iso_image_burn(). One thread at a time uses an image; any may ask
-// how far its burning is.
+// their places. Nothing is written before iso_image_burn(). One thread at a time uses an image.
 //
 //     blocks 0 to 15   zeros
 //     16, 17           volume descriptor, terminator
@@ -65,9 +64,6 @@ struct iso_image_info { // kB
     std::string volume;
 };
 int iso_image_get_info(const iso_image* image, iso_image_info& info);
-
-// kB written so far; -1 and -2 before the first, -3 while the drive ends its writing, then 0
-int iso_image_get_progress(const iso_image* image);
 
 using iso_written = std::function<void(int64_t bytes)>; // told of each piece
 int iso_image_burn(iso_image* image, const std::string& drive, const iso_written& written = {});

@@ -4,7 +4,6 @@
 
 #include "archive/isoimage.h"
 
-#include <atomic>
 #include <functional>
 #include <string>
 #include <vector>
@@ -45,7 +44,6 @@ struct iso_image {
     int folders = 0;
     uint32_t table_bytes = 0; // of one path table
     uint32_t data_blocks = 0; // of folders and files
-    std::atomic<int> progress = 0;
 
     uint32_t table_blocks() const { return 2 * iso_blocks(table_bytes); }
     uint32_t used() const { return ISO_TABLES + table_blocks() + data_blocks + ISO_PADDING; }

@@ -35,9 +35,7 @@ class archive_target {
 
     // Where the name is taken the file gets another one, with this tag: the path tells it.
     virtual int put(archive_source& source, std::string& path, const std::string& tag) = 0;
-    virtual int put_at_top(archive_source&, const std::string&) {
-        return ARCHIVE_DONE;
-    }                                             // the viewer, where seen
+    virtual int put_viewer(const std::string&) { return ARCHIVE_DONE; } // a folder, for the top of the medium
     virtual int finish() { return ARCHIVE_DONE; } // only now is what was put there for good
 
     virtual bool has(const std::string& path) = 0;
@@ -54,6 +52,6 @@ class archive_target {
 struct archive_job;
 std::unique_ptr<archive_target> ftp_target(const archive_job& job, archive_progress& progress);
 std::unique_ptr<archive_target> disc_target(const archive_job& job, archive_progress& progress);
-std::unique_ptr<archive_target> drive_target();
+std::unique_ptr<archive_target> drive_target(archive_progress& progress);
 
 int blank_disc(); // in the writer: which one it is; 0 without any
