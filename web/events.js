@@ -150,7 +150,8 @@ async function fetchStill(canvas) {
     if (!canvas.isConnected) {
         return seen.observe(canvas); // it may come back
     }
-    const answer = await ask(`/replay_pic.cgi?fields=1&res=lo&seq=${(1n << BigInt(camera - 1)).toString(16)}&time=${time + 1}`);
+    const bit = (1n << BigInt(camera - 1)).toString(16);
+    const answer = await ask(`/replay_pic.cgi?fields=1&res=lo&seq=${bit}&time=${time + 1}`);
     const picture = answer.ok && describe(new Uint8Array(await answer.arrayBuffer()));
     if (picture && !picture.isStatus && Math.abs(picture.clock - time * 1000) < NEAR) {
         const image = await decode(picture.jpeg);
@@ -196,7 +197,8 @@ function show() {
     showRows(shown);
     const days = Map.groupBy(shown, event => local(event).slice(0, 10));
     list.replaceChildren(...[...days].map(([day, events]) =>
-        element("section", { className: "card" }, element("h2", { textContent: heading(day) }), ...events.map(event => rows.get(name(event))))));
+        element("section", { className: "card" }, element("h2", { textContent: heading(day) }),
+            ...events.map(event => rows.get(name(event))))));
     document.getElementById(focused)?.focus();
     older.hidden = looked === 0;
     end.textContent = shown.length ? "" : "Nothing of this has happened.";
@@ -261,8 +263,8 @@ function relayMark(relay) {
         const body = new URLSearchParams({ relay_open: relay, NOCACHE: "1" });
         await read("/settings.frm?", { method: "POST", body }).catch(({ message }) => off.textContent = message);
     });
-    return element("span", { className: "quiet" }, `Relay ${relay} is on, and what it switches, such as a lamp or a siren `,
-        ...maySwitch ? [off] : []);
+    return element("span", { className: "quiet" },
+        `Relay ${relay} is on, and what it switches, such as a lamp or a siren `, ...maySwitch ? [off] : []);
 }
 
 // What goes on at the site, each with the page that tells more

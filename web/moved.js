@@ -6,7 +6,7 @@ const CELLS = 16; // the unit keeps for each picture in which of 16 x 16 cells s
 const COLUMNS = 18; // so many fit beside each other: the outermost are left out
 const HIGH = 64; // "vmd_height" of pictures in which all rows of cells are used
 const HOUR = 3600; // the unit is asked for one after the other, the newest first
-const PAUSE = 3; // seconds without motion that don't end it
+const PAUSE = 10; // seconds without motion that don't end it
 const CLICK = 0.02; // of the picture's size: less is no frame
 const MOST = 5000;
 const NETWORK = 3; // cam_mode
@@ -115,7 +115,8 @@ export function drawFrames(page, box, drawn) {
             begin.box.setPointerCapture(event.pointerId);
         }
         if (frame) {
-            frame.area = { left: Math.min(x, begin.x), right: Math.max(x, begin.x), top: Math.min(y, begin.y), bottom: Math.max(y, begin.y) };
+            frame.area = { left: Math.min(x, begin.x), right: Math.max(x, begin.x), top: Math.min(y, begin.y),
+                bottom: Math.max(y, begin.y) };
             const { left, right, top, bottom } = frame.area;
             frame.style.inset = [top, 1 - right, 1 - bottom, left].map(part => `${part * 100}%`).join(" ");
         }

@@ -127,7 +127,8 @@ async function* answer(query, signal) {
 // place of an older one: the camera under the pointer follows it closely, and the others take turns.
 class Stills {
     constructor(signal) {
-        Object.assign(this, { signal, second: 0, first: 0, left: [], turn: 0, wasFirst: false, running: 0, asked: 0, shown: new Map() });
+        Object.assign(this, { signal, second: 0, first: 0, left: [], turn: 0, wasFirst: false, running: 0, asked: 0,
+            shown: new Map() });
     }
 
     want(clock, first) {
@@ -408,8 +409,9 @@ function showStretch() {
     const whole = from !== null && to !== null && to > from;
     timeline.marked = whole ? { from, to } : null;
     timeline.draw();
+    const length = to - from < 120 ? `${Math.round(to - from)} s` : duration(to - from);
     stretch.textContent = whole
-        ? `From ${local(from).slice(11, 19)} to ${local(to).slice(11, 19)} (${to - from < 120 ? `${Math.round(to - from)} s` : duration(to - from)})`
+        ? `From ${local(from).slice(11, 19)} to ${local(to).slice(11, 19)} (${length})`
         : "Choose where the stretch begins and ends, or drag over the time line with the shift key held.";
     player.querySelectorAll(".keeps button").forEach(button => { button.disabled = !whole; });
     document.getElementById("files").replaceChildren(...chosen.map(camera => {

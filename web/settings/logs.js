@@ -41,10 +41,16 @@ function deeds(lines) {
             return [];
         }
         const [, cameras, rest] = text.match(/^cameras? ([\d,-]+) (.*)$/) ?? [];
-        const address = (rest ?? text).match(/(?:at|from) "?([\da-f.:]+)"?$/)?.[1] ?? text.match(/^\(\d+ of \d+\) "([^"]*)"/)?.[1];
-        return { time: Date.parse(`${time} UTC`), who: user !== "not authenticated" ? user : DEEDS[kind] ? NOBODY : UNIT, what: DEEDS[kind] ?? text,
-            cameras: cameras ? camerasIn(cameras) : [], address,
-            details: cameras || !DEEDS[kind] ? "" : text.replace(/^\(\d+ of \d+\) ("[^"]*" )?/, "").replace(/&?NOCACHE=1/, "") };
+        const address = (rest ?? text).match(/(?:at|from) "?([\da-f.:]+)"?$/) ?? text.match(/^\(\d+ of \d+\) "([^"]*)"/);
+        const others = text.replace(/^\(\d+ of \d+\) ("[^"]*" )?/, "").replace(/&?NOCACHE=1/, "");
+        return {
+            time: Date.parse(`${time} UTC`),
+            who: user !== "not authenticated" ? user : DEEDS[kind] ? NOBODY : UNIT,
+            what: DEEDS[kind] ?? text,
+            cameras: cameras ? camerasIn(cameras) : [],
+            details: cameras || !DEEDS[kind] ? "" : others,
+            address: address?.[1],
+        };
     });
 }
 
@@ -126,7 +132,8 @@ async function show(main) {
     const values = await variables(["c_title", "utc_offset"]);
     names = values.get("c_title");
     const address = new URLSearchParams(location.search);
-    const text = element("input", { type: "search", placeholder: "Search", ariaLabel: "Search in the logs", value: address.get("text") ?? "" });
+    const text = element("input", { type: "search", placeholder: "Search", ariaLabel: "Search in the logs",
+        value: address.get("text") ?? "" });
     const kind = element("select", { ariaLabel: "Which log" },
         ...Object.entries(LOGS).map(([value, { name }]) => new Option(name, value)));
     kind.value = address.get("log") in LOGS ? address.get("log") : "user-log";
@@ -150,7 +157,8 @@ async function show(main) {
         found = joined(await entries(LOGS[kind.value], day.valueAsNumber || 0, Number(values.get("utc_offset"))));
         fill();
     };
-    const tell = () => load().catch(({ message }) => list.replaceChildren(element("p", { className: "card warning", textContent: message })));
+    const tell = () => load().catch(({ message }) =>
+        list.replaceChildren(element("p", { className: "card warning", textContent: message })));
     [kind, day].forEach(input => input.addEventListener("change", tell));
     text.addEventListener("input", fill);
     main.append(element("div", { className: "fields filters" }, text, kind, day), list,
