@@ -1,5 +1,6 @@
 """The unit's pages as a browser sees them, once their scripts have run."""
 
+import hashlib
 import html
 import http.server
 import os
@@ -11,6 +12,7 @@ import threading
 import time
 import unittest
 
+from test_web import curl
 from unit import Unit, becomes_true, put
 
 # Saves settings as the pages do, and shows what they would say.
@@ -124,8 +126,9 @@ class Listener(http.server.BaseHTTPRequestHandler):
         pass
 
 
-def not_shown(unit, expected):
-    """Opens these pages in a browser until each shows its text. Returns what the last one shows if it doesn't."""
+def not_shown(unit, expected, login=""):
+    """Opens these pages in a browser until each shows its text. Returns what the last one shows if it doesn't. "login"
+    is "NAME:PASSWORD@"."""
     options = ["--headless", "--disable-gpu", "--disable-background-networking", "--disable-component-update",
                "--disable-sync", "--no-first-run", "--remote-debugging-port=0"]  # which keeps it running
     if os.geteuid() == 0:
@@ -137,7 +140,7 @@ def not_shown(unit, expected):
         threading.Thread(target=listener.serve_forever, daemon=True).start()
         paths = ",".join([f"http://127.0.0.1:{listener.server_port}", *expected])
         browser = subprocess.Popen(["chromium", *options, f"--user-data-dir={profile}",
-                                    f"http://127.0.0.1:{unit.port(80)}/showing.html#{paths}"],
+                                    f"http://{login}127.0.0.1:{unit.port(80)}/showing.html#{paths}"],
                                    stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         try:
             return None if becomes_true(lambda: not listener.expected) else (listener.expected, listener.latest)
@@ -205,6 +208,23 @@ class Pages(unittest.TestCase):
             recorder.start()
             self.assertTrue(becomes_true(lambda: recorder.get("/activity.cgi?format=csv&cammask=1")[2]))
             self.assertIsNone(not_shown(recorder, {"/moving.html": r"Something moved there (once|\d+ times), earlier true"}))
+
+    def test_an_account_that_lacks_a_camera_finds_only_its_password(self):
+        def account(name, cameras, *options):
+            password = hashlib.md5(f"{name}:Web:secret".encode()).hexdigest()
+            asked = f"realm=Web&username={name}&password={password}&livecams={cameras}&replaycams={cameras}&format=csv"
+            return curl(recorder, "/useradmin.cgi", "-d", asked, *options)
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING})
+            recorder.start()
+            self.assertEqual(account("owner", "f" * 16), (200, b"OK"))
+            self.assertEqual(account("guard", "3", "--digest", "-u", "owner:secret"), (200, b"OK"))
+            self.assertIsNone(not_shown(recorder, {
+                "/settings.html": r"(?s)My password.*can't change the unit",
+                "/settings/users.html": "can't change the unit",
+                "/recordings.html": r'(?s)class="keeps" hidden.*',
+            }, "guard:secret@"))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:
