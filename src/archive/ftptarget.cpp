@@ -230,11 +230,14 @@ int ftp_folder::send_folder(const std::string& local, const std::string& remote,
     });
     int result = ARCHIVE_DONE;
     for (const std::string& name : files) {
-        archive_source source(path_cat(local, name), progress);
-        if (const int sent = send(source, name); sent != ARCHIVE_DONE) {
-            result = sent;
-        } else if (deletes) {
-            sys::unlink(source.path.c_str());
+        const std::string file = path_cat(local, name);
+        const int sent = [&] {
+            archive_source source(file, progress);
+            return send(source, name);
+        }();
+        result = sent ? sent : result;
+        if (sent == ARCHIVE_DONE && deletes) {
+            sys::unlink(file.c_str());
         }
     }
     return result;

@@ -55,9 +55,11 @@ TEST_F(archiving, what_is_copied_next_is_written_over_last) {
     record_on(std::make_shared<memory_disk>(12 * MIB));
     open();
     record(120);
+    close();
     const std::vector<stored_partition> before = recordings();
     ASSERT_GE(before.size(), 4U);
     hold_partitions({before[0].place, before[1].place});
+    open();
     record(250);
     partition_record record_now;
     for (const stored_partition& held : {before[0], before[1]}) {
