@@ -162,6 +162,8 @@ class Stills {
             if (number > (this.shown.get(camera) ?? 0) && chosen.includes(camera) && !this.signal.aborted) {
                 this.shown.set(camera, number);
                 paint({ picture: picture.isStatus ? { ...picture, camera, name: nameOf(camera) } : picture, bitmap });
+            } else {
+                bitmap.close();
             }
         }
     }
@@ -232,6 +234,9 @@ class Screen {
         const entry = { picture, due, bitmap: null };
         this.waiting.push(entry);
         entry.bitmap = await decode(picture.jpeg);
+        if (this.signal.aborted) {
+            entry.bitmap.close();
+        }
     }
 
     async room() {
@@ -242,6 +247,7 @@ class Screen {
 
     frame() {
         if (this.signal.aborted) {
+            this.waiting.forEach(({ bitmap }) => bitmap?.close());
             return;
         }
         const due = this.waiting.filter(({ bitmap, due }) => bitmap && due <= performance.now());
@@ -464,7 +470,17 @@ const keys = { " ": "play", b: "back", ",": "before", ".": "after", "+": "closer
     ArrowRight: "jumpOn", m: "seek", p: "movedBefore", n: "movedAfter", Escape: "forget" };
 
 player.addEventListener("click", event => actions[event.target.dataset.do]?.());
-speed.addEventListener("change", () => direction && run(direction));
+let isTyped = false; // who has chosen it by hand wants the arrow keys back
+speed.addEventListener("keydown", () => { isTyped = true; });
+speed.addEventListener("pointerdown", () => { isTyped = false; });
+speed.addEventListener("change", () => {
+    if (!isTyped) {
+        speed.blur();
+    }
+    if (direction) {
+        run(direction);
+    }
+});
 moment.addEventListener("change", () => {
     const seconds = Date.parse(`${moment.value}Z`) / 1000 - offset;
     if (!isNaN(seconds)) {
