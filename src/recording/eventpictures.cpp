@@ -88,6 +88,12 @@ std::optional<int64_t> oldest_recording() {
     return int64_t(start) + (known ? minutes * 60 : safe_get_utc_offset());
 }
 
+// An alarm that goes on tells its length at its end. A restart has ended those before it.
+bool has_ended(const event_entry& entry) {
+    const int64_t started = time_current_secs() - int64_t(timerfn_now64() / 1000);
+    return entry.after > 0 || entry.status & EVENT_CLOSED || entry.time < started;
+}
+
 } // namespace
 
 void event_pictures_init() {
@@ -126,7 +132,8 @@ std::vector<archive_event> dbase_list_archive_events(int32_t time_limit) {
         const event_entry& entry = event.entry;
         ++checked;
         if (event.created.seconds <= time_limit && entry.archived == ARCHIVE_WANTED &&
-            !(entry.status & EVENT_ARCHIVED) && int64_t(entry.time) + entry.after < time_limit) {
+            !(entry.status & EVENT_ARCHIVED) && has_ended(entry) &&
+            int64_t(entry.time) + entry.after < time_limit) {
             waiting.push_back({event.id, int(entry.camera), entry.time, entry.utc_offset,
                                utc_time_text(entry.time, "%d%b%Y"),
                                int32_t(entry.time - int64_t(entry.before)),
