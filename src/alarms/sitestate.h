@@ -2,7 +2,7 @@
 
 // Whether the site is set, because nobody should be there. A weekly schedule, a keyswitch and the operator of
 // a control room ask for it; the last of them is followed. A zone that is its contact replaces the first two.
-// Somebody who sets the site has 30 seconds to leave.
+// Being set lasts 30 seconds, in which its alarms count already.
 //
 // An operator forces a state until a certain time; then the schedule holds again. All of it goes on over a
 // restart. The state is the variable system_set, and says what is recorded (pictures/recordprofiles.h).

@@ -1,5 +1,6 @@
 import { element, line, saveAndTell, withBit } from "/form.js";
 import { save, variables } from "/unit.js";
+import { prepareAreas } from "./areas.js";
 
 const TEXTS = 8; // channels of tills and other devices that are offered
 
@@ -10,12 +11,15 @@ const TAKES_PICTURES = 0x20;
 const PROTECTS = 0x40;
 const TURNS = 0x80;
 const SWITCHES = 0x100;
-const COUNTS = { 0: "Never", 0x10: "Always", 0x600000: "While the site is set", 0x100000: "While the site is not set" };
-const ARMED = 0x700010;
+const ALWAYS = 0x10;
+const WHILE_SET = 0x600000;
+const WHILE_UNSET = 0x100000;
+const COUNTS = { 0: "Never", [ALWAYS]: "Always", [WHILE_SET]: "While the site is set", [WHILE_UNSET]: "While the site is not set" };
+const ARMED = ALWAYS | WHILE_SET | WHILE_UNSET;
 
-// Bits of "vmd_mode"
+// Bits of "vmd_mode", those that say when motion counts by those of "alarm_mode"
 const MOTION_ARMED = 0x1C010;
-const MOTION_ALWAYS = 0x10;
+const MOTION_COUNTS = [[ALWAYS, 0x10], [WHILE_SET, 0x18000], [WHILE_UNSET, 0x4000]];
 const MOTION_SETS_OFF = 0x400;
 
 const NAMES = ["alarm_title", "alarm_mode", "zone_base", "zone_cams_lo", "alarm_relay", "alarm_relay_duration",
@@ -29,15 +33,35 @@ const numbered = (first, count, name) =>
 const motionAt = camera => camera < 16 ? 33 + camera : 65 + camera;
 const cameraOf = cause => cause >= 33 && cause <= 48 ? cause - 33 : cause >= 81 && cause <= 96 ? cause - 65 : -1;
 
-// The motion of a camera sets off alarms only once it is looked at.
-async function watchMotion(camera) {
-    const values = await variables(["vmd_enable", "vmd_mode"]);
-    const mode = Number([values.get("vmd_mode")].flat()[camera]);
-    const cameras = values.get("vmd_enable").map(Number);
-    const enabled = cameras[0] >>> camera & 1;
-    const armed = enabled && mode & MOTION_ARMED ? 0 : MOTION_ALWAYS;
-    await save(`vmd_mode[${camera}]`, String(((enabled ? mode : 0) | armed | MOTION_SETS_OFF) >>> 0));
-    await save("vmd_enable", `${(cameras[0] | 1 << camera) >>> 0},${cameras[1]}`);
+// A camera, from 0, is watched while one of the alarms counts that its motion sets off. Motion that is an alarm by itself,
+// as the page Motion has it, stays so.
+async function armMotion(camera) {
+    const sources = ["zone_base", "zone_or", "zone_or_2", "zone_and", "zone_not"];
+    const values = await variables([...sources, "alarm_mode", "vmd_enable", "vmd_mode"]);
+    const numbers = name => [values.get(name)].flat().map(Number);
+    const [low, high] = numbers("vmd_enable");
+    const before = low >>> camera & 1 ? numbers("vmd_mode")[camera] : 0;
+    const own = before & ~(MOTION_ARMED | MOTION_SETS_OFF);
+    const alarms = numbers("alarm_mode")
+        .filter((_, alarm) => sources.some(name => cameraOf(numbers(name)[alarm]) === camera))
+        .flatMap(mode => MOTION_COUNTS.filter(([bits]) => mode & bits).map(([, motion]) => motion));
+    const armed = own && before & MOTION_ARMED || alarms.reduce((all, bits) => all | bits, 0);
+    if (armed) {
+        await prepareAreas(camera + 1);
+    }
+    await save(`vmd_mode[${camera}]`, String((own | armed | (alarms.length && MOTION_SETS_OFF)) >>> 0));
+    await save("vmd_enable", `${(armed ? low | 1 << camera : low & ~(1 << camera)) >>> 0},${high}`);
+}
+
+async function armCameras(cameras, outcome) {
+    try {
+        for (const camera of new Set(cameras.filter(each => each >= 0))) {
+            await armMotion(camera);
+        }
+    } catch ({ message }) {
+        outcome.className = "bad";
+        outcome.textContent = `Motion isn't looked for: ${message}`;
+    }
 }
 
 const causes = (contacts, hasBoard, cameras) => [[0, "Nothing"], ...numbered(1, contacts, "Contact"),
@@ -103,18 +127,24 @@ function alarmRows(values, index) {
     return [
         simple("Name", "", "alarm_title", element("input", { value: values.get("alarm_title")[index], maxLength: 31 })),
         setting("Cause", "Where motion counts is drawn on the page Motion.", cause, async outcome => {
-            const camera = cameraOf(Number(cause.value));
-            if (camera >= 0) {
-                await watchMotion(camera).catch(() => {}); // the next says why
-                seenBy.value = camera + 1;
+            const cameras = [of("zone_base"), Number(cause.value)].map(cameraOf);
+            if (cameras[1] >= 0) {
+                seenBy.value = cameras[1] + 1;
                 await showCamera(outcome);
             }
-            put("zone_base", cause.value, outcome);
+            if (cause.value !== "0" && !(mode & ARMED)) {
+                counts.value = WHILE_SET;
+                await putBits(ARMED, WHILE_SET, outcome);
+            }
+            if (await put("zone_base", cause.value, outcome)) {
+                await armCameras(cameras, outcome);
+            }
         }),
         setting("Camera that sees it", "The event leads to its recordings, and the mail shows its picture.", seenBy,
             showCamera),
         setting("It counts", "The site is set while nobody is there: the page “When nobody is there” says when.", counts,
-            outcome => putBits(ARMED, Number(counts.value), outcome)),
+            async outcome => await putBits(ARMED, Number(counts.value), outcome) &&
+                armCameras([cameraOf(of("zone_base"))], outcome)),
         element("h2", { textContent: "Then" }),
         ...cameras.map(({ camera, title }) => {
             const recorded = tick(Boolean(mode & RECORDS && of("zone_cams_lo") >>> camera & 1));

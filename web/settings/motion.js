@@ -1,16 +1,10 @@
 import { element, saveAndTell, withBit } from "/form.js";
 import { decode, pictures } from "/pictures.js";
 import { ask, keep, variables } from "/unit.js";
+import { Areas, prepareAreas, REACTIONS } from "./areas.js";
 
-const AREAS = 16;
-const WORDS = 8; // left, top, right, bottom, mode, sensitivity, size, duration
 const CELL = { width: 5, height: 4 };
 const LEAST = 3; // of an area's width and height: less is a click
-
-// What must change for an alarm: how much, in percent of black to white, and how many of the picture's 90 x 64 points.
-// The unit keeps the latter as a part of each area, so that the same thing counts in a small and in a large one.
-const REACTIONS = [["Anything, also in the dark", 6, 12], ["A person", 12, 30], ["Only large and clear things", 20, 63]];
-const PERSON = 1;
 
 const ARMED = 0x1C010; // the bits of "vmd_mode" that say when motion counts
 const WHEN = { 0: "Never", 0x10: "Always", 0x18000: "While the site is set", 0x4000: "While the site is not set" };
@@ -31,41 +25,20 @@ const line = (name, sentence, input, outcome) => element("label", { className: "
     element("span", { className: "what" }, name, element("small", { textContent: sentence })),
     element("span", { className: "value" }, input), outcome);
 
-function reacting([left, top, right, bottom, mode, , , duration], reaction) {
-    const [, contrast, points] = REACTIONS[reaction];
-    const part = Math.floor(100 * points / ((right - left + 1) * (bottom - top + 1)));
-    return [left, top, right, bottom, mode, contrast, Math.min(Math.max(part, 1), 50), duration];
-}
-
 // The areas of a camera on its live picture: one is drawn with the pointer, and goes by a click into it.
-class Areas {
-    constructor(camera, words, height) {
-        Object.assign(this, { camera, words, height, width: 90, drawn: null });
+class Drawing {
+    constructor(areas) {
+        Object.assign(this, { areas, width: 90, height: areas.height, drawn: null });
         this.outcome = element("output");
-        this.reacts = element("select", {}, ...REACTIONS.map(([name], index) => new Option(name, index)));
-        this.reacts.value = this.reaction;
-        this.reacts.addEventListener("change", () => this.react(Number(this.reacts.value)));
+        this.reacts = element("select", {}, ...REACTIONS.map(({ name }, index) => new Option(name, index)));
+        this.reacts.value = areas.reaction;
+        this.reacts.addEventListener("change", () => this.change(() => this.areas.react(Number(this.reacts.value))));
         this.canvas = element("canvas", { width: 704, height: 576 });
         this.canvas.style.cssText = "width: 100%; touch-action: none; cursor: crosshair";
         this.canvas.addEventListener("pointerdown", event => this.begin(event));
         this.canvas.addEventListener("pointermove", event => this.drawn && this.stretch(event));
         this.canvas.addEventListener("pointerup", () => this.drawn && this.end());
         this.canvas.addEventListener("pointercancel", () => this.drawn = null);
-    }
-
-    // The kind of "REACTIONS" that these areas have
-    get reaction() {
-        const area = this.list().find(([, , , , mode]) => mode);
-        const found = area ? REACTIONS.findLastIndex(([, contrast]) => contrast <= area[5]) : PERSON;
-        return Math.max(found, 0);
-    }
-
-    react(reaction) {
-        this.save(this.list().map(area => area[4] ? reacting(area, reaction) : area));
-    }
-
-    list() {
-        return Array.from({ length: AREAS }, (_, index) => this.words.slice(1 + index * WORDS, 1 + (index + 1) * WORDS));
     }
 
     place({ offsetX, offsetY }) {
@@ -88,35 +61,25 @@ class Areas {
     end() {
         const [left, top, right, bottom] = this.drawn;
         this.drawn = null;
-        const areas = this.list();
-        if (right - left < LEAST && bottom - top < LEAST) {
-            const hit = areas.findLastIndex(([x0, y0, x1, y1, mode]) =>
-                mode && left >= x0 && left <= x1 && top >= y0 && top <= y1);
-            if (hit >= 0) {
-                areas[hit][4] = 0;
-                this.save(areas);
-            }
+        if (right - left >= LEAST || bottom - top >= LEAST) {
+            this.change(() => this.areas.add([left, top, right, bottom], Number(this.reacts.value)));
             return;
         }
-        const free = areas.findIndex(area => area[4] === 0);
-        if (free < 0) {
+        const hit = this.areas.list().findLast(({ frame: [x0, y0, x1, y1] }) =>
+            left >= x0 && left <= x1 && top >= y0 && top <= y1);
+        if (hit) {
+            this.change(() => this.areas.remove(hit));
+        }
+    }
+
+    async change(how) {
+        const before = this.areas.slots;
+        if (how() === false) {
             this.outcome.className = "bad";
-            this.outcome.textContent = `There are ${AREAS} areas already: remove one first.`;
-            return;
+            this.outcome.textContent = "These are too many areas: remove one first.";
+        } else if (!await saveAndTell(`vmd_chan${this.areas.camera}`, this.areas.text, this.outcome)) {
+            this.areas.slots = before;
         }
-        areas[free] = reacting([left, top, right, bottom, 1, 0, 0, 0], Number(this.reacts.value));
-        this.save(areas);
-    }
-
-    async save(areas) {
-        const words = [this.camera, ...areas.flat()];
-        if (await saveAndTell(`vmd_chan${this.camera}`, words.join(), this.outcome)) {
-            this.words = words;
-        }
-    }
-
-    clear() {
-        this.save(this.list().map(area => area.with(4, 0)));
     }
 
     async show({ jpeg, moving, areas }) {
@@ -132,11 +95,9 @@ class Areas {
         to.scale(canvas.width / this.width, canvas.height / this.height);
         this.drawMotion(to, moving);
         to.lineWidth = 0.4;
-        for (const [index, [left, top, right, bottom, mode]] of this.list().entries()) {
-            if (mode) {
-                to.strokeStyle = areas.includes(index + 1) ? "#f43" : "#fff";
-                to.strokeRect(left, top, right - left + 1, bottom - top + 1);
-            }
+        for (const { slots, frame: [left, top, right, bottom] } of this.areas.list()) {
+            to.strokeStyle = slots.some(slot => areas.includes(slot + 1)) ? "#f43" : "#fff";
+            to.strokeRect(left, top, right - left + 1, bottom - top + 1);
         }
         if (this.drawn) {
             const [left, top, right, bottom] = this.drawn;
@@ -160,7 +121,8 @@ class Areas {
 }
 
 // When motion at the camera is an alarm, and what happens then
-function choices(camera, mask, mode, relay, canTurn) {
+function choices(drawing, mask, mode, relay, canTurn) {
+    const { camera } = drawing.areas;
     const actions = canTurn ? [...ACTIONS, TURNS] : ACTIONS;
     const outcome = element("output");
     const when = element("select", {}, ...Object.entries(WHEN).map(([bits, text]) => new Option(text, bits)));
@@ -173,6 +135,9 @@ function choices(camera, mask, mode, relay, canTurn) {
         const own = Number(when.value) | (Number(contact.value) ? RELAY : 0);
         const chosen = boxes.reduce((bits, { checked }, index) => bits | (checked ? actions[index][0] : 0), own);
         const others = mode & ~actions.reduce((bits, [own]) => bits | own, ARMED | RELAY);
+        if (when.value !== "0") {
+            drawing.areas = await prepareAreas(camera);
+        }
         const bit = 2 ** (camera - 1);
         const now = (await variables(["vmd_enable"])).get("vmd_enable").map(Number);
         const rest = now[0] - ((now[0] >>> (camera - 1)) & 1) * bit;
@@ -211,23 +176,23 @@ async function show(main) {
     select.value = camera;
     select.addEventListener("change", () => location.search = `?camera=${select.value}`);
 
-    const areas = new Areas(camera, values.get(own).map(Number), Number(values.get("vmd_height")));
+    const drawing = new Drawing(new Areas(camera, values.get(own), Number(values.get("vmd_height"))));
     const clear = element("button", { type: "button", textContent: "Remove all areas" });
-    clear.addEventListener("click", () => areas.clear());
+    clear.addEventListener("click", () => drawing.change(() => drawing.areas.clear()));
     const of = name => Number([values.get(name)].flat()[camera - 1]);
     main.querySelector("h1").nextElementSibling.after(element("div", { className: "card settings" },
-        line("Camera", "", select, ""), areas.canvas,
+        line("Camera", "", select, ""), drawing.canvas,
         element("p", { className: "quiet", textContent:
             "Motion counts in the framed areas. Draw one on the picture; a click into it removes it. What moves now is yellow." }),
-        element("p", {}, clear, " ", areas.outcome),
-        line("What counts there", "", areas.reacts, ""),
-        ...choices(camera, values.get("vmd_enable").map(Number), of("vmd_mode"), of("vmd_relay"),
+        element("p", {}, clear, " ", drawing.outcome),
+        line("What counts there", "", drawing.reacts, ""),
+        ...choices(drawing, values.get("vmd_enable").map(Number), of("vmd_mode"), of("vmd_relay"),
             Boolean(Number(values.get("telm_cam_protocol")?.[camera - 1]))),
         mails(Number(values.get("smtp_enabled")), values.get("smtp_mail_server"))));
     keep(async connection => {
         const answer = await ask(`/display_pic.cgi?cam=${camera}&res=med`, { signal: connection.signal });
         for await (const picture of pictures(answer)) {
-            await areas.show(picture);
+            await drawing.show(picture);
         }
     });
 }
