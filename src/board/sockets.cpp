@@ -127,11 +127,14 @@ socket_cause host_socket_cause() {
         return socket_cause::closed;
     case EADDRINUSE:
         return socket_cause::in_use;
+    case EADDRNOTAVAIL:
+        return socket_cause::no_address;
     case EBADF:
     case ENOTSOCK:
     case EINVAL:
-    case EACCES:
         return socket_cause::invalid;
+    case EACCES:
+        return socket_cause::not_allowed;
     case EMFILE:
     case ENFILE:
     case ENOBUFS:

@@ -26,6 +26,8 @@ enum class socket_cause {
     unreachable,
     closed,
     in_use,
+    no_address, // this machine has no such one
+    not_allowed,
     invalid,
     no_room,
     other

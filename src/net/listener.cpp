@@ -1,6 +1,7 @@
 #include "net/listener.h"
 
 #include "base/errors.h"
+#include "board/hostfile.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"
@@ -290,6 +291,8 @@ void listener_start(const daemon_row& row) {
     log_printf(LOG_DEBUG, "DAEMON: Creating server daemon socket on port %d\n", row.port);
     if (!open_port(s, port)) {
         log_printf(LOG_ERROR, "DAEMON: Failed to bind server socket for port %d\n", row.port);
+        host_say("The service " + row.name + " has to wait: " + socket_listen_problem(uint16_t(row.port)) +
+                 ".");
         s.closed_ports.push_back(&port);
         wake_idle_keeper(s);
     }

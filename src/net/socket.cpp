@@ -27,6 +27,8 @@ constexpr int error_numbers[] = {
     sys::ehostunreach,
     sys::econnreset, // closed
     sys::eaddrinuse,
+    sys::enxio,
+    sys::eacces,
     sys::einval,
     sys::enomem,
     sys::eio,
@@ -119,6 +121,20 @@ int socket_listen(uint16_t port, int backlog) {
     return checked(host_socket_listen({bind_address(), bound}, backlog));
 }
 
+std::string socket_listen_problem(uint16_t port) {
+    const std::string shown = std::to_string(port + options.port_offset);
+    switch (sys::error()) {
+    case sys::enxio:
+        return "this machine has no address " + options.bind;
+    case sys::eacces:
+        return "only root may open port " + shown;
+    case sys::einval:
+        return "there is no port " + shown;
+    default:
+        return "another program uses port " + shown;
+    }
+}
+
 int socket_listen_beside(int connection) {
     ip_endpoint own;
     return checked(host_socket_local(connection, own) ? host_socket_listen({own.address, 0}, 2) : -1);
@@ -153,7 +169,7 @@ int socket_connect(ip_endpoint to, int timeout_ms) {
     return checked(host_socket_connect(to, timeout_ms, source_towards(to.address)));
 }
 
-int socket_connect_back(ip_endpoint to, int timeout_ms) {
+int socket_connect_named(ip_endpoint to, int timeout_ms) {
     return checked(host_socket_connect(to, timeout_ms));
 }
 

@@ -15,6 +15,9 @@
 
 int socket_listen(uint16_t port, int backlog); // at the address that the unit was told to serve
 
+// Why the last call has failed, as the end of a sentence: "another program uses port 8080"
+std::string socket_listen_problem(uint16_t port);
+
 // At the address that this connection has here and any port, for more connections between the two.
 int socket_listen_beside(int connection);
 
@@ -22,9 +25,10 @@ int socket_listen_beside(int connection);
 int socket_accept(int listener, ip_endpoint& peer, int timeout_ms = -1, uint32_t awaited = 0);
 
 int socket_connect(ip_endpoint to, int timeout_ms = 30000);
-int socket_connect_back(ip_endpoint to, int timeout_ms = 30000); // to a port that a peer has named
-int socket_udp(uint16_t port);                                   // 0: any port
-void socket_keep_alive(int socket); // notices within minutes that a silent peer is gone
+int socket_connect_named(ip_endpoint to,
+                         int timeout_ms = 30000); // to a port as a person or a peer has named it
+int socket_udp(uint16_t port);                    // 0: any port
+void socket_keep_alive(int socket);               // notices within minutes that a silent peer is gone
 void socket_close(int socket);
 void socket_shutdown(int socket); // whoever waits for its peer, or for datagrams, goes on
 

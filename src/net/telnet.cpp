@@ -158,13 +158,13 @@ std::unique_ptr<tool_device> connect_to(const std::vector<std::string>& words) {
             return nullptr;
         }
     }
-    ip_endpoint to{0, uint16_t(port ? port : TELNET_PORT)};
+    ip_endpoint to{0, uint16_t(port)};
     if (net_resolve(host.c_str(), to.address) != resolve_status::found) {
         log_printf(LOG_DEBUG, "TN_DRV: Host %s not known\r\n", host.c_str());
         sys::set_error(sys::ehostunreach);
         return nullptr;
     }
-    const int socket = socket_connect(to);
+    const int socket = port ? socket_connect_named(to) : socket_connect({to.address, TELNET_PORT});
     if (socket < 0) {
         log_printf(LOG_DEBUG, "TN_DRV: connection failed to %s (%d/%s)\n", host.c_str(), sys::error(),
                    sys::error_text(sys::error()));

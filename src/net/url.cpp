@@ -42,7 +42,7 @@ class url_connection {
   public:
     ~url_connection() { close(); }
 
-    bool connect(const std::string& host, uint16_t port);
+    bool connect(const std::string& host, uint16_t port); // 0: the usual one
     bool ask(const std::string& request, http_answer& answer);
     void close() { socket_close(socket.exchange(-1)); }
 
@@ -105,7 +105,7 @@ bool url_connection::connect(const std::string& host, uint16_t port) {
     if (!resolve(host, to.address)) {
         return false;
     }
-    socket = socket_connect(to, CONNECT_MS);
+    socket = port != 0 ? socket_connect_named(to, CONNECT_MS) : socket_connect({to.address, 80}, CONNECT_MS);
     if (socket < 0) {
         log_printf(LOG_DEBUG, "URL: connection failed to %s (%s)\n", host.c_str(),
                    sys::error_text(sys::error()));
@@ -207,8 +207,8 @@ ssize_t url_connection::find_pair(uint8_t first, uint8_t second, uint8_t* copy, 
 bool split_host(const std::string& text, std::string& host, uint16_t& port) {
     const size_t colon = text.find(':');
     host = text.substr(0, colon);
-    port = colon == text.npos ? 80 : whole_number<uint16_t>(text.substr(colon + 1)).value_or(0);
-    return !host.empty() && port != 0;
+    port = colon == text.npos ? 0 : whole_number<uint16_t>(text.substr(colon + 1)).value_or(0);
+    return !host.empty() && (port != 0 || colon == text.npos);
 }
 
 bool send_byte(int socket) {

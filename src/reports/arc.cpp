@@ -175,9 +175,11 @@ bool is_reachable(const std::string& host) {
 
 // A connected socket, or -1
 int connect_to(const std::string& host) {
-    const uint16_t port = boot_data_in_force().arc_port;
-    ip_endpoint centre = {0, port != 0 ? port : USUAL_PORT};
-    return net_resolve(host.c_str(), centre.address) == resolve_status::found ? socket_connect(centre) : -1;
+    ip_endpoint centre = {0, boot_data_in_force().arc_port};
+    if (net_resolve(host.c_str(), centre.address) != resolve_status::found) {
+        return -1;
+    }
+    return centre.port != 0 ? socket_connect_named(centre) : socket_connect({centre.address, USUAL_PORT});
 }
 
 std::string network_lines(const std::string& profile) {

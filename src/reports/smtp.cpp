@@ -207,7 +207,10 @@ std::string converse(smtp_session& session, const smtp_server& server, const smt
 } // namespace
 
 smtp_result smtp_deliver(const smtp_server& server, const smtp_mail& mail, std::string& dialogue) {
-    const int socket = server.port_given ? socket_connect_back(server.place) : socket_connect(server.place);
+    int socket = server.port_given ? socket_connect_named(server.place) : socket_connect(server.place);
+    if (socket < 0 && sys::error() == sys::econnrefused) {
+        socket = socket_connect_named(server.place); // perhaps it is that of this machine
+    }
     if (socket < 0) {
         return {SMTP_FAILED, strprintf("send_mail_message - failed to find host (%d/%s)", sys::error(),
                                        sys::error_text(sys::error()))};

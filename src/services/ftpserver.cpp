@@ -444,7 +444,7 @@ void ftp_session::passive_mode(const std::string&) {
 int ftp_session::open_data() {
     reply(DATA_FOLLOWS);
     const ip_endpoint client = {peer.address, std::exchange(data_port, USUAL_DATA_PORT)};
-    const int socket = passive >= 0 ? std::exchange(passive, -1) : socket_connect_back(client);
+    const int socket = passive >= 0 ? std::exchange(passive, -1) : socket_connect_named(client);
     if (socket < 0) {
         log_printf(LOG_DEBUG, "F_SERVER: failed to connect (%d / %s)\n", sys::error(),
                    sys::error_text(sys::error()));

@@ -35,8 +35,8 @@ void check_ports() {
     for (const uint16_t port : {80, 23, 443, 5201, 5202}) {
         const int listener = socket_listen(port, 1);
         if (listener < 0) {
-            board_fail("Port " + std::to_string(port + options.port_offset) + " can't be opened at " +
-                       options.bind + ": stop what uses it, or choose others with --port-offset or --bind.");
+            board_fail("The unit can't be reached: " + socket_listen_problem(port) +
+                       ". Choose others with --port-offset or --bind.");
         }
         socket_close(listener);
     }

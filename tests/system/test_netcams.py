@@ -81,7 +81,7 @@ class NetworkCameras(unittest.TestCase):
         self.server.server_close()
 
     def show(self, unit, camera, path, *settings):
-        port = self.server.server_port - unit.offset  # the unit adds its own to whatever is on this host
+        port = self.server.server_port
         unit.console(f"svars ip_cam_url[{camera - 1}] 127.0.0.1:{port}/{path}", f"svars cam_mode[{camera - 1}] 3",
                      *settings)
 
@@ -127,7 +127,7 @@ class NetworkCameras(unittest.TestCase):
             unit.stop()
             put(unit, {"ETC/IP_CAMS.INI": b"[Gate]\nimage_url=<ip>/locked?c=<cam>\nuser=op\npass=secret\n"})
             unit.start()
-            port = self.server.server_port - unit.offset
+            port = self.server.server_port
             unit.console("svars ip_cam_url[4] 127.0.0.1", f"svars ip_cam_port[4] {port}", "svars ip_cam_number[4] 2",
                          "svars cam_mode[4] 3")
             self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))

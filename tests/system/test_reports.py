@@ -217,7 +217,7 @@ class Cameras(unittest.TestCase):
                 socket.create_server(("127.0.0.1", unit.port(9000))) as centre:
             centre.settimeout(PATIENCE)
             unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1",
-                         "svars smtp_recipient a@x.org", "svars smtp_enabled 4", "svars alm_responder 9000",
+                         "svars smtp_recipient a@x.org", "svars smtp_enabled 4", f"svars alm_responder {unit.port(9000)}",
                          "svars alarm_host0 no.such.host.invalid", "svars alarm_host1 127.0.0.1",
                          "svars alarm_profile0 ether", "svars alarm_reporting 2")
             unit.control("camera 2 none")
@@ -230,7 +230,7 @@ class Cameras(unittest.TestCase):
     def test_a_start_is_told(self):
         with Unit(*NO_CAMERAS) as unit:
             unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1",
-                         "svars smtp_recipient a@x.org", "svars smtp_enabled 1", "svars alm_responder 9000",
+                         "svars smtp_recipient a@x.org", "svars smtp_enabled 1", f"svars alm_responder {unit.port(9000)}",
                          "svars alarm_host0 127.0.0.1", "svars alarm_profile0 ether", "svars alarm_reporting 24")
             unit.stop()
             with MailServer(unit.port(25)) as server:

@@ -187,7 +187,7 @@ class Site(unittest.TestCase):
 
         with socket.create_server(("127.0.0.1", self.unit.port(9000))) as centre:
             centre.settimeout(PATIENCE)
-            self.set(alm_responder=9000, alarm_host0="127.0.0.1", alarm_profile0="ether", alarm_reporting=0x11,
+            self.set(alm_responder=self.unit.port(9000), alarm_host0="127.0.0.1", alarm_profile0="ether", alarm_reporting=0x11,
                      alarm_arc_id="ARC7", site_id="SITE1")
             self.set(**{"alarm_title[0]": "Door", "zone_cams_lo[0]": 5, "zone_base[0]": 65, "alarm_mode[0]": 0x18})
             self.set(**{"system_zone_input_mask[0]": 1})
