@@ -53,7 +53,6 @@ constexpr auto RETRY = 2s;
 constexpr auto SILENCE = 5s;            // of a camera that is asked for pictures
 constexpr auto BETWEEN_PICTURES = 10ms; // at least, however fast a camera sends
 constexpr int FIRST_BANDWIDTH = 1000;   // kbit/s
-constexpr uint32_t NO_SIGNAL = 2;       // why a picture has no data
 constexpr const char* UNREADABLE = "its pictures can't be read";
 constexpr int LONGEST_SIDE = 8192; // more would be too much for whoever shows it
 constexpr uint8_t START_OF_SCAN = 0xDA, COMMENT = 0xFE, FIRST_APPLICATION = 0xE0, LAST_APPLICATION = 0xEF,
@@ -200,13 +199,11 @@ class network_camera {
             return;
         }
         guard.unlock();
-        received_item none;
-        none.header.version = PIC_VERSION;
-        none.header.cam = camera;
-        pic_header_fill_now(&none.header, PIC_CAMERA_FAILED);
-        none.header.flags = NO_SIGNAL;
-        none.text = stream_header_text(none.header, frames);
-        give(none);
+        for (uint32_t stream = 0; stream < STREAM_COUNT; ++stream) {
+            if (is_due(stream)) {
+                img_stream_tell_failure(camera, stream);
+            }
+        }
     }
 
   private:
@@ -349,9 +346,26 @@ class network_camera {
         }
     }
 
+    // Some cameras send more than was asked for. Of another unit's video none can be left out.
+    bool is_too_many(const received_item& item, int rate) {
+        if (item.header.version != 0) {
+            return false;
+        }
+        const auto now = os_clock::now();
+        const auto interval = os_clock::duration(1s) / rate;
+        if (now + interval / 4 < next_wanted) {
+            return true;
+        }
+        next_wanted = std::max(next_wanted + interval, now);
+        return false;
+    }
+
     // False for one that can't be read.
     bool deliver(received_item& item, const camera_setup& now) {
         count(item.data.size(), now.rate);
+        if (is_too_many(item, now.rate)) {
+            return true;
+        }
         if (item.header.version != 0) {
             pic_header_adopt(&item.header, camera);
         } else if (!describe(item)) {
@@ -474,6 +488,7 @@ class network_camera {
     int pictures_now = 0;
     std::atomic<int> bandwidth = FIRST_BANDWIDTH;
     os_clock::time_point second_began;
+    os_clock::time_point next_wanted;
 };
 
 std::mutex cameras_lock;

@@ -2,6 +2,8 @@
 
 #include "alarms/vmd.h"
 #include "base/errors.h"
+#include "base/format.h"
+#include "logs/seclog.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "peers/commands.h"
@@ -10,7 +12,7 @@
 #include "peers/remotesettings.h"
 #include "pictures/cameraxml.h"
 #include "pictures/imgrequest.h"
-#include "unit/eventlog.h"
+#include "streams/imgstreams.h"
 
 #include <algorithm>
 #include <cstring>
@@ -86,7 +88,7 @@ void peer_link::pause(os_clock::duration time) {
     os_wait_for(changed, guard, time, [this] { return !stream; });
 }
 
-void peer_link::set_connected(bool now) {
+void peer_link::set_connected(bool now, bool pictures_came) {
     std::set<int> cameras;
     {
         std::lock_guard guard(lock);
@@ -105,8 +107,10 @@ void peer_link::set_connected(bool now) {
         remote_settings_send_again();
         return;
     }
-    for (const int camera : cameras) {
-        seclog_printf("IP stream disconnect from camera %d, IP address %s", camera, host.c_str());
+    for (const int camera : pictures_came ? cameras : std::set<int>()) {
+        seclog_zone_event(
+            SECURITY_TO_DATABASE | SECURITY_TO_ZONE | SECURITY_TO_LOG, camera, "IP stream disconnect",
+            strprintf("IP stream disconnect from camera %d, IP address %s", camera, host.c_str()));
     }
 }
 
@@ -176,8 +180,9 @@ void peer_link::read_datagrams(uint32_t address) {
     while (is_wanted() && os_clock::now() - std::max(start, source.last_sign()) < DATAGRAM_SILENCE) {
         pause(PAUSE);
     }
-    const bool none_came = source.last_sign() < start && has_consent();
-    set_connected(false);
+    const bool some_came = source.last_sign() >= start;
+    const bool none_came = !some_came && has_consent();
+    set_connected(false, some_came);
     if (none_came) {
         remote_cameras_without_datagrams(host);
     }
@@ -313,6 +318,7 @@ bool peer_link::put(std::vector<uint8_t>& message, os_clock::duration patience) 
 
 soon_task::duration peer_link::send_requests() {
     mark_silent();
+    tell_failures();
     while (send_next()) {
     }
     std::lock_guard guard(lock);
@@ -330,6 +336,22 @@ void peer_link::mark_silent() {
                 camera_set_fault(int(key.first), host + " sends no pictures of it");
             }
         }
+    }
+}
+
+// Every second those who wait for a camera hear that there is no picture.
+void peer_link::tell_failures() {
+    std::vector<stream_key> failed;
+    {
+        std::lock_guard guard(lock);
+        for (const auto& [key, wanted] : streams) {
+            if (wanted.request.state != STREAM_CLOSE && !camera_fault(int(key.first)).empty()) {
+                failed.push_back(key);
+            }
+        }
+    }
+    for (const auto& [camera, number] : failed) {
+        img_stream_tell_failure(int(camera), number);
     }
 }
 

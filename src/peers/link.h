@@ -49,7 +49,7 @@ class peer_link {
     void read_connection(uint32_t address);
     void read_datagrams(uint32_t address);
     void pause(os_clock::duration time);
-    void set_connected(bool connected);
+    void set_connected(bool connected, bool pictures_came = true);
     bool has_consent();
     void take_document(const pic_struct& header, std::span<const uint8_t> message);
     void take_motion(const pic_struct& header, std::span<const uint8_t> result);
@@ -62,6 +62,7 @@ class peer_link {
 
     soon_task::duration send_requests();
     void mark_silent();
+    void tell_failures();
     bool send_next();
     bool hand_over(const stream_key& from, uint32_t asked_camera);
     void tell_fault(const std::string& fault);

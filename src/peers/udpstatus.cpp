@@ -5,9 +5,11 @@
 #include "base/text.h"
 #include "disks/device.h"
 #include "disks/drivemgr.h"
+#include "drives/diskmonitor.h"
 #include "hub/cgi.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
+#include "net/netmgr.h"
 #include "net/udpdevice.h"
 #include "os/log.h"
 #include "os/task.h"
@@ -236,9 +238,15 @@ std::atomic<bool> startup_waits = true;
 std::atomic<bool> web_waits = false;
 std::atomic<int> query_waits = 0;
 
-soon_task::duration send_what_waits() {
+// What is sent earlier is lost, or misses a disk.
+bool is_up() {
     constexpr int UP = 10;
-    if (system_up_state() < UP) {
+    uint32_t own;
+    return system_up_state() >= UP && net_link_addr_get("ethernet", own) && disk_monitor_wait(0);
+}
+
+soon_task::duration send_what_waits() {
+    if (!is_up()) {
         return std::chrono::seconds(1);
     }
     if (startup_waits.exchange(false) && udp_status_startup && speaks_ibus()) {

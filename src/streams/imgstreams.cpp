@@ -10,6 +10,7 @@
 #include "pictures/imgrequest.h"
 #include "pictures/picture.h"
 #include "streams/datamessage.h"
+#include "streams/localstreams.h"
 #include "streams/stream.h"
 #include "video/cameras.h"
 #include "video/resolution.h"
@@ -18,6 +19,7 @@
 #include <array>
 #include <atomic>
 #include <condition_variable>
+#include <cstring>
 #include <deque>
 #include <list>
 #include <mutex>
@@ -326,4 +328,21 @@ int img_stream_request(const stream_request_record& request) {
     requests.push_back(request);
     changed.notify_one();
     return 0;
+}
+
+void img_stream_tell_failure(int camera, uint32_t stream) {
+    constexpr uint32_t NO_SIGNAL = 2;
+    pic_struct header{};
+    header.version = PIC_VERSION;
+    header.cam = camera;
+    pic_header_fill_now(&header, PIC_CAMERA_FAILED);
+    header.flags = NO_SIGNAL;
+    const std::string text = stream_header_text(header, 0);
+    header.start_offset = uint32_t(text.size());
+    if (IMG_STRUCT* img = create_image_structure(sizeof(data_message) + sizeof header + text.size())) {
+        *img->pic = header;
+        std::memcpy(img->pic + 1, text.data(), text.size());
+        img->frame_tag = stream << 16;
+        imgrequest_distribute_img_struct(camera, int(stream), img);
+    }
 }

@@ -26,8 +26,8 @@ const FIELDS = {
             sentence: "All cameras of a kind have the same log-in. The file ETC/IP_CAMS.INI of the unit can name more kinds." },
         { variable: "ip_cam_type_user{}", name: "Log in as", sentence: "Only if the camera asks for a name and a password." },
         { variable: "ip_cam_type_password{}", name: "Password", secret: true },
-        { recodes: true, name: "All sizes, video and motion",
-            sentence: "As for the unit's own inputs. Takes more of the unit than passing its pictures on." },
+        { recodes: true, name: "Motion, and recordings that take little room",
+            sentence: "The unit compresses its pictures itself, as those of its own inputs, which is more work for it." },
     ],
     [OTHER_UNIT]: [
         { variable: "ip_cam_url[]", name: "Address of the unit", placeholder: "10.0.0.8" },
@@ -150,7 +150,9 @@ class Source {
                     }
                 }),
             row({ name: "Where its pictures come from" }, source, async outcome => {
-                if (await saveAndTell(`cam_mode[${camera - 1}]`, source.value, outcome)) {
+                const isNew = source.value === NETWORK && !this.values.get("ip_cam_url")[camera - 1];
+                if (await saveAndTell(`cam_mode[${camera - 1}]`, source.value, outcome) &&
+                    (!isNew || await recode(camera, true, outcome))) {
                     this.load(camera);
                 }
             }),
