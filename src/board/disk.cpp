@@ -185,7 +185,8 @@ bool disk_make(const std::string& file, int64_t size, std::string& problem,
     const bool prepared = prepare(disk) && disk->sync();
     disk->take_out();
     if (!prepared) {
-        problem = file + " could not be formatted";
+        problem = file + " could not be formatted" + (host_is_full() ? ": this machine's disk is full" : "");
+        host_remove(draft);
         return false;
     }
     if (!host_rename(draft, file)) {

@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "base/text.h"
+#include "board/chips/gpio.h"
 #include "board/chips/serial.h"
 #include "hub/config.h"
 #include "hub/tool.h"
@@ -275,6 +276,14 @@ std::unique_ptr<tool_device> open_device(const char* name, uint32_t) {
     return port < 0 ? nullptr : std::make_unique<com_device>(port);
 }
 
+// The driver behind the camera's first port works only with these.
+void enable_line_driver() {
+    for (const auto& [pin, level] : {std::pair(2074, 1), {2076, 1}, {2073, 0}, {2075, 0}}) {
+        gpio_write_pin(pin, level);
+        gpio_set_direction(pin, true);
+    }
+}
+
 int port_of(std::string_view name) {
     if (name.starts_with('/')) {
         name.remove_prefix(1);
@@ -306,6 +315,9 @@ int cw_uart_open(const char* name) {
     uart_port& port = ports[size_t(number)];
     std::lock_guard guard(port.lock);
     if (port.opened++ == 0) {
+        if (number == 0 && !config.recorder) {
+            enable_line_driver();
+        }
         port.input.clear();
         port.blocking = port.cancelled = port.cr_lf = false;
         port.mode = 0;

@@ -18,6 +18,7 @@
 #include "fs/smallfs.h"
 #include "hub/hooks.h"
 #include "os/log.h"
+#include "os/task.h"
 #include "os/thread.h"
 #include "unit/eventlog.h"
 #include "unit/records.h"
@@ -102,6 +103,12 @@ void set_letter_names() {
 }
 
 bool make_image(disk_bay bay, int number, const image_option& image, std::string& problem) {
+    soon_task patience;
+    patience.start("PATIENCE", [&] {
+        host_say("Preparing the disk " + image.file + ", which takes some minutes when it is slow");
+        return soon_task::DONE;
+    });
+    patience.run_within(std::chrono::seconds(5));
     return disk_make(image.file, image.size, problem, [&](std::shared_ptr<disk_image> disk) {
         std::string name = host_disk_name(bay, number);
         int error = host_disk_install(name, bay, number, std::move(disk));

@@ -192,6 +192,10 @@ std::string parse_arguments(std::span<const char* const> arguments, board_option
         }
     }
 
+    const auto is_further = [](const auto& camera) { return camera.first > 1 && camera.second != "none"; };
+    if (out.product == "wmt5" && std::ranges::any_of(out.cameras, is_further)) {
+        return "The camera wmt5 has one sensor: --camera 1=SOURCE says what it sees.";
+    }
     if (!out.own_network.empty()) { // nobody else is there who could use its ports
         out.port_offset = 0;
         out.bind = "0.0.0.0";

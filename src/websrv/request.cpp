@@ -1,6 +1,7 @@
 #include "websrv/request.h"
 
 #include "base/escape.h"
+#include "base/files.h"
 #include "base/format.h"
 #include "base/ip4.h"
 #include "base/path.h"
@@ -13,6 +14,7 @@
 #include "net/socket.h"
 #include "net/zqsock.h"
 #include "os/log.h"
+#include "recording/recordtrouble.h"
 #include "unit/eventlog.h"
 #include "video/cameras.h"
 #include "websrv/accesslog.h"
@@ -260,6 +262,21 @@ void tell_user_log(const web_call& call) {
     }
 }
 
+// Pages come from the card, which holds the settings and accounts as well.
+bool is_card_missing() {
+    sys::file_status status;
+    return sys::stat(web_root().c_str(), &status) != 0;
+}
+
+int tell_missing_card(web_answer& to, const web_call& call) {
+    if (!wants_pages(call.request)) {
+        return 503;
+    }
+    const char* text =
+        record_trouble().empty() ? "Put it in again. Recording goes on meanwhile." : "Put it in again.";
+    return to.html(message_page("The memory card is missing", text, "/", "Try again"), 503);
+}
+
 int answer(web_answer& to, const web_call& call) {
     acting_user = call.client.user;
     if (call.is_function() && !call.function) {
@@ -274,6 +291,9 @@ int answer(web_answer& to, const web_call& call) {
     if (call.is_form()) {
         tell_user_log(call);
         return cgi_dispatch(to, call.path, call.query);
+    }
+    if (is_card_missing()) {
+        return tell_missing_card(to, call);
     }
     const int status = execute_get_command(to, call.path, call.request.if_modified_since);
     if (status == 403 || status == 404) {

@@ -289,8 +289,6 @@ void web_send_missing(web_answer& to) {
         sys::stat(path.c_str(), &status) == 0 ? file_contents(path, status) : nullptr;
     if (page) {
         to.html(page->view(), 404);
-    } else {
-        to.complete(404);
     }
 }
 

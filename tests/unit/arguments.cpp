@@ -51,6 +51,7 @@ TEST(Arguments, EachMistakeIsTold) {
              {"--camera", "1="},
              {"--disk", "disk.img"},
              {"--serial", "10=/dev/ttyS0"},
+             {"wmt5", "--camera", "2=film.mp4"}, // which has one sensor
              {"--own-network", "../eth0"},
              {"--bind", "localhost"}, // nothing but an address, or a slip would open the unit to everybody
          }) {
