@@ -7,6 +7,7 @@
 #include "net/response.h"
 #include "net/url.h"
 #include "pictures/pictext.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <cstring>
@@ -97,6 +98,12 @@ std::string parameter(std::string_view text, std::string_view key) {
 
 } // namespace
 
+std::string packets_head() {
+    http_header header;
+    header.content_type = "video/kwvbinary";
+    return http_header_text(header);
+}
+
 std::string packet(packet_type type, std::string_view content) {
     return packet_head(type, content.size()).append(content);
 }
@@ -131,6 +138,12 @@ std::string picture_part_lead(const pic_struct& header, std::string_view text, s
                           int64_t(data.size()));
 }
 
+std::string picture_document(const pic_struct& header) {
+    return "<infoList><info><timeStamp>" + utc_time_text(header.session_time, "%Y-%-m-%-dT%-H:%-M:%-S.") +
+           std::to_string(header.ms % 1000) + "Z</timeStamp><cameraList><camera><id>" +
+           std::to_string(header.cam) + "</id></camera></cameraList></info></infoList>";
+}
+
 bool read_packet(const exact_read& read, received_item& item) {
     uint8_t separator[SEPARATOR_SIZE];
     if (!read(separator, sizeof separator)) {
@@ -140,7 +153,8 @@ bool read_packet(const exact_read& read, received_item& item) {
     if (size > LARGEST) {
         return false;
     }
-    item = {.type = packet_type(std::min<uint8_t>(separator[0], PACKET_UNKNOWN))};
+    item = {};
+    item.type = packet_type(std::min<uint8_t>(separator[0], PACKET_UNKNOWN));
     item.data.resize(size);
     if (size > 0 && !read(item.data.data(), size)) {
         return false;

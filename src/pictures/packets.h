@@ -26,6 +26,7 @@ enum packet_type : uint8_t {
     PACKET_UNKNOWN = 13, // and above
 };
 
+std::string packets_head(); // of a web answer that consists of them
 std::string packet(packet_type type, std::string_view content);
 
 // What stands in front of a picture's data, in a packet and in a part. Of JPEG data with headers of their own
@@ -33,6 +34,9 @@ std::string packet(packet_type type, std::string_view content);
 std::string picture_packet_lead(const pic_struct& header, std::string_view text, std::string_view& data,
                                 bool bare = false);
 std::string picture_part_lead(const pic_struct& header, std::string_view text, std::string_view& data);
+
+// Whose picture follows and when it was taken, as XML: for those who ask for it in front of each.
+std::string picture_document(const pic_struct& header);
 
 // What came in one packet, one part, or a whole answer
 struct received_item {

@@ -19,6 +19,7 @@ constexpr int64_t BEHIND = 300;        // a picture so late isn't shown any more
 constexpr int64_t FAR_BEHIND = 3000;   // what is due is looked for anew
 constexpr int64_t FOLLOW = 100;        // between two looks for what has been recorded meanwhile
 constexpr int SHORTEST_INTERVAL = 40;  // between two pictures of a camera, however fast it goes
+constexpr int LONGEST_GROUP = 10000;   // entries of all cameras up to the next key picture of one
 constexpr uint32_t SLOWEST = 200;      // however late, a picture of each camera so often
 
 struct replay_counters {
@@ -123,10 +124,22 @@ class player {
     bool show_moment() {
         for (const int camera : wish.cameras) {
             if (is_wanted() && reader.find(wish.clock, camera) && reader.step(1)) {
-                show();
+                show_or_next_key(camera);
             }
         }
         return shown > 0;
+    }
+
+    // The oldest pictures may lean on one that is gone.
+    void show_or_next_key(int camera) {
+        const int before = shown;
+        show();
+        for (int steps = LONGEST_GROUP; steps > 0 && shown == before && reader.step(1); --steps) {
+            const bool is_predicted = reader.entry().flags & (INDEX_MP4_P | INDEX_PREDICTED);
+            if (reader.camera() == camera && !is_predicted) {
+                show();
+            }
+        }
     }
 
     // Whoever decodes the recorded video begins with a key picture, also after what was passed.

@@ -3,6 +3,7 @@
 #include "base/pace.h"
 #include "base/text.h"
 #include "hub/cgi.h"
+#include "net/listener.h"
 #include "net/push.h"
 #include "net/response.h"
 #include "net/zqsock.h"
@@ -14,6 +15,7 @@
 #include "pictures/profiles.h"
 #include "video/cameras.h"
 #include "websrv/camfail.h"
+#include "websrv/datagrampush.h"
 #include "websrv/viewers.h"
 
 #include <algorithm>
@@ -66,6 +68,12 @@ constexpr web_argument asked[] = {{"cam", "1"},
 
 constexpr web_argument text_asked[] = {{"seq", "0"}, {"updatetime", "1000"}, {"cam", "0"}};
 
+enum class picture_form {
+    parts,        // of a pushed answer
+    packets,      // as other units read them
+    bare_packets, // without our header
+};
+
 struct wish {
     uint64_t cameras = 0;
     int profile = 0;
@@ -76,6 +84,8 @@ struct wish {
     uint32_t dwell = 0;    // ms for each camera in turn, 0: all at the same time
     bool key_only = false;
     bool text_only = false;
+    picture_form form = picture_form::parts;
+    bool with_documents = false;   // an XML document in front of each picture
     uint32_t fail_interval = 8000; // between two pictures that say that a camera has failed
 };
 
@@ -94,6 +104,11 @@ wish read_wish(const web_query<asked>& ask, const web_client& client) {
     wanted.dwell = uint32_t(ask.number("dwell", 0, 2000000)) * 1000;
     wanted.fail_interval = uint32_t(ask.number("repcamfail", 1, 3600)) * 1000;
     wanted.key_only = str_icmp(ask["pframes"], "off") == 0;
+    wanted.text_only = ask.number("query_only") == 1;
+    wanted.with_documents = ask.number("xml") == 1;
+    wanted.form = equal_without_case(ask["txmode"], "binary")    ? picture_form::packets
+                  : equal_without_case(ask["txmode"], "minimal") ? picture_form::bare_packets
+                                                                 : picture_form::parts;
     if (const int64_t rate = ask.number("pps", 0, 1000); rate > 0) {
         wanted.interval = uint32_t(1000 / rate);
     }
@@ -132,6 +147,39 @@ std::shared_ptr<const push_message> picture_part(IMG_STRUCT* img, std::atomic<si
     const auto* part = static_cast<const push_message*>(img->pushed.get());
     kept += img->total();
     return {part, [img, &kept](const push_message*) {
+                kept -= img->total();
+                imgrequest_release_image_structure(img);
+            }};
+}
+
+push_message make_packet(const IMG_STRUCT& img, bool is_bare) {
+    const pic_struct& header = *img.pic;
+    std::string_view data = view(img.data(), img.size());
+    push_message made;
+    if (header.size <= 0) {
+        made.header = packet(PACKET_JPEG, camfail_picture(header, pic_header_text(&header)));
+        return made;
+    }
+    made.header = picture_packet_lead(header, pic_header_text(&header), data, is_bare);
+    made.pieces = {data};
+    return made;
+}
+
+// In a form that few ask for: it is built for each viewer.
+std::shared_ptr<const push_message> own_message(IMG_STRUCT* img, const wish& wanted,
+                                                std::atomic<size_t>& kept) {
+    const bool in_parts = wanted.form == picture_form::parts;
+    auto* message = new push_message(in_parts ? make_part(*img)
+                                              : make_packet(*img, wanted.form == picture_form::bare_packets));
+    if (wanted.with_documents) {
+        const std::string document = picture_document(*img->pic);
+        message->header = (in_parts ? http_push_part("text/xml", int64_t(document.size())) + document
+                                    : packet(PACKET_XML, document)) +
+                          message->header;
+    }
+    kept += img->total();
+    return {message, [img, &kept](const push_message* sent) {
+                delete sent;
                 kept -= img->total();
                 imgrequest_release_image_structure(img);
             }};
@@ -210,9 +258,11 @@ class push_viewer : public viewer {
   private:
     void end() {
         if (!std::exchange(finished, true)) {
-            auto last_part = std::make_shared<push_message>();
-            last_part->header = http_push_close();
-            connection->send(std::move(last_part));
+            if (wanted.form == picture_form::parts) {
+                auto last_part = std::make_shared<push_message>();
+                last_part->header = http_push_close();
+                connection->send(std::move(last_part));
+            }
             connection->finish();
         }
     }
@@ -232,11 +282,17 @@ class push_viewer : public viewer {
             return false;
         }
         incomplete[camera] = img->pic->size <= 0;
-        if (connection->send(wanted.text_only ? text_part(img) : picture_part(img, kept)) &&
-            wanted.pictures > 0 && ++count >= wanted.pictures) {
+        if (connection->send(message_of(img)) && wanted.pictures > 0 && ++count >= wanted.pictures) {
             end();
         }
         return true;
+    }
+
+    std::shared_ptr<const push_message> message_of(IMG_STRUCT* img) {
+        const bool is_usual = wanted.form == picture_form::parts && !wanted.with_documents;
+        return wanted.text_only ? text_part(img)
+               : is_usual       ? picture_part(img, kept)
+                                : own_message(img, wanted, kept);
     }
 
     std::atomic<size_t> kept = 0; // bytes of pictures
@@ -284,6 +340,79 @@ class single_viewer : public viewer {
     IMG_STRUCT* picture = nullptr;
 };
 
+// His own task sends the datagrams: the newest picture as soon as the one before has left.
+class datagram_viewer : public viewer {
+  public:
+    using viewer::viewer;
+    ~datagram_viewer() override {
+        if (picture) {
+            imgrequest_release_image_structure(picture);
+        }
+    }
+
+    void run(datagram_push& push) {
+        const uint64_t end = wanted.duration > 0 ? timerfn_now64() + wanted.duration : UINT64_MAX;
+        start(wanted.cameras);
+        for (int left = wanted.pictures > 0 ? wanted.pictures : INT32_MAX;
+             left > 0 && timerfn_now64() < end;) {
+            IMG_STRUCT* img = next_picture();
+            if (img && !push.send(bytes_of(*img))) {
+                left = 0;
+            }
+            if (img) {
+                --left;
+                imgrequest_release_image_structure(img);
+            }
+        }
+        stop();
+    }
+
+  private:
+    bool has_room() override { return true; }
+
+    bool take(IMG_STRUCT* img) override {
+        const bool is_key = img->pic->size <= 0 || vid_format_is_key(img->pic->vid_format);
+        std::lock_guard guard(lock);
+        const bool builds_on_lost = !is_key && (picture || lost || wanted.key_only);
+        if (builds_on_lost || !is_due(*img)) {
+            lost = lost || builds_on_lost || !is_key;
+            imgrequest_release_image_structure(img);
+            return true;
+        }
+        lost = false;
+        if (IMG_STRUCT* const older = std::exchange(picture, img)) {
+            imgrequest_release_image_structure(older);
+        }
+        arrived.notify_all();
+        return true;
+    }
+
+    IMG_STRUCT* next_picture() {
+        std::unique_lock guard(lock);
+        arrived.wait_for(guard, std::chrono::seconds(1), [this] { return picture != nullptr; });
+        return std::exchange(picture, nullptr);
+    }
+
+    std::string bytes_of(const IMG_STRUCT& img) const {
+        const pic_struct& header = *img.pic;
+        const std::string_view text = pic_header_text(&header);
+        std::string_view data = view(img.data(), img.size());
+        if (header.size <= 0) {
+            return camfail_picture(header, text);
+        }
+        if (wanted.form == picture_form::parts && vid_format_to_comp_type(header.vid_format) == 0) {
+            return build_jfif_image(header, text, {img.data(), img.size()});
+        }
+        return picture_packet_lead(header, text, data, wanted.form == picture_form::bare_packets)
+            .append(data);
+    }
+
+    std::mutex lock;
+    std::condition_variable arrived;
+    IMG_STRUCT* picture = nullptr;
+    bool lost = false; // a picture on which the next ones lean
+};
+
 int send_single(web_answer& to, const wish& wanted) {
     single_viewer client(wanted);
     const IMG_STRUCT* img = client.wait();
@@ -299,13 +428,27 @@ int send_single(web_answer& to, const wish& wanted) {
 
 int push(web_answer& to, const wish& wanted) {
     push_viewer client(wanted);
-    if (zq_write(to.connection(), http_push_header()) > 0) {
+    const bool in_parts = wanted.form == picture_form::parts || wanted.text_only;
+    const std::string head = in_parts ? http_push_header() : packets_head();
+    if (zq_write(to.connection(), head) > 0) {
         client.run(to.connection());
     }
     return 200;
 }
 
+int push_datagrams(web_answer& to, const wish& wanted, const datagram_wish& how) {
+    const only_waiting waiting;
+    datagram_push push(to.connection(), to.client().address, how);
+    if (push.is_open()) {
+        datagram_viewer(wanted).run(push);
+    }
+    return 200;
+}
+
 int display_pic(web_answer& to, const web_query<asked>& ask) {
+    if (ask["slaveip"] != "0.0.0.0" || ask.number("audio") != 0) { // the pictures of another unit; sound
+        return 501;
+    }
     wish wanted = read_wish(ask, to.client());
     if (wanted.cameras == 0 || wanted.profile < 0) {
         return 404;
@@ -314,7 +457,12 @@ int display_pic(web_answer& to, const web_query<asked>& ask) {
     if (!place) {
         return 503;
     }
-    if (wanted.pictures == 1 && wanted.profile <= 2) {
+    if (const int64_t port = ask.number("udp_port", INT32_MIN, UINT16_MAX); port != 0) {
+        const auto size = size_t(ask.number("pkt_size", 0, UINT16_MAX));
+        return push_datagrams(to, wanted, {int(port), size, wanted.bit_rate});
+    }
+    if (wanted.pictures == 1 && wanted.profile <= 2 && wanted.form == picture_form::parts &&
+        !wanted.text_only) {
         wanted.cameras = lowest(wanted.cameras);
         return send_single(to, wanted);
     }

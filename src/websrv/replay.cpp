@@ -5,6 +5,7 @@
 #include "net/listener.h"
 #include "net/response.h"
 #include "net/zqsock.h"
+#include "pictures/packets.h"
 #include "pictures/pictext.h"
 #include "recording/movie.h"
 #include "unit/unitclock.h"
@@ -39,12 +40,6 @@ int send_movie(web_answer& to, const replay_wish& wish) {
     return record_movie(film, write) || to.has_begun() ? 200 : 404;
 }
 
-std::string packets_header() {
-    http_header header;
-    header.content_type = "video/kwvbinary";
-    return http_header_text(header);
-}
-
 int replay_pic(web_answer& to, const replay_question& ask) {
     if (ask["slaveip"] != "0.0.0.0" || !equal_without_case(ask["data_src"], "hdd")) {
         return 501;
@@ -73,7 +68,7 @@ int replay_pic(web_answer& to, const replay_question& ask) {
     }
     const int socket = to.connection();
     const auto write = [socket](std::string_view piece) { return zq_write(socket, piece) >= 0; };
-    const std::string head = stream.sends_packets() ? packets_header() : http_push_header();
+    const std::string head = stream.sends_packets() ? packets_head() : http_push_header();
     if (write(head)) {
         stream.run(write, [socket] { return zq_is_connected(socket); });
     }

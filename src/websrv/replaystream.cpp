@@ -8,6 +8,7 @@
 #include "pictures/pictext.h"
 #include "recording/ciphers.h"
 #include "recording/keys.h"
+#include "sysvars/shared.h"
 #include "unit/unitclock.h"
 #include "video/cameras.h"
 
@@ -40,13 +41,6 @@ replay_wish read_wish(const replay_question& ask, mask64 cameras) {
     return wish;
 }
 
-// Whose picture follows, and when it was taken
-std::string describe(const pic_struct& header) {
-    return "<infoList><info><timeStamp>" + utc_time_text(header.session_time, "%Y-%-m-%-dT%-H:%-M:%-S.") +
-           std::to_string(header.ms % 1000) + "Z</timeStamp><cameraList><camera><id>" +
-           std::to_string(header.cam) + "</id></camera></cameraList></info></infoList>";
-}
-
 std::string no_image(int camera, int64_t clock) {
     std::vector<uint8_t> file;
     jfif_load_file("/appdrive/webpages/images/noimage.jpg", file);
@@ -55,7 +49,8 @@ std::string no_image(int camera, int64_t clock) {
                                            .utc_offset = utc_offset / 60,
                                            .locale = safe_get_locale(),
                                            .name = "Noimage",
-                                           .frame_number = 0});
+                                           .frame_number = 0,
+                                           .more = "Site-Id: " + safe_get_site_id() + "\r\n"});
 }
 
 } // namespace
@@ -105,7 +100,7 @@ std::string replay_stream::part(replayed_picture picture) const {
     if (cipher != 0 && !encipher_sent(picture.header, cipher, picture.data)) {
         return "";
     }
-    const std::string document = tells ? describe(picture.header) : "";
+    const std::string document = tells ? picture_document(picture.header) : "";
     const bool is_file = vid_format_to_comp_type(picture.header.vid_format) == 0 && (!packets || minimal);
     if (is_file && jfif_find_eoi(picture.data) != int(picture.data.size())) {
         picture.data.insert(picture.data.end(), {0xFF, 0xD9});
