@@ -9,6 +9,7 @@
 #include "commands/filecommands.h"
 #include "commands/session.h"
 #include "disks/device.h"
+#include "fs/fileapi.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
 #include "hub/cmdline.h"
@@ -254,12 +255,18 @@ void delete_logs() {
         console_printf("Logfiles path %s not found\r\n", "/logdrive/logs");
         return;
     }
-    for (const char* file : {"log.txt", "bak.txt", "arc_log.txt"}) {
-        const std::string path = std::string("/logdrive/logs/") + file;
-        if (sys::unlink(path.c_str()) != 0 && sys::error() != sys::enoent) {
-            console_printf("Failed to delete logfiles, please reset and try again\r\n\n");
-            return;
+    bool deleted = true;
+    for (const std::string folder : {"/logdrive/logs/", "/datadrive/logs/"}) {
+        FS_DSTAT entry;
+        for (int found = fs_findfirst(entry, (folder + "*").c_str()); found == 0;
+             found = fs_findnext(entry)) {
+            const bool is_file = !(entry.status.mode & sys::mode_directory);
+            deleted &= !is_file || sys::unlink((folder + entry.name).c_str()) == 0;
         }
+        fs_findclose(entry);
+    }
+    if (!deleted) {
+        console_printf("Failed to delete logfiles, please reset and try again\r\n\n");
     }
 }
 
@@ -272,6 +279,8 @@ void default_command(tn_session&) {
         }
     }
     delete_logs();
+    console_printf("Reset Database\r\n");
+    set_sysvar("dbase_reset", "0");
     clear_runtime();
     factory_reset.tell();
     mci_save_now();

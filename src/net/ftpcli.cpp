@@ -162,7 +162,7 @@ bool transfer::connect_passive() {
         return false;
     }
     const int port = leading_number(numbers[4]).value_or(0) * 256 + leading_number(numbers[5]).value_or(0);
-    data = port > 0 && port <= 0xFFFF ? socket_connect_back({server.address, uint16_t(port)}) : -1;
+    data = port > 0 && port <= 0xFFFF ? socket_connect_named({server.address, uint16_t(port)}) : -1;
     return data >= 0;
 }
 

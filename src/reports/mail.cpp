@@ -7,6 +7,7 @@
 #include "base/number.h"
 #include "commands/mci.h"
 #include "fs/wholefile.h"
+#include "hub/hooks.h"
 #include "hub/sysvar.h"
 #include "net/line/dialup.h"
 #include "net/netmgr.h"
@@ -313,6 +314,7 @@ void mail_init() {
         {"smtp_error", last_error, SV_READ_ONLY | SV_NO_STORE},
     });
     mci_add(mci_table::main, {{"MAILTEST", send_test_mail}});
+    factory_reset.listen([] { queue.clear(); });
 }
 
 void mail_start() {

@@ -224,3 +224,11 @@ soon_task::duration mail_queue::pause() {
     }
     return next;
 }
+
+void mail_queue::clear() {
+    std::unique_lock guard(lock);
+    load();
+    const std::deque<waiting_mail> dropped = std::exchange(waiting, {});
+    guard.unlock();
+    std::ranges::for_each(dropped, end);
+}

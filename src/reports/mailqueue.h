@@ -32,6 +32,7 @@ class mail_queue {
     static void end(const waiting_mail& mail);
 
     soon_task::duration pause(); // until the next one is due
+    void clear();                // a new owner has nothing to do with them
 
   private:
     void load();

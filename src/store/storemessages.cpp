@@ -1,14 +1,9 @@
 #include "store/storemessages.h"
 
 #include "base/text.h"
-#include "commands/filecommands.h"
 #include "commands/mci.h"
-#include "fs/fileapi.h"
-#include "fs/mounts.h"
 #include "os/log.h"
-#include "store/maintenance.h"
-#include "store/timelist.h"
-#include "store/writing.h"
+#include "store/videocommands.h"
 
 namespace {
 
@@ -24,12 +19,7 @@ int clear_video(const mci_message& message) {
     }
     log_printf(LOG_DEBUG, "Re-initialising video control files\r\n");
     log_printf(LOG_DEBUG, "Shutting down video recording.....\n");
-    recording_ends();
-    fs_await_closed_writes(); // an open partition would stay
-    log_printf(LOG_DEBUG, "Video recording stopped\r\n");
-    for (const realm_facts& realm : fs_get_realms()) {
-        fs_reinitialise_realm(realm.path);
-    }
+    forget_all_video();
     if (only) {
         log_printf(LOG_DEBUG, "The system must be re-started to record again\r\n");
         return 0;

@@ -20,6 +20,7 @@
 #include "store/rebuild.h"
 #include "store/storemessages.h"
 #include "store/vidcfgupgrade.h"
+#include "store/videocommands.h"
 #include "store/vpcheck.h"
 #include "store/writing.h"
 #include "sysvars/clock.h"
@@ -201,6 +202,7 @@ void store_init() {
     drv_alloc_cgi_init();
     maintenance_init();
     store_messages_init();
+    video_commands_init();
     usb_commands_init();
     drive_watch_init();
 }
