@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <climits>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
@@ -275,4 +277,16 @@ bool host_set_aside(const std::string& path, const std::string& what) {
 
 void host_say(const std::string& sentence) {
     fprintf(stderr, "%s\n", sentence.c_str());
+}
+
+std::string host_time_zone() {
+    if (const char* chosen = getenv("TZ"); chosen && *chosen) {
+        return chosen[0] == ':' ? chosen + 1 : chosen;
+    }
+    char target[PATH_MAX];
+    const ssize_t length = readlink("/etc/localtime", target, sizeof target);
+    const std::string path(target, size_t(std::max<ssize_t>(length, 0)));
+    constexpr std::string_view folder = "zoneinfo/";
+    const size_t at = path.find(folder);
+    return at == path.npos ? "" : path.substr(at + folder.size());
 }

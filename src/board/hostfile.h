@@ -63,5 +63,7 @@ bool host_replace(const std::string& path, std::string_view text); // the old or
 // Keeps a damaged file as "NAME.damaged" and tells the user: "The clock was damaged and starts anew; ...".
 bool host_set_aside(const std::string& path, const std::string& what);
 
+std::string host_time_zone(); // "Europe/Berlin"; empty when the host doesn't say
+
 // One sentence to the person who started the unit.
 void host_say(const std::string& sentence);

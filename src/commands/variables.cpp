@@ -78,7 +78,7 @@ std::string listing_line(sysvar& variable) {
     std::snprintf(columns, sizeof columns, "%-34s %-14s %s%s%s: ", name.c_str(),
                   sysvar_group_name(variable.group).c_str(), variable.indexed() ? "Array of " : "",
                   name_of(variable.type), flags.c_str());
-    return columns + shown_value(variable, -1) + "\r\n";
+    return columns + (variable.listed() ? shown_value(variable, -1) : "Non-Echo variable") + "\r\n";
 }
 
 std::string listing(const std::vector<sysvar*>& variables) {
@@ -118,7 +118,10 @@ std::string value_line(const std::string& name) {
 std::string set_and_show(const std::string& name, const std::string& value) {
     const sysvar* variable = find_sysvar(name);
     std::string remark;
-    if (variable && set_sysvar(name.c_str(), value.c_str()) != 0) {
+    const bool is_quoted = value.size() > 1 && value.starts_with('"') && value.ends_with('"');
+    const bool is_one_text = variable && variable->type == SV_STRING && !variable->indexed();
+    const std::string text = is_quoted && is_one_text ? value.substr(1, value.size() - 2) : value;
+    if (variable && set_sysvar(name.c_str(), text.c_str()) != 0) {
         remark = name + " can't be set to this\r\n";
     } else if (variable && variable->stored() && !forms_are_kept()) {
         remark = name + " can't be saved now: it lasts until the next start\r\n";

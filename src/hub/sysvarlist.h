@@ -19,7 +19,10 @@ struct sysvar : sv_row {
     sysvar* next_in_bucket = nullptr;
 
     bool indexed() const { return flags & (SV_INDEXED | SV_INDEXED_WHOLE); }
-    bool hidden() const { return flags & (SV_NO_ECHO | SV_STICKY); }
+    bool hidden() const { return flags & SV_NO_ECHO; }
+    bool listed() const {
+        return !(flags & (SV_NO_ECHO | SV_STICKY));
+    } // a sticky one is cleared by being shown
     bool stored() const { return !(flags & (SV_NO_STORE | SV_READ_ONLY)); }
 };
 

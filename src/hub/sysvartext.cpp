@@ -105,6 +105,13 @@ std::string parse_hex(std::string_view text, size_t size) {
     return bytes;
 }
 
+// Dotted or as one number
+std::optional<uint32_t> parse_address(std::string_view text) {
+    text = skip_quote(text);
+    const std::string_view address = text.substr(0, text.find_first_of(" \t\r\n\","));
+    return address.find('.') == address.npos ? whole_number<uint32_t>(address) : ip4_address(address);
+}
+
 sv_text_store& text_store(const sysvar& variable) {
     return *static_cast<sv_text_store*>(variable.storage);
 }
@@ -114,9 +121,8 @@ bool store_element(const sysvar& variable, int index, std::string_view text) {
         text_store(variable).set_bytes(parse_hex(text, text_store(variable).size()), index);
         return true;
     }
-    if (variable.type == SV_IP_TEXT) {
-        text = skip_quote(text);
-        const auto address = ip4_address(text.substr(0, text.find_first_not_of("0123456789.")));
+    if (variable.type == SV_IP_TEXT || variable.type == SV_IP_NUMBER) {
+        const std::optional<uint32_t> address = parse_address(text);
         return address && store_number(variable, index, *address);
     }
     const std::optional<int64_t> value = leading_number<int64_t>(text);

@@ -236,6 +236,8 @@ void create_port_settings(int port) {
     create_stored_address(port == 0 ? "subnet0" : "subnet_eth1", stored[port].subnet);
     const auto mac = [port](int index) { return uint32_t((cal_data_in_force().*stored[port].mac)[index]); };
     const auto set_mtu = [port] {
+        constexpr uint32_t MOST = 1500, LEAST = 68, FOR_TOO_LITTLE = 1436;
+        mtu[port] = mtu[port] < LEAST ? FOR_TOO_LITTLE : std::min(mtu[port].load(), MOST);
         if (!options.own_network.empty() && !if_mtu_set(port_name(port), int(mtu[port]))) {
             log_printf(LOG_ERROR, "NETMGR: Error setting MTU of eth%d: %s\n", port, if_problem().c_str());
         }
@@ -243,7 +245,7 @@ void create_port_settings(int port) {
     create_sysvars<SV_NETWORK>({
         {told + "dns", dhcp[port].dns, SV_READ_ONLY | SV_NO_STORE},
         {port == 0 ? "mac_address" : "mac_address_eth1", sv_get_array(6, mac), SV_NO_STORE},
-        {port == 0 ? "ether_mtu" : "ether1_mtu", mtu[port], 1500, sv_within(576, 9000), SV_MAY_WAIT, set_mtu},
+        {port == 0 ? "ether_mtu" : "ether1_mtu", mtu[port], 1500, SV_MAY_WAIT, set_mtu},
     });
 }
 
@@ -275,7 +277,8 @@ std::string mail_lines(int port) {
     const auto line = [&](const char* what, const std::string& value) {
         return name + what + ": " + value + "<br>\r\n";
     };
-    if (const net_addresses own = stored_addresses(stored[port]); own.address) {
+    const net_addresses own = stored_addresses(stored[port]);
+    if (own.address != 0 && own.address == dhcp[port].ip) { // else it could not be had
         return line("IP address", ip4_text(own.address)) + line("gateway address", ip4_text(own.gateway)) +
                line("subnet mask", ip4_text(own.mask));
     }

@@ -120,6 +120,10 @@ uint32_t write_time(const std::string& text) {
     return seconds;
 }
 
+std::string time_line() {
+    return std::string(TIME_NAME) + "=" + std::to_string(uint32_t(time_current_secs())) + "\r\n";
+}
+
 // A file without a single setting was never written whole.
 bool has_settings(std::string_view text) {
     bool any = false;
@@ -200,8 +204,7 @@ bool write_master_forms() {
     if (settings == written_text) {
         return true;
     }
-    std::string text =
-        std::string(TIME_NAME) + "=" + std::to_string(uint32_t(time_current_secs())) + "\r\n" + settings;
+    std::string text = time_line() + settings;
     text.resize(std::max(text.size(), FORM_SIZE));
     const uint32_t start = timerfn_now();
     sys::mkdir(FORMS);
@@ -302,7 +305,7 @@ std::string form_text(const std::vector<sysvar*>& variables, sv_style style) {
 }
 
 int write_form_file(const char* path) {
-    return write_form_text(path, form_text(saved_variables())) ? 0 : -1;
+    return write_form_text(path, time_line() + form_text(saved_variables())) ? 0 : -1;
 }
 
 int restore_form_file(const char* path) {

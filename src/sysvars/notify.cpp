@@ -95,7 +95,7 @@ class pass_texts {
         std::string values;
         std::string actions; // these stand last
         for (const sysvar* variable : variables) {
-            if (!variable->hidden() && (!only_changed || is_changed.contains(variable))) {
+            if (variable->listed() && (!only_changed || is_changed.contains(variable))) {
                 append_line(*variable, format, variable->type == SV_ACTION ? actions : values);
             }
         }

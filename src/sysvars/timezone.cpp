@@ -5,6 +5,8 @@
 #include "base/number.h"
 #include "base/path.h"
 #include "base/text.h"
+#include "board/hostfile.h"
+#include "board/options.h"
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
 #include "hub/command.h"
@@ -284,6 +286,17 @@ void zone_chosen() {
     load_chosen_zone();
 }
 
+// A new unit has the clock of the machine on which it runs.
+void take_hosts_zone() {
+    const std::string place = " " + host_time_zone() + " ";
+    const auto known = std::ranges::find_if(
+        zone_files(), [&](const zone_file& file) { return file.places.find(place) != file.places.npos; });
+    if (known != zone_files().end()) {
+        chosen_zone.set(known->name);
+        zone_chosen();
+    }
+}
+
 time_zone copy_of_zone() {
     std::lock_guard guard(zone_lock);
     return zone;
@@ -339,6 +352,9 @@ int clock_init_timezones() {
     static std::once_flag once;
     std::call_once(once, register_zone);
     list_zones();
+    if (options.new_folder && chosen_zone.get().empty()) {
+        take_hosts_zone();
+    }
     return load_chosen_zone();
 }
 

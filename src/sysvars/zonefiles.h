@@ -8,6 +8,7 @@
 struct zone_file {
     const char* name; // without ".ini"
     std::string_view text;
+    std::string_view places; // as a host names them, each between blanks: " Europe/Berlin Europe/Oslo "
 };
 
 std::span<const zone_file> zone_files();

@@ -9,7 +9,17 @@ async function zones() {
     return Object.fromEntries(rows.filter(([name]) => name));
 }
 
+// That of this device, if the unit lists its city
+async function setZone() {
+    const city = Intl.DateTimeFormat().resolvedOptions().timeZone?.split("/").at(-1).replaceAll("_", " ");
+    const found = Object.entries(await zones()).find(([, text]) => text.match(/\) (.*) - /)?.[1].split(", ").includes(city));
+    if (found) {
+        await save("timezone_data", found[0]);
+    }
+}
+
 async function setClock(outcome) {
+    await setZone();
     try {
         await save("current_julian", String(Math.round(Date.now() / 1000)));
     } catch { /* it has gone on meanwhile: the time below shows it */ }
