@@ -96,6 +96,7 @@ constexpr ini_key ini_keys[] = {
     {"little_endian", [](daemon_row& row, std::string_view value) { row.little_endian = number(value); }},
     {"timestamp", [](daemon_row& row, std::string_view value) { row.timestamp = number(value); }},
     {"channel", [](daemon_row& row, std::string_view value) { row.channel = number(value); }},
+    {"picevent", [](daemon_row& row, std::string_view value) { row.records_picture = number(value); }},
     {"persistent", [](daemon_row& row, std::string_view value) { row.persistent = number(value); }},
     {"delim", [](daemon_row& row, std::string_view value) { row.delim = number(value); }},
     {"output_format",

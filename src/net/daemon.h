@@ -46,6 +46,7 @@ struct daemon_row {
     std::vector<daemon_field> fields;
     int32_t total_field_size = 0;
     int32_t channel = -1;
+    bool records_picture = false; // of the channel's camera, for each matching packet
     int32_t delim = 0;
     bool little_endian = false;
     bool timestamp = false;

@@ -13,6 +13,8 @@
 #include <atomic>
 #include <cstring>
 
+notice<int, std::string> packet_matched("matching packet");
+
 namespace {
 
 constexpr int FIXED_SIZE = 256; // delimiters from here on: records have no end mark
@@ -148,6 +150,10 @@ void path_server(daemon_connection& connection) {
         }
         if (wanted) {
             pass_on(row, packet);
+        }
+        if (wanted && row.records_picture && row.channel >= 0) {
+            packet_matched.tell(row.channel + 1,
+                                is_text ? packet.substr(0, packet.find_first_of("\r\n")) : "");
         }
         if (!row.persistent) {
             break;

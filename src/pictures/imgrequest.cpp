@@ -2,6 +2,7 @@
 
 #include "os/log.h"
 #include "pictures/buffqueue.h"
+#include "sysvars/unitvars.h"
 #include "video/cameras.h"
 
 #include <array>
@@ -44,6 +45,7 @@ void ask_for_key(const attachment& reader) {
 }
 
 void miss(attachment& to) {
+    ++dropped_img_requests;
     to.incomplete = true;
     to.asked = false;
     to.reader.missed();

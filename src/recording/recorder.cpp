@@ -90,6 +90,7 @@ class domain_recorder {
 
     mask64 recorded_cameras() const { return recorded.get(); }
     std::string report();
+    uint32_t stored() const { return uint32_t(health.pictures()); }
 
   private:
     void run();
@@ -307,6 +308,23 @@ std::string domain_recorder::report() {
     return text;
 }
 
+std::atomic<int32_t> system_current_pps;
+
+uint32_t stored_pictures() {
+    uint32_t count = 0;
+    for (domain_recorder& recorder : recorders) {
+        count += recorder.stored();
+    }
+    return count;
+}
+
+void count_last_minute(int32_t) {
+    static uint32_t before = 0;
+    const uint32_t now = stored_pictures();
+    system_current_pps = int32_t((now - std::exchange(before, now) + 30) / 60);
+    sysvar_changed("system_current_pps");
+}
+
 // Commands and web functions
 
 void record_stats(tn_session&) {
@@ -346,11 +364,13 @@ void recorder_init() {
     mci_add(mci_table::main, {{"REC_CONTROL", control_recording}});
     create_sysvars<SV_SYSTEM>({
         {"record_active", record_active, SV_READ_ONLY | SV_NO_STORE},
+        {"system_current_pps", system_current_pps, SV_READ_ONLY | SV_NO_STORE},
     });
     recording_keys_init();
     recorder_health_init();
     tn_cmd_add("RECORD_STATS", record_stats, "Display stats for a specified record domain\r\n");
     single_pictures_init();
+    timerfn_add_moment_hook(60, 10, count_last_minute);
 }
 
 void recorder_start() {

@@ -4,6 +4,7 @@
 #include "base/format.h"
 #include "base/text.h"
 #include "hub/cgi.h"
+#include "net/pathserver.h"
 #include "os/log.h"
 #include "os/thread.h"
 #include "os/timerfn.h"
@@ -132,6 +133,7 @@ int async_record_page(web_answer& to, const web_query<async_arguments>& ask) {
 
 void single_pictures_init() {
     web_cgi_register("async_record.cgi", async_record_page);
+    packet_matched.listen([](int camera, const std::string& text) { async_record(camera, "REC", text); });
 }
 
 void single_pictures_start() {

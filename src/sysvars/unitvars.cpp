@@ -30,7 +30,6 @@ sv_text<50> pc_app_sw_version;
 sv_text<250> download_file_list;
 std::atomic<uint32_t> warn_min_free_heap;
 sv_array<int16_t, MAX_INPUTS> sync_level, sync_level0, sync_level1; // digital inputs have none
-std::atomic<int32_t> system_current_pps;
 
 // What pages show about the program and its maker
 void create_notices() {
@@ -108,7 +107,6 @@ void create_states() {
         {"ms", sv_get(timerfn_now), SV_NO_STORE},
         {"log_filename", sv_get_text([] { return log_drive.get() + "/logs/log.txt"; }), SV_NO_STORE},
         {"log_backup", sv_get_text([] { return log_drive.get() + "/logs/bak.txt"; }), SV_NO_STORE},
-        {"system_current_pps", system_current_pps, SV_READ_ONLY | SV_NO_STORE},
     });
     create_sysvar(SV_INST, {"dropped_img_requests", dropped_img_requests, SV_READ_ONLY | SV_NO_STORE});
 }

@@ -75,11 +75,14 @@ void note_faults() {
     const uint64_t now = timerfn_now64();
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
         note& last = notes[size_t(camera - 1)];
-        const std::string fault = camera_fault(camera);
+        const bool is_used = get_cam_mode(camera) != CAMERA_UNUSED;
+        const std::string fault = is_used ? camera_fault(camera) : NOT_CONNECTED;
         if (fault == last.fault || (last.time != 0 && now - last.time < LEAST_PAUSE)) {
             continue;
         }
-        if (!fault.empty()) {
+        if (!is_used) {
+            // whoever switches it off knows
+        } else if (!fault.empty()) {
             errlog_printf("Camera %d has no picture: %s", camera, fault.c_str());
         } else if (last.fault != NOT_CONNECTED) {
             errlog_printf("Camera %d has a picture again", camera);

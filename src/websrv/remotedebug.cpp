@@ -1,12 +1,17 @@
 #include "websrv/remotedebug.h"
 
+#include "base/number.h"
+#include "base/text.h"
 #include "commands/console.h"
+#include "hub/cmdline.h"
 #include "hub/command.h"
 #include "net/socket.h"
 #include "os/os.h"
 #include "os/thread.h"
+#include "video/cameras.h"
 
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -33,10 +38,15 @@ void show_lines(const remote_log& log) {
 }
 
 void remote_debug(tn_session& session) {
-    remote_log log{tn_cmd_arguments(session), -1, OS_THREAD_STDOUT_GET()};
-    log.host.resize(std::min(log.host.find(' '), log.host.size()));
+    const std::vector<std::string> words = cmd_words(session.line);
+    remote_log log{words.size() > 1 ? words[1] : "", -1, OS_THREAD_STDOUT_GET()};
+    if (equal_without_case(log.host, "-c")) {
+        log.host = words.size() > 2 ? camera_source_host(whole_number(words[2]).value_or(0)) : "";
+    }
     if (log.host.empty() || log.host[0] == '-') {
-        console_printf("Usage: \r\n    remote_debug <IP or name>\r\n<Ctrl>d to exit\r\n");
+        console_printf(
+            "Usage: \r\n    remote_debug <IP or name>\r\n    remote_debug -c <camera of another unit>\r\n"
+            "<Ctrl>d to exit\r\n");
         return;
     }
     console_printf("Report debug from %s\r\n", log.host.c_str());

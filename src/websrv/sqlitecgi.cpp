@@ -18,6 +18,7 @@ constexpr int64_t LARGEST_DATABASE = 64 << 20;
 constexpr int64_t WORKING_MEMORY = 64 << 20;
 constexpr size_t LARGEST_ANSWER = 16 << 20;
 constexpr int LARGEST_VALUE = 1 << 20;
+constexpr int LONGEST_PATTERN = 100;
 constexpr int MOST_ROWS = 10000;
 constexpr std::chrono::seconds LONGEST_QUERY(2);
 constexpr int STEPS_BETWEEN_CHECKS = 10000;
@@ -52,6 +53,7 @@ connection open_database(std::string& file) {
     }
     sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
     sqlite3_limit(opened, SQLITE_LIMIT_LENGTH, LARGEST_VALUE);
+    sqlite3_limit(opened, SQLITE_LIMIT_LIKE_PATTERN_LENGTH, LONGEST_PATTERN); // nothing ends a comparison
     sqlite3_exec(opened, "PRAGMA temp_store=memory", nullptr, nullptr, nullptr);
     const auto size = sqlite3_int64(file.size());
     sqlite3_deserialize(opened, "main", reinterpret_cast<unsigned char*>(file.data()), size, size,

@@ -21,6 +21,7 @@ namespace {
 
 constexpr auto RETRY = std::chrono::seconds(1);
 constexpr auto SIGNAL_LOST = std::chrono::milliseconds(1500); // since the last frame
+constexpr auto TIME_TO_BEGIN = std::chrono::seconds(15);      // for the first one: the machine may be busy
 constexpr auto FED_SIGNAL_LOST = std::chrono::seconds(5);     // some cameras take a while for each
 
 constexpr const char* FED = "fed"; // by camera_feed()
@@ -57,8 +58,8 @@ class input : public source_host {
         fault.clear();
         said = false;
         changed = true;
-        last_frame =
-            name == "none" ? source_clock::time_point{} : source_clock::now(); // it has time to begin
+        last_frame = {};
+        expected = name == "none" ? source_clock::time_point{} : source_clock::now() + TIME_TO_BEGIN;
         wake.notify_all();
     }
 
@@ -67,7 +68,10 @@ class input : public source_host {
         camera_status now = status;
         int width, height;
         now.drawn = is_test_source(source_name, width, height);
-        now.signal = source_clock::now() - last_frame < (source_name == FED ? FED_SIGNAL_LOST : SIGNAL_LOST);
+        const auto silence = source_clock::now() - last_frame;
+        const bool begins = last_frame == source_clock::time_point{} && fault.empty();
+        now.signal = begins ? source_clock::now() < expected
+                            : silence < (source_name == FED ? FED_SIGNAL_LOST : SIGNAL_LOST);
         if (!now.signal) {
             now.fault = source_name == "none" ? "nothing is connected" : fault.empty() ? "no signal" : fault;
         }
@@ -196,7 +200,8 @@ class input : public source_host {
     std::atomic<bool> any_wanted = false;
     std::vector<port_transfer*> transfers;
     camera_status status;
-    source_clock::time_point last_frame;
+    source_clock::time_point last_frame; // none yet, or the source has ended
+    source_clock::time_point expected;   // the first frame, at the latest
     int number = 0;
 };
 
