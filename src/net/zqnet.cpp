@@ -245,7 +245,7 @@ void create_port_settings(int port) {
     create_sysvars<SV_NETWORK>({
         {told + "dns", dhcp[port].dns, SV_READ_ONLY | SV_NO_STORE},
         {port == 0 ? "mac_address" : "mac_address_eth1", sv_get_array(6, mac), SV_NO_STORE},
-        {port == 0 ? "ether_mtu" : "ether1_mtu", mtu[port], 1500, SV_MAY_WAIT, set_mtu},
+        {port == 0 ? "ether_mtu" : "ether1_mtu", mtu[port], 1500, set_mtu},
     });
 }
 

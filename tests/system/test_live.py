@@ -127,6 +127,25 @@ class Live(unittest.TestCase):
 
         eventually(attempt)
 
+    def test_pictures_as_datagrams(self):
+        still_there = bytes([128, 0])
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as viewer, self.unit.connect(80) as control:
+            viewer.settimeout(PATIENCE)
+            viewer.bind(("127.0.0.1", 0))
+            port = viewer.getsockname()[1]
+            control.sendall(f"GET /display_pic.cgi?cam=1&udp_port={port}&pkt_size=1000 HTTP/1.0\r\n\r\n".encode())
+            packets = {}
+            while len({picture for picture, _ in packets}) < 3:
+                packet = viewer.recv(2000)
+                packets[packet[0], packet[1]] = packet[2:]
+                control.sendall(still_there)
+            second = sorted(packets)[0][0] + 1
+            picture = b"".join(data for (number, _), data in sorted(packets.items()) if number == second)
+            self.assertIn("mjpeg", probe(picture))
+            missed = max(packets)
+            control.sendall(bytes(missed))
+            self.assertTrue(becomes_true(lambda: viewer.recv(2000) == bytes(missed) + packets[missed]))
+
     def test_video_for_a_decoder(self):
         with Push(self.unit, "cam=1&fields=30&res=hi&format=mp4") as push:
             video = b"".join(part for part in push if push.type.startswith(b"image/zqmp4; xres=704; yres=576"))

@@ -5,7 +5,7 @@ import subprocess
 import time
 import unittest
 
-from unit import CARD_VOLUME, Unit
+from unit import CARD_VOLUME, NO_CAMERAS, Unit, becomes_true, receive_all
 
 
 class SerialConsole:
@@ -25,6 +25,18 @@ class SerialConsole:
 
 
 class SafeMode(unittest.TestCase):
+    def test_a_card_that_was_taken_out_is_asked_for(self):
+        with Unit(*NO_CAMERAS) as unit:
+            unit.control("disk card remove")
+            self.assertTrue(becomes_true(lambda: unit.get("/")[0] == 503))
+            with unit.connect(80) as browser:
+                browser.sendall(b"GET /settings.html HTTP/1.0\r\nAccept: text/html\r\n\r\n")
+                answer = receive_all(browser)
+            self.assertEqual(answer.count(b"HTTP/1.0"), 1)
+            self.assertIn(b"The memory card is missing", answer)
+            unit.control("disk card insert")
+            self.assertTrue(becomes_true(lambda: unit.get("/")[0] == 200))
+
     def test_damaged_card_is_put_right(self):
         with Unit() as unit:
             unit.stop()
