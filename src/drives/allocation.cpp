@@ -1,6 +1,8 @@
 #include "drives/allocation.h"
 
 #include "base/text.h"
+#include "board/options.h"
+#include "disks/hostdisk.h"
 #include "disks/partition.h"
 #include "drives/drives.h"
 #include "drives/formatdrive.h"
@@ -16,7 +18,12 @@
 
 namespace {
 
-constexpr const char* FIRST_DISK = "DH0";
+// Where a new unit records: its first disk, or the card when it has none
+std::string first_disk() {
+    const bool has_disk =
+        std::ranges::any_of(options.disks, [](const auto& disk) { return !disk.second.file.empty(); });
+    return has_disk ? "DH0" : host_disk_name(disk_bay::card, 0);
+}
 
 struct use_name {
     uint32_t use;
@@ -207,7 +214,7 @@ std::vector<drive_allocation> volumes_of(const std::string& device, uint32_t use
 void first_disk_mounted(const fs_mount_info&, bool mounted) {
     std::lock_guard guard(lock);
     if (mounted && fixed_drives.was_never_made()) {
-        fixed_drives.replace(volumes_of(FIRST_DISK, DRIVE_FOR_VIDEO));
+        fixed_drives.replace(volumes_of(first_disk(), DRIVE_FOR_VIDEO));
     }
 }
 
@@ -294,5 +301,5 @@ int vid_allocate(const std::string& mount) {
 }
 
 void drv_alloc_init() {
-    fs_mount_monitor(first_disk_mounted, "*", std::string(FIRST_DISK) + "*", "*", true);
+    fs_mount_monitor(first_disk_mounted, "*", first_disk() + "*", "*", true);
 }

@@ -33,6 +33,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int NEW_PARTITION = 50 << 20; // bytes
+constexpr int ROOM_FOR_FILES = (100 << 20) / DISK_OFFSET_UNIT; // of the unit itself, on its card
 constexpr int MAX_FAILURES = 3;
 constexpr int32_t YEAR = 31'536'000;
 constexpr int FIRST_REBUILD_MS = 3000; // the recorder comes first
@@ -96,7 +97,8 @@ bool is_settled(const std::string& path) {
 void bring_in(const named_realm& realm) {
     log_printf(LOG_DEBUG, "FSIMAGEP: check configuration of realm: %s\n", realm.path.c_str());
     if (vid_storage_web_override) {
-        fs_add_full_realm(realm.path, NEW_PARTITION, 0, domain_number::primary);
+        const bool has_settings = is_on(realm.path, "/" + app_drive.get());
+        fs_add_full_realm(realm.path, NEW_PARTITION, has_settings ? ROOM_FOR_FILES : 0, domain_number::primary);
     } else {
         fs_configure_realm(realm.path, realm.config);
     }

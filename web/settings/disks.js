@@ -3,8 +3,9 @@ import { read, variables } from "/unit.js";
 
 const VIDEO = 2; // among the uses of a drive
 
-// The memory card holds the unit's own files.
-const KINDS = [[/^\/hdd(\d+)(.*)/, "Disk"], [/^\/edd(\d+)(.*)/, "Network disk"], [/^\/udd(\d+)(.*)/, "USB drive"]];
+const CARD = /^\/mdd/; // it holds the unit's own files, and recordings only where there is no disk
+const KINDS = [[/^\/mdd(\d+)(.*)/, "Memory card"], [/^\/hdd(\d+)(.*)/, "Disk"], [/^\/edd(\d+)(.*)/, "Network disk"],
+    [/^\/udd(\d+)(.*)/, "USB drive"]];
 
 function titleOf(name) {
     const [pattern, kind] = KINDS.find(([known]) => known.test(name)) ?? [];
@@ -18,12 +19,13 @@ async function drives() {
         read(`/drv_alloc.cgi?table=${table}&action=physdevs`),
         read(`/drv_alloc.cgi?table=${table}&action=alloctable`),
     ])));
-    return lists.flatMap(([sizes, uses], usb) => {
+    const all = lists.flatMap(([sizes, uses], usb) => {
         const found = new Map(rows(uses).map(([name, present, use]) => [name, { present: present === "1", use }]));
         return rows(sizes).filter(([name]) => titleOf(name) && found.get(name)?.present)
             .map(([name, megabytes]) => ({ name, title: titleOf(name), table: usb ? "usb" : "drv", gigabytes: Number(megabytes) / 1024,
                 video: Boolean(Number(found.get(name).use) & VIDEO) }));
     });
+    return all.filter(({ name, video }) => video || !CARD.test(name));
 }
 
 async function restart(main) {
