@@ -90,7 +90,7 @@ class domain_recorder {
 
     mask64 recorded_cameras() const { return recorded.get(); }
     std::string report();
-    uint32_t stored() const { return uint32_t(health.pictures()); }
+    uint32_t stored() const { return fs_get_write_losses(domain).stored; }
 
   private:
     void run();
