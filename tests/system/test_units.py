@@ -149,7 +149,7 @@ class Units(unittest.TestCase):
 
         ahead(10_000)
         self.assertTrue(becomes_true(lambda: abs(time_of(self.recorder) - time_of(self.camera)) < 5))
-        self.assertIn("The clock was set", self.camera.console("type /logdrive/logs/log.txt"))
+        self.assertTrue(becomes_true(lambda: "The clock was set" in self.camera.console("type /logdrive/logs/log.txt")))
         self.camera.console("svars sntp_server 127.0.0.9")  # which would tell it
         ahead(20_000)
         time.sleep(2)
