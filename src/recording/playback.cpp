@@ -92,8 +92,10 @@ class player {
         while (is_wanted() && client.idle()) {
             if (reader.step(direction)) {
                 serve();
-            } else if (direction > 0) {
-                wait_until(int64_t(timerfn_now64()) + FOLLOW); // recording goes on
+            } else if (direction > 0) { // recording goes on, and all that comes is wanted
+                wish.clock = 0;
+                plan.restart();
+                wait_until(int64_t(timerfn_now64()) + FOLLOW);
             } else {
                 log_printf(LOG_DEBUG, "REP_SERV: reached end of image data\n");
                 break;

@@ -21,6 +21,7 @@
 #include "recording/recordtrouble.h"
 #include "recording/singlepictures.h"
 #include "recording/storedpicture.h"
+#include "store/index.h"
 #include "store/storestart.h"
 #include "store/timelist.h"
 #include "store/writing.h"
@@ -31,6 +32,7 @@
 #include <array>
 #include <condition_variable>
 #include <mutex>
+#include <utility>
 
 notice<> picture_recorded("picture recorded");
 
@@ -99,6 +101,8 @@ class domain_recorder {
     void store_picture(write_control& store, const recording_cipher& cipher, const IMG_STRUCT& img);
     void store_document(write_control& store, const IMG_STRUCT& img);
     void note_without_data(const pic_struct& pic);
+    void count_missing(const IMG_STRUCT& img);
+    uint32_t count_lost();
     void serve(write_control& store, uint32_t events);
     void update_cameras();
     bool has_realm() const;
@@ -108,6 +112,14 @@ class domain_recorder {
     recorder_health health{domain};
     sv_mask recorded;
     mask64 failed; // of which that was said
+
+    struct numbered_frame {
+        uint32_t stream = 0;
+        uint32_t number = 0;
+    };
+    std::array<numbered_frame, MAX_CAMERAS + 1> last_frames; // by camera
+    uint32_t missing = 0;                                    // between them
+    std::atomic<uint32_t> known_lost = 0;
 
     std::mutex lock; // guards what follows
     std::condition_variable moved;
@@ -193,7 +205,7 @@ void domain_recorder::record(write_control& store) {
         seqcam_wait_event(pictures, ANY_EVENT, &events, SECOND);
         take_pictures(store, cipher);
         serve(store, events);
-        health.check(own_inputs(recorded_cameras()), seqcam_lost(pictures));
+        health.check(own_inputs(recorded_cameras()), count_lost());
     }
     recorded = mask64();
     update_record_active();
@@ -246,6 +258,29 @@ void domain_recorder::take_pictures(write_control& store, const recording_cipher
     }
 }
 
+// The encoder numbers the frames that are due, also those for which it has no time.
+void domain_recorder::count_missing(const IMG_STRUCT& img) {
+    constexpr uint32_t MOST = 1000; // more is another encoder's count
+    const int camera = img.pic->cam;
+    if (!is_local_camera(camera) || camera >= int(last_frames.size())) {
+        return; // what others send may be fewer on purpose
+    }
+    const std::string_view text(reinterpret_cast<const char*>(img.pic + 1), img.pic->start_offset);
+    const numbered_frame frame = {img.frame_tag >> 16, read_frame_number(text)};
+    const numbered_frame last = std::exchange(last_frames[size_t(camera)], frame);
+    const uint32_t step = frame.number - last.number;
+    if (last.number != 0 && frame.stream == last.stream && step > 1 && step < MOST) {
+        missing += step - 1;
+    }
+}
+
+// Frames that were compressed, but found no room in the queue, are missing too.
+uint32_t domain_recorder::count_lost() {
+    const uint32_t lost = std::max(seqcam_lost(stream), missing);
+    record_trouble_note_lost(lost - known_lost.exchange(lost));
+    return lost;
+}
+
 void domain_recorder::store_picture(write_control& store, const recording_cipher& cipher,
                                     const IMG_STRUCT& img) {
     const int camera = img.pic->cam;
@@ -256,6 +291,7 @@ void domain_recorder::store_picture(write_control& store, const recording_cipher
         log_printf(LOG_DEBUG, "RECORD: Camera %d restored\n", camera);
         failed.remove(camera);
     }
+    count_missing(img);
     static thread_local std::vector<uint8_t> room;
     const std::optional<stored_picture> picture = make_stored_picture(img, cipher, room);
     if (!picture) {
@@ -301,7 +337,7 @@ std::string domain_recorder::report() {
     const write_losses losses = fs_get_write_losses(domain);
     std::string text =
         strprintf("Domain %d: cameras %s, %u pictures stored, %u lost\r\n", int(domain),
-                  mask64_to_list(recorded.get()).c_str(), losses.stored, health.lost() + losses.blocks);
+                  mask64_to_list(recorded.get()).c_str(), losses.stored, known_lost + losses.blocks);
     if (const std::string trouble = fs_get_write_trouble(domain); !trouble.empty()) {
         text += "Nothing is stored now, later pictures wait in memory: " + trouble + "\r\n";
     }

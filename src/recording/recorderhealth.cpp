@@ -9,6 +9,8 @@
 #include "unit/eventlog.h"
 #include "unit/exceptions.h"
 
+#include <utility>
+
 namespace {
 
 constexpr uint64_t MINUTE = 60'000;
@@ -108,7 +110,7 @@ void recorder_health::restart_not_needed() {
 }
 
 void recorder_health::report_losses(uint32_t lost) {
-    const uint32_t before = known_losses.exchange(lost);
+    const uint32_t before = std::exchange(known_losses, lost);
     if (lost != before) {
         errlog_printf("Recording of domain %d lost %u pictures", int(domain), lost - before);
     }

@@ -27,8 +27,6 @@ class recorder_health {
     void check(mask64 recorded, uint32_t lost);
     void check_without_store();
 
-    uint32_t lost() const { return known_losses; }
-
   private:
     bool is_minute();
     void restart_soon(const std::string& why);
@@ -41,7 +39,7 @@ class recorder_health {
     std::array<uint64_t, MAX_CAMERAS> last_stored = {}; // ms; of a camera not recorded: when that was last so
     mask64 stored_lately;                               // since the last check
     uint32_t all_pictures = 0;
-    std::atomic<uint32_t> known_losses = 0;
+    uint32_t known_losses = 0;
     uint32_t checked_pictures = 0;
     uint32_t failures = 0;
     mask64 stopped; // cameras that had stopped at the last check

@@ -15,6 +15,9 @@
 #include "unit/unitclock.h"
 #include "video/cameras.h"
 
+#include <algorithm>
+#include <atomic>
+
 using namespace std::chrono_literals;
 
 notice<std::string> record_trouble_changed("record trouble");
@@ -24,8 +27,11 @@ namespace {
 constexpr auto EVERY = 1s;
 constexpr auto PATIENCE = 5s;
 constexpr size_t LONGEST = 64;
+constexpr const char* TOO_SLOW = "This machine is too slow";
+constexpr int MANY = 5; // seconds with losses; as many without make up for them
 
 sv_text<LONGEST> trouble;
+std::atomic<uint32_t> lost = 0;      // pictures, since the last look
 soon_task& watcher = *new soon_task; // it runs as long as the program
 
 // A camera that nobody gave a disk leaves recording to its recorder.
@@ -49,17 +55,29 @@ std::string why_not_begun() {
     return disk_monitor_wait(0) ? fs_get_realm_trouble(domain_number::primary) : "The disk is being checked";
 }
 
+// A moment in which much happens at once is no trouble.
+bool is_too_slow() {
+    static int seconds = 0;
+    static bool too_slow = false;
+    seconds = std::clamp(seconds + (lost.exchange(0) > 0 ? 1 : -1), 0, 2 * MANY);
+    too_slow = seconds >= MANY || (too_slow && seconds > 0);
+    return too_slow;
+}
+
 std::string find_trouble() {
     for (const domain_number domain : {domain_number::primary, domain_number::secondary}) {
         if (const std::string found = fs_get_write_trouble(domain); !found.empty()) {
             return found;
         }
     }
-    return why_not_begun();
+    const std::string found = why_not_begun();
+    return is_too_slow() && found.empty() ? TOO_SLOW : found;
 }
 
 void tell(const std::string& now) {
-    const char* const state = now.empty() ? "Recording goes on" : "Nothing is recorded";
+    const char* const state = now.empty()       ? "Recording goes on"
+                              : now == TOO_SLOW ? "Pictures are lost"
+                                                : "Nothing is recorded";
     const std::string reason = now.empty() ? "" : ": " + now;
     errlog_printf("%s%s", state, reason.c_str());
     host_say(state + reason + ".");
@@ -92,6 +110,10 @@ soon_task::duration look() {
 
 std::string record_trouble() {
     return trouble.get();
+}
+
+void record_trouble_note_lost(uint32_t pictures) {
+    lost += pictures;
 }
 
 void record_trouble_init() {

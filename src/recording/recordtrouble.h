@@ -5,6 +5,7 @@
 
 #include "os/notice.h"
 
+#include <cstdint>
 #include <string>
 
 // The variable "record_trouble": a short sentence for people, such as "There is no disk"; empty while all is
@@ -12,6 +13,8 @@
 // dark, has none.
 std::string record_trouble();
 extern notice<std::string> record_trouble_changed; // what it is now
+
+void record_trouble_note_lost(uint32_t pictures); // since this machine is too slow
 
 void record_trouble_init();
 void record_trouble_start(); // once the recorder has; not in safe mode, which is the reason there

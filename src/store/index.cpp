@@ -113,17 +113,6 @@ void read_activity(std::string_view text, uint16_t* activity) {
     std::copy(std::begin(values), std::end(values), activity);
 }
 
-uint32_t read_frame_number(std::string_view text) {
-    constexpr std::string_view KEY = "FrameNum: ";
-    const size_t at = text.find(KEY);
-    const std::string_view digits = at == text.npos ? "" : text.substr(at + KEY.size(), 8);
-    uint32_t frame = 0;
-    if (digits.size() == 8 && digits.find_first_not_of("0123456789") == digits.npos) {
-        std::from_chars(digits.data(), digits.data() + 8, frame);
-    }
-    return frame;
-}
-
 void encode_place(index_entry& entry, uint32_t camera, int32_t time, uint32_t ms) {
     entry.camera = camera - 1;
     entry.time = time;
@@ -159,6 +148,17 @@ block_facts describe_block(std::span<const uint8_t> header) {
         facts.kind = 1;
     }
     return facts;
+}
+
+uint32_t read_frame_number(std::string_view text) {
+    constexpr std::string_view KEY = "FrameNum: ";
+    const size_t at = text.find(KEY);
+    const std::string_view digits = at == text.npos ? "" : text.substr(at + KEY.size(), 8);
+    uint32_t frame = 0;
+    if (digits.size() == 8 && digits.find_first_not_of("0123456789") == digits.npos) {
+        std::from_chars(digits.data(), digits.data() + 8, frame);
+    }
+    return frame;
 }
 
 index_entry index_encode(std::span<const uint8_t> header, std::string_view text, uint32_t offset) {

@@ -33,5 +33,7 @@ struct block_facts {
 };
 block_facts describe_block(std::span<const uint8_t> header);
 
+uint32_t read_frame_number(std::string_view text); // of a picture; 0: it tells none
+
 // The entry of such a block. A picture's text tells its activity and its frame number.
 index_entry index_encode(std::span<const uint8_t> header, std::string_view text, uint32_t offset);

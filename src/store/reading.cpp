@@ -74,6 +74,9 @@ int fs_find_pic(read_control* control, int32_t time, int ms, int camera, domain_
                                    ms < 0 ? NO_PICTURE : NO_STILL};
     read_position& at = control->at;
     control->pretrigger = {};
+    if (partition_place next = places[0]; step_file(next, 1) == 0 && std::ranges::count(places, next) == 0) {
+        places.push_back(next); // its first picture may be nearer than the last one before
+    }
     partition_place best_place;
     int best_entry = -1;
     index_info best;
@@ -149,18 +152,20 @@ int fs_read_textblock(read_control* control, void* buffer, mask64 channels, size
                       int32_t to) {
     partition_place place = control->at.place;
     bool was_read = control->text == place;
+    read_error end = READ_END;
     for (partition_record record;; was_read = true) {
         if (was_read && step_file(place, 1) != 0) {
-            return READ_END;
+            return end;
         }
         if (!fs_get_partition(place, record) || record.end_time < from) {
             continue;
         }
         if (to > 0 && record.start_time > to) {
-            return READ_END;
+            return end;
         }
-        if (fs_is_write_partition(place)) {
-            return READ_BEING_WRITTEN;
+        if (fs_is_write_partition(place)) { // others may have later times, from before the clock was set back
+            end = READ_BEING_WRITTEN;
+            continue;
         }
         std::string text;
         if (control->move_to(place) == 0 && control->at.partition->read_content(SECTION_TEXT, text) == 0 &&

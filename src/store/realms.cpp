@@ -11,7 +11,6 @@
 #include "store/rebuild.h"
 #include "store/rotation.h"
 #include "store/vidctrl.h"
-#include "store/writing.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>

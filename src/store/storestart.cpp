@@ -199,6 +199,7 @@ void fs_look_for_realms() {
 
 void store_init() {
     store_variables_init();
+    create_sysvar(SV_SYSTEM, {"vid_storage_web_override", vid_storage_web_override, 0, fs_look_for_realms});
     vpcheck_init();
     vidcfg_upgrade_init();
     drv_alloc_cgi_init();

@@ -2,7 +2,6 @@
 
 #include "store/protection.h"
 #include "store/realms.h"
-#include "store/storestart.h"
 #include "store/timelist.h"
 #include "unit/unitclock.h"
 
@@ -132,7 +131,6 @@ void store_variables_init() {
         {"read_par_lahead", read_par_lahead, 5},
         {"auto_rebuild_video", auto_rebuild_video, 0},
         {"auto_disable_video", auto_disable_video, 0},
-        {"vid_storage_web_override", vid_storage_web_override, 0, fs_look_for_realms},
         {"vid_storage_web_upgrade", vid_storage_web_upgrade, shown},
         {"disable_data_drive_video", disable_data_drive_video, 0},
         {"max_video_age", max_video_age, 0},

@@ -69,6 +69,10 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
 
     void frame_captured(captured frame) override {
         bool idle = false;
+        if (frame && !is_due(*frame)) {
+            cgrab_request(settings.camera, shared_from_this());
+            return;
+        }
         {
             std::lock_guard guard(lock);
             if (stopped) {
@@ -126,9 +130,6 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     void serve(const captured& frame) {
         encoded_picture picture;
         picture.status = CODEC_NO_PICTURE;
-        if (frame && !is_due(*frame)) {
-            return;
-        }
         if (frame) {
             compress(frame, picture);
         }
@@ -287,8 +288,9 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     bool wants_key = true;
     std::atomic<uint32_t> lost = 0; // frames since the last picture
 
+    pace rate; // of the thread that brings the frames
+
     // Of the thread that runs the session
-    pace rate;
     uint32_t count = 0;
     uint32_t factor = FIRST_FACTOR;
     uint32_t handle = 0;
