@@ -11,7 +11,8 @@
 namespace {
 
 constexpr size_t LARGEST_PACKET = 65000;
-constexpr int MOST_UNHEARD = 100;
+constexpr int MOST_UNHEARD = 100; // packets, and at least for this time: a fast line has sent them in no time
+constexpr auto LONGEST_SILENCE = std::chrono::seconds(10);
 constexpr int FIRST_SIGN_MS = 10000;
 constexpr uint8_t STILL_THERE = 0x80;
 
@@ -61,9 +62,10 @@ bool datagram_push::hear_viewer() {
         return false;
     }
     if (zq_receive(connection, asked, sizeof asked, 0) < 0) {
-        return ++unheard < MOST_UNHEARD;
+        return ++unheard < MOST_UNHEARD || std::chrono::steady_clock::now() - heard < LONGEST_SILENCE;
     }
     unheard = 0;
+    heard = std::chrono::steady_clock::now();
     if (asked[0] & STILL_THERE) {
         return true;
     }

@@ -45,5 +45,6 @@ class datagram_push {
     std::array<sent_packet, 40> last; // that he may ask for again
     size_t next = 0;
     int unheard = 0; // packets since he last said something
+    std::chrono::steady_clock::time_point heard = std::chrono::steady_clock::now();
     std::chrono::steady_clock::time_point due;
 };

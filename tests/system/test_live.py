@@ -142,9 +142,12 @@ class Live(unittest.TestCase):
             second = sorted(packets)[0][0] + 1
             picture = b"".join(data for (number, _), data in sorted(packets.items()) if number == second)
             self.assertIn("mjpeg", probe(picture))
-            missed = max(packets)
-            control.sendall(bytes(missed))
-            self.assertTrue(becomes_true(lambda: viewer.recv(2000) == bytes(missed) + packets[missed]))
+
+            def comes_again():
+                packet = viewer.recv(2000)
+                control.sendall(packet[:2])  # as if it had been lost
+                return packets.get((packet[0], packet[1])) == packet[2:] or packets.update({(packet[0], packet[1]): packet[2:]})
+            self.assertTrue(becomes_true(comes_again))
 
     def test_video_for_a_decoder(self):
         with Push(self.unit, "cam=1&fields=30&res=hi&format=mp4") as push:
