@@ -30,38 +30,28 @@ namespace {
 
 using namespace std::chrono_literals;
 using duration = soon_task::duration;
-using moment = os_clock::time_point;
 
 constexpr auto LOOK = 60s;
 constexpr auto LOOK_FOR_DISC = 5s;
 constexpr size_t REMEMBERED = 5; // results
 
-const char* result_text(int result) {
-    switch (result) {
-    case ARCHIVE_DONE:
-        return "done";
-    case ARCHIVE_INCOMPLETE:
-        return "some recordings could not be read, or are gone";
-    case ARCHIVE_NO_DRIVE:
-        return "the drive is not there";
-    case ARCHIVE_NOT_BLANK:
-        return "a blank disc is needed";
-    case ARCHIVE_NOT_BURNT:
-        return "the disc could not be written";
-    case ARCHIVE_NOT_VERIFIED:
-        return "the disc does not hold what was written";
-    case ARCHIVE_FULL:
-        return "no room is left";
-    case ARCHIVE_NO_FOLDER:
-        return "the folder can't be written";
-    case ARCHIVE_ABORTED:
-        return "stopped";
-    case ARCHIVE_UNKNOWN_SERVER:
-        return "no server has this name";
-    default:
-        return "the server doesn't answer, or refuses the log-in";
-    }
-}
+struct result_row {
+    int result;
+    const char* text;
+};
+constexpr result_row RESULTS[] = {
+    {ARCHIVE_DONE, "works again"},
+    {ARCHIVE_INCOMPLETE, "some recordings could not be read, or are gone"},
+    {ARCHIVE_NO_DRIVE, "the drive is not there"},
+    {ARCHIVE_NOT_BLANK, "a blank disc is needed"},
+    {ARCHIVE_NOT_BURNT, "the disc could not be written"},
+    {ARCHIVE_NOT_VERIFIED, "the disc does not hold what was written"},
+    {ARCHIVE_NO_SERVER, "the server doesn't answer, or refuses the log-in"},
+    {ARCHIVE_FULL, "no room is left"},
+    {ARCHIVE_NO_FOLDER, "the folder can't be written"},
+    {ARCHIVE_ABORTED, "stopped"},
+    {ARCHIVE_UNKNOWN_SERVER, "no server has this name"},
+};
 
 constexpr const char* LOG_NAMES[ARCHIVE_PLACES] = {"ftp", "cd", "drive"};
 constexpr const char* PLACES[ARCHIVE_PLACES] = {"FTP server", "disc", "drive"};
@@ -365,10 +355,14 @@ void show_ftp_status(uint32_t status) {
 void archiver::archive(const request_key& request) {
     const archive_job job = make_job(request);
     int result = ARCHIVE_DONE;
+    const bool is_ftp = job.place == archive_place::ftp;
+    if (is_ftp && !request.is_manual() && ftp_server.get().empty()) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: FTP server not specified.\n");
+        return settle(request, result);
+    }
     if (request.kind == request_kind::automatic && job.items.empty() && !ftp_data_options) {
         return settle(request, result);
     }
-    const bool is_ftp = job.place == archive_place::ftp;
     ftp_step = 2 * uint32_t(job.place) + 1;
     show_status(job.id, ARCHIVE_RUNS);
     if (is_ftp) {
@@ -419,7 +413,7 @@ void archiver::settle(const request_key& request, int result) {
 void archiver::tell(archive_place place, int result) {
     if (std::exchange(last_told[size_t(place)], result) != result) {
         errlog_printf("Archive to %s: %s", PLACES[size_t(place)],
-                      result == ARCHIVE_DONE ? "works again" : result_text(result));
+                      std::ranges::find(RESULTS, result, &result_row::result)->text);
     }
 }
 

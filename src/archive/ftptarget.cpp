@@ -70,6 +70,10 @@ int ftp_folder::wait_for_network() {
 
 int ftp_folder::find_server() {
     const std::string name = ftp_server.get();
+    if (name.empty()) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: find_ftp_server called for empty server name\n");
+        return ARCHIVE_NO_SERVER;
+    }
     for (uint32_t attempt = 1;; ++attempt) {
         if (net_resolve(name.c_str(), address) == resolve_status::found) {
             return ARCHIVE_DONE;
