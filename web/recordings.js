@@ -13,7 +13,7 @@ const JUMP = 10_000; // ms
 const FAR = 10_000; // ms: so far from the chosen moment a picture shows its own time in red
 const LATE = 250; // ms: the pictures' own clock waits for them
 const LONGEST_WAIT = 2000; // ms between two pictures, however long nothing was recorded
-const DECODING = 6; // pictures at the same time
+const DECODING = 16; // pictures at the same time
 const WAITING = 6; // pictures of each camera that are decoded ahead
 const DAY = 86400;
 
@@ -72,8 +72,9 @@ function setTime(clock) {
     shown = clock;
     wall.tiles.forEach(tile => tile.markFar(shown, FAR));
     timeline.follow(clock / 1000);
-    if (document.activeElement !== moment) {
-        moment.value = local(Math.floor(clock / 1000)).slice(0, 19);
+    const text = local(Math.floor(clock / 1000)).slice(0, 19);
+    if (document.activeElement !== moment && moment.value !== text) {
+        moment.value = text;
     }
 }
 

@@ -164,14 +164,16 @@ export class Timeline {
         this.loaded(this.from, this.to);
     }
 
-    // Keeps the moment in view while it moves on.
+    // Keeps the moment in view while it moves on. It does so with each picture, mostly by less than can be seen.
     follow(moment) {
+        const before = Math.round(this.x(this.now));
         this.now = moment;
         const span = this.to - this.from;
         if (moment < this.from || moment > this.to) {
             this.show(moment - span / 2, moment + span / 2);
+        } else if (Math.round(this.x(moment)) !== before) {
+            this.draw();
         }
-        this.draw();
     }
 
     x(time) {
