@@ -3,6 +3,9 @@
 #include "pictures/jfif.h"
 #include "pictures/pictext.h"
 #include "recording/replay.h"
+#include "sysvars/shared.h"
+#include "unit/unitclock.h"
+#include "video/cameras.h"
 
 #include <algorithm>
 #include <optional>
@@ -10,6 +13,8 @@
 namespace {
 
 constexpr int64_t LONGEST_GAP = 2000;
+constexpr int64_t MINUTE = 60'000;
+constexpr size_t MOST_MARKERS = 200;    // they stand in the head of the film
 constexpr int64_t LONGEST_LEAD = 10000; // from a key picture to the wanted time
 
 // The film's own time: without what was not recorded
@@ -26,6 +31,29 @@ class film_clock {
   private:
     std::optional<int64_t> last;
     int64_t now = 0;
+};
+
+// The real time at the beginning, after each pause and every minute
+class marker_list {
+  public:
+    void note(int64_t clock, int64_t time) {
+        if (markers.empty() || clock - last > LONGEST_GAP || clock / MINUTE != last / MINUTE) {
+            markers.push_back({time, local_time_text(int32_t(clock / 1000), "%Y-%m-%d %H:%M:%S")});
+        }
+        last = clock;
+    }
+    std::vector<movie_marker> take() {
+        std::vector<movie_marker> taken;
+        const size_t step = markers.size() / MOST_MARKERS + 1;
+        for (size_t i = 0; i < markers.size(); i += step) {
+            taken.push_back(std::move(markers[i]));
+        }
+        return taken;
+    }
+
+  private:
+    std::vector<movie_marker> markers;
+    int64_t last = 0;
 };
 
 std::optional<movie_codec> codec_of(const index_info& info) {
@@ -71,6 +99,7 @@ movie_facts survey(const movie_wish& wish) {
     movie_facts facts;
     film_clock clock;
     std::optional<movie_codec> codec;
+    marker_list markers;
     for (bool more = begin(reader, wish); more; more = reader.step(1)) {
         const int64_t time = clock.time(reader.clock());
         if (time > wish.duration) {
@@ -78,10 +107,14 @@ movie_facts survey(const movie_wish& wish) {
         }
         const auto own = codec_of(reader.entry());
         codec = !codec || codec == own ? own : movie_codec::jpeg;
+        markers.note(reader.clock(), time);
         facts.duration = time;
         facts.size += reader.entry().length;
     }
     facts.codec = codec.value_or(movie_codec::jpeg);
+    facts.markers = markers.take();
+    const std::string site = safe_get_site_id();
+    facts.title = safe_get_cam_title(wish.camera - 1) + (site.empty() ? "" : ", " + site);
     return facts;
 }
 
@@ -101,7 +134,7 @@ std::vector<uint8_t> file_of(const replayed_picture& picture, bool first) {
 
 } // namespace
 
-bool record_movie(const movie_wish& wanted, const movie_writer::output& to) {
+bool record_movie(const movie_wish& wanted, const movie_receiver& to) {
     const movie_wish wish = from_key_picture(wanted);
     movie_facts facts = survey(wish);
     const replay_kind kind = facts.codec == movie_codec::jpeg ? replay_kind::every : replay_kind::as_stored;
@@ -120,7 +153,11 @@ bool record_movie(const movie_wish& wanted, const movie_writer::output& to) {
         if (first && key) {
             facts.width = picture.header.width;
             facts.height = picture.header.height;
-            film.emplace(facts, to);
+            facts.date = utc_time_text(reader.clock() / 1000, "%Y-%m-%dT%H:%M:%SZ");
+            if (!to.begin(reader.clock())) {
+                return true;
+            }
+            film.emplace(facts, to.write);
         }
         if (film && whole && !film->add(file_of(picture, first), time, key)) {
             return true;

@@ -7,6 +7,7 @@
 #include "store/store.h"
 
 #include <cstdint>
+#include <functional>
 
 struct movie_wish {
     int camera = 1;
@@ -15,4 +16,8 @@ struct movie_wish {
     domain_selector domain = domain_selector::any;
 };
 
-bool record_movie(const movie_wish& wish, const movie_writer::output& to); // false without any picture
+struct movie_receiver {                       // false: he takes no more
+    std::function<bool(int64_t clock)> begin; // with the time of the first picture, in ms since 1970 UTC
+    movie_writer::output write;
+};
+bool record_movie(const movie_wish& wish, const movie_receiver& to); // false without any picture

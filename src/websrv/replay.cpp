@@ -31,13 +31,15 @@ int send_movie(web_answer& to, const replay_wish& wish) {
                              .clock = wish.clock,
                              .duration = wish.duration > 0 ? wish.duration : INT64_MAX / 2,
                              .domain = wish.domain};
-    const std::string name = local_time_text(wish.clock / 1000, "%Y%m%d-%H%M%S") + "-camera" +
-                             std::to_string(film.camera) + ".asf";
-    const auto write = [&](std::span<const uint8_t> data) {
-        return (to.has_begun() || to.begin({.type = "video/x-ms-asf", .file_name = name})) &&
-               to.write({reinterpret_cast<const char*>(data.data()), data.size()});
+    const auto begin = [&](int64_t clock) {
+        const std::string name = local_time_text(int32_t(clock / 1000), "%Y%m%d-%H%M%S") + "-camera" +
+                                 std::to_string(film.camera) + ".asf";
+        return to.begin({.type = "video/x-ms-asf", .file_name = name});
     };
-    return record_movie(film, write) || to.has_begun() ? 200 : 404;
+    const auto write = [&](std::span<const uint8_t> data) {
+        return to.write({reinterpret_cast<const char*>(data.data()), data.size()});
+    };
+    return record_movie(film, {begin, write}) || to.has_begun() ? 200 : 404;
 }
 
 int replay_pic(web_answer& to, const replay_question& ask) {

@@ -78,9 +78,26 @@ struct movie_writer::state {
         stream->codecpar->width = facts.width;
         stream->codecpar->height = facts.height;
         stream->codecpar->bit_rate = facts.size * 8000 / std::max<int64_t>(facts.duration, 1);
+        av_dict_set(&format->metadata, "title", facts.title.c_str(), 0);
+        av_dict_set(&format->metadata, "creation_time", facts.date.c_str(), 0);
+        for (const movie_marker& marker : facts.markers) {
+            add_marker(marker);
+        }
         format->pb = avio_alloc_context(static_cast<uint8_t*>(av_malloc(BUFFER_SIZE)), BUFFER_SIZE, 1, this,
                                         nullptr, write, nullptr);
         return format->pb && avformat_write_header(format, nullptr) >= 0;
+    }
+
+    // The format's own list, which it frees with itself
+    void add_marker(const movie_marker& marker) {
+        auto* const chapter = static_cast<AVChapter*>(av_mallocz(sizeof(AVChapter)));
+        chapter->id = int64_t(format->nb_chapters) + 1;
+        chapter->time_base = {1, 1000};
+        chapter->start = chapter->end = marker.time;
+        av_dict_set(&chapter->metadata, "title", marker.text.c_str(), 0);
+        int count = int(format->nb_chapters);
+        av_dynarray_add(&format->chapters, &count, chapter);
+        format->nb_chapters = unsigned(count);
     }
 
     ~state() {

@@ -7,8 +7,15 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <string>
+#include <vector>
 
 enum class movie_codec { jpeg, mpeg4, h264 };
+
+struct movie_marker { // by which players jump
+    int64_t time = 0; // ms from the beginning
+    std::string text;
+};
 
 struct movie_facts {
     movie_codec codec = movie_codec::jpeg;
@@ -16,6 +23,9 @@ struct movie_facts {
     int height = 0;
     int64_t duration = 0; // ms
     int64_t size = 0;     // bytes of pictures, about
+    std::string title;
+    std::string date; // "2027-01-01T14:03:09Z"
+    std::vector<movie_marker> markers;
 };
 
 class movie_writer {
