@@ -9,6 +9,7 @@
 #include "recording/stills.h"
 #include "script/basic/interpreter.h"
 #include "telemetry/pipe.h"
+#include "unit/relays.h"
 #include "video/cameras.h"
 
 #include <deque>
@@ -134,6 +135,14 @@ const basic_command SITE[] = {
     {"TELMCMD", not_here},       {"TELMFMT", not_here},      {"TELMSPEED", not_here},
 };
 
+constexpr int32_t OWN_RELAYS = 1; // of alarms/alarmio.h
+
+basic_value camera_value(const char* variable, int32_t camera) {
+    std::string value;
+    find_sysvar_value((std::string(variable) + "[" + std::to_string(camera - 1) + "]").c_str(), value);
+    return int32_t(strtol(value.c_str(), nullptr, 10));
+}
+
 const basic_function FUNCTIONS[] = {
     {"CAMFAIL", 0, 0,
      [](basic_interpreter&, arguments&) { return basic_value(int32_t(camfail_get_mask().low)); }},
@@ -146,6 +155,17 @@ const basic_function FUNCTIONS[] = {
      [](basic_interpreter&, arguments& given) {
          return basic_value(cbus_read_input(given[0].integer(), given[1].integer() - 1));
      }},
+    {"STATE", 2, 2,
+     [](basic_interpreter&, arguments& given) {
+         return basic_value(given[0].integer() == OWN_RELAYS &&
+                            relay_close_mask.get().has(given[1].integer()));
+     }},
+    {"VMDSENSE", 1, 1,
+     [](basic_interpreter&, arguments& given) {
+         return camera_value("act_sensitivity", given[0].integer());
+     }},
+    {"PIXEL", 1, 1,
+     [](basic_interpreter&, arguments& given) { return camera_value("light_level", given[0].integer()); }},
     {"VMDZONE", 1, 1,
      [](basic_interpreter&, arguments& given) {
          uint32_t zones = 0;

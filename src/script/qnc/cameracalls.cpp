@@ -1,5 +1,5 @@
-// Cameras that move, as scripts steer them. They count cameras from 0; the second word says who asks
-// (telemetry/manager.h).
+// Cameras that move, as scripts steer them. They count cameras and ports from 0; the second word says who
+// asks (telemetry/manager.h).
 
 #include "script/qnc/run.h"
 #include "telemetry/manager.h"
@@ -49,12 +49,12 @@ const host_function CAMERAS[] = {
     {"tlm_types_update", "ip", 'i', set_all},
     {"tlm_assign_port", "iii", 'i',
      [](script_run&, const host_value* a, int) {
-         tlm_set_port(a[0].number, a[2].number);
+         tlm_set_port(a[0].number + 1, a[2].number);
          return host_number(0);
      }},
     {"tlm_release_port", "ii", 'i',
      [](script_run&, const host_value* a, int) {
-         tlm_set_port(a[0].number, 0);
+         tlm_set_port(a[0].number + 1, 0);
          return host_number(0);
      }},
     {"tlm_select_monitor", "iii", 'i', operate<tlm_op::select_monitor>},
