@@ -202,11 +202,14 @@ class Pages(unittest.TestCase):
             self.assertLess(float(length), 300)
 
     def test_a_frame_over_the_road_finds_the_cars(self):
+        def seconds_recorded():
+            times = re.findall(rb", (\d+), (\d+), \d+, \d+, 0x", recorder.get("/vparts.cgi?format=csv")[2])
+            return int(times[-1][1]) - int(times[0][0]) if times else 0
         with Unit() as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "moving.html": MOVING})
             recorder.start()
-            self.assertTrue(becomes_true(lambda: recorder.get("/activity.cgi?format=csv&cammask=1")[2]))
+            self.assertTrue(becomes_true(lambda: seconds_recorded() > 20))  # the page begins near the end
             self.assertIsNone(not_shown(recorder, {"/moving.html": r"Something moved there (once|\d+ times), earlier true"}))
 
     def test_an_account_that_lacks_a_camera_finds_only_its_password(self):
