@@ -354,3 +354,7 @@ void vmd_alarms_start() {
     motion_triggered.listen(motion_seen);
     task.start("VMD_ALM", update_alarms);
 }
+
+mask64 motion_alarm_cameras() {
+    return active_cameras.get();
+}

@@ -17,6 +17,7 @@
 #include "unit/eeprom.h"
 #include "unit/events.h"
 #include "unit/unitclock.h"
+#include "unit/zoneinputs.h"
 #include "video/cameras.h"
 
 #include <algorithm>
@@ -427,4 +428,12 @@ void zone_alarm_change(int zone, uint32_t mode) {
 
 void zone_alarm_end(int zone) {
     add({change::ends, zone});
+}
+
+mask64 zone_alarm_cameras() {
+    mask64 cameras;
+    for (const int zone : mask64(zones_in_alarm, 0)) {
+        cameras = cameras | cameras_of(size_t(zone - 1));
+    }
+    return cameras;
 }

@@ -3,6 +3,8 @@
 // What an alarm of a zone does, by the bits of its "alarm_mode": cameras are recorded faster and from before
 // it began, their recordings protected, relays switched, people told; the event database hears of each.
 
+#include "base/mask64.h"
+
 #include <cstdint>
 
 inline constexpr int ZONES = 32;
@@ -34,3 +36,5 @@ struct zone_cause { // numbers of sources
 void zone_alarm_begin(int zone, uint32_t mode, zone_cause cause);
 void zone_alarm_change(int zone, uint32_t mode);
 void zone_alarm_end(int zone);
+
+mask64 zone_alarm_cameras(); // that belong to zones in alarm now

@@ -26,6 +26,7 @@ constexpr int COLLECT_MS = 10;
 enum plug_state { PLUG_AUTO, PLUG_IN, PLUG_OUT };
 
 screen_events& events = *new screen_events;
+std::function<void(bool)>& cable = *new std::function<void(bool)>;
 std::string& desktop_name = *new std::string;
 std::vector<uint32_t>& pixels = *new std::vector<uint32_t>;
 rfbScreenInfo* server = nullptr;
@@ -105,8 +106,18 @@ std::string screen_socket() {
 }
 
 bool screen_is_plugged() {
-    return plug == PLUG_IN ||
-           (plug == PLUG_AUTO && (viewers > 0 || kernel::clock::now() < last_left.load() + LINGER));
+    const bool plugged =
+        plug == PLUG_IN ||
+        (plug == PLUG_AUTO && (viewers > 0 || kernel::clock::now() < last_left.load() + LINGER));
+    static std::atomic<bool> before = false;
+    if (before.exchange(plugged) != plugged && cable) {
+        cable(plugged);
+    }
+    return plugged;
+}
+
+void screen_connect(std::function<void(bool)> connected) {
+    cable = std::move(connected);
 }
 
 void screen_show(const screen_area& area, const uint32_t* from, int pitch) {

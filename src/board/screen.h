@@ -25,7 +25,8 @@ struct screen_area {
 bool screen_start(const std::string& name, int width, int height, screen_events events, std::string& problem);
 
 bool screen_is_plugged();
-std::string screen_socket(); // where viewers find it
+void screen_connect(std::function<void(bool plugged)> cable); // the chip at its other end
+std::string screen_socket();                                  // where viewers find it
 
 // The area takes these pixels, which begin with its own first one; the pitch counts pixels.
 void screen_show(const screen_area& area, const uint32_t* pixels, int pitch);

@@ -77,8 +77,13 @@ std::optional<segment_source> choose_camera(std::string url) {
 
 } // namespace
 
-std::string_view connection_password(std::string_view text) {
-    return text.starts_with(OLD_STYLE) ? split_login(text.substr(OLD_STYLE.size())).password : "";
+std::optional<named_login> connection_login(std::string_view text) {
+    if (!text.starts_with(OLD_STYLE)) {
+        return {};
+    }
+    const login_text parts = split_login(text.substr(OLD_STYLE.size()));
+    return parts.password.empty() ? std::nullopt
+                                  : std::optional<named_login>({parts.host, parts.user, parts.password});
 }
 
 std::optional<dissected_connection> dissect_connection(std::string_view text, std::string_view command,

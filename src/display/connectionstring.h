@@ -36,5 +36,10 @@ struct dissected_connection {
 std::optional<dissected_connection> dissect_connection(std::string_view text, std::string_view command,
                                                        int monitor, int segment);
 
-// The password within a connection; empty without one
-std::string_view connection_password(std::string_view text);
+// Whose log-in a connection names, and where its password stands in the text. Nothing without one.
+struct named_login {
+    std::string_view host;
+    std::string_view user;
+    std::string_view password;
+};
+std::optional<named_login> connection_login(std::string_view text);

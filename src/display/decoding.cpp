@@ -23,8 +23,8 @@ bool has_sane_size(const pic_struct& header) {
 
 } // namespace
 
-shown_picture camera_decoding::decode(const pic_struct& header, std::string_view text,
-                                      std::span<const uint8_t> data) {
+std::shared_ptr<monitor_picture> camera_decoding::decode(const pic_struct& header, std::string_view text,
+                                                         std::span<const uint8_t> data) {
     if (vid_format_to_comp_type(header.vid_format) < 0 || !has_sane_size(header)) {
         return nullptr;
     }

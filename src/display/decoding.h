@@ -14,7 +14,8 @@ class camera_decoding {
   public:
     // Every picture in its order. Null until there is one that a decoder can begin with, and for one that is
     // damaged.
-    shown_picture decode(const pic_struct& header, std::string_view text, std::span<const uint8_t> data);
+    std::shared_ptr<monitor_picture> decode(const pic_struct& header, std::string_view text,
+                                            std::span<const uint8_t> data);
 
   private:
     std::unique_ptr<frame_decoder> decoder;

@@ -49,6 +49,34 @@ class typeface {
         return image;
     }
 
+    std::vector<uint32_t> cell(char32_t letter, int width, int height) {
+        constexpr double USUAL_WIDTH = 0.62, HEIGHT = 1.17; // of a letter, in units of the typeface's size
+        std::lock_guard guard(lock);
+        const FT_UInt glyph = FT_Get_Char_Index(face, letter);
+        if (glyph == 0 || FT_Load_Glyph(face, glyph, FT_LOAD_NO_SCALE) != 0) {
+            return {};
+        }
+        const double advance = double(face->glyph->advance.x) / face->units_per_EM;
+        const auto size = [](double pixels) { return FT_UInt(std::max(1.0, pixels)); };
+        FT_Set_Pixel_Sizes(face, size(width / std::max(USUAL_WIDTH, advance)), size(height / HEIGHT));
+        const int base = height + int(face->size->metrics.descender >> 6);
+        std::vector<uint32_t> rows(static_cast<size_t>(height));
+        if (FT_Load_Glyph(face, glyph, FT_LOAD_RENDER | FT_LOAD_TARGET_MONO) != 0) {
+            return rows;
+        }
+        const FT_Bitmap& bitmap = face->glyph->bitmap;
+        for (int y = 0; y < int(bitmap.rows); ++y) {
+            for (int x = 0; x < int(bitmap.width); ++x) {
+                const int line = base - face->glyph->bitmap_top + y, at = face->glyph->bitmap_left + x;
+                if (line >= 0 && line < height && at >= 0 && at < width &&
+                    bitmap.buffer[y * bitmap.pitch + x / 8] >> (7 - x % 8) & 1) {
+                    rows[size_t(line)] |= 1u << at;
+                }
+            }
+        }
+        return rows;
+    }
+
   private:
     static void put(letter_image& image, const FT_GlyphSlotRec_& glyph, int left, int top) {
         const FT_Bitmap& bitmap = glyph.bitmap;
@@ -82,11 +110,19 @@ std::u32string letters_of(std::string_view text) {
     return bytes;
 }
 
+typeface& letters() {
+    static typeface& used = *new typeface;
+    return used;
+}
+
 } // namespace
 
 letter_image draw_letters(std::string_view text, int size) {
-    static typeface& used = *new typeface;
-    return used.draw(letters_of(text), size);
+    return letters().draw(letters_of(text), size);
+}
+
+std::vector<uint32_t> draw_cell(char32_t letter, int width, int height) {
+    return letters().cell(letter, width, height);
 }
 
 std::vector<uint8_t> edge_of(const letter_image& image) {

@@ -21,9 +21,15 @@ constexpr uint32_t BLACK = 0xFF000000;
 constexpr uint32_t ALARM_COLOUR = 0xFFFF0000;
 constexpr int LETTERS = 18;      // lines of a letter's size, on a picture of
 constexpr int USUAL_LINES = 720; // lines
-constexpr int ALARM_EDGE = 4;
+constexpr int ALARM_EDGE = 4, BOX_EDGE = 2;
+
+constexpr int BOX_WIDTH = 720, BOX_HEIGHT = 576; // of the picture on which boxes are drawn
+constexpr uint32_t PRIVACY_ZONES = 4;            // in the first word of "web_features"
+enum privacy_kind : int { PRIVACY_MOSAIC = 2, PRIVACY_FIRST_COLOUR = 3 }; // else black
 
 std::atomic<int32_t> aspect; // an aspect_conversion
+std::atomic<int32_t> privacy, deinterlace;
+sv_array<int32_t, 16> web_features;
 
 // One line of text over a picture, drawn anew only when it changes
 class caption {
@@ -43,14 +49,20 @@ class caption {
     std::vector<uint8_t> edge;
 };
 
-struct segment {
+struct wall_segment {
     // What others tell, with the lock held
     shown_picture newest;
     uint64_t pictures = 0;
     bool changed = false;
+    zoom_window zoom;
+    std::vector<monitor_box> boxes;
+    pixel_area zone;
 
     // What the drawing thread makes of it
     shown_picture picture;
+    zoom_window shown_zoom;
+    std::vector<monitor_box> shown_boxes;
+    pixel_area shown_zone;
     pixel_area area; // on the monitor; empty when the layout hasn't so many
     vout_segment layout;
     picture_place place;
@@ -86,7 +98,7 @@ class picture_wall {
     void set_layout(const vout_layout* layout) {
         std::lock_guard guard(lock);
         wanted_layout = layout ? *layout : vout_layout();
-        for (segment& shown : segments) {
+        for (wall_segment& shown : segments) {
             if (!layout && shown.newest) { // nobody who looks later takes it for what there is then
                 shown.newest.reset();
                 shown.changed = true;
@@ -98,14 +110,50 @@ class picture_wall {
 
     void show(int number, shown_picture picture, const uint64_t* only_after) {
         std::lock_guard guard(lock);
-        segment& shown = segments[size_t(number)];
+        wall_segment& shown = segments[size_t(number)];
         if (only_after && *only_after != shown.pictures) {
             return;
         }
         shown.pictures += only_after ? 0 : 1;
+        if (picture && shown.newest && picture->header.cam != shown.newest->header.cam) {
+            shown.zoom = {};
+        }
         shown.newest.swap(picture);
         shown.changed = true;
         changed.notify_one();
+    }
+
+    // What belongs to a segment beside its picture
+    template <class T> void set(int number, T wall_segment::*what, T value) {
+        std::lock_guard guard(lock);
+        wall_segment& shown = segments[size_t(number)];
+        shown.*what = std::move(value);
+        shown.changed = true;
+        changed.notify_one();
+    }
+    zoom_window zoom(int number) {
+        std::lock_guard guard(lock);
+        return segments[size_t(number)].zoom;
+    }
+
+    void set_overlay(std::shared_ptr<const std::vector<uint32_t>> wanted) {
+        std::lock_guard guard(lock);
+        newest_overlay.swap(wanted);
+        layout_changed = true;
+        changed.notify_one();
+    }
+
+    vout_size size() const { return {width, height}; }
+
+    int pictures_held() {
+        std::lock_guard guard(drawing);
+        return int(std::ranges::count_if(segments,
+                                         [](const wall_segment& each) { return each.picture != nullptr; }));
+    }
+    bool is_complete() {
+        std::lock_guard guard(drawing);
+        return !order.empty() &&
+               std::ranges::all_of(order, [](const wall_segment* each) { return each->picture != nullptr; });
     }
 
     uint64_t pictures(int number) {
@@ -128,20 +176,27 @@ class picture_wall {
     void run() {
         std::unique_lock guard(lock);
         for (;;) {
-            changed.wait(
-                guard, [this] { return layout_changed || std::ranges::any_of(segments, &segment::changed); });
+            changed.wait(guard, [this] {
+                return layout_changed || std::ranges::any_of(segments, &wall_segment::changed);
+            });
             std::vector<int> drawn;
             for (int number = 0; number < MAX_SEGMENTS; ++number) {
-                segment& shown = segments[size_t(number)];
+                wall_segment& shown = segments[size_t(number)];
                 if (std::exchange(shown.changed, false)) {
                     shown.picture = shown.newest;
+                    shown.shown_zoom = shown.zoom;
+                    shown.shown_boxes = shown.boxes;
+                    shown.shown_zone = shown.zone;
                     drawn.push_back(number);
                 }
             }
             const bool lays_out = std::exchange(layout_changed, false);
             const vout_layout layout = lays_out ? wanted_layout : vout_layout();
+            overlay = newest_overlay;
             guard.unlock();
-            draw(drawn, lays_out ? &layout : nullptr);
+            if (display_updates) {
+                draw(drawn, lays_out ? &layout : nullptr);
+            }
             guard.lock();
         }
     }
@@ -151,7 +206,7 @@ class picture_wall {
         if (layout) {
             lay_out(*layout);
             std::ranges::fill(canvas, BLACK);
-            for (segment* shown : order) {
+            for (wall_segment* shown : order) {
                 scale(*shown);
                 paint(*shown);
             }
@@ -159,7 +214,7 @@ class picture_wall {
             return;
         }
         for (const int number : numbers) {
-            segment& shown = segments[size_t(number)];
+            wall_segment& shown = segments[size_t(number)];
             if (shown.area.empty()) {
                 continue;
             }
@@ -179,7 +234,7 @@ class picture_wall {
         const pixel_area screen{0, 0, width, height};
         order.clear();
         for (size_t number = 0; number < MAX_SEGMENTS; ++number) {
-            segment& shown = segments[number];
+            wall_segment& shown = segments[number];
             shown.layout = number < layout.segments.size() ? layout.segments[number] : vout_segment();
             shown.area = common_area(screen, on_screen(shown.layout));
             if (!shown.area.empty()) {
@@ -187,7 +242,7 @@ class picture_wall {
             }
         }
         std::ranges::stable_sort(order, std::greater(),
-                                 [](const segment* shown) { return shown->layout.plane; });
+                                 [](const wall_segment* shown) { return shown->layout.plane; });
     }
 
     // Pixels come in pairs: an edge left of the middle moves out to the left, one right of it to the right.
@@ -203,7 +258,7 @@ class picture_wall {
         return {left, top, right - left, std::min(laid.height, INT32_MAX / 4)};
     }
 
-    void scale(segment& shown) {
+    void scale(wall_segment& shown) {
         shown.place = {};
         if (!shown.picture) {
             return;
@@ -213,7 +268,7 @@ class picture_wall {
             mode.pixel_aspect_y > 0 ? double(mode.pixel_aspect_x) / mode.pixel_aspect_y : 1;
         const picture_place place =
             place_picture({frame.width, frame.height, shown.picture->pixel}, shown.area, monitor_pixel,
-                          aspect_conversion(aspect.load()), {});
+                          aspect_conversion(aspect.load()), shown.shown_zoom);
         if (place.target.empty()) {
             return;
         }
@@ -225,7 +280,7 @@ class picture_wall {
         }
     }
 
-    void paint(segment& shown) {
+    void paint(wall_segment& shown) {
         const pixel_area& target = shown.place.target;
         for (int y = shown.area.y; y < shown.area.bottom(); ++y) {
             uint32_t* line = &canvas[size_t(y) * size_t(width)];
@@ -238,6 +293,10 @@ class picture_wall {
             std::copy(from, from + target.width, line + target.x);
             std::fill(line + target.right(), line + shown.area.right(), BLACK);
         }
+        hide(common_area(shown.shown_zone, shown.area));
+        for (const monitor_box& box : shown.shown_boxes) {
+            draw_box(target, box);
+        }
         if (shown.picture && shown.picture->header.session_time != 0) {
             write_caption(shown);
         }
@@ -246,8 +305,60 @@ class picture_wall {
         }
     }
 
+    void draw_box(const pixel_area& picture, const monitor_box& box) {
+        const auto x = [&](int at) {
+            return picture.x + std::clamp(at, 0, BOX_WIDTH) * picture.width / BOX_WIDTH;
+        };
+        const auto y = [&](int at) {
+            return picture.y + std::clamp(at, 0, BOX_HEIGHT) * picture.height / BOX_HEIGHT;
+        };
+        const int left = std::min(x(box.x1), x(box.x2)), right = std::max(x(box.x1), x(box.x2));
+        const int top = std::min(y(box.y1), y(box.y2)), bottom = std::max(y(box.y1), y(box.y2));
+        frame_area({left, top, right - left, bottom - top}, BLACK | box.colour, BOX_EDGE);
+    }
+
+    void hide(const pixel_area& zone) {
+        const bool wanted = privacy != 0 && (!config.recorder || web_features[0] & int32_t(PRIVACY_ZONES));
+        if (!wanted || zone.empty()) {
+            return;
+        }
+        const int block =
+            privacy == PRIVACY_MOSAIC ? (width / 80 + 7) / 8 * 8 : std::max(zone.width, zone.height);
+        for (int y = zone.y; y < zone.bottom(); y += block) {
+            for (int x = zone.x; x < zone.right(); x += block) {
+                const pixel_area part = common_area(zone, {x, y, block, block});
+                fill(part, privacy == PRIVACY_MOSAIC         ? average(part)
+                           : privacy == PRIVACY_FIRST_COLOUR ? average({zone.x, zone.y, 2, 1})
+                                                             : BLACK);
+            }
+        }
+    }
+
+    uint32_t average(const pixel_area& area) const {
+        uint32_t sums[3] = {}, colour = BLACK;
+        for (int y = area.y; y < area.bottom(); ++y) {
+            for (int x = area.x; x < area.right(); ++x) {
+                const uint32_t pixel = canvas[size_t(y) * size_t(width) + size_t(x)];
+                for (int part = 0; part < 3; ++part) {
+                    sums[part] += pixel >> 8 * part & 0xFF;
+                }
+            }
+        }
+        for (int part = 0; part < 3; ++part) {
+            colour |= sums[part] / uint32_t(area.width * area.height) << 8 * part;
+        }
+        return colour;
+    }
+
+    void fill(const pixel_area& area, uint32_t colour) {
+        for (int y = area.y; y < area.bottom(); ++y) {
+            const auto line = canvas.begin() + ptrdiff_t(y) * width;
+            std::fill(line + area.x, line + area.right(), colour);
+        }
+    }
+
     // The name begins where the layout wants it, or further left to have room; the time stands below.
-    void write_caption(segment& shown) {
+    void write_caption(wall_segment& shown) {
         const pic_struct& header = shown.picture->header;
         const int size = std::max(9, LETTERS * height / USUAL_LINES);
         const letter_image& name =
@@ -277,42 +388,56 @@ class picture_wall {
     }
 
     void frame_area(const pixel_area& area, uint32_t colour, int edge) {
-        for (int y = area.y; y < area.bottom(); ++y) {
-            uint32_t* line = &canvas[size_t(y) * size_t(width)];
-            if (y < area.y + edge || y >= area.bottom() - edge) {
-                std::fill(line + area.x, line + area.right(), colour);
-            } else {
-                std::fill(line + area.x, line + std::min(area.x + edge, area.right()), colour);
-                std::fill(line + std::max(area.right() - edge, area.x), line + area.right(), colour);
+        for (const pixel_area& side : {pixel_area{area.x, area.y, area.width, edge},
+                                       pixel_area{area.x, area.bottom() - edge, area.width, edge},
+                                       pixel_area{area.x, area.y, edge, area.height},
+                                       pixel_area{area.right() - edge, area.y, edge, area.height}}) {
+            fill(common_area(area, side), colour);
+        }
+    }
+
+    void lay_over(const pixel_area& area) {
+        for (int y = area.y; overlay && y < area.bottom(); ++y) {
+            for (size_t at = size_t(y * width + area.x), end = at + size_t(area.width); at < end; ++at) {
+                canvas[at] = (*overlay)[at] != 0 ? (*overlay)[at] : canvas[at];
             }
         }
     }
 
     void send(const pixel_area& area) {
+        lay_over(area);
         screen_show({area.x, area.y, area.width, area.height},
                     &canvas[size_t(area.y) * size_t(width) + size_t(area.x)], width);
     }
 
     std::mutex lock;
     std::condition_variable changed;
-    std::array<segment, MAX_SEGMENTS> segments;
+    std::array<wall_segment, MAX_SEGMENTS> segments;
     vout_layout wanted_layout;
     bool layout_changed = false;
+    std::shared_ptr<const std::vector<uint32_t>> newest_overlay;
 
     std::mutex drawing; // what follows
     vout_config mode;
     int width = 0;
     int height = 0;
     std::vector<uint32_t> canvas;
-    std::vector<segment*> order; // the lowest first
+    std::vector<wall_segment*> order; // the lowest first
+    std::shared_ptr<const std::vector<uint32_t>> overlay;
 };
 
 picture_wall& wall = *new picture_wall;
 
 } // namespace
 
+std::atomic<bool> display_updates = true;
+
 void monitor_init() {
+    const auto draw = [] { wall.draw_all(); };
     create_sysvars<SV_VIDOUT>({
+        {"priv_zones_enabled", privacy, 0, draw},
+        {"web_features", web_features, draw},
+        {"adf_deinterlace", deinterlace, 0}, // kept for its readers: frames here are whole pictures
         {"disp_aspect_conv", aspect, ASPECT_FIT, sv_within(ASPECT_STRETCH, ASPECT_CROP),
          [] { wall.draw_all(); }},
     });
@@ -348,4 +473,41 @@ void monitor_show_instead(int segment, shown_picture picture, uint64_t pictures)
 
 monitor_image monitor_copy() {
     return wall.copy();
+}
+
+void monitor_set_boxes(int segment, std::vector<monitor_box> boxes) {
+    wall.set(segment, &wall_segment::boxes, std::move(boxes));
+}
+
+void monitor_set_privacy_zone(int segment, const pixel_area& zone) {
+    wall.set(segment, &wall_segment::zone, zone);
+}
+
+zoom_window monitor_get_zoom(int segment) {
+    return wall.zoom(segment);
+}
+
+void monitor_set_zoom(int segment, const zoom_window& zoom) {
+    wall.set(segment, &wall_segment::zoom, zoom);
+}
+
+void monitor_set_overlay(std::shared_ptr<const std::vector<uint32_t>> overlay) {
+    wall.set_overlay(std::move(overlay));
+}
+
+vout_size monitor_size() {
+    return wall.size();
+}
+
+void monitor_enable_updates(bool enable) {
+    display_updates = enable;
+    wall.draw_all();
+}
+
+bool monitor_is_complete() {
+    return wall.is_complete();
+}
+
+int monitor_pictures_held() {
+    return wall.pictures_held();
 }

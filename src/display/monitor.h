@@ -10,6 +10,7 @@
 #include "board/screen.h"
 #include "pictures/picture.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -30,12 +31,35 @@ bool monitor_start(screen_events events, std::string& problem);
 
 void monitor_set_layout(const vout_layout* layout); // null: none
 
-// From any thread; it never waits.
+// Everything below may be called from any thread, and never waits.
+
 void monitor_show(int segment, shown_picture picture);
 
 // For what is shown only as long as nothing better comes: counts the pictures of a segment.
 uint64_t monitor_pictures(int segment);
 void monitor_show_instead(int segment, shown_picture picture, uint64_t pictures);
+
+// What lies over the pictures of a segment
+
+struct monitor_box {
+    uint32_t colour = 0; // red, green, blue
+    int x1, y1, x2, y2;  // corners, in a picture of 720x576
+};
+void monitor_set_boxes(int segment, std::vector<monitor_box> boxes);
+void monitor_set_privacy_zone(int segment, const pixel_area& zone); // on the monitor; empty: none
+
+zoom_window monitor_get_zoom(int segment);
+void monitor_set_zoom(int segment, const zoom_window& zoom); // until the segment shows another camera
+
+// A picture as large as the monitor that lies over all others; where it is 0 they are seen. Null: none.
+void monitor_set_overlay(std::shared_ptr<const std::vector<uint32_t>> overlay);
+
+extern std::atomic<bool> display_updates; // false: the picture stands still
+void monitor_enable_updates(bool enable);
+
+vout_size monitor_size();
+bool monitor_is_complete(); // each segment shows something
+int monitor_pictures_held();
 
 struct monitor_image {
     int width = 0;

@@ -12,7 +12,7 @@ constexpr int even(int value) {
 double usual_pixel(int width, int height) {
     const int columns = std::max(1, width / height);
     const double half = width < height ? 0.5 : 1;
-    return height > 576 ? columns * half : columns * (height % 240 != 0 ? 0.9375 : 1.125);
+    return columns * half * (height > 576 ? 1 : height % 240 != 0 ? 0.9375 : 1.125);
 }
 
 // Where the window begins on one side of the picture, which shows so much of it

@@ -79,3 +79,8 @@ void display_jfif(int segment, const char* file, int delay_ms) {
     }
     task.run_within(delay);
 }
+
+void forget_jfif(uint32_t segments) {
+    std::lock_guard guard(lock);
+    std::erase_if(waiting, [segments](const status& each) { return segments >> each.segment & 1; });
+}

@@ -1,10 +1,15 @@
 #include "display/voutput.h"
 
+#include "alarms/alarmoutputs.h"
+#include "base/text.h"
 #include "board/hostfile.h"
 #include "board/screen.h"
 #include "display/connectionstring.h"
+#include "display/displaycommands.h"
+#include "display/hdmi.h"
 #include "display/monitor.h"
 #include "display/monitorrecorder.h"
+#include "display/osd.h"
 #include "display/sources.h"
 #include "display/statuspictures.h"
 #include "display/voutconfig.h"
@@ -18,8 +23,10 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <numeric>
 #include <vector>
 
 namespace {
@@ -27,18 +34,43 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t LONGEST_CONNECTION = 1024;
+constexpr size_t LONGEST_PASSWORD = 32;
 constexpr auto COLLECT = 100ms; // changes that come together are one
 constexpr int NOTHING_DELAY = 1000;
+constexpr const char* HIDDEN = "********"; // in place of a password
 constexpr const char* COMMAND = "zq_display_pic.cgi?";
 
 int monitors = 0;
 sv_text_list* connections = nullptr;
+sv_text_list* passwords = nullptr; // of the connections that name one
 sv_text_list* commands = nullptr;
 sv_array<int32_t, MAX_MONITORS> layouts;
+
+std::atomic<bool> settings_read = false; // until then passwords and connections come in any order
+
+// Everybody may read a connection, so that its password is kept apart. Asterisks mean the one that is known,
+// but for nobody else than before.
+std::string without_password(int index, const std::string& text) {
+    const std::optional<named_login> login = connection_login(text);
+    const std::string before = connections->get(index);
+    const std::optional<named_login> known = connection_login(before);
+    const bool is_same = known && login && known->host == login->host && known->user == login->user;
+    if (login && login->password != HIDDEN) {
+        passwords->set(login->password, index);
+    } else if (!is_same && settings_read) {
+        passwords->set("", index);
+    }
+    if (!login) {
+        return text;
+    }
+    return std::string(text).replace(size_t(login->password.data() - text.data()), login->password.size(),
+                                     HIDDEN);
+}
 
 class video_outputs {
   public:
     void start() {
+        settings_read = true;
         for (int index = 0; index < monitors * MAX_SEGMENTS; ++index) {
             take_connection(index);
         }
@@ -67,6 +99,20 @@ class video_outputs {
         }
     }
 
+    // A segment shows something else for a while.
+    void borrow(int segment, const segment_source& source) {
+        std::lock_guard guard(lock);
+        borrowed[size_t(segment)] = source;
+        update_soon();
+    }
+
+    bool knows_unit(std::string_view address) {
+        std::lock_guard guard(lock);
+        return std::ranges::any_of(sources, [address](const segment_source& source) {
+            return equal_without_case(std::string_view(source.url).substr(0, source.url.find('/')), address);
+        });
+    }
+
     // For whoever needs pictures without a viewer
     void hold() {
         ++holders;
@@ -90,7 +136,7 @@ class video_outputs {
         }
         if (connection && connection->login) {
             const source_login& login = *connection->login;
-            url_profile_add({login.host, login.host, login.user, login.password});
+            url_profile_add({login.host, login.host, login.user, passwords->get(index)});
         }
         std::lock_guard guard(lock);
         sources[size_t(index)] = connection ? connection->source : segment_source();
@@ -98,39 +144,89 @@ class video_outputs {
 
     soon_task::duration update() {
         running = is_watched();
-        const vout_layout* layout = running ? voutconfig_get_layout(0, layouts[0]) : nullptr;
-        const std::vector<source_request> wanted = plan(layout);
-        for (auto& [now, source] : connected) {
-            if (std::ranges::none_of(wanted,
-                                     [&](const source_request& each) { return each.is_same_source(now); })) {
-                source->stop();
+        const showing now = what_to_show();
+        std::vector<source_request> wanted;
+        for (size_t segment = 0; segment < now.sources.size(); ++segment) {
+            if (now.sources[segment].type != SOURCE_NONE) {
+                add(wanted, now.sources[segment], segment);
             }
         }
-        std::erase_if(connected, [&](const auto& each) {
-            return std::ranges::none_of(
-                wanted, [&](const source_request& plan) { return plan.is_same_source(each.first); });
-        });
-        if (layout != shown_layout) {
-            shown_layout = layout;
-            monitor_set_layout(layout);
+        disconnect_others(wanted);
+        if (now.layout != shown_layout) {
+            shown_layout = now.layout;
+            monitor_set_layout(now.layout);
         }
-        tell_unconnected(layout);
+        for (size_t segment = 0; segment < now.sources.size(); ++segment) {
+            if (now.sources[segment].type == SOURCE_NONE) {
+                display_jfif(int(segment), "notconn.jpg", NOTHING_DELAY);
+            }
+        }
         for (const source_request& each : wanted) {
             connect(each);
         }
         return soon_task::DONE;
     }
 
-    std::vector<source_request> plan(const vout_layout* layout) {
-        std::vector<source_request> plans;
+    struct showing {
+        const vout_layout* layout = nullptr;
+        std::vector<segment_source> sources; // of its segments
+    };
+
+    showing what_to_show() {
+        if (!running) {
+            return {};
+        }
+        const mask64 alarmed = alarm_wishes(camera_wish::on_spot_monitor) & safe_get_live_cam_mask();
+        if (!alarmed.empty()) {
+            return show_cameras(alarmed);
+        }
+        const vout_layout* layout = voutconfig_get_layout(0, layouts[0]);
         std::lock_guard guard(lock);
-        for (size_t segment = 0; layout && segment < layout->segments.size(); ++segment) {
-            const segment_source& source = sources[segment];
-            if (source.type != SOURCE_NONE) {
-                add(plans, source, segment);
+        showing now{layout,
+                    {sources.begin(), sources.begin() + ptrdiff_t(layout ? layout->segments.size() : 0)}};
+        for (size_t segment = 0; segment < now.sources.size(); ++segment) {
+            if (borrowed[segment].type != SOURCE_NONE) {
+                now.sources[segment] = borrowed[segment];
             }
         }
-        return plans;
+        return now;
+    }
+
+    // In the smallest layout that holds them all
+    static showing show_cameras(mask64 cameras) {
+        const auto wanted = size_t(cameras.count());
+        showing now;
+        for (int at = 0; const vout_layout* layout = voutconfig_get_layout(0, at); ++at) {
+            const size_t size = layout->segments.size(),
+                         before = now.layout ? now.layout->segments.size() : 0;
+            if (!now.layout || (before < wanted ? size > before : size >= wanted && size < before)) {
+                now.layout = layout;
+            }
+        }
+        now.sources.resize(now.layout ? now.layout->segments.size() : 0);
+        auto segment = now.sources.begin();
+        for (const int camera : cameras) {
+            if (segment != now.sources.end()) {
+                *segment++ = {SOURCE_LOCAL_LIVE, "", camera};
+            }
+        }
+        return now;
+    }
+
+    void disconnect_others(const std::vector<source_request>& wanted) {
+        const auto is_over = [&wanted](const source_request& request) {
+            return std::ranges::none_of(
+                wanted, [&request](const source_request& each) { return each.is_same_source(request); });
+        };
+        uint32_t left = 0;
+        for (const auto& [request, source] : connected) {
+            if (is_over(request)) {
+                source->stop(); // all at once, so that none waits for another
+                left |= std::reduce(request.segments.begin(), request.segments.end(), 0u, std::bit_or());
+            }
+        }
+        std::erase_if(connected, [&](const auto& each) { return is_over(each.first); });
+        forget_jfif(left);
     }
 
     // Segments that show the same ask once, together for all their cameras. Those of this unit come alone.
@@ -153,6 +249,7 @@ class video_outputs {
         const auto found = std::ranges::find_if(
             connected, [&](const auto& each) { return each.first.is_same_source(plan); });
         if (found != connected.end()) {
+            found->first.segments = plan.segments;
             found->second->set_segments(plan.segments);
             return;
         }
@@ -170,17 +267,9 @@ class video_outputs {
         }
     }
 
-    void tell_unconnected(const vout_layout* layout) {
-        std::lock_guard guard(lock);
-        for (size_t segment = 0; layout && segment < layout->segments.size(); ++segment) {
-            if (sources[segment].type == SOURCE_NONE) {
-                display_jfif(int(segment), "notconn.jpg", NOTHING_DELAY);
-            }
-        }
-    }
-
     std::mutex lock;
     std::array<segment_source, size_t(MAX_MONITORS) * MAX_SEGMENTS> sources;
+    std::array<segment_source, MAX_SEGMENTS> borrowed;
     soon_task task;
     std::atomic<bool> running = false;
     std::atomic<int> holders = 0;
@@ -197,7 +286,40 @@ int32_t layout_for(int cameras) {
     return cameras <= 1 ? 0 : cameras <= 4 ? 1 : cameras <= 9 ? 6 : 3;
 }
 
+constexpr int UNITS = 50; // that somebody may name
+sv_text<128, UNITS>& unit_addresses = *new sv_text<128, UNITS>;
+
+// What pages and scripts keep here for themselves: other units, how they are grouped, what shows what
+void create_page_variables() {
+    constexpr int GROUPS = 20;
+    static sv_text<40, UNITS> high, low, users, unit_passwords, names;
+    static sv_text<40, GROUPS> group_names;
+    static sv_text<20> pages_address;
+    static sv_array<int32_t, UNITS> cameras;
+    static sv_array<int32_t, GROUPS * 10> units_of_groups;
+    static sv_array<int32_t, 168> displays;
+    static std::atomic<int32_t> timeout, enabled;
+    create_sysvars<SV_VIDOUT>({
+        {"server_ip_str", unit_addresses},
+        {"server_hi_str", high},
+        {"server_lo_str", low},
+        {"server_usr", users},
+        {"server_pwd", unit_passwords, SV_NO_ECHO},
+        {"server_str", names},
+        {"system_str", group_names},
+        {"mbpages_ip_str", pages_address},
+        {"server_cams", cameras},
+        {"system_servers", units_of_groups},
+        {"camera_displays", displays},
+        {"nsegments", sv_get([] { return 0u; })},
+        {"decoder_timeout", timeout, 1000},
+        {"vout_enable_mask", enabled, -1, SV_NO_STORE},
+    });
+}
+
 } // namespace
+
+notice<uint32_t, bool> monitor_key_pressed("key at the monitor");
 
 void init_voutput(int most_monitors) {
     monitors = std::min(most_monitors, MAX_MONITORS);
@@ -205,18 +327,23 @@ void init_voutput(int most_monitors) {
         log_printf(LOG_DEBUG, "VOUTPUT2: Too many monitors (%d/%d)\n", most_monitors, MAX_MONITORS);
     }
     connections = new sv_text_list(LONGEST_CONNECTION, size_t(monitors) * MAX_SEGMENTS);
+    passwords = new sv_text_list(LONGEST_PASSWORD, size_t(monitors) * MAX_SEGMENTS);
     commands = new sv_text_list(LONGEST_CONNECTION, size_t(monitors));
     for (int camera = 1; camera <= std::min(config.cameras, MAX_LAYOUT_SEGMENTS); ++camera) {
         connections->set("localhost/imgtext.cgi?cam=" + std::to_string(camera), camera - 1);
     }
     layouts[0] = layout_for(config.cameras);
     create_sysvars<SV_VIDOUT>({
-        {"connections", *connections, SV_MAY_WAIT, [](int index) { outputs.connection_changed(index); }},
+        {"connection_passwords", *passwords, SV_NO_ECHO},
+        {"connections", *connections, sv_keeps{without_password}, SV_MAY_WAIT,
+         [](int index) { outputs.connection_changed(index); }},
         {"commands", *commands, COMMAND, SV_MAY_WAIT, [](int monitor) { outputs.command_changed(monitor); }},
         {"layouts", sv_part(layouts, 0, monitors), sv_within(0, INT32_MAX), [] { outputs.update_later(); }},
         {"vout_record_mask", vout_record_mask, [] { outputs.update_soon(); }},
         {"ncodecs", sv_get([] { return uint32_t(monitors); })},
+        {"monitor_socket", sv_get_text([] { return screen_socket(); }), SV_READ_ONLY | SV_NO_STORE},
     });
+    create_page_variables();
     monitor_init();
 }
 
@@ -225,7 +352,7 @@ void start_voutput() {
     std::string problem;
     const screen_events events = {
         .plugged = [] { outputs.update_soon(); },
-        .key = [](uint32_t, bool) {},
+        .key = [](uint32_t key, bool down) { monitor_key_pressed.tell(key, down); },
         .log = [](const std::string& line) { log_printf(LOG_DEBUG, "DISPLAY: %s", line.c_str()); },
     };
     if (!monitor_start(events, problem)) {
@@ -233,7 +360,35 @@ void start_voutput() {
         return;
     }
     status_pictures_start();
+    const vout_size size = monitor_size();
+    osd_start(size.width, size.height);
+    display_commands_init([](bool wanted) { wanted ? outputs.hold() : outputs.let_go(); });
+    hdmi_start();
     outputs.start();
     camera_source_changed.listen([] { outputs.update_later(); });
+    alarm_wishes_changed.listen([](camera_wish) { outputs.update_soon(); });
     timerfn_add_second_hook([](int32_t, uintptr_t) { outputs.check_watched(); }, 0);
+}
+
+bool voutput_knows_unit(std::string_view address) {
+    for (int unit = 0; unit < UNITS; ++unit) {
+        if (!address.empty() && equal_without_case(unit_addresses.get(unit), address)) {
+            return true;
+        }
+    }
+    return outputs.knows_unit(address);
+}
+
+shown_meanwhile::shown_meanwhile(int segment, const std::string& connection)
+    : segment(segment < MAX_SEGMENTS ? segment : -1) {
+    const auto shown = this->segment < 0 ? std::nullopt : dissect_connection(connection, "", 0, segment);
+    if (shown) {
+        outputs.borrow(segment, shown->source);
+    }
+}
+
+shown_meanwhile::~shown_meanwhile() {
+    if (segment >= 0) {
+        outputs.borrow(segment, {});
+    }
 }

@@ -131,6 +131,11 @@ sv_storage sv_get_array(int count, std::function<uint32_t(int)> get,
 sv_storage sv_get_text(std::function<std::string()> get, std::function<void(std::string_view)> set = {});
 sv_storage sv_action(std::function<void(std::string_view)> action); // whatever is set is done
 
+// What is kept of a text that is set, such as one without the password in it.
+struct sv_keeps {
+    std::function<std::string(int index, const std::string& text)> of;
+};
+
 // Called after a value was set as text, with the element's index (0 for a scalar, -1 when a SV_INDEXED_WHOLE
 // variable was set). Settings as text are made one after the other, so it may read and set variables, but
 // must not wait. With SV_MAY_WAIT it runs soon afterwards, on a task that does one after the other what was
@@ -145,6 +150,7 @@ struct sv_row : sv_storage {
     std::optional<mask64> members;
     std::optional<sv_limits> limits;
     sv_test test;
+    sv_keeps keeps;
     sv_changed changed;
 
     template <class... REST>
@@ -158,6 +164,7 @@ struct sv_row : sv_storage {
     void take(mask64 mask) { members = mask; }
     void take(const sv_limits& taken) { limits = taken; }
     void take(const sv_test& taken) { test = taken; }
+    void take(const sv_keeps& taken) { keeps = taken; }
     template <class T> void take(const T& rest) {
         if constexpr (std::is_integral_v<T> || std::is_enum_v<T>) {
             number = int64_t(rest);

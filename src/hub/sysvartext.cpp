@@ -212,7 +212,7 @@ class setting {
             return false;
         }
         if (variable.storage) {
-            text_store(variable).set(text, index);
+            text_store(variable).set(variable.keeps.of ? variable.keeps.of(index, text) : text, index);
         } else {
             variable.set_text(text);
         }

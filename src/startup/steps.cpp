@@ -23,6 +23,7 @@
 #include "base/random.h"
 #include "board/chips/contacts.h"
 #include "board/chips/gpio.h"
+#include "board/chips/hdmi.h"
 #include "board/chips/panel.h"
 #include "board/chips/sensors.h"
 #include "board/folder.h"
@@ -328,6 +329,7 @@ constexpr start_step initialisation_steps[] = {
     {0, always, panel_start},
     {0, always, [] { contacts_start(config.contacts, config.end_of_line, config.relays); }},
     {0, always, sensors_start},
+    {0, always, hdmi_chip_start},
     {0, always, named_pipes_init},
     {0, always, [] { log_printf(LOG_DEBUG, "MAIN: Starting up\n"); }},
     {0, always, records_load},

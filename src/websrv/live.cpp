@@ -16,6 +16,7 @@
 #include "video/cameras.h"
 #include "websrv/camfail.h"
 #include "websrv/datagrampush.h"
+#include "websrv/forwarding.h"
 #include "websrv/viewers.h"
 
 #include <algorithm>
@@ -446,7 +447,11 @@ int push_datagrams(web_answer& to, const wish& wanted, const datagram_wish& how)
 }
 
 int display_pic(web_answer& to, const web_query<asked>& ask) {
-    if (ask["slaveip"] != "0.0.0.0" || ask.number("audio") != 0) { // the pictures of another unit; sound
+    if (ask["slaveip"] != NO_UNIT) {
+        return forward_pictures(
+            to, {ask["slaveip"], "display_pic.cgi", ask.pieces(), int(ask.number("opchan", -1, INT32_MAX))});
+    }
+    if (ask.number("audio") != 0) { // there is no sound yet
         return 501;
     }
     wish wanted = read_wish(ask, to.client());

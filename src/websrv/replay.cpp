@@ -10,6 +10,7 @@
 #include "recording/movie.h"
 #include "unit/unitclock.h"
 #include "video/converter.h"
+#include "websrv/forwarding.h"
 #include "websrv/replaystream.h"
 #include "websrv/viewers.h"
 
@@ -43,7 +44,11 @@ int send_movie(web_answer& to, const replay_wish& wish) {
 }
 
 int replay_pic(web_answer& to, const replay_question& ask) {
-    if (ask["slaveip"] != "0.0.0.0" || !equal_without_case(ask["data_src"], "hdd")) {
+    if (ask["slaveip"] != NO_UNIT) {
+        return forward_pictures(
+            to, {ask["slaveip"], "replay_pic.cgi", ask.pieces(), int(ask.number("opchan", -1, INT32_MAX))});
+    }
+    if (!equal_without_case(ask["data_src"], "hdd")) {
         return 501;
     }
     replay_stream stream(ask, to.client().replay_cameras, false);

@@ -11,6 +11,7 @@ const TAKES_PICTURES = 0x20;
 const PROTECTS = 0x40;
 const TURNS = 0x80;
 const SWITCHES = 0x100;
+const SHOWS = 0x1000;
 const ALWAYS = 0x10;
 const WHILE_SET = 0x600000;
 const WHILE_UNSET = 0x100000;
@@ -162,6 +163,7 @@ function alarmRows(values, index) {
             simple("Its picture is taken after", "In seconds: so long does it turn.", "alarm_ptz_delay",
                 number(of("alarm_ptz_delay"), 3600)),
         ] : [],
+        bitRow("Show that camera on the unit's monitor", "In place of all others, as long as the alarm lasts.", SHOWS),
         bitRow("Protect the recordings", "They aren't replaced by newer ones for a day.", PROTECTS),
         bitRow("Put pictures into the mail", "The page Messages says whether mail is sent at all.", TAKES_PICTURES),
         bitRow("Report to the receiving centre", "It is chosen on the page Receiving centre.", REPORTS),

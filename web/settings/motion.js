@@ -13,6 +13,7 @@ const armed = mode => always(mode) ? 0x10 : mode & 0x18000 ? 0x18000 : mode & 0x
 const ACTIONS = [
     [0x4, "Record faster", "And from some seconds before it."],
     [0x801, "Write it down", "It stands among the events."],
+    [0x2000, "Show it on the unit's monitor", "Alone, or with others where something moves."],
     [0x40, "Protect its recording", "For a day nothing replaces it."],
     [0x1000, "Put its picture into the mail", "Where motion is told by mail: see below."],
 ];

@@ -1,0 +1,61 @@
+#include "websrv/forwarding.h"
+
+#include "base/text.h"
+#include "display/connectionstring.h"
+#include "display/voutput.h"
+#include "net/url.h"
+#include "net/zqsock.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+constexpr std::string_view OWN_ARGUMENTS[] = {
+    "slaveip=", "opchan=", "proxymode=", "proxypri=", "proxyretry="};
+constexpr std::string_view HEAD = "HTTP/1.0 200 OK\r\n"; // all that follows comes from the other unit
+
+std::string question(const forward_request& wanted) {
+    std::string text = wanted.function + "?";
+    for (const std::string& piece : wanted.pieces) {
+        const auto is_own = [&piece](std::string_view name) {
+            return str_nicmp(piece, name, name.size()) == 0;
+        };
+        if (std::ranges::none_of(OWN_ARGUMENTS, is_own)) {
+            text += (text.ends_with('?') ? "" : "&") + piece;
+        }
+    }
+    return text;
+}
+
+struct url_handle {
+    url_handle() : number(url_new()) {}
+    ~url_handle() { close_url(number); }
+    url_handle(const url_handle&) = delete;
+    url_handle& operator=(const url_handle&) = delete;
+    const int number;
+};
+
+} // namespace
+
+int forward_pictures(web_answer& to, const forward_request& wanted) {
+    if (!to.client().sees_all || !voutput_knows_unit(wanted.unit)) {
+        return 403;
+    }
+    const std::string asked = question(wanted);
+    const shown_meanwhile shown(wanted.segment, wanted.unit + "/" + asked);
+    const url_handle url;
+    if (open_url(url.number, wanted.unit, asked) != 0) {
+        return 503;
+    }
+    const int socket = to.connection();
+    std::array<char, 65536> buffer;
+    for (std::string_view piece = HEAD; zq_write(socket, piece) >= 0;) {
+        const ssize_t size = url_recv_direct(url.number, buffer.data(), buffer.size());
+        if (size <= 0) {
+            break;
+        }
+        piece = {buffer.data(), size_t(size)};
+    }
+    return 200;
+}

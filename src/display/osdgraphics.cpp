@@ -1,0 +1,192 @@
+#include "display/osdgraphics.h"
+
+#include "base/number.h"
+#include "base/text.h"
+#include "display/monitor.h"
+#include "os/log.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+#include <mutex>
+#include <span>
+#include <vector>
+
+namespace {
+
+constexpr int FIRST_TEMPORARY = 1000; // of the identifiers that remove(SEGMENT) takes away
+constexpr int LEAST_ZOOM = 100;
+constexpr int MOST_NUMBERS = 7;
+
+struct box {
+    int id;
+    monitor_box drawn;
+};
+
+struct segment_graphics {
+    std::vector<box> boxes;
+    std::array<int, 6> telemetry{}; // increments and speeds, by telemetry_code
+};
+
+std::mutex lock;
+std::array<segment_graphics, MAX_SEGMENTS> segments;
+
+int thousandth(int value) {
+    return std::clamp(value, 0, 1000);
+}
+
+void draw_boxes(int segment) {
+    std::vector<monitor_box> drawn;
+    std::ranges::transform(segments[size_t(segment)].boxes, std::back_inserter(drawn), &box::drawn);
+    monitor_set_boxes(segment, std::move(drawn));
+}
+
+using numbers = std::span<const int>;
+
+void put_box(numbers n) {
+    std::vector<box>& boxes = segments[size_t(n[1])].boxes;
+    const auto found = std::ranges::find(boxes, n[0], &box::id);
+    const monitor_box drawn{uint32_t(n[2]) & 0xFFFFFF, n[3], n[4], n[5], n[6]};
+    if (found == boxes.end()) {
+        boxes.push_back({n[0], drawn});
+    } else {
+        found->drawn = drawn;
+    }
+    draw_boxes(n[1]);
+}
+
+void remove_box(numbers n) {
+    std::erase_if(segments[size_t(n[1])].boxes, [n](const box& each) { return each.id == n[0]; });
+    draw_boxes(n[1]);
+}
+
+void remove_temporary(numbers n) {
+    std::erase_if(segments[size_t(n[0])].boxes, [](const box& each) { return each.id >= FIRST_TEMPORARY; });
+    draw_boxes(n[0]);
+}
+
+void clear(numbers n) {
+    segments[size_t(n[0])].boxes.clear();
+    draw_boxes(n[0]);
+}
+
+void set_zoom(numbers n) {
+    monitor_set_zoom(n[0],
+                     {thousandth(10 * std::clamp(n[2], 0, 100)), thousandth(10 * std::clamp(n[3], 0, 100)),
+                      std::clamp(10 * std::clamp(n[1], 0, 100), LEAST_ZOOM, 1000)});
+    std::fill_n(segments[size_t(n[0])].telemetry.begin(), 3, 0);
+}
+
+// By so much of what is shown now; 50 is its middle.
+void move_zoom(numbers n) {
+    const zoom_window before = monitor_get_zoom(n[0]);
+    zoom_window zoom = before;
+    const int dx = std::clamp(n[1], -1000, 1000), dy = std::clamp(n[2], -1000, 1000);
+    zoom.centre_x = thousandth(before.centre_x + before.factor * 10 * (dx - 50) / 1000);
+    zoom.centre_y = thousandth(before.centre_y + before.factor * 10 * (dy - 50) / 1000);
+    log_printf(
+        LOG_DEBUG,
+        "OSDGRAPHICS: osdgraphics_setzoom_centre_relative, seg %d, zoom_factor_pc %d, %d,%d + %d,%d => "
+        "%d,%d\n",
+        n[0], before.factor, before.centre_x, before.centre_y, dx, dy, zoom.centre_x, zoom.centre_y);
+    monitor_set_zoom(n[0], zoom);
+}
+
+void set_privacy(numbers n) { // the corners belong to it
+    const int64_t width = int64_t(n[3]) - n[1], height = int64_t(n[4]) - n[2];
+    const vout_size screen = monitor_size();
+    pixel_area zone;
+    if (width > 0 && height > 0) {
+        zone = common_area({0, 0, screen.width, screen.height},
+                           {std::clamp(n[1], -screen.width, screen.width) & ~1,
+                            std::clamp(n[2], -screen.height, screen.height) & ~1,
+                            int(std::min<int64_t>(width + 2, 2 * screen.width)) & ~1,
+                            int(std::min<int64_t>(height + 2, 2 * screen.height)) & ~1});
+    }
+    log_printf(LOG_DEBUG, "DISPLAY_DRV_5631: display_set_privacy_zone segment %d, %d,%d %d,%d\n", n[0], n[1],
+               n[2], n[3], n[4]);
+    monitor_set_privacy_zone(n[0], zone);
+}
+
+constexpr struct {
+    std::string_view name;
+    size_t count;
+    size_t segment; // which of the numbers names it
+    void (*run)(numbers);
+} commands[] = {
+    {"box", 7, 1, put_box},
+    {"remove", 2, 1, remove_box},
+    {"remove", 1, 0, remove_temporary},
+    {"clear", 1, 0, clear},
+    {"telemctrl", 3, 0, [](numbers n) { osdgraphics_telemctrl(n[0], n[1], n[2]); }},
+    {"box2", 7, 1, put_box},
+    {"remove2", 2, 1, remove_box},
+    {"remove2", 1, 0, remove_temporary},
+    {"setzoom", 4, 0, set_zoom},
+    {"setzoom_relative", 3, 0, move_zoom},
+    {"privacy", 5, 0, set_privacy},
+};
+
+void run(std::string_view text) {
+    const size_t open = text.find('('), close = text.find(')');
+    if (open == text.npos || close == text.npos || close < open) {
+        return;
+    }
+    int values[MOST_NUMBERS];
+    size_t count = 0;
+    for (const std::string_view word : str_split(text.substr(open + 1, close - open - 1), ",")) {
+        const std::optional<int> number = whole_number(str_trimmed(word));
+        if (!number || count == MOST_NUMBERS) {
+            return;
+        }
+        values[count++] = *number;
+    }
+    const auto found = std::ranges::find_if(commands, [&](const auto& command) {
+        return command.name == str_trimmed(text.substr(0, open)) && command.count == count;
+    });
+    if (found != std::end(commands) && values[found->segment] >= 0 && values[found->segment] < MAX_SEGMENTS) {
+        found->run({values, count});
+    }
+}
+
+} // namespace
+
+void osdgraphics_command(std::string_view text) {
+    std::lock_guard guard(lock);
+    for (const std::string_view command : str_split(text, ";")) {
+        run(command);
+    }
+}
+
+void osdgraphics_telemctrl(int segment, int code, int parameter) {
+    static constexpr const char* names[] = {"zoom_increment", "pan_increment", "tilt_increment",
+                                            "pan_speed",      "tilt_speed",    "zoom_speed"};
+    const int value = 2 * std::clamp(parameter, -1000000, 1000000);
+    zoom_window zoom = monitor_get_zoom(segment);
+    switch (telemetry_code(code)) {
+    case telemetry_code::go_to_preset:
+        segments[size_t(segment)].telemetry[size_t(telemetry_code::zoom_speed)] = 1;
+        zoom = {};
+        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, goto_preset[%d] %d\n", segment, value);
+        break;
+    case telemetry_code::zoom_x:
+        zoom.centre_x = thousandth(value);
+        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, set zoom x [%d] %d\n", segment, value);
+        break;
+    case telemetry_code::zoom_y:
+        zoom.centre_y = thousandth(value);
+        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, set zoom y [%d] %d\n", segment, value);
+        break;
+    default:
+        if (code < 0 || size_t(code) >= std::size(names)) {
+            log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, unknown code %d, seg %d, param %d\n",
+                       code, segment, parameter);
+            return;
+        }
+        segments[size_t(segment)].telemetry[size_t(code)] = value;
+        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, %s[%d] = %d\n", names[code], segment,
+                   value);
+        return;
+    }
+    monitor_set_zoom(segment, zoom);
+}

@@ -1,0 +1,231 @@
+"""The unit's monitor, as its viewers and the units that it asks see it."""
+
+import contextlib
+import ftplib
+import socket
+import struct
+import subprocess
+import threading
+import time
+import unittest
+
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
+
+RED, GREEN, BLUE = (255, 0, 0), (0, 255, 0), (0, 0, 255)
+PACKETS = b"HTTP/1.0 200 OK\r\nContent-type: video/kwvbinary\r\n\r\n"
+
+
+def jpeg(colour):
+    text = "0x%02X%02X%02X" % colour
+    return subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", f"color={text}:s=320x240", "-frames:v", "1",
+                           "-f", "mjpeg", "-"], stdout=subprocess.PIPE, check=True).stdout
+
+
+def packet(kind, data):
+    return struct.pack(">BBI", kind, 0, len(data)) + data
+
+
+def exactly(connection, size):
+    data = bytearray()
+    while len(data) < size:
+        piece = connection.recv(size - len(data))
+        if not piece:
+            raise EOFError
+        data += piece
+    return bytes(data)
+
+
+class Viewer:
+    """A VNC client that keeps what it is sent."""
+
+    def __init__(self, unit):
+        self.connection = socket.socket(socket.AF_UNIX)
+        self.connection.settimeout(PATIENCE)
+        self.connection.connect(f"{unit.data}/monitor.sock")
+        exactly(self.connection, 12)
+        self.connection.sendall(b"RFB 003.008\n")
+        exactly(self.connection, exactly(self.connection, 1)[0])
+        self.connection.sendall(b"\x01")
+        assert exactly(self.connection, 4) == bytes(4)
+        self.connection.sendall(b"\x01")
+        self.width, self.height = struct.unpack(">HH16x", exactly(self.connection, 20))
+        self.name = exactly(self.connection, struct.unpack(">I", exactly(self.connection, 4))[0]).decode()
+        self.connection.sendall(struct.pack(">BxxxBBBBHHHBBBxxx", 0, 32, 24, 0, 1, 255, 255, 255, 16, 8, 0))
+        self.connection.sendall(struct.pack(">BxHi", 2, 1, 0))
+        self.pixels = bytearray(self.width * self.height * 4)
+        self.ask(False)
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.connection.close()
+
+    def ask(self, changes):
+        self.connection.sendall(struct.pack(">BBHHHH", 3, changes, 0, 0, self.width, self.height))
+
+    def update(self):
+        (count,) = struct.unpack(">xxH", exactly(self.connection, 4))
+        for _ in range(count):
+            x, y, width, height, _ = struct.unpack(">HHHHi", exactly(self.connection, 12))
+            for line in range(y, y + height):
+                at = (line * self.width + x) * 4
+                self.pixels[at:at + width * 4] = exactly(self.connection, width * 4)
+        self.ask(True)
+
+    def colour(self, x, y):
+        at = (y * self.width + x) * 4
+        blue, green, red = self.pixels[at:at + 3]
+        return red, green, blue
+
+    def shows(self, x, y, wanted):
+        """Whether this colour comes there before patience ends."""
+        end = time.monotonic() + PATIENCE
+        while any(abs(a - b) > 24 for a, b in zip(self.colour(x, y), wanted)):
+            if time.monotonic() > end:
+                return False
+            self.update()
+        return True
+
+
+class Peer:
+    """Another unit that gives each connection the same answer, and keeps what it was asked."""
+
+    def __init__(self, unit, answer, stays=True):
+        self.answer, self.stays, self.requests = answer, stays, []
+        self.listener = socket.create_server(("127.0.0.1", 0))
+        self.address = f"127.0.0.1:{self.listener.getsockname()[1] - unit.offset}"
+        threading.Thread(target=self.serve, daemon=True).start()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.listener.close()
+
+    def serve(self):
+        with contextlib.suppress(OSError):
+            while True:
+                threading.Thread(target=self.talk, args=self.listener.accept()[:1], daemon=True).start()
+
+    def talk(self, connection):
+        with connection, contextlib.suppress(OSError):
+            request = b""
+            while not request.endswith(b"\r\n\r\n"):
+                request += connection.recv(4096) or b"\r\n\r\n"
+            self.requests.append(request.decode())
+            answer = self.answer(request) if callable(self.answer) else self.answer
+            connection.sendall(answer)
+            while self.stays and connection.recv(4096):
+                pass
+
+
+def connect(unit, *sources):
+    unit.console(*(f"svars connections[{segment}] {source}" for segment, source in enumerate(sources)))
+
+
+class Monitors(unittest.TestCase):
+    def test_own_cameras(self):
+        """A new unit shows its cameras to all viewers, though one of them doesn't read."""
+        with Unit() as unit, Viewer(unit) as idle:
+            unit.wait_line("vncviewer")
+            with Viewer(unit) as viewer:
+                self.assertEqual((viewer.width, viewer.height), (1280, 720))
+                self.assertTrue(viewer.shows(300, 345, (77, 119, 64)))  # the meadow in front of a street
+                for _ in range(100):
+                    viewer.update()
+            self.assertEqual(idle.name, "HXR2")
+            saved = unit.console("SAVEDISPLAY /mdd0/screen.tga", "dir /mdd0")
+            self.assertIn("Wrote 18 bytes of TGA header", saved)
+            with contextlib.closing(ftplib.FTP()) as files:
+                files.connect("127.0.0.1", unit.port(21), PATIENCE)
+                files.login()
+                image = bytearray()
+                files.retrbinary("RETR /mdd0/screen.tga", image.extend)
+            self.assertEqual(len(image), 18 + 1280 * 720 * 4)
+            self.assertEqual(image[:18].hex(), "000002000000000000000000" + "0005" + "d002" + "2020")
+            self.assertEqual(image[18 + 3::4].count(255), 1280 * 720)
+
+    def test_modes(self):
+        """Pages find the layouts by name, and a selected mode holds from the next start on."""
+        with Unit(*NO_CAMERAS) as unit:
+            values = unit.console("svars vo_layout_count[3]", "svars vo_layout_count[4]", "svars vo_layout_width[816]", "svars vo_layout_title_x[816]",
+                                  "svars vo_layout_top_left_x[843]", "svars vo_active_config[0]",
+                                  "svars vo_selected_config[0] 4", "svars vo_active_config[0]")
+            for wanted in ("vo_layout_count[3] = 7", "[4] = 9", "[816] = 424", "[816] = 304", "[843] = 960"):
+                self.assertIn(wanted, values)
+            with contextlib.closing(ftplib.FTP()) as files:
+                files.connect("127.0.0.1", unit.port(21), PATIENCE)
+                files.login()
+                kept = bytearray()
+                self.assertTrue(becomes_true(lambda: "vo_conf.dat" in " ".join(files.nlst("/mdd0/ETC")).lower()))
+                files.retrbinary("RETR /mdd0/ETC/vo_conf.dat", kept.extend)
+            self.assertEqual(bytes(kept), b"\x04" + bytes(71))
+            unit.stop()
+            unit.start()
+            self.assertRegex(unit.console("svars vo_active_config[0]"), r"= ?4\b")
+
+    def test_other_units(self):
+        """Segments that show the same unit ask it once, and its pictures come where they belong."""
+        with Unit(*NO_CAMERAS) as unit, Viewer(unit) as viewer, \
+                Peer(unit, PACKETS + packet(1, jpeg(RED))) as one, Peer(unit, PACKETS + packet(1, jpeg(BLUE))) as two:
+            connect(unit, f"slaveip={one.address},cam=3", f"slaveip={two.address};user;secret,cam=1")
+            self.assertTrue(viewer.shows(320, 180, RED))
+            self.assertTrue(viewer.shows(960, 180, BLUE))
+            self.assertEqual(one.requests[-1], "GET /zq_display_pic.cgi?seq=4 HTTP/1.0\r\n\r\n")
+            self.assertIn("user;********,", unit.console("svars connections[1]"))
+            before = len(one.requests)
+            connect(unit, f"slaveip={one.address},cam=3", f"slaveip={one.address},cam=1")
+            self.assertTrue(becomes_true(lambda: len(one.requests) > before))
+            self.assertIn("seq=5 ", one.requests[-1])
+
+    def test_login(self):
+        """A unit that asks for a log-in gets the one of the connection; nobody here gets to see it."""
+        refusal = b'HTTP/1.0 401 Unauthorized\r\nWWW-Authenticate: Basic realm="x"\r\n\r\n'
+        picture = PACKETS + packet(1, jpeg(GREEN))
+        with Unit(*NO_CAMERAS) as unit, Viewer(unit) as viewer, \
+                Peer(unit, lambda request: picture if b"Authorization" in request else refusal) as peer:
+            connect(unit, f"slaveip={peer.address};user;secret,cam=1")
+            self.assertTrue(viewer.shows(320, 180, GREEN))
+            self.assertIn("Authorization: Basic dXNlcjpzZWNyZXQ=", peer.requests[-1])
+            with unit.connect(5201) as log:
+                log.settimeout(1)
+                lines = b""
+                with contextlib.suppress(TimeoutError):
+                    while piece := log.recv(65536):
+                        lines += piece
+            self.assertNotIn(b"secret", lines)
+            text = unit.get("/notify.cgi?format=jsdeclare&groups=SV_VIDOUT")[2]
+            self.assertIn(b"user;********,", text)
+            self.assertNotIn(b"secret", text)
+            unit.stop()
+            unit.start()
+            with Viewer(unit) as again:
+                self.assertTrue(again.shows(320, 180, GREEN))
+
+    def test_hostile_units(self):
+        """Whatever another unit sends, the other segments go on, and so does that one with the next good answer."""
+        def picture(camera=1, size=4, width=64, height=48):
+            header = struct.pack(">2Ii2Ii", 0xDECADE11, 0, camera, 0, 0, size) + bytes(94) + \
+                struct.pack(">4H", width, height, width, height) + bytes(42)
+            assert len(header) == 168
+            return PACKETS + packet(0, header + b"data")
+        red = PACKETS + packet(1, jpeg(RED))
+        with Unit(*NO_CAMERAS) as unit, Viewer(unit) as viewer, Peer(unit, red) as good, Peer(unit, red, False) as bad:
+            connect(unit, f"{good.address}/display_pic.cgi?cam=1", f"{bad.address}/display_pic.cgi?cam=1")
+            self.assertTrue(viewer.shows(960, 180, RED))
+            for answer in (PACKETS + bytes.fromhex("08007fffffff"), PACKETS + packet(0, b""), picture(33), picture(0),
+                           picture(-1), picture(size=1 << 30), picture(width=65535, height=65535),
+                           b"HTTP/1.0 200 OK\r\n" + b"x" * 2000, PACKETS + packet(6, b"\0\0\1\xB6\x50data"),
+                           b"HTTP/1.0 200 OK\r\nContent-type: text/html\r\n\r\n<html>"):
+                bad.answer = answer
+                before = len(bad.requests)
+                self.assertTrue(becomes_true(lambda: len(bad.requests) > before), answer[:80])
+                connect(unit, f"{good.address}/display_pic.cgi?cam=1", f"{bad.address}/display_pic.cgi?cam=1&x={before}")
+            bad.answer = PACKETS + packet(1, jpeg(BLUE))
+            self.assertTrue(viewer.shows(960, 180, BLUE))
+            self.assertTrue(viewer.shows(320, 180, RED))
+
+
+if __name__ == "__main__":
+    unittest.main()

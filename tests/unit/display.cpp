@@ -1,0 +1,112 @@
+#include "display/connectionstring.h"
+#include "display/edid.h"
+#include "display/placing.h"
+
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace {
+
+TEST(display, fits_pictures_into_their_places) {
+    const pixel_area quarter{0, 0, 640, 360}, wide{0, 0, 1280, 720};
+    const struct {
+        source_shape source;
+        pixel_area segment;
+        aspect_conversion conversion;
+        zoom_window zoom;
+        pixel_area from, to;
+    } cases[] = {
+        {{704, 576, 0}, wide, ASPECT_FIT, {}, {0, 0, 704, 576}, {176, 0, 936, 720}},
+        {{704, 288, 0}, wide, ASPECT_FIT, {}, {0, 0, 704, 288}, {176, 0, 936, 720}}, // half of the lines
+        {{352, 576, 0}, wide, ASPECT_FIT, {}, {0, 0, 352, 576}, {176, 0, 936, 720}}, // half of the columns
+        {{1280, 720, 1}, quarter, ASPECT_FIT, {}, {0, 0, 1280, 720}, quarter},
+        {{1280, 720, 1}, {0, 0, 640, 480}, ASPECT_FIT, {}, {0, 0, 1280, 720}, {0, 60, 640, 360}},
+        {{704, 576, 0}, wide, ASPECT_STRETCH, {}, {0, 0, 704, 576}, wide},
+        {{1280, 720, 1}, {0, 0, 480, 480}, ASPECT_CROP, {}, {280, 0, 720, 720}, {0, 0, 480, 480}},
+        {{1280, 720, 1}, wide, ASPECT_FIT, {500, 500, 500}, {320, 180, 640, 360}, wide},
+        {{1280, 720, 1}, wide, ASPECT_FIT, {1000, 0, 500}, {640, 0, 640, 360}, wide}, // it stays within the
+                                                                                      // picture
+        {{1280, 720, 1}, {0, 0, 0, 720}, ASPECT_FIT, {}, {}, {}},
+    };
+    for (const auto& each : cases) {
+        const picture_place place = place_picture(each.source, each.segment, 1, each.conversion, each.zoom);
+        const auto text = [](const pixel_area& area) {
+            return std::to_string(area.x) + "," + std::to_string(area.y) + " " + std::to_string(area.width) +
+                   "x" + std::to_string(area.height);
+        };
+        EXPECT_EQ(text(place.source), text(each.from)) << each.source.width << "x" << each.source.height;
+        EXPECT_EQ(text(place.target), text(each.to)) << each.source.width << "x" << each.source.height;
+    }
+}
+
+TEST(display, understands_what_a_segment_shows) {
+    const struct {
+        std::string_view text;
+        source_type type;
+        std::string url;
+        int camera;
+    } cases[] = {
+        {"", SOURCE_NONE, "", 0},
+        {"127.0.0.1/imgtext.cgi?cam=3", SOURCE_LOCAL_LIVE, "127.0.0.1/imgtext.cgi?", 3},
+        {"127.0.0.1/imgtext.cgi?cam=33", SOURCE_LOCAL_LIVE, "127.0.0.1/imgtext.cgi?", 1},
+        {"127.0.0.1/replay_pic.cgi?control=play&time=5&cam=2", SOURCE_LOCAL_REPLAY,
+         "127.0.0.1/replay_pic.cgi?control=play&time=5", 2},
+        {"10.0.0.7/replay_pic.cgi?cam=2&time=5", SOURCE_REMOTE_REPLAY, "10.0.0.7/replay_pic.cgi?time=5", 2},
+        {"10.0.0.7:81/display_pic.cgi?res=MED&seq=14&pps=2", SOURCE_REMOTE_LIVE,
+         "10.0.0.7:81/display_pic.cgi?res=MED&pps=2", 3},
+        {"slaveip=10.0.0.7,cam=3", SOURCE_REMOTE_LIVE, "10.0.0.7/zq_display_pic.cgi?", 3},
+        {"slaveip=10.0.0.7;Ann;Secret,res=HI&cam=3", SOURCE_REMOTE_LIVE, "10.0.0.7/zq_display_pic.cgi?res=hi",
+         3},
+        {"10.0.0.7/display_pic.cgi?dwell=5;x", SOURCE_REMOTE_LIVE, "10.0.0.7/display_pic.cgi?dwell=5", 0},
+    };
+    for (const auto& each : cases) {
+        const auto connection = dissect_connection(each.text, "zq_display_pic.cgi?", 0, 0);
+        ASSERT_TRUE(connection) << each.text;
+        EXPECT_EQ(connection->source.type, each.type) << each.text;
+        EXPECT_EQ(connection->source.url, each.url);
+        EXPECT_EQ(connection->source.camera, each.camera) << each.text;
+    }
+    for (const std::string_view bad :
+         {std::string_view("slaveip=10.0.0.7"), std::string_view("slaveip=10.0.0.7;ann,cam=1"),
+          std::string_view("10.0.0.7/display_pic.cgi?res=hi"),
+          std::string_view("10.0.0.7/display_pic.cgi?seq=0"),
+          std::string_view("10.0.0.7/display_pic.cgi?cam=33"),
+          std::string_view("10.0.0.7/other.cgi?cam=1")}) {
+        EXPECT_FALSE(dissect_connection(bad, "zq_display_pic.cgi?", 0, 0)) << bad;
+    }
+    EXPECT_FALSE(dissect_connection("10.0.0.7/display_pic.cgi?cam=1&x=" + std::string(255, 'x'), "", 0, 0));
+    EXPECT_EQ(connection_login("slaveip=10.0.0.7;Ann;Secret,cam=3")->password, "Secret");
+}
+
+std::array<uint8_t, EDID_BLOCK> edid_with(std::initializer_list<std::array<uint8_t, 18>> timings) {
+    std::array<uint8_t, EDID_BLOCK> block = {0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0};
+    auto at = block.begin() + 54;
+    for (const auto& timing : timings) {
+        at = std::ranges::copy(timing, at).out;
+    }
+    block.back() = uint8_t(-std::accumulate(block.begin(), block.end(), 0));
+    return block;
+}
+
+TEST(display, chooses_what_a_digital_monitor_can_show) {
+    constexpr std::array<uint8_t, 18> hd = {0x01, 0x1D, 0x00, 0xBC, 0x52, 0xD0, 0x1E, 0x20, 0xB8,
+                                            0x28, 0x55, 0x40, 0x20, 0xC2, 0x31, 0x00, 0x00, 0x1E};
+    constexpr std::array<uint8_t, 18> sd = {0x8C, 0x0A, 0xD0, 0x90, 0x20, 0x40, 0x31, 0x20, 0x0C,
+                                            0x40, 0x55, 0x00, 0x20, 0xC2, 0x31, 0x00, 0x00, 0x18};
+    edid_record both, one;
+    ASSERT_TRUE(parse_edid_block(edid_with({hd, sd}), both, "TEST"));
+    EXPECT_EQ(supported_formats(both), 0x28u);
+    EXPECT_EQ(choose_format(0x28, false), HDMI_720P_50);
+    EXPECT_EQ(choose_format(0x28, true), 0u);
+    ASSERT_TRUE(parse_edid_block(edid_with({sd}), one, "TEST"));
+    EXPECT_EQ(choose_format(supported_formats(one), false), HDMI_576P);
+    auto damaged = edid_with({hd});
+    damaged[60] ^= 1;
+    EXPECT_FALSE(parse_edid_block(damaged, one, "TEST"));
+    std::array<uint8_t, EDID_BLOCK> extension = {2, 3, 0xFF, 0x40}; // timings begin behind its end
+    extension.back() = uint8_t(-std::accumulate(extension.begin(), extension.end(), 0));
+    EXPECT_TRUE(parse_edid_block(extension, one, "TEST"));
+    EXPECT_EQ(one.timings.size(), 1u);
+}
+
+} // namespace
