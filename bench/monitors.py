@@ -27,7 +27,6 @@ class Watcher(Viewer):
         super().__init__(unit)
         self.update()
         self.connection.sendall(struct.pack(">BxHiii", 2, 3, 7, -26, -254))
-        self.update()  # the last one that was asked for before
         self.bytes = 0
 
     def length(self):

@@ -21,7 +21,8 @@ void record_monitor(int monitor, const received_item& picture) {
     if (refused.exchange(taken) != taken && taken) {
         errlog_printf("Monitor %d isn't recorded: camera %d is, under the same number", monitor + 1, camera);
     }
-    IMG_STRUCT* img = taken ? nullptr : create_image_structure(picture.text.size() + picture.data.size());
+    const size_t size = sizeof(pic_struct) + picture.text.size() + picture.data.size();
+    IMG_STRUCT* img = taken ? nullptr : create_image_structure(size);
     if (!img) {
         return;
     }
