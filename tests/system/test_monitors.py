@@ -203,6 +203,21 @@ class Monitors(unittest.TestCase):
             with Viewer(unit) as again:
                 self.assertTrue(again.shows(320, 180, GREEN))
 
+    def test_pictures_for_others(self):
+        """A client here gets the pictures of a unit that the monitor shows, and they can be recorded."""
+        picture = jpeg(RED)
+        with Unit(*NO_CAMERAS) as unit, Peer(unit, PACKETS + packet(1, picture), False) as peer:
+            connect(unit, f"{peer.address}/display_pic.cgi?cam=1")
+            path = "/display_pic.cgi?cam=4&fields=1&slaveip="
+            self.assertTrue(becomes_true(lambda: unit.get(path + peer.address)[0] == 200))
+            self.assertEqual(unit.get(path + peer.address)[2], packet(1, picture))
+            self.assertIn("GET /display_pic.cgi?cam=4&fields=1 ", peer.requests[-1])
+            self.assertEqual(unit.get(path + "10.9.9.9")[0], 403)
+            unit.console("svars unset_rec_cam[0] 0,0", "svars vout_record_mask 1")
+            scan = picture[picture.index(b"\xff\xda"):]
+            self.assertTrue(becomes_true(lambda: scan in unit.get(
+                f"/replay_pic.cgi?seq=1&fields=1&time={int(time.time()) - 60}")[2]))
+
     def test_hostile_units(self):
         """Whatever another unit sends, the other segments go on, and so does that one with the next good answer."""
         def picture(camera=1, size=4, width=64, height=48):

@@ -72,7 +72,7 @@ function ask(source, names, offset) {
     const kind = element("select", {}, ...Object.entries(KINDS).map(([value, text]) => new Option(text, value)));
     const own = element("select", {}, ...names.map((name, index) => new Option(name, index + 1)));
     const time = field("datetime-local", local(source.time || Date.now() / 1000 - 60));
-    const address = field("text", source.address ?? "", { required: true, pattern: "[^ ,;/?&]+", placeholder: "10.0.0.7" });
+    const address = field("text", source.address ?? "", { required: true, pattern: "[^ ,;\\/?&]+", placeholder: "10.0.0.7" });
     const camera = field("number", source.camera, { min: 1, max: 32 });
     const user = field("text", source.user ?? "", { autocomplete: "off", pattern: "[^,;&]*", maxLength: 31 });
     const password = field("password", source.password ?? "", { autocomplete: "new-password", pattern: "[^,;&]*", maxLength: 31 });
