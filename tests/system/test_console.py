@@ -11,10 +11,11 @@ from unit import PATIENCE, Unit, receive_all, receive_until
 UNHEARD = {
     "alarm wants a message",
     "alarm wants a preset",
-    "alarm's wishes for cameras",
     "bus keyboard",
     "bus tells local time",
     "bus tells the time",
+    "key at the monitor",
+    "monitor sound",
 }
 
 
