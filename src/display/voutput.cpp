@@ -16,6 +16,7 @@
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "net/url.h"
+#include "net/urllogin.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "os/timerfn.h"

@@ -6,7 +6,7 @@
 #include "board/ethernet.h"
 #include "board/interfaces.h"
 #include "logs/seclog.h"
-#include "net/netmgr.h"
+#include "net/interfaces.h"
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/thread.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 // Link-local addresses (RFC 3927): an interface takes one of 169.254.1.0 to 169.254.254.255 that nobody uses,
-// and keeps it as long as no other host insists on it. Told to net/netmgr.h like any other address.
+// and keeps it as long as no other host insists on it. Told to net/interfaces.h like any other address.
 
 #include <cstdint>
 #include <string>

@@ -1,11 +1,11 @@
 #pragma once
 
 // An Ethernet port in a network of the unit's own. Its thread gives it the stored address, or the one that a
-// DHCP server gives and takes, and tells net/netmgr.h of each change.
+// DHCP server gives and takes, and tells net/interfaces.h of each change.
 
 #include "board/dhcpclient.h"
 #include "board/interfaces.h"
-#include "net/netmgr.h"
+#include "net/interfaces.h"
 
 #include <atomic>
 #include <mutex>

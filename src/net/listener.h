@@ -3,7 +3,7 @@
 // Listens for all services and runs their connections in tasks that are shared and reused. A connection whose
 // client has to speak first takes no task before it does, so that thousands of silent ones disturb nobody.
 
-#include "net/daemon.h"
+#include "net/service.h"
 
 // In ms: a client has 10 seconds to send its whole request.
 int request_time_left(const daemon_connection& connection);

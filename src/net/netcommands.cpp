@@ -5,6 +5,7 @@
 #include "hub/cmdline.h"
 #include "hub/command.h"
 #include "hub/sysvar.h"
+#include "net/netmgr.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/timerfn.h"
@@ -128,9 +129,22 @@ void ip_debug_command(tn_session& session) {
     console_printf("IPDEBUG now at level %d\n", *topic);
 }
 
+void address_command(tn_session& session) {
+    const std::string interface = tn_cmd_arguments(session);
+    uint32_t address = 0;
+    if (interface.empty() || interface.size() > 15) {
+        console_printf("BAD parameters for GETIP %s\r\n", interface.c_str());
+    } else if (net_link_addr_get(interface, address)) {
+        console_printf("IP address of %s: %s\r\n", interface.c_str(), ip4_text(address).c_str());
+    } else {
+        console_printf("Error getting IP for interface %s\r\n", interface.c_str());
+    }
+}
+
 } // namespace
 
 void net_commands_init() {
+    tn_cmd_add("GETIP", address_command, "<interface> Show its IP address");
     tn_cmd_add_exact("TCP PORTS", ports_command, "List the open TCP ports");
     tn_cmd_add_exact("TCP SOCKETS", sockets_command, "List the TCP connections");
     tn_cmd_add("TRACEROUTE", traceroute_command, "<host> [routers] Show the way to a host");

@@ -30,9 +30,6 @@ constexpr uint32_t LINK_LOCAL = 0xA9FE;
 std::mutex& lock = *new std::mutex;
 std::vector<std::unique_ptr<ethernet_port>>& ports = *new std::vector<std::unique_ptr<ethernet_port>>;
 std::vector<uint32_t>& fixed_name_servers = *new std::vector<uint32_t>;
-std::vector<std::string>& connected = *new std::vector<std::string>; // in the order in which they came
-std::vector<net_handler>& connect_handlers = *new std::vector<net_handler>;
-std::vector<net_handler>& disconnect_handlers = *new std::vector<net_handler>;
 
 bool shows_host() {
     return options.own_network.empty();
@@ -255,47 +252,14 @@ std::string net_host_name_get() {
     return name;
 }
 
-void net_connect_handler_add(net_handler handler) {
-    std::vector<std::string> present;
-    {
-        std::lock_guard guard(lock);
-        connect_handlers.push_back(handler);
-        present = connected;
-    }
-    for (const std::string& interface : present) {
-        handler(interface);
-    }
-}
-
-void net_disconnect_handler_add(net_handler handler) {
-    std::lock_guard guard(lock);
-    disconnect_handlers.push_back(std::move(handler));
-}
-
-void net_went_up(const std::string& interface) {
-    log_printf(LOG_DEBUG, "NETMGR: %s went UP\n", interface.c_str());
-    follow_change(interface);
-    net_ppp_route_add(interface);
-    std::unique_lock guard(lock);
-    std::erase(connected, interface);
-    connected.push_back(interface);
-    const std::vector<net_handler> handlers = connect_handlers;
-    guard.unlock();
-    for (const net_handler& handler : handlers) {
-        handler(interface);
-    }
-}
-
-void net_went_down(const std::string& interface) {
-    log_printf(LOG_DEBUG, "NETMGR: %s went DOWN\n", interface.c_str());
-    follow_change(interface);
-    std::unique_lock guard(lock);
-    std::erase(connected, interface);
-    const std::vector<net_handler> handlers = disconnect_handlers;
-    guard.unlock();
-    for (const net_handler& handler : handlers) {
-        handler(interface);
-    }
+void net_manager_init() {
+    interface_up.listen([](const std::string& interface) {
+        follow_change(interface);
+        net_ppp_route_add(interface);
+    });
+    interface_down.listen(follow_change);
+    line_changed.listen(
+        [](const std::string& line, bool connected) { connected ? net_went_up(line) : net_went_down(line); });
 }
 
 void net_ports_start(std::vector<port_plan> plans, std::vector<uint32_t> name_servers) {

@@ -2,7 +2,7 @@
 
 // Services that "daemons.ini" adds: what clients send goes to a file, pipe or device, record by record.
 
-#include "net/daemon.h"
+#include "net/service.h"
 #include "os/notice.h"
 
 #include <string>

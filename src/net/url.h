@@ -44,12 +44,3 @@ enum url_request : int {
     URL_STATUS = 9,       // tells the server's last one, such as 404; 0 when none came
 };
 int url_ioctl(int handle, url_request request, int* value = nullptr);
-
-// Who logs in at a host, named as in open_url() but without a port. Replaces what was known of the host.
-struct url_profile {
-    std::string name;
-    std::string host;
-    std::string user;
-    std::string password;
-};
-void url_profile_add(const url_profile& profile);

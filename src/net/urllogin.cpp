@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "fs/wholefile.h"
 #include "net/encode.h"
-#include "net/url.h"
 #include "os/log.h"
 
 #include <algorithm>

@@ -5,6 +5,15 @@
 #include <string>
 #include <string_view>
 
+// Who logs in at a host, named as in open_url() but without a port. Replaces what was known of the host.
+struct url_profile {
+    std::string name;
+    std::string host;
+    std::string user;
+    std::string password;
+};
+void url_profile_add(const url_profile& profile);
+
 size_t url_profiles_read(const std::string& path); // the number of accounts; 0 also without the file
 
 // Whether the challenge, what follows "WWW-Authenticate: ", is of a kind that has an answer here.

@@ -12,6 +12,7 @@
 #include "net/autoipd.h"
 #include "net/ethernetport.h"
 #include "net/hostrd.h"
+#include "net/line/connectionprofiles.h"
 #include "net/line/dialup.h"
 #include "net/socket.h"
 #include "os/log.h"
@@ -134,7 +135,7 @@ void start_lines() {
         log_printf(LOG_DEBUG, "ZQNET: configure %s for PPP operation (link%d)\n", device.c_str(), line);
         if (net_ppp_add(name, device, LINE_BAUD,
                         field_text(boot.dial[line].modem).substr(0, LONGEST_MODEM)) != 0 ||
-            net_ppp_addrs_set(name, local, remote) != 0 || net_ppp_start(name) != 0) {
+            net_ppp_addrs_set(name, local, remote) != 0 || net_ppp_start(name, net_host_name_get) != 0) {
             log_printf(LOG_DEBUG, "ZQNET: Error starting PPP connection manager on %s\n", name.c_str());
         }
     }
@@ -294,6 +295,8 @@ std::string mail_lines(int port) {
 } // namespace
 
 void zqnet_init() {
+    net_manager_init();
+    connection_profiles_init();
     hostrd_init();
     create_link_local_settings();
     create_settings();

@@ -10,6 +10,7 @@
 #include "hub/sysvar.h"
 #include "net/netcommands.h"
 #include "net/url.h"
+#include "net/urllogin.h"
 #include "netcams/cameraconnection.h"
 #include "netcams/cameratypes.h"
 #include "os/clock.h"

@@ -5,7 +5,7 @@
 // Unless stated otherwise a call returns OS_SUCCESS or one of the codes below.
 
 #include "board/kernel.h"
-#include "os/timerfn.h"
+#include "os/timerlist.h"
 
 #include <atomic>
 #include <condition_variable>

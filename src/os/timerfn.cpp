@@ -184,6 +184,16 @@ void sleep_until(std::unique_lock<std::mutex>& guard, int64_t tick) {
 
 } // namespace
 
+void timer_call::run() const {
+    if (tick_hook) {
+        tick_hook();
+    } else if (second_hook) {
+        second_hook(timerfn_seconds(), argument);
+    } else {
+        callback(argument);
+    }
+}
+
 uint32_t timerfn_now() {
     return uint32_t(timerfn_now64());
 }

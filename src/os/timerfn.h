@@ -2,6 +2,8 @@
 
 // Millisecond time, hooks for every millisecond and every second, and software timers of 1 ms.
 
+#include "os/timerlist.h"
+
 #include <cstdint>
 #include <functional>
 
@@ -10,9 +12,6 @@ uint64_t timerfn_now64();
 uint32_t timerfn_deadline(int ms);
 bool timerfn_expired(uint32_t deadline);
 uint32_t timerfn_elapsed(uint32_t since);
-
-using timerfn_tick_hook = void (*)();
-using timerfn_second_hook = void (*)(int32_t seconds, uintptr_t argument);
 
 // A tick hook is called every millisecond: the unit wakes up for it as often, so leave it in only as long as
 // needed. Removing returns 0, or 1 when the hook is absent; a removed hook is not running any more on return.
@@ -28,14 +27,6 @@ int timerfn_remove_second_hook(timerfn_second_hook hook, uintptr_t argument);
 // For work at a certain moment of each period, on SEC_TICK: (3600, 60) is a minute past every full hour.
 // Called once when that moment has passed, however many have.
 void timerfn_add_moment_hook(int32_t period, int32_t moment, std::function<void(int32_t seconds)> hook);
-
-struct timerfn_timer {
-    int counter = 0; // fires at the (counter + 1)th millisecond
-    void (*callback)(uintptr_t) = nullptr;
-    uintptr_t argument = 0;
-    bool in_interrupt = false;
-    int reload = 0; // 0: once
-};
 
 // The address of the caller's record identifies the running timer.
 void timerfn_start(const timerfn_timer* timer);

@@ -2,16 +2,6 @@
 
 #include <algorithm>
 
-void timer_call::run() const {
-    if (tick_hook) {
-        tick_hook();
-    } else if (second_hook) {
-        second_hook(timerfn_seconds(), argument);
-    } else {
-        callback(argument);
-    }
-}
-
 timer_list::running_timer* timer_list::find(const timerfn_timer* identifier) {
     const auto found = std::find_if(timers.begin(), timers.end(), [&](const running_timer& timer) {
         return timer.call.timer == identifier;

@@ -3,12 +3,21 @@
 // The software timers and hooks of timerfn.h as plain data: what is due at a given millisecond, and when the
 // next thing is.
 
-#include "os/timerfn.h"
-
 #include <cstddef>
 #include <cstdint>
 #include <utility>
 #include <vector>
+
+using timerfn_tick_hook = void (*)();
+using timerfn_second_hook = void (*)(int32_t seconds, uintptr_t argument);
+
+struct timerfn_timer {
+    int counter = 0; // fires at the (counter + 1)th millisecond
+    void (*callback)(uintptr_t) = nullptr;
+    uintptr_t argument = 0;
+    bool in_interrupt = false;
+    int reload = 0; // 0: once
+};
 
 // A call that is due. Exactly one of the three functions is set.
 struct timer_call {

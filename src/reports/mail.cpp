@@ -9,7 +9,7 @@
 #include "fs/wholefile.h"
 #include "hub/hooks.h"
 #include "hub/sysvar.h"
-#include "net/line/dialup.h"
+#include "net/connection.h"
 #include "net/netmgr.h"
 #include "net/socket.h"
 #include "net/zqnet.h"

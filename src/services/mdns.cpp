@@ -371,5 +371,5 @@ void mdns_start() {
     avahi_simple_poll_set_func(loop, wait_unlocked, nullptr);
     zqthread_create("tMDNS", run);
     net_connect_handler_add(interfaces_changed);
-    net_disconnect_handler_add(interfaces_changed);
+    interface_down.listen(interfaces_changed);
 }

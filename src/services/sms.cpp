@@ -8,7 +8,7 @@
 #include "fs/wholefile.h"
 #include "hub/sysvar.h"
 #include "logs/sidelogs.h"
-#include "net/hostrd.h"
+#include "net/line/connectionprofiles.h"
 #include "net/line/dialup.h"
 #include "net/netmgr.h"
 #include "net/ping.h"

@@ -2,6 +2,7 @@
 
 #include "fs/wholefile.h"
 #include "hub/sysvar.h"
+#include "net/daemon.h"
 #include "net/zqsock.h"
 #include "os/log.h"
 #include "websrv/provision.h"

@@ -9,6 +9,7 @@
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "logs/userlog.h"
+#include "net/daemon.h"
 #include "net/push.h"
 #include "net/response.h"
 #include "net/socket.h"

@@ -1,5 +1,5 @@
 #include "net/autoipd.h"
-#include "net/hostrd.h"
+#include "net/line/connectionprofiles.h"
 #include "net/zqnet.h"
 
 #include "../network.h"
@@ -40,7 +40,7 @@ TEST(StoredAddress, IsUsedAsFarAsItCanBeRight) {
 }
 
 TEST(Profiles, LetNobodyInWithoutAPassword) {
-    hostrd_init(); // without a file, one profile stands there for whoever dials in
+    connection_profiles_init(); // without a file, one profile stands there for whoever dials in
     EXPECT_FALSE(hostrd_pap_check("username", ""));
     EXPECT_FALSE(hostrd_chap_secret("username"));
     EXPECT_EQ(set_sysvar("profile_password", "secret"), 0);

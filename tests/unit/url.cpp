@@ -1,4 +1,5 @@
 #include "net/url.h"
+#include "net/urllogin.h"
 
 #include "base/errors.h"
 #include "board/options.h"

@@ -6,18 +6,18 @@
 #include "board/options.h"
 #include "hub/command.h"
 #include "hub/sysvar.h"
-#include "net/hostrd.h"
+#include "net/line/connectionprofiles.h"
 #include "net/line/modemlink.h"
 #include "net/line/modems.h"
-#include "net/netmgr.h"
 #include "os/clock.h"
 #include "os/log.h"
 
 #include <algorithm>
 #include <atomic>
-#include <map>
 #include <mutex>
 #include <vector>
+
+notice<const std::string&, bool> line_changed("line connected or not");
 
 namespace {
 
@@ -55,10 +55,6 @@ modem_link* find_link(const std::string& name) {
     return row ? row->link.get() : nullptr;
 }
 
-void link_changed(const std::string& link, bool connected) {
-    connected ? net_went_up(link) : net_went_down(link);
-}
-
 void dial_command(tn_session& session) {
     const std::string profile = std::string(tn_cmd_arguments(session)).substr(0, 31);
     const bool connected = net_ppp_dial(profile) == 0;
@@ -82,35 +78,6 @@ void active_command(tn_session& session) {
                    net_active_profile_get(interface).c_str());
 }
 
-void address_command(tn_session& session) {
-    const std::string interface = tn_cmd_arguments(session);
-    uint32_t address = 0;
-    if (interface.empty() || interface.size() > 15) {
-        console_printf("BAD parameters for GETIP %s\r\n", interface.c_str());
-    } else if (net_link_addr_get(interface, address)) {
-        console_printf("IP address of %s: %s\r\n", interface.c_str(), ip4_text(address).c_str());
-    } else {
-        console_printf("Error getting IP for interface %s\r\n", interface.c_str());
-    }
-}
-
-// Those who use the line of a profile, by its name
-struct shared_line {
-    std::mutex lock; // held while the first of them dials
-    int users = 0;
-};
-
-std::shared_ptr<shared_line> line_of(const std::string& profile) {
-    static std::mutex lock;
-    static std::map<std::string, std::shared_ptr<shared_line>, less_without_case> lines;
-    std::lock_guard guard(lock);
-    std::shared_ptr<shared_line>& line = lines[profile];
-    if (!line) {
-        line = std::make_shared<shared_line>();
-    }
-    return line;
-}
-
 } // namespace
 
 void dialup_init() {
@@ -121,7 +88,6 @@ void dialup_init() {
     tn_cmd_add("DIAL", dial_command, "<profile> Connect the line of a connection profile");
     tn_cmd_add("HANGUP", hangup_command, "<profile> End its connection");
     tn_cmd_add("ACTIVE", active_command, "<interface> Show the connection profile in use");
-    tn_cmd_add("GETIP", address_command, "<interface> Show its IP address");
     modems_init();
 }
 
@@ -144,7 +110,7 @@ int net_ppp_addrs_set(const std::string& link, uint32_t local, uint32_t remote) 
     return 0;
 }
 
-int net_ppp_start(const std::string& link) {
+int net_ppp_start(const std::string& link, std::function<std::string()> unit_name) {
     if (options.own_network.empty()) {
         log_printf(LOG_DEBUG, "NETMGR: %s doesn't start in the host's network\n", link.c_str());
         return -1;
@@ -160,7 +126,9 @@ int net_ppp_start(const std::string& link) {
     }
     const auto setting = [](const std::atomic<int32_t>& value) { return [&value] { return int(value); }; };
     auto started = std::make_unique<modem_link>(
-        row->settings, modem_link_owner{link_changed, setting(ppp_idle), setting(ppp_link_down)});
+        row->settings,
+        modem_link_owner{[](const std::string& name, bool connected) { line_changed.tell(name, connected); },
+                         std::move(unit_name), setting(ppp_idle), setting(ppp_link_down)});
     if (!started->start()) {
         return -1;
     }
@@ -195,20 +163,6 @@ void net_ppp_route_add(const std::string& name) {
     log_printf(LOG_DEBUG,
                added ? "NETMGR: Add route to %s via %s\n" : "NETMGR: Error adding route to %s for %s\n",
                ip4_text(profile->lan_address).c_str(), name.c_str());
-}
-
-int net_link_ready(const std::string& name, int& state) {
-    state = 0;
-    if (!name.starts_with("PPP_Link")) {
-        return net_device_ready(name);
-    }
-    const modem_link* link = find_link(name);
-    if (!link) {
-        log_printf(LOG_DEBUG, "NETMGR: Cannot find PPP interface (%s) for net_device_ready\n", name.c_str());
-        return -1;
-    }
-    state = link->current();
-    return state >= LINK_READY;
 }
 
 std::string net_active_profile_get(const std::string& name) {
@@ -288,30 +242,4 @@ int net_mdm_control(const std::string& name, const std::string& command, bool ha
         link->hang_up();
     }
     return 0;
-}
-
-profile_line::profile_line(const std::string& profile) {
-    if (net_is_ether(profile)) {
-        up = net_device_ready("ethernet") == 1;
-        return;
-    }
-    const std::shared_ptr<shared_line> line = line_of(profile);
-    std::lock_guard guard(line->lock);
-    if (net_ppp_dial(profile) == 0) { // at once when somebody else uses it
-        ++line->users;
-        dialled = profile;
-        up = true;
-    }
-}
-
-profile_line::~profile_line() {
-    if (dialled.empty()) {
-        return;
-    }
-    const std::shared_ptr<shared_line> line = line_of(dialled);
-    std::lock_guard guard(line->lock);
-    const connection_profile& profile = *hostrd_find_profile(dialled); // whose port may be in other use now
-    if (--line->users == 0 && net_active_profile_get(profile.port) == profile.station) {
-        net_ppp_hangup(profile.port);
-    }
 }

@@ -2,7 +2,6 @@
 
 #include "drivers/uart.h"
 #include "net/line/modems.h"
-#include "net/netmgr.h"
 #include "os/clock.h"
 #include "os/log.h"
 
@@ -231,7 +230,7 @@ ppp_settings modem_link::session_settings(const connection_profile* profile) con
     }
     session.answers = true;
     session.patient = is_cable(settings.modem);
-    session.name = net_host_name_get();
+    session.name = owner.unit_name();
     session.own_address = settings.own_address;
     session.peer_address = settings.peer_address;
     return session;

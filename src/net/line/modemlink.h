@@ -3,7 +3,7 @@
 // A serial port that carries a point-to-point link: its task sets up the modem, answers calls, dials for who
 // asks, and begins anew after whatever went wrong.
 
-#include "net/hostrd.h"
+#include "net/line/connectionprofiles.h"
 #include "net/line/pppline.h"
 #include "os/task.h"
 #include "os/thread.h"
@@ -45,6 +45,7 @@ struct modem_link_settings {
 // Called on the link's task when a connection has come up or gone, and read when a session begins
 struct modem_link_owner {
     std::function<void(const std::string& link, bool connected)> changed;
+    std::function<std::string()> unit_name;
     std::function<int()> idle_limit;  // ppp_settings
     std::function<int()> lost_echoes; // likewise
 };

@@ -2,7 +2,7 @@
 
 #include "board/interfaces.h"
 #include "drivers/uart.h"
-#include "net/hostrd.h"
+#include "net/line/connectionprofiles.h"
 #include "os/clock.h"
 #include "os/log.h"
 

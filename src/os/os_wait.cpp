@@ -1,5 +1,3 @@
-#include "os/os.h"
-
 #include "board/process.h"
 #include "os/log.h"
 #include "os/os_private.h"
