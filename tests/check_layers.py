@@ -1,5 +1,6 @@
-"""Every file includes only its own folder and folders that stand before it in the list."""
+"""A file includes only its own folder and those before it in the list, and modules don't include each other in circles."""
 
+import collections
 import pathlib
 import re
 import sys
@@ -8,13 +9,62 @@ ORDER = """base board board/chips board/media os hub drivers unit disks fs fs/fa
 video pictures streams store recording websrv bus reports alarms gps peers multicast netcams telemetry services
 display sound archive sshd script script/basic script/qnc startup""".split()
 
+# Circles that are still there. None may be added: whoever unties one takes it off.
+CIRCLES = {
+    "alarms": ["globalrelays sitestate"],
+    "archive": ["archivecommands archiver archivesettings automatic copying manualarchive room"],
+    "base": ["xml xmlparser"],
+    "bus": ["buskeyboard busmaster busservices"],
+    "disks": ["partition partition_table"],
+    "fs": ["mounts smallfs"],
+    "gps": ["gps gpstest"],
+    "hub": ["sysvar sysvarlist"],
+    "logs": ["eventbase eventlist"],
+    "peers": ["link remotecameras"],
+    "pictures": ["recordedcamera recordprofiles"],
+    "recording": ["recorder singlepictures"],
+    "reports": ["mail mailqueue"],
+    "store": [
+        """ageing allocationcgi drivewatch maintenance openpartition protection realmbuild realms realmsetup rebuild
+        rotation storemessages storestart timelist variables vidcfgupgrade vpcheck writecontrol writing""",
+        "livepartition partition",
+        "readcontrol reading",
+    ],
+    "sysvars": ["clock timezone"],
+    "unit": ["bootloader records serial"],
+    "video": ["dmsd hostdecoder"],
+    "websrv": ["https request", "ssi webfile"],
+}
+
 source = pathlib.Path(__file__).resolve().parent.parent / "src"
 wrong = []
+neighbours = collections.defaultdict(set)  # of each module, those in its folder that it includes
 for path in sorted(source.rglob("*.[ch]pp")) + sorted(source.rglob("*.h")):
     folder = str(path.parent.relative_to(source))
     for number, line in enumerate(path.read_text().splitlines(), 1):
-        match = re.match(r'\s*#include "([a-z/]+)/', line)
-        if match and ORDER.index(match[1]) > ORDER.index(folder):
+        match = re.match(r'\s*#include "([a-z0-9/]+)/(\w+)\.h"', line)
+        if not match:
+            continue
+        if ORDER.index(match[1]) > ORDER.index(folder):
             wrong.append(f"{path.relative_to(source)}:{number}: {folder}/ must not include {match[1]}/")
+        if match[1] == folder and match[2] != path.stem:
+            neighbours[folder, path.stem].add((folder, match[2]))
+
+
+def reached_from(module):
+    found, waiting = set(), [module]
+    while waiting:
+        new = neighbours[waiting.pop()] - found
+        found |= new
+        waiting += new
+    return found
+
+
+reached = {module: reached_from(module) for module in list(neighbours)}
+for module in sorted(reached):
+    circle = {other for other in reached[module] if module in reached.get(other, ())}
+    names = {name for _, name in circle}
+    if circle and module == min(circle) and not any(names <= set(known.split()) for known in CIRCLES.get(module[0], [])):
+        wrong.append(f"{module[0]}/: these include each other in a circle: {' '.join(sorted(names))}")
 print("\n".join(wrong) or "no file looks upwards")
 sys.exit(bool(wrong))
