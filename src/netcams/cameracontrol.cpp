@@ -8,6 +8,7 @@
 #include "board/sockets.h"
 #include "net/socket.h"
 #include "net/url.h"
+#include "net/urllogin.h"
 #include "netcams/cameratypes.h"
 #include "netcams/netcams.h"
 #include "os/clock.h"
