@@ -43,7 +43,6 @@ struct daemon_row {
     std::string output_format = "binary";
     std::string filter_text;
     std::string script; // that serves the connection
-    std::string script; // that serves the connection
     std::vector<daemon_field> fields;
     int32_t total_field_size = 0;
     int32_t channel = -1;
