@@ -10,7 +10,6 @@ from unit import PATIENCE, Unit, receive_all, receive_until
 # What modules tell that nobody wants to know yet
 UNHEARD = {
     "alarm wants a message",
-    "alarm wants a preset",
     "bus keyboard",
     "bus tells local time",
     "bus tells the time",

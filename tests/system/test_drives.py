@@ -51,7 +51,7 @@ class Drives(unittest.TestCase):
             self.assertNotIn("stick.img", unit.output())
             self.assertEqual(unit.output().count("large is larger than"), 1)
 
-    def test_a_new_unit_has_a_large_disk_once(self):
+    def test_a_unit_without_its_disk_image_gets_a_new_one(self):
         unit = Unit(*NO_CAMERAS)
         unit.disks = []
         with unit:
@@ -60,10 +60,9 @@ class Drives(unittest.TestCase):
             self.assertAlmostEqual(os.path.getsize(image) / 2**30, min(max(third, 4), 32), delta=2)
             self.assertLess(os.stat(image).st_blocks * 512, 1 << 30)
             unit.stop()
-            os.remove(image)  # or the folder that holds it isn't there
+            os.remove(image)  # to clear it, or a backup left it out
             unit.start()
-            self.assertFalse(os.path.exists(image))
-            self.assertEqual(unit.get("/drv_alloc.cgi?table=drv")[2], b"/hdd0, 0, 2\n/mdd0, 1, 0\n")
+            self.assertTrue(os.path.exists(image))
 
     def test_a_stick_upgrades_only_when_it_brings_an_upgrade(self):
         with Unit(*NO_CAMERAS) as unit:
