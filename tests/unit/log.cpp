@@ -88,16 +88,16 @@ TEST_F(logger, refuses_an_unknown_level) {
 
 TEST_F(logger, new_reader_gets_the_recent_lines_of_its_levels) {
     log_printf(LOG_ERROR, "an error long ago\n");
-    for (int i = 0; i < 2000; i++) {
+    for (int i = 0; i < 8000; i++) {
         log_printf(LOG_DEBUG, "line %d\n", i);
     }
     logger_pipe* all = logger_attach(LOG_ERROR | LOG_DEBUG);
     logger_pipe* errors = logger_attach(LOG_ERROR);
     const std::string recent = read_rest(all);
-    EXPECT_LE(recent.size(), 32768u);
-    EXPECT_GT(recent.size(), 32000u);
+    EXPECT_LE(recent.size(), 131072u);
+    EXPECT_GT(recent.size(), 130000u);
     EXPECT_TRUE(matches(recent.substr(0, recent.find('\n')), "[0-9]{7,}: .*line [0-9]+\r"));
-    EXPECT_NE(recent.find("line 1999\r\n"), std::string::npos);
+    EXPECT_NE(recent.find("line 7999\r\n"), std::string::npos);
     EXPECT_NE(read_rest(errors).find("an error long ago"), std::string::npos);
     logger_detach(all);
     logger_detach(errors);
