@@ -31,7 +31,7 @@ struct logger_pipe {
 namespace {
 
 constexpr int MESSAGE_LIMIT = 192;
-constexpr size_t BACKLOG_SIZE = 131072;
+constexpr size_t BACKLOG_SIZE = 98304;
 constexpr size_t PATH_SIZE = 64;
 constexpr int ALL_LEVELS = LOG_ERROR | LOG_DEBUG | LOG_USER;
 

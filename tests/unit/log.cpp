@@ -94,8 +94,8 @@ TEST_F(logger, new_reader_gets_the_recent_lines_of_its_levels) {
     logger_pipe* all = logger_attach(LOG_ERROR | LOG_DEBUG);
     logger_pipe* errors = logger_attach(LOG_ERROR);
     const std::string recent = read_rest(all);
-    EXPECT_LE(recent.size(), 131072u);
-    EXPECT_GT(recent.size(), 130000u);
+    EXPECT_LE(recent.size(), 98304u);
+    EXPECT_GT(recent.size(), 97500u);
     EXPECT_TRUE(matches(recent.substr(0, recent.find('\n')), "[0-9]{7,}: .*line [0-9]+\r"));
     EXPECT_NE(recent.find("line 7999\r\n"), std::string::npos);
     EXPECT_NE(read_rest(errors).find("an error long ago"), std::string::npos);
