@@ -223,7 +223,7 @@ int write_control::store(std::span<const uint8_t> header, std::span<const uint8_
     const size_t size = header.size() + content.size();
     const size_t text = pending_text(domain);
     guard held(lock);
-    last_came = os_clock::now();
+    last_came = arrival::now();
     waiting_since = waiting_since.value_or(last_came);
     const write_result result = make_room(held, size, text, time);
     count_result(result);
@@ -343,7 +343,7 @@ write_losses write_control::get_losses() {
 
 bool write_control::is_stuck() {
     guard held(lock);
-    const os_clock::time_point now = os_clock::now();
+    const arrival::time_point now = arrival::now();
     if (gathered() == 0 && now - last_came >= 2 * PATIENCE) {
         waiting_since.reset(); // what came is lost, and nothing more is to be stored
     }

@@ -85,8 +85,10 @@ struct write_control {
     int flushes_done = 0;
     int flush_result = 0;
     write_losses losses;
-    std::optional<os_clock::time_point> waiting_since; // for a disk to take any of the blocks
-    os_clock::time_point last_came;
+    // Pictures come in the host's time.
+    using arrival = std::chrono::steady_clock;
+    std::optional<arrival::time_point> waiting_since; // for a disk to take any of the blocks
+    arrival::time_point last_came;
     bool warned = false;
     std::string xml;
     std::map<uint32_t, std::vector<uint8_t>> layouts; // the latest of each output, with its header
