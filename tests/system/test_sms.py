@@ -85,7 +85,7 @@ class TextMessages(unittest.TestCase):
         with Unit("--movable-time", *NO_CAMERAS) as unit:
             modem = Modem(unit)
             unit.console("svars port_type[2] 5", "svars sms_pin_no 9999", "svars sms_password open",
-                         "svars sms_enable 1", "svars sms_port 3")
+                         "svars sms_enable 1", "svars sms_port 3", f"svars alm_responder {unit.port(26)}")
             self.assertTrue(becomes_true(lambda: modem.pins_tried))
             for _ in range(3):
                 unit.control("time +60")

@@ -163,7 +163,7 @@ class Telemetry(unittest.TestCase):
 
     def test_cameras_on_the_network_are_asked_one_after_the_other(self):
         server = self.serve(("127.0.0.1", 0))
-        address = f"127.0.0.1:{server.server_port - self.unit.offset}/picture"  # the unit adds its own
+        address = f"127.0.0.1:{server.server_port}/picture"
         # Nobody looks at them. The second one has the number 3 there.
         self.set(ip_cam_url_at4=address, ip_cam_url_at5=address, ip_cam_number_at5=3, cam_mode_at4=3, cam_mode_at5=3,
                  telm_cam_protocol_at4=CANON, telm_cam_protocol_at5=AXIS)
