@@ -94,7 +94,7 @@ class Peer:
     def __init__(self, unit, answer, stays=True):
         self.answer, self.stays, self.requests = answer, stays, []
         self.listener = socket.create_server(("127.0.0.1", 0))
-        self.address = f"127.0.0.1:{self.listener.getsockname()[1] - unit.offset}"
+        self.address = f"127.0.0.1:{self.listener.getsockname()[1]}"
         threading.Thread(target=self.serve, daemon=True).start()
 
     def __enter__(self):
