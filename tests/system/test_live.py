@@ -144,9 +144,11 @@ class Live(unittest.TestCase):
             self.assertIn("mjpeg", probe(picture))
 
             def comes_again():
-                packet = viewer.recv(2000)
+                for _ in range(1000):  # the unit keeps only the newest, and many old ones may wait here
+                    packet = viewer.recv(2000)
                 control.sendall(packet[:2])  # as if it had been lost
-                return packets.get((packet[0], packet[1])) == packet[2:] or packets.update({(packet[0], packet[1]): packet[2:]})
+                return any(viewer.recv(2000) == packet for _ in range(500))
+
             self.assertTrue(becomes_true(comes_again))
 
     def test_video_for_a_decoder(self):
