@@ -61,6 +61,7 @@ def nginx_cost(size):
 def main():
     cameras = [option for number in range(1, 33) for option in ("--camera", f"{number}=test")]
     with Unit(*cameras) as unit:
+        unit.console("svars global_rec_rate 0,0,0")  # recording costs more than all viewers
         each = [word for number in range(1, 33) for word in (f"/display_pic.cgi?cam={number}&res=hi", "1")]
         line, cores, _ = watch(unit, *each)
         print(f"32 cameras, a viewer each: {line}; {cores:.2f} cores")
