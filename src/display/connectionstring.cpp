@@ -46,7 +46,10 @@ login_text split_login(std::string_view text) {
     const size_t comma = text.find(',');
     const std::vector<std::string_view> words = str_split(text.substr(0, comma), ";");
     const std::string_view rest = comma == text.npos ? "" : text.substr(comma + 1);
-    return {words[0], words.size() > 1 ? words[1] : "", words.size() > 2 ? words[2] : "", rest,
+    // Up to the comma, so that no part of one with a semicolon is shown, though such a login isn't complete
+    const std::string_view password =
+        words.size() > 2 ? text.substr(0, comma).substr(size_t(words[2].data() - text.data())) : "";
+    return {words[0], words.size() > 1 ? words[1] : "", password, rest,
             comma != text.npos && (words.size() == 1 || words.size() == 3)};
 }
 

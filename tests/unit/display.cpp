@@ -76,6 +76,7 @@ TEST(display, understands_what_a_segment_shows) {
     }
     EXPECT_FALSE(dissect_connection("10.0.0.7/display_pic.cgi?cam=1&x=" + std::string(255, 'x'), "", 0, 0));
     EXPECT_EQ(connection_login("slaveip=10.0.0.7;Ann;Secret,cam=3")->password, "Secret");
+    EXPECT_EQ(connection_login("slaveip=10.0.0.7;Ann;Sec;ret,cam=3")->password, "Sec;ret");
 }
 
 std::array<uint8_t, EDID_BLOCK> edid_with(std::initializer_list<std::array<uint8_t, 18>> timings) {
