@@ -260,7 +260,7 @@ const maySwitch = await mayChange().catch(() => false);
 function relayMark(relay) {
     const off = element("button", { type: "button", className: "plain", textContent: "Switch off" });
     off.addEventListener("click", async () => {
-        const body = new URLSearchParams({ relay_open: relay, NOCACHE: "1" });
+        const body = new URLSearchParams({ NOCACHE: "1", relay_open: relay });
         await read("/settings.frm?", { method: "POST", body }).catch(({ message }) => off.textContent = message);
     });
     return element("span", { className: "quiet" },

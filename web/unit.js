@@ -49,7 +49,8 @@ const same = (a, b) => a === b || (a.trim() !== "" && b.trim() !== "" && Number(
 // Sets "name" or "name[3]" and resolves to what the unit says afterwards: "Saved" only if it has kept the value.
 export async function save(name, value) {
     const [, variable, index] = name.match(/^(.*?)(?:\[(\d+)\])?$/);
-    const body = new URLSearchParams({ [name]: value, NOCACHE: "1" });
+    // The last one: a value with a quotation mark takes what follows it along.
+    const body = new URLSearchParams({ NOCACHE: "1", [name]: value });
     await read("/settings.frm?", { method: "POST", body });
     const values = await variables([variable, "safemode"]);
     const kept = values.get(variable);

@@ -215,6 +215,9 @@ bool send_now(waiting_mail& mail) {
         log_printf(LOG_DEBUG, "MAILSRV: failed to send email %s\n", subject.c_str());
     }
     tell_change(result);
+    if (result.code != 0 && result.is_final && !mail.is_test) {
+        errlog_printf("Mail: dropped, since it was refused: %s", subject.c_str());
+    }
     keep_result(result, mail.is_test);
     return result.code == 0 || result.is_final || mail.is_test;
 }

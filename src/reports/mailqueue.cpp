@@ -131,9 +131,12 @@ void mail_queue::keep(waiting_mail& mail) {
     if (mail.is_test || !loaded) {
         return;
     }
-    const int older = std::exchange(mail.file, ++last_file);
-    write_whole_file(path_of(mail.file).c_str(), file_text(mail));
-    if (older != 0) {
+    const int newer = ++last_file;
+    if (!write_whole_file(path_of(newer).c_str(), file_text(mail))) {
+        sys::unlink(path_of(newer).c_str()); // the older one stays
+        return;
+    }
+    if (const int older = std::exchange(mail.file, newer); older != 0) {
         sys::unlink(path_of(older).c_str());
     }
 }

@@ -135,7 +135,7 @@ constexpr web_argument password_change[] = {
     {"realm"}, {"user"}, {"oldpassword"}, {"newpassword"}, {"format", "html"}};
 
 // Asked for the old password, it could be guessed here, too.
-const char* change_password(const web_query<password_change>& ask, bool& done, bool& guessed) {
+const char* change_password(const web_query<password_change>& ask, uint32_t peer, bool& done, bool& guessed) {
     std::lock_guard guard(user_sem);
     const std::string& name = ask["user"];
     const std::string& old_password = ask["oldpassword"];
@@ -150,7 +150,7 @@ const char* change_password(const web_query<password_change>& ask, bool& done, b
     user_account* user = realm->find(name);
     const std::string given =
         user && realm->salted() ? password_hash(*realm, *user, old_password) : old_password;
-    guessed = !user || str_icmp(given, user->password) != 0;
+    guessed = !user || str_icmp(given, user->password) != 0 || !guess_was_right(peer, user->name);
     if (guessed) {
         return "The supplied username/password combination was invalid.";
     }
@@ -173,7 +173,7 @@ const char* change_password(const web_query<password_change>& ask, bool& done, b
 
 int pwd_change(web_answer& to, const web_query<password_change>& ask) {
     bool done = false, guessed = false;
-    const char* text = change_password(ask, done, guessed);
+    const char* text = change_password(ask, to.client().address, done, guessed);
     if (guessed && guess_was_wrong(to.client().address)) {
         socket_wait(to.socket, SOCKET_GONE, REFUSAL_DELAY_MS);
     }

@@ -20,7 +20,7 @@ const NOW = [["ftp_dload", "Copy events to the server now"], ["drive_dload", "Co
 async function start(variable, outcome) {
     outcome.className = "quiet";
     outcome.textContent = "Asked for; “Now” tells how it goes.";
-    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ [variable]: 1, NOCACHE: "1" }) })
+    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", [variable]: 1 }) })
         .catch(refusal => {
             outcome.className = "bad";
             outcome.textContent = refusal.message;

@@ -53,7 +53,7 @@ const reaches = (ports, port) => !ports.length || ports.some(([least, most]) => 
 
 async function keepRules() {
     const name = "firewall_save_settings";
-    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ [name]: "1", NOCACHE: "1" }) });
+    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", [name]: "1" }) });
     for (let tries = 0; tries < 30; ++tries) {
         if (Number((await variables([name])).get(name)) === 0) { // once they are kept
             return;

@@ -42,7 +42,7 @@ function deeds(lines) {
         }
         const [, cameras, rest] = text.match(/^cameras? ([\d,-]+) (.*)$/) ?? [];
         const address = (rest ?? text).match(/(?:at|from) "?([\da-f.:]+)"?$/) ?? text.match(/^\(\d+ of \d+\) "([^"]*)"/);
-        const others = text.replace(/^\(\d+ of \d+\) ("[^"]*" )?/, "").replace(/&?NOCACHE=1/, "");
+        const others = text.replace(/^\(\d+ of \d+\) ("[^"]*" )?/, "").replace(/&NOCACHE=1|NOCACHE=1&/, "");
         return {
             time: Date.parse(`${time} UTC`),
             who: user !== "not authenticated" ? user : DEEDS[kind] ? NOBODY : UNIT,

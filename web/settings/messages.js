@@ -57,7 +57,7 @@ async function sendTest(outcome) {
     outcome.className = "quiet";
     outcome.textContent = "Sending…";
     try {
-        await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ smtp_test: TEST, NOCACHE: "1" }) });
+        await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", smtp_test: TEST }) });
         const values = await resultOfTest();
         const result = Number(values.get("smtp_test"));
         outcome.className = result === 0 ? "good" : "bad";

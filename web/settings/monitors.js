@@ -40,7 +40,7 @@ function write({ kind, camera, time, address, user, password }, { width, height 
 
 async function keep(segment, text) {
     const name = `connections[${segment}]`;
-    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ [name]: text, NOCACHE: "1" }) });
+    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", [name]: text }) });
     const kept = (await variables(["connections"])).get("connections")[segment];
     if (kept !== text.replace(/^(slaveip=[^;,]*;[^;,]*;)[^,]*/, `$1${HIDDEN}`)) {
         throw new Error("The unit hasn't kept this.");

@@ -54,7 +54,7 @@ const daysOff = async () => (await read("/holiday.cgi?format=csv")).trim().split
 
 // Profile 0 takes the day out again.
 const tellDay = (date, profile) => read("/settings.frm?",
-    { method: "POST", body: new URLSearchParams({ holiday_add: `${date},${profile}`, NOCACHE: "1" }) });
+    { method: "POST", body: new URLSearchParams({ NOCACHE: "1", holiday_add: `${date},${profile}` }) });
 
 // A new unit has no times for days off yet: then they last from midnight to midnight.
 async function addDay(date) {
