@@ -80,8 +80,9 @@ void archive_log::append_to_all(const std::string& log) {
     append_to_log(all.c_str(), older.c_str(), MOST_LOG, log);
 }
 
-partition_log::partition_log(archive_place place)
-    : path(std::string(ARCHIVE_LOGS) + (place == archive_place::ftp    ? "partition.txt"
+partition_log::partition_log(archive_place place, uint32_t request)
+    : owner(place == archive_place::disc ? std::to_string(request) + "," : ""),
+      path(std::string(ARCHIVE_LOGS) + (place == archive_place::ftp    ? "partition.txt"
                                         : place == archive_place::disc ? "partition_cd.txt"
                                                                        : "partition_drive.txt")) {
     std::string text;
@@ -92,9 +93,10 @@ partition_log::partition_log(archive_place place)
 }
 
 // Partitions are used again, so the time tells which recording it was.
-std::string partition_log::line(const archive_part& part) {
+std::string partition_log::line(const archive_part& part) const {
     return strprintf("%d,%d,%d,%d,", part.place.realm, part.place.file, part.start_time,
-                     int(part.cameras.bits() % 1000003));
+                     int(part.cameras.bits() % 1000003)) +
+           owner;
 }
 
 std::string partition_log::find(const archive_part& part) const {

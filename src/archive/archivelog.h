@@ -32,15 +32,16 @@ class archive_log { // "archive.txt"
 // "partition.txt", one for each kind of target, while not everything is copied
 class partition_log {
   public:
-    explicit partition_log(archive_place place);
+    partition_log(archive_place place, uint32_t request);
 
     std::string find(const archive_part& part) const; // where the last archive has put it; empty: nowhere
     void add(const archive_part& part);
     void clear();
 
   private:
-    static std::string line(const archive_part& part);
+    std::string line(const archive_part& part) const;
 
+    const std::string owner; // a request's discs hold nothing for another one
     std::string path;
     std::vector<std::string> known;
 };

@@ -25,7 +25,7 @@ bool concerns_one_file(int result) {
 class copying {
   public:
     copying(archive_target& target, const archive_job& job, archive_progress& progress)
-        : target(target), job(job), progress(progress), log(target.heading()), earlier(job.place) {
+        : target(target), job(job), progress(progress), log(target.heading()), earlier(job.place, job.id) {
         close_recordings(job);
         recordings = find_recordings(job);
     }

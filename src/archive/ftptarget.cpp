@@ -3,6 +3,7 @@
 #include "archive/job.h"
 #include "archive/statusreport.h"
 
+#include "base/files.h"
 #include "base/ip4.h"
 #include "base/path.h"
 #include "base/text.h"
@@ -185,7 +186,8 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
     const std::string reply = conn.reply;
     log_printf(LOG_DEBUG, "DOWNLOAD: sending %s failed (%lld), %s\n", path.c_str(),
                static_cast<long long>(sent), reply.c_str());
-    if (ftpcli_delete(conn, path) != -3) {
+    // A refused file has left nothing: what has its name there is an earlier one.
+    if (sent == -3 || ftpcli_delete(conn, path) != -3) {
         sys::unlink(UNFINISHED);
     }
     if (source.is_aborted()) {
@@ -235,12 +237,17 @@ int ftp_folder::send_folder(const std::string& local, const std::string& remote,
     int result = ARCHIVE_DONE;
     for (const std::string& name : files) {
         const std::string file = path_cat(local, name);
+        int64_t size = 0;
         const int sent = [&] {
             archive_source source(file, progress);
-            return send(source, name);
+            const int outcome = send(source, name);
+            size = source.size();
+            return outcome;
         }();
         result = sent ? sent : result;
-        if (sent == ARCHIVE_DONE && deletes) {
+        // What was written to it while the server answered goes with the next archive.
+        sys::file_status now;
+        if (sent == ARCHIVE_DONE && deletes && sys::stat(file.c_str(), &now) == 0 && now.size == size) {
             sys::unlink(file.c_str());
         }
     }

@@ -1,5 +1,5 @@
 """An FTP server that keeps its files in a folder: ftpserver.py PORT FOLDER. Commands on its input make it fail at the
-next file: "full 1000000" and "gone 1000000" after so many bytes, "well" no more."""
+next file: "full 1000000" and "gone 1000000" after so many bytes, "refused 0" before the first, "well" no more."""
 
 import sys
 import threading
@@ -26,6 +26,12 @@ class Control(FTPHandler):
     authorizer = DummyAuthorizer()
     dtp_handler = Data
     banner = "ready"
+
+    def ftp_STOR(self, file, mode="w"):
+        if "refused" in trouble:
+            self.respond("553 Not now.")
+            return None
+        return super().ftp_STOR(file, mode)
 
 
 def obey():

@@ -13,7 +13,7 @@ from unit import Unit, becomes_true, make_usb_drive
 
 SERVER_PORT = 121
 ENDED, WAITS = "3", "1"
-DONE, NO_SERVER, FULL, ABORTED = 0, 8, 9, 14
+DONE, NO_SERVER, FULL, NO_FOLDER, ABORTED = 0, 8, 9, 10, 14
 
 
 class Server:
@@ -110,6 +110,18 @@ class ToServer(ArchiveTest):
         self.assertTrue(files)
         for file in files:  # the part that came first has gone
             self.assertIn(hashlib.sha256(file.read_bytes()).hexdigest().upper(), self.sums())
+
+    def test_a_refused_file_leaves_the_earlier_one(self):
+        self.wait_for(self.archive(), ENDED, DONE)
+        earlier = self.server.folder / "LOGS/request.txt"
+        earlier.parent.mkdir()
+        earlier.write_text("of yesterday")
+        self.server.say("refused 0")
+        self.unit.console("svars ftp_user_local_folder /logdrive/logs", "svars ftp_user_remote_folder LOGS",
+                          "svars ftp_data_options 2", "ARCHFTP")
+        self.addCleanup(self.unit.console, "svars ftp_data_options 0")
+        self.assertTrue(becomes_true(lambda: f"{0x200000 | NO_FOLDER}" in self.unit.console("svars arch_status")))
+        self.assertEqual(earlier.read_text(), "of yesterday")
 
     def test_a_request_waits_for_its_server(self):
         self.unit.console("svars ftp_srv_port 122")
