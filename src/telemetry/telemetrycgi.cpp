@@ -44,7 +44,10 @@ page& find_page(const std::string& name) {
         return pages.front();
     }
     if (pages.size() >= MOST_PAGES) {
-        pages.pop_back();
+        const auto oldest = std::ranges::find(pages.rbegin(), pages.rend(), NEVER, &page::ends);
+        if (oldest != pages.rend()) { // all others have a camera to stop yet
+            pages.erase(std::next(oldest).base());
+        }
     }
     pages.push_front({name, tlm_client(next)});
     next = next < LAST ? next + 1 : FIRST;
