@@ -106,6 +106,8 @@ class Telemetry(unittest.TestCase):
         self.assertTrue(self.line.hears(LEFT))
         self.move(cam=1, page=7, step=1, pan=0)  # an older one that comes late
         self.assertEqual(self.move(cam=1, page=8, step=1, pan=15)["status"], "Camera Busy")
+        for other in range(1001):
+            self.move(cam=1, page=f"other {other}", step=1, pan=0)
         self.assertTrue(self.line.hears(LEFT))
         begun = time.monotonic()
         self.assertTrue(self.line.hears(STILL))  # nobody has asked for more
