@@ -146,6 +146,7 @@ void mail_queue::add(waiting_mail mail) {
     load();
     if (const auto same = find_same(mail); same != waiting.end()) {
         same->message.count(mail.message);
+        same->tries = std::min(same->tries, int(std::size(PAUSES))); // what has just happened has its own day
         guard.unlock();
         end(mail);
         return;
