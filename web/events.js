@@ -2,7 +2,7 @@
 
 import { element } from "/form.js";
 import { decode, describe } from "/pictures.js";
-import { ask, mayChange, read, variables, watch } from "/unit.js";
+import { ask, change, mayChange, read, variables, watch } from "/unit.js";
 
 const PAGE = 50; // events that are shown at first, and more with each "Older events"
 const MOST = 500; // that the unit is asked for at once
@@ -260,8 +260,7 @@ const maySwitch = await mayChange().catch(() => false);
 function relayMark(relay) {
     const off = element("button", { type: "button", className: "plain", textContent: "Switch off" });
     off.addEventListener("click", async () => {
-        const body = new URLSearchParams({ NOCACHE: "1", relay_open: relay });
-        await read("/settings.frm?", { method: "POST", body }).catch(({ message }) => off.textContent = message);
+        await change("relay_open", relay).catch(({ message }) => off.textContent = message);
     });
     return element("span", { className: "quiet" },
         `Relay ${relay} is on, and what it switches, such as a lamp or a siren `, ...maySwitch ? [off] : []);

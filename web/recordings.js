@@ -388,7 +388,7 @@ function pictureLink(camera) {
 }
 
 function videoLink(camera, from, to) {
-    const bit = (1n << BigInt(camera - 1)).toString(16);
+    const bit = maskOf([camera]);
     const link = document.createElement("a");
     link.href = "";
     link.textContent = "Save video";

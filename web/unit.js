@@ -46,12 +46,14 @@ export async function variables(names, groups = ["SV_NONE"]) {
 
 const same = (a, b) => a === b || (a.trim() !== "" && b.trim() !== "" && Number(a) === Number(b));
 
+// The value comes last: one with a quotation mark takes what follows it along.
+export const change = (name, value) =>
+    read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", [name]: value }) });
+
 // Sets "name" or "name[3]" and resolves to what the unit says afterwards: "Saved" only if it has kept the value.
 export async function save(name, value) {
     const [, variable, index] = name.match(/^(.*?)(?:\[(\d+)\])?$/);
-    // The last one: a value with a quotation mark takes what follows it along.
-    const body = new URLSearchParams({ NOCACHE: "1", [name]: value });
-    await read("/settings.frm?", { method: "POST", body });
+    await change(name, value);
     const values = await variables([variable, "safemode"]);
     const kept = values.get(variable);
     if (kept === undefined) {

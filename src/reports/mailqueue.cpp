@@ -199,6 +199,7 @@ void mail_queue::give_back(waiting_mail mail) {
             newer = std::move(*same);
             waiting.erase(same);
             mail.message.count(newer->message);
+            mail.tries = std::min(mail.tries, int(std::size(PAUSES)));
         }
     }
     keep(mail);

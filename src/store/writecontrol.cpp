@@ -120,12 +120,13 @@ bool write_control::is_old(int32_t now) const {
            !ahead.empty() && ahead.front()->held_nothing_since(now - limits.age);
 }
 
-// So that it can be forgotten in time, though nothing more is recorded.
+// So that it can be forgotten in time, though nothing more is recorded. While pictures come it stays, also when a
+// partition may hold as much as the limit, and when there is none.
 void write_control::close_old(int32_t now) {
     const age_limits limits = recording_age_limits();
     guard held(lock);
     if (current && current->is_begun() &&
-        now - int64_t(current->last_time()) >= limits.age - limits.partition) {
+        now - int64_t(current->last_time()) >= std::max(limits.age - limits.partition, limits.age / 2)) {
         leave_current();
     }
 }

@@ -95,9 +95,7 @@ def compiled(source):
 
 class Scripts(unittest.TestCase):
     def unit_with(self, files, **options):
-        unit = Unit(*NO_CAMERAS, **options)
-        unit.__enter__()
-        self.addCleanup(unit.__exit__)
+        unit = self.enterContext(Unit(*NO_CAMERAS, **options))
         folders = sorted({name.split("/")[0] for name in files})
         unit.console(*[f"mkdir /appdrive/{folder}" for folder in folders])
         unit.stop()

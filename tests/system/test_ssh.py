@@ -14,11 +14,8 @@ FREE_PORT = 22800  # nominal, beside the unit's own
 
 class Ssh(unittest.TestCase):
     def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = pathlib.Path(folder.name)
-        self.unit = Unit(*NO_CAMERAS).__enter__()
-        self.addCleanup(self.unit.__exit__)
+        self.folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
+        self.unit = self.enterContext(Unit(*NO_CAMERAS))
 
     def command(self, *options):
         return ["ssh", "-p", str(self.unit.port(22)), "-o", "StrictHostKeyChecking=no", "-o",

@@ -1,6 +1,6 @@
 import { archiveState } from "/archive.js";
 import { element } from "/form.js";
-import { read, save } from "/unit.js";
+import { change, save } from "/unit.js";
 
 const MODES = {
     3: "Only when somebody asks",
@@ -20,7 +20,7 @@ const NOW = [["ftp_dload", "Copy events to the server now"], ["drive_dload", "Co
 async function start(variable, outcome) {
     outcome.className = "quiet";
     outcome.textContent = "Asked for; “Now” tells how it goes.";
-    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", [variable]: 1 }) })
+    await change(variable, 1)
         .catch(refusal => {
             outcome.className = "bad";
             outcome.textContent = refusal.message;

@@ -1,5 +1,5 @@
 import { element, line, saveAndTell } from "/form.js";
-import { read, variables } from "/unit.js";
+import { change, read, variables } from "/unit.js";
 
 const ENTRIES = 64;
 const NONE = { open_ip: "0.0.0.0", subnet: "255.255.255.255", min: "0", max: "0" };
@@ -53,7 +53,7 @@ const reaches = (ports, port) => !ports.length || ports.some(([least, most]) => 
 
 async function keepRules() {
     const name = "firewall_save_settings";
-    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", [name]: "1" }) });
+    await change(name, 1);
     for (let tries = 0; tries < 30; ++tries) {
         if (Number((await variables([name])).get(name)) === 0) { // once they are kept
             return;

@@ -1,5 +1,5 @@
 import { element, saveAndTell, withBit } from "/form.js";
-import { read, variables } from "/unit.js";
+import { change, variables } from "/unit.js";
 
 const TEST = 123; // set as "smtp_test", which then tells the result
 const LOOK_AGAIN = 500; // ms
@@ -57,7 +57,7 @@ async function sendTest(outcome) {
     outcome.className = "quiet";
     outcome.textContent = "Sending…";
     try {
-        await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", smtp_test: TEST }) });
+        await change("smtp_test", TEST);
         const values = await resultOfTest();
         const result = Number(values.get("smtp_test"));
         outcome.className = result === 0 ? "good" : "bad";

@@ -1,5 +1,5 @@
 import { element, line } from "/form.js";
-import { read, save, variables, watch } from "/unit.js";
+import { change, save, variables, watch } from "/unit.js";
 
 const LAYOUTS = 10; // of a mode, as the unit counts them
 const SEGMENTS = 24; // of a layout
@@ -40,7 +40,7 @@ function write({ kind, camera, time, address, user, password }, { width, height 
 
 async function keep(segment, text) {
     const name = `connections[${segment}]`;
-    await read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", [name]: text }) });
+    await change(name, text);
     const kept = (await variables(["connections"])).get("connections")[segment];
     if (kept !== text.replace(/^(slaveip=[^;,]*;[^;,]*;)[^,]*/, `$1${HIDDEN}`)) {
         throw new Error("The unit hasn't kept this.");

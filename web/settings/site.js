@@ -1,5 +1,5 @@
 import { element, saveAndTell } from "/form.js";
-import { read, save, variables } from "/unit.js";
+import { change, read, save, variables } from "/unit.js";
 
 const HALF_HOUR = 1800;
 const DAY = 48 * HALF_HOUR;
@@ -53,8 +53,7 @@ const daysOff = async () => (await read("/holiday.cgi?format=csv")).trim().split
     .map(line => Number(line.split(",")[0]));
 
 // Profile 0 takes the day out again.
-const tellDay = (date, profile) => read("/settings.frm?",
-    { method: "POST", body: new URLSearchParams({ NOCACHE: "1", holiday_add: `${date},${profile}` }) });
+const tellDay = (date, profile) => change("holiday_add", `${date},${profile}`);
 
 // A new unit has no times for days off yet: then they last from midnight to midnight.
 async function addDay(date) {

@@ -78,7 +78,7 @@ void set_variable(basic_interpreter& unit, basic_words& words) {
 void list_variables(basic_interpreter& unit, basic_words&) {
     std::string text;
     for (const sysvar* variable : sysvar_list()) {
-        if (!variable->hidden()) {
+        if (variable->listed()) {
             sysvar_append_value(*variable, sv_style::plain, text);
         }
     }
