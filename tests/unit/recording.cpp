@@ -487,11 +487,12 @@ TEST_F(recording, is_forgotten_after_days_but_not_because_the_clock_was_set_ahea
 TEST_F(recording, stays_in_its_partition_while_pictures_come) {
     record_on(std::make_shared<memory_disk>(16 * MIB));
     open();
-    timerfn_set_clock(now = START);
+    now = START;
     for (const int days : {0, 1, 0}) { // without a limit, and with one as long as a partition
         max_video_age = days;
         now += 1000;
         EXPECT_EQ(write_picture(control, 1, now), WRITE_STORED);
+        timerfn_set_clock(now + 1000);
         fs_close_old_writes();
     }
     EXPECT_EQ(fs_flush_write(control), 0);
