@@ -32,8 +32,8 @@ struct product_config {
     int contacts = 0;      // alarm inputs
     mask64 end_of_line;    // those wired with end-of-line resistors, which tell a cut wire
     int relays = 0;        // alarm outputs
-    mask64 audio_inputs;   // channels with a microphone or line of this unit
-    mask64 audio_outputs;  // channels with a loudspeaker
+    mask64 audio_inputs;   // channels of sound (pictures/audiochannels.h); the first is the network's
+    mask64 audio_outputs;
     bool telemetry = true; // moves cameras
     bool scripts = true;   // runs its owner's programs
     bool display = false;  // has a monitor of its own

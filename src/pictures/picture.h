@@ -88,7 +88,6 @@ struct IMG_STRUCT {
     uint32_t frame_tag = 0;       // frame counter below, stream number above
     size_t capacity = 0;          // for header, text and data together
     pic_struct* pic = nullptr;    // header, text and data, one behind the other
-    void* alt_data = nullptr;     // audio or another record in place of a picture
     IMG_STRUCT* source = nullptr; // whose data it shows under a header of its own
 
     // What the first consumer works out for all of them

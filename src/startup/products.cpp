@@ -36,7 +36,7 @@ product_config camera() {
     unit.prompt = "WMT5> ";
     unit.recorder = false;
     unit.ram_disk = false;
-    unit.audio_inputs = unit.audio_outputs = mask64::first(1);
+    unit.audio_inputs = unit.audio_outputs = mask64::first(2);
     unit.display = true;
     return unit;
 }

@@ -87,6 +87,7 @@
 #include "peers/server.h"
 #include "peers/udpstatus.h"
 #include "pictures/addtext.h"
+#include "pictures/audiochannels.h"
 #include "pictures/cameraxml.h"
 #include "pictures/eventtext.h"
 #include "pictures/imgrequest.h"
@@ -407,6 +408,7 @@ constexpr start_step bring_up_steps[] = {
     {6, normal, video_init},
     {0, normal, camera_reports_init},
     {0, normal, imgrequest_init},
+    {0, normal, audio_channels_init},
     {0, normal, profiles_init},
     {0, normal, record_profiles_init},
     {0, normal, mail_init},
@@ -467,6 +469,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, grelay_start},
     {0, normal, zones_start},
     {0, normal, site_state_start},
+    {0, normal, audio_channels_start},
     {0, normal, recorder_start},
     {0, normal, record_trouble_start},
     {0, normal, vmd_alarms_start},

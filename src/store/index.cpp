@@ -1,6 +1,7 @@
 #include "store/index.h"
 
 #include "base/bytes.h"
+#include "pictures/audioblock.h"
 #include "pictures/picture.h"
 
 #include <algorithm>

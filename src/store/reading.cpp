@@ -2,6 +2,7 @@
 
 #include "base/bytes.h"
 #include "os/log.h"
+#include "pictures/audioblock.h"
 #include "pictures/picture.h"
 #include "store/readcontrol.h"
 #include "store/textblock.h"

@@ -122,20 +122,9 @@ enum index_flag : uint32_t {
     INDEX_XML = 0x20000,
 };
 
-// Blocks are told apart by their first word: that of a picture (pictures/picture.h), or one of these.
-inline constexpr uint32_t AUDIO_VERSION = 0x00ABCDEF;
+// Blocks are told apart by their first word: that of a picture (pictures/picture.h), of sound
+// (pictures/audioblock.h), or this one.
 inline constexpr uint32_t LAYOUT_VERSION = 0xFEDCBA98;
-
-struct audio_block_header {
-    uint32_t version;
-    uint32_t type;
-    uint32_t channel;     // from 1
-    uint32_t data_offset; // bytes between this header and the samples
-    uint32_t size;        // of the samples
-    int32_t time;
-    uint32_t ms;
-};
-static_assert(sizeof(audio_block_header) == 28);
 
 struct layout_header {
     uint32_t version;

@@ -7,6 +7,7 @@
 // its block and nothing else: the next one tries again, and works as soon as there is a partition.
 
 #include "os/notice.h"
+#include "pictures/audioblock.h"
 #include "pictures/picture.h"
 #include "store/records.h"
 #include "store/store.h"

@@ -15,6 +15,8 @@ UNHEARD = {
     "bus tells the time",
     "key at the monitor",
     "monitor sound",
+    "recorded sound",
+    "wanted sound",
 }
 
 

@@ -1,0 +1,28 @@
+#pragma once
+
+// The channels of sound: which there are, what they are called, which are recorded, and to which cameras they
+// belong. A channel has a physical number, from 0: 0 is the network's, 1 the unit's first own one. Sets of
+// channels are a mask64, where channel n is member n + 1, as in the header of a block. People count an input
+// or output of a kind by its logical number, from 0.
+
+#include "base/cameranumber.h"
+#include "base/mask64.h"
+#include "os/notice.h"
+
+inline constexpr int AUDIO_CHANNELS = 36;
+
+enum class audio_direction { output, input };
+enum class audio_place { server, local }; // fed by the network, or a microphone and loudspeaker of this unit
+
+void audio_channels_init();  // registers the variables "aud_..." of this module
+void audio_channels_start(); // once the settings are read: joins cameras and channels
+
+// The physical channel, or -1.
+int audio_map_channel(audio_place place, int logical, audio_direction direction);
+
+int audio_channel_of(camera_number camera);    // whose sound belongs to its pictures, or -1
+mask64 audio_channels_of(mask64 cameras);      // for whoever may see these cameras
+mask64 audio_channels_from_mask(mask64 local); // of logical inputs, as requests and settings name them
+
+mask64 audio_recorded_channels(); // "aud_rec_mask", and the network's with "aud_rec_rx"
+extern notice<> audio_recording_changed;
