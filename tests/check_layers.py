@@ -12,10 +12,6 @@ display sound archive sshd script script/basic script/qnc startup""".split()
 # Circles that are still there. None may be added: whoever unties one takes it off.
 CIRCLES = {
     "alarms": ["globalrelays sitestate"],
-    "archive": [
-        "archivecommands archiver archivesettings automatic copying manualarchive room",
-        "fileoperations isoimage isotree",
-    ],
     "base": ["xml xmlparser"],
     "bus": ["buskeyboard busmaster busservices"],
     "disks": ["partition partition_table"],

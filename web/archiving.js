@@ -50,7 +50,7 @@ async function copy(wish, outcome) {
     outcome.textContent = "Begins …";
     let [code] = await ask({ ...wish, request: "archive", id });
     while (code === BUSY) {
-        outcome.textContent = "Another archive is running: this one begins when it is done.";
+        outcome.textContent = "Another archive is running. Leave this window open, and this one begins after it.";
         await pause();
         [code] = await ask({ ...wish, request: "archive", id });
     }

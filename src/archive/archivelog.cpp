@@ -9,6 +9,7 @@
 #include "unit/unitclock.h"
 
 #include <algorithm>
+#include <cstdio>
 
 namespace {
 
@@ -43,10 +44,9 @@ archive_log::archive_log(const std::string& target)
            net_system_name_get() + "\r\nServer name, " + net_host_name_get() + "\r\n" +
            time_line("Download started, ") + "PAR name, realm:filenumber, watermark\r\n") {}
 
-void archive_log::add_part(const archive_part& part, const std::string& watermark) {
+void archive_log::add_part(const archive_part& part) {
     text += strprintf("%s, %d:%d, %s\r\n", part.target.c_str(), part.place.realm, part.place.file,
-                      watermark.c_str());
-    watermarks.emplace_back(&part, watermark);
+                      part.digest.c_str());
 }
 
 void archive_log::add_event(const archive_item& item, const std::vector<const archive_part*>& parts) {
@@ -62,10 +62,8 @@ void archive_log::add_event(const archive_item& item, const std::vector<const ar
             continue;
         }
         text += "File  " + part->target + "\r\n";
-        const auto found =
-            std::ranges::find(watermarks, part, &std::pair<const archive_part*, std::string>::first);
-        if (found != watermarks.end() && !found->second.empty()) {
-            text += "Wmark " + found->second + "\r\n";
+        if (!part->digest.empty()) {
+            text += "Wmark " + part->digest + "\r\n";
         }
     }
 }
@@ -94,28 +92,50 @@ partition_log::partition_log(archive_place place, uint32_t request)
 
 // Partitions are used again, so the time tells which recording it was.
 std::string partition_log::line(const archive_part& part) const {
-    return strprintf("%d,%d,%d,%d,", part.place.realm, part.place.file, part.start_time,
-                     int(part.cameras.bits() % 1000003)) +
+    return strprintf("%d,%d,%d,%llu,", part.place.realm, part.place.file, part.start_time,
+                     static_cast<unsigned long long>(part.cameras.bits())) +
            owner;
 }
 
-std::string partition_log::find(const archive_part& part) const {
+bool partition_log::find(archive_part& part) const {
     const std::string begin = line(part);
     const auto found =
         std::ranges::find_if(known, [&](const std::string& entry) { return entry.starts_with(begin); });
-    return found == known.end() ? "" : found->substr(begin.size());
+    if (found == known.end()) {
+        return false;
+    }
+    const size_t end = std::min(found->find('\t'), found->size());
+    part.target = found->substr(begin.size(), end - begin.size());
+    part.digest = found->substr(std::min(end + 1, found->size()));
+    return true;
 }
 
 void partition_log::add(const archive_part& part) {
-    known.push_back(line(part) + part.target);
-    std::string text;
-    for (const std::string& entry : known) {
-        text += entry.empty() ? "" : entry + "\n";
-    }
-    write_whole_file(path.c_str(), text);
+    known.push_back(line(part) + part.target + (part.digest.empty() ? "" : "\t" + part.digest));
+    save();
 }
 
-void partition_log::clear() {
-    known.clear();
-    sys::unlink(path.c_str());
+void partition_log::forget(const std::vector<archive_part>& parts) {
+    for (const archive_part& part : parts) {
+        std::erase_if(known, [&](const std::string& entry) { return entry.starts_with(line(part)); });
+    }
+    save();
+}
+
+void partition_log::save() {
+    std::erase_if(known, [](const std::string& entry) {
+        partition_place place;
+        int start;
+        return std::sscanf(entry.c_str(), "%d,%d,%d", &place.realm, &place.file, &start) != 3 ||
+               !is_recorded(place, start);
+    });
+    if (known.empty()) {
+        sys::unlink(path.c_str());
+        return;
+    }
+    std::string text;
+    for (const std::string& entry : known) {
+        text += entry + "\n";
+    }
+    write_whole_file(path.c_str(), text);
 }

@@ -17,7 +17,7 @@ class archive_log { // "archive.txt"
   public:
     explicit archive_log(const std::string& target);
 
-    void add_part(const archive_part& part, const std::string& watermark);
+    void add_part(const archive_part& part);
     void add_event(const archive_item& item, const std::vector<const archive_part*>& parts);
     void add_failure(const archive_part& part) { text += "Error downloading " + part.source + " \r\n"; }
     const std::string& finish();
@@ -26,20 +26,20 @@ class archive_log { // "archive.txt"
 
   private:
     std::string text;
-    std::vector<std::pair<const archive_part*, std::string>> watermarks;
 };
 
-// "partition.txt", one for each kind of target, while not everything is copied
+// "partition.txt", one for each kind of target: what archives have copied that aren't complete yet
 class partition_log {
   public:
     partition_log(archive_place place, uint32_t request);
 
-    std::string find(const archive_part& part) const; // where the last archive has put it; empty: nowhere
+    bool find(archive_part& part) const; // and tells where an earlier attempt has put it
     void add(const archive_part& part);
-    void clear();
+    void forget(const std::vector<archive_part>& parts);
 
   private:
     std::string line(const archive_part& part) const;
+    void save();
 
     const std::string owner; // a request's discs hold nothing for another one
     std::string path;

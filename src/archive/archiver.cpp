@@ -1,11 +1,8 @@
 #include "archive/archiver.h"
 
-#include "archive/archivecommands.h"
 #include "archive/archivesettings.h"
 #include "archive/automatic.h"
-#include "archive/chosencameras.h"
 #include "archive/copying.h"
-#include "archive/manualarchive.h"
 #include "archive/viewer.h"
 #include "base/path.h"
 #include "fs/mounts.h"
@@ -33,7 +30,9 @@ using duration = soon_task::duration;
 
 constexpr auto LOOK = 60s;
 constexpr auto LOOK_FOR_DISC = 5s;
-constexpr size_t REMEMBERED = 5; // results
+constexpr duration TURN_OF_OTHERS = 3s; // between the parts of an archive that never ends
+constexpr size_t REMEMBERED = 5;        // results
+constexpr uint32_t DAY = 86400;
 
 struct result_row {
     int result;
@@ -82,7 +81,7 @@ class archiver {
     archive_report report_of(uint32_t id);
     bool abort(uint32_t id);
 
-    std::atomic<bool> is_ready = false;
+    std::atomic<bool> is_ready = false; // the recordings are known
 
   private:
     struct attempt {
@@ -101,10 +100,11 @@ class archiver {
     bool take_due(request_key& due);
     duration until_next();
     void archive(const request_key& request);
-    void settle(const request_key& request, int result);
+    int settle(const request_key& request, int result);
     void tell(archive_place place, int result);
 
     soon_task task;
+    std::mutex changing; // a request and its stretches come and go together; taken before the other one
     std::mutex lock;
     std::map<request_key, attempt> waiting;
     std::shared_ptr<run> running;
@@ -146,6 +146,7 @@ void archiver::medium_has_come(archive_place place) {
 }
 
 void archiver::request(const std::vector<user_event>& wanted) {
+    std::lock_guard change(changing);
     user_events_add(wanted);
     const request_key request = {wanted[0].place, request_kind::manual, wanted[0].id};
     std::lock_guard guard(lock);
@@ -178,6 +179,7 @@ archive_report archiver::report_of(uint32_t id) {
 }
 
 bool archiver::abort(uint32_t id) {
+    std::lock_guard change(changing);
     std::unique_lock guard(lock);
     if (running && running->request.place == archive_place::ftp && (id == 0 || id == running->request.id)) {
         running->progress.aborted = true;
@@ -204,17 +206,24 @@ duration archiver::work() {
     return until_next();
 }
 
+bool may_go_by_itself() {
+    return !ftp_server.get().empty() && arch_dest == 0 && has_automatic_mode();
+}
+
 void archiver::find_requests() {
-    const bool may_send = !ftp_server.get().empty() && arch_dest == 0;
-    const bool is_due = may_send && (archives_continuously() || events_are_due(last_archive));
-    std::lock_guard guard(lock);
-    if (is_due) {
-        waiting.try_emplace({archive_place::ftp, request_kind::automatic});
+    std::vector<request_key> found;
+    if (may_go_by_itself() && (archives_continuously() || events_are_due(last_archive))) {
+        found.push_back({archive_place::ftp, request_kind::automatic});
     }
+    std::lock_guard change(changing);
     for (int place = 0; place < ARCHIVE_PLACES; ++place) {
         for (const user_event& event : user_events_waiting(archive_place(place))) {
-            waiting.try_emplace({event.place, request_kind::manual, event.id});
+            found.push_back({event.place, request_kind::manual, event.id});
         }
+    }
+    std::lock_guard guard(lock);
+    for (const request_key& request : found) {
+        waiting.try_emplace(request);
     }
 }
 
@@ -331,14 +340,15 @@ int carry_out(const archive_job& job, archive_progress& progress) {
         return result;
     }
     const int extras = target->send_extras();
-    if (job.items.empty() || (extras != ARCHIVE_DONE && extras != ARCHIVE_INCOMPLETE)) {
+    if (job.items.empty() || extras == ARCHIVE_NO_SERVER || extras == ARCHIVE_ABORTED) {
         return extras;
     }
     const bool is_ftp = job.place == archive_place::ftp;
     is_ftp ? override_recording(true) : void();
     result = copy_recordings(*target, job, progress);
     is_ftp ? override_recording(false) : void();
-    return result ? result : extras;
+    const bool is_manual = !job.items[0].asked.name.empty(); // only his recordings matter to who asked
+    return result || is_manual ? result : extras;
 }
 
 void show_status(uint32_t id, uint32_t word) {
@@ -358,10 +368,13 @@ void archiver::archive(const request_key& request) {
     const bool is_ftp = job.place == archive_place::ftp;
     if (is_ftp && !request.is_manual() && ftp_server.get().empty()) {
         log_printf(LOG_DEBUG, "DOWNLOAD: FTP server not specified.\n");
-        return settle(request, result);
+        settle(request, result);
+        return;
     }
-    if (request.kind == request_kind::automatic && job.items.empty() && !ftp_data_options) {
-        return settle(request, result);
+    const bool has_nothing = job.items.empty() && !ftp_data_options;
+    if (request.kind == request_kind::automatic && (has_nothing || !may_go_by_itself())) {
+        settle(request, result);
+        return;
     }
     ftp_step = 2 * uint32_t(job.place) + 1;
     show_status(job.id, ARCHIVE_RUNS);
@@ -376,7 +389,7 @@ void archiver::archive(const request_key& request) {
     if (result == ARCHIVE_NOT_BURNT) {
         tried_disc = blank_disc();
     }
-    settle(request, result);
+    result = settle(request, result);
     if (is_ftp) {
         ftp_last_action = result == ARCHIVE_DONE ? 2 : 1;
         sysvar_changed("ftp_download_last_action");
@@ -387,26 +400,32 @@ void archiver::archive(const request_key& request) {
     ftp_step = 0;
 }
 
-// What failed is tried again, unless somebody has stopped it or nothing of it is left.
-void archiver::settle(const request_key& request, int result) {
-    const bool goes_on = result != ARCHIVE_DONE && result != ARCHIVE_ABORTED &&
-                         (!request.is_manual() || !make_job(request).items.empty());
+// What failed is tried again, unless somebody has stopped it or nothing of it is left. Returns how it ended.
+int archiver::settle(const request_key& request, int result) {
+    std::lock_guard change(changing);
+    result = result != ARCHIVE_DONE && running->progress.aborted ? int(ARCHIVE_ABORTED) : result;
     if (result == ARCHIVE_ABORTED && request.is_manual()) {
-        user_events_drop(request.id);
+        user_events_drop(request.id, request.place);
     }
+    const bool has_failed = result != ARCHIVE_DONE && result != ARCHIVE_ABORTED;
+    const bool goes_on = has_failed && (!request.is_manual() || !make_job(request).items.empty());
+    const bool has_more = result == ARCHIVE_DONE && request.kind == request_kind::automatic &&
+                          archives_continuously() && cont_files_to_do > 0;
     std::lock_guard guard(lock);
     running = nullptr;
     if (result == ARCHIVE_DONE) {
         last_archive = time_current_secs();
     }
-    if (goes_on) {
-        waiting[request] = {os_clock::now() + std::chrono::seconds(ftp_poll), result};
+    if (goes_on || has_more) { // but what was asked for again meanwhile has its turn at once
+        const duration pause = has_more ? TURN_OF_OTHERS : std::chrono::seconds(ftp_poll);
+        waiting.try_emplace(request, attempt{os_clock::now() + pause, result});
     } else if (request.is_manual()) {
         results.emplace_back(request.id, result);
         if (results.size() > REMEMBERED) {
             results.pop_front();
         }
     }
+    return result;
 }
 
 // Once for each reason, and when it works again
@@ -417,13 +436,30 @@ void archiver::tell(archive_place place, int result) {
     }
 }
 
+sv_storage schedule() {
+    return sv_get([] { return ftp_schedule.load(); },
+                  [](uint32_t second) {
+                      ftp_schedule = second < 1 ? 60 : second >= DAY ? DAY - 60 : second;
+                  });
+}
+
+sv_storage trigger(archive_place place) {
+    return sv_action([place](std::string_view) { archive_trigger(place); });
+}
+
 } // namespace
 
 void archiver_init() {
     archive_settings_init();
-    archive_commands_init();
-    manual_archive_init();
-    chosen_cameras_init();
+    create_sysvars<SV_SYSTEM>({
+        {"ftp_server", ftp_server, [] { the_archiver().medium_has_come(archive_place::ftp); }},
+        {"ftp_schedule", schedule(), schedule_was_set},
+        {"ftp_dload", trigger(archive_place::ftp), SV_NO_STORE},
+        {"cd_dload", trigger(archive_place::disc), SV_NO_STORE},
+        {"drive_dload", trigger(archive_place::drive), SV_NO_STORE},
+        {"cont_arch_last_vid", cont_last_video, 0, archive_wake},
+        {"cont_arch_force_arch_secs", cont_force_seconds, 600, archive_wake},
+    });
 }
 
 void archiver_start() {
@@ -443,10 +479,6 @@ void archive_wake() {
 
 void archive_trigger(archive_place place) {
     the_archiver().trigger(place);
-}
-
-void archive_server_changed() {
-    the_archiver().medium_has_come(archive_place::ftp);
 }
 
 bool archive_is_ready() {

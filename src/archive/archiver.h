@@ -12,12 +12,11 @@
 #include <string>
 #include <vector>
 
-void archiver_init();  // settings, commands and web functions
+void archiver_init();  // settings
 void archiver_start(); // once the settings are read
 
 void archive_wake();                       // there may be something to do
 void archive_trigger(archive_place place); // all events that wait go there now
-void archive_server_changed();
 
 bool archive_is_ready();                                     // the recordings are known
 void archive_request(const std::vector<user_event>& wanted); // one request, whose turn will come

@@ -1,7 +1,5 @@
 #include "archive/archivesettings.h"
 
-#include "archive/archiver.h"
-#include "archive/automatic.h"
 #include "archive/job.h"
 #include "base/errors.h"
 #include "base/path.h"
@@ -37,8 +35,6 @@ sv_text<13> cd_directory, drive_directory;
 
 namespace {
 
-constexpr uint32_t DAY = 86400;
-
 std::atomic<uint32_t> ftp_options; // no unit here is switched off by a schedule, which one bit would ignore
 sv_text<132> drive_root;
 sv_text<132> chosen_root; // what was chosen last, not by a person
@@ -63,17 +59,6 @@ sv_storage with_slashes(sv_text_store& text) {
                            std::ranges::replace(path, '\\', '/');
                            text.set(path);
                        });
-}
-
-sv_storage schedule() {
-    return sv_get([] { return ftp_schedule.load(); },
-                  [](uint32_t second) {
-                      ftp_schedule = second < 1 ? 60 : second >= DAY ? DAY - 60 : second;
-                  });
-}
-
-sv_storage trigger(archive_place place) {
-    return sv_action([place](std::string_view) { archive_trigger(place); });
 }
 
 } // namespace
@@ -118,7 +103,6 @@ void archive_settings_init() {
     create_sysvars<SV_SYSTEM>({
         {"arch_status", arch_status, SV_NO_STORE},
         {"arch_dest", arch_dest, 0},
-        {"ftp_schedule", schedule(), schedule_was_set},
         {"ftp_poll", ftp_poll, 900},
         {"ftp_directory", ftp_directory, "dload/events"},
         {"ftp_options", ftp_options, 0},
@@ -126,11 +110,7 @@ void archive_settings_init() {
         {"ftp_sem_status", ftp_step, 0},
         {"ftp_idebug", ftp_idebug, 0},
         {"ftp_download_last_action", ftp_last_action, 0, SV_READ_ONLY | SV_NO_STORE},
-        {"ftp_dload", trigger(archive_place::ftp), SV_NO_STORE},
-        {"cd_dload", trigger(archive_place::disc), SV_NO_STORE},
-        {"drive_dload", trigger(archive_place::drive), SV_NO_STORE},
         {"ftp_password", ftp_password, SV_NO_ECHO},
-        {"ftp_server", ftp_server, archive_server_changed},
         {"ftp_server_home", ftp_server_home},
         {"ftp_srv_drive", ftp_srv_drive, "/"},
         {"ftp_srv_port", ftp_srv_port, 21, sv_within(1, 65535)},
@@ -143,8 +123,6 @@ void archive_settings_init() {
         {"cd_directory", cd_directory, "dload/events"},
         {"drive_srv_drive", with_slashes(drive_root)},
         {"drive_directory", drive_directory, "dload/events"},
-        {"cont_arch_last_vid", cont_last_video, 0, archive_wake},
-        {"cont_arch_force_arch_secs", cont_force_seconds, 600, archive_wake},
         {"cont_arch_percent_threshold", cont_threshold, 30},
         {"cont_arch_files_to_do", cont_files_to_do, 0, SV_READ_ONLY},
         {"ftp_data_options", ftp_data_options, 0},

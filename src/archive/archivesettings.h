@@ -55,4 +55,4 @@ bool archive_drive_is_there();
 
 std::string archive_system_name(); // as the name of a folder or disc
 
-void archive_settings_init();
+void archive_settings_init(); // those that only stand there; archiver_init() brings the others

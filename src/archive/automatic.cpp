@@ -85,6 +85,10 @@ bool events_are_due(int64_t last_archive) {
     }
 }
 
+bool has_automatic_mode() {
+    return ftp_timed <= ARCHIVE_POLLED || ftp_timed == ARCHIVE_CONTINUOUS;
+}
+
 void schedule_was_set() {
     fired_day = schedule_has_come() ? local_now() / DAY : -1;
 }

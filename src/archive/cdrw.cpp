@@ -3,6 +3,7 @@
 #include "archive/disccommands.h"
 #include "base/errors.h"
 #include "base/files.h"
+#include "base/path.h"
 #include "os/log.h"
 
 #include <iterator>
@@ -34,11 +35,6 @@ constexpr const char* TEXTS[] = {
     "unknown error",
 };
 
-std::string device_of(const std::string& drive) {
-    const std::string name = drive.substr(drive.starts_with('/') ? 1 : 0);
-    return name.substr(0, name.find(':'));
-}
-
 int result_of(int64_t result) {
     return result >= 0 ? 0 : result == -sys::einval ? -7 : result == -sys::enxio ? -4 : -2;
 }
@@ -47,7 +43,7 @@ int result_of(int64_t result) {
 
 open_device cdrw_open(const std::string& name) {
     open_device drive;
-    if (drive.open(device_of(name)) != 0 || (drive.type() & 0xFF00) != DEVICE_CLASS_DISC) {
+    if (drive.open(path_bare_name(name)) != 0 || (drive.type() & 0xFF00) != DEVICE_CLASS_DISC) {
         drive.close();
     }
     return drive;
@@ -105,12 +101,12 @@ int cdrw_media_present(const std::string& name) {
 
 int iso_mount(const std::string& drive) {
     log_printf(LOG_DEBUG, "ISO_COMPAT: iso_mount %s\n", drive.c_str());
-    const std::string device = device_of(drive);
+    const std::string device = path_bare_name(drive);
     const int result = sys::mount(device.c_str(), ("/" + device).c_str(), "iso9660");
     return result == 0 ? 0 : sys::error() == sys::eexist ? 1 : -1;
 }
 
 int iso_umount(const std::string& drive) {
     log_printf(LOG_DEBUG, "ISO_COMPAT: iso_umount %s\n", drive.c_str());
-    return sys::umount(("/" + device_of(drive)).c_str()) == 0 ? 0 : -1;
+    return sys::umount(("/" + path_bare_name(drive)).c_str()) == 0 ? 0 : -1;
 }

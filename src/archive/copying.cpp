@@ -22,6 +22,10 @@ bool concerns_one_file(int result) {
     return result == ARCHIVE_DONE || result == ARCHIVE_INCOMPLETE;
 }
 
+int worse(int first, int second) {
+    return concerns_one_file(first) && second != ARCHIVE_DONE ? second : first;
+}
+
 class copying {
   public:
     copying(archive_target& target, const archive_job& job, archive_progress& progress)
@@ -45,7 +49,7 @@ class copying {
     int complete(int result);
     void settle(const archive_item& item);
     int settle_all();
-    void end_protection();
+    void end_protection(const user_event& asked, const std::vector<size_t>& parts);
 
     archive_target& target;
     const archive_job& job;
@@ -91,14 +95,15 @@ void copying::hold_from(size_t first) {
 }
 
 bool copying::is_known(archive_part& part) {
-    const std::string path = earlier.find(part);
-    if (path.empty() || !(target.is_disc() || target.has(path))) {
+    archive_part known = part;
+    if (!earlier.find(known) || !(target.is_disc() || target.holds(known.target, part.source))) {
         return false;
     }
     log_printf(LOG_DEBUG, "DOWNLOAD: skip %d:%d, downloaded in last session\n", part.place.realm,
                part.place.file);
-    part.target = path;
+    part = std::move(known);
     progress.total -= size_of(part) * passes();
+    target.is_disc() ? void() : log.add_part(part);
     return part.is_there = true;
 }
 
@@ -115,8 +120,9 @@ int copying::copy_part(archive_part& part) {
         return ARCHIVE_INCOMPLETE;
     }
     part.is_there = true;
+    part.digest = job.options & ARCHIVE_WITH_WATERMARK ? source.digest() : "";
     copied.push_back(&part);
-    log.add_part(part, job.options & ARCHIVE_WITH_WATERMARK ? source.digest() : "");
+    log.add_part(part);
     return ARCHIVE_DONE;
 }
 
@@ -148,6 +154,7 @@ int copying::copy_parts() {
 void copying::settle(const archive_item& item) {
     if (item.is_recording()) {
         cont_last_video = std::max(cont_last_video.load(), item.asked.start);
+        cont_files_to_do = std::max(cont_files_to_do - 1, 0);
         sysvar_changed("cont_arch_last_vid");
     } else if (item.event != 0) {
         event_entry entry = {};
@@ -195,7 +202,7 @@ int copying::send_log() {
 // Whatever ended the copying: what is there stays, and a disc is written with what it holds.
 int copying::complete(int result) {
     if (target.is_disc() && (copied.empty() || result == ARCHIVE_ABORTED)) {
-        return result ? result : int(ARCHIVE_INCOMPLETE);
+        return result;
     }
     const int end = target.finish();
     if (end != ARCHIVE_DONE) {
@@ -215,32 +222,48 @@ int copying::complete(int result) {
     return result;
 }
 
-void copying::end_protection() {
-    for (const archive_item& item : job.items) {
-        if (item.asked.options & ARCHIVE_ENDS_PROTECTION) {
-            fs_protect(item.asked.start, item.asked.end(), 0);
+// The store protects whole partitions: every one of that time has to be there with all its cameras.
+void copying::end_protection(const user_event& asked, const std::vector<size_t>& parts) {
+    int32_t from = asked.start;
+    int32_t to = asked.end();
+    for (const auto& [place, record] : fs_partitions_between(domain_selector::any, from, to)) {
+        const auto is_whole = [&](size_t index) {
+            const archive_part& part = recordings.parts[index];
+            const bool has_all = part.cameras.empty() || (record.camera_mask & ~part.cameras).empty();
+            return part.place == place && part.start_time == record.start_time && part.is_there && has_all;
+        };
+        if (std::ranges::none_of(parts, is_whole)) {
+            return;
         }
+        from = std::min(from, record.start_time);
+        to = std::max(to, record.end_time);
     }
+    fs_protect(from, to, 0);
 }
 
 int copying::run() {
     count_bytes();
     int result = send_text("request.txt", request_list(job));
-    if (result == ARCHIVE_DONE && job.options & ARCHIVE_WITH_VIEWER) {
-        result = target.put_viewer(download_viewer_dir());
+    if (concerns_one_file(result) && job.options & ARCHIVE_WITH_VIEWER) {
+        result = worse(result, target.put_viewer(download_viewer_dir()));
     }
-    result = result ? result : copy_parts();
+    if (concerns_one_file(result)) {
+        result = worse(result, copy_parts());
+    }
     const int logged = send_log();
-    result = complete(result ? result : logged);
-    const int settled = settle_all();
-    result = result ? result : settled;
+    result = complete(worse(result, logged));
+    // Without its log nobody can check a copy: it goes along with the next attempt.
+    result = worse(result, concerns_one_file(logged) ? settle_all() : logged);
     log_printf(
         LOG_DEBUG,
         "DOWNLOAD: %zu realms downloaded, %zu realms duplicated in list, %d realms downloaded last session\n",
         copied.size(), recordings.duplicates, skipped);
     if (result == ARCHIVE_DONE) {
-        earlier.clear();
-        end_protection();
+        earlier.forget(recordings.parts);
+        for (size_t i = 0; i < job.items.size(); ++i) {
+            const user_event& asked = job.items[i].asked;
+            asked.options& ARCHIVE_ENDS_PROTECTION ? end_protection(asked, recordings.of_items[i]) : void();
+        }
     }
     return result;
 }

@@ -24,7 +24,7 @@ constexpr int UNIT_CLASS = 4; // of names "CD%d"
 constexpr int QUICK = 20000;  // ms
 constexpr int SLOW = 240000;
 constexpr auto PAUSE = 500ms;
-constexpr uint32_t MOST_BLOCKS = 0xFFFF; // of a command
+constexpr uint32_t MOST_BLOCKS = 32; // of a command: what every port of the host takes
 
 enum drive_status : int {
     DRIVE_OK = 0,

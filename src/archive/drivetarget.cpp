@@ -1,5 +1,5 @@
 #include "archive/archivesettings.h"
-#include "archive/fileoperations.h"
+#include "archive/filetree.h"
 #include "archive/target.h"
 
 #include "base/errors.h"
@@ -28,6 +28,7 @@ class drive_folder : public archive_target {
     std::string heading() const override { return "Drive Archive, " + root; }
 
   private:
+    file_sample look_into(const std::string& path) override { return sample_of(place(path)); }
     int copy(archive_source& source, const std::string& target);
     std::string place(const std::string& path) const { return root + "/" + path; }
     int why_not() const; // a write failed
@@ -97,7 +98,7 @@ int drive_folder::copy(archive_source& source, const std::string& target) {
 
 int drive_folder::put_viewer(const std::string& folder) {
     int result = ARCHIVE_DONE;
-    file_op_walk_tree(folder, "*", 0, {}, [&](const std::string& file, const FS_DSTAT&) {
+    file_op_walk_tree(folder, 0, [&](const std::string& file, const FS_DSTAT&) {
         archive_source source(file, progress);
         const int copied = copy(source, path_root(root) + file.substr(folder.size()));
         result = result ? result : copied;

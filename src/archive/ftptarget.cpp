@@ -1,5 +1,5 @@
 #include "archive/archivesettings.h"
-#include "archive/fileoperations.h"
+#include "archive/filetree.h"
 #include "archive/job.h"
 #include "archive/statusreport.h"
 
@@ -13,7 +13,9 @@
 #include "net/netmgr.h"
 #include "net/socket.h"
 #include "os/log.h"
+#include "unit/unitclock.h"
 
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -21,6 +23,7 @@ namespace {
 
 constexpr int ATTEMPTS = 3; // to reach the server, and for a file whose connection breaks
 constexpr int PAUSE = 10;   // seconds
+constexpr int REFUSED = -3; // of a transfer
 constexpr const char* UNFINISHED = "/datadrive/dload/unfinished.txt";
 
 class ftp_folder : public archive_target {
@@ -44,7 +47,9 @@ class ftp_folder : public archive_target {
     int reconnect();
     int send(archive_source& source, const std::string& path);
     int send_folder(const std::string& local, const std::string& remote, bool deletes);
-    bool list(const std::string& folder); // false when the connection has failed
+    int send_local(const std::string& file, const std::string& path, bool deletes);
+    file_sample look_into(const std::string& path) override;
+    bool list(const std::string& folder); // false when the server can't be asked
     void make_folder(const std::string& folder);
     bool is_connected() const { return conn.socket >= 0 && OS_SOCK_IS_CONNECTED(conn.socket); }
     // One for each unit
@@ -57,6 +62,11 @@ class ftp_folder : public archive_target {
     uint32_t address = 0;
     std::map<std::string, std::set<std::string>> names; // in each folder
 };
+
+std::string folder_of(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    return slash == path.npos ? "" : path.substr(0, slash);
+}
 
 int ftp_folder::wait_for_network() {
     for (uint32_t waited = 0; net_device_ready("ethernet") != 1; ++waited) {
@@ -87,7 +97,6 @@ int ftp_folder::find_server() {
 
 int ftp_folder::connect() {
     ftpcli_quit(conn);
-    names.clear();
     conn.port = uint16_t(ftp_srv_port);
     if (ftpcli_connect(conn, address, ftp_username.get(), ftp_password.get()) != 0) {
         log_printf(LOG_DEBUG, "DOWNLOAD: Request connect error\r\n");
@@ -108,6 +117,7 @@ int ftp_folder::connect() {
 
 // Goes to a folder below the server's drive, and makes it if need be.
 int ftp_folder::enter(const std::string& folder) {
+    names.clear();
     const std::string drive = ftp_srv_drive.get();
     if (!drive.empty() && ftpcli_cwd(conn, drive) != 0) {
         log_printf(LOG_DEBUG, "DOWNLOAD: failed to change to FTP drive (%s) on remote system\n",
@@ -149,16 +159,29 @@ bool ftp_folder::list(const std::string& folder) {
     const int result = ftpcli_dir(conn, true, folder, [&](const std::string& line) {
         found.insert(str_copy_upper(path_file_part(line)));
     });
-    if (result < 0 && !is_connected()) {
+    if (result < 0 && result != REFUSED) {
         return false;
     }
-    names[folder] = std::move(found); // a server may refuse to list an empty one
+    names[folder] = std::move(found);
     return true;
 }
 
+// A server may refuse to list a folder, and then still tells about a file.
 bool ftp_folder::has(const std::string& path) {
-    const std::string folder = path.substr(0, path.rfind('/'));
-    return list(folder) && names[folder].contains(str_copy_upper(path_file_part(path)));
+    const std::string folder = folder_of(path);
+    return list(folder) &&
+           (names[folder].empty() ? ftpcli_size(conn, path) >= 0
+                                  : names[folder].contains(str_copy_upper(path_file_part(path))));
+}
+
+archive_target::file_sample ftp_folder::look_into(const std::string& path) {
+    file_sample sample;
+    sample.size = ftpcli_size(conn, path);
+    ftpcli_xfer(conn, path, false, [&](const char* data, size_t size) {
+        sample.begin.assign(data, std::min(size, SAMPLE));
+        return ssize_t(-1); // no more of it
+    });
+    return sample;
 }
 
 void ftp_folder::remove(const std::string& path) {
@@ -202,7 +225,7 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
 
 int ftp_folder::put(archive_source& source, std::string& path, const std::string& tag) {
     const std::string wanted = path;
-    const std::string folder = wanted.substr(0, wanted.rfind('/'));
+    const std::string folder = folder_of(wanted);
     int result = ARCHIVE_NO_SERVER;
     for (int attempt = 1; attempt <= ATTEMPTS && result == ARCHIVE_NO_SERVER; ++attempt) {
         result = is_connected() ? int(ARCHIVE_DONE) : reconnect();
@@ -221,12 +244,16 @@ int ftp_folder::put(archive_source& source, std::string& path, const std::string
     return result;
 }
 
+// A file that stays here replaces its earlier copy; one that is deleted here takes nothing's place there.
 int ftp_folder::send_folder(const std::string& local, const std::string& remote, bool deletes) {
-    if (const int result = enter(remote); result != ARCHIVE_DONE) {
+    int result = enter(remote);
+    result = result ? result : list("") ? int(ARCHIVE_DONE) : int(ARCHIVE_NO_SERVER);
+    if (result != ARCHIVE_DONE) {
         return result;
     }
+    const std::string now = local_time_text(time_current_secs(), "%Y%m%d_%H%M%S");
     std::vector<std::string> files;
-    file_op_walk_tree(local, "*", 1, {}, [&](const std::string& file, const FS_DSTAT& found) {
+    file_op_walk_tree(local, 1, [&](const std::string& file, const FS_DSTAT& found) {
         if (found.status.size > 0) {
             files.push_back(found.name);
         } else {
@@ -234,24 +261,31 @@ int ftp_folder::send_folder(const std::string& local, const std::string& remote,
             sys::unlink(file.c_str());
         }
     });
-    int result = ARCHIVE_DONE;
     for (const std::string& name : files) {
-        const std::string file = path_cat(local, name);
-        int64_t size = 0;
-        const int sent = [&] {
-            archive_source source(file, progress);
-            const int outcome = send(source, name);
-            size = source.size();
-            return outcome;
-        }();
+        const int sent = send_local(path_cat(local, name), deletes ? free_path(name, now) : name, deletes);
         result = sent ? sent : result;
-        // What was written to it while the server answered goes with the next archive.
-        sys::file_status now;
-        if (sent == ARCHIVE_DONE && deletes && sys::stat(file.c_str(), &now) == 0 && now.size == size) {
-            sys::unlink(file.c_str());
+        if (!is_connected()) { // the part of a file that it has is deleted first
+            break;
         }
     }
     return result;
+}
+
+int ftp_folder::send_local(const std::string& file, const std::string& path, bool deletes) {
+    int64_t size;
+    {
+        archive_source source(file, progress);
+        if (const int result = send(source, path); result != ARCHIVE_DONE) {
+            return result;
+        }
+        size = source.size();
+    }
+    // What was written to it while the server answered goes with the next archive.
+    sys::file_status status;
+    if (deletes && sys::stat(file.c_str(), &status) == 0 && status.size == size) {
+        sys::unlink(file.c_str());
+    }
+    return ARCHIVE_DONE;
 }
 
 int ftp_folder::send_extras() {
@@ -268,9 +302,10 @@ int ftp_folder::send_extras() {
     if (!send_status_report(address, events)) {
         return ARCHIVE_NO_SERVER;
     }
-    const int entered =
-        options & (FTP_SEND_DATA | FTP_SEND_USER_FOLDER) ? enter(own_folder()) : int(ARCHIVE_DONE);
-    return result ? result : entered;
+    if (options & (FTP_SEND_DATA | FTP_SEND_USER_FOLDER) && enter(own_folder()) != ARCHIVE_DONE) {
+        ftpcli_quit(conn); // the next connection begins there
+    }
+    return result;
 }
 
 } // namespace

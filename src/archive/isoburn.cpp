@@ -1,9 +1,11 @@
-#include "archive/isotree.h"
+#include "archive/isoimage.h"
 
 #include "archive/disccommands.h"
+#include "archive/isotree.h"
 #include "archive/isovolume.h"
 #include "base/errors.h"
 #include "base/files.h"
+#include "base/path.h"
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/timerfn.h"
@@ -16,8 +18,9 @@
 namespace {
 
 constexpr size_t BUFFER = 65536; // written at once
-constexpr uint32_t PRE_GAP = 150;
+constexpr uint16_t DVD_PLUS_RW = 0x1A;
 constexpr uint16_t DVD_PLUS_R = 0x1B;
+constexpr uint16_t DVD_PLUS_R_DL = 0x2B;
 
 int code_of_error(int64_t result) {
     switch (-result) {
@@ -188,16 +191,20 @@ int begin_cd(const open_device& drive, uint32_t blocks) {
     if (const int code = code_of_error(drive.ioctl(DISC_CUE_SHEET, &sheet))) {
         return code;
     }
-    const std::vector<uint8_t> gap(PRE_GAP * ISO_BLOCK);
+    const std::vector<uint8_t> gap(ISO_PRE_GAP * ISO_BLOCK);
     const int64_t written = drive.write(-int64_t(gap.size()), gap.data(), gap.size());
     return written == int64_t(gap.size()) ? ISO_OK
            : written < 0                  ? code_of_error(written)
                                           : int(ISO_WRITE_ERROR);
 }
 
-int begin_dvd(const open_device& drive, uint32_t blocks) {
+bool has_time_stamp(const media_information& dvd) {
+    return dvd.reserved != DVD_PLUS_RW && dvd.reserved != DVD_PLUS_R && dvd.reserved != DVD_PLUS_R_DL;
+}
+
+int begin_dvd(const open_device& drive, const media_information& disc, uint32_t blocks) {
     std::string now = local_time_text(time_current_secs(), "%Y%m%d%H%M%S");
-    if (const int code = code_of_error(drive.ioctl(DISC_STAMP, &now))) {
+    if (const int code = has_time_stamp(disc) ? code_of_error(drive.ioctl(DISC_STAMP, &now)) : int(ISO_OK)) {
         log_printf(LOG_DEBUG, "ISO_BURN: Error sending DVD timestamp (cdstat = %d)\n", code);
         return code;
     }
@@ -208,7 +215,7 @@ int begin_dvd(const open_device& drive, uint32_t blocks) {
 // Drives for computers read no DVD+R whose track and session are open.
 int close_disc(const open_device& drive, const media_information& disc) {
     int code = code_of_error(drive.ioctl(IOC_SYNC_CACHE));
-    if (disc.reserved == DVD_PLUS_R && code == ISO_OK) {
+    if ((disc.reserved == DVD_PLUS_R || disc.reserved == DVD_PLUS_R_DL) && code == ISO_OK) {
         for (disc_closing closing : {disc_closing{false, 1}, disc_closing{true, 0}}) {
             code = code ? code : code_of_error(drive.ioctl(DISC_CLOSE, &closing));
         }
@@ -219,7 +226,7 @@ int close_disc(const open_device& drive, const media_information& disc) {
 int burn(iso_image& image, const std::string& name, const iso_written& written) {
     iso_place_volume(image);
     open_device drive;
-    if (drive.open(name.substr(0, name.find(':'))) != 0) {
+    if (drive.open(path_bare_name(name)) != 0) {
         log_printf(LOG_DEBUG, "ISO_BURN: Invalid drivename\n");
         return ISO_DRIVE_ERROR;
     }
@@ -235,7 +242,7 @@ int burn(iso_image& image, const std::string& name, const iso_written& written) 
         return result;
     }
     const uint64_t start = timerfn_now64();
-    result = disc.loaded == DISC_DVD ? begin_dvd(drive, blocks) : begin_cd(drive, blocks);
+    result = disc.loaded == DISC_DVD ? begin_dvd(drive, disc, blocks) : begin_cd(drive, blocks);
     disc_stream stream(drive, written);
     result = result ? result : write_volume(image, stream);
     log_printf(LOG_DEBUG, "ISO_BURN: Write process took %d seconds. Now starting cache synchronise\n",
@@ -245,43 +252,6 @@ int burn(iso_image& image, const std::string& name, const iso_written& written) 
 }
 
 } // namespace
-
-// Lead-in, pre-gap, the track and its end, at minute, second and frame
-std::vector<uint8_t> iso_cue_sheet(uint32_t blocks) {
-    const uint32_t end = blocks + PRE_GAP;
-    return {0x41,
-            0x00,
-            0x00,
-            0x01,
-            0,
-            0,
-            0,
-            0,
-            0x41,
-            0x01,
-            0x00,
-            0x10,
-            0,
-            0,
-            0,
-            0,
-            0x41,
-            0x01,
-            0x01,
-            0x10,
-            0,
-            0,
-            2,
-            0,
-            0x41,
-            0xAA,
-            0x01,
-            0x01,
-            0,
-            uint8_t(end / 4500),
-            uint8_t(end / 75 % 60),
-            uint8_t(end % 75)};
-}
 
 int iso_image_burn(iso_image* image, const std::string& drive, const iso_written& written) {
     log_printf(LOG_DEBUG, "ISO_BURN: image burn, drive <%s>\n", drive.c_str());

@@ -1,6 +1,7 @@
-#include "archive/fileoperations.h"
-#include "archive/isotree.h"
+#include "archive/isoimage.h"
 
+#include "archive/filetree.h"
+#include "archive/isotree.h"
 #include "base/files.h"
 #include "base/format.h"
 #include "base/path.h"
@@ -266,7 +267,7 @@ int iso_image_add_file(iso_image* image, const std::string& source, const std::s
 int iso_image_add_tree(iso_image* image, const std::string& folder, const std::string& target,
                        iso_source how) {
     int failed = 0;
-    file_op_walk_tree(folder, "*", 0, {}, [&](const std::string& file, const FS_DSTAT&) {
+    file_op_walk_tree(folder, 0, [&](const std::string& file, const FS_DSTAT&) {
         const std::string path = path_cat(target, file.substr(std::min(folder.size() + 1, file.size())));
         failed += iso_image_add_file(image, file, path, how) != ISO_OK;
     });
@@ -291,48 +292,4 @@ void iso_image_deleter::operator()(iso_image* image) const {
         }
     }
     delete image;
-}
-
-// The tree in the order of the disc
-
-uint32_t iso_record_size(const iso_node& node) {
-    return (uint32_t(node.name.size()) & ~1U) + 34;
-}
-
-std::vector<iso_node*> iso_folders(iso_image& image) {
-    std::vector<iso_node*> folders = {&image.root};
-    for (size_t i = 0; i < folders.size(); ++i) {
-        for (const auto& child : folders[i]->children) {
-            if (child->is_folder) {
-                folders.push_back(child.get());
-            }
-        }
-    }
-    return folders;
-}
-
-std::vector<iso_node*> iso_files(iso_image& image) {
-    std::vector<iso_node*> files;
-    for (const iso_node* folder : iso_folders(image)) {
-        for (const auto& child : folder->children) {
-            if (!child->is_folder) {
-                files.push_back(child.get());
-            }
-        }
-    }
-    return files;
-}
-
-void iso_place_volume(iso_image& image) {
-    uint32_t block = ISO_TABLES + image.table_blocks();
-    int number = 0;
-    for (iso_node* folder : iso_folders(image)) {
-        folder->number = ++number;
-        folder->extent = block;
-        block += folder->blocks();
-    }
-    for (iso_node* file : iso_files(image)) {
-        file->extent = block;
-        block += file->blocks();
-    }
 }

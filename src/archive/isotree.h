@@ -2,15 +2,15 @@
 
 // The tree behind an image, as its builder fills it and its burner reads it.
 
-#include "archive/isoimage.h"
-
-#include <functional>
+#include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
 inline constexpr uint32_t ISO_BLOCK = 2048;
 inline constexpr uint32_t ISO_TABLES = 18; // the first block of the path tables
 inline constexpr uint32_t ISO_PADDING = 16;
+inline constexpr uint32_t ISO_PRE_GAP = 150; // blocks before the first one of a CD
 
 constexpr uint32_t iso_blocks(uint64_t bytes) {
     return uint32_t((bytes + ISO_BLOCK - 1) / ISO_BLOCK);
@@ -55,5 +55,4 @@ uint32_t iso_record_size(const iso_node& node);
 std::vector<iso_node*> iso_folders(iso_image& image);
 std::vector<iso_node*> iso_files(iso_image& image);
 
-void iso_place_volume(iso_image& image);             // gives all their blocks
-std::vector<uint8_t> iso_cue_sheet(uint32_t blocks); // for a CD with so many
+void iso_place_volume(iso_image& image); // gives all their blocks

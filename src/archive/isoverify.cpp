@@ -1,7 +1,9 @@
-#include "archive/isotree.h"
+#include "archive/isoimage.h"
 
+#include "archive/isotree.h"
 #include "base/errors.h"
-#include "base/files.h"
+#include "base/path.h"
+#include "fs/descriptor.h"
 #include "fs/fileapi.h"
 #include "os/log.h"
 
@@ -27,50 +29,34 @@ int code_of_file_error(int error) {
     }
 }
 
-struct read_file {
-    explicit read_file(const std::string& path) : number(sys::open(path.c_str(), sys::open_read)) {
-        sys::file_status status;
-        size = number >= 0 && sys::fstat(number, &status) == 0 ? status.size : -1;
-    }
-    ~read_file() {
-        if (number >= 0) {
-            sys::close(number);
-        }
-    }
-    read_file(const read_file&) = delete;
-    read_file& operator=(const read_file&) = delete;
-
-    const int number;
-    int64_t size;
-};
-
 int compare(const std::string& path, const std::string& source) {
     log_printf(LOG_DEBUG, "ISO_BURN: image_verify, file = %s\n", path.c_str());
     const auto failed = [&](int code, const std::string& why) {
         log_printf(LOG_DEBUG, "ISO_BURN: verify_cd_file fail, file %s, %s\n", path.c_str(), why.c_str());
         return code;
     };
-    const read_file disc(path);
-    if (disc.number < 0) {
+    const descriptor disc(path, sys::open_read);
+    if (!disc) {
         const int code = code_of_file_error(sys::failure());
         return failed(code, iso_error_text(code));
     }
-    const read_file original(source);
-    if (original.number < 0) {
+    const descriptor original(source, sys::open_read);
+    if (!original) {
         return failed(ISO_BAD_FILE, "unable to open source file");
     }
-    if (disc.size != original.size) {
-        return failed(ISO_BAD_FILE, "file size mismatch (act " + std::to_string(disc.size) + " vs. req " +
-                                        std::to_string(original.size) + ")");
+    const int64_t length = disc.size();
+    if (length < 0 || length != original.size()) {
+        return failed(ISO_BAD_FILE, "file size mismatch (act " + std::to_string(length) + " vs. req " +
+                                        std::to_string(original.size()) + ")");
     }
     std::vector<char> found(PIECE);
     std::vector<char> wanted(PIECE);
-    for (int64_t done = 0; done < disc.size;) {
-        const size_t size = size_t(std::min<int64_t>(PIECE, disc.size - done));
-        if (sys::read(disc.number, found.data(), size) != ssize_t(size)) {
+    for (int64_t done = 0; done < length;) {
+        const size_t size = size_t(std::min<int64_t>(PIECE, length - done));
+        if (disc.read(done, found.data(), size) != int64_t(size)) {
             return failed(ISO_READ_ERROR, "CD read fail at " + std::to_string(done) + " bytes");
         }
-        if (sys::read(original.number, wanted.data(), size) != ssize_t(size)) {
+        if (original.read(done, wanted.data(), size) != int64_t(size)) {
             return failed(ISO_BAD_FILE, "source read fail at " + std::to_string(done) + " bytes");
         }
         done += int64_t(size);
@@ -93,7 +79,7 @@ int iso_image_verify(iso_image* image, const std::string& drive) {
         return ISO_BAD_IMAGE;
     }
     const std::string mount = fs_unique_name("/!", "");
-    if (sys::mount(drive.substr(0, drive.find(':')).c_str(), mount.c_str(), "ISO9660") != 0) {
+    if (sys::mount(path_bare_name(drive).c_str(), mount.c_str(), "ISO9660") != 0) {
         log_printf(LOG_DEBUG, "ISO_BURN: iso_image_verify fail, cannot mount media\n");
         return code_of_file_error(sys::failure());
     }

@@ -104,3 +104,15 @@ std::vector<uint8_t> iso_folder_records(const iso_node& folder) {
     bytes.resize(size_t(iso_blocks(bytes.size())) * ISO_BLOCK);
     return bytes;
 }
+
+// Lead-in, pre-gap, the track and its end, at minute, second and frame
+std::vector<uint8_t> iso_cue_sheet(uint32_t blocks) {
+    const uint32_t end = blocks + ISO_PRE_GAP;
+    const uint8_t sheet[][8] = {
+        {0x41, 0x00, 0x00, 0x01, 0, 0, 0, 0},
+        {0x41, 0x01, 0x00, 0x10, 0, 0, 0, 0},
+        {0x41, 0x01, 0x01, 0x10, 0, 0, 2, 0},
+        {0x41, 0xAA, 0x01, 0x01, 0, uint8_t(end / 4500), uint8_t(end / 75 % 60), uint8_t(end % 75)},
+    };
+    return {&sheet[0][0], &sheet[0][0] + sizeof sheet};
+}

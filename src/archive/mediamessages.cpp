@@ -1,7 +1,8 @@
 #include "archive/mediamessages.h"
 
+#include "archive/burnfiles.h"
 #include "archive/cdrw.h"
-#include "archive/fileoperations.h"
+#include "archive/isoimage.h"
 #include "base/format.h"
 #include "base/number.h"
 #include "base/path.h"
@@ -9,6 +10,7 @@
 #include "commands/filecommands.h"
 #include "commands/mci.h"
 #include "drives/allocation.h"
+#include "fs/fileapi.h"
 #include "fs/mounts.h"
 #include "hub/command.h"
 #include "os/log.h"

@@ -39,9 +39,9 @@ std::string archive_part::tag() const {
     return strprintf("%d_%08X", place.realm, unsigned(start_time));
 }
 
-bool archive_part::is_gone() const {
+bool is_recorded(partition_place place, int32_t start_time) {
     partition_record record;
-    return !fs_get_partition(place, record) || record.start_time != start_time;
+    return fs_get_partition(place, record) && record.start_time == start_time;
 }
 
 void close_recordings(const archive_job& job) {

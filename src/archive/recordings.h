@@ -8,16 +8,19 @@
 #include <string>
 #include <vector>
 
+bool is_recorded(partition_place place, int32_t start_time); // still, and nothing else in its place
+
 struct archive_part {
     partition_place place;
-    int32_t start_time = 0; // tells whether it has been written over since
-    mask64 cameras;         // empty: all that is in it
-    std::string source;     // its file
-    std::string target;     // where the archive has it
+    int32_t start_time = 0;  // tells whether it has been written over since
+    mask64 cameras;          // empty: all that is in it
+    std::string source;      // its file
+    std::string target;      // where the archive has it
+    std::string digest = {}; // the copy's checksum, where it is wanted
     bool is_there = false;
 
     std::string tag() const; // for its name, where another one has the same
-    bool is_gone() const;    // something else has been recorded in its place
+    bool is_gone() const { return !is_recorded(place, start_time); }
 };
 
 struct archive_recordings {

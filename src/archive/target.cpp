@@ -1,5 +1,7 @@
 #include "archive/target.h"
 
+#include "fs/descriptor.h"
+
 #include <algorithm>
 
 std::string archive_target::free_path(const std::string& path, const std::string& tag) {
@@ -10,4 +12,17 @@ std::string archive_target::free_path(const std::string& path, const std::string
                path.substr(dot);
     }
     return free;
+}
+
+archive_target::file_sample archive_target::sample_of(const std::string& file) {
+    const descriptor opened(file, sys::open_read);
+    file_sample sample = {opened ? opened.size() : -1, std::string(SAMPLE, '\0')};
+    sample.begin.resize(size_t(std::max<int64_t>(opened.read(0, sample.begin.data(), SAMPLE), 0)));
+    return sample;
+}
+
+bool archive_target::holds(const std::string& path, const std::string& original) {
+    const file_sample wanted = sample_of(original);
+    const file_sample found = look_into(path);
+    return wanted.size > 0 && found.size == wanted.size && found.begin == wanted.begin;
 }

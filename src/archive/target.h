@@ -42,10 +42,22 @@ class archive_target {
     virtual void remove(const std::string& path) = 0;
     virtual std::string heading() const = 0; // its line in the archive's log
 
+    // Whether a file there is the copy of this one here: others may have its name, and partitions have one
+    // size.
+    bool holds(const std::string& path, const std::string& original);
+
     // A disc is written by finish(), once. What an earlier disc holds can't be looked up.
     virtual bool is_disc() const { return false; }
 
   protected:
+    struct file_sample {
+        int64_t size = -1;
+        std::string begin; // a partition's tells its time, and its first picture
+    };
+    static constexpr size_t SAMPLE = 16384;
+    virtual file_sample look_into(const std::string&) { return {}; }
+
+    static file_sample sample_of(const std::string& file); // here
     std::string free_path(const std::string& path, const std::string& tag);
 };
 

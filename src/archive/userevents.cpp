@@ -43,22 +43,21 @@ void save() {
     }
 }
 
-// What waits doesn't any more; how many that were.
-int settle(const std::function<bool(const user_event&)>& is_meant, int32_t archived,
-           const std::string& to = "") {
+// What waits doesn't any more.
+void settle(const std::function<bool(const user_event&)>& is_meant, int32_t archived,
+            const std::string& to = "") {
     std::lock_guard guard(lock);
-    int settled = 0;
+    bool has_changed = false;
     for (user_event& event : events) {
         if (event.archived == 0 && is_meant(event)) {
             event.archived = archived;
             event.archived_to = to;
-            ++settled;
+            has_changed = true;
         }
     }
-    if (settled > 0) {
+    if (has_changed) {
         save();
     }
-    return settled;
 }
 
 // Names on the target: nobody leaves the archive's folder with them.
@@ -197,6 +196,8 @@ void user_event_dropped(const user_event& event) {
     settle([&](const user_event& known) { return known.is_same(event); }, DROPPED);
 }
 
-int user_events_drop(uint32_t id) {
-    return settle([&](const user_event& known) { return known.id == id; }, DROPPED);
+void user_events_drop(uint32_t id, std::optional<archive_place> place) {
+    settle(
+        [&](const user_event& known) { return known.id == id && known.place == place.value_or(known.place); },
+        DROPPED);
 }

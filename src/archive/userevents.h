@@ -7,6 +7,7 @@
 #include "base/mask64.h"
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,4 +46,5 @@ void user_events_add(const std::vector<user_event>& events); // those that it ha
 std::vector<user_event> user_events_waiting(archive_place place);
 void user_event_done(const user_event& event, const std::string& to);
 void user_event_dropped(const user_event& event); // its pictures are gone
-int user_events_drop(uint32_t id);                // those of a request that wait; their number
+// Those of a request that wait, for one place or all
+void user_events_drop(uint32_t id, std::optional<archive_place> place = {});

@@ -318,6 +318,11 @@ int ftpcli_type(ftpcli_conn& conn, const std::string& letter) {
     return simple_command(conn, "TYPE", letter);
 }
 
+int64_t ftpcli_size(ftpcli_conn& conn, const std::string& path) {
+    const int result = simple_command(conn, "SIZE", path);
+    return result ? result : leading_number<int64_t>(std::string_view(conn.reply).substr(4)).value_or(-1);
+}
+
 int ftpcli_pwd(ftpcli_conn& conn, std::string& folder) {
     const int result = simple_command(conn, "PWD", "");
     if (result == 0) {

@@ -24,9 +24,10 @@ int ftpcli_delete(ftpcli_conn& conn, const std::string& path);
 int ftpcli_rmdir(ftpcli_conn& conn, const std::string& path);
 int ftpcli_mkdir(ftpcli_conn& conn, const std::string& path);
 int ftpcli_cwd(ftpcli_conn& conn, const std::string& path);
-int ftpcli_mktree(ftpcli_conn& conn, const std::string& path); // goes there, through folders that it makes
-int ftpcli_type(ftpcli_conn& conn, const std::string& letter); // "I": files as they are
-int ftpcli_pwd(ftpcli_conn& conn, std::string& folder);        // in quotes, as the server says it
+int ftpcli_mktree(ftpcli_conn& conn, const std::string& path);   // goes there, through folders that it makes
+int ftpcli_type(ftpcli_conn& conn, const std::string& letter);   // "I": files as they are
+int64_t ftpcli_size(ftpcli_conn& conn, const std::string& path); // of a file; or below 0, as above
+int ftpcli_pwd(ftpcli_conn& conn, std::string& folder);          // in quotes, as the server says it
 
 // Puts a file onto the server or gets one. The function fills the buffer, with 0 bytes at the file's end, or
 // takes the data; below 0 it has failed. Returns the number of bytes, or -1 when the connection has failed,

@@ -16,8 +16,11 @@
 #include "alarms/vmd.h"
 #include "alarms/vmdalarms.h"
 #include "alarms/zones.h"
+#include "archive/archivecommands.h"
 #include "archive/archiver.h"
+#include "archive/chosencameras.h"
 #include "archive/discdrive.h"
+#include "archive/manualarchive.h"
 #include "archive/mediamessages.h"
 #include "base/ip4.h"
 #include "base/random.h"
@@ -98,21 +101,21 @@
 #include "reports/mail.h"
 #include "reports/sms.h"
 #include "reports/unitreports.h"
+#include "script/basic/shell.h"
+#include "script/qnc/runner.h"
 #include "services/ftpserver.h"
 #include "services/mdns.h"
 #include "services/smbserver.h"
 #include "services/sms.h"
 #include "services/snmp.h"
 #include "services/webcam.h"
+#include "sshd/server.h"
 #include "startup/wdogservice.h"
 #include "store/storecgi.h"
 #include "store/storestart.h"
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"
-#include "script/basic/shell.h"
-#include "script/qnc/runner.h"
-#include "sshd/server.h"
 #include "sysvars/clock.h"
 #include "sysvars/engmode.h"
 #include "sysvars/forms.h"
@@ -414,6 +417,9 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, mail_init},
     {0, normal, webcam_init},
     {0, normal, archiver_init},
+    {0, normal, archive_commands_init},
+    {0, normal, manual_archive_init},
+    {0, normal, chosen_cameras_init},
     {0, normal, arc_init},
     {0, normal, site_state_init},
     {0, normal, grelay_init},

@@ -1,14 +1,18 @@
-// Recordings on their way out: partitions that are held, files without the other cameras, and what people ask
-// for.
+// Recordings on their way out: what is copied, when it counts as archived, and what the recorder keeps for
+// it.
 
 #include "archive/chosencameras.h"
-#include "archive/userevents.h"
+#include "archive/copying.h"
 #include "commands/filecommands.h"
 #include "recorded.h"
 #include "store/rotation.h"
 #include "storetest.h"
 
 #include <gtest/gtest.h>
+
+#include <climits>
+#include <functional>
+#include <map>
 
 namespace {
 
@@ -70,6 +74,172 @@ TEST_F(archiving, what_is_copied_next_is_written_over_last) {
     record(250);
     ASSERT_TRUE(fs_get_partition(before[0].place, record_now));
     EXPECT_NE(record_now.start_time, before[0].record.start_time);
+}
+
+// A target in memory. What happens to the next file, and at the end, is up to the test.
+class some_target : public archive_target {
+  public:
+    int open() override { return ARCHIVE_DONE; }
+    int put(archive_source& source, std::string& path, const std::string& tag) override {
+        path = free_path(path, tag);
+        if (path.ends_with(".PAR") && copied++ >= most) {
+            return failure;
+        }
+        std::string& file = files[path];
+        char piece[10'000];
+        EXPECT_TRUE(source.open());
+        for (ssize_t got; (got = source.read(piece, sizeof piece)) > 0;) {
+            file.append(piece, size_t(got));
+        }
+        log = path.find("/archive") != path.npos ? file : log;
+        return ARCHIVE_DONE;
+    }
+    int finish() override { return at_end(); }
+    bool has(const std::string& path) override { return files.contains(path); }
+    void remove(const std::string& path) override { files.erase(path); }
+    std::string heading() const override { return "Test"; }
+    bool is_disc() const override { return disc; }
+
+    std::map<std::string, std::string> recordings() const {
+        std::map<std::string, std::string> found = files;
+        std::erase_if(found, [](const auto& file) { return !file.first.ends_with(".PAR"); });
+        return found;
+    }
+
+    std::map<std::string, std::string> files;
+    std::string log; // the latest
+    int copied = 0;
+    int most = INT_MAX;
+    int failure = ARCHIVE_NO_SERVER;
+    bool disc = false;
+    std::function<int()> at_end = [] { return ARCHIVE_DONE; };
+
+  private:
+    file_sample look_into(const std::string& path) override {
+        return {int64_t(files[path].size()), files[path].substr(0, SAMPLE)};
+    }
+};
+
+// A stretch of four partitions that somebody wants archived, for ever protected
+class requests : public archiving {
+  protected:
+    void SetUp() override {
+        archiving::SetUp();
+        fs_set_logname("/datadrive", "/mdd0");
+        fs_set_logname("/logdrive", "/mdd0");
+        fs_mktree("/mdd0/logs/x");
+        chosen_cameras_init();
+        record_on(std::make_shared<memory_disk>(24 * MIB));
+        max_prot_part_percent = 100;
+        open();
+        record(90);
+        close();
+        before = recordings();
+        ASSERT_GE(before.size(), 4U);
+        EXPECT_EQ(fs_protect(before[0].record.start_time, before.back().record.end_time, -1), 0);
+    }
+    void TearDown() override {
+        user_events_drop(job.id);
+        archiving::TearDown();
+    }
+
+    int archive(archive_place place = archive_place::ftp, mask64 cameras = {}) {
+        if (job.items.empty()) {
+            user_event event;
+            event.name = "USER_1";
+            event.cameras = cameras;
+            event.start = before[0].record.start_time;
+            event.duration = before.back().record.end_time - event.start;
+            event.place = job.place = place;
+            event.id = job.id = ++last_id;
+            event.options = job.options = ARCHIVE_ENDS_PROTECTION | ARCHIVE_WITH_WATERMARK;
+            job.items.emplace_back().asked = event;
+            user_events_add({event});
+        }
+        archive_progress progress;
+        return copy_recordings(target, job, progress);
+    }
+    bool waits() const { return !user_events_waiting(job.place).empty(); }
+    size_t still_protected() const {
+        return size_t(std::ranges::count_if(recordings(), [](const stored_partition& partition) {
+            return partition.record.protect > PROTECT_RESERVED;
+        }));
+    }
+    std::string original(size_t partition) const {
+        return contents(fs_partition_path(before[partition].place));
+    }
+
+    static inline uint32_t last_id = 0;
+    std::vector<stored_partition> before;
+    archive_job job;
+    some_target target;
+};
+
+TEST_F(requests, count_as_archived_only_when_all_is_there) {
+    target.most = 2;
+    for (const int failure : {ARCHIVE_NO_SERVER, ARCHIVE_FULL, ARCHIVE_INCOMPLETE}) {
+        target.failure = failure;
+        EXPECT_EQ(archive(), failure);
+        EXPECT_TRUE(waits());
+        EXPECT_EQ(still_protected(), before.size());
+        EXPECT_EQ(target.recordings().size(), 2U);
+    }
+    target.most = INT_MAX;
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_FALSE(waits());
+    EXPECT_EQ(still_protected(), 0U);
+    EXPECT_EQ(target.recordings().size(), before.size()); // those that were there didn't go again
+    for (const auto& [path, file] : target.recordings()) {
+        EXPECT_NE(target.log.find("File  " + path + "\r\nWmark "), std::string::npos);
+    }
+}
+
+TEST_F(requests, find_out_whose_file_has_the_name) {
+    target.most = 1;
+    EXPECT_EQ(archive(), ARCHIVE_NO_SERVER);
+    std::string& other = target.files[target.recordings().begin()->first];
+    ASSERT_EQ(other, original(0));
+    other = original(1); // as long, on another server
+    target.most = INT_MAX;
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    const auto files = target.recordings();
+    EXPECT_EQ(files.size(), before.size() + 1);
+    EXPECT_TRUE(std::ranges::any_of(files, [&](const auto& file) { return file.second == original(0); }));
+}
+
+TEST_F(requests, wait_until_the_disc_is_good) {
+    target.disc = true;
+    target.at_end = [&] {
+        EXPECT_TRUE(waits());
+        EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
+        open();
+        record(600); // goes round, but not over what is on its way
+        close();
+        for (const stored_partition& partition : before) {
+            partition_record now;
+            EXPECT_TRUE(fs_get_partition(partition.place, now) &&
+                        now.start_time == partition.record.start_time);
+        }
+        return ARCHIVE_NOT_VERIFIED;
+    };
+    EXPECT_EQ(archive(archive_place::disc), ARCHIVE_NOT_VERIFIED);
+    EXPECT_TRUE(waits());
+    open();
+    record(600);
+    partition_record now;
+    EXPECT_TRUE(fs_get_partition(before[0].place, now) && now.start_time != before[0].record.start_time);
+}
+
+TEST_F(requests, of_one_camera_leave_the_others_protected) {
+    EXPECT_EQ(archive(archive_place::ftp, mask64::only(2)), ARCHIVE_DONE);
+    EXPECT_FALSE(waits());
+    EXPECT_EQ(still_protected(), before.size());
+    const auto files = target.recordings();
+    ASSERT_EQ(files.size(), before.size());
+    for (const stored_partition& partition : before) {
+        const std::string chosen = contents(chosen_cameras_path(partition.place, mask64::only(2)));
+        EXPECT_TRUE(std::ranges::any_of(files, [&](const auto& file) { return file.second == chosen; }));
+    }
 }
 
 TEST(user_events, are_read_as_people_write_them) {

@@ -1,7 +1,7 @@
-#include "archive/fileoperations.h"
+#include "archive/burnfiles.h"
 
 #include "archive/cdrw.h"
-#include "base/path.h"
+#include "archive/isoimage.h"
 #include "os/clock.h"
 #include "os/log.h"
 
@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr int MOST_LEVELS = 254;
 constexpr uint32_t CAPACITY = 665'600; // kB
 constexpr const char* TEMP_DRIVE = "/datadrive";
 
@@ -54,40 +53,6 @@ bool burn(const std::string& drive, const std::vector<std::string>& sources,
 }
 
 } // namespace
-
-int file_op_walk_tree(const std::string& folder, const std::string& pattern, int depth,
-                      const folder_call& enter, const file_call& call,
-                      const std::function<void(const std::string& folder)>& leave) {
-    depth = depth < 1 ? MOST_LEVELS : depth;
-    if (enter) {
-        enter(folder, depth);
-    }
-    int count = 0;
-    std::vector<std::string> below;
-    FS_DSTAT found;
-    for (int error = fs_findfirst(found, path_cat(folder, pattern).c_str()); error == 0;
-         error = fs_findnext(found)) {
-        if (!(found.status.mode & sys::mode_directory)) {
-            ++count;
-            call(path_cat(folder, found.name), found);
-        }
-    }
-    fs_findclose(found);
-    for (int error = fs_findfirst(found, path_cat(folder, "*").c_str()); error == 0 && depth > 1;
-         error = fs_findnext(found)) {
-        if (found.status.mode & sys::mode_directory && !found.name.starts_with('.')) {
-            below.push_back(path_cat(folder, found.name));
-        }
-    }
-    fs_findclose(found);
-    for (const std::string& next : below) {
-        count += file_op_walk_tree(next, pattern, depth - 1, enter, call, leave);
-    }
-    if (leave) {
-        leave(folder);
-    }
-    return count;
-}
 
 bool file_op_burn_cd(const std::vector<std::string>& sources, const std::vector<std::string>& targets,
                      const std::string& volume) {
