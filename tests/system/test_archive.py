@@ -123,6 +123,18 @@ class ToServer(ArchiveTest):
         self.assertTrue(becomes_true(lambda: f"{0x200000 | NO_FOLDER}" in self.unit.console("svars arch_status")))
         self.assertEqual(earlier.read_text(), "of yesterday")
 
+    def test_what_is_deleted_here_replaces_nothing_there(self):
+        folder = self.server.folder / "DAYS"
+        folder.mkdir()
+        (folder / "day.txt").write_text("of yesterday")
+        self.unit.console("MKDIR /datadrive/days", "COPY /logdrive/logs/log.txt /datadrive/days/day.txt",
+                          "svars ftp_user_local_folder /datadrive/days", "svars ftp_user_remote_folder DAYS",
+                          "svars ftp_data_options 10", "ARCHFTP")
+        self.addCleanup(self.unit.console, "svars ftp_data_options 0")
+        self.assertTrue(becomes_true(lambda: "day.txt" not in self.unit.console("DIR /datadrive/days")))
+        self.assertEqual(len(list(folder.iterdir())), 2)
+        self.assertEqual((folder / "day.txt").read_text(), "of yesterday")
+
     def test_a_request_waits_for_its_server(self):
         self.unit.console("svars ftp_srv_port 122")
         number = self.archive()
