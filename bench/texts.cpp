@@ -8,6 +8,7 @@
 #include "drives/drives.h"
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
+#include "store/pendingtext.h"
 #include "store/reading.h"
 #include "store/realmsetup.h"
 #include "store/storestart.h"

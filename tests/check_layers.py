@@ -13,22 +13,12 @@ display sound archive sshd script script/basic script/qnc startup""".split()
 CIRCLES = {
     "alarms": ["globalrelays sitestate"],
     "base": ["xml xmlparser"],
-    "bus": ["buskeyboard busmaster busservices"],
     "disks": ["partition partition_table"],
     "fs": ["mounts smallfs"],
-    "gps": ["gps gpstest"],
     "hub": ["sysvar sysvarlist"],
-    "logs": ["eventbase eventlist"],
     "peers": ["link remotecameras"],
     "pictures": ["recordedcamera recordprofiles"],
-    "recording": ["recorder singlepictures"],
     "reports": ["mail mailqueue"],
-    "store": [
-        """ageing allocationcgi drivewatch maintenance openpartition protection realmbuild realms realmsetup rebuild
-        rotation storemessages storestart timelist variables vidcfgupgrade vpcheck writecontrol writing""",
-        "livepartition partition",
-        "readcontrol reading",
-    ],
     "sysvars": ["clock timezone"],
     "unit": ["bootloader records serial"],
     "video": ["dmsd hostdecoder"],

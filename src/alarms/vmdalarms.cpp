@@ -14,7 +14,7 @@
 #include "recording/singlepictures.h"
 #include "reports/arc.h"
 #include "reports/sms.h"
-#include "store/timelist.h"
+#include "store/protection.h"
 #include "sysvars/shared.h"
 #include "unit/alarmcounts.h"
 #include "unit/eeprom.h"

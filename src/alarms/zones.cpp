@@ -10,7 +10,7 @@
 #include "hub/sysvar.h"
 #include "pictures/recordprofiles.h"
 #include "pictures/textalarms.h"
-#include "store/protection.h"
+#include "store/totals.h"
 #include "unit/alarmcounts.h"
 #include "unit/zoneinputs.h"
 

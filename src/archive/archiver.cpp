@@ -11,6 +11,7 @@
 #include "os/log.h"
 #include "os/task.h"
 #include "recording/eventpictures.h"
+#include "store/rotation.h"
 #include "store/storestart.h"
 #include "store/timelist.h"
 #include "store/writing.h"

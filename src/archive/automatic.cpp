@@ -4,6 +4,7 @@
 #include "os/log.h"
 #include "recording/recorder.h"
 #include "store/timelist.h"
+#include "store/totals.h"
 #include "store/writing.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"

@@ -9,7 +9,10 @@
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
 #include "os/log.h"
+#include "store/protection.h"
 #include "store/rotation.h"
+#include "store/timelist.h"
+#include "store/totals.h"
 #include "unit/events.h"
 #include "unit/unitclock.h"
 

@@ -3,7 +3,6 @@
 #include "bus/buscommands.h"
 #include "bus/busdevices.h"
 #include "bus/buskeyboard.h"
-#include "bus/busservices.h"
 #include "bus/busstation.h"
 #include "hub/sysvar.h"
 #include "os/log.h"

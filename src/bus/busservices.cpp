@@ -1,7 +1,6 @@
 #include "bus/busservices.h"
 
 #include "bus/busdevices.h"
-#include "bus/busmaster.h"
 #include "os/log.h"
 
 #include <algorithm>

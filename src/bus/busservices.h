@@ -14,6 +14,15 @@
 #include <string>
 #include <vector>
 
+enum bus_service : uint32_t {
+    BUS_IO_UNITS = 0x01,
+    BUS_KEYBOARDS = 0x02,
+    BUS_TIME = 0x04,
+    BUS_PROCEDURES = 0x08,
+    BUS_MESSAGES = 0x10,
+    BUS_PLUG_AND_PLAY = 0x20,
+};
+
 void bus_services_init(uint32_t services);
 
 extern notice<> bus_local_time; // it is time to set the clocks

@@ -5,7 +5,6 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "fs/wholefile.h"
-#include "gps/gpstest.h"
 #include "gps/receiverport.h"
 #include "hub/hooks.h"
 #include "hub/sysvar.h"
@@ -349,7 +348,6 @@ void gps_start() {
     add_pic_text_callback(picture_text);
     sms_position_hook_set(position_for_message);
     stop_hook_add("GPS", [] { gps_sync_time(gps_sync::shutdown); });
-    gps_test_register();
     receiver_port_start();
     zqthread_create("GPS", read_sentences);
     timerfn_add_second_hook(every_second, 0);

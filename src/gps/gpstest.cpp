@@ -6,6 +6,7 @@
 #include "hub/autotest.h"
 #include "os/clock.h"
 #include "os/log.h"
+#include "sysvars/shared.h"
 
 #include <algorithm>
 #include <chrono>
@@ -120,6 +121,9 @@ int open_pipe() {
 } // namespace
 
 void gps_test_register() {
+    if (!has_feature(FEATURE_GPS)) {
+        return;
+    }
     autotest_unit* unit = autotest_add_unit("gps_drv", open_pipe, [] { return sys::close(opened_pipe); });
     constexpr std::pair<const char*, void (*)()> tests[] = {
         {"RMC1", [] { read_position(""); }},

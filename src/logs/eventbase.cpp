@@ -4,7 +4,6 @@
 #include "hub/semaphores.h"
 #include "hub/sysvar.h"
 #include "logs/errlog.h"
-#include "logs/eventlist.h"
 #include "logs/eventpipe.h"
 #include "os/log.h"
 #include "os/task.h"
@@ -146,7 +145,6 @@ void dbase_sysvars_init() {
         {"dbase_reset", sv_get([] { return uint32_t(reset_time.load()); }, reset_database), SV_NO_STORE},
         {"dbase_total", sv_get([] { return uint32_t(events.count()); }), SV_NO_STORE},
     });
-    event_list_init();
 }
 
 void dbase_init() {

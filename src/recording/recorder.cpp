@@ -417,7 +417,7 @@ void recorder_start() {
         for (domain_recorder& recorder : recorders) {
             recorder.start();
         }
-        single_pictures_start();
+        single_pictures_start(record_add_picture);
     });
 }
 

@@ -11,7 +11,6 @@
 #include "pictures/profiles.h"
 #include "pictures/recordprofiles.h"
 #include "pictures/seqcam.h"
-#include "recording/recorder.h"
 #include "unit/eeprom.h"
 #include "unit/events.h"
 #include "video/cameras.h"
@@ -30,7 +29,8 @@ struct single_picture {
 
 class picture_task {
   public:
-    void start() {
+    void start(bool (*adds)(IMG_STRUCT*)) {
+        add = adds;
         thread.start("async record", [this] { run(); });
     }
 
@@ -69,8 +69,10 @@ class picture_task {
         }
     }
 
-    static void record(const single_picture& wanted);
+    void record(const single_picture& wanted);
+    void record_marked(IMG_STRUCT* img, const std::string& text);
 
+    bool (*add)(IMG_STRUCT*) = nullptr;
     joined_thread thread;
     std::mutex lock;
     std::condition_variable changed;
@@ -89,7 +91,7 @@ int profile_of(const single_picture& wanted) {
 }
 
 // Marked on a copy of the header, since others look at the same picture.
-void record_marked(IMG_STRUCT* img, const std::string& text) {
+void picture_task::record_marked(IMG_STRUCT* img, const std::string& text) {
     IMG_STRUCT* marked = copy_image_header(img);
     if (!marked) {
         return;
@@ -97,7 +99,7 @@ void record_marked(IMG_STRUCT* img, const std::string& text) {
     marked->pic->flags |= RECORDED_ASYNC;
     set_field(marked->pic->alarm_text, text);
     imgrequest_hold_image_structure(marked);
-    record_add_picture(marked);
+    add(marked);
     imgrequest_release_image_structure(marked);
 }
 
@@ -136,8 +138,8 @@ void single_pictures_init() {
     packet_matched.listen([](int camera, const std::string& text) { async_record(camera, "REC", text); });
 }
 
-void single_pictures_start() {
-    single_pictures.start();
+void single_pictures_start(bool (*add)(IMG_STRUCT*)) {
+    single_pictures.start(add);
 }
 
 void single_pictures_stop() {

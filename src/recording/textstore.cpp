@@ -9,7 +9,7 @@
 #include "pictures/addtext.h"
 #include "recording/recorder.h"
 #include "recording/textfiles.h"
-#include "store/writing.h"
+#include "store/pendingtext.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 

@@ -10,6 +10,7 @@
 #include "os/heap.h"
 #include "os/timerfn.h"
 #include "store/timelist.h"
+#include "store/totals.h"
 #include "store/writing.h"
 #include "unit/alarmcounts.h"
 #include "video/cameras.h"

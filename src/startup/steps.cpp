@@ -51,6 +51,7 @@
 #include "drives/usbnames.h"
 #include "drives/vidcfg.h"
 #include "gps/gps.h"
+#include "gps/gpstest.h"
 #include "gps/routetracking.h"
 #include "gps/tracklog.h"
 #include "hub/autotest.h"
@@ -59,6 +60,7 @@
 #include "hub/namedpipe.h"
 #include "logs/errlog.h"
 #include "logs/eventbase.h"
+#include "logs/eventlist.h"
 #include "logs/eventpipe.h"
 #include "logs/seclog.h"
 #include "logs/sidelogs.h"
@@ -392,6 +394,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, unitvars_init},
     {0, always, relays_init},
     {0, always, dbase_sysvars_init},
+    {0, always, event_list_init},
     {0, always, user_log_sysvars_init},
     {0, always, system_zone_inputs_init},
     {0, always, cbus_init},
@@ -483,6 +486,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, route_tracking_start},
     {0, normal, track_log_start},
     {0, normal, gps_start},
+    {0, normal, gps_test_register},
     {0, normal, netcams_start},
     {0, normal, camera_control_start},
     {0, moves_cameras, telemetry_init},

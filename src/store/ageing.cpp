@@ -2,9 +2,11 @@
 
 #include "os/log.h"
 #include "os/timerfn.h"
+#include "store/livepartition.h"
 #include "store/realmbuild.h"
 #include "store/realms.h"
 #include "store/rotation.h"
+#include "store/totals.h"
 #include "unit/unitclock.h"
 
 #include <cstdlib>

@@ -1,7 +1,6 @@
 #include "store/livepartition.h"
 
 #include "base/text.h"
-#include "store/partition.h"
 
 #include <algorithm>
 #include <map>

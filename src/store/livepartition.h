@@ -35,3 +35,6 @@ struct live_partition {
 };
 
 std::shared_ptr<live_partition> live_partition_of(const std::string& path);
+
+// Whether somebody has this partition open for reading: it should not age away under him.
+bool partition_is_read(const std::string& path);

@@ -85,6 +85,3 @@ class partition_writer {
 
 // What a closed partition holds, by its headers; no entries when it was not closed.
 int partition_read_span(const std::string& path, partition_span& span);
-
-// Whether somebody has this partition open for reading: it should not age away under him.
-bool partition_is_read(const std::string& path);

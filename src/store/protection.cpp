@@ -3,15 +3,13 @@
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "store/realms.h"
-#include "store/rotation.h"
 #include "store/timelist.h"
+#include "store/totals.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
 #include <ranges>
 #include <utility>
-
-notice<bool> protection_full("protection full");
 
 namespace {
 
@@ -143,12 +141,4 @@ int fs_protect(int32_t from, int32_t to, int32_t until) {
     log_printf(LOG_DEBUG, wanted.protects() ? "FSIMAGEP: finished protecting images\n"
                                             : "FSIMAGEP: image protection cleared\n");
     return all && saved ? start : -1;
-}
-
-void check_protection_alarm(const store_totals& totals) {
-    static std::atomic<bool> was_full = false;
-    const bool full = totals.max_protected > 0 && totals.protected_now >= totals.max_protected;
-    if (was_full.exchange(full) != full) {
-        protection_full.tell(full);
-    }
 }

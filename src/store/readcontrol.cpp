@@ -2,7 +2,6 @@
 
 #include "base/errors.h"
 #include "os/log.h"
-#include "store/reading.h"
 #include "store/timelist.h"
 #include "store/writing.h"
 
@@ -100,26 +99,4 @@ void read_control::stand_on(int new_entry, const index_info& info) {
     entry = new_entry;
     current = info;
     search.reset();
-}
-
-read_control* fs_open_read() {
-    return new read_control;
-}
-
-void fs_close_read(read_control* control) {
-    delete control;
-}
-
-void fs_set_read_position(read_control* control, int realm, int partition, int entry) {
-    control->at = {{realm, partition}, nullptr};
-    control->entry = entry;
-    control->current = {};
-    control->search.reset();
-    control->pretrigger = {};
-}
-
-void fs_get_read_position(const read_control* control, int& realm, int& partition, int& entry) {
-    realm = control->at.place.realm;
-    partition = control->at.place.file;
-    entry = control->entry;
 }

@@ -64,6 +64,28 @@ int open_with_recordings(read_position& at, partition_place place) {
 
 } // namespace
 
+read_control* fs_open_read() {
+    return new read_control;
+}
+
+void fs_close_read(read_control* control) {
+    delete control;
+}
+
+void fs_set_read_position(read_control* control, int realm, int partition, int entry) {
+    control->at = {{realm, partition}, nullptr};
+    control->entry = entry;
+    control->current = {};
+    control->search.reset();
+    control->pretrigger = {};
+}
+
+void fs_get_read_position(const read_control* control, int& realm, int& partition, int& entry) {
+    realm = control->at.place.realm;
+    partition = control->at.place.file;
+    entry = control->entry;
+}
+
 int fs_find_pic(read_control* control, int32_t time, int ms, int camera, domain_selector* domain) {
     std::vector<partition_place> places;
     const int where =

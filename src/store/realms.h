@@ -6,7 +6,6 @@
 
 #include "store/partition.h"
 #include "store/realmconfig.h"
-#include "store/timelist.h"
 #include "store/variables.h"
 
 #include <array>
@@ -72,7 +71,6 @@ extern std::array<realm_pointer, MAX_REALMS> realms; // null: free
 
 // With the lock held: all partitions of the enabled realms.
 void for_each_partition(domain_selector domains, const std::function<void(realm&, int file)>& call);
-store_totals count_totals();
 partition_state* partition_of(const realm_pointer& of, int file); // null when the realm has left
 
 // These take the lock.
@@ -83,15 +81,4 @@ void change_partition(const realm_pointer& of, int file, const std::function<voi
 bool save_realm(const realm_pointer& saved);
 bool save_realms();
 
-// Reads the realm's control files and lets it take part. A realm without them is built. One that can't be
-// read stays out, and all that is on it stays there.
-bool fs_load_realm(const realm_pointer& loaded);
-void disable_realm(const realm_pointer& disabled, store_status reason); // its partitions are forgotten
-void retry_realm(const realm_pointer& disabled);                        // soon, not in a while
-
 realm_pointer find_realm(const std::string& path); // without regard to case; null when there is none
-realm_pointer add_realm(const std::string& path);  // disabled until it is loaded; null without room
-void remove_realm(const realm_pointer& removed);
-
-// Writers go on in other realms and close what they have open here, so that the drive can be taken away.
-void fs_leave_realm(const realm_pointer& of);

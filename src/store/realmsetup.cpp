@@ -4,8 +4,10 @@
 #include "base/text.h"
 #include "fs/fileapi.h"
 #include "os/log.h"
+#include "store/realmentry.h"
 #include "store/realms.h"
 #include "store/rotation.h"
+#include "store/totals.h"
 #include "store/vidctrl.h"
 #include "store/writing.h"
 

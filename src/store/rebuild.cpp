@@ -3,7 +3,6 @@
 #include "base/files.h"
 #include "os/log.h"
 #include "os/timerfn.h"
-#include "store/realmbuild.h"
 #include "store/realms.h"
 #include "store/rotation.h"
 
@@ -39,34 +38,6 @@ bool take_unclosed(realm_pointer& found, int& number) {
 }
 
 } // namespace
-
-bool restore_control(const std::string& realm, control_data& control) {
-    std::vector<uint32_t> order;
-    if (!read_order(realm, order)) {
-        return false;
-    }
-    if (control.records.empty()) { // the header is lost too
-        sys::file_status first;
-        control.header.nfiles = int(order.size());
-        control.header.filesize =
-            sys::stat(partition_path(realm, 0).c_str(), &first) == 0 ? int(first.size) : 0;
-        control.records.resize(order.size());
-        for (int file = 0; file < control.header.nfiles; ++file) {
-            control.lost.push_back(file);
-        }
-    }
-    for (const int file : control.lost) {
-        partition_record& record = control.records[size_t(file)];
-        record = {};
-        partition_span span;
-        if (size_t(file) < order.size() && order[size_t(file)] != 0 &&
-            partition_read_span(partition_path(realm, file), span) == 0) {
-            record = {span.first_time, span.last_time, PROTECT_NEVER, span.entries, span.cameras, 0};
-        }
-    }
-    control.lost.clear();
-    return control.header.filesize > 0;
-}
 
 bool rebuild_next_partition() {
     realm_pointer of;

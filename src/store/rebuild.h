@@ -1,16 +1,10 @@
 #pragma once
 
-// Finding out again what partitions hold, after a power cut or when a realm's control file is damaged.
+// Finding out again what partitions hold after a power cut.
 
 #include "store/openpartition.h"
-#include "store/vidctrl.h"
 
 #include <memory>
-#include <string>
-
-// Fills the lost lines of a control file from the headers of the partitions with a running number. False
-// when the numbers are lost too.
-bool restore_control(const std::string& realm, control_data& control);
 
 // Finds the index of the newest partition that was left unclosed and that nobody uses. False when there is
 // none.

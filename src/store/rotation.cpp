@@ -9,6 +9,7 @@
 #include <tuple>
 
 notice<const partition_reuse&> partition_reused("partition reused");
+notice<const partition_change&> partition_begun("partition begun");
 
 namespace {
 

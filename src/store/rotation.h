@@ -43,3 +43,11 @@ struct partition_reuse {
 static_assert(sizeof(partition_reuse) == 16);
 extern notice<const partition_reuse&> partition_reused;
 void report_reuse(const realm_pointer& of, int file, const partition_record& lost);
+
+// Told after a writer has gone on in another partition.
+struct partition_change {
+    partition_place previous; // realm -1: none
+    partition_place current;
+    int32_t time;
+};
+extern notice<const partition_change&> partition_begun;

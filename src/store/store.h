@@ -1,6 +1,7 @@
 #pragma once
 
-// What all modules of the recording store share: how domains, partitions and their records are named.
+// What all modules of the recording store share: how domains, partitions and their records are named, and
+// what becomes of a write.
 
 #include "base/mask64.h"
 
@@ -55,4 +56,17 @@ static_assert(sizeof(partition_record) == 28 && offsetof(partition_record, busy)
 struct stored_partition {
     partition_place place;
     partition_record record;
+};
+
+enum write_result : int {
+    WRITE_STORED = 1,
+    WRITE_FAILED = -1,
+    WRITE_PARTITION_FULL = -9, // only without look-ahead
+};
+
+// Since the start. Pictures count as stored once they would be found again after a power cut.
+struct write_losses {
+    uint32_t stored = 0;       // pictures
+    uint32_t blocks = 0;       // that were lost
+    int32_t failing_since = 0; // since when nothing can be stored; 0: all is well
 };

@@ -5,7 +5,10 @@
 #include "hub/cgi.h"
 #include "os/log.h"
 #include "store/partitionreader.h"
+#include "store/protection.h"
+#include "store/realmsetup.h"
 #include "store/timelist.h"
+#include "store/totals.h"
 
 #include <openssl/evp.h>
 

@@ -15,10 +15,12 @@
 #include "store/allocationcgi.h"
 #include "store/drivewatch.h"
 #include "store/maintenance.h"
+#include "store/realmentry.h"
 #include "store/realms.h"
 #include "store/realmsetup.h"
 #include "store/rebuild.h"
 #include "store/storemessages.h"
+#include "store/totals.h"
 #include "store/vidcfgupgrade.h"
 #include "store/videocommands.h"
 #include "store/vpcheck.h"
@@ -32,7 +34,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int NEW_PARTITION = 50 << 20; // bytes
+constexpr int NEW_PARTITION = 50 << 20;                        // bytes
 constexpr int ROOM_FOR_FILES = (100 << 20) / DISK_OFFSET_UNIT; // of the unit itself, on its card
 constexpr int MAX_FAILURES = 3;
 constexpr int32_t YEAR = 31'536'000;
@@ -98,7 +100,8 @@ void bring_in(const named_realm& realm) {
     log_printf(LOG_DEBUG, "FSIMAGEP: check configuration of realm: %s\n", realm.path.c_str());
     if (vid_storage_web_override) {
         const bool has_settings = is_on(realm.path, "/" + app_drive.get());
-        fs_add_full_realm(realm.path, NEW_PARTITION, has_settings ? ROOM_FOR_FILES : 0, domain_number::primary);
+        fs_add_full_realm(realm.path, NEW_PARTITION, has_settings ? ROOM_FOR_FILES : 0,
+                          domain_number::primary);
     } else {
         fs_configure_realm(realm.path, realm.config);
     }
@@ -199,6 +202,7 @@ void fs_look_for_realms() {
 
 void store_init() {
     store_variables_init();
+    totals_init();
     create_sysvar(SV_SYSTEM, {"vid_storage_web_override", vid_storage_web_override, 0, fs_look_for_realms});
     vpcheck_init();
     vidcfg_upgrade_init();

@@ -3,9 +3,6 @@
 #include "os/log.h"
 #include "store/realmbuild.h"
 #include "store/realms.h"
-#include "store/realmsetup.h"
-#include "store/rotation.h"
-#include "store/vidctrl.h"
 #include "unit/eventlog.h"
 
 #include <algorithm>

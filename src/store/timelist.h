@@ -38,18 +38,3 @@ struct realm_facts {
     bool disabled = false;
 };
 std::vector<realm_facts> fs_get_realms(); // those in use
-
-struct store_totals {
-    int storage_mb = 0;
-    int partitions = 0;
-    int max_protected = 0;
-    int protected_now = 0;
-    int reserved = 0;
-    int of_domain[RECORD_DOMAINS] = {};
-};
-store_totals fs_get_totals();
-
-// Protects what was recorded in this span until a time; below 0 for ever, 0 to 2 ends its protection.
-int fs_protect(int32_t from, int32_t to, int32_t until);
-
-int fs_reinitialise_realm(const std::string& path); // reads the control data of a mounted realm anew

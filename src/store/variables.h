@@ -7,7 +7,6 @@
 inline constexpr int MAX_REALMS = 32;
 
 // Settings
-extern std::atomic<int32_t> max_prot_part_percent;    // of all partitions that may be protected
 extern std::atomic<int32_t> write_par_lahead;         // partitions opened ahead
 extern std::atomic<int32_t> auto_rebuild_video;       // a realm whose control file is corrupt
 extern std::atomic<int32_t> auto_disable_video;       // such a realm; wins over rebuilding
@@ -37,6 +36,3 @@ struct realm_build_progress {
 extern realm_build_progress realm_build;
 
 void store_variables_init();
-
-// Counts realms, partitions and room anew, after any of them has changed.
-void count_partitions();

@@ -10,6 +10,7 @@
 #include "hub/config.h"
 #include "os/log.h"
 #include "store/maintenance.h"
+#include "store/realmsetup.h"
 #include "store/timelist.h"
 #include "store/writing.h"
 #include "sysvars/engmode.h"

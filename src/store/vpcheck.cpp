@@ -7,6 +7,7 @@
 #include "store/partitionreader.h"
 #include "store/realmbuild.h"
 #include "store/realms.h"
+#include "store/timelist.h"
 
 namespace {
 

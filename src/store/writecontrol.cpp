@@ -2,6 +2,7 @@
 
 #include "os/clock.h"
 #include "os/log.h"
+#include "store/pendingtext.h"
 #include "store/rebuild.h"
 #include "store/rotation.h"
 #include "unit/eventlog.h"
@@ -12,8 +13,6 @@
 
 using namespace std::chrono_literals;
 
-notice<const partition_change&> partition_begun("partition begun");
-
 namespace {
 
 constexpr auto COMMIT_EVERY = 500ms;
@@ -23,19 +22,6 @@ constexpr size_t MOST_GATHERED = 64 << 20; // bytes that the disks have yet to t
 constexpr int32_t LASTING = 60;            // seconds of failing writes, after which a person is told
 constexpr uint32_t NO_OUTPUT = 255;        // number of a layout that nobody shows
 
-std::mutex hooks_lock;
-store_text_hook text_hook;
-
-store_text_hook get_text_hook() {
-    std::lock_guard guard(hooks_lock);
-    return text_hook;
-}
-
-size_t pending_text(domain_number domain) {
-    const store_text_hook hook = get_text_hook();
-    return hook.pending ? hook.pending(domain) : 0;
-}
-
 void tell_changes(const std::vector<partition_change>& changes) {
     for (const partition_change& change : changes) {
         partition_begun.tell(change);
@@ -43,11 +29,6 @@ void tell_changes(const std::vector<partition_change>& changes) {
 }
 
 } // namespace
-
-void store_text_hook_set(const store_text_hook& hook) {
-    std::lock_guard guard(hooks_lock);
-    text_hook = hook;
-}
 
 void write_control::start() {
     const std::string number = std::to_string(int(domain));
@@ -120,8 +101,8 @@ bool write_control::is_old(int32_t now) const {
            !ahead.empty() && ahead.front()->held_nothing_since(now - limits.age);
 }
 
-// So that it can be forgotten in time, though nothing more is recorded. While pictures come it stays, also when a
-// partition may hold as much as the limit, and when there is none.
+// So that it can be forgotten in time, though nothing more is recorded. While pictures come it stays, also
+// when a partition may hold as much as the limit, and when there is none.
 void write_control::close_old(int32_t now) {
     const age_limits limits = recording_age_limits();
     guard held(lock);

@@ -6,7 +6,7 @@
 
 #include "os/task.h"
 #include "store/openpartition.h"
-#include "store/writing.h"
+#include "store/rotation.h"
 
 #include <condition_variable>
 #include <deque>

@@ -6,23 +6,18 @@
 // when the disks can't follow or no partition can be had, and at most five seconds. One that fails has lost
 // its block and nothing else: the next one tries again, and works as soon as there is a partition.
 
-#include "os/notice.h"
 #include "pictures/audioblock.h"
 #include "pictures/picture.h"
 #include "store/records.h"
 #include "store/store.h"
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 
+struct realm;
 struct write_control;
-
-enum write_result : int {
-    WRITE_STORED = 1,
-    WRITE_FAILED = -1,
-    WRITE_PARTITION_FULL = -9, // only without look-ahead
-};
 
 // With look-ahead the next partitions are opened in time and taken by themselves; without it the caller
 // chooses each one with fs_select_write_partition. Null when the domain has a writer already.
@@ -56,12 +51,6 @@ bool fs_is_write_partition(partition_place place);
 int fs_get_write_partition_size();
 int32_t fs_get_last_pic_time();
 
-// Since the start. Pictures count as stored once they would be found again after a power cut.
-struct write_losses {
-    uint32_t stored = 0;       // pictures
-    uint32_t blocks = 0;       // that were lost
-    int32_t failing_since = 0; // since when nothing can be stored; 0: all is well
-};
 write_losses fs_get_write_losses(domain_number domain);
 
 // Why a domain's disks have taken nothing of what came for some seconds, as a short sentence for people;
@@ -69,21 +58,8 @@ write_losses fs_get_write_losses(domain_number domain);
 std::string fs_get_write_trouble(domain_number domain);
 std::string fs_get_realm_trouble(domain_number domain); // why it has no disk to write to, or can't use it
 
-// Who keeps the text that is recorded beside the pictures. A partition takes it when it is closed.
-struct store_text_hook {
-    size_t (*pending)(domain_number domain) = nullptr;    // bytes, without waiting
-    std::string (*block)(domain_number domain) = nullptr; // the pending text; what comes later is the next
-    void (*done)(domain_number domain, bool stored) = nullptr; // false: offer that text again
-};
-void store_text_hook_set(const store_text_hook& hook);
-
 // What the cameras say of themselves, as XML. The open partition and all later ones carry it.
 void fs_set_camera_xml(domain_selector domains, const std::string& xml);
 
-// Told after a writer has gone on in another partition.
-struct partition_change {
-    partition_place previous; // realm -1: none
-    partition_place current;
-    int32_t time;
-};
-extern notice<const partition_change&> partition_begun;
+// Writers go on in other realms and close what they have open here, so that the drive can be taken away.
+void fs_leave_realm(const std::shared_ptr<realm>& of);

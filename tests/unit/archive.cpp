@@ -5,6 +5,7 @@
 #include "archive/copying.h"
 #include "commands/filecommands.h"
 #include "recorded.h"
+#include "store/protection.h"
 #include "store/rotation.h"
 #include "storetest.h"
 

@@ -7,6 +7,7 @@
 #include "fs/fileapi.h"
 #include "memory_disk.h"
 #include "recordings.h"
+#include "store/livepartition.h"
 #include "store/partitionreader.h"
 #include "store/partitionseries.h"
 

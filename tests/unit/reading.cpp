@@ -4,6 +4,7 @@
 #include "store/reading.h"
 #include "../patience.h"
 #include "base/text.h"
+#include "store/pendingtext.h"
 #include "store/textblock.h"
 #include "storetest.h"
 

@@ -10,8 +10,7 @@
 #include "os/timerfn.h"
 #include "recorded.h"
 #include "store/realmsetup.h"
-#include "store/rebuild.h"
-#include "store/variables.h"
+#include "store/totals.h"
 #include "store/vidctrl.h"
 
 #include <gtest/gtest.h>

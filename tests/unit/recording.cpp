@@ -3,6 +3,8 @@
 
 #include "../patience.h"
 #include "store/ageing.h"
+#include "store/pendingtext.h"
+#include "store/protection.h"
 #include "store/rotation.h"
 #include "store/vidctrl.h"
 #include "storetest.h"

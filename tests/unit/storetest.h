@@ -12,6 +12,7 @@
 #include "recorded.h"
 #include "store/realmsetup.h"
 #include "store/storestart.h"
+#include "store/totals.h"
 #include "store/variables.h"
 
 #include <gtest/gtest.h>

@@ -16,6 +16,7 @@
 #include "pictures/textmatch.h"
 #include "recording/textsearch.h"
 #include "recording/textstore.h"
+#include "store/pendingtext.h"
 #include "store/textblock.h"
 #include "store/writing.h"
 #include "storetest.h"
