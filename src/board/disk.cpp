@@ -126,6 +126,11 @@ void disk_image::damage(int64_t sector, int64_t count) {
     is_damaged = !damaged.empty();
 }
 
+size_t disk_image::unreadable_sectors() {
+    std::lock_guard guard(damage_lock);
+    return damaged.size();
+}
+
 bool disk_image::can_be_read(int64_t position, size_t length) {
     if (!is_damaged) {
         return true;

@@ -39,6 +39,7 @@ class disk_image {
     void fail_writes(int count) { writes_to_fail = count; }
     void shorten_writes(int count) { writes_to_shorten = count; }
     void damage(int64_t sector, int64_t count); // they can't be read until they are written again
+    size_t unreadable_sectors();
 
     // What a drive tells of its health. A person changes it with the command "disk".
     std::atomic<int> temperature = 35;

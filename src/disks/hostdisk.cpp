@@ -86,7 +86,7 @@ class host_disk : public device_driver {
         case IOC_DRIVE_TEMPERATURE:
             return has_smart() ? disk->temperature.load() : -sys::enosupp;
         case IOC_SMART_STATUS:
-            return has_smart() && disk->failing ? -sys::einval : failed.exchange(false) ? -sys::eio : 0;
+            return has_smart() && disk->failing ? -sys::einval : has_failed() ? -sys::eio : 0;
         case IOC_READ_SMART:
             return has_smart() ? tell_smart(*static_cast<smart_data*>(argument)) : -sys::enosupp;
         }
@@ -101,6 +101,9 @@ class host_disk : public device_driver {
             ++starts;
         }
     }
+
+    // Once, or until the sectors that can't be read have been written again
+    bool has_failed() { return failed && (disk->unreadable_sectors() > 0 || failed.exchange(false)); }
 
     // A failed transfer shows in the next health check, which follows at once.
     int64_t checked(int64_t done) {
@@ -135,7 +138,7 @@ class host_disk : public device_driver {
         add_attribute(smart, 2, 12, 0x32, 100, starts);
         add_attribute(smart, 3, 194, 0x22, uint8_t(std::clamp(150 - disk->temperature, 1, 200)),
                       uint32_t(disk->temperature));
-        add_attribute(smart, 4, 197, 0x12, 100, 0); // pending sectors
+        add_attribute(smart, 4, 197, 0x12, 100, uint32_t(disk->unreadable_sectors())); // pending
         uint8_t sum = 0;
         for (size_t i = 0; i < 511; ++i) {
             sum = uint8_t(sum + smart.data[i]);

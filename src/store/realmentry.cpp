@@ -10,6 +10,7 @@
 #include "store/rotation.h"
 #include "store/totals.h"
 #include "store/vidctrl.h"
+#include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
@@ -60,11 +61,13 @@ bool restore_control(const std::string& realm, control_data& control) {
     if (!read_order(realm, order)) {
         return false;
     }
-    if (control.records.empty()) { // the header is lost too
+    if (control.header.filesize == 0) { // the header is lost too
         sys::file_status first;
-        control.header.nfiles = int(order.size());
         control.header.filesize =
             sys::stat(partition_path(realm, 0).c_str(), &first) == 0 ? int(first.size) : 0;
+    }
+    if (control.records.empty()) {
+        control.header.nfiles = int(order.size());
         control.records.resize(order.size());
         for (int file = 0; file < control.header.nfiles; ++file) {
             control.lost.push_back(file);
@@ -113,6 +116,8 @@ store_status get_control(const realm& of, realm_config& config, control_data& co
         }
         if (restore_control(of.path, control)) {
             log_printf(LOG_DEBUG, "FSIMAGEP: Rebuilding Video control file\n");
+            errlog_printf("Recording: the list in %s was damaged, some recordings may no longer be protected",
+                          of.path.c_str());
             return create_control(of.path, control) ? STORE_OK : STORE_NO_CONTROL_FILE;
         }
         if (!auto_rebuild_video) {

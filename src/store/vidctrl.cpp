@@ -6,6 +6,7 @@
 #include "base/number.h"
 #include "fs/wholefile.h"
 #include "os/log.h"
+#include "store/records.h"
 
 #include <algorithm>
 
@@ -60,6 +61,20 @@ bool parse_record(std::string_view line, partition_record& record) {
     return !mask.empty() && mask.size() <= 16;
 }
 
+// Sectors that can't be read leave zeros. False when there is nothing else.
+bool read_what_is_left(const std::string& path, std::string& text) {
+    const int file = sys::open(path.c_str(), sys::open_read);
+    sys::file_status status;
+    bool found = false;
+    text.assign(file >= 0 && sys::fstat(file, &status) == 0 ? size_t(status.size) : 0, '\0');
+    for (size_t at = 0; at < text.size(); at += SECTOR_SIZE) {
+        const size_t size = std::min<size_t>(SECTOR_SIZE, text.size() - at);
+        found |= sys::lseek(file, int64_t(at), SEEK_SET) >= 0 && sys::read(file, &text[at], size) > 0;
+    }
+    sys::close(file);
+    return found;
+}
+
 class control_file {
   public:
     control_file(const std::string& path, uint32_t flags) : file(sys::open(path.c_str(), flags)) {}
@@ -95,13 +110,15 @@ control_data parse_control(std::string_view text) {
     control.old_style = first.find(',') == first.npos;
     std::string_view numbers = first;
     int32_t header[5];
-    if (take_numbers(numbers, header) != 5 || header[0] < 0 || header[1] <= 0 || header[0] > MAX_PARTITIONS) {
-        return control;
+    if (take_numbers(numbers, header) == 5 && header[0] >= 0 && header[1] > 0 &&
+        header[0] <= MAX_PARTITIONS) {
+        control.header = {header[0], header[1], header[2], header[3], header[4]};
+    } else if (!control.old_style && text.size() > LINE) {
+        control.header.nfiles = int(std::min<size_t>(text.size() / LINE - 1, MAX_PARTITIONS));
     }
-    control.header = {header[0], header[1], header[2], header[3], header[4]};
-    control.records.resize(size_t(header[0]));
+    control.records.resize(size_t(control.header.nfiles));
     size_t start = control.old_style ? first.size() + 1 : LINE;
-    for (int file = 0; file < header[0]; ++file) {
+    for (int file = 0; file < control.header.nfiles; ++file) {
         const std::string_view line = text.substr(std::min(start, text.size()), LINE - 1);
         const size_t length = line.find('\n');
         const bool cut_off = !control.old_style && line.size() < LINE - 1;
@@ -120,12 +137,12 @@ control_state read_control(const std::string& realm, control_data& control) {
         return control_state::missing;
     }
     std::string text;
-    if (!read_whole_file(path.c_str(), text)) {
+    if (!read_whole_file(path.c_str(), text) && !read_what_is_left(path, text)) {
         log_printf(LOG_DEBUG, "FSIMAGEP: Couldn't open (1) %s for reading\n", path.c_str());
         return control_state::unreadable;
     }
     control = parse_control(text);
-    if (control.header.nfiles == 0 || !control.lost.empty()) {
+    if (control.header.filesize == 0 || control.records.empty() || !control.lost.empty()) {
         log_printf(LOG_DEBUG, "FSIMAGEP: Couldn't read control file parameters\n");
         return control_state::damaged;
     }

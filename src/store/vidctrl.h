@@ -31,7 +31,7 @@ struct control_data {
 enum class control_state { good, missing, unreadable, damaged };
 
 control_state read_control(const std::string& realm, control_data& control);
-control_data parse_control(std::string_view text); // all lines are lost when the header is
+control_data parse_control(std::string_view text);                          // filesize 0: the header is lost
 bool create_control(const std::string& realm, const control_data& control); // a new file
 
 bool read_order(const std::string& realm, std::vector<uint32_t>& order); // false: there is none

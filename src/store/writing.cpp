@@ -36,6 +36,18 @@ std::vector<std::shared_ptr<write_control>> all_controls() {
     return open;
 }
 
+// With store_lock held, when no realm takes part
+std::string why_no_realm() {
+    const auto is_out = [](store_status reason) {
+        return std::ranges::any_of(realms,
+                                   [=](const realm_pointer& of) { return of && of->reason == reason; });
+    };
+    return realm_build.active                                               ? "The disk is being prepared"
+           : is_out(STORE_NO_CONTROL_FILE) || is_out(STORE_CORRUPT_CONTROL) ? "The disk can't be read"
+           : is_out(STORE_WRITES_FAIL)                                      ? "The disk can't be written"
+                                                                            : "There is no disk";
+}
+
 } // namespace
 
 write_control* fs_open_write(domain_number domain, bool look_ahead) {
@@ -180,7 +192,7 @@ std::string fs_get_realm_trouble(domain_number domain) {
         host_is_full |= of.avoid_new_until > now;
     });
     if (!has_disk) {
-        return realm_build.active ? "The disk is being prepared" : "There is no disk";
+        return why_no_realm();
     }
     return host_is_full ? "The disk of this machine is full"
            : may_write  ? "The disk can't be written"

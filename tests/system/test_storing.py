@@ -1,8 +1,10 @@
 """What the unit says of its recordings is so: when its disk goes, is missing or has damaged sectors."""
 
+import mmap
 import os
 import unittest
 
+from test_recorder import recorded, seconds_shown
 from unit import Unit, becomes_true
 
 
@@ -30,6 +32,22 @@ class Storing(unittest.TestCase):
             unit.start()
             self.assertIn("A new disk was made", unit.output())
             self.assertTrue(becomes_true(lambda: "DIR00000" in unit.get("/vparts.cgi?listtype=0")[2].decode()))
+
+    def test_damaged_sectors_cost_their_pictures_alone_and_stay_told(self):
+        with Unit() as unit:
+            self.assertTrue(becomes_true(lambda: recorded(unit) and recorded(unit)[0][1] - recorded(unit)[0][0] > 8))
+            start, end = recorded(unit)[0]
+            with open(f"{unit.data}/disk0.img") as image, mmap.mmap(image.fileno(), 0, prot=mmap.PROT_READ) as disk:
+                partition = disk.find(b"PAR\0") // 512
+            self.assertEqual(unit.control(f"disk 0 unreadable {partition + 600} 4000"), "ok")
+            distances = [abs(seconds_shown(unit, 1, moment) - moment) for moment in range(start, end)]
+            self.assertLess(distances[0], 2)
+            self.assertGreater(max(distances), 1, distances)  # the nearest picture that is left, by its own time
+            for _ in range(3):
+                self.assertIn("Check result : 23", unit.console("drive check dh0"))  # there is a device error
+            self.assertIn("(4000)", unit.console("drive smart dh0"))
+            self.assertTrue(becomes_true(lambda: recorded(unit)[-1][1] > end + 1))
+            self.assertEqual(trouble(unit), "")
 
 
 if __name__ == "__main__":

@@ -9,6 +9,7 @@
 #include "fs/fileapi.h"
 #include "os/timerfn.h"
 #include "recorded.h"
+#include "store/protection.h"
 #include "store/realmsetup.h"
 #include "store/totals.h"
 #include "store/vidctrl.h"
@@ -68,12 +69,19 @@ class realms_on_disk : public testing::Test {
     void insert(int64_t size) {
         std::string problem;
         ASSERT_TRUE(disk_make(image, size, problem, [](auto) { return true; })) << problem;
-        const std::shared_ptr<disk_image> disk = disk_image::open(image, problem);
+        disk = disk_image::open(image, problem);
         ASSERT_TRUE(disk) << problem;
         rtfs_fs_register();
         ASSERT_EQ(host_disk_install("DH0", disk_bay::hard_disk, 0, disk), 0);
         ASSERT_EQ(fat::format("DH0"), 0);
         ASSERT_EQ(sys::mount("DH0", "/hdd0", "FAT"), 0);
+    }
+
+    void insert_with_small_partitions() {
+        insert(64 << 20);
+        fs_mktree("/hdd0/video/x");
+        write_whole_file("/hdd0/video/realm.vidcfg.ini", "file_size=1048576\r\n");
+        ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
     }
 
     void TearDown() override {
@@ -84,6 +92,17 @@ class realms_on_disk : public testing::Test {
         fs_device_remove("DH0");
         std::filesystem::remove(image);
     }
+
+    void record(int pictures) {
+        write_control* control = fs_open_write(domain_number::primary, true);
+        for (int64_t clock = START; clock < START + 40 * pictures; clock += 40) {
+            ASSERT_EQ(write_picture(control, 1, clock), WRITE_STORED);
+        }
+        fs_close_write(control);
+    }
+
+    static constexpr int64_t START = 1'700'000'000'000;
+    std::shared_ptr<disk_image> disk;
 
     static constexpr const char* PATH = "/hdd0/video";
     const std::string image =
@@ -116,10 +135,7 @@ TEST_F(realms_on_disk, fill_a_new_drive) {
 
 // The control file was lost, or a build cut off, when the files were there already.
 TEST_F(realms_on_disk, keep_the_files_that_are_there) {
-    insert(64 << 20);
-    fs_mktree("/hdd0/video/x");
-    write_whole_file("/hdd0/video/realm.vidcfg.ini", "file_size=1048576\r\n");
-    ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
+    insert_with_small_partitions();
     const int partitions = fs_get_totals().partitions;
     ASSERT_GT(partitions, 50);
     for (const char* lost : {"vidctrl.dat", "DIR00000/VID00007.PAR"}) {
@@ -131,18 +147,9 @@ TEST_F(realms_on_disk, keep_the_files_that_are_there) {
 }
 
 TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
-    constexpr int64_t START = 1'700'000'000'000;
     timerfn_set_clock(START);
-    insert(64 << 20);
-    fs_mktree("/hdd0/video/x");
-    write_whole_file("/hdd0/video/realm.vidcfg.ini", "file_size=1048576\r\n");
-    ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
-    write_control* control = fs_open_write(domain_number::primary, true);
-    int64_t clock = START;
-    for (int i = 0; i < 2000; ++i, clock += 40) {
-        ASSERT_EQ(write_picture(control, 1, clock), WRITE_STORED);
-    }
-    fs_close_write(control);
+    insert_with_small_partitions();
+    record(2000);
     const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
     const std::string path = std::string(PATH) + "/vidctrl.dat";
     const std::string good = contents(path);
@@ -184,10 +191,40 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
     sys::unlink(path.c_str());
     sys::mkdir(path.c_str());
     EXPECT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 0);
+    EXPECT_EQ(fs_get_realm_trouble(domain_number::primary), "The disk can't be read");
     sys::rmdir(path.c_str());
     write_whole_file(path.c_str(), good);
     EXPECT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
     EXPECT_TRUE(find_picture(1, START + 40'000));
+}
+
+// Recording must not end for one sector out of millions, and the others still know what is protected.
+TEST_F(realms_on_disk, lose_little_with_a_sector_of_their_control_file) {
+    timerfn_set_clock(START);
+    insert_with_small_partitions();
+    record(5000);
+    max_prot_part_percent = 100;
+    const std::string path = std::string(PATH) + "/vidctrl.dat";
+    const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
+    ASSERT_GT(recorded.size(), 16u); // more than two sectors tell of
+    for (const int sector : {0, 1}) {
+        ASSERT_EQ(fs_protect(int32_t(START / 1000), INT32_MAX, -1), 0);
+        const int file = sys::open(path.c_str(), sys::open_read);
+        file_address address;
+        ASSERT_EQ(file_extent(file, address), 0);
+        sys::close(file);
+        disk->damage(address.start / 512 + sector, 1);
+        ASSERT_EQ(sys::umount("/hdd0"), 0);
+        ASSERT_EQ(sys::mount("DH0", "/hdd0", "FAT"), 0);
+        ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
+        const auto found = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
+        EXPECT_EQ(found.size(), recorded.size()) << sector;
+        EXPECT_GE(fs_get_totals().protected_now, int(recorded.size()) - 8) << sector;
+    }
+    fs_blank_realm(PATH);
+    sys::umount("/hdd0"); // a volume that has met the damage is checked at its next mount
+    EXPECT_EQ(sys::mount("DH0", "/hdd0", "FAT"), 0);
+    max_prot_part_percent = 0;
 }
 
 } // namespace
