@@ -23,8 +23,9 @@ struct board_options {
     std::map<int, image_option> disks;  // from 0
     image_option card;                  // an empty file name: none
     std::string plugged;
-    std::string writer; // the host's disc writer; empty: an emulated one
-    std::map<int, std::string> serial; // from 1: a port of the host in place of a pseudo-terminal
+    std::string writer;                   // the host's disc writer; empty: an emulated one
+    std::map<int, std::string> serial;    // from 1: a port of the host in place of a pseudo-terminal
+    std::map<int, std::string> keyboards; // from 0: input devices of the host
     bool supervisor = true;
     bool movable_time = false;
     bool restarted = false;  // the firmware runs again: nobody may be there to read a complaint

@@ -8,6 +8,7 @@
 #include "commands/mci.h"
 #include "commands/session.h"
 #include "hub/command.h"
+#include "logs/logwriter.h"
 
 #include <algorithm>
 #include <atomic>
@@ -100,12 +101,16 @@ void status_command(tn_session&) {
     }
 }
 
-// The messages that go over the bus, until a key is pressed
+// The messages that go over the bus: for the console until a key is pressed, or for a file
 
 constexpr size_t MOST_UNSHOWN = 1000;
 constexpr int POLL_MS = 50;
 std::mutex lock;
 std::deque<std::string> unshown;
+std::atomic<bool> in_use = false;
+
+line_queue& logged = *new line_queue;
+std::string log_file; // empty: none
 
 std::string line_of(const bus_message& message, bool sent) {
     std::string line = strprintf("%s %3d > %3d  %02X %-18s", sent ? "sent    " : "received", message.source,
@@ -136,8 +141,18 @@ void show_messages(console_session& session) {
     } while (typed < 0 && typed != console_session::AT_END);
 }
 
+void log_message(const bus_message& message, bool sent) {
+    logged.put(line_of(message, sent) + "\r\n");
+}
+
+bool write_log(std::string& text) {
+    std::unique_lock guard(lock);
+    const std::string file = log_file;
+    guard.unlock();
+    return file.empty() || log_append(file.c_str(), text);
+}
+
 void monitor_command(tn_session&) {
-    static std::atomic<bool> in_use = false;
     console_session* session = console_session::current();
     if (!session) {
         return;
@@ -170,6 +185,34 @@ int check_module(const mci_message& message) {
 }
 
 } // namespace
+
+bool bus_log_begin(const std::string& file) {
+    bus_log_end();
+    std::string nothing;
+    if (!log_append(file.c_str(), nothing) || in_use.exchange(true)) {
+        return false;
+    }
+    std::unique_lock guard(lock);
+    log_file = file;
+    guard.unlock();
+    static std::once_flag started;
+    std::call_once(started, [] { log_writer_start("buslog", logged, write_log); });
+    bus_watch(log_message);
+    return true;
+}
+
+void bus_log_end() {
+    std::unique_lock guard(lock);
+    if (log_file.empty()) {
+        return;
+    }
+    guard.unlock();
+    bus_watch({});
+    logged.flush(LOG_STOP_MS);
+    guard.lock();
+    log_file.clear();
+    in_use = false;
+}
 
 void bus_commands_init() {
     tn_cmd_add_exact("485 UNITS", units_command, "Show the units on the peripheral bus");

@@ -28,6 +28,8 @@ const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
                           without it discs are files in DIR/discs
   --serial N=DEVICE       a port of this machine as COM N, as in
                           --serial 4=/dev/ttyUSB0; others are in DIR/serial
+  --keyboard N=DEVICE     a keyboard of this machine for scripts, as in
+                          --keyboard 1=/dev/input/event3
   --no-supervisor         run in this process, for a debugger
   --movable-time          for tests: "time +SECONDS" on board.sock lets time pass
 )";
@@ -37,6 +39,7 @@ namespace {
 constexpr int MOST_CAMERAS = 32;
 constexpr int MOST_DISKS = 20;
 constexpr int MOST_SERIAL = 9;
+constexpr int MOST_KEYBOARDS = 16;
 
 // Bytes, or with K, M, G or T behind the number.
 std::optional<int64_t> image_size(std::string_view text) {
@@ -144,6 +147,12 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
             return "--serial takes a number from 1 to 9 and a device, as in --serial 4=/dev/ttyUSB0.";
         }
         out.serial[index] = absolute(rest);
+    } else if (option == "--keyboard") {
+        if (!numbered(value, 0, MOST_KEYBOARDS - 1, index, rest)) {
+            return "--keyboard takes a number from 0 to 15 and a device, as in --keyboard "
+                   "1=/dev/input/event3.";
+        }
+        out.keyboards[index] = absolute(rest);
     } else if (option == "--card") {
         out.card = image_or_none(value);
     } else if (option == "--writer") {
@@ -157,10 +166,9 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
 } // namespace
 
 std::string parse_arguments(std::span<const char* const> arguments, board_options& out) {
-    constexpr std::string_view with_value[] = {"--data",    "--port-offset", "--bind",
-                                               "--camera",  "--disk",        "--card",
-                                               "--plugged", "--serial",      "--own-network",
-                                               "--writer"};
+    constexpr std::string_view with_value[] = {"--data",        "--port-offset", "--bind",    "--camera",
+                                               "--disk",        "--card",        "--plugged", "--serial",
+                                               "--own-network", "--writer",      "--keyboard"};
     if (!arguments.empty() && arguments[0][0] != '-') {
         out.product = arguments[0];
         if (out.product != "hxr2" && out.product != "wmt5") {

@@ -40,6 +40,8 @@
 #include "commands/console.h"
 #include "commands/serialparser.h"
 #include "disks/drivemgr.h"
+#include "disks/keyboards.h"
+#include "display/monitorkeys.h"
 #include "display/voutconfig.h"
 #include "display/voutput.h"
 #include "drivers/gpiopins.h"
@@ -360,6 +362,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, [] { servant_init(); }},
     {0, normal, usb_names_init},
     {0, always, start_drives},
+    {0, normal, keyboard_devices_start},
     {0, always, default_log_drives},
     {0, always, event_pipe_open},
 
@@ -491,6 +494,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, camera_control_start},
     {0, moves_cameras, telemetry_init},
     {0, normal, remote_cameras_start},
+    {0, has_monitor, monitor_keys_start},
     {0, has_monitor, start_voutput},
 
     // The services, once they have something true to say

@@ -13,7 +13,6 @@ UNHEARD = {
     "bus keyboard",
     "bus tells local time",
     "bus tells the time",
-    "key at the monitor",
     "monitor sound",
     "recorded sound",
     "wanted sound",

@@ -76,6 +76,17 @@ int main(int argc, char **argv)
 }
 """
 
+KEYS = b"""int main(void)
+{
+    FILE *keyboard = fopen("/device/KBD1", "r");
+    unsigned int word;
+    printf("listening\\n");
+    while (fread(&word, 4, 1, keyboard) == 1) printf("key %x\\n", word);
+    printf("gone\\n");
+    return 0;
+}
+"""
+
 BASIC = b"""10 PRINT "begun"
 20 EVENT 100,15,1
 30 SLEEP 1000:GOTO 30
@@ -136,6 +147,19 @@ class Scripts(unittest.TestCase):
         put(unit, {"qnc/startup.c": STARTUP})
         unit.start()
         self.assertIn("gate_count = 5", unit.console("svars gate_count"))
+
+    def test_a_program_reads_a_keyboard_until_it_is_pulled_out(self):
+        unit = self.unit_with({"qnc/keys.c": KEYS})
+        unit.control("keyboard 1 insert")
+        with unit.connect(23) as session:
+            session.settimeout(60)
+            session.sendall(b"QNC /appdrive/qnc/keys\r\n")
+            receive_until(session, b"listening\r\n")
+            unit.control("keyboard 1 key 42 1")  # the left shift
+            unit.control("keyboard 1 key 30 1")
+            receive_until(session, b"key 1001e\r\n")
+            unit.control("keyboard 1 remove")
+            receive_until(session, b"gone\r\n")
 
     def test_basic(self):
         unit = self.unit_with({"BASIC/SYSTEM.BAS": BASIC})

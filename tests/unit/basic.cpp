@@ -64,7 +64,7 @@ TEST(Basic, RunsPrograms) {
                       "40 IF N=3 THEN IF S=1 THEN PRINT \"a\" ELSE PRINT \"b\"\n"
                       "50 ON 2 GOSUB 100,200\n"
                       "60 READ A$,B:PRINT A$;B\n"
-                      "70 FOR K=5 TO 1:PRINT \"never\":NEXT\n"
+                      "70 FOR K=5 TO 1:OPEN \"x\" FOR INPUT AS #1:FOR L=1 TO 2:NEXT:PRINT \"never\":NEXT\n"
                       "80 END\n"
                       "100 PRINT \"one\":RETURN\n"
                       "200 PRINT \"two\":RETURN\n"

@@ -99,6 +99,25 @@ bool is_over(const loop& counted, const basic_value& now) {
                                       : now.number() < counted.limit.number();
 }
 
+// Goes on behind the end of a loop. Loops of its kind within have ends of their own; "OPEN ... FOR INPUT" is
+// none.
+void leave_out(basic_interpreter& unit, basic_place place, const char* begin, const char* end) {
+    for (int inner = 0; place.line; place = unit.after(*place.line)) {
+        bool begins = place.word == 0; // a statement
+        for (basic_words rest(*place.line, place.word); rest.peek().is != basic_word::what::end;
+             rest.take()) {
+            inner += begins && rest.is(begin);
+            if (begins && rest.is(end) && inner-- == 0) {
+                rest.skip_statement();
+                unit.go_to({place.line, rest.position()});
+                return;
+            }
+            begins = rest.is(":") || rest.is("THEN") || rest.is("ELSE");
+        }
+    }
+    basic_fail(std::string(begin) + " without " + end);
+}
+
 void for_(basic_interpreter& unit, basic_words& words) {
     const std::string name = words.name();
     words.expect("=");
@@ -118,20 +137,7 @@ void for_(basic_interpreter& unit, basic_words& words) {
         loops.push_back(counted);
         return;
     }
-    // Not even once: on behind its NEXT
-    basic_place place = counted.place;
-    for (int inner = 0; place.line; place = unit.after(*place.line)) {
-        for (basic_words rest(*place.line, place.word); rest.peek().is != basic_word::what::end;
-             rest.take()) {
-            inner += rest.is("FOR");
-            if (rest.is("NEXT") && inner-- == 0) {
-                rest.skip_statement();
-                unit.go_to({place.line, rest.position()});
-                return;
-            }
-        }
-    }
-    basic_fail("FOR without NEXT");
+    leave_out(unit, counted.place, "FOR", "NEXT"); // not even once
 }
 
 void next(basic_interpreter& unit, basic_words& words) {
@@ -179,19 +185,7 @@ void while_(basic_interpreter& unit, basic_words& words) {
     if (is_again) {
         loops.pop_back();
     }
-    basic_place place = here(unit, words);
-    for (int inner = 0; place.line; place = unit.after(*place.line)) {
-        for (basic_words rest(*place.line, place.word); rest.peek().is != basic_word::what::end;
-             rest.take()) {
-            inner += rest.is("WHILE");
-            if (rest.is("WEND") && inner-- == 0) {
-                rest.take();
-                unit.go_to({place.line, rest.position()});
-                return;
-            }
-        }
-    }
-    basic_fail("WHILE without WEND");
+    leave_out(unit, here(unit, words), "WHILE", "WEND");
 }
 
 void wend(basic_interpreter& unit, basic_words&) {

@@ -84,12 +84,14 @@ class basic_interpreter {
     // Expressions (expressions.cpp)
     basic_value evaluate(basic_words& words);
     int32_t integer(basic_words& words) { return evaluate(words).integer(); }
+    int32_t operand(basic_words& words) { // behind a comma
+        words.expect(",");
+        return integer(words);
+    }
     std::string text(basic_words& words) { return evaluate(words).text(); }
     basic_value& variable(basic_words& words, std::shared_ptr<basic_variable>* found = nullptr,
                           basic_subscripts* place = nullptr); // named there, with its subscripts
     basic_subscripts subscripts(basic_words& words);
-    void assign(basic_value& to, char type, const basic_value& value) { to = value.as(type); }
-    void assign(basic_words& words, const basic_value& value); // to the variable named there
 
     // Control
     basic_process& current() { return *running; }

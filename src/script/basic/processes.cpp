@@ -52,13 +52,8 @@ limit take_limit(basic_interpreter& unit, basic_words& words) {
     return found;
 }
 
-int32_t operand(basic_interpreter& unit, basic_words& words) {
-    words.expect(",");
-    return unit.integer(words);
-}
-
 template <int32_t (*READ)(int32_t, int32_t)> void wait(basic_interpreter& unit, basic_words& words) {
-    const int32_t first = unit.integer(words), second = operand(unit, words), value = operand(unit, words);
+    const int32_t first = unit.integer(words), second = unit.operand(words), value = unit.operand(words);
     const limit until = take_limit(unit, words);
     unit.current().awaited = value;
     unit.wait(
@@ -75,7 +70,7 @@ int32_t motion_state(int32_t camera, int32_t zone) {
 
 void var_wait(basic_interpreter& unit, basic_words& words) {
     const basic_element awaited = element(unit, words, "varwait");
-    const int32_t value = operand(unit, words);
+    const int32_t value = unit.operand(words);
     const limit until = take_limit(unit, words);
     const int32_t before = awaited.find()->integer();
     unit.current().awaited = value;
@@ -104,7 +99,7 @@ void time_sleep(basic_interpreter& unit, basic_words& words) {
         minutes = atoi(text.substr(std::min(text.find_first_of(":,"), text.size() - 1) + 1).c_str());
     } else {
         hours = first.integer();
-        minutes = operand(unit, words);
+        minutes = unit.operand(words);
         if (words.accept(",")) {
             unit.evaluate(words);
         }
@@ -174,7 +169,7 @@ void finish_event(basic_interpreter& unit, basic_words& words, basic_event event
 }
 
 template <int32_t (*READ)(int32_t, int32_t)> void event(basic_interpreter& unit, basic_words& words) {
-    const int32_t line = unit.integer(words), first = operand(unit, words), second = operand(unit, words);
+    const int32_t line = unit.integer(words), first = unit.operand(words), second = unit.operand(words);
     basic_event made;
     made.key = strprintf("%d,%d,%d", READ == motion_state, first, second);
     made.read = [=] { return std::optional(READ(first, second)); };

@@ -2,15 +2,20 @@
 
 #include "alarms/alarmio.h"
 #include "alarms/vmd.h"
+#include "base/format.h"
+#include "bus/buscommands.h"
+#include "bus/busdevices.h"
 #include "hub/sysvar.h"
 #include "os/task.h"
 #include "os/thread.h"
 #include "recording/singlepictures.h"
 #include "recording/stills.h"
 #include "script/basic/interpreter.h"
+#include "store/writing.h"
 #include "telemetry/pipe.h"
 #include "unit/relays.h"
 #include "video/cameras.h"
+#include "video/resolution.h"
 
 #include <deque>
 #include <iterator>
@@ -20,19 +25,14 @@ namespace {
 
 using arguments = std::vector<basic_value>;
 
-int32_t operand(basic_interpreter& unit, basic_words& words) {
-    words.expect(",");
-    return unit.integer(words);
-}
-
 std::string text_operand(basic_interpreter& unit, basic_words& words, const char* fault) {
     words.expect(",");
     const basic_value given = unit.evaluate(words);
     return given.is_text() ? given.text() : (basic_fail(fault), "");
 }
 
-void set_for_camera(const char* variable, int32_t camera, const std::string& value) {
-    if (set_sysvar((std::string(variable) + "[" + std::to_string(camera - 1) + "]").c_str(), value.c_str()) !=
+void set_element(const char* variable, int32_t number, const std::string& value) {
+    if (set_sysvar((std::string(variable) + "[" + std::to_string(number - 1) + "]").c_str(), value.c_str()) !=
         0) {
         basic_fail(BASIC_OUT_OF_RANGE);
     }
@@ -46,14 +46,13 @@ void camera_mode(basic_interpreter& unit, basic_words& words) {
     if (camera.integer() < 1 || camera.integer() > MAX_CAMERAS) {
         basic_fail("in bas_cammode(): Requested channel number is out if range.");
     }
-    set_for_camera("cam_mode", camera.integer(), std::to_string(operand(unit, words)));
+    set_element("cam_mode", camera.integer(), std::to_string(unit.operand(words)));
 }
 
 void camera_title(basic_interpreter& unit, basic_words& words) {
     const int32_t camera = unit.integer(words);
-    set_for_camera(
-        "c_title", camera,
-        text_operand(unit, words, "in bas_ctitle(): number where string was expected for cam_title"));
+    set_element("c_title", camera,
+                text_operand(unit, words, "in bas_ctitle(): number where string was expected for cam_title"));
 }
 
 void picture_rate(basic_interpreter& unit, basic_words& words) {
@@ -110,10 +109,11 @@ void alarm_record(basic_interpreter& unit, basic_words& words) {
 }
 
 void drive(basic_interpreter& unit, basic_words& words) {
-    const int32_t module = unit.integer(words), output = operand(unit, words), state = operand(unit, words);
+    const int32_t module = unit.integer(words), output = unit.operand(words), state = unit.operand(words);
     cbus_drive_output(module, output - 1, state);
 }
 
+// For what other units need and this one does by itself
 void ignored(basic_interpreter& unit, basic_words& words) {
     while (!words.at_end()) {
         unit.evaluate(words);
@@ -121,18 +121,61 @@ void ignored(basic_interpreter& unit, basic_words& words) {
     }
 }
 
-void not_here(basic_interpreter&, basic_words&) {
-    basic_fail("This unit has nothing of the kind");
+void record_mode(basic_interpreter& unit, basic_words& words) {
+    const basic_value type = unit.evaluate(words);
+    if (!type.is_text()) {
+        basic_fail("in bas_recmode(): number where string was expected for image type");
+    }
+    for (int state = 1; state <= 3; ++state) { // of the site
+        set_element("global_rec_res", state, std::to_string(get_resolution_code(type.text())));
+    }
+}
+
+void audio_format(basic_interpreter& unit, basic_words& words) { // 0: ADPCM, 1: PCM
+    if (set_sysvar("aud_record_L16", std::to_string(unit.integer(words)).c_str()) != 0) {
+        basic_fail(BASIC_OUT_OF_RANGE);
+    }
+}
+
+void telemetry_keys(basic_interpreter& unit, basic_words& words) {
+    const basic_value keys = unit.evaluate(words);
+    if (!keys.is_text()) {
+        basic_fail("in bas_tlm_cmd(): number where string was expected for command");
+    }
+    telem_send_commands(keys.text());
+}
+
+void connect(basic_interpreter& unit, basic_words& words) {
+    const int32_t device = unit.integer(words), output = unit.operand(words), source = unit.operand(words),
+                  input = unit.operand(words);
+    const bool inverted = words.accept(",") && unit.integer(words) != 0;
+    cbus_link_output(device, output - 1, source, input - 1, inverted);
+}
+
+void disconnect(basic_interpreter& unit, basic_words& words) {
+    const int32_t device = unit.integer(words);
+    cbus_unlink_output(device, unit.operand(words) - 1);
+}
+
+void log_bus(basic_interpreter& unit, basic_words& words) {
+    if (words.at_end()) {
+        bus_log_end();
+        return;
+    }
+    const std::string file = unit.text(words);
+    if (!bus_log_begin(file)) {
+        basic_fail(strprintf(basic_error_text(BASIC_OPEN_FAILED), file.c_str()));
+    }
 }
 
 const basic_command SITE[] = {
     {"CAMMODE", camera_mode},    {"CTITLE", camera_title},   {"VRATE", picture_rate},
     {"ALARMPIC", alarm_picture}, {"ALARMREC", alarm_record}, {"DRIVE", drive},
     {"VMDENABLE", ignored},      {"VMDDISABLE", ignored},    {"VMDRESET", ignored},
-    {"VMDSET", ignored},         {"RECMODE", not_here},      {"VSIZE", not_here},
-    {"AUDIOFMT", not_here},      {"AUTOCAL", not_here},      {"CBUSFILE", not_here},
-    {"CONNECT", not_here},       {"DISCONNECT", not_here},   {"TXRATE", not_here},
-    {"TELMCMD", not_here},       {"TELMFMT", not_here},      {"TELMSPEED", not_here},
+    {"VMDSET", ignored},         {"RECMODE", record_mode},   {"AUDIOFMT", audio_format},
+    {"AUTOCAL", ignored},        {"CBUSFILE", log_bus},      {"CONNECT", connect},
+    {"DISCONNECT", disconnect},  {"TXRATE", ignored},        {"TELMCMD", telemetry_keys},
+    {"TELMFMT", ignored},        {"TELMSPEED", ignored},
 };
 
 constexpr int32_t OWN_RELAYS = 1; // of alarms/alarmio.h
@@ -151,6 +194,11 @@ const basic_function FUNCTIONS[] = {
          return basic_value(cbus_read_changed(given[0].integer(), given[1].integer() - 1) > 0);
      }},
     {"INTEGRITY", 1, 1, [](basic_interpreter&, arguments&) { return basic_value(0); }},
+    {"RECINDEX", 0, 0,
+     [](basic_interpreter&, arguments&) { // the partition file that takes the pictures
+         partition_place place;
+         return basic_value(fs_get_write_position(place) ? place.file : -1);
+     }},
     {"SENSE", 2, 2,
      [](basic_interpreter&, arguments& given) {
          return basic_value(cbus_read_input(given[0].integer(), given[1].integer() - 1));

@@ -31,17 +31,12 @@ using arguments = std::vector<basic_value>;
 
 constexpr int32_t DAY = 86400;
 
-int32_t operand(basic_interpreter& unit, basic_words& words) {
-    words.expect(",");
-    return unit.integer(words);
-}
-
 int32_t local_now() {
     return time_current_secs() + safe_get_utc_offset();
 }
 
 void set_date(basic_interpreter& unit, basic_words& words) {
-    const int32_t day = unit.integer(words), month = operand(unit, words), year = operand(unit, words) % 100;
+    const int32_t day = unit.integer(words), month = unit.operand(words), year = unit.operand(words) % 100;
     set_rtc_date(day, month, year < 70 ? 2000 + year : 1900 + year);
 }
 
@@ -103,7 +98,7 @@ template <int BIT_VALUE> void set_bit(basic_interpreter& unit, basic_words& word
     std::shared_ptr<basic_variable> variable;
     basic_subscripts place;
     const int32_t before = unit.variable(words, &variable, &place).integer();
-    const int32_t bit = operand(unit, words);
+    const int32_t bit = unit.operand(words);
     if (bit < 0 || bit > 31 || variable->type != '%') {
         basic_fail(BASIC_OUT_OF_RANGE);
     }
@@ -120,7 +115,7 @@ void modem(basic_interpreter& unit, basic_words& words) {
 }
 
 void protect(basic_interpreter& unit, basic_words& words) {
-    const int32_t start = unit.integer(words), count = operand(unit, words), until = operand(unit, words);
+    const int32_t start = unit.integer(words), count = unit.operand(words), until = unit.operand(words);
     if (fs_protect(start, start + count, until == 1 ? -1 : until) < 0) { // 1 stands for "for ever"
         basic_fail(BASIC_DEVICE_ERROR);
     }
@@ -141,7 +136,7 @@ const basic_command SYSTEM[] = {
     {"SSET",
      [](basic_interpreter& unit, basic_words& words) {
          const int32_t number = unit.integer(words);
-         if (set_memory_word(number, uint32_t(operand(unit, words))) != 0) {
+         if (set_memory_word(number, uint32_t(unit.operand(words))) != 0) {
              basic_fail(BASIC_OUT_OF_RANGE);
          }
      }},
@@ -168,6 +163,7 @@ const basic_command SYSTEM[] = {
     {"IOCTL", not_here},
     {"MDEBUG", not_here},
     {"RESPOND", not_here},
+    {"VSIZE", not_here}, // all cameras have the sizes of their profiles
 };
 
 basic_value moment_text(int64_t seconds) {

@@ -241,12 +241,7 @@ void script_parser::switch_statement() {
         code.lead(code.jump(), choosers.back().otherwise);
     }
     choosers.pop_back();
-    const std::vector<size_t> continues = std::move(loops.back().continues);
-    loops.back().continues.clear();
     end_loop(0, SIZE_MAX);
-    if (!continues.empty()) { // they belong to the loop around it
-        loops.back().continues.insert(loops.back().continues.end(), continues.begin(), continues.end());
-    }
     code.now.top = top;
     code.now.variables = variables;
 }
@@ -272,12 +267,13 @@ void script_parser::case_label() {
 }
 
 void script_parser::leave(bool goes_on) {
-    const bool in_loop = std::ranges::any_of(loops, [](const loop& each) { return !each.is_switch; });
-    if (goes_on ? !in_loop : loops.empty()) {
+    const auto left = std::find_if(loops.rbegin(), loops.rend(),
+                                   [=](const loop& each) { return !goes_on || !each.is_switch; });
+    if (left == loops.rend()) {
         fail(goes_on ? CONTINUE_OUTSIDE : BREAK_OUTSIDE);
     }
     next();
-    (goes_on ? loops.back().continues : loops.back().breaks).push_back(code.jump());
+    (goes_on ? left->continues : left->breaks).push_back(code.jump());
     expect(';', MISSING_SEMICOLON);
 }
 
