@@ -76,7 +76,8 @@ int main(int argc, char **argv)
 }
 """
 
-KEYS = b"""int main(void)
+KEYS = b"""#include <stdio.h>
+int main(void)
 {
     FILE *keyboard = fopen("/device/KBD1", "r");
     unsigned int word;

@@ -241,10 +241,3 @@ basic_value& basic_interpreter::variable(basic_words& words, std::shared_ptr<bas
     }
     return known->at(where);
 }
-
-void basic_interpreter::assign(basic_words& words, const basic_value& value) {
-    std::shared_ptr<basic_variable> known;
-    basic_subscripts place;
-    variable(words, &known, &place);
-    known->at(place) = value.as(known->type);
-}

@@ -57,6 +57,7 @@ int script_run::read_key() {
 }
 
 void script_run::will_wait() {
+    console.flush();
     if (first_wait) {
         std::exchange(first_wait, nullptr)();
     }

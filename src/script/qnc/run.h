@@ -23,6 +23,7 @@ struct script_console {
     std::function<int()> read;                   // the next character, or EOF
     std::function<bool(std::string_view)> write; // false when nobody is there any more
     std::function<bool()> is_there;
+    std::function<void()> flush = [] {}; // so that what was printed is seen while the script waits
 };
 
 class script_run {
@@ -119,4 +120,5 @@ struct host_functions {
     size_t count;
 };
 extern const host_functions TEXT_FUNCTIONS, NUMBER_FUNCTIONS, FILE_FUNCTIONS, TIME_FUNCTIONS,
-    PROGRAM_FUNCTIONS, UNIT_FUNCTIONS, DOCUMENT_FUNCTIONS, TRANSFER_FUNCTIONS, FIELD_BUS_FUNCTIONS, CAMERA_FUNCTIONS;
+    PROGRAM_FUNCTIONS, UNIT_FUNCTIONS, DOCUMENT_FUNCTIONS, TRANSFER_FUNCTIONS, FIELD_BUS_FUNCTIONS,
+    CAMERA_FUNCTIONS;

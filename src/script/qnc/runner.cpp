@@ -275,9 +275,6 @@ script_console thread_console() {
     FILE* const output = OS_THREAD_STDOUT_GET();
     const int socket = session ? session->connection() : -1;
     return {[=] {
-                if (output) {
-                    fflush(output);
-                }
                 const int key = session ? session->wait_for_key() : input ? fgetc(input) : EOF;
                 return key == console_session::AT_END ? EOF : key;
             },
@@ -288,7 +285,12 @@ script_console thread_console() {
                 }
                 return output && fwrite(lines.data(), 1, lines.size(), output) == lines.size();
             },
-            [=] { return socket < 0 || zq_is_connected(socket); }};
+            [=] { return socket < 0 || zq_is_connected(socket); },
+            [=] {
+                if (output) {
+                    fflush(output);
+                }
+            }};
 }
 
 std::string script_path(std::string_view name) {

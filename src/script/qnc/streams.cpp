@@ -30,18 +30,44 @@ bool is_console(const host_value& stream) {
 struct open_stream {
     FILE* const file;
     const std::string name;
+    const bool may_wait; // for a device
     ~open_stream() { fclose(file); }
 };
+
+// Devices of people and other machines are asked again and again, so that a script which has to end does.
+constexpr uint32_t A_MOMENT = 100; // ms
+
+bool is_below(std::string_view name, std::string_view folder) {
+    return str_icmp(name.substr(0, folder.size()), folder) == 0;
+}
+
+FILE* open_file(const std::string& name, const char* mode) {
+    if (!is_below(name, "/device/")) {
+        return sys::fopen(name.c_str(), mode);
+    }
+    const uint32_t way = strpbrk(mode, "wa+") ? sys::open_read | sys::open_write : uint32_t(sys::open_read);
+    const int device = sys::open(name.c_str(), way | sys::open_timeout, A_MOMENT);
+    return device < 0 ? nullptr : sys::fdopen(device, mode);
+}
 
 std::shared_ptr<FILE> file_of(script_run& run, const host_value& stream) {
     const auto opened = run.find<open_stream>(stream.number);
     return opened ? std::shared_ptr<FILE>(opened, opened->file) : nullptr;
 }
 
+int get_when_it_comes(script_run& run, FILE* file) {
+    run.will_wait();
+    int character;
+    while ((character = fgetc(file)) == EOF && ferror(file) && sys::error() == sys::eagain && !run.stop) {
+        clearerr(file);
+    }
+    return character;
+}
+
 int get(script_run& run, const host_value& stream) {
     if (!is_console(stream)) {
-        const std::shared_ptr<FILE> file = file_of(run, stream);
-        return file ? fgetc(file.get()) : EOF;
+        const auto opened = run.find<open_stream>(stream.number);
+        return !opened ? EOF : opened->may_wait ? get_when_it_comes(run, opened->file) : fgetc(opened->file);
     }
     const int kept = std::exchange(run.put_back, EOF);
     return kept != EOF ? kept : run.read_key();
@@ -120,14 +146,15 @@ host_value take_line(script_run& run, const host_value& to, int64_t room, const 
 }
 
 host_value keep_stream(script_run& run, const std::string& name, const char* mode) {
-    FILE* const opened = sys::fopen(name.c_str(), mode);
+    FILE* const opened = open_file(name, mode);
     if (!opened || run.count<open_stream>() >= MOST_STREAMS) {
         if (opened) {
             fclose(opened);
         }
         return host_address(0);
     }
-    return host_address(uint32_t(run.keep(std::make_shared<open_stream>(opened, name))));
+    const bool may_wait = is_below(name, "/device/") || is_below(name, "/tool/");
+    return host_address(uint32_t(run.keep(std::make_shared<open_stream>(opened, name, may_wait))));
 }
 
 host_value fopen_(script_run& run, const host_value* a, int) {
@@ -181,10 +208,11 @@ host_value fread_(script_run& run, const host_value* a, int) {
     }
     uint8_t* const to = run.memory.at(place(a[0]), uint32_t(size));
     int64_t done = 0;
-    if (const std::shared_ptr<FILE> file = file_of(run, a[3])) {
-        done = int64_t(fread(to, 1, size_t(size), file.get()));
+    const auto opened = run.find<open_stream>(a[3].number);
+    if (opened && !opened->may_wait) {
+        done = int64_t(fread(to, 1, size_t(size), opened->file));
     } else {
-        for (int c; done < size && is_console(a[3]) && (c = get(run, a[3])) != EOF; done++) {
+        for (int c; done < size && (c = get(run, a[3])) != EOF; done++) {
             to[done] = uint8_t(c);
         }
     }
