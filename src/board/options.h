@@ -19,9 +19,11 @@ struct board_options {
     std::string bind = "127.0.0.1";
     std::string
         own_network; // the interface outside that leads to it; empty: the unit shows the host's network
-    std::map<int, std::string> cameras; // from 1: "test", "test:WxH", a file, device or address, "none"
-    std::map<int, image_option> disks;  // from 0
-    image_option card;                  // an empty file name: none
+    std::map<int, std::string> cameras;     // from 1: "test", "test:WxH", a file, device or address, "none"
+    std::map<int, std::string> microphones; // by physical channels, from 0; missing: none
+    std::map<int, std::string> loudspeakers;
+    std::map<int, image_option> disks; // from 0
+    image_option card;                 // an empty file name: none
     std::string plugged;
     std::string writer;                   // the host's disc writer; empty: an emulated one
     std::map<int, std::string> serial;    // from 1: a port of the host in place of a pseudo-terminal

@@ -20,6 +20,10 @@ const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
                           new interface NAME of this machine; needs root
   --camera N=SOURCE       test, test:WIDTHxHEIGHT, a video file, a V4L2 device,
                           an RTSP address, or none
+  --microphone N=SOURCE   tone, a sound file, alsa:DEVICE or an address, for sound
+                          input N: 1 is the first one of the unit itself
+  --loudspeaker N=TARGET  FILE.wav or alsa:DEVICE, for sound output N: 0 plays what
+                          other units send, 1 messages and the monitor's sound
   --disk N=FILE[:SIZE]    image file or block device of hard disk N, as in
                           --disk 1=more.img:8G, or none
   --card FILE[:SIZE]      image file of the memory card, or none
@@ -37,6 +41,7 @@ const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
 namespace {
 
 constexpr int MOST_CAMERAS = 32;
+constexpr int LAST_SOUND_CHANNEL = 1;
 constexpr int MOST_DISKS = 20;
 constexpr int MOST_SERIAL = 9;
 constexpr int MOST_KEYBOARDS = 16;
@@ -104,6 +109,12 @@ std::string camera_source(std::string_view source) {
     return named ? std::string(source) : absolute(source);
 }
 
+std::string sound_place(std::string_view place) {
+    const bool named =
+        place == "none" || place == "tone" || place.starts_with("alsa:") || place.find("://") != place.npos;
+    return named ? std::string(place) : absolute(place);
+}
+
 bool is_interface_name(std::string_view name) {
     constexpr size_t LONGEST = 15;
     return name.size() <= LONGEST && name != "lo" && std::ranges::all_of(name, [](char c) {
@@ -137,6 +148,12 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
             return "--camera takes a number from 1 to 32 and a source, as in --camera 1=test.";
         }
         out.cameras[index] = camera_source(rest);
+    } else if (option == "--microphone" || option == "--loudspeaker") {
+        if (!numbered(value, 0, LAST_SOUND_CHANNEL, index, rest)) {
+            return std::string(option) + " takes 0 or 1 and a place, as in " + std::string(option) +
+                   " 1=alsa:default.";
+        }
+        (option == "--microphone" ? out.microphones : out.loudspeakers)[index] = sound_place(rest);
     } else if (option == "--disk") {
         if (!numbered(value, 0, MOST_DISKS - 1, index, rest)) {
             return "--disk takes a number from 0 to 19 and a file, as in --disk 1=more.img:8G.";
@@ -166,9 +183,9 @@ std::string parse_value(std::string_view option, std::string_view value, board_o
 } // namespace
 
 std::string parse_arguments(std::span<const char* const> arguments, board_options& out) {
-    constexpr std::string_view with_value[] = {"--data",        "--port-offset", "--bind",    "--camera",
-                                               "--disk",        "--card",        "--plugged", "--serial",
-                                               "--own-network", "--writer",      "--keyboard"};
+    constexpr std::string_view with_value[] = {
+        "--data",   "--port-offset", "--bind",   "--camera",   "--disk",       "--card",       "--plugged",
+        "--serial", "--own-network", "--writer", "--keyboard", "--microphone", "--loudspeaker"};
     if (!arguments.empty() && arguments[0][0] != '-') {
         out.product = arguments[0];
         if (out.product != "hxr2" && out.product != "wmt5") {

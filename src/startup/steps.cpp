@@ -29,6 +29,7 @@
 #include "board/chips/hdmi.h"
 #include "board/chips/panel.h"
 #include "board/chips/sensors.h"
+#include "board/chips/soundcodec.h"
 #include "board/folder.h"
 #include "board/hostfile.h"
 #include "board/media/camera.h"
@@ -113,6 +114,11 @@
 #include "services/sms.h"
 #include "services/snmp.h"
 #include "services/webcam.h"
+#include "sound/audiocgi.h"
+#include "sound/audiodevice.h"
+#include "sound/messages.h"
+#include "sound/soundsettings.h"
+#include "sound/soundsource.h"
 #include "sshd/server.h"
 #include "startup/wdogservice.h"
 #include "store/storecgi.h"
@@ -338,6 +344,7 @@ constexpr start_step initialisation_steps[] = {
     {0, always, [] { contacts_start(config.contacts, config.end_of_line, config.relays); }},
     {0, always, sensors_start},
     {0, always, hdmi_chip_start},
+    {0, always, sound_codec_start},
     {0, always, named_pipes_init},
     {0, always, [] { log_printf(LOG_DEBUG, "MAIN: Starting up\n"); }},
     {0, always, records_load},
@@ -418,6 +425,10 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, camera_reports_init},
     {0, normal, imgrequest_init},
     {0, normal, audio_channels_init},
+    {0, normal, audio_device_init},
+    {0, normal, sound_settings_init},
+    {0, normal, messages_init},
+    {0, normal, audio_cgi_init},
     {0, normal, profiles_init},
     {0, normal, record_profiles_init},
     {0, normal, mail_init},
@@ -482,6 +493,8 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, zones_start},
     {0, normal, site_state_start},
     {0, normal, audio_channels_start},
+    {0, normal, sound_settings_start},
+    {0, normal, sound_source_start},
     {0, normal, recorder_start},
     {0, normal, record_trouble_start},
     {0, normal, vmd_alarms_start},

@@ -9,13 +9,11 @@ from unit import PATIENCE, Unit, receive_all, receive_until
 
 # What modules tell that nobody wants to know yet
 UNHEARD = {
-    "alarm wants a message",
     "bus keyboard",
     "bus tells local time",
     "bus tells the time",
     "monitor sound",
     "recorded sound",
-    "wanted sound",
 }
 
 

@@ -1,0 +1,19 @@
+#pragma once
+
+// The sound outputs of the box, by their physical channels: each plays into a WAV file, on a sound card, or
+// for nobody, and takes its samples in real time.
+
+#include "board/media/microphone.h"
+
+#include <functional>
+#include <span>
+#include <string>
+
+// Takes the targets from the options. Each trouble is told once, and its end.
+void loudspeakers_start(std::function<void(const std::string& sentence)> tell);
+
+// Asked for silent samples to fill, on the output's own thread and a moment before they are heard. It must
+// not wait. False: they stay silent.
+using sound_player = std::function<bool(std::span<int16_t> samples)>;
+void loudspeaker_on(int channel, sound_player player);
+void loudspeaker_off(int channel); // afterwards the player isn't asked any more

@@ -1,0 +1,90 @@
+#include "board/media/mediainput.h"
+
+#include "board/resolver.h"
+#include "board/sockets.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+constexpr auto SILENCE = std::chrono::seconds(5); // without data a live source has gone
+
+// A name that can't be found looks like any other failure to FFmpeg.
+bool is_unknown_host(const std::string& address) {
+    const size_t begin = address.find("://");
+    if (begin == address.npos) {
+        return false;
+    }
+    std::string name = address.substr(begin + 3);
+    name = name.substr(0, name.find('/'));
+    name = name.substr(name.rfind('@') + 1); // 0 without one
+    name = name.substr(0, name.find(':'));
+    uint32_t found;
+    return host_resolve(name.c_str(), found) != resolve_result::found;
+}
+
+std::string reason(int error, const std::string& address) {
+    static constexpr struct {
+        int error;
+        const char* text;
+    } reasons[] = {
+        {AVERROR(ENOENT), "there is no such file"},
+        {AVERROR(EACCES), "the file may not be read"},
+        {AVERROR(ECONNREFUSED), "the connection is refused"},
+        {AVERROR(EHOSTUNREACH), "the camera can't be reached"},
+        {AVERROR(ENETUNREACH), "the camera can't be reached"},
+        {AVERROR(ETIMEDOUT), "the camera doesn't answer"},
+        {AVERROR_EXIT, "the camera doesn't answer"},
+        {AVERROR_HTTP_UNAUTHORIZED, "the log-in is refused"},
+        {AVERROR_HTTP_FORBIDDEN, "the log-in is refused"},
+        {AVERROR_HTTP_NOT_FOUND, "the camera doesn't know the address"},
+        {AVERROR_PROTOCOL_NOT_FOUND, "this kind of address is unknown"},
+    };
+    const auto known = std::ranges::find(reasons, error, [](const auto& row) { return row.error; });
+    if (known != std::end(reasons)) {
+        return known->text;
+    }
+    return is_unknown_host(address) ? "there is no host of this name" : "";
+}
+
+} // namespace
+
+std::string media_input::open(const std::string& address, const AVInputFormat* kind, AVDictionary* options) {
+    av_log_set_level(AV_LOG_QUIET);
+    const std::string nothing =
+        wanted == AVMEDIA_TYPE_VIDEO ? "there is no video in it" : "there is no sound in it";
+    AVFormatContext* context = avformat_alloc_context();
+    context->interrupt_callback = {interrupted, this};
+    last_data = std::chrono::steady_clock::now();
+    const int failed = avformat_open_input(&context, address.c_str(), kind, &options);
+    av_dict_free(&options);
+    if (failed) { // the context is freed
+        const std::string why = reason(failed, address);
+        return why.empty() ? nothing : why;
+    }
+    opened.reset(context);
+    if (avformat_find_stream_info(context, nullptr) < 0) {
+        return nothing;
+    }
+    index = av_find_best_stream(context, wanted, -1, -1, &decoder, 0);
+    return index < 0 || !decoder ? nothing : "";
+}
+
+int media_input::read(AVPacket* packet) {
+    last_data = std::chrono::steady_clock::now();
+    return av_read_frame(opened.get(), packet);
+}
+
+bool media_input::rewind() {
+    return av_seek_frame(opened.get(), index, 0, AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
+std::chrono::steady_clock::duration media_input::silence() const {
+    return std::chrono::steady_clock::now() - last_data;
+}
+
+int media_input::interrupted(void* self) {
+    const auto* input = static_cast<media_input*>(self);
+    return input->stopped() || input->silence() > SILENCE;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+// The video or sound that FFmpeg reads for a camera or microphone: from a file, a device of this machine or
+// an address in the network. A live one that is silent for too long has gone.
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+}
+
+class media_input {
+  public:
+    media_input(AVMediaType wanted, std::function<bool()> stopped)
+        : wanted(wanted), stopped(std::move(stopped)) {}
+
+    // Empty, or why it can't be had. The options are used up.
+    std::string open(const std::string& address, const AVInputFormat* kind, AVDictionary* options);
+
+    int read(AVPacket* packet); // 0, or FFmpeg's error; also packets of other streams
+    bool rewind();
+
+    AVFormatContext* context() const { return opened.get(); }
+    AVStream* stream() const { return opened->streams[index]; }
+    const AVCodec* codec() const { return decoder; }
+    std::chrono::steady_clock::duration silence() const;
+
+  private:
+    struct deleter {
+        void operator()(AVFormatContext* input) const { avformat_close_input(&input); }
+    };
+    static int interrupted(void* self);
+
+    const AVMediaType wanted;
+    const std::function<bool()> stopped;
+    std::unique_ptr<AVFormatContext, deleter> opened;
+    const AVCodec* decoder = nullptr;
+    int index = -1;
+    std::chrono::steady_clock::time_point last_data;
+};

@@ -1,0 +1,21 @@
+#pragma once
+
+// The sound inputs of the box, by their physical channels. Each has a source (a tone, a file that begins
+// again at its end, a sound card, an address in the network) that is open only while somebody listens.
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+
+inline constexpr int MOST_SOUND_CHANNELS = 36;
+inline constexpr int BOARD_SOUND_RATE = 32000; // what inputs give and outputs take: one channel of 16 bits
+
+// Takes the sources from the options, and adds the command "microphone". Each trouble is told once, and its
+// end.
+void microphones_start(std::function<void(const std::string& sentence)> tell);
+
+// Samples go to the listener as they come, on the input's own thread; nothing while there is no source.
+using sound_listener = std::function<void(std::span<const int16_t> samples)>;
+void microphone_on(int channel, sound_listener listener);
+void microphone_off(int channel); // afterwards the listener isn't called any more

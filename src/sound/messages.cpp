@@ -1,0 +1,148 @@
+#include "sound/messages.h"
+
+#include "alarms/alarmoutputs.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "base/number.h"
+#include "bus/ioboardlink.h"
+#include "hub/command.h"
+#include "hub/sysvar.h"
+#include "os/log.h"
+#include "os/task.h"
+#include "pictures/audiochannels.h"
+#include "sound/audiooutput.h"
+#include "sound/wavfile.h"
+#include "sysvars/statusline.h"
+#include "unit/eventlog.h"
+
+#include <algorithm>
+#include <array>
+#include <deque>
+#include <mutex>
+#include <optional>
+
+namespace {
+
+constexpr size_t MOST_WAITING = 36;
+constexpr int LOUDEST = 64;
+
+struct playing {
+    std::string path;
+    int volume;
+    int output;
+    bool operator==(const playing&) const = default;
+};
+
+std::mutex lock;
+std::deque<playing> waiting; // the first one is heard
+soon_task& task = *new soon_task;
+
+void show(const std::string& text) {
+    constexpr int SECONDS = 5;
+    add_message(text.c_str(), SECONDS);
+}
+
+void play(const playing& message) {
+    const int channel = audio_map_channel(audio_place::local, message.output, audio_direction::output);
+    wav_file file;
+    const std::string fault =
+        channel < 0 ? "there is no such output" : file.open("/appdrive/" + message.path);
+    if (!fault.empty()) {
+        errlog_printf("The message %s isn't heard: %s", message.path.c_str(), fault.c_str());
+        return;
+    }
+    log_printf(LOG_DEBUG, "AUDIO: play message %s, chan:%d, vol:%d\n", message.path.c_str(), channel,
+               message.volume);
+    show("Message " + message.path + " started");
+    audio_output output(channel, file.sample_rate());
+    std::array<int16_t, 1024> samples;
+    while (const size_t count = file.read(samples)) {
+        for (int16_t& sample : samples) {
+            sample = int16_t(sample * message.volume / LOUDEST);
+        }
+        output.write_all(std::span(samples).first(count));
+    }
+    output.drain();
+    show("Message " + message.path + " ended");
+    log_printf(LOG_DEBUG, "AUDIO: finished playing audio file\n");
+}
+
+soon_task::duration play_waiting() {
+    std::unique_lock guard(lock);
+    while (!waiting.empty()) {
+        const playing message = waiting.front();
+        guard.unlock();
+        play(message);
+        guard.lock();
+        waiting.pop_front();
+    }
+    return soon_task::DONE;
+}
+
+std::string message_path(int number) {
+    return strprintf("messages/message%02d.wav", number);
+}
+
+// People and alarms count from 1.
+void play_by_number(uint32_t number) {
+    if (number != 0) {
+        audio_play_message(int(number) - 1);
+    }
+}
+
+void message_command(tn_session& session) {
+    const std::optional<int> number = whole_number(tn_cmd_arguments(session));
+    if (!number) {
+        console_printf("Usage: alm_audio <message number>\r\n");
+        return;
+    }
+    sys::file_status status;
+    if (!io_board_fitted() && sys::stat(("/appdrive/" + message_path(*number - 1)).c_str(), &status) != 0) {
+        console_printf("There is no message %d\r\n", *number);
+        return;
+    }
+    alarm_play_message(*number);
+    console_printf("OK\r\n");
+}
+
+} // namespace
+
+void messages_init() {
+    static std::atomic<uint32_t> volume;
+    create_sysvars<SV_AUDIO>({
+        {"message_radio", sv_get([] { return 0U; }, play_by_number), SV_NO_STORE},
+        {"message_vol", volume, 0},
+    });
+    tn_cmd_add("ZONE_MESSAGE", message_command, "");
+    alarm_message_wanted.listen([](int message) {
+        if (!io_board_fitted()) { // it speaks itself
+            audio_play_message(message - 1);
+        }
+    });
+    task.start("aud_file", play_waiting);
+}
+
+int audio_play_message(int number) {
+    return audio_play_file(message_path(number), LOUDEST, 0);
+}
+
+// An alarm that comes again while its message still waits has it played once.
+int audio_play_file(const std::string& path, int volume, int output) {
+    if (audio_map_channel(audio_place::local, output, audio_direction::output) < 0) {
+        log_printf(LOG_DEBUG, "AUDIO: error no audio configured\n");
+        return -1;
+    }
+    const playing message{path, std::clamp(volume, 0, LOUDEST), output};
+    std::lock_guard guard(lock);
+    const bool waits =
+        waiting.size() > 1 && std::find(waiting.begin() + 1, waiting.end(), message) != waiting.end();
+    if (waits) {
+        return 0;
+    }
+    if (waiting.size() == MOST_WAITING) {
+        return -1;
+    }
+    waiting.push_back(message);
+    task.run_soon();
+    return 0;
+}

@@ -1,0 +1,81 @@
+import array
+import ftplib
+import io
+import math
+import pathlib
+import unittest
+import wave
+
+from unit import NO_CAMERAS, Unit, becomes_true
+
+TONE = 440  # of the source "tone"
+
+
+def pitch(samples, rate):
+    """Hertz, counted at the zero crossings."""
+    ups = [at for at in range(1, len(samples)) if samples[at - 1] < 0 <= samples[at]]
+    return (len(ups) - 1) * rate / (ups[-1] - ups[0]) if len(ups) > 1 else 0
+
+
+def read_wav(source):
+    with wave.open(source) as file:
+        return file.getframerate(), array.array("h", file.readframes(file.getnframes()))
+
+
+def make_wav(frequency, seconds, rate=16000, extra=b""):
+    samples = array.array("h", (int(12000 * math.sin(2 * math.pi * frequency * at / rate))
+                                for at in range(int(seconds * rate))))
+    file = io.BytesIO()
+    with wave.open(file, "wb") as target:
+        target.setparams((1, 2, rate, 0, "NONE", ""))
+        target.writeframes(samples.tobytes())
+    data = file.getvalue()
+    return data[:36] + extra + data[36:]  # between the form and the samples
+
+
+class Sound(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.unit = Unit(*NO_CAMERAS, "--microphone", "1=tone")
+        cls.played = pathlib.Path(cls.unit.data, "out.wav")
+        cls.unit.options += ("--loudspeaker", f"1={cls.played}")
+        cls.enterClassContext(cls.unit)
+
+    def record(self, length):
+        status, _, body = self.unit.get(f"/audio.cgi?channel=0&length={length}")
+        self.assertEqual(status, 200, body)
+        rate, samples = read_wav(io.BytesIO(body))
+        self.assertEqual(len(samples), length)
+        return rate, samples
+
+    def test_what_a_microphone_hears_comes_without_gaps(self):
+        for setting, rate in ((8000, 8000), (22050, 22050), (48000, 48000), (8000, 8000)):
+            self.unit.console(f"svars aud_record_fs {setting}")
+            heard, samples = self.record(rate)
+            self.assertEqual(heard, rate)
+            self.assertAlmostEqual(pitch(samples, rate), TONE, delta=0.5)
+            settled = samples[rate // 50:]
+            steepest = max(abs(later - sample) for sample, later in zip(settled, settled[1:]))
+            self.assertLess(steepest, 8000 * 2 * math.pi * TONE / rate * 1.1)
+        self.assertEqual(self.unit.get("/audio.cgi?channel=1")[0], 404)
+
+    def test_messages_are_heard_one_after_the_other(self):
+        with ftplib.FTP() as ftp:
+            ftp.connect("127.0.0.1", self.unit.port(21))
+            ftp.login()
+            ftp.mkd("/appdrive/messages")
+            for number, frequency, extra in ((0, 300, b"LIST\3\0\0\0abc\0"), (1, 700, b"")):
+                ftp.storbinary(f"STOR /appdrive/messages/message{number:02}.wav",
+                               io.BytesIO(make_wav(frequency, 0.5, extra=extra)))
+        self.unit.console("svars message_radio 1", "svars message_radio 2")
+        self.assertTrue(becomes_true(lambda: self.played.exists() and self.played.stat().st_size > 64000))
+        rate, samples = read_wav(str(self.played))
+        self.assertAlmostEqual(len(samples) / rate, 1, delta=0.02)
+        for begin, frequency in ((0.1, 300), (0.6, 700)):
+            part = samples[int(begin * rate):int((begin + 0.3) * rate)]
+            self.assertAlmostEqual(pitch(part, rate), frequency, delta=1)
+        self.assertIn("There is no message 9", self.unit.console("zone_message 9"))
+
+
+if __name__ == "__main__":
+    unittest.main()
