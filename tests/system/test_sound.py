@@ -49,6 +49,7 @@ class Sound(unittest.TestCase):
         return rate, samples
 
     def test_what_a_microphone_hears_comes_without_gaps(self):
+        self.unit.console("svars aud_record_agc 0")
         for setting, rate in ((8000, 8000), (22050, 22050), (48000, 48000), (8000, 8000)):
             self.unit.console(f"svars aud_record_fs {setting}")
             heard, samples = self.record(rate)
