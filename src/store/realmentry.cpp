@@ -76,10 +76,12 @@ bool restore_control(const std::string& realm, control_data& control) {
     for (const int file : control.lost) {
         partition_record& record = control.records[size_t(file)];
         record = {};
+        const int32_t begun = size_t(file) < order.size() ? int32_t(order[size_t(file)]) : 0;
         partition_span span;
-        if (size_t(file) < order.size() && order[size_t(file)] != 0 &&
-            partition_read_span(partition_path(realm, file), span) == 0) {
+        if (begun != 0 && partition_read_span(partition_path(realm, file), span) == 0 && span.entries > 0) {
             record = {span.first_time, span.last_time, PROTECT_NEVER, span.entries, span.cameras, 0};
+        } else if (begun != 0) { // what is in it is looked for
+            record.start_time = record.end_time = begun;
         }
     }
     control.lost.clear();

@@ -11,6 +11,7 @@
 #include "recorded.h"
 #include "store/protection.h"
 #include "store/realmsetup.h"
+#include "store/rebuild.h"
 #include "store/totals.h"
 #include "store/vidctrl.h"
 
@@ -179,6 +180,16 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
         EXPECT_EQ(contents(path).size(), good.size());
         EXPECT_TRUE(find_picture(1, START + 40'000));
     }
+
+    // What a partition holds that was not closed, or is damaged itself, is looked for.
+    const int partition = sys::open("/hdd0/video/DIR00000/VID00000.PAR", sys::open_write);
+    EXPECT_EQ(sys::write(partition, std::string(512, '\0').data(), 512), 512);
+    sys::close(partition);
+    write_whole_file(path.c_str(), "");
+    ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
+    while (rebuild_next_partition()) {
+    }
+    EXPECT_TRUE(find_picture(1, START));
 
     // Without the order of writing nobody can tell what is a recording of this realm: it stays as it is.
     sys::unlink((std::string(PATH) + "/vidorder.dat").c_str());

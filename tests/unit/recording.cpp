@@ -126,6 +126,7 @@ TEST_F(recording, goes_on_by_itself_when_the_only_disk_is_given_back) {
     record(50); // they wait in memory, and don't count as stored
     EXPECT_EQ(fs_get_write_losses(domain_number::primary).stored, stored);
     EXPECT_TRUE(becomes_true([&] { return write_picture(control, 1, now) == WRITE_FAILED; }));
+    EXPECT_EQ(fs_get_write_losses(domain_number::primary).stored, stored);
     EXPECT_GT(fs_get_write_losses(domain_number::primary).blocks, 0u);
     EXPECT_NE(fs_get_write_losses(domain_number::primary).failing_since, 0);
     insert("DT0", "/hdd0", disks[0].disk, false);
@@ -137,6 +138,78 @@ TEST_F(recording, goes_on_by_itself_when_the_only_disk_is_given_back) {
     close();
     EXPECT_TRUE(becomes_true([&] { return missing(START, pulled + 50 * STEP) == 0; }));
     EXPECT_EQ(missing(back, now), 0);
+}
+
+TEST_F(recording, counts_as_stored_once_the_control_file_tells_of_it) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    const auto stored = [&] {
+        EXPECT_EQ(fs_flush_write(control), 0);
+        return fs_get_write_losses(domain_number::primary).stored;
+    };
+    open();
+    record(100);
+    EXPECT_EQ(stored(), 100u);
+    const std::string path = "/hdd0/video/vidctrl.dat";
+    const std::string control_file = contents(path);
+    ASSERT_EQ(sys::unlink(path.c_str()), 0);
+    EXPECT_EQ(fs_move_to_next_write_partition(control), 0);
+    record(50);
+    EXPECT_EQ(stored(), 100u);
+    ASSERT_TRUE(write_whole_file(path.c_str(), control_file));
+    EXPECT_EQ(stored(), 150u);
+}
+
+// A disk that no longer takes anything between two places
+class worn_disk : public memory_disk {
+  public:
+    using memory_disk::memory_disk;
+
+    int64_t write(int64_t position, const void* data, size_t size, int timeout) override {
+        if (position + int64_t(size) > from && position < to) {
+            ++refused;
+            return -sys::eio;
+        }
+        return memory_disk::write(position, data, size, timeout);
+    }
+
+    std::atomic<int64_t> from = 0;
+    std::atomic<int64_t> to = 0;
+    std::atomic<int> refused = 0;
+};
+
+TEST_F(recording, goes_round_a_partition_that_takes_nothing) {
+    const auto disk = std::make_shared<worn_disk>(24 * MIB);
+    record_on(disk);
+    const int file = sys::open("/hdd0/video/DIR00000/VID00005.PAR", sys::open_read);
+    file_address address;
+    ASSERT_EQ(file_extent(file, address), 0);
+    sys::close(file);
+    disk->from = address.start;
+    disk->to = address.start + MIB;
+    open();
+    record(3000);
+    close();
+    EXPECT_GT(disk->refused, 0);
+    EXPECT_EQ(missing(START, now), 0);
+}
+
+TEST_F(recording, leaves_a_disk_alone_that_takes_nothing) {
+    const auto disk = std::make_shared<worn_disk>(24 * MIB);
+    record_on(disk);
+    record_on(std::make_shared<memory_disk>(24 * MIB));
+    open();
+    record(100);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    disk->to = 24 * MIB;
+    record(1000);
+    EXPECT_TRUE(becomes_true([&] { return fs_flush_write(control) == 0; }));
+    disk->refused = 0;
+    for (int i = 0; i < 10; ++i) {
+        record(200);
+        EXPECT_EQ(fs_flush_write(control), 0);
+    }
+    EXPECT_LT(disk->refused, 3);
+    disk->to = 0;
 }
 
 TEST_F(recording, stays_found_when_the_clock_is_set) {
@@ -206,6 +279,34 @@ TEST_F(recording, keeps_the_order_of_writing_over_a_start) {
     close();
     ASSERT_TRUE(read_order("/hdd0/video", order));
     EXPECT_GT(std::ranges::max(order), last);
+}
+
+TEST_F(recording, goes_on_after_a_start_where_it_ended_unless_that_is_reserved) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    const auto entries = [] {
+        std::vector<int> counts;
+        for (const stored_partition& stored : fs_partitions_between(domain_selector::any, 0, INT32_MAX)) {
+            counts.push_back(stored.record.entries);
+        }
+        return counts;
+    };
+    const auto record_anew = [this](int pictures) {
+        open();
+        record(pictures);
+        close();
+    };
+    open();
+    record(100);
+    EXPECT_EQ(fs_move_to_next_write_partition(control), 0);
+    record(100);
+    close();
+    record_anew(10);
+    EXPECT_EQ(entries(), (std::vector<int>{100, 110}));
+    const partition_place newest = fs_partitions_between(domain_selector::any, 0, INT32_MAX)[1].place;
+    change_partition(find_realm("/hdd0/video"), newest.file,
+                     [](partition_state& state) { state.record.protect = PROTECT_RESERVED; });
+    record_anew(10);
+    EXPECT_EQ(entries()[1], 110);
 }
 
 TEST_F(recording, keeps_protected_partitions_until_their_time) {
