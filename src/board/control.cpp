@@ -81,11 +81,7 @@ void serve(int connection) {
 
 [[noreturn]] void accept_connections(int listener) {
     for (;;) {
-        const int connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
-        if (connection < 0) {
-            usleep(100000); // out of descriptors: some will be closed
-            continue;
-        }
+        const int connection = local_socket_accept(listener);
         if (!kernel::thread_start("control", [=] { serve(connection); })) {
             close(connection);
         }

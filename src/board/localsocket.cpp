@@ -36,3 +36,13 @@ int local_socket_listen(const char* name, int mode) {
     }
     return listener;
 }
+
+int local_socket_accept(int listener) {
+    for (;;) {
+        const int connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+        if (connection >= 0) {
+            return connection;
+        }
+        usleep(100000); // out of descriptors: some will be closed
+    }
+}

@@ -11,6 +11,8 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <sys/select.h>
+#include <unistd.h>
 #include <vector>
 
 #include <rfb/rfb.h>
@@ -55,6 +57,23 @@ rfbNewClientAction viewer_came(rfbClientRec* viewer) {
     return RFB_CLIENT_ACCEPT;
 }
 
+// The library forgets a listener that isn't its own, and it can't wait for high descriptors.
+[[noreturn]] void accept_viewers(int listener) {
+    constexpr int HIGHEST = FD_SETSIZE - 100; // it opens more for each viewer
+    for (;;) {
+        const int connection = local_socket_accept(listener);
+        if (connection > HIGHEST) {
+            log_line("No room for a viewer: too many other connections\n");
+            close(connection);
+            continue;
+        }
+        rfbClientRec* const viewer = rfbNewClient(server, connection);
+        if (viewer && !viewer->onHold) {
+            rfbStartOnHoldClient(viewer);
+        }
+    }
+}
+
 std::string steer(const std::vector<std::string>& words) {
     if (words.size() == 1) {
         return std::string(screen_is_plugged() ? "plugged in, " : "not plugged in, ") +
@@ -75,7 +94,7 @@ bool screen_start(const std::string& name, int width, int height, screen_events 
     desktop_name = name;
     pixels.assign(size_t(width) * size_t(height), 0);
     rfbLog = rfbErr = log_line;
-    int listener = local_socket_listen(SOCKET_NAME, 0660);
+    const int listener = local_socket_listen(SOCKET_NAME, 0660);
     if (listener < 0) {
         problem = "Can't listen on " + screen_socket() + ": " + strerror(errno) + ".";
         return false;
@@ -94,9 +113,8 @@ bool screen_start(const std::string& name, int width, int height, screen_events 
     server->ptrAddEvent = [](int, int, int, rfbClientRec*) {};
     server->kbdAddEvent = [](rfbBool down, rfbKeySym key, rfbClientRec*) { events.key(key, down); };
     rfbInitServer(server);
-    server->listenSock = listener;
-    server->maxFd = listener;
-    rfbRunEventLoop(server, -1, TRUE); // a thread for each viewer, so that none holds up the others
+    server->backgroundLoop = TRUE; // a thread for each viewer, so that none holds up the others
+    kernel::thread_start("viewers", [=] { accept_viewers(listener); });
     control_add("monitor [plug|unplug|auto]", steer);
     return true;
 }

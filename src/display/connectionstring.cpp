@@ -109,8 +109,8 @@ std::optional<dissected_connection> dissect_connection(std::string_view text, st
             return refuse("username or password string too long");
         }
         if (!parts.user.empty()) {
-            connection.login = {std::string(parts.host.substr(0, parts.host.find(':'))),
-                                std::string(parts.user), std::string(parts.password)};
+            connection.login = {str_copy_lower(std::string(parts.host)), std::string(parts.user),
+                                std::string(parts.password)};
         }
         url = str_copy_lower(std::string(parts.host) + "/" + std::string(command) + std::string(parts.rest));
     }

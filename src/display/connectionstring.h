@@ -21,7 +21,7 @@ struct segment_source {
 };
 
 struct source_login {
-    std::string host; // without a port
+    std::string host; // as in the source's url
     std::string user;
     std::string password;
 };

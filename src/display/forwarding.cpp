@@ -1,13 +1,18 @@
 #include "websrv/forwarding.h"
 
+#include "base/errors.h"
 #include "base/text.h"
 #include "display/connectionstring.h"
 #include "display/voutput.h"
+#include "net/listener.h"
+#include "net/socket.h"
 #include "net/url.h"
 #include "net/zqsock.h"
+#include "websrv/viewers.h"
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 namespace {
 
@@ -36,22 +41,39 @@ struct url_handle {
     const int number;
 };
 
+// Also while nothing comes for long: only the client knows how long he wants to wait.
+ssize_t receive(int url, int client, std::span<char> room) {
+    for (;;) {
+        const ssize_t size = url_recv_direct(url, room.data(), room.size());
+        if (size >= 0 || sys::error() != sys::eagain || !OS_SOCK_IS_CONNECTED(client)) {
+            return size;
+        }
+    }
+}
+
 } // namespace
 
 int forward_pictures(web_answer& to, const forward_request& wanted) {
     if (!to.client().sees_all || !voutput_knows_unit(wanted.unit)) {
         return 403;
     }
+    const viewer_place place(to.socket, to.client().address);
+    if (!place) {
+        return 503;
+    }
     const std::string asked = question(wanted);
     const shown_meanwhile shown(wanted.segment, wanted.unit + "/" + asked);
     const url_handle url;
-    if (open_url(url.number, wanted.unit, asked) != 0) {
+    if (open_url(url.number, str_copy_lower(wanted.unit), asked) != 0) {
         return 503;
     }
+    const only_waiting waiting;
+    int look = 100; // ticks between two looks at the client
+    url_ioctl(url.number, URL_TIMEOUT, &look);
     const int socket = to.connection();
     std::array<char, 65536> buffer;
     for (std::string_view piece = HEAD; zq_write(socket, piece) >= 0;) {
-        const ssize_t size = url_recv_direct(url.number, buffer.data(), buffer.size());
+        const ssize_t size = receive(url.number, to.socket, buffer);
         if (size <= 0) {
             break;
         }

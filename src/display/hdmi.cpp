@@ -4,6 +4,7 @@
 #include "drivers/gpiopins.h"
 #include "drivers/i2cdrv.h"
 #include "hub/command.h"
+#include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/thread.h"
 #include "unit/records.h"
@@ -198,6 +199,7 @@ class transmitter_driver {
 
     void plug_changed() {
         plugged = get(0x42) & 0x40;
+        sysvar_changed("vo_hdmi_connected");
         log(plugged ? "HPD plugged" : "HPD unplugged");
         known = false;
         tries = 0;

@@ -18,7 +18,7 @@ extern const FT_Byte typeface_begin[], typeface_end[];
 
 namespace {
 
-constexpr int MARGIN = 1; // for the edge
+constexpr int MARGIN = 2;
 
 class typeface {
   public:
@@ -94,14 +94,8 @@ class typeface {
 };
 
 std::u32string letters_of(std::string_view text) {
-    const std::u32string letters = utf8_to_codepoints(text);
-    size_t size = 0;
-    for (const char32_t letter : letters) {
-        char bytes[4];
-        size += size_t(codepoint_to_utf8(letter, bytes));
-    }
-    if (size == text.size()) {
-        return letters;
+    if (is_utf8(text)) {
+        return utf8_to_codepoints(text);
     }
     std::u32string bytes;
     for (const char byte : text) {
@@ -123,19 +117,4 @@ letter_image draw_letters(std::string_view text, int size) {
 
 std::vector<uint32_t> draw_cell(char32_t letter, int width, int height) {
     return letters().cell(letter, width, height);
-}
-
-std::vector<uint8_t> edge_of(const letter_image& image) {
-    std::vector<uint8_t> edge(image.ink.size());
-    for (int y = 0; y < image.height; ++y) {
-        for (int x = 0; x < image.width; ++x) {
-            uint8_t& darkest = edge[size_t(y) * size_t(image.width) + size_t(x)];
-            for (int line = std::max(0, y - MARGIN); line <= std::min(image.height - 1, y + MARGIN); ++line) {
-                for (int at = std::max(0, x - MARGIN); at <= std::min(image.width - 1, x + MARGIN); ++at) {
-                    darkest = std::max(darkest, image.ink[size_t(line) * size_t(image.width) + size_t(at)]);
-                }
-            }
-        }
-    }
-    return edge;
 }

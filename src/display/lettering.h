@@ -15,9 +15,6 @@ struct letter_image {
 // One line, as high as its tallest letters and deepest tails may be. UTF-8; other bytes as in Latin-1.
 letter_image draw_letters(std::string_view text, int size);
 
-// The same, with an edge around the letters that sets them off from any picture: darkness of each pixel.
-std::vector<uint8_t> edge_of(const letter_image& image);
-
 // A single letter in a cell of this size, for menus: a word of bits for each line, the lowest at the left.
 // Empty when there is no such letter.
 std::vector<uint32_t> draw_cell(char32_t letter, int width, int height);

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr uint32_t BLACK = 0xFF000000;
+constexpr uint32_t BLACK = 0xFF000000, WHITE = 0xFFFFFFFF;
 constexpr uint32_t ALARM_COLOUR = 0xFFFF0000;
 constexpr int LETTERS = 18;      // lines of a letter's size, on a picture of
 constexpr int USUAL_LINES = 720; // lines
@@ -37,16 +37,13 @@ class caption {
     const letter_image& image(const std::string& wanted, int size) {
         if (std::exchange(text, wanted) != wanted) {
             letters = draw_letters(text, size);
-            edge = edge_of(letters);
         }
         return letters;
     }
-    const std::vector<uint8_t>& darkness() const { return edge; }
 
   private:
     std::string text;
     letter_image letters;
-    std::vector<uint8_t> edge;
 };
 
 struct wall_segment {
@@ -54,6 +51,7 @@ struct wall_segment {
     shown_picture newest;
     uint64_t pictures = 0;
     bool changed = false;
+    int camera = 0; // the last one
     zoom_window zoom;
     std::vector<monitor_box> boxes;
     pixel_area zone;
@@ -115,8 +113,9 @@ class picture_wall {
             return;
         }
         shown.pictures += only_after ? 0 : 1;
-        if (picture && shown.newest && picture->header.cam != shown.newest->header.cam) {
-            shown.zoom = {};
+        if (picture && picture->header.cam != 0) {
+            const int before = std::exchange(shown.camera, picture->header.cam);
+            shown.zoom = before == 0 || before == shown.camera ? shown.zoom : zoom_window();
         }
         shown.newest.swap(picture);
         shown.changed = true;
@@ -268,7 +267,8 @@ class picture_wall {
             mode.pixel_aspect_y > 0 ? double(mode.pixel_aspect_x) / mode.pixel_aspect_y : 1;
         const picture_place place =
             place_picture({frame.width, frame.height, shown.picture->pixel}, shown.area, monitor_pixel,
-                          aspect_conversion(aspect.load()), shown.shown_zoom);
+                          aspect_conversion(aspect.load()),
+                          shown.picture->header.cam != 0 ? shown.shown_zoom : zoom_window());
         if (place.target.empty()) {
             return;
         }
@@ -357,32 +357,42 @@ class picture_wall {
         }
     }
 
-    // The name begins where the layout wants it, or further left to have room; the time stands below.
+    // The name begins where the layout wants it, or further left to have room within the picture; the time
+    // stands below.
     void write_caption(wall_segment& shown) {
         const pic_struct& header = shown.picture->header;
+        const pixel_area& picture = shown.place.target;
         const int size = std::max(9, LETTERS * height / USUAL_LINES);
         const letter_image& name =
             shown.name.image({header.title, strnlen(header.title, sizeof header.title)}, size);
         const letter_image& time = shown.time.image(
             utc_time_text(int64_t(header.session_time) + header.utc_offset * 60, "%d/%m/%Y %H:%M:%S"), size);
         const int widest = std::max(name.width, time.width);
-        const int left = shown.area.x +
-                         std::max(0, std::min(shown.layout.title_x, shown.area.width - widest - ALARM_EDGE));
-        const int top = shown.area.y + std::clamp(shown.layout.title_y, 0, shown.area.height) + ALARM_EDGE;
-        write(shown.area, left, top, name, shown.name.darkness());
-        write(shown.area, left, top + name.height, time, shown.time.darkness());
+        const int left = std::max(
+            picture.x, std::min(shown.area.x + shown.layout.title_x, picture.right() - widest - ALARM_EDGE));
+        const int top =
+            std::max(picture.y, shown.area.y + std::min(shown.layout.title_y, shown.area.height)) +
+            ALARM_EDGE;
+        darken(common_area(picture, {left, top, widest, name.height + time.height}));
+        write(picture, left, top, name);
+        write(picture, left, top + name.height, time);
     }
 
-    void write(const pixel_area& within, int left, int top, const letter_image& text,
-               const std::vector<uint8_t>& edge) {
+    void darken(const pixel_area& area) { // to a quarter
+        for (int y = area.y; y < area.bottom(); ++y) {
+            const auto line = canvas.begin() + ptrdiff_t(y) * width;
+            std::transform(line + area.x, line + area.right(), line + area.x,
+                           [](uint32_t pixel) { return BLACK | (pixel >> 2 & 0x3F3F3F); });
+        }
+    }
+
+    void write(const pixel_area& within, int left, int top, const letter_image& text) {
         const pixel_area area = common_area(within, {left, top, text.width, text.height});
         for (int y = area.y; y < area.bottom(); ++y) {
-            const size_t from = size_t(y - top) * size_t(text.width) + size_t(area.x - left);
+            const uint8_t* ink = &text.ink[size_t(y - top) * size_t(text.width) + size_t(area.x - left)];
             uint32_t* line = &canvas[size_t(y) * size_t(width) + size_t(area.x)];
-            for (size_t x = 0; x < size_t(area.width); ++x) {
-                if (edge[from + x] > 0) {
-                    line[x] = mixed(mixed(line[x], BLACK, edge[from + x]), 0xFFFFFFFF, text.ink[from + x]);
-                }
+            for (int x = 0; x < area.width; ++x) {
+                line[x] = ink[x] > 0 ? mixed(line[x], WHITE, ink[x]) : line[x];
             }
         }
     }

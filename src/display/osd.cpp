@@ -14,7 +14,7 @@
 namespace {
 
 constexpr int COLUMN = 12, ROW = 8;
-constexpr uint32_t DARK = 0x01000100; // as good as black, where 0 would be nothing
+constexpr uint32_t DARK = 0x01800180; // as good as black, where 0 would be nothing
 
 struct colour {
     uint8_t y, cb, cr;

@@ -23,13 +23,8 @@ struct box {
     monitor_box drawn;
 };
 
-struct segment_graphics {
-    std::vector<box> boxes;
-    std::array<int, 6> telemetry{}; // increments and speeds, by telemetry_code
-};
-
 std::mutex lock;
-std::array<segment_graphics, MAX_SEGMENTS> segments;
+std::array<std::vector<box>, MAX_SEGMENTS> boxes_of; // segments
 
 int thousandth(int value) {
     return std::clamp(value, 0, 1000);
@@ -37,14 +32,14 @@ int thousandth(int value) {
 
 void draw_boxes(int segment) {
     std::vector<monitor_box> drawn;
-    std::ranges::transform(segments[size_t(segment)].boxes, std::back_inserter(drawn), &box::drawn);
+    std::ranges::transform(boxes_of[size_t(segment)], std::back_inserter(drawn), &box::drawn);
     monitor_set_boxes(segment, std::move(drawn));
 }
 
 using numbers = std::span<const int>;
 
 void put_box(numbers n) {
-    std::vector<box>& boxes = segments[size_t(n[1])].boxes;
+    std::vector<box>& boxes = boxes_of[size_t(n[1])];
     const auto found = std::ranges::find(boxes, n[0], &box::id);
     const monitor_box drawn{uint32_t(n[2]) & 0xFFFFFF, n[3], n[4], n[5], n[6]};
     if (found == boxes.end()) {
@@ -56,17 +51,17 @@ void put_box(numbers n) {
 }
 
 void remove_box(numbers n) {
-    std::erase_if(segments[size_t(n[1])].boxes, [n](const box& each) { return each.id == n[0]; });
+    std::erase_if(boxes_of[size_t(n[1])], [n](const box& each) { return each.id == n[0]; });
     draw_boxes(n[1]);
 }
 
 void remove_temporary(numbers n) {
-    std::erase_if(segments[size_t(n[0])].boxes, [](const box& each) { return each.id >= FIRST_TEMPORARY; });
+    std::erase_if(boxes_of[size_t(n[0])], [](const box& each) { return each.id >= FIRST_TEMPORARY; });
     draw_boxes(n[0]);
 }
 
 void clear(numbers n) {
-    segments[size_t(n[0])].boxes.clear();
+    boxes_of[size_t(n[0])].clear();
     draw_boxes(n[0]);
 }
 
@@ -74,7 +69,6 @@ void set_zoom(numbers n) {
     monitor_set_zoom(n[0],
                      {thousandth(10 * std::clamp(n[2], 0, 100)), thousandth(10 * std::clamp(n[3], 0, 100)),
                       std::clamp(10 * std::clamp(n[1], 0, 100), LEAST_ZOOM, 1000)});
-    std::fill_n(segments[size_t(n[0])].telemetry.begin(), 3, 0);
 }
 
 // By so much of what is shown now; 50 is its middle.
@@ -108,6 +102,39 @@ void set_privacy(numbers n) { // the corners belong to it
     monitor_set_privacy_zone(n[0], zone);
 }
 
+// What a dome is told, for the digital zoom: its speeds and steps have nothing to move here.
+void telemctrl(numbers n) {
+    static constexpr const char* SPEEDS[] = {"zoom_increment", "pan_increment", "tilt_increment",
+                                             "pan_speed",      "tilt_speed",    "zoom_speed"};
+    enum { GO_TO_PRESET = std::size(SPEEDS), ZOOM_X, ZOOM_Y };
+    const int segment = n[0], code = n[1], value = 2 * std::clamp(n[2], -1000000, 1000000);
+    zoom_window zoom = monitor_get_zoom(segment);
+    switch (code) {
+    case GO_TO_PRESET:
+        zoom = {};
+        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, goto_preset[%d] %d\n", segment, value);
+        break;
+    case ZOOM_X:
+        zoom.centre_x = thousandth(value);
+        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, set zoom x [%d] %d\n", segment, value);
+        break;
+    case ZOOM_Y:
+        zoom.centre_y = thousandth(value);
+        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, set zoom y [%d] %d\n", segment, value);
+        break;
+    default:
+        if (code >= 0 && code < GO_TO_PRESET) {
+            log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, %s[%d] = %d\n", SPEEDS[code], segment,
+                       value);
+        } else {
+            log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, unknown code %d, seg %d, param %d\n",
+                       code, segment, n[2]);
+        }
+        return;
+    }
+    monitor_set_zoom(segment, zoom);
+}
+
 constexpr struct {
     std::string_view name;
     size_t count;
@@ -118,7 +145,7 @@ constexpr struct {
     {"remove", 2, 1, remove_box},
     {"remove", 1, 0, remove_temporary},
     {"clear", 1, 0, clear},
-    {"telemctrl", 3, 0, [](numbers n) { osdgraphics_telemctrl(n[0], n[1], n[2]); }},
+    {"telemctrl", 3, 0, telemctrl},
     {"box2", 7, 1, put_box},
     {"remove2", 2, 1, remove_box},
     {"remove2", 1, 0, remove_temporary},
@@ -156,37 +183,4 @@ void osdgraphics_command(std::string_view text) {
     for (const std::string_view command : str_split(text, ";")) {
         run(command);
     }
-}
-
-void osdgraphics_telemctrl(int segment, int code, int parameter) {
-    static constexpr const char* names[] = {"zoom_increment", "pan_increment", "tilt_increment",
-                                            "pan_speed",      "tilt_speed",    "zoom_speed"};
-    const int value = 2 * std::clamp(parameter, -1000000, 1000000);
-    zoom_window zoom = monitor_get_zoom(segment);
-    switch (telemetry_code(code)) {
-    case telemetry_code::go_to_preset:
-        segments[size_t(segment)].telemetry[size_t(telemetry_code::zoom_speed)] = 1;
-        zoom = {};
-        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, goto_preset[%d] %d\n", segment, value);
-        break;
-    case telemetry_code::zoom_x:
-        zoom.centre_x = thousandth(value);
-        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, set zoom x [%d] %d\n", segment, value);
-        break;
-    case telemetry_code::zoom_y:
-        zoom.centre_y = thousandth(value);
-        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, set zoom y [%d] %d\n", segment, value);
-        break;
-    default:
-        if (code < 0 || size_t(code) >= std::size(names)) {
-            log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, unknown code %d, seg %d, param %d\n",
-                       code, segment, parameter);
-            return;
-        }
-        segments[size_t(segment)].telemetry[size_t(code)] = value;
-        log_printf(LOG_DEBUG, "OSDGRAPHICS: osdgraphics_telemctrl, %s[%d] = %d\n", names[code], segment,
-                   value);
-        return;
-    }
-    monitor_set_zoom(segment, zoom);
 }

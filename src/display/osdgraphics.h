@@ -8,16 +8,3 @@
 #include <string_view>
 
 void osdgraphics_command(std::string_view text);
-
-enum class telemetry_code : int {
-    zoom_increment = 0,
-    pan_increment,
-    tilt_increment,
-    pan_speed,
-    tilt_speed,
-    zoom_speed,
-    go_to_preset,
-    zoom_x,
-    zoom_y,
-};
-void osdgraphics_telemctrl(int segment, int code, int parameter); // a telemetry_code

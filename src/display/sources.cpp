@@ -3,24 +3,34 @@
 #include "display/statuspictures.h"
 
 #include <numeric>
+#include <utility>
+
+uint32_t picture_source::segments_of(int camera) const {
+    return segments[0] | segments[size_t(camera)];
+}
 
 void picture_source::set_segments(const camera_segments& now) {
     std::lock_guard guard(lock);
-    segments = now;
+    const camera_segments before = std::exchange(segments, now);
+    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+        const uint32_t added = segments_of(camera) & ~(before[0] | before[size_t(camera)]);
+        for (const int segment : mask64(newest[size_t(camera)] ? added : 0, 0)) {
+            monitor_show(segment - 1, newest[size_t(camera)]);
+        }
+    }
 }
 
 void picture_source::show(int camera, const shown_picture& picture) {
-    std::unique_lock guard(lock);
-    const uint32_t shown =
-        segments[0] | (camera >= 1 && camera <= MAX_CAMERAS ? segments[size_t(camera)] : 0);
-    guard.unlock();
-    for (const int segment : mask64(shown, 0)) {
+    std::lock_guard guard(lock);
+    newest[size_t(camera)] = picture;
+    for (const int segment : mask64(segments_of(camera), 0)) {
         monitor_show(segment - 1, picture);
     }
 }
 
 void picture_source::tell(const char* file, int delay_ms) {
     std::unique_lock guard(lock);
+    newest = {};
     const uint32_t all = std::reduce(segments.begin(), segments.end(), 0u, std::bit_or());
     guard.unlock();
     for (const int segment : mask64(all, 0)) {

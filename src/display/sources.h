@@ -45,16 +45,19 @@ class picture_source {
     picture_source(const picture_source&) = delete;
     picture_source& operator=(const picture_source&) = delete;
 
-    virtual void stop() {} // what it waits for ends, so that its end is quick
-    void set_segments(const camera_segments& now);
+    virtual void stop() {}                         // what it waits for ends, so that its end is quick
+    void set_segments(const camera_segments& now); // new ones get the newest picture at once
 
   protected:
     void show(int camera, const shown_picture& picture);
     void tell(const char* file, int delay_ms); // a status picture, in all its segments
 
   private:
+    uint32_t segments_of(int camera) const;
+
     std::mutex lock;
     camera_segments segments;
+    std::array<shown_picture, MAX_CAMERAS + 1> newest; // of its cameras, while all is well
 };
 
 std::unique_ptr<picture_source> make_live_source(const source_request& request); // a camera of this unit

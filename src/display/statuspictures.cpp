@@ -8,6 +8,7 @@
 #include "pictures/jfif.h"
 #include "video/framedecoder.h"
 
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -54,10 +55,15 @@ soon_task::duration show_due() {
         });
     }
     std::ranges::stable_sort(due, {}, &status::due);
+    std::map<std::string, shown_picture> pictures; // many segments often tell the same
     for (const status& each : due) {
         if (monitor_pictures(each.segment) == each.pictures) {
             log_printf(LOG_DEBUG, "VOUTPUT2: display_jfif (%d,%d), %s\n", 0, each.segment, each.file.c_str());
-            monitor_show_instead(each.segment, load_picture(each.file), each.pictures);
+            const auto [picture, is_new] = pictures.try_emplace(each.file);
+            if (is_new) {
+                picture->second = load_picture(each.file);
+            }
+            monitor_show_instead(each.segment, picture->second, each.pictures);
         }
     }
     return next == os_clock::time_point::max()

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/number.h"
 #include "base/text.h"
+#include "display/hdmi.h"
 #include "fs/wholefile.h"
 #include "hub/config.h"
 #include "hub/hooks.h"
@@ -405,7 +406,7 @@ void publish() {
          }},
         {"vo_selected_layout_str", layout_names},
         {"vo_active_config", active, SV_READ_ONLY},
-        {"vo_hdmi_connected", sv_get([] { return 0u; })},
+        {"vo_hdmi_connected", sv_get([] { return uint32_t(hdmi_get_state()); })},
         {"vo_horizontal_snap", snap, 8},
     });
 }

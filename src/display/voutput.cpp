@@ -1,6 +1,7 @@
 #include "display/voutput.h"
 
 #include "alarms/alarmoutputs.h"
+#include "base/number.h"
 #include "base/text.h"
 #include "board/hostfile.h"
 #include "board/screen.h"
@@ -100,10 +101,16 @@ class video_outputs {
         }
     }
 
-    // A segment shows something else for a while.
-    void borrow(int segment, const segment_source& source) {
+    // A segment shows something else for a while: what the last one of several wants.
+    void lend(int segment, const shown_meanwhile* borrower, const segment_source& source) {
         std::lock_guard guard(lock);
-        borrowed[size_t(segment)] = source;
+        borrowers[size_t(segment)].push_back({borrower, source});
+        update_soon();
+    }
+    void take_back(int segment, const shown_meanwhile* borrower) {
+        std::lock_guard guard(lock);
+        std::erase_if(borrowers[size_t(segment)],
+                      [borrower](const auto& each) { return each.first == borrower; });
         update_soon();
     }
 
@@ -135,10 +142,9 @@ class video_outputs {
             log_printf(LOG_DEBUG, "VOUTPUT2: failed to dissect connection string for  (%d/%d)\n", monitor,
                        segment);
         }
-        if (connection && connection->login) {
-            const source_login& login = *connection->login;
-            url_profile_add({login.host, login.host, login.user, passwords->get(index)});
-        }
+        const source_login login = connection && connection->login ? *connection->login : source_login();
+        url_profile_set(
+            {"connections[" + std::to_string(index) + "]", login.host, login.user, passwords->get(index)});
         std::lock_guard guard(lock);
         sources[size_t(index)] = connection ? connection->source : segment_source();
     }
@@ -186,8 +192,8 @@ class video_outputs {
         showing now{layout,
                     {sources.begin(), sources.begin() + ptrdiff_t(layout ? layout->segments.size() : 0)}};
         for (size_t segment = 0; segment < now.sources.size(); ++segment) {
-            if (borrowed[segment].type != SOURCE_NONE) {
-                now.sources[segment] = borrowed[segment];
+            if (!borrowers[segment].empty()) {
+                now.sources[segment] = borrowers[segment].back().second;
             }
         }
         return now;
@@ -270,7 +276,7 @@ class video_outputs {
 
     std::mutex lock;
     std::array<segment_source, size_t(MAX_MONITORS) * MAX_SEGMENTS> sources;
-    std::array<segment_source, MAX_SEGMENTS> borrowed;
+    std::array<std::vector<std::pair<const shown_meanwhile*, segment_source>>, MAX_SEGMENTS> borrowers;
     soon_task task;
     std::atomic<bool> running = false;
     std::atomic<int> holders = 0;
@@ -285,6 +291,10 @@ video_outputs& outputs = *new video_outputs;
 // The smallest layout of "HD Default" that has room for so many cameras
 int32_t layout_for(int cameras) {
     return cameras <= 1 ? 0 : cameras <= 4 ? 1 : cameras <= 9 ? 6 : 3;
+}
+
+bool is_layout(const std::string& number) {
+    return voutconfig_get_layout(0, leading_number(number).value_or(-1)) != nullptr;
 }
 
 constexpr int UNITS = 50; // that somebody may name
@@ -339,7 +349,7 @@ void init_voutput(int most_monitors) {
         {"connections", *connections, sv_keeps{without_password}, SV_MAY_WAIT,
          [](int index) { outputs.connection_changed(index); }},
         {"commands", *commands, COMMAND, SV_MAY_WAIT, [](int monitor) { outputs.command_changed(monitor); }},
-        {"layouts", sv_part(layouts, 0, monitors), sv_within(0, INT32_MAX), [] { outputs.update_later(); }},
+        {"layouts", sv_part(layouts, 0, monitors), sv_test{is_layout}, [] { outputs.update_later(); }},
         {"vout_record_mask", vout_record_mask, [] { outputs.update_soon(); }},
         {"ncodecs", sv_get([] { return uint32_t(monitors); })},
         {"monitor_socket", sv_get_text([] { return screen_socket(); }), SV_READ_ONLY | SV_NO_STORE},
@@ -350,6 +360,9 @@ void init_voutput(int most_monitors) {
 
 void start_voutput() {
     voutconfig_activate();
+    if (!voutconfig_get_layout(0, layouts[0])) { // saved with another mode
+        layouts[0] = 0;
+    }
     std::string problem;
     const screen_events events = {
         .plugged = [] { outputs.update_soon(); },
@@ -384,12 +397,12 @@ shown_meanwhile::shown_meanwhile(int segment, const std::string& connection)
     : segment(segment < MAX_SEGMENTS ? segment : -1) {
     const auto shown = this->segment < 0 ? std::nullopt : dissect_connection(connection, "", 0, segment);
     if (shown) {
-        outputs.borrow(segment, shown->source);
+        outputs.lend(segment, this, shown->source);
     }
 }
 
 shown_meanwhile::~shown_meanwhile() {
     if (segment >= 0) {
-        outputs.borrow(segment, {});
+        outputs.take_back(segment, this);
     }
 }

@@ -160,6 +160,10 @@ class setting {
         }
     }
 
+    bool suits(const std::string& text) const {
+        return from != origin::user || !variable.test.suits || variable.test.suits(text);
+    }
+
     int act(std::string_view text) {
         if (variable.flags & SV_MAY_WAIT) {
             return sysvar_act_later(variable, std::string(text));
@@ -196,7 +200,7 @@ class setting {
             const size_t comma = text.find(',');
             if (skip_blanks(text.substr(0, comma)).empty()) {
                 // a field left empty changes nothing
-            } else if (store_element(variable, index, text)) {
+            } else if (suits(std::string(text.substr(0, comma))) && store_element(variable, index, text)) {
                 stored(index);
             } else {
                 result = -1;
@@ -208,7 +212,7 @@ class setting {
     }
 
     bool set_text(int index, const std::string& text) {
-        if (from == origin::user && variable.test.suits && !variable.test.suits(text)) {
+        if (!suits(text)) {
             return false;
         }
         if (variable.storage) {

@@ -267,7 +267,7 @@ int open_url(int handle, const std::string& host, const std::string& path) {
         if (answer.status != HTTP_UNAUTHORISED || again) {
             break;
         }
-        if (!url_login(name, answer.challenge, "/" + path, login)) {
+        if (!url_login(host, answer.challenge, "/" + path, login)) {
             return -1;
         }
         login = "Authorization: " + login + "\r\n";

@@ -15,8 +15,8 @@ int url_init(); // reads the accounts in "/appdrive/etc/URLPROFILES"
 
 int url_new(); // a handle from 0 to 99; -1 when all are in use
 
-// The host may end in ":" and a port, the path has no leading "/". A server that asks for a log-in gets the
-// account of its host. 0, or -1 for whatever else but a good answer.
+// The host may end in ":" and a port, the path has no leading "/". A server that asks for a log-in gets its
+// account, or that of its host. 0, or -1 for whatever else but a good answer.
 int open_url(int handle, const std::string& host, const std::string& path);
 int close_url(int handle); // also after open_url() failed
 

@@ -17,10 +17,15 @@ namespace {
 
 std::mutex lock;
 std::vector<url_profile> profiles;
+std::vector<url_profile> of_settings; // the newest first
 
-std::optional<url_profile> find_profile(const std::string& host) {
+std::optional<url_profile> find_profile(const std::string& server) {
     std::lock_guard guard(lock);
-    const auto found = std::ranges::find(profiles, host, &url_profile::host);
+    const auto own = std::ranges::find(of_settings, server, &url_profile::host);
+    if (own != of_settings.end()) {
+        return *own;
+    }
+    const auto found = std::ranges::find(profiles, server.substr(0, server.find(':')), &url_profile::host);
     return found == profiles.end() ? std::nullopt : std::optional(*found);
 }
 
@@ -114,6 +119,14 @@ void url_profile_add(const url_profile& profile) {
         profiles.push_back(profile);
     } else {
         *known = profile;
+    }
+}
+
+void url_profile_set(const url_profile& profile) {
+    std::lock_guard guard(lock);
+    std::erase_if(of_settings, [&profile](const url_profile& each) { return each.name == profile.name; });
+    if (!profile.user.empty()) {
+        of_settings.insert(of_settings.begin(), profile);
     }
 }
 

@@ -14,12 +14,16 @@ struct url_profile {
 };
 void url_profile_add(const url_profile& profile);
 
+// The account of a setting, which bears its name: it holds for one server alone, named as in open_url(), and
+// goes before all others. Replaces what the setting had; without a user it has none any more.
+void url_profile_set(const url_profile& profile);
+
 size_t url_profiles_read(const std::string& path); // the number of accounts; 0 also without the file
 
 // Whether the challenge, what follows "WWW-Authenticate: ", is of a kind that has an answer here.
 bool url_login_possible(std::string_view challenge);
 
-// The value of the header "Authorization" for a GET. False when the host has no account or the challenge
+// The value of the header "Authorization" for a GET. False when the server has no account or the challenge
 // lacks what the answer needs.
 bool url_login(const std::string& host, std::string_view challenge, const std::string& uri,
                std::string& answer);

@@ -30,3 +30,17 @@ void cgrab_cancel(int camera, const capture_client* client);
 
 // A piece of memory that the codec processor reaches, aligned for its frames. Null when there is none.
 std::shared_ptr<uint8_t> codec_buffer(size_t size);
+
+// One that grows, and is never given back before a call that may use it has ended.
+struct call_buffer {
+    std::shared_ptr<uint8_t> bytes;
+    size_t size = 0;
+
+    bool hold(size_t wanted) {
+        if (size < wanted) {
+            bytes = codec_buffer(wanted + wanted / 4);
+            size = bytes ? wanted + wanted / 4 : 0;
+        }
+        return bytes != nullptr;
+    }
+};

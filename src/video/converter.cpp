@@ -24,20 +24,6 @@ struct call_memory {
     codec_picture picture;
 };
 
-// Grows, and is never given back before a call that may use it has ended.
-struct call_buffer {
-    std::shared_ptr<uint8_t> bytes;
-    size_t size = 0;
-
-    bool hold(size_t wanted) {
-        if (size < wanted) {
-            bytes = codec_buffer(wanted + wanted / 4);
-            size = bytes ? wanted + wanted / 4 : 0;
-        }
-        return bytes != nullptr;
-    }
-};
-
 } // namespace
 
 struct picture_converter::state {

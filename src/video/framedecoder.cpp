@@ -62,8 +62,7 @@ struct frame_decoder::state {
     const uint32_t context = visualGetContext();
     uint32_t session = 0;
     codec_calls calls;
-    std::shared_ptr<uint8_t> input;
-    size_t input_size = 0;
+    call_buffer input;
     std::shared_ptr<frame_memory> frame; // the last one, to be used again once nobody else has it
 
     bool open() {
@@ -82,15 +81,11 @@ struct frame_decoder::state {
     }
 
     bool hold(std::span<const uint8_t> picture) {
-        if (input_size < picture.size()) {
-            input_size = picture.size() + picture.size() / 4;
-            input = codec_buffer(input_size);
-            input_size = input ? input_size : 0;
+        if (!input.hold(picture.size())) {
+            return false;
         }
-        if (input) {
-            std::memcpy(input.get(), picture.data(), picture.size());
-        }
-        return input != nullptr;
+        std::memcpy(input.bytes.get(), picture.data(), picture.size());
+        return true;
     }
 
     bool make_room(size_t size) {
@@ -124,8 +119,9 @@ std::shared_ptr<const decoded_frame> frame_decoder::decode(std::span<const uint8
     }
     frame_memory& memory = *own->frame;
     memory.image = {0, 0, memory_address(memory.pixels.get())};
-    if (visualDecoderDecode(own->session, own->input.get(), uint32_t(picture.size()), &memory.image,
-                            uint32_t(memory.size), own->calls.keep(own->input, own->frame)) != CODEC_OK) {
+    if (visualDecoderDecode(own->session, own->input.bytes.get(), uint32_t(picture.size()), &memory.image,
+                            uint32_t(memory.size),
+                            own->calls.keep(own->input.bytes, own->frame)) != CODEC_OK) {
         return nullptr;
     }
     memory.frame.view = {memory.pixels.get(), int(memory.image.width), int(memory.image.height)};

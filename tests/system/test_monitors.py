@@ -2,6 +2,7 @@
 
 import contextlib
 import ftplib
+import pathlib
 import socket
 import struct
 import subprocess
@@ -9,8 +10,10 @@ import threading
 import time
 import unittest
 
+from test_web import curl
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
 
+IMAGES = pathlib.Path(__file__).resolve().parents[2] / "web/webpages/images"
 RED, GREEN, BLUE = (255, 0, 0), (0, 255, 0), (0, 0, 255)
 PACKETS = b"HTTP/1.0 200 OK\r\nContent-type: video/kwvbinary\r\n\r\n"
 
@@ -23,6 +26,19 @@ def jpeg(colour):
 
 def packet(kind, data):
     return struct.pack(">BBI", kind, 0, len(data)) + data
+
+
+def picture(camera, data=b"data", size=None, width=320, height=240):
+    """A packet with the header that all pictures have between units."""
+    header = struct.pack(">2Ii2Ii", 0xDECADE11, 0, camera, 0, 0, len(data) if size is None else size) + bytes(94) + \
+        struct.pack(">4H", width, height, width, height) + bytes(42)
+    return packet(0, header + data)
+
+
+def grey(data, *form):
+    """A still in the size of one of sixteen places."""
+    return subprocess.run(["ffmpeg", "-v", "error", *form, "-i", "-", "-vf", "scale=320:180", "-f", "rawvideo", "-pix_fmt", "gray",
+                           "-"], input=data, stdout=subprocess.PIPE, check=True).stdout
 
 
 def exactly(connection, size):
@@ -78,21 +94,27 @@ class Viewer:
         blue, green, red = self.pixels[at:at + 3]
         return red, green, blue
 
-    def shows(self, x, y, wanted):
-        """Whether this colour comes there before patience ends."""
+    def area(self, x, y, width, height):
+        return b"".join(self.pixels[(line * self.width + x) * 4:][:width * 4] for line in range(y, y + height))
+
+    def becomes(self, condition):
+        """Whether it holds for what is seen before patience ends."""
         end = time.monotonic() + PATIENCE
-        while any(abs(a - b) > 24 for a, b in zip(self.colour(x, y), wanted)):
+        while not condition():
             if time.monotonic() > end:
                 return False
             self.update()
         return True
+
+    def shows(self, x, y, wanted):
+        return self.becomes(lambda: all(abs(a - b) <= 24 for a, b in zip(self.colour(x, y), wanted)))
 
 
 class Peer:
     """Another unit that gives each connection the same answer, and keeps what it was asked."""
 
     def __init__(self, unit, answer, stays=True):
-        self.answer, self.stays, self.requests = answer, stays, []
+        self.answer, self.stays, self.requests, self.open = answer, stays, [], 0
         self.listener = socket.create_server(("127.0.0.1", 0))
         self.address = f"127.0.0.1:{self.listener.getsockname()[1]}"
         threading.Thread(target=self.serve, daemon=True).start()
@@ -115,9 +137,12 @@ class Peer:
                 request += connection.recv(4096) or b"\r\n\r\n"
             self.requests.append(request.decode())
             answer = self.answer(request) if callable(self.answer) else self.answer
-            connection.sendall(answer)
-            while self.stays and connection.recv(4096):
-                pass
+            self.open += 1
+            with contextlib.suppress(OSError):
+                connection.sendall(answer)
+                while self.stays and connection.recv(4096):
+                    pass
+            self.open -= 1
 
 
 def connect(unit, *sources):
@@ -127,11 +152,18 @@ def connect(unit, *sources):
 class Monitors(unittest.TestCase):
     def test_own_cameras(self):
         """A new unit shows its cameras to all viewers, though one of them doesn't read."""
-        with Unit() as unit, Viewer(unit) as idle:
+        with Unit() as unit:
             unit.wait_line("vncviewer")
+            for _ in range(2):
+                with Viewer(unit) as brief:
+                    self.assertTrue(brief.shows(300, 345, (77, 119, 64)))  # the meadow in front of a street
+            self.watch(unit)
+
+    def watch(self, unit):
+        with Viewer(unit) as idle:
             with Viewer(unit) as viewer:
                 self.assertEqual((viewer.width, viewer.height), (1280, 720))
-                self.assertTrue(viewer.shows(300, 345, (77, 119, 64)))  # the meadow in front of a street
+                self.assertTrue(viewer.shows(300, 345, (77, 119, 64)))
                 for _ in range(100):
                     viewer.update()
             self.assertEqual(idle.name, "HXR2")
@@ -179,6 +211,73 @@ class Monitors(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: len(one.requests) > before))
             self.assertIn("seq=5 ", one.requests[-1])
 
+    def test_cameras_of_a_unit(self):
+        """Each comes where it belongs, also when they change places or there are more places, and the connection is there as
+        long as somebody looks."""
+        both = PACKETS + picture(1, jpeg(RED)) + picture(3, jpeg(BLUE))
+        with Unit(*NO_CAMERAS) as unit, Peer(unit, both) as peer, Peer(unit, PACKETS + picture(1, jpeg(GREEN))) as other:
+            one, three = (f"{peer.address}/display_pic.cgi?cam={camera}" for camera in (1, 3))
+            unit.control("monitor plug")
+            with Viewer(unit) as viewer:
+                connect(unit, three, one, f"{other.address}/display_pic.cgi?cam=1")
+                for colors in ((BLUE, RED), (RED, BLUE)):
+                    self.assertTrue(viewer.shows(320, 180, colors[0]))
+                    self.assertTrue(viewer.shows(960, 180, colors[1]))
+                    connect(unit, one, three)
+                self.assertTrue(viewer.shows(320, 540, GREEN))
+                unit.console("svars layouts[0] 0", "svars layouts[0] 99", "svars layouts[0] -1")
+                self.assertTrue(viewer.shows(960, 360, RED))
+                self.assertTrue(becomes_true(lambda: other.open == 0))
+                self.assertIn("seq=1 ", peer.requests[-1])
+                unit.console(f"svars connections[1] {one}", "svars layouts[0] 1")
+                self.assertTrue(viewer.shows(960, 180, RED))
+                self.assertTrue(viewer.shows(320, 540, GREEN))
+                self.assertEqual(peer.open, 1)
+            unit.control("monitor unplug")
+            self.assertTrue(becomes_true(lambda: peer.open + other.open == 0))
+
+    def test_others_use_it(self):
+        """Who sees all cameras may show pictures of a unit there while he looks at them, and an alarm shows its camera."""
+        with Unit(*NO_CAMERAS[2:], "--camera", "1=test:352x288") as unit, Viewer(unit) as viewer, \
+                Peer(unit, PACKETS + packet(1, jpeg(RED))) as one, Peer(unit, PACKETS + packet(1, jpeg(BLUE))) as two:
+            accounts = [f"username={name}&password=pass&livecams={cameras}&replaycams={cameras}&realm=Web"
+                        for name, cameras in (("owner", "f" * 16), ("two", "2"))]
+            owner = ["--digest", "-u", "owner:pass"]
+            for account in accounts:
+                curl(unit, "/useradmin.cgi", "-d", account, *owner)
+            connect(unit, *(f"{peer.address}/display_pic.cgi?cam=1" for peer in (one, two)))
+            unit.console("svars layouts[0] 0", "svars zone_base[0] 1", f"svars alarm_mode[0] {0x1010}")
+            self.assertTrue(viewer.shows(640, 700, RED))
+            path = f"/display_pic.cgi?cam=1&slaveip={two.address}&opchan=0"
+            self.assertEqual(curl(unit, path, "--digest", "-u", "two:pass")[0], 403)
+            address = f"http://127.0.0.1:{unit.port(80)}{path}"
+            with subprocess.Popen(["curl", "-s", *owner, address], stdout=subprocess.DEVNULL) as client:
+                self.assertTrue(viewer.shows(640, 700, BLUE))
+                client.terminate()
+            self.assertTrue(viewer.shows(640, 700, RED))
+            self.assertTrue(becomes_true(lambda: two.open == 0))
+            unit.control("contact 1 closed")
+            self.assertTrue(viewer.becomes(lambda: max(viewer.colour(640, 700)) == viewer.colour(640, 700)[1]))  # a meadow
+            unit.control("contact 1 open")
+            self.assertTrue(viewer.shows(640, 700, RED))
+
+    def test_why_there_is_no_picture(self):
+        pictures = {file.stem: grey(file.read_bytes()) for file in IMAGES.glob("*.jpg")}
+        with Unit(*NO_CAMERAS) as unit, Peer(unit, PACKETS) as silent, Peer(unit, PACKETS, False) as brief, \
+                Peer(unit, b"HTTP/1.0 200 OK\r\nContent-type: text/html\r\n\r\n<html>") as strange, Viewer(unit) as viewer:
+            expected = {"localhost/imgtext.cgi?cam=1": "camfail", "127.0.0.1:1/display_pic.cgi?cam=1": "failedcon",
+                        f"{silent.address}/display_pic.cgi?cam=1": "connected", f"{brief.address}/display_pic.cgi?cam=1": "slaveclosed",
+                        f"{strange.address}/display_pic.cgi?cam=1": "lostcon",
+                        "localhost/replay_pic.cgi?control=play&time=1&cam=1": "noimage", "": "notconn"}
+            unit.console("svars disp_aspect_conv 0", "svars layouts[0] 3")
+            connect(unit, *expected)
+
+            def told():
+                for place in range(len(expected)):
+                    seen = grey(viewer.area(place % 4 * 320, place // 4 * 180, 320, 180), "-f", "rawvideo", "-pix_fmt", "bgr0", "-s", "320x180")
+                    yield min(pictures, key=lambda name: sum(abs(a - b) for a, b in zip(seen, pictures[name])))
+            self.assertTrue(viewer.becomes(lambda: list(told()) == list(expected.values())), list(told()))
+
     def test_login(self):
         """A unit that asks for a log-in gets the one of the connection; nobody here gets to see it."""
         refusal = b'HTTP/1.0 401 Unauthorized\r\nWWW-Authenticate: Basic realm="x"\r\n\r\n'
@@ -200,8 +299,15 @@ class Monitors(unittest.TestCase):
             self.assertNotIn(b"secret", text)
             unit.stop()
             unit.start()
-            with Viewer(unit) as again:
+            with Viewer(unit) as again, Peer(unit, refusal, False) as stranger:
                 self.assertTrue(again.shows(320, 180, GREEN))
+                # It is for that unit alone, and only as long as the settings name it.
+                connect(unit, f"slaveip={peer.address};user;secret,cam=1", f"{stranger.address}/display_pic.cgi?cam=1")
+                self.assertTrue(becomes_true(lambda: len(stranger.requests) > 1))
+                connect(unit, f"{peer.address}/display_pic.cgi?cam=2")
+                self.assertTrue(becomes_true(lambda: sum("seq=2 " in request for request in peer.requests) > 1))
+            for request in stranger.requests + [request for request in peer.requests if "seq=2 " in request]:
+                self.assertNotIn("Authorization", request)
 
     def test_pictures_for_others(self):
         """A client here gets the pictures of a unit that the monitor shows, and they can be recorded."""
@@ -220,17 +326,13 @@ class Monitors(unittest.TestCase):
 
     def test_hostile_units(self):
         """Whatever another unit sends, the other segments go on, and so does that one with the next good answer."""
-        def picture(camera=1, size=4, width=64, height=48):
-            header = struct.pack(">2Ii2Ii", 0xDECADE11, 0, camera, 0, 0, size) + bytes(94) + \
-                struct.pack(">4H", width, height, width, height) + bytes(42)
-            assert len(header) == 168
-            return PACKETS + packet(0, header + b"data")
         red = PACKETS + packet(1, jpeg(RED))
         with Unit(*NO_CAMERAS) as unit, Viewer(unit) as viewer, Peer(unit, red) as good, Peer(unit, red, False) as bad:
             connect(unit, f"{good.address}/display_pic.cgi?cam=1", f"{bad.address}/display_pic.cgi?cam=1")
             self.assertTrue(viewer.shows(960, 180, RED))
-            for answer in (PACKETS + bytes.fromhex("08007fffffff"), PACKETS + packet(0, b""), picture(33), picture(0),
-                           picture(-1), picture(size=1 << 30), picture(width=65535, height=65535),
+            for answer in (PACKETS + bytes.fromhex("08007fffffff"), PACKETS + packet(0, b""), PACKETS + picture(33),
+                           PACKETS + picture(0), PACKETS + picture(-1), PACKETS + picture(1, size=1 << 30),
+                           PACKETS + picture(1, width=65535, height=65535),
                            b"HTTP/1.0 200 OK\r\n" + b"x" * 2000, PACKETS + packet(6, b"\0\0\1\xB6\x50data"),
                            b"HTTP/1.0 200 OK\r\nContent-type: text/html\r\n\r\n<html>"):
                 bad.answer = answer

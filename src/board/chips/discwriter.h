@@ -30,7 +30,6 @@ class disc_writer : public disc_station {
                    size_t& moved) override;
 
     bool put_in(disc_kind kind, const std::string& file); // false: the file can't be used
-    void take_out() { put_in(disc_kind::none, ""); }
     void scratch(uint32_t block); // it can't be read any more
     bool is_written() const;
     std::string volume() const;  // what the disc calls itself
@@ -60,7 +59,6 @@ class disc_writer : public disc_station {
     bool is_writing = false;
     bool is_locked = false;
     bool has_cue_sheet = false;
-    bool is_calibrated = false;
     int32_t next_block = 0;
     std::set<uint32_t> scratches;
     uint8_t write_page[52] = {0x05, 0x32, 0x40, 4, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 150};

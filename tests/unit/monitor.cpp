@@ -1,0 +1,171 @@
+#include "display/monitor.h"
+
+#include "../data_folder.h"
+#include "../patience.h"
+#include "base/bytes.h"
+#include "base/files.h"
+#include "display/browsermessage.h"
+#include "display/osd.h"
+#include "display/osdgraphics.h"
+#include "display/voutconfig.h"
+#include "hub/namedpipe.h"
+#include "hub/sysvar.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr uint32_t BLACK = 0x000000, RED = 0xFE0000, BLUE = 0x0000FE, GREEN = 0x00FF00, WHITE = 0xFFFFFF;
+
+// The left half is red, the right one blue.
+shown_picture two_colours() {
+    auto picture = std::make_shared<monitor_picture>();
+    const frame_view size{nullptr, 640, 360};
+    const std::shared_ptr<uint8_t[]> data(new uint8_t[size.size()]);
+    picture->frame = {data.get(), size.width, size.height};
+    picture->owner = data;
+    picture->pixel = 1;
+    picture->header.cam = 1;
+    constexpr uint8_t values[3][2] = {{76, 29}, {85, 255}, {255, 107}};
+    for (int index = 0; index < 3; ++index) {
+        const frame_plane plane = picture->frame.plane(index);
+        for (int y = 0; y < plane.padded_height; ++y) {
+            uint8_t* line = plane.data + y * plane.pitch;
+            std::fill_n(line, plane.width / 2, values[index][0]);
+            std::fill(line + plane.width / 2, line + plane.pitch, values[index][1]);
+        }
+    }
+    return picture;
+}
+
+bool is_near(uint32_t pixel, uint32_t colour) {
+    for (int shift = 0; shift < 24; shift += 8) {
+        if (std::abs(int(pixel >> shift & 0xFF) - int(colour >> shift & 0xFF)) > 24) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// Whether the monitor comes to show this colour there
+bool shows(int x, int y, uint32_t colour) {
+    return becomes_true([=] {
+        const monitor_image image = monitor_copy();
+        return is_near(image.pixels[size_t(y) * size_t(image.width) + size_t(x)], colour);
+    });
+}
+
+class monitor : public testing::Test {
+  public:
+    static void SetUpTestSuite() {
+        make_data_folder();
+        named_pipes_init();
+        voutconfig_init();
+        monitor_init();
+        voutconfig_activate();
+        std::string problem;
+        ASSERT_TRUE(monitor_start({[] {}, [](uint32_t, bool) {}, [](const std::string&) {}}, problem))
+            << problem;
+        osd_start(monitor_size().width, monitor_size().height);
+        monitor_set_layout(voutconfig_get_layout(0, 0));
+        monitor_show(0, two_colours());
+        ASSERT_TRUE(shows(100, 360, RED));
+    }
+    static void TearDownTestSuite() { remove_data_folder(); }
+};
+
+TEST_F(monitor, draws_what_commands_say) {
+    set_sysvar("priv_zones_enabled", "1");
+    set_sysvar("web_features[0]", "4");
+    const struct {
+        const char* command;
+        int x, y;
+        uint32_t colour;
+    } cases[] = {
+        {"box(1,0,65280,72,58,288,288)", 300, 73, GREEN}, // on a picture of 720x576
+        {"box(1,0,65280,72,58,288,288)", 300, 200, RED},
+        {"box(1,0,16711935,72,58,288,288);box(1,0,65280,72,116,288,288)", 300, 73, RED}, // it has moved
+        {"remove(0)", 300, 146, GREEN}, // it is no temporary one
+        {"remove(1,0)", 300, 146, RED},
+        {"box2(1000,0,65280,72,58,288,288)", 300, 73, GREEN},
+        {"remove2(0)", 300, 73, RED},
+        {"box(1,32,65280,72,58,288,288);box(1,-1,65280,72,58,288,288);clear(99);box(1,0)", 300, 73, RED},
+        {"setzoom(0,50,100,50)", 100, 360, BLUE},
+        {"setzoom_relative(0,0,50)", 1200, 360, BLUE},
+        {"setzoom_relative(0,0,50);setzoom_relative(0,0,50)", 1200, 360, RED},
+        {"telemctrl(0,7,500)", 100, 360, BLUE},
+        {"telemctrl(0,6,0)", 100, 360, RED},
+        {"privacy(0,100,100,199,199)", 199, 199, BLACK},
+        {"privacy(0,100,100,199,199)", 200, 200, RED},
+        {"privacy(0,100000,100,199,199)", 150, 150, RED},
+        {"privacy(0,100,100,199,199);privacy(0,0,0,0,0)", 150, 150, RED},
+    };
+    for (const auto& each : cases) {
+        osdgraphics_command(each.command);
+        EXPECT_TRUE(shows(each.x, each.y, each.colour)) << each.command;
+    }
+}
+
+TEST_F(monitor, lays_texts_and_graphics_over_all) {
+    // White letters on red ground, at the third column and the second row
+    EXPECT_EQ(osd_draw_text({.column = 3, .row = 2, .foreground = 7, .background = 4, .text = U"H"}), 0);
+    EXPECT_TRUE(shows(48 + 3 * 12 + 1, 16 + 2 * 8, 0xFE0000));
+    const monitor_image image = monitor_copy();
+    const auto first = image.pixels.begin() + (16 + 2 * 8 + 3) * image.width + 48 + 3 * 12;
+    EXPECT_TRUE(std::any_of(first, first + 12, [](uint32_t pixel) { return is_near(pixel, 0xEBEBEB); }));
+    EXPECT_EQ(osd_draw_text({.column = 200, .text = U"H"}), -1);
+    EXPECT_EQ(osd_draw_text({.text = U"\xE000"}), -1); // no such letter
+    EXPECT_EQ(osd_draw_text({.font = 2, .text = U"H"}), -1);
+
+    const uint32_t green = 0x91229136; // Cb, Y, Cr and Y
+    const uint32_t graphic[] = {green, green, 0, 0, green, green, 0, 0};
+    osd_set_graphics_origin(600, 300);
+    EXPECT_EQ(osd_draw_graphic(0, 0, graphic, 4, 2, 4), 0);
+    EXPECT_TRUE(shows(601, 301, GREEN));
+    EXPECT_TRUE(shows(603, 301, BLACK)); // not what lies below
+    const osd_run runs[] = {{green, 10}, {green, 10}};
+    osd_set_graphics_origin(0, 0);
+    EXPECT_EQ(osd_draw_rl_graphic(runs, 1260, 718, 20, 2), 0);
+    EXPECT_TRUE(shows(1279, 719, GREEN));
+    EXPECT_EQ(osd_draw_rl_graphic(runs, 1262, 718, 20, 2), -1);
+    EXPECT_EQ(osd_draw_rl_graphic(runs, -2, 0, 20, 2), -1);
+
+    EXPECT_EQ(osd_clear_area(601, 300, 2, 2), -1);
+    EXPECT_EQ(osd_clear_area(600, 300, 2, 1000), 0);
+    EXPECT_TRUE(shows(601, 301, RED));
+    EXPECT_TRUE(shows(603, 301, BLACK));
+    osd_clear();
+    EXPECT_TRUE(shows(603, 301, RED));
+    EXPECT_TRUE(shows(1279, 719, BLUE));
+}
+
+TEST(browser, gets_each_picture_once) {
+    const int reader = sys::open("/tool/pipe/browser02", sys::open_read);
+    const int pipe = browsermessage_open(2);
+    ASSERT_GE(pipe, 0);
+    const auto received = [reader] {
+        std::vector<uint8_t> bytes(1000);
+        bytes.resize(size_t(std::max<ssize_t>(0, sys::read(reader, bytes.data(), bytes.size()))));
+        return bytes;
+    };
+    pic_struct header{};
+    header.cam = 7;
+    const std::vector<uint8_t> data(100, 'x');
+    EXPECT_EQ(browsermessage_send_picture(pipe, 4, header, data), 0);
+    const std::vector<uint8_t> message = received();
+    ASSERT_EQ(message.size(), 8 + 168 + 100u);
+    EXPECT_EQ(load<uint32_t>(&message[0]), 3u);
+    EXPECT_EQ(load<uint32_t>(&message[4]), 268u);
+    EXPECT_EQ(load<uint32_t>(&message[8 + 8]), 5u); // the segment's number takes the place of the camera's
+    EXPECT_EQ(message.back(), 'x');
+    EXPECT_EQ(browsermessage_send_picture(pipe, 4, header, data), 0);
+    EXPECT_TRUE(received().empty());
+    header.session_time = 1;
+    EXPECT_EQ(browsermessage_send_picture(pipe, 4, header, data), 0);
+    EXPECT_FALSE(received().empty());
+    browsermessage_close(pipe);
+    sys::close(reader);
+}
+
+} // namespace
