@@ -5,6 +5,7 @@
 #include "bus/busdevices.h"
 #include "bus/ioboard.h"
 #include "commands/mci.h"
+#include "drivers/systemboard.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
@@ -19,8 +20,11 @@
 #include <chrono>
 #include <mutex>
 #include <optional>
+#include <span>
 
 notice<int, int, bool> input_changed("input changed");
+notice<int, int> own_tone_wanted("own tone wanted");
+notice<int, int> own_message_wanted("own message wanted");
 
 namespace {
 
@@ -264,11 +268,39 @@ constexpr module_kind kinds[] = {
     {TAMPER + TAMPER_ONLY, TAMPER + TAMPER_ONLY, read_own, take_own_change},
 };
 
+// A system board stands for the I/O board: its banks are the unit's own contacts.
+constexpr int FIRST_BANK = 4, LAST_BANK = 6;
+int contact_of_bank(int bank, int bit) {
+    return bit >= 0 && bit < 8 ? 8 * (bank - FIRST_BANK) + bit : -1;
+}
+constexpr module_kind on_system_board[] = {
+    {3, 3, nullptr, nullptr, drive_relay, write_relays},
+    {FIRST_BANK, LAST_BANK, [](int bank, int bit) { return read_own(CONTACTS, contact_of_bank(bank, bit)); },
+     [](int bank, int bit) { return take_own_change(CONTACTS, contact_of_bank(bank, bit)); }},
+    {TAMPER + FIRST_BANK, TAMPER + LAST_BANK,
+     [](int bank, int bit) { return read_own(TAMPER_ONLY, contact_of_bank(bank - TAMPER, bit)); },
+     [](int bank, int bit) { return take_own_change(TAMPER_ONLY, contact_of_bank(bank - TAMPER, bit)); }},
+    {7, 7, nullptr, nullptr, [](int, int tone, int volume) { own_tone_wanted.tell(tone, volume); }},
+    {8, 8, [](int, int) { return -1; }, nullptr,
+     [](int, int message, int volume) { own_message_wanted.tell(message, volume); }},
+    {9, 9, [](int, int input) { return e3sp_read_stu_input(input); }, nullptr,
+     [](int, int output, int on) { e3sp_set_stu_output(output, on); }},
+    {10, 10, nullptr, nullptr, [](int, int output, int on) { e3sp_set_aux_output(output, on); }},
+    {11, 11, [](int, int input) { return e3sp_get_input(input); },
+     [](int, int input) { return e3sp_input_changed(input); }},
+};
+
+const module_kind* find_kind(std::span<const module_kind> table, int module) {
+    const auto found = std::ranges::find_if(
+        table, [module](const module_kind& kind) { return module >= kind.first && module <= kind.last; });
+    return found == table.end() ? nullptr : &*found;
+}
+
 const module_kind& kind_of(int module) {
     static constexpr module_kind nothing = {};
-    const auto found = std::ranges::find_if(
-        kinds, [module](const module_kind& kind) { return module >= kind.first && module <= kind.last; });
-    return found == std::end(kinds) ? nothing : *found;
+    const module_kind* const on_board = config.system_board ? find_kind(on_system_board, module) : nullptr;
+    const module_kind* const found = on_board ? on_board : find_kind(kinds, module);
+    return found ? *found : nothing;
 }
 
 // REL_DRIVE, for the first two relays

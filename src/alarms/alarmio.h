@@ -23,6 +23,10 @@ void alarm_io_init();
 
 extern notice<int, int, bool> input_changed; // module and bit, and whether its contact is on
 
+// A unit with a system board plays the I/O board's tones and messages itself: which one, and how loud.
+extern notice<int, int> own_tone_wanted;
+extern notice<int, int> own_message_wanted;
+
 int cbus_read_input(int module, int bit);   // not 0 when it is active; below 0: not known yet
 int cbus_read_changed(int module, int bit); // not 0 when it has changed since it was last asked for
 int cbus_read_inputs(int module);           // 16 bits, or -1

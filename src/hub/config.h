@@ -29,10 +29,12 @@ struct product_config {
     bool text_frames = false;     // texts of all channels come through one pipe, in frames
     bool master_form_file = true;
 
-    int contacts = 0;      // alarm inputs
-    mask64 end_of_line;    // those wired with end-of-line resistors, which tell a cut wire
-    int relays = 0;        // alarm outputs
-    mask64 audio_inputs;   // channels of sound (pictures/audiochannels.h); the first is the network's
+    int contacts = 0;          // alarm inputs
+    mask64 end_of_line;        // those wired with end-of-line resistors, which tell a cut wire
+    int relays = 0;            // alarm outputs
+    bool system_board = false; // whose microcontroller has further ones
+    int baxnet_port = 0;       // the serial port of the keyboards that hear of alarms; 0: none
+    mask64 audio_inputs;       // channels of sound (pictures/audiochannels.h); the first is the network's
     mask64 audio_outputs;
     bool telemetry = true; // moves cameras
     bool scripts = true;   // runs its owner's programs

@@ -9,6 +9,7 @@
 
 #include "alarms/alarmio.h"
 #include "alarms/analytics.h"
+#include "alarms/baxnet.h"
 #include "alarms/globalrelays.h"
 #include "alarms/recordindicator.h"
 #include "alarms/sitestate.h"
@@ -47,6 +48,7 @@
 #include "display/voutput.h"
 #include "drivers/gpiopins.h"
 #include "drivers/rtc.h"
+#include "drivers/systemboard.h"
 #include "drivers/uart.h"
 #include "drives/allocation.h"
 #include "drives/diskmonitor.h"
@@ -343,6 +345,7 @@ constexpr start_step initialisation_steps[] = {
     {0, always, panel_start},
     {0, always, [] { contacts_start(config.contacts, config.end_of_line, config.relays); }},
     {0, always, sensors_start},
+    {0, [] { return config.system_board; }, system_board_start},
     {0, always, hdmi_chip_start},
     {0, always, sound_codec_start},
     {0, always, named_pipes_init},
@@ -410,6 +413,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, cbus_init},
     {0, always, io_board_init},
     {0, always, alarm_io_init},
+    {0, [] { return config.baxnet_port != 0; }, baxnet_start},
     {0, always, timesync_sysvars_register},
     {0, always, dialup_init},
     {0, always, zqnet_init},
