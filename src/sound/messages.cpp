@@ -1,5 +1,6 @@
 #include "sound/messages.h"
 
+#include "alarms/alarmio.h"
 #include "alarms/alarmoutputs.h"
 #include "base/files.h"
 #include "base/format.h"
@@ -34,7 +35,8 @@ struct playing {
 };
 
 std::mutex lock;
-std::deque<playing> waiting; // the first one is heard
+std::deque<playing> waiting;          // the first one is heard
+std::atomic<uint32_t> message_volume; // of what a system board would play
 soon_task& task = *new soon_task;
 
 void show(const std::string& text) {
@@ -108,16 +110,24 @@ void message_command(tn_session& session) {
 } // namespace
 
 void messages_init() {
-    static std::atomic<uint32_t> volume;
     create_sysvars<SV_AUDIO>({
         {"message_radio", sv_get([] { return 0U; }, play_by_number), SV_NO_STORE},
-        {"message_vol", volume, 0},
+        {"message_vol", message_volume, 0},
     });
     tn_cmd_add("ZONE_MESSAGE", message_command, "");
     alarm_message_wanted.listen([](int message) {
         if (!io_board_fitted()) { // it speaks itself
             audio_play_message(message - 1);
         }
+    });
+    own_tone_wanted.listen([](int tone, int wanted) {
+        if (wanted != 0) {
+            log_printf(LOG_DEBUG, "AUDIO: play ecomm tone:%d vol:%d\n", tone, wanted);
+            audio_play_file(strprintf("ecomm/tone%02d.wav", tone), int(message_volume), 0);
+        }
+    });
+    own_message_wanted.listen([](int message, int) {
+        audio_play_file(strprintf("ecomm/ecomm%02d.wav", message), int(message_volume), 0);
     });
     task.start("aud_file", play_waiting);
 }

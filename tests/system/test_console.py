@@ -13,8 +13,6 @@ UNHEARD = {
     "bus tells local time",
     "bus tells the time",
     "monitor sound",
-    "own message wanted",
-    "own tone wanted",
     "recorded sound",
 }
 

@@ -13,6 +13,7 @@
 #include "reports/mail.h"
 #include "script/memorywords.h"
 #include "script/qnc/run.h"
+#include "sound/messages.h"
 
 #include <algorithm>
 #include <cstring>
@@ -304,6 +305,10 @@ const host_function UNIT[] = {
          return host_number(file_copy_silent(text(run, a[0]), text(run, a[1])) ? 0 : -1);
      }},
     {"send_mail", "ppppiii", 'i', send_mail_},
+    {"playaudfile", "pii", 'i',
+     [](script_run& run, const host_value* a, int) {
+         return host_number(audio_play_file(text(run, a[0]), a[1].number, a[2].number));
+     }},
     // The unit has no display at its front, so these only answer.
     {"lcd_add_line", "ip", 'i', [](script_run&, const host_value*, int) { return host_number(-1); }},
     {"lcd_remove_line", "ii", 'i',
