@@ -4,7 +4,7 @@ import { element } from "/form.js";
 import { mayChange } from "/unit.js";
 
 // In the order in which they stand; each description says which "part" it belongs to.
-const SUBJECTS = ["cameras", "recording", "motion", "ptz", "monitors", "disks", "archive", "alarms", "site", "messages",
+const SUBJECTS = ["cameras", "recording", "motion", "ptz", "sound", "monitors", "disks", "archive", "alarms", "site", "messages",
     "centre", "upload", "network", "firewall", "devices", "users", "logs", "system", "variables"];
 const PARTS = { cameras: "Cameras and recordings", events: "When something happens", unit: "This unit" };
 

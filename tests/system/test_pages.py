@@ -163,6 +163,7 @@ class Pages(unittest.TestCase):
             "/settings/recording.html": r" minutes?, from ",
             "/settings/messages.html": "The unit has started",
             "/settings/centre.html": "Second centre",
+            "/settings/sound.html": r"(?s)Record sound.*message00",
             "/settings/alarms.html": "Record Camera 4 as at an alarm",
             "/settings/upload.html": r"(?s)Now.*Off</output>.*Cameras",
             "/settings/site.html": r"(?s)Not set</output>.*Sunday",

@@ -11,6 +11,7 @@ const TAKES_PICTURES = 0x20;
 const PROTECTS = 0x40;
 const TURNS = 0x80;
 const SWITCHES = 0x100;
+const SPEAKS = 0x200;
 const SHOWS = 0x1000;
 const ALWAYS = 0x10;
 const WHILE_SET = 0x600000;
@@ -23,7 +24,7 @@ const MOTION_ARMED = 0x1C010;
 const MOTION_COUNTS = [[ALWAYS, 0x10], [WHILE_SET, 0x18000], [WHILE_UNSET, 0x4000]];
 const MOTION_SETS_OFF = 0x400;
 
-const NAMES = ["alarm_title", "alarm_mode", "zone_base", "zone_cams_lo", "alarm_relay", "alarm_relay_duration",
+const NAMES = ["alarm_title", "alarm_mode", "zone_base", "zone_cams_lo", "alarm_relay", "alarm_relay_duration", "alarm_audio",
     "alm_rec_duration", "alm_contacts", "alm_sense", "communicator", "c_title", "sys_cam_mask",
     "alarm_camera", "acam_bitmask", "telm_cam_protocol", "alarm_ptz_cam", "alarm_preset", "alarm_ptz_delay"];
 
@@ -110,6 +111,7 @@ function alarmRows(values, index) {
     const showCamera = async outcome => await put("acam_bitmask", (1 << seenBy.value - 1) >>> 0, outcome) &&
         put("alarm_camera", seenBy.value, outcome);
     const relay = number(of("alarm_relay"), 64);
+    const message = number(mode & SPEAKS ? of("alarm_audio") : 0, 100);
     const bitRow = (name, sentence, bit) => {
         const box = tick(Boolean(mode & bit));
         return setting(name, sentence, box, outcome => putBits(bit, box.checked ? bit : 0, outcome));
@@ -172,6 +174,9 @@ function alarmRows(values, index) {
                 await putBits(SWITCHES, Number(relay.value) ? SWITCHES : 0, outcome)),
         simple("For", "In seconds. 0: until somebody switches it off on the page Events.", "alarm_relay_duration",
             number(of("alarm_relay_duration"), 86400)),
+        setting("Play message", "From the loudspeaker; the page Sound has them. 0: none.", message, async outcome =>
+            await put("alarm_audio", message.value, outcome) &&
+                await putBits(SPEAKS, Number(message.value) ? SPEAKS : 0, outcome)),
     ];
 }
 

@@ -18,7 +18,11 @@ const ACTIONS = [
     [0x1000, "Put its picture into the mail", "Where motion is told by mail: see below."],
 ];
 const TURNS = [0x80, "Turn the camera there", "It goes to the position that has the number of the area."];
-const RELAY = 0x100;
+const NUMBERS = [
+    [0x100, "vmd_relay", 64, "Switch on relay",
+        "A switch of the unit, for a lamp or a siren. It is on as long as the alarm lasts. 0: none."],
+    [0x200, "vmd_audio", 100, "Play message", "From the loudspeaker; the page Sound has them. 0: none."],
+];
 const MAILS = 8; // in "smtp_enabled"
 const PROPOSED = 0x805; // for a camera that has never been set up
 
@@ -122,7 +126,7 @@ class Drawing {
 }
 
 // When motion at the camera is an alarm, and what happens then
-function choices(drawing, mask, mode, relay, canTurn) {
+function choices(drawing, mask, mode, numbers, canTurn) {
     const { camera } = drawing.areas;
     const actions = canTurn ? [...ACTIONS, TURNS] : ACTIONS;
     const outcome = element("output");
@@ -131,28 +135,32 @@ function choices(drawing, mask, mode, relay, canTurn) {
     when.value = enabled ? armed(mode) : 0;
     const shown = mode || PROPOSED;
     const boxes = actions.map(([bits]) => element("input", { type: "checkbox", checked: (shown & bits) === bits }));
-    const contact = element("input", { type: "number", min: 0, max: 64, value: shown & RELAY ? relay : 0 });
+    const chosenNumbers = NUMBERS.map(([bit, variable, max]) =>
+        element("input", { type: "number", min: 0, max, value: shown & bit ? numbers(variable) : 0 }));
     const change = async () => {
-        const own = Number(when.value) | (Number(contact.value) ? RELAY : 0);
+        const own = chosenNumbers.reduce((bits, { value }, index) => bits | (Number(value) ? NUMBERS[index][0] : 0),
+            Number(when.value));
         const chosen = boxes.reduce((bits, { checked }, index) => bits | (checked ? actions[index][0] : 0), own);
-        const others = mode & ~actions.reduce((bits, [own]) => bits | own, ARMED | RELAY);
+        const others = mode & ~[...actions, ...NUMBERS].reduce((bits, [own]) => bits | own, ARMED);
         if (when.value !== "0") {
             drawing.areas = await prepareAreas(camera);
         }
         const bit = 2 ** (camera - 1);
         const now = (await variables(["vmd_enable"])).get("vmd_enable").map(Number);
         const rest = now[0] - ((now[0] >>> (camera - 1)) & 1) * bit;
-        if (!await saveAndTell(`vmd_relay[${camera - 1}]`, contact.value, outcome)) {
-            return;
+        for (const [index, [, variable]] of NUMBERS.entries()) {
+            if (!await saveAndTell(`${variable}[${camera - 1}]`, chosenNumbers[index].value, outcome)) {
+                return;
+            }
         }
         if (await saveAndTell(`vmd_mode[${camera - 1}]`, String(others | chosen), outcome)) {
             saveAndTell("vmd_enable", `${rest + (when.value === "0" ? 0 : bit)},${now[1]}`, outcome);
         }
     };
-    [when, contact, ...boxes].forEach(input => input.addEventListener("change", change));
+    [when, ...chosenNumbers, ...boxes].forEach(input => input.addEventListener("change", change));
     return [line("Motion is an alarm", "The site is set while nobody is there: the page “When nobody is there” says when.", when, outcome),
         ...actions.map(([, name, sentence], index) => line(name, sentence, boxes[index], "")),
-        line("Switch on relay", "A switch of the unit, for a lamp or a siren. It is on as long as the alarm lasts. 0: none.", contact, "")];
+        ...NUMBERS.map(([, , , name, sentence], index) => line(name, sentence, chosenNumbers[index], ""))];
 }
 
 // One setting holds who is told of what by mail.
@@ -169,7 +177,7 @@ async function show(main) {
     const camera = Number(new URL(location).searchParams.get("camera")) || 1;
     const own = `vmd_chan${camera}`;
     const values = await variables(["c_title", "live_cam", "vmd_channels", "vmd_height", "vmd_enable", "vmd_mode",
-        "vmd_relay", "smtp_enabled", "smtp_mail_server", "telm_cam_protocol", own]);
+        "vmd_relay", "vmd_audio", "smtp_enabled", "smtp_mail_server", "telm_cam_protocol", own]);
     const [low] = values.get("live_cam");
     const names = values.get("c_title").slice(0, Number(values.get("vmd_channels")));
     const select = element("select", {}, ...names.flatMap((name, index) =>
@@ -187,7 +195,7 @@ async function show(main) {
             "Motion counts in the framed areas. Draw one on the picture; a click into it removes it. What moves now is yellow." }),
         element("p", {}, clear, " ", drawing.outcome),
         line("What counts there", "", drawing.reacts, ""),
-        ...choices(drawing, values.get("vmd_enable").map(Number), of("vmd_mode"), of("vmd_relay"),
+        ...choices(drawing, values.get("vmd_enable").map(Number), of("vmd_mode"), of,
             Boolean(Number(values.get("telm_cam_protocol")?.[camera - 1]))),
         mails(Number(values.get("smtp_enabled")), values.get("smtp_mail_server"))));
     keep(async connection => {

@@ -1,0 +1,69 @@
+import { element, line } from "/form.js";
+import { ask, change, variables } from "/unit.js";
+
+const MESSAGES = 16; // that are looked for
+const LOUDNESS = { 64: "Full", 56: "Half as loud", 48: "A quarter as loud", 40: "Quiet", 0: "Off" };
+const file = number => `messages/message${String(number - 1).padStart(2, "0")}.wav`;
+
+async function exists(number) {
+    const answer = await ask(`/${file(number)}`);
+    answer.body?.cancel();
+    return answer.ok;
+}
+
+async function play(number, outcome) {
+    outcome.className = "quiet";
+    outcome.textContent = "…";
+    const fail = message => {
+        outcome.className = "bad";
+        outcome.textContent = message;
+    };
+    try {
+        await change("message_radio", number);
+        for (const end = Date.now() + 5000; Date.now() < end;) {
+            if ((await variables(["img_status_msg"])).get("img_status_msg").includes(file(number))) {
+                outcome.className = "good";
+                outcome.textContent = "It plays";
+                return;
+            }
+            await new Promise(resolve => setTimeout(resolve, 300));
+        }
+        fail("It doesn't play, or others come first: the page Logs tells why.");
+    } catch ({ message }) {
+        fail(message);
+    }
+}
+
+function messageRow(number) {
+    const outcome = element("output");
+    return line({ name: `Message ${number}` }, element("span", { className: "value" },
+        element("button", { type: "button", className: "plain", textContent: "Play", onclick: () => play(number, outcome) })), outcome);
+}
+
+async function show(main) {
+    const numbers = Array.from({ length: MESSAGES }, (_, index) => index + 1);
+    const there = await Promise.all(numbers.map(exists));
+    main.append(element("div", { className: "card settings" }, element("h2", { textContent: "Messages" }),
+        element("p", { className: "quiet" }, "They come from the loudspeaker when an alarm or motion says so on its page. " +
+            "Put them into the unit's folder ", element("code", { textContent: "messages" }), " by FTP, as WAV files of one " +
+            "channel: ", element("code", { textContent: "message00.wav" }), " is message 1."),
+        ...numbers.filter((_, index) => there[index]).map(messageRow)));
+}
+
+export default {
+    name: "Sound",
+    sentence: "What microphones hear, and what the loudspeaker says.",
+    part: "cameras",
+    words: "audio microphone loudspeaker speaker volume loud quiet voice speech speak talk hear listen message gain",
+    fields: [
+        { variable: "aud_rec_mask[0]", bit: 1, name: "Record sound",
+            sentence: "With the pictures of cameras 1 and 2. In many places people must be told of it." },
+        { variable: "aud_title[1]", name: "Name of the microphone" },
+        { variable: "aud_record_agc", name: "Make quiet and loud voices alike", choices: { 0: "Off", 1: "On" } },
+        { variable: "aud_record_gain", name: "Sensitivity", least: 0, most: 15, sentence: "Where that is off." },
+        { variable: "aud_record_fs", name: "Quality", sentence: "A better one takes more of the disk.",
+            choices: { 8000: "Telephone", 16000: "Clear speech", 32000: "Music" } },
+        { variable: "aud_play_volume", name: "Loudspeaker", choices: LOUDNESS },
+    ],
+    show,
+};
