@@ -96,7 +96,7 @@ export async function archive({ from, to }, text, cameras, chosen) {
     const measure = async () => {
         const place = found.find(({ value }) => value === target.value);
         const megabytes = ranges() && place ? Number((await ask({ request: "check", ranges: ranges() }))[2]) : 0;
-        start.disabled = !megabytes || place.value === "drive" && megabytes * 1024 > place.room;
+        start.disabled = !megabytes;
         room.textContent = megabytes ? `Takes up to ${size(megabytes * 1024)}${place.room ? `; there is room for ${size(place.room)}` : ""}.`
             : "Choose a camera that has recorded then.";
     };

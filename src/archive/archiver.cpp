@@ -3,17 +3,18 @@
 #include "archive/archivesettings.h"
 #include "archive/automatic.h"
 #include "archive/copying.h"
+#include "archive/recordings.h"
 #include "archive/viewer.h"
 #include "base/path.h"
 #include "fs/mounts.h"
 #include "fs/wholefile.h"
 #include "hub/config.h"
+#include "net/ftp.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "recording/eventpictures.h"
 #include "store/rotation.h"
 #include "store/storestart.h"
-#include "store/timelist.h"
 #include "store/writing.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
@@ -200,6 +201,9 @@ duration archiver::work() {
         return 1s;
     }
     is_ready = true;
+    if (ftp_idebug) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: looking for work\n");
+    }
     find_requests();
     for (request_key due; take_due(due);) {
         archive(due);
@@ -272,13 +276,8 @@ std::vector<archive_item> waiting_events(request_kind kind) {
     if (ftp_disable_auto_events) {
         return items;
     }
-    int32_t limit = time_current_secs();
-    partition_place place;
-    partition_record record;
-    if (kind == request_kind::automatic && fs_get_write_position(place) && fs_is_write_partition(place) &&
-        fs_get_partition(place, record)) {
-        limit = record.start_time;
-    }
+    const auto open = kind == request_kind::automatic ? open_recordings() : std::vector<stored_partition>();
+    const int32_t limit = open.empty() ? time_current_secs() : open[0].record.start_time;
     for (const archive_event& event : dbase_list_archive_events(limit)) {
         archive_item& item = items.emplace_back();
         item.event = event.id;

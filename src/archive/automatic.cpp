@@ -1,11 +1,10 @@
 #include "archive/automatic.h"
 
 #include "archive/archivesettings.h"
+#include "archive/recordings.h"
 #include "os/log.h"
-#include "recording/recorder.h"
 #include "store/timelist.h"
 #include "store/totals.h"
-#include "store/writing.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
@@ -50,12 +49,11 @@ bool poll_is_due(int64_t last_archive) {
 }
 
 // A quiet camera fills no partition for hours.
-void close_old_partition() {
-    partition_place place;
-    partition_record record;
-    if (cont_force_seconds > 0 && fs_get_write_position(place) && fs_is_write_partition(place) &&
-        fs_get_partition(place, record) && time_current_secs() - record.start_time > cont_force_seconds) {
-        record_move_to_next_write_partition(domain_number::primary);
+void close_old_partitions() {
+    for (const auto& [place, record] : open_recordings()) {
+        if (cont_force_seconds > 0 && time_current_secs() - record.start_time > cont_force_seconds) {
+            close_recording(place);
+        }
     }
 }
 
@@ -104,7 +102,7 @@ void pause_continuous() {
 }
 
 std::vector<archive_item> next_continuous() {
-    close_old_partition();
+    close_old_partitions();
     auto recordings = fs_partitions_between(domain_selector::any, cont_last_video + 1, INT32_MAX);
     const auto is_written = [](const stored_partition& partition) { return partition.record.busy != 0; };
     recordings.erase(std::ranges::find_if(recordings, is_written), recordings.end());

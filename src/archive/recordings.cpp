@@ -44,26 +44,34 @@ bool is_recorded(partition_place place, int32_t start_time) {
     return fs_get_partition(place, record) && record.start_time == start_time;
 }
 
-void close_recordings(const archive_job& job) {
-    std::vector<partition_place> closing;
-    for (const archive_item& item : job.items) {
-        for (const stored_partition& partition : partitions_of(item)) {
-            if (fs_is_write_partition(partition.place) && std::ranges::count(closing, partition.place) == 0) {
-                closing.push_back(partition.place);
-            }
+std::vector<stored_partition> open_recordings() {
+    auto found = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
+    std::erase_if(found,
+                  [](const stored_partition& partition) { return !fs_is_write_partition(partition.place); });
+    return found;
+}
+
+void close_recording(partition_place place) {
+    log_printf(LOG_DEBUG, "DOWNLOAD: Forcing move from write partition so can archive\n");
+    for (const realm_facts& realm : fs_get_realms()) {
+        if (realm.number == place.realm) {
+            record_move_to_next_write_partition(number_of(realm.domain));
         }
     }
-    for (const partition_place& place : closing) {
-        log_printf(LOG_DEBUG, "DOWNLOAD: Forcing move from write partition so can archive\n");
-        for (const realm_facts& realm : fs_get_realms()) {
-            if (realm.number == place.realm) {
-                record_move_to_next_write_partition(number_of(realm.domain));
-            }
-        }
-        const auto end = os_clock::now() + CLOSING_TIME;
-        for (partition_record record;
-             fs_get_partition(place, record) && record.busy && os_clock::now() < end;) {
-            os_sleep_for(100ms);
+    const auto end = os_clock::now() + CLOSING_TIME;
+    for (partition_record record; fs_get_partition(place, record) && record.busy && os_clock::now() < end;) {
+        os_sleep_for(100ms);
+    }
+}
+
+void close_recordings(const archive_job& job) {
+    for (const auto& [place, record] : open_recordings()) {
+        const auto is_in = [&](const archive_item& item) {
+            const auto wanted = partitions_of(item);
+            return std::ranges::count(wanted, place, &stored_partition::place) > 0;
+        };
+        if (std::ranges::any_of(job.items, is_in)) {
+            close_recording(place);
         }
     }
 }

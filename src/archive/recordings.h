@@ -29,4 +29,7 @@ struct archive_recordings {
     size_t duplicates = 0;                     // wanted by several
 };
 archive_recordings find_recordings(const archive_job& job);
-void close_recordings(const archive_job& job); // those that are still being written
+
+std::vector<stored_partition> open_recordings(); // that are being written, the oldest first
+void close_recording(partition_place place);
+void close_recordings(const archive_job& job); // those that it needs

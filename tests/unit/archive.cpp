@@ -1,6 +1,8 @@
 // Recordings on their way out: what is copied, when it counts as archived, and what the recorder keeps for
 // it.
 
+#include "archive/archivesettings.h"
+#include "archive/automatic.h"
 #include "archive/chosencameras.h"
 #include "archive/copying.h"
 #include "commands/filecommands.h"
@@ -92,6 +94,7 @@ class some_target : public archive_target {
         for (ssize_t got; (got = source.read(piece, sizeof piece)) > 0;) {
             file.append(piece, size_t(got));
         }
+        path.ends_with(".PAR") ? meanwhile() : void();
         log = path.find("/archive") != path.npos ? file : log;
         return ARCHIVE_DONE;
     }
@@ -113,6 +116,7 @@ class some_target : public archive_target {
     int most = INT_MAX;
     int failure = ARCHIVE_NO_SERVER;
     bool disc = false;
+    std::function<void()> meanwhile = [] {}; // for each recording
     std::function<int()> at_end = [] { return ARCHIVE_DONE; };
 
   private:
@@ -231,6 +235,18 @@ TEST_F(requests, wait_until_the_disc_is_good) {
     EXPECT_TRUE(fs_get_partition(before[0].place, now) && now.start_time != before[0].record.start_time);
 }
 
+TEST_F(requests, get_no_copy_of_what_is_written_over) {
+    target.meanwhile = [&] {
+        fs_protect(before[0].record.start_time, INT32_MAX, 0);
+        hold_partitions({});
+        open();
+        record(600);
+        close();
+    };
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
+    EXPECT_TRUE(target.recordings().empty());
+}
+
 TEST_F(requests, of_one_camera_leave_the_others_protected) {
     EXPECT_EQ(archive(archive_place::ftp, mask64::only(2)), ARCHIVE_DONE);
     EXPECT_FALSE(waits());
@@ -241,6 +257,45 @@ TEST_F(requests, of_one_camera_leave_the_others_protected) {
         const std::string chosen = contents(chosen_cameras_path(partition.place, mask64::only(2)));
         EXPECT_TRUE(std::ranges::any_of(files, [&](const auto& file) { return file.second == chosen; }));
     }
+}
+
+TEST_F(requests, of_all_recordings_go_on_where_the_last_ended) {
+    open();
+    record(200);
+    close();
+    const size_t all = recordings().size();
+    cont_last_video = 0;
+    for (target.most = 3; target.recordings().size() < all;
+         target.most = INT_MAX) { // the server goes away once
+        job.items = next_continuous();
+        ASSERT_FALSE(job.items.empty());
+        EXPECT_EQ(job.items[0].partition, recordings()[target.recordings().size()].place);
+        archive();
+    }
+    EXPECT_TRUE(next_continuous().empty());
+    EXPECT_EQ(target.recordings().size(), all);
+}
+
+TEST(automatic_archives, have_their_times) {
+    constexpr int64_t DAY = 86400;
+    constexpr int64_t MIDNIGHT = 19'000 * DAY;
+    const auto is_due = [](int64_t time, int64_t last = 0) {
+        timerfn_set_clock(time * 1000);
+        return events_are_due(last);
+    };
+    ftp_timed = ARCHIVE_DAILY;
+    ftp_schedule = 3600;
+    EXPECT_FALSE(is_due(MIDNIGHT + 3599));
+    EXPECT_TRUE(is_due(MIDNIGHT + 3600));
+    EXPECT_FALSE(is_due(MIDNIGHT + DAY - 1));
+    EXPECT_FALSE(is_due(MIDNIGHT + DAY));
+    EXPECT_TRUE(is_due(MIDNIGHT + DAY + 7200)); // the unit was off at the time
+    ftp_timed = ARCHIVE_POLLED;
+    ftp_poll = 900;
+    EXPECT_FALSE(is_due(MIDNIGHT + 900, MIDNIGHT));
+    EXPECT_TRUE(is_due(MIDNIGHT + 901, MIDNIGHT));
+    ftp_timed = 3;
+    EXPECT_FALSE(is_due(MIDNIGHT + 3 * DAY));
 }
 
 TEST(user_events, are_read_as_people_write_them) {

@@ -4,7 +4,7 @@ import { change, save } from "/unit.js";
 
 const MODES = {
     3: "Only when somebody asks",
-    0: "As soon as they are recorded",
+    0: "As soon as possible",
     1: "Once a day",
     2: "Again and again",
     5: "All the time, with all other recordings",
@@ -45,7 +45,7 @@ export default {
     fields: [
         { variable: "arch_status", name: "Last archive", tells: archiveState },
         { variable: "ftp_timed", name: "Copy events to the server", choices: MODES,
-            sentence: "Those of alarms and motion that protect their recordings." },
+            sentence: "Those of alarms and motion that protect their recordings, once that part of the disk is full." },
         { variable: "ftp_server", name: "FTP server", sentence: "Its name or address." },
         { variable: "ftp_srv_port", name: "Port", least: 1, most: 65535 },
         { variable: "ftp_username", name: "User" },
