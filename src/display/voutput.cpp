@@ -171,7 +171,16 @@ class video_outputs {
         for (const source_request& each : wanted) {
             connect(each);
         }
+        tell_live_camera(now.sources);
         return soon_task::DONE;
+    }
+
+    void tell_live_camera(const std::vector<segment_source>& shown) {
+        const auto first = std::ranges::find(shown, SOURCE_LOCAL_LIVE, &segment_source::type);
+        const camera_number camera(first == shown.end() ? 0 : first->camera);
+        if (std::exchange(live_camera, camera) != camera) {
+            monitor_live_camera.tell(camera);
+        }
     }
 
     struct showing {
@@ -284,6 +293,7 @@ class video_outputs {
     // Of the task alone
     std::vector<std::pair<source_request, std::unique_ptr<picture_source>>> connected;
     const vout_layout* shown_layout = nullptr;
+    camera_number live_camera;
 };
 
 video_outputs& outputs = *new video_outputs;
@@ -331,6 +341,7 @@ void create_page_variables() {
 } // namespace
 
 notice<uint32_t, bool> monitor_key_pressed("key at the monitor");
+notice<camera_number> monitor_live_camera("live camera of the monitor");
 
 void init_voutput(int most_monitors) {
     monitors = std::min(most_monitors, MAX_MONITORS);

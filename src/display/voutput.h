@@ -3,6 +3,7 @@
 // What the monitors show: a layout each, and a source for each of its segments, as the variables "layouts"
 // and "connections" tell. Sources run only while somebody watches.
 
+#include "base/cameranumber.h"
 #include "os/notice.h"
 
 #include <cstdint>
@@ -14,6 +15,9 @@ void start_voutput();            // once they are read
 
 // What people type while they look at the monitor: the key's number in X11, and whether it is down
 extern notice<uint32_t, bool> monitor_key_pressed;
+
+// The first of the unit's own cameras that the monitor shows live, or none
+extern notice<camera_number> monitor_live_camera;
 
 // Somebody has named this unit in the settings, as what the monitor shows or among the other units.
 bool voutput_knows_unit(std::string_view address);

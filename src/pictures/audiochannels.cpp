@@ -13,6 +13,7 @@ namespace {
 enum channel_use : int32_t { UNUSED = 0, LOCAL = 1, SERVER = 2 };
 
 std::atomic<uint32_t> with_network_sound;
+std::atomic<bool> monitor_is_recorded = false;
 sv_mask recorded;
 sv_text<32, AUDIO_CHANNELS> titles;
 sv_array<int32_t, AUDIO_CHANNELS> input_uses;
@@ -109,8 +110,14 @@ mask64 audio_channels_from_mask(mask64 local) {
 
 mask64 audio_recorded_channels() {
     mask64 channels = audio_channels_from_mask(recorded.get());
-    if (with_network_sound != 0) {
+    if (with_network_sound != 0 || monitor_is_recorded) {
         channels.add(audio_map_channel(audio_place::server, 0, audio_direction::input) + 1);
     }
     return channels;
+}
+
+void audio_record_network(bool also) {
+    if (monitor_is_recorded.exchange(also) != also) {
+        audio_recording_changed.tell();
+    }
 }

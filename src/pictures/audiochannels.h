@@ -24,5 +24,6 @@ int audio_channel_of(camera_number camera);    // whose sound belongs to its pic
 mask64 audio_channels_of(mask64 cameras);      // for whoever may see these cameras
 mask64 audio_channels_from_mask(mask64 local); // of logical inputs, as requests and settings name them
 
-mask64 audio_recorded_channels(); // "aud_rec_mask", and the network's with "aud_rec_rx"
+mask64 audio_recorded_channels();     // "aud_rec_mask", and the network's with "aud_rec_rx"
+void audio_record_network(bool also); // while a recorded monitor brings it
 extern notice<> audio_recording_changed;

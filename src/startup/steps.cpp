@@ -119,6 +119,8 @@
 #include "sound/audiocgi.h"
 #include "sound/audiodevice.h"
 #include "sound/messages.h"
+#include "sound/monitorsound.h"
+#include "sound/networksound.h"
 #include "sound/soundsettings.h"
 #include "sound/soundsource.h"
 #include "sshd/server.h"
@@ -473,6 +475,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, udp_status_register},
     {0, has_monitor, voutconfig_init},
     {0, has_monitor, [] { init_voutput(1); }},
+    {0, has_monitor, monitor_sound_init},
     {0, with_scripts, qnc_init},
     {0, with_scripts, basic_init},
 
@@ -499,6 +502,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, audio_channels_start},
     {0, normal, sound_settings_start},
     {0, normal, sound_source_start},
+    {0, normal, network_sound_start},
     {0, normal, recorder_start},
     {0, normal, record_trouble_start},
     {0, normal, vmd_alarms_start},

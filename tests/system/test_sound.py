@@ -3,6 +3,8 @@ import ftplib
 import io
 import math
 import pathlib
+import socket
+import time
 import unittest
 import wave
 
@@ -76,6 +78,75 @@ class Sound(unittest.TestCase):
             part = samples[int(begin * rate):int((begin + 0.3) * rate)]
             self.assertAlmostEqual(pitch(part, rate), frequency, delta=1)
         self.assertIn("There is no message 9", self.unit.console("zone_message 9"))
+
+
+class Talker:
+    """Another unit: it speaks and hears at the ports of the network's sound."""
+
+    def __init__(self, unit, address):
+        self.unit = unit
+        self.sound, self.reports = (self._open(address, port) for port in (2074, 2075))
+
+    def _open(self, address, port):
+        opened = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+        opened.bind((address, self.unit.port(port)))
+        opened.settimeout(20)
+        return opened
+
+    def say(self, packets):
+        for packet in packets:
+            self.sound.sendto(packet, ("127.0.0.1", self.unit.port(2074)))
+            time.sleep(0.05)
+
+    def report(self, packet):
+        self.reports.sendto(packet, ("127.0.0.1", self.unit.port(2075)))
+
+    def close(self):
+        self.sound.close()
+        self.reports.close()
+
+
+class NetworkSound(unittest.TestCase):
+    def setUp(self):
+        self.unit = Unit(*NO_CAMERAS, "--microphone", "1=tone")
+        self.played = pathlib.Path(self.unit.data, "out.wav")
+        self.unit.options += ("--loudspeaker", f"0={self.played}")
+        self.enterContext(self.unit)
+        self.peer = Talker(self.unit, "127.0.0.2")
+        self.addCleanup(self.peer.close)
+
+    def test_speaks_to_others_and_hears_one_at_a_time(self):
+        self.unit.console("svars audio_out_ip[0] 127.0.0.2")
+        hello = self.peer.reports.recv(100)
+        source = hello[4:8]
+        self.assertEqual(hello, b"\x80\xc9\0\1" + source + b"\xa1\xca\0\x0a" + source +
+                         b"\x10\0\3\0\6\x18Speak Freely for Windows\0\0\0\0\0\4")
+        packets = [self.peer.sound.recv(2000) for _ in range(30)]
+        numbers = [int.from_bytes(packet[2:4], "big") for packet in packets]
+        self.assertEqual(numbers, [(numbers[0] + at) % 65536 for at in range(30)])
+        self.assertEqual({(packet[:2], packet[8:12], len(packet)) for packet in packets},
+                         {(b"\x80\5", source, 216)})
+
+        # Another input for the same listener takes the place of the first one.
+        self.unit.console("svars audio_out_ip[1] 127.0.0.2")
+        goodbye = self.peer.reports.recv(100)
+        self.assertEqual((len(goodbye), goodbye[9], goodbye[17:39]), (44, 0xCB, b"User closed connection"))
+        self.assertTrue(becomes_true(lambda: "audio_out_ip[0] = 0.0.0.0" in self.unit.console("svars audio_out_ip[0]")))
+
+        # Only who has said hello is heard, and nobody in between.
+        stranger = Talker(self.unit, "127.0.0.3")
+        self.addCleanup(stranger.close)
+        stranger.say(packets[:5])
+        self.assertFalse(self.played.exists() and self.played.stat().st_size > 1000)
+        self.peer.report(hello)
+        stranger.report(hello)
+        time.sleep(0.2)
+        stranger.say(packets[:5])
+        self.peer.say(packets)
+        self.assertTrue(becomes_true(lambda: self.played.exists() and self.played.stat().st_size > 60000))
+        self.peer.report(goodbye)
+        rate, samples = read_wav(str(self.played))
+        self.assertAlmostEqual(pitch(samples[rate // 5:rate], rate), TONE, delta=5)
 
 
 if __name__ == "__main__":

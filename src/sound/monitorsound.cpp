@@ -1,0 +1,196 @@
+#include "sound/monitorsound.h"
+
+#include "base/bytes.h"
+#include "base/ip4.h"
+#include "board/media/loudspeaker.h"
+#include "display/monitorrecorder.h"
+#include "display/sources.h"
+#include "display/voutput.h"
+#include "hub/sysvar.h"
+#include "os/clock.h"
+#include "os/log.h"
+#include "os/task.h"
+#include "pictures/audiochannels.h"
+#include "pictures/sound.h"
+#include "sound/audiooutput.h"
+#include "sound/networksound.h"
+#include "unit/unitclock.h"
+#include "video/cameras.h"
+
+#include <chrono>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t MOST_QUEUED = BOARD_SOUND_RATE * 3 / 10; // behind, sound catches up with the picture
+
+// Nothing for a packet that is none
+std::optional<audio_block> block_of(const received_item& item) {
+    audio_block block;
+    const bool is_short = item.type == PACKET_SOUND;
+    const size_t head = is_short ? sizeof(audio_short_header) : sizeof(audio_block_header);
+    if (item.data.size() <= head) {
+        return {};
+    }
+    if (is_short) {
+        auto header = load<audio_short_header>(item.data.data());
+        audio_short_header_hton(&header);
+        block.header.version = AUDIO_VERSION;
+        block.header.type = header.type;
+    } else {
+        block.header = load<audio_block_header>(item.data.data());
+        audio_header_ntoh(&block.header);
+    }
+    block.data.assign(item.data.begin() + ptrdiff_t(head), item.data.end());
+    return block.header.version == AUDIO_VERSION ? std::optional(block) : std::nullopt;
+}
+
+// One writer for each connection, so that several are heard together
+class monitor_player {
+  public:
+    void start() {
+        task.start("monitor sound", [this] { return forget_silent(); });
+    }
+
+    void play(const void* connection, const audio_block& block) {
+        const int output = audio_map_channel(audio_place::local, 0, audio_direction::output);
+        if (output < 0) {
+            return;
+        }
+        const int rate = audio_type_sample_rate(block.header.type);
+        std::lock_guard guard(lock);
+        voice& own = voices[connection];
+        if (!own.output) {
+            own.output = std::make_unique<audio_output>(output, rate);
+            own.output->set_most_queued(MOST_QUEUED);
+            task.run_within(SILENCE);
+        }
+        own.last = os_clock::now();
+        own.output->set_rate(rate);
+        own.output->write(audio_block_samples(block));
+    }
+
+  private:
+    static constexpr auto SILENCE = 2s; // then the output is free
+
+    struct voice {
+        std::unique_ptr<audio_output> output;
+        os_clock::time_point last;
+    };
+
+    soon_task::duration forget_silent() {
+        std::map<const void*, voice> silent; // an output's end waits for what plays
+        std::lock_guard guard(lock);
+        for (auto each = voices.begin(); each != voices.end();) {
+            const auto next = std::next(each);
+            if (os_clock::now() - each->second.last > SILENCE) {
+                silent.insert(voices.extract(each));
+            }
+            each = next;
+        }
+        return voices.empty() ? soon_task::DONE : soon_task::duration(SILENCE);
+    }
+
+    std::mutex lock;
+    std::map<const void*, voice> voices;
+    soon_task task;
+};
+monitor_player& player = *new monitor_player;
+
+// What a recorded monitor lets hear is recorded as the network's sound.
+void record(audio_block block) {
+    const bool is_recorded = vout_record_mask & 1;
+    audio_record_network(is_recorded);
+    if (!is_recorded) {
+        return;
+    }
+    int32_t seconds, milliseconds;
+    time_secs_ms(&seconds, &milliseconds);
+    block.header.channel = uint32_t(audio_map_channel(audio_place::server, 0, audio_direction::input) + 1);
+    block.header.data_offset = 0;
+    block.header.size = uint32_t(block.data.size());
+    block.header.time = seconds;
+    block.header.ms = uint32_t(milliseconds);
+    sound_distribute(std::make_shared<const audio_block>(std::move(block)));
+}
+
+void take_sound(const void* connection, const received_item& item) {
+    if (std::optional<audio_block> block = block_of(item)) {
+        player.play(connection, *block);
+        record(std::move(*block));
+    }
+}
+
+void hear_camera(camera_number camera) {
+    static std::mutex lock;
+    static std::unique_ptr<sound_subscription>& heard = *new std::unique_ptr<sound_subscription>;
+    const int channel = camera.is_valid() && is_local_camera(camera.number()) ? audio_channel_of(camera) : -1;
+    std::lock_guard guard(lock);
+    heard = channel < 0 ? nullptr
+                        : std::make_unique<sound_subscription>(
+                              mask64::only(channel + 1),
+                              [](const sound_block& block) { player.play(&heard, *block); });
+}
+
+// Whom the unit speaks to, each with an input of its own
+
+constexpr int LISTENERS = 2; // for the one monitor
+constexpr const char* NOBODY = "0.0.0.0";
+
+sv_text<64, LISTENERS> audio_out_ip;
+
+struct remote_listener {
+    std::string name = NOBODY;
+    uint32_t address = 0;
+    int session = -1;
+
+    void leave() {
+        if (session >= 0) {
+            log_printf(LOG_DEBUG,
+                       "VOUTPUT2: audio_ip_changed, terminating active audio session on handle %d\n",
+                       session);
+            audio_stop_session(session);
+        }
+        *this = {};
+    }
+};
+
+void audio_ip_changed(int index) {
+    static remote_listener listeners[LISTENERS]; // changes come one after the other
+    remote_listener& own = listeners[index];
+    const std::string name = audio_out_ip.get(index);
+    if (name == own.name) {
+        return;
+    }
+    own.leave();
+    own.name = name;
+    own.address = ip4_address(name).value_or(0);
+    if (own.address == 0) {
+        return;
+    }
+    for (int other = 0; other < LISTENERS; ++other) { // one input for each listener
+        if (other != index && listeners[other].address == own.address) {
+            listeners[other].leave();
+            audio_out_ip.set(NOBODY, other);
+            sysvar_changed("audio_out_ip");
+        }
+    }
+    log_printf(LOG_DEBUG, "VOUTPUT2: audio_ip_changed, starting audio session to %s\n", name.c_str());
+    own.session = audio_start_remote_session(own.address, index + 1);
+    log_printf(LOG_DEBUG, "VOUTPUT2: audio_ip_changed, new handle = %d\n", own.session);
+}
+
+} // namespace
+
+void monitor_sound_init() {
+    create_sysvars<SV_VIDOUT>(
+        {{"audio_out_ip", audio_out_ip, NOBODY, SV_NO_STORE | SV_MAY_WAIT, audio_ip_changed}});
+    player.start();
+    monitor_sound.listen(take_sound);
+    monitor_live_camera.listen(hear_camera);
+}
