@@ -8,12 +8,8 @@ const LEAST = 100; // between two requests
 const FASTEST = 15;
 const STILL = { pan: 0, tilt: 0, zoom: 0, focus: 0 };
 
-// By the protocol's number: the positions that it offers, where higher ones do something else
-const SENSORMATIC = 21;
 const SONY_LENS = 32;
-const VISTA = 26; // whose clearing starts other functions
-const POSITIONS = { [SENSORMATIC]: [1, 7] };
-const USUAL_POSITIONS = [1, 32];
+const KEEP_POSITIONS = [26, 34]; // Vista's clearing starts other functions, AXIS has none
 const FUNCTIONS = ["Zoom all the way in", "Zoom all the way out", "Focus by hand", "Focus by itself", "Shutter off",
     "Shutter on", "Infrared off", "Infrared on", "Against the light off", "Against the light on", "Steady picture off",
     "Steady picture on"]; // from 100 on
@@ -21,16 +17,19 @@ const FUNCTIONS = ["Zoom all the way in", "Zoom all the way out", "Focus by hand
 const MESSAGES = {
     "Camera Busy": "Somebody else is moving it.",
     "Response timeout": "The camera doesn't answer.",
+    "Unexpected type of response": "The camera refuses. Does its log-in allow to move it?",
     "COM Port Not Assigned": "No serial port leads to it: see Settings, Cameras that move.",
     "Internal Comms Failure": "Its serial port is still used by something else.",
     "Unsupported Cmd": "It can't do this.",
     "Bad Parameter": "It can't do this.",
 };
 
+const messageOf = ({ status }) => MESSAGES[status] ?? (status === "Success" ? "" : status);
+
 // Tells the unit the whole movement that is wanted: one request is under way, then the newest state follows.
 export class Mover {
     constructor(camera, told = () => {}) {
-        Object.assign(this, { camera, told, wanted: { ...STILL }, step: 0, changed: false, busy: false });
+        Object.assign(this, { camera, told, wanted: { ...STILL }, more: {}, step: 0, changed: false, busy: false });
         this.page = crypto.getRandomValues(new Uint32Array(1))[0];
         addEventListener("blur", () => this.move(STILL));
         document.addEventListener("visibilitychange", () => document.hidden && this.move(STILL));
@@ -43,10 +42,20 @@ export class Mover {
     move(wanted) {
         if (Object.entries(wanted).some(([axis, speed]) => this.wanted[axis] !== speed)) {
             Object.assign(this.wanted, wanted);
-            this.changed = true;
-            this.wake?.();
-            this.run();
+            this.tell();
         }
+    }
+
+    // A position or a menu, once
+    ask(more) {
+        Object.assign(this.more, more);
+        this.tell();
+    }
+
+    tell() {
+        this.changed = true;
+        this.wake?.();
+        this.run();
     }
 
     async run() {
@@ -57,7 +66,7 @@ export class Mover {
         while (this.changed || this.moves) {
             this.changed = false;
             const rest = new Promise(resolve => setTimeout(resolve, LEAST));
-            await this.ask();
+            await this.send();
             await rest;
             if (!this.changed && this.moves) {
                 await new Promise(resolve => setTimeout(this.wake = resolve, AGAIN - LEAST));
@@ -66,12 +75,13 @@ export class Mover {
         this.busy = false;
     }
 
-    async ask(more = {}) {
-        const { camera: cam, page, wanted } = this;
+    async send() {
+        const { camera: cam, page, wanted, more } = this;
+        this.more = {};
         const body = new URLSearchParams({ cam, page, step: ++this.step, ...wanted, ...more });
         try {
             const state = JSON.parse(await read("/telemetry.cgi?", { method: "POST", body }));
-            this.told(state, MESSAGES[state.status] ?? (state.status === "Success" ? "" : state.status));
+            this.told(state, messageOf(state));
         } catch ({ message }) {
             this.told({}, message);
         }
@@ -144,22 +154,25 @@ function heldButton(mover, textContent, title, movement) {
     return button;
 }
 
-function positions(mover, { protocol, may_store: mayStore }) {
-    const button = (textContent, title, press) => {
-        const made = element("button", { type: "button", className: "plain", textContent, title });
-        made.addEventListener("click", press);
-        return made;
-    };
+function button(textContent, title, press) {
+    const made = element("button", { type: "button", className: "plain", textContent, title });
+    made.addEventListener("click", press);
+    return made;
+}
+
+function positions(mover, { protocol, positions: [first, last], may_store: mayStore }) {
     const isLens = protocol === SONY_LENS;
-    const [first, last] = POSITIONS[protocol] ?? USUAL_POSITIONS;
-    const options = isLens ? FUNCTIONS.map((text, index) => new Option(text, 100 + index))
-        : Array.from({ length: last - first + 1 }, (_, index) => new Option(`Position ${first + index}`, first + index));
+    const options = Array.from({ length: last - first + 1 }, (_, index) =>
+        new Option(isLens ? FUNCTIONS[index] : `Position ${first + index}`, first + index));
+    if (!options.length) {
+        return [];
+    }
     const select = element("select", { ariaLabel: "Position" }, ...options);
     const changes = isLens || !mayStore ? [] : [
         button("Save here", "Where it looks now becomes this position", () =>
             confirm(`Save where the camera looks now as position ${select.value}?`) &&
                 mover.ask({ store: select.value })),
-        ...protocol === VISTA ? [] : [button("Clear", "The camera forgets this position", () =>
+        ...KEEP_POSITIONS.includes(protocol) ? [] : [button("Clear", "The camera forgets this position", () =>
             confirm(`Shall the camera forget position ${select.value}?`) && mover.ask({ clear: select.value }))],
     ];
     return [element("p", {}, select, button("Go", "Turn the camera there", () => mover.ask({ preset: select.value }))),
@@ -167,10 +180,23 @@ function positions(mover, { protocol, may_store: mayStore }) {
 }
 
 // Motion counts for nothing as long as the camera looks elsewhere: whoever relies on it must know.
-function homeward(mover, position) {
-    const go = element("button", { type: "button", className: "plain", textContent: "Home" });
-    go.addEventListener("click", () => mover.ask({ preset: position }));
-    return element("p", { className: "home" }, "Motion detection is off until the camera is home. ", go);
+function homeward(mover, { home, positions: [, last] }) {
+    const go = (text, title) => button(text, title, () => mover.ask({ preset: home }));
+    return element("p", { className: "home" }, ...last
+        ? ["Motion detection is off until the camera is home. ", go("Home", "Turn the camera there")]
+        : ["Motion detection is off. Turn the camera back to its usual view, then press ", go("It is home", "")]);
+}
+
+// The camera draws its own menu into its picture, and the pad leads through it. Some are left by a choice in them only.
+function menuButtons(mover, state) {
+    const toggle = button("Menu", "Settings of the camera, in its picture", () =>
+        mover.ask({ menu: state.menu === "open" ? "close" : "open" }));
+    const show = now => {
+        state = now;
+        toggle.textContent = now.menu === "open" ? "Close" : "Menu";
+    };
+    return [show, element("p", {}, toggle, button("Select", "What is marked in the camera's menu", () =>
+        mover.ask({ menu: "select" })))];
 }
 
 // Fills the box if the camera can be moved.
@@ -182,12 +208,20 @@ export async function showPad(box, camera) {
     const enabled = (await variables(["vmd_enable"])).get("vmd_enable");
     const detects = Boolean(enabled?.[camera - 1 >> 5] >>> (camera - 1 & 31) & 1);
     const outcome = element("output");
-    const show = ({ motion_off: off }, message) => {
+    let wasAsked = false; // since the last look: what a camera on the network answers comes later
+    const show = (now, message) => {
         outcome.textContent = message;
-        home.classList.toggle("off", Boolean(off));
+        if (now.status) {
+            home.classList.toggle("off", now.motion_off);
+            showMenu(now);
+        }
     };
-    const mover = new Mover(camera, show);
-    const home = homeward(mover, state.home);
+    const mover = new Mover(camera, (now, message) => {
+        wasAsked = true;
+        show(now, message);
+    });
+    const home = homeward(mover, state);
+    const [showMenu, menu] = menuButtons(mover, state);
     home.hidden = !detects;
     box.classList.add("pad");
     box.append(...state.protocol === SONY_LENS ? [] : [directions(mover)],
@@ -195,11 +229,12 @@ export async function showPad(box, camera) {
             heldButton(mover, "+", "Zoom in", { zoom: 8 })),
         element("p", {}, heldButton(mover, "−", "Focus nearer", { focus: -8 }), "Focus",
             heldButton(mover, "+", "Focus farther", { focus: 8 })),
-        ...positions(mover, state), outcome, home);
-    show(state, "");
+        ...positions(mover, state), ...state.menu && state.may_store ? [menu] : [], outcome, home);
+    show(state, messageOf(state));
     setInterval(async () => {
-        if (!document.hidden && !mover.busy && home.classList.contains("off")) { // it comes home by itself
-            await stateOf(camera).then(now => show(now, ""), () => {});
+        if (!document.hidden && !mover.busy && (wasAsked || home.classList.contains("off"))) { // it comes home by itself
+            wasAsked = false;
+            await stateOf(camera).then(now => show(now, messageOf(now)), () => {});
         }
     }, 5000);
 }

@@ -27,7 +27,6 @@ constexpr size_t HANDLES = 100;
 constexpr size_t BUFFER_SIZE = 65536;
 constexpr size_t LONGEST_LINE = 32768;
 constexpr int CONNECT_MS = 2000;
-constexpr int TIMEOUT_MS = 20000;
 constexpr int TICK_MS = 10;
 constexpr milliseconds LOOK(250); // how soon somebody who waits notices that he shall stop
 constexpr int HTTP_UNAUTHORISED = 401;
@@ -42,7 +41,7 @@ class url_connection {
   public:
     ~url_connection() { close(); }
 
-    bool connect(const std::string& host, uint16_t port); // 0: the usual one
+    bool connect(const std::string& host, uint16_t port, int timeout); // port 0: the usual one
     bool ask(const std::string& request, http_answer& answer);
     void close() { socket_close(socket.exchange(-1)); }
 
@@ -53,7 +52,7 @@ class url_connection {
     ssize_t find_pair(uint8_t first, uint8_t second, uint8_t* copy, size_t max);
 
     std::atomic<int> socket = -1;
-    std::atomic<int> timeout_ms = TIMEOUT_MS; // of one receive; below 0: none
+    std::atomic<int> timeout_ms = URL_TIMEOUT_MS; // of one receive; below 0: none
     std::atomic<bool> aborted = false;
     std::atomic<int> status = 0;                             // of the server's last answer
     steady::time_point deadline = steady::time_point::max(); // of several receives together
@@ -96,11 +95,11 @@ bool resolve(const std::string& host, uint32_t& address) {
     }
 }
 
-bool url_connection::connect(const std::string& host, uint16_t port) {
+bool url_connection::connect(const std::string& host, uint16_t port, int timeout) {
     close();
     next = end = 0;
     last = -1;
-    timeout_ms = TIMEOUT_MS;
+    timeout_ms = timeout;
     ip_endpoint to = {0, port};
     if (!resolve(host, to.address)) {
         return false;
@@ -160,9 +159,9 @@ bool url_connection::read_line(std::string& line) {
 // The whole head has to come within the time-out.
 bool url_connection::ask(const std::string& request, http_answer& answer) {
     constexpr std::string_view ASKS = "WWW-Authenticate:";
-    deadline = steady::now() + milliseconds(TIMEOUT_MS);
+    deadline = steady::now() + milliseconds(timeout_ms);
     answer = {};
-    const bool answered = socket_send(socket, request.data(), request.size(), TIMEOUT_MS) >= 0 &&
+    const bool answered = socket_send(socket, request.data(), request.size(), timeout_ms) >= 0 &&
                           read_line(answer.line) &&
                           std::sscanf(answer.line.c_str(), "HTTP/%*d.%*d %d", &answer.status) == 1;
     std::string line;
@@ -242,7 +241,7 @@ int url_new() {
     return int(place - connections.begin());
 }
 
-int open_url(int handle, const std::string& host, const std::string& path) {
+int open_url(int handle, const std::string& host, const std::string& path, int timeout_ms) {
     const std::shared_ptr<url_connection> url = connection(handle);
     std::string name;
     uint16_t port;
@@ -255,7 +254,7 @@ int open_url(int handle, const std::string& host, const std::string& path) {
     std::string login;
     http_answer answer;
     for (const bool again : {false, true}) {
-        if (!url->connect(name, port)) {
+        if (!url->connect(name, port, timeout_ms)) {
             return -1;
         }
         url->ask(request + login + "\r\n", answer);

@@ -16,8 +16,9 @@ int url_init(); // reads the accounts in "/appdrive/etc/URLPROFILES"
 int url_new(); // a handle from 0 to 99; -1 when all are in use
 
 // The host may end in ":" and a port, the path has no leading "/". A server that asks for a log-in gets its
-// account, or that of its host. 0, or -1 for whatever else but a good answer.
-int open_url(int handle, const std::string& host, const std::string& path);
+// account, or that of its host. 0, or -1 for whatever else but a good answer within the time-out.
+inline constexpr int URL_TIMEOUT_MS = 20000;
+int open_url(int handle, const std::string& host, const std::string& path, int timeout_ms = URL_TIMEOUT_MS);
 int close_url(int handle); // also after open_url() failed
 
 ssize_t url_read(int handle, void* buffer, size_t count); // less only when the connection ends meanwhile
@@ -33,7 +34,7 @@ ssize_t url_recv_until_string(int handle, char* buffer, size_t max, const std::s
 ssize_t url_skip_until_pair(int handle, uint8_t* pair, uint8_t first, uint8_t second);
 
 enum url_request : int {
-    URL_TIMEOUT = 1,      // takes ticks; 20 seconds after each open_url()
+    URL_TIMEOUT = 1,      // takes ticks; after open_url() its own one
     URL_SOCKET = 2,       // tells the socket
     URL_POKE = 3,         // sends a byte of 0 at once; 1 when that worked
     URL_ABORT = 4,        // from any thread

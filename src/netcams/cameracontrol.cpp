@@ -23,9 +23,15 @@
 #include <deque>
 #include <mutex>
 
+using namespace std::chrono_literals;
+
 namespace {
 
-constexpr size_t MOST_WAITING = 20;
+constexpr int MOST_WAITING = 20;
+constexpr auto AGAIN = 500ms; // after a request that failed
+constexpr auto LONGEST = 2min;
+constexpr int ANSWERS_WITHIN_MS = 3000; // else the next request would come too late to stop it
+constexpr size_t LONGEST_ANSWER = 4096;
 constexpr const char* PIPE = "/tool/spipe/udptlm";
 
 // What is to be asked of one camera, one after the other on a thread of its own
@@ -35,18 +41,18 @@ class request_queue {
         zqthread_create("ipcamout" + std::to_string(camera), [this] { run(); });
     }
 
-    void add(std::function<void()> work, int kind) {
+    void add(std::function<bool()> work, int matter) {
         std::lock_guard guard(lock);
-        if (waiting.size() >= MOST_WAITING) {
-            waiting.pop_front(); // the newest says how the camera shall be
+        const auto is_older = [=](const request& one) { return one.matter == matter; };
+        const auto older = std::ranges::find_if(waiting, is_older);
+        // Of what wasn't sent yet the latest stays: a camera stops before it goes to a position.
+        const int kept = matter == 0 ? MOST_WAITING - 1 : older != waiting.end() && older->failed ? 0 : 1;
+        if (std::ranges::count_if(waiting, is_older) > kept) {
+            waiting.erase(older);
         }
-        waiting.push_back({std::move(work), kind});
+        const auto now = os_clock::now();
+        waiting.push_back({std::move(work), matter, now, now + LONGEST});
         changed.notify_all();
-    }
-
-    void forget(uint64_t kinds) {
-        std::lock_guard guard(lock);
-        std::erase_if(waiting, [=](const request& one) { return kinds >> one.kind & 1; });
     }
 
     void wait_until_done(os_clock::time_point end) {
@@ -56,22 +62,47 @@ class request_queue {
 
   private:
     struct request {
-        std::function<void()> work;
-        int kind;
+        std::function<bool()> work;
+        int matter;
+        os_clock::time_point due;
+        os_clock::time_point expires;
+        bool failed = false;
     };
+    std::deque<request>::iterator find_due() {
+        const auto now = os_clock::now();
+        return std::ranges::find_if(waiting, [=](const request& one) { return one.due <= now; });
+    }
 
     void run() {
         std::unique_lock guard(lock);
         for (;;) {
             changed.wait(guard, [this] { return !waiting.empty(); });
-            const request next = std::move(waiting.front());
-            waiting.pop_front();
+            const auto due = std::ranges::min_element(waiting, {}, &request::due)->due;
+            if (!os_wait_until(changed, guard, due, [this] { return find_due() != waiting.end(); })) {
+                continue;
+            }
+            const auto next = find_due();
+            request taken = std::move(*next);
+            waiting.erase(next);
             busy = true;
             guard.unlock();
-            next.work();
+            const bool done = taken.work();
             guard.lock();
             busy = false;
+            if (!done) {
+                repeat(std::move(taken));
+            }
             changed.notify_all();
+        }
+    }
+
+    void repeat(request failed) {
+        const auto now = os_clock::now();
+        const bool holds = std::ranges::find(waiting, failed.matter, &request::matter) == waiting.end();
+        if (failed.matter != 0 && holds && now < failed.expires) {
+            failed.due = now + AGAIN;
+            failed.failed = true;
+            waiting.push_back(std::move(failed));
         }
     }
 
@@ -83,7 +114,7 @@ class request_queue {
 
 std::mutex queues_lock;
 std::array<request_queue*, MAX_CAMERAS> queues{}; // each from its first request on
-std::array<std::atomic<bool>, MAX_CAMERAS> silent;
+std::array<std::atomic<ipcam_reaction>, MAX_CAMERAS> reactions;
 
 bool is_camera(int camera) {
     return camera_number(camera).is_valid();
@@ -140,15 +171,35 @@ bool read_answer(int handle, std::string& answer, size_t most) {
     return size > 0;
 }
 
+// The HTTP status of its answer; 0: there was none.
 int ask(const std::string& host, const std::string& request, std::string& answer, size_t most) {
     const int handle = url_new();
     if (handle < 0) {
-        return -1;
+        return 0;
     }
-    const bool answered = open_url(handle, host, request.substr(request.starts_with('/'))) == 0 &&
-                          read_answer(handle, answer, most);
+    const std::string path = request.substr(request.starts_with('/'));
+    int status = 0;
+    const bool opened = open_url(handle, host, path, ANSWERS_WITHIN_MS) == 0;
+    url_ioctl(handle, URL_STATUS, &status);
+    const bool answered = !opened || read_answer(handle, answer, most);
     close_url(handle);
-    return answered ? int(answer.size()) : -1;
+    return answered ? status : 0;
+}
+
+bool is_good(int status) {
+    return status >= 200 && status < 300;
+}
+
+int ask_camera(int camera, const std::string& request, std::string& answer, size_t most) {
+    const std::string host = web_host_of(camera);
+    if (host.empty()) {
+        return 0;
+    }
+    const int status = ask(host, request, answer, most);
+    reactions[size_t(camera - 1)] = is_good(status) ? ipcam_reaction::obeys
+                                    : status != 0   ? ipcam_reaction::refuses
+                                                    : ipcam_reaction::is_silent;
+    return status;
 }
 
 int datagrams = -1; // the socket for all of them
@@ -204,26 +255,27 @@ void camera_control_start() {
     zqthread_create("TLM_UDP", read_pipe);
 }
 
-int ipcam_queue_tcp_out(int camera, const std::string& request, int kind) {
+int ipcam_queue_tcp_out(int camera, const std::string& request, int matter) {
+    constexpr int CANT_NOW = 500; // and above. Others will refuse it the next time, too.
     return ipcam_queue_work(
-        camera, [=] { ipcam_tcp_out_response(camera, request); }, kind);
+        camera,
+        [=] {
+            std::string answer;
+            const int status = ask_camera(camera, request, answer, LONGEST_ANSWER);
+            return status != 0 && status < CANT_NOW;
+        },
+        matter);
 }
 
-int ipcam_queue_work(int camera, std::function<void()> work, int kind) {
+int ipcam_queue_work(int camera, std::function<bool()> work, int matter) {
     if (!is_camera(camera) || web_host_of(camera).empty()) {
         return -1;
     }
     std::lock_guard guard(queues_lock);
     request_queue*& queue = queues[size_t(camera - 1)];
     queue = queue ? queue : new request_queue(camera);
-    queue->add(std::move(work), kind);
+    queue->add(std::move(work), matter);
     return 0;
-}
-
-void ipcam_forget_waiting(int camera, uint64_t kinds) {
-    if (request_queue* queue = queue_of(camera)) {
-        queue->forget(kinds);
-    }
 }
 
 void ipcam_wait_until_sent(std::chrono::milliseconds longest) {
@@ -235,19 +287,12 @@ void ipcam_wait_until_sent(std::chrono::milliseconds longest) {
     }
 }
 
-int ipcam_tcp_out_response(int camera, const std::string& request, std::string* answer, size_t most) {
-    const std::string host = web_host_of(camera);
-    if (host.empty()) {
-        return -1;
-    }
-    std::string unwanted;
-    const int result = ask(host, request, answer ? *answer : unwanted, most);
-    silent[size_t(camera - 1)] = result < 0;
-    return result;
+int ipcam_tcp_out_response(int camera, const std::string& request, std::string& answer, size_t most) {
+    return is_good(ask_camera(camera, request, answer, most)) ? int(answer.size()) : -1;
 }
 
-bool ipcam_answers(int camera) {
-    return !is_camera(camera) || !silent[size_t(camera - 1)];
+ipcam_reaction ipcam_last_reaction(int camera) {
+    return is_camera(camera) ? reactions[size_t(camera - 1)].load() : ipcam_reaction::obeys;
 }
 
 int ipcam_udp_telemetry_send(int camera, int port, const std::string& text) {

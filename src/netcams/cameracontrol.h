@@ -11,19 +11,23 @@
 void camera_control_start();
 
 // A path to ask the camera for, after those before it; no camera waits for another one. -1 for a camera that
-// is not on the network. Of many that wait the oldest gives way. The kind, from 0 to 63, is the caller's own.
-int ipcam_queue_tcp_out(int camera, const std::string& request, int kind = 0);
+// is not on the network.
+//
+// Requests about the same matter, a number above 0, say how the camera shall be, and the newest holds: it is
+// sent every half second until the camera has answered, for two minutes at most. Others are sent once.
+int ipcam_queue_tcp_out(int camera, const std::string& request, int matter = 0);
 
-// The same for what takes several requests
-int ipcam_queue_work(int camera, std::function<void()> work, int kind = 0);
+// The same for what takes several requests; true when nothing of it needs to be sent again
+int ipcam_queue_work(int camera, std::function<bool()> work, int matter = 0);
 
-void ipcam_forget_waiting(int camera, uint64_t kinds); // bit n: those of kind n
 void ipcam_wait_until_sent(std::chrono::milliseconds longest);
 
 // At once, with what the camera answers, of at most that many bytes
-int ipcam_tcp_out_response(int camera, const std::string& request, std::string* answer = nullptr,
-                           size_t most = 4096);
-bool ipcam_answers(int camera); // false after a request without an answer
+int ipcam_tcp_out_response(int camera, const std::string& request, std::string& answer, size_t most);
+
+// How it took the last request
+enum class ipcam_reaction { obeys, refuses, is_silent };
+ipcam_reaction ipcam_last_reaction(int camera);
 
 // One datagram to a port of the camera's host. Also for other programs: lines "CAMERA,PORT,TEXT" in
 // "/tool/spipe/udptlm".

@@ -94,16 +94,12 @@ int admatrix_driver(const tlm_cam_t& camera, tlm_op operation, int first, int se
     switch (operation) {
     case tlm_op::select_monitor:
         return first < 1 ? TLM_SUCCESS : tlm_send(camera, {{{strprintf("%dMa", first), GAP}}, -1, true});
-    case tlm_op::select_camera:
-        return tlm_send(camera, {selection(camera), -1, true});
     case tlm_op::aux_control:
         return control_aux(camera, first, second != 0);
     case tlm_op::goto_preset:
         return go_to_preset(camera, first);
     case tlm_op::store_preset:
         return send(camera, strprintf("%d^a", first));
-    case tlm_op::set_switch_state:
-        return send(camera, "Sa");
     case tlm_op::patrol:
         return first >= 1 && first <= 4 ? go_to_preset(camera, first + PATROLS) : send(camera, "La");
     case tlm_op::tilt_speed:

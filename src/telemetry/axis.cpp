@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int CAMERAS = 16;
+enum matter : int { ONCE, TURNING, ZOOMING };
 
 struct camera_speeds {
     int pan = 0;
@@ -18,14 +19,14 @@ struct camera_speeds {
 };
 std::array<camera_speeds, MAX_CAMERAS> speeds;
 
-int ask(const tlm_cam_t& camera, const std::string& request) {
+int ask(const tlm_cam_t& camera, matter about, const std::string& request) {
     const int number = get_camera_source(camera.number.number()).number;
     if (number < 1 || number > CAMERAS) {
         return TLM_BAD_PARAMETER;
     }
     return ipcam_queue_tcp_out(camera.number.number(),
                                strprintf("axis-cgi/com/ptz.cgi?%s&camera=%d", request.c_str(), number),
-                               int(camera.operation));
+                               about);
 }
 
 int signed_speed(const tlm_cam_t& camera, int speed, uint32_t forwards, uint32_t backwards) {
@@ -34,14 +35,15 @@ int signed_speed(const tlm_cam_t& camera, int speed, uint32_t forwards, uint32_t
 
 int turn(const tlm_cam_t& camera) {
     const camera_speeds& of = speeds[camera.number.index()];
-    return ask(camera, strprintf("continuouspantiltmove=%d,%d",
-                                 signed_speed(camera, of.pan, TLM_PAN_RIGHT, TLM_PAN_LEFT),
-                                 signed_speed(camera, of.tilt, TLM_TILT_UP, TLM_TILT_DOWN)));
+    return ask(camera, TURNING,
+               strprintf("continuouspantiltmove=%d,%d",
+                         signed_speed(camera, of.pan, TLM_PAN_RIGHT, TLM_PAN_LEFT),
+                         signed_speed(camera, of.tilt, TLM_TILT_UP, TLM_TILT_DOWN)));
 }
 
 int zoom(const tlm_cam_t& camera) {
     const int speed = speeds[camera.number.index()].zoom;
-    return ask(camera,
+    return ask(camera, ZOOMING,
                strprintf("continuouszoommove=%d", signed_speed(camera, speed, TLM_ZOOM_IN, TLM_ZOOM_OUT)));
 }
 
@@ -76,9 +78,9 @@ int axis_driver(const tlm_cam_t& camera, tlm_op operation, int first, int second
     case tlm_op::zoom_speed:
         return set_speed(camera, kept.zoom, first, TLM_ZOOM, zoom);
     case tlm_op::goto_preset:
-        return ask(camera, strprintf("gotodevicepreset=%d", first));
+        return ask(camera, TURNING, strprintf("gotodevicepreset=%d", first));
     case tlm_op::store_preset:
-        return ask(camera, strprintf("setdevicepreset=%d", first));
+        return ask(camera, ONCE, strprintf("setdevicepreset=%d", first));
     default:
         return camera.number.number() > CAMERAS ? TLM_BAD_PARAMETER : tlm_accept(operation, first, second);
     }

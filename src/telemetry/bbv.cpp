@@ -132,8 +132,6 @@ int bbv_driver(const tlm_cam_t& camera, tlm_op operation, int first, int second)
         return command(camera, STORE_PRESET, OPEN_MENU);
     case tlm_op::menu_item_select:
         return select_item(camera, first);
-    case tlm_op::numeric_key:
-        return first < 1 || first > 4 ? TLM_BAD_PARAMETER : select_item(camera, first - 1);
     case tlm_op::init:
     case tlm_op::release:
         return TLM_SUCCESS;

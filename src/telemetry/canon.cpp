@@ -14,53 +14,68 @@ struct camera_speeds {
     int pan = 400;
     int tilt = 400;
     int zoom = 1;
+    bool operator==(const camera_speeds&) const = default;
 };
 std::array<camera_speeds, MAX_CAMERAS> speeds;
 
-// Used by the camera's own thread, where its work is done one piece after the other
-std::array<std::string, MAX_CAMERAS>& sessions = *new std::array<std::string, MAX_CAMERAS>;
+// What the camera was told. Used by its own thread, where its work is done one piece after the other
+struct camera_session {
+    std::string id;
+    camera_speeds speed;
+    uint32_t motion = 0; // also what it may have heard without an answer
+};
+std::array<camera_session, MAX_CAMERAS>& sessions = *new std::array<camera_session, MAX_CAMERAS>;
 
-// One operation, with all that the camera does since
+constexpr uint32_t TURNING = TLM_PAN | TLM_TILT;
+
+// One operation, with all that the camera does since: work that waited before it may have been left out
 class camera_work {
   public:
     camera_work(const tlm_cam_t& camera, tlm_op operation)
         : camera(camera.number), operation(operation), motion(camera.motion & ~TLM_IRIS),
           speed(speeds[camera.number.index()]) {}
 
-    void operator()() {
-        std::string& session = sessions[camera.index()];
+    bool operator()() {
         const bool changes_speed = operation >= tlm_op::tilt_speed && operation <= tlm_op::zoom_speed;
-        if (changes_speed && !session.empty()) {
-            request(speed_request());
-        }
-        turn();
-        move_lens(TLM_FOCUS, tlm_op::focus_stop, "&f=stop", motion & TLM_FOCUS_NEAR ? "&f=near" : "&f=far");
-        move_lens(TLM_ZOOM, tlm_op::zoom_stop, "&z=stop", motion & TLM_ZOOM_IN ? "&z=tele" : "&z=wide");
-        if (operation == tlm_op::zoom_stop) {
-            operate("&m=one_shot");
+        gone = missed = false;
+        if (!session().id.empty() && (changes_speed || speed != session().speed) &&
+            request(speed_request())) {
+            session().speed = speed;
         }
         if (operation == tlm_op::stop_all) {
-            operate("&p=stop");
-            operate("&z=stop");
-            operate("&f=stop");
+            operate(TURNING, "&p=stop");
+            operate(TLM_ZOOM, "&z=stop");
+            operate(TLM_FOCUS, "&f=stop");
+        } else {
+            turn();
+            move_lens(TLM_FOCUS, tlm_op::focus_stop, "&f=stop",
+                      motion & TLM_FOCUS_NEAR ? "&f=near" : "&f=far");
+            move_lens(TLM_ZOOM, tlm_op::zoom_stop, "&z=stop", motion & TLM_ZOOM_IN ? "&z=tele" : "&z=wide");
         }
-        if (motion == 0 && !changes_speed) {
+        if (operation == tlm_op::zoom_stop) {
+            request("OperateCameraEx&m=one_shot");
+        }
+        if (motion == 0 && !missed) {
             close();
         }
+        return !missed;
     }
 
   private:
-    std::string ask(const std::string& command) const {
+    camera_session& session() const { return sessions[camera.index()]; }
+
+    std::string ask(const std::string& command) {
         constexpr size_t LONGEST = 128;
         std::string answer;
-        ipcam_tcp_out_response(camera.number(), "-wvhttp-01-/" + command, &answer, LONGEST);
+        answered = ipcam_tcp_out_response(camera.number(), "-wvhttp-01-/" + command, answer, LONGEST) >= 0;
+        gone |= ipcam_last_reaction(camera.number()) == ipcam_reaction::is_silent;
         return answer;
     }
 
-    std::string ask_in_session(const std::string& command) const {
+    std::string ask_in_session(const std::string& command) {
         const size_t end = command.find_first_of("?&");
         const std::string more = end == command.npos ? "" : "&" + command.substr(end + 1);
-        return ask(command.substr(0, end) + "?connection_id=" + sessions[camera.index()] + more);
+        return ask(command.substr(0, end) + "?connection_id=" + session().id + more);
     }
 
     std::string speed_request() const {
@@ -68,14 +83,15 @@ class camera_work {
                          speed.zoom);
     }
 
-    bool open() const {
+    bool open() {
         constexpr std::string_view KEY = "connection_id=";
-        std::string& session = sessions[camera.index()];
+        session().id.clear();
         std::string answer = ask("OpenCameraServer");
         if (!answer.starts_with(KEY)) {
             return fail(1, answer);
         }
-        session = answer.substr(KEY.size(), answer.find_first_of(" \t\r\n") - KEY.size());
+        session().id = answer.substr(KEY.size(), answer.find_first_of(" \t\r\n") - KEY.size());
+        session().speed = speed;
         if (!ask_in_session("Priority?priority=10").starts_with("priority=10") &&
             !is_good(answer = ask_in_session("Priority?priority=0"))) {
             return fail(2, answer);
@@ -91,51 +107,58 @@ class camera_work {
 
     static bool is_good(const std::string& answer) { return !answer.empty() && !answer.starts_with("---"); }
 
-    bool fail(int step, const std::string& answer) const {
+    bool fail(int step, const std::string& answer) {
         close();
         log_printf(LOG_DEBUG, "TLM_Canon(%d): response '%s'\n", step, answer.c_str());
         return false;
     }
 
-    void close() const {
-        if (std::string& session = sessions[camera.index()]; !session.empty()) {
+    void close() {
+        if (!session().id.empty() && !gone) {
             ask_in_session("CloseCameraServer");
-            session.clear();
         }
+        session().id.clear();
     }
 
-    // A camera that refuses has ended the session: once more in a new one
-    void request(const std::string& command) {
-        gone = gone || (sessions[camera.index()].empty() && !open());
+    // A camera that refuses has ended the session: once more in a new one. One that is gone isn't asked for
+    // the rest, since each attempt would wait for it.
+    bool request(const std::string& command) {
+        gone = gone || (session().id.empty() && !open());
+        missed |= gone;
         if (gone) {
-            return; // each attempt would wait for it
+            return false;
         }
         std::string answer = ask_in_session(command);
         if (answer.starts_with("---") && open()) {
             answer = ask_in_session(command);
         }
-        if (answer.starts_with("---")) {
-            fail(5, answer);
+        missed |= !answered;
+        return answer.starts_with("---") ? fail(5, answer) : answered;
+    }
+
+    void operate(uint32_t part, const std::string& what) {
+        session().motion |= motion & part;
+        if (request("OperateCameraEx" + what)) {
+            session().motion = (session().motion & ~part) | (motion & part);
         }
     }
 
-    void operate(const std::string& what) { request("OperateCameraEx" + what); }
-
     void turn() {
-        const bool stops = operation == tlm_op::pan_stop || operation == tlm_op::tilt_stop;
+        const bool stops =
+            operation == tlm_op::pan_stop || operation == tlm_op::tilt_stop || session().motion & TURNING;
         std::string way = motion & TLM_TILT_UP ? "up" : motion & TLM_TILT_DOWN ? "down" : "";
         if (motion & TLM_PAN) {
             way += way.empty() ? "" : "_";
             way += motion & TLM_PAN_LEFT ? "left" : "right";
         }
         if (!way.empty() || stops) {
-            operate("&p=" + (way.empty() ? "stop" : way));
+            operate(TURNING, "&p=" + (way.empty() ? "stop" : way));
         }
     }
 
     void move_lens(uint32_t part, tlm_op stop, const char* stop_text, const char* move_text) {
-        if (operation == stop || motion & part) {
-            operate(operation == stop ? stop_text : move_text);
+        if (operation == stop || (motion | session().motion) & part) {
+            operate(part, motion & part ? move_text : stop_text);
         }
     }
 
@@ -143,11 +166,14 @@ class camera_work {
     const tlm_op operation;
     const uint32_t motion;
     const camera_speeds speed;
-    bool gone = false; // no session could be opened
+    bool answered = false; // the last request
+    bool gone = false;     // it doesn't answer, or gives no session
+    bool missed = false;   // something that it must hear again
 };
 
 int work(const tlm_cam_t& camera, tlm_op operation) {
-    return ipcam_queue_work(camera.number.number(), camera_work(camera, operation), int(operation));
+    constexpr int ALL = 1;
+    return ipcam_queue_work(camera.number.number(), camera_work(camera, operation), ALL);
 }
 
 int set_speed(const tlm_cam_t& camera, tlm_op operation, int& kept, int speed) {

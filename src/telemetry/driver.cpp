@@ -73,10 +73,6 @@ int tlm_accept(tlm_op operation, int first, int second) {
         return first > 9 || has_bad_state ? TLM_BAD_PARAMETER : TLM_SUCCESS;
     case tlm_op::define_zone:
         return first < 1 || first > 8 || has_bad_state ? TLM_BAD_PARAMETER : TLM_SUCCESS;
-    case tlm_op::get_menu_state:
-    case tlm_op::reset_dome:
-    case tlm_op::colour_mono:
-        return TLM_UNSUPPORTED;
     default:
         return TLM_SUCCESS;
     }

@@ -23,17 +23,16 @@ enum tlm_status : int {
     TLM_NO_PORT = -10,
     TLM_TIMEOUT = -12,
     TLM_COMMS_FAILURE = -13,
+    TLM_UNEXPECTED_ANSWER = -17,
 };
 const char* tlm_status_text(int status);
 
 enum class tlm_op : uint8_t {
     init, // the camera is bound; the first argument is a mask of the ports that are new to the protocol
     select_monitor,
-    select_camera,
     aux_control, // number, state
     goto_preset,
     store_preset,
-    set_switch_state,
     patrol, // sequence; 0: stop
     zoom_in,
     zoom_out,
@@ -65,19 +64,10 @@ enum class tlm_op : uint8_t {
     auto_iris,
     menu_activate,
     menu_exit,
-    cursor_down,
-    cursor_up,
-    cursor_left,
-    cursor_right,
     menu_item_select,
-    numeric_key,
-    get_menu_state, // 1 open, 0 closed, below 0: nobody knows
     patrol_program,
     autopan_program,
     define_zone, // number, stage
-    reset_dome,
-    colour_mono,
-    system_init,
 };
 
 constexpr bool tlm_is_move(tlm_op operation) {
@@ -114,7 +104,7 @@ struct tlm_protocol_t {
     tlm_link link;
     const char* tag;   // of the driver's lines in the log
     tlm_driver driver; // null: there is none
-    int menu_kind;     // 0 no menu, 1 one whose state can be asked, 2 one without
+    bool has_menu;
     int default_speed;
     int baud;
     int data_bits;
@@ -144,12 +134,16 @@ struct tlm_cam_t {
     int fixed_zoom_speed = 0;
 };
 
-// Which row of the protocols a driver is asked to speak, where it knows several
+// Rows of the protocols that somebody must tell apart
 enum tlm_protocol_number : int {
     TLM_PANASONIC_CS600 = 14,
     TLM_PELCO_P = 16,
     TLM_PELCO_D = 17,
+    TLM_SENSORMATIC = 21,
     TLM_AD_MATRIX = 28,
+    TLM_SONY_LENS = 32,
+    TLM_SONY_IP = 36,
+    TLM_CANON = 37,
 };
 
 extern std::atomic<int32_t> telm_offset; // between the numbers of the cameras and their addresses

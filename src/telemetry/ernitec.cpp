@@ -177,10 +177,7 @@ int ernitec_driver(const tlm_cam_t& camera, tlm_op operation, int first, int sec
     case tlm_op::auto_focus:
     case tlm_op::focus_speed:
     case tlm_op::clear_preset:
-    case tlm_op::get_menu_state:
     case tlm_op::autopan_program:
-    case tlm_op::reset_dome:
-    case tlm_op::colour_mono:
         return TLM_UNSUPPORTED;
     default:
         return tlm_is_move(operation) ? move(camera, operation) : TLM_SUCCESS;

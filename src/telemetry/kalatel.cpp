@@ -195,18 +195,8 @@ int kalatel_driver(const tlm_cam_t& camera, tlm_op operation, int first, int) {
         return press(camera, {{0, MENU_KEY, 0x2B}, {0, MENU_KEY, 0x3A}, {0, MENU_KEY, 0x28}});
     case tlm_op::menu_exit:
         return press_key(camera, KEY_EXIT);
-    case tlm_op::cursor_down:
-        return press_key(camera, KEY_DOWN);
-    case tlm_op::cursor_up:
-        return press_key(camera, KEY_UP);
-    case tlm_op::cursor_left:
-        return press_key(camera, KEY_LEFT);
-    case tlm_op::cursor_right:
-        return press_key(camera, KEY_RIGHT);
     case tlm_op::menu_item_select:
         return select_item(camera, first);
-    case tlm_op::numeric_key:
-        return press_key(camera, first + 0x10);
     default:
         return TLM_UNSUPPORTED;
     }

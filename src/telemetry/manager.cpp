@@ -16,6 +16,7 @@
 #include <array>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -27,6 +28,7 @@ constexpr int VARIABLES = 64; // the settings of as many cameras are kept
 constexpr auto HELD = 1000ms; // after the holder's last command
 constexpr auto SETTLING = 1000ms;
 constexpr auto TRAVELLING = 10s; // to a preset
+constexpr auto PARKS_AGAIN = 1min;
 constexpr auto NEVER = os_clock::time_point::max();
 
 enum activity : int { OFF_UNTIL_HOME, OFF_WHILE_MOVING, ALWAYS_ON };
@@ -39,6 +41,7 @@ struct managed_camera : tlm_cam_t {
     bool is_ready = false; // its driver has been told of it
     bool vmd_inhibited = false;
     os_clock::time_point vmd_resumes = NEVER;
+    std::optional<os_clock::time_point> left; // by who used it last; none: it went home since
     os_clock::time_point parks = NEVER;
 };
 
@@ -66,7 +69,6 @@ int call(managed_camera& camera, tlm_op operation, int first = 0, int second = 0
     camera.operation = operation;
     if (const uint64_t outdated = outdated_by(operation)) {
         tlm_forget_waiting(camera, outdated);
-        ipcam_forget_waiting(camera.number.number(), outdated);
     }
     return camera.row->driver(camera, operation, first, second);
 }
@@ -100,10 +102,20 @@ void resume_vmd_soon(managed_camera& camera) {
     }
 }
 
-void restart_parking(managed_camera& camera) {
+void plan_parking(managed_camera& camera) {
     const uint32_t minutes = park_minutes[camera.number.index()];
-    camera.parks = minutes == 0 ? NEVER : os_clock::now() + std::chrono::minutes(minutes);
+    camera.parks = minutes == 0 || !camera.left ? NEVER : *camera.left + std::chrono::minutes(minutes);
     timer.run_within(0ms);
+}
+
+void restart_parking(managed_camera& camera) {
+    camera.left = os_clock::now();
+    plan_parking(camera);
+}
+
+void park_minutes_changed() {
+    std::lock_guard guard(commands);
+    std::ranges::for_each(cameras, plan_parking);
 }
 
 // Returns when the next one is due.
@@ -119,7 +131,7 @@ soon_task::duration look_at_time() {
             inhibit_vmd(camera, false);
         }
         if (camera.parks <= now) {
-            camera.parks = NEVER;
+            camera.parks = now + PARKS_AGAIN; // unless it goes
             parking.push_back(camera.number);
         }
         next = std::min({next, camera.vmd_resumes, camera.parks});
@@ -236,9 +248,11 @@ int change_motion(managed_camera& camera, uint32_t mask) {
 
 // Who holds a camera
 
-void ask_menu_state(managed_camera& camera) {
-    const int state = camera.row->menu_kind == 1 ? call(camera, tlm_op::get_menu_state) : 0;
-    camera.menu_active = state < 0 ? camera.menu_active : state > 0;
+void leave_menu(managed_camera& camera) {
+    if (camera.menu_active) {
+        call(camera, tlm_op::menu_exit);
+        camera.menu_active = false;
+    }
 }
 
 void leave_standing(managed_camera& camera) {
@@ -247,11 +261,7 @@ void leave_standing(managed_camera& camera) {
         stop_all(camera);
         resume_vmd_soon(camera);
     }
-    ask_menu_state(camera);
-    if (camera.menu_active) {
-        call(camera, tlm_op::menu_exit);
-        camera.menu_active = false;
-    }
+    leave_menu(camera);
 }
 
 int claim(managed_camera& camera, int source) {
@@ -366,10 +376,7 @@ void unbind(managed_camera& camera) {
     if (std::exchange(camera.is_ready, false)) {
         camera.pan_speed = camera.tilt_speed = camera.zoom_speed = camera.focus_speed = 0;
         stop_all(camera);
-        if (camera.menu_active) {
-            call(camera, tlm_op::menu_exit);
-            camera.menu_active = false;
-        }
+        leave_menu(camera);
         call(camera, tlm_op::release);
     }
     const int old = std::exchange(camera.protocol, 0);
@@ -454,7 +461,7 @@ void telemetry_manager_init() {
         {"activity_mode", activity_mode, OFF_UNTIL_HOME, sv_within(OFF_UNTIL_HOME, ALWAYS_ON),
          activity_mode_changed},
         {"telm_park_preset", home_presets, 1},
-        {"telm_park_timeout", park_minutes, 0, sv_within(0, 1440)},
+        {"telm_park_timeout", park_minutes, 0, sv_within(0, 1440), park_minutes_changed},
         {"tlm_ip", address_of_domes, SV_NO_STORE},
         {"tlm_flags", flags, SV_READ_ONLY},
     });
@@ -533,6 +540,9 @@ int tlm_preset(camera_number number, int source, int preset, int action) {
             }
             if (source != TLM_BY_PARKING) {
                 restart_parking(camera);
+            } else {
+                camera.left.reset();
+                camera.parks = NEVER;
             }
         }
         return done;
@@ -576,18 +586,17 @@ int tlm_aux_control(camera_number number, int source, int action, int output) {
 int tlm_operate(camera_number number, int source, tlm_op operation, int first, int second) {
     const std::pair<tlm_op, const char*> failures[] = {
         {tlm_op::menu_activate, "TLM_MGR: Camera %d, Menu activation failure, Reason: %s\n"},
-        {tlm_op::colour_mono, "TLM_MGR: Colour_mono command failed on camera %d, reason: %s\n"},
         {tlm_op::auto_focus, "TLM_MGR: Auto Focus failure on camera %d, Reason: %s\n"},
         {tlm_op::auto_iris, "TLM_MGR: Auto Iris failure on camera %d, Reason: %s\n"},
         {operation, "TLM_MGR: Camera %d, command failed, Reason: %s\n"},
     };
-    const bool is_menu = operation >= tlm_op::menu_activate && operation <= tlm_op::cursor_right;
+    const bool is_menu = operation == tlm_op::menu_activate || operation == tlm_op::menu_exit;
     const int result = command(number, source, [&](managed_camera& camera) {
-        if (is_menu && camera.row->menu_kind == 0) {
+        if (is_menu && !camera.row->has_menu) {
             return int(TLM_UNSUPPORTED);
         }
         const int done = call(camera, operation, first, second);
-        if (operation == tlm_op::menu_activate || operation == tlm_op::menu_exit) {
+        if (is_menu) {
             camera.menu_active = operation == tlm_op::menu_activate && done == TLM_SUCCESS;
         }
         return done;
@@ -611,10 +620,14 @@ int tlm_change_protocol(camera_number number, int source, int protocol) {
     update_flags(camera);
     log_printf(LOG_DEBUG, "TLM_MGR, Camera %d telemetry prototcol changed to type %s result %s\n",
                number.number(), camera.row->name, tlm_status_text(result));
-    return result;
+    return log_failure(result, "TLM_MGR : Error initialising camera %d telemetry, Reason: %s\n",
+                       number.number());
 }
 
-void tlm_set_port(int port, int protocol) {
+int tlm_set_port(int port, int protocol) {
+    if (port < 1 || port > 64 || protocol < 0 || protocol >= TLM_PROTOCOLS) {
+        return TLM_BAD_PARAMETER;
+    }
     std::lock_guard guard(commands);
     for (managed_camera& camera : cameras) {
         if (camera.motion != 0 && tlm_ports_of(camera.protocol).has(port)) {
@@ -627,7 +640,7 @@ void tlm_set_port(int port, int protocol) {
         known.remove(port);
     }
     if (protocol == 0) {
-        return;
+        return TLM_SUCCESS;
     }
     tlm_assign_port(port, protocol);
     for (managed_camera& camera : cameras) {
@@ -636,6 +649,7 @@ void tlm_set_port(int port, int protocol) {
             bind(camera, protocol);
         }
     }
+    return TLM_SUCCESS;
 }
 
 tlm_cam_t tlm_get_camera_state(camera_number number) {

@@ -50,5 +50,6 @@ tlm_cam_t tlm_get_camera_state(camera_number camera);
 int tlm_home_preset(camera_number camera);
 bool tlm_is_vmd_inhibited(camera_number camera); // motion counts for nothing: it moves, or isn't home
 
-// A port that serves a protocol from now on, or none (0). Its cameras stand still before it is taken away.
-void tlm_set_port(int port, int protocol);
+// A port (1: COM1) that serves a protocol from now on, or none (0). Its cameras stand still before it is
+// taken away.
+int tlm_set_port(int port, int protocol);

@@ -91,8 +91,8 @@ int patrol(const tlm_cam_t& camera, int sequence) {
     constexpr int FIRST_TOUR_PRESET = 126, PATTERNS = 10;
     switch (sequence) {
     case 0:
-        return tlm_send(camera, {{{with_three_digits(camera, "X8"), GAP},
-                                  {strprintf("[@%02d*]", tlm_address(camera)), GAP}}});
+        send_long(camera, "X8");
+        return move(camera, tlm_op::stop_all);
     case 7:
     case 8:
         return send_long(camera, strprintf("L%03d", sequence + FIRST_TOUR_PRESET));
@@ -157,7 +157,6 @@ int markmercer_driver(const tlm_cam_t& camera, tlm_op operation, int first, int 
     case tlm_op::define_zone:
         return define_zone(camera, second);
     case tlm_op::init:
-    case tlm_op::select_camera:
     case tlm_op::release:
         return TLM_SUCCESS;
     default:

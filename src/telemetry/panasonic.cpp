@@ -196,14 +196,6 @@ int panasonic_driver(const tlm_cam_t& camera, tlm_op operation, int first, int s
         return send(camera, "GC7:0021940");
     case tlm_op::menu_exit:
         return send(camera, "GC7:0021941");
-    case tlm_op::cursor_down:
-        return send(camera, KEY_1);
-    case tlm_op::cursor_up:
-        return send(camera, KEY_2);
-    case tlm_op::cursor_left:
-        return send(camera, KEY_LEFT);
-    case tlm_op::cursor_right:
-        return send(camera, KEY_RIGHT);
     case tlm_op::define_zone:
         return first < 1 || first > 8 || second < 0 || second > 1 ? TLM_BAD_PARAMETER : TLM_SUCCESS;
     case tlm_op::release:

@@ -168,7 +168,6 @@ int pelco_driver(const tlm_cam_t& camera, tlm_op operation, int first, int secon
         return define_zone(camera, first, second);
     case tlm_op::init:
     case tlm_op::select_monitor:
-    case tlm_op::select_camera:
     case tlm_op::release:
     case tlm_op::menu_exit:
         return TLM_SUCCESS;

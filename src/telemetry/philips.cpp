@@ -181,7 +181,6 @@ int philips_driver(const tlm_cam_t& camera, tlm_op operation, int first, int sec
     case tlm_op::zoom_speed:
         return send(camera, {motion_piece(camera, operation)});
     case tlm_op::init:
-    case tlm_op::select_camera:
     case tlm_op::release:
         return TLM_SUCCESS;
     default:

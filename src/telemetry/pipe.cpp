@@ -7,7 +7,7 @@
 #include "hub/userlog.h"
 #include "os/log.h"
 #include "os/thread.h"
-#include "telemetry/operations.h"
+#include "telemetry/manager.h"
 
 #include <algorithm>
 #include <mutex>
@@ -84,9 +84,9 @@ int run(const client& from, char letter, int value) {
         return tlm_autopan(camera, source, action, std::max(value, 0));
     case 'd':
     case 'e':
-        return tlm_define_zone(camera, source, value, letter == 'e');
+        return tlm_operate(camera, source, tlm_op::define_zone, value, letter == 'e');
     case 'o':
-        return tlm_select_monitor(camera, source, value);
+        return tlm_operate(camera, source, tlm_op::select_monitor, value);
     }
     return TLM_UNSUPPORTED;
 }

@@ -12,45 +12,45 @@ constexpr tlm_link none = tlm_link::none, coax = tlm_link::coax, rs485 = tlm_lin
 // Name, link, tag and driver; menu, default speed; the line: baud, data bits, stop bits, parity. Numbers are
 // stored in settings: those without a driver keep their places.
 constexpr tlm_protocol_t table[TLM_PROTOCOLS] = {
-    {"None", none, "", nullptr, 0, 0, 1200, 0, 0, 0},
-    {"Baxall-C", coax, "TLM_CAT", nullptr, 1, 11, 1200, 0, 0, 0},
-    {"BBV-C", coax, "TLM_CAT", nullptr, 1, 11, 1200, 0, 0, 0},
-    {"Quenby-C", coax, "TLM_CAT", nullptr, 1, 11, 1200, 0, 0, 0},
-    {"QJ-Coax", coax, "TLM_CAT", nullptr, 1, 11, 1200, 0, 0, 0},
-    {"Pelco-C", coax, "TLM_CAT", nullptr, 1, 11, 1200, 0, 0, 0},
-    {"QJ-RS232", rs232, "TLM_QJ", nullptr, 0, 7, 9600, 8, 1, 0},
-    {"BBV-RS485", rs485, "TLM_BBV", bbv_driver, 1, 7, 9600, 8, 1, 0},
-    {"Quenby", rs485, "TLM_QNB", nullptr, 1, 7, 9600, 8, 1, 0},
-    {"QJ-RS485", rs485, "TLM_QNB", nullptr, 1, 7, 9600, 8, 1, 0},
-    {"Ernitec", rs485, "TLM_ERN", ernitec_driver, 1, 7, 2400, 8, 1, 0},
-    {"JVC", rs485, "TLM_JVC", jvc_driver, 1, 7, 9600, 8, 1, 2},
-    {"Kalatel", rs485, "TLM_KAL", kalatel_driver, 1, 7, 4800, 8, 1, 0},
-    {"MarkMercer", rs485, "TLM_MAR", markmercer_driver, 0, 7, 9600, 8, 1, 0},
-    {"Panasonic-WV-CS600", rs485, "TLM_PAN", panasonic_driver, 1, 8, 19200, 8, 1, 0},
-    {"Panasonic-WV-CS850", rs485, "TLM_PAN", panasonic_driver, 1, 8, 19200, 8, 1, 0},
-    {"Pelco-P", rs485, "TLM_PEL", pelco_driver, 1, 7, 4800, 8, 1, 0},
-    {"Pelco-D", rs485, "TLM_PEL", pelco_driver, 1, 7, 4800, 8, 1, 0},
-    {"Philips", rs485, "TLM_PHI", philips_driver, 1, 8, 9600, 8, 1, 0},
-    {"Samsung", rs485, "TLM_SAM", samsung_driver, 1, 7, 9600, 8, 1, 0},
-    {"Sanyo", rs485, "TLM_SAN", sanyo_driver, 1, 7, 9600, 8, 1, 0},
-    {"Sensormatic", rs485, "TLM_SEN", sensormatic_driver, 1, 10, 4800, 8, 1, 0},
-    {"Ultrak", rs485, "TLM_ULT", ultrak_driver, 1, 7, 9600, 8, 1, 2},
-    {"Vantage", rs485, "TLM_VAN", vantage_driver, 0, 7, 9600, 8, 1, 0},
-    {"VCL", rs485, "TLM_VCL", nullptr, 2, 7, 9600, 8, 1, 0},
-    {"Vicon", rs485, "TLM_VIC", vicon_driver, 1, 7, 4800, 8, 1, 0},
-    {"Vista PD 485", rs485, "TLM_VIS", vista_driver, 1, 7, 9600, 8, 1, 0},
-    {"Philips-232", rs232, "TLM_PHI", philips_driver, 1, 8, 9600, 8, 1, 0},
-    {"AD-Matrix", rs232, "TLM_AD_M", admatrix_driver, 1, 7, 1200, 8, 1, 0},
-    {"AD168-Matrix", rs232, "TLM_AD_M", admatrix_driver, 1, 7, 1200, 8, 1, 0},
-    {"BBV-Matrix", rs232, "TLM_BBVM", nullptr, 1, 7, 9600, 8, 1, 0},
-    {"VCL-Matrix", rs232, "TLM_VCLM", nullptr, 1, 7, 9600, 8, 1, 0},
-    {"Sony-232", rs232, "TLM_SONY", visca_driver, 0, 8, 9600, 8, 1, 0},
-    {"QJ-IP", ip, "TLM_QJ", nullptr, 0, 7, 9600, 0, 0, 0},
-    {"AXIS-IP", ip, "TLM_AXIS", axis_driver, 0, 7, 1200, 0, 0, 0},
-    {"JVC-IP", ip, "TLM_JVC", nullptr, 0, 7, 1200, 0, 0, 0},
-    {"SONY-IP", ip, "TLM_SONY", sonyip_driver, 0, 7, 1200, 0, 0, 0},
-    {"Canon-IP", ip, "TLM_Canon", canon_driver, 0, 7, 1200, 0, 0, 0},
-    {"QJ_DOME", none, "TLM_DOME", nullptr, 1, 15, 9600, 0, 0, 0},
+    {"None", none, "", nullptr, false, 0, 1200, 0, 0, 0},
+    {"Baxall-C", coax, "TLM_CAT", nullptr, true, 11, 1200, 0, 0, 0},
+    {"BBV-C", coax, "TLM_CAT", nullptr, true, 11, 1200, 0, 0, 0},
+    {"Quenby-C", coax, "TLM_CAT", nullptr, true, 11, 1200, 0, 0, 0},
+    {"QJ-Coax", coax, "TLM_CAT", nullptr, true, 11, 1200, 0, 0, 0},
+    {"Pelco-C", coax, "TLM_CAT", nullptr, true, 11, 1200, 0, 0, 0},
+    {"QJ-RS232", rs232, "TLM_QJ", nullptr, false, 7, 9600, 8, 1, 0},
+    {"BBV-RS485", rs485, "TLM_BBV", bbv_driver, true, 7, 9600, 8, 1, 0},
+    {"Quenby", rs485, "TLM_QNB", nullptr, true, 7, 9600, 8, 1, 0},
+    {"QJ-RS485", rs485, "TLM_QNB", nullptr, true, 7, 9600, 8, 1, 0},
+    {"Ernitec", rs485, "TLM_ERN", ernitec_driver, true, 7, 2400, 8, 1, 0},
+    {"JVC", rs485, "TLM_JVC", jvc_driver, true, 7, 9600, 8, 1, 2},
+    {"Kalatel", rs485, "TLM_KAL", kalatel_driver, true, 7, 4800, 8, 1, 0},
+    {"MarkMercer", rs485, "TLM_MAR", markmercer_driver, false, 7, 9600, 8, 1, 0},
+    {"Panasonic-WV-CS600", rs485, "TLM_PAN", panasonic_driver, true, 8, 19200, 8, 1, 0},
+    {"Panasonic-WV-CS850", rs485, "TLM_PAN", panasonic_driver, true, 8, 19200, 8, 1, 0},
+    {"Pelco-P", rs485, "TLM_PEL", pelco_driver, true, 7, 4800, 8, 1, 0},
+    {"Pelco-D", rs485, "TLM_PEL", pelco_driver, true, 7, 4800, 8, 1, 0},
+    {"Philips", rs485, "TLM_PHI", philips_driver, true, 8, 9600, 8, 1, 0},
+    {"Samsung", rs485, "TLM_SAM", samsung_driver, true, 7, 9600, 8, 1, 0},
+    {"Sanyo", rs485, "TLM_SAN", sanyo_driver, true, 7, 9600, 8, 1, 0},
+    {"Sensormatic", rs485, "TLM_SEN", sensormatic_driver, true, 10, 4800, 8, 1, 0},
+    {"Ultrak", rs485, "TLM_ULT", ultrak_driver, true, 7, 9600, 8, 1, 2},
+    {"Vantage", rs485, "TLM_VAN", vantage_driver, false, 7, 9600, 8, 1, 0},
+    {"VCL", rs485, "TLM_VCL", nullptr, true, 7, 9600, 8, 1, 0},
+    {"Vicon", rs485, "TLM_VIC", vicon_driver, true, 7, 4800, 8, 1, 0},
+    {"Vista PD 485", rs485, "TLM_VIS", vista_driver, true, 7, 9600, 8, 1, 0},
+    {"Philips-232", rs232, "TLM_PHI", philips_driver, true, 8, 9600, 8, 1, 0},
+    {"AD-Matrix", rs232, "TLM_AD_M", admatrix_driver, true, 7, 1200, 8, 1, 0},
+    {"AD168-Matrix", rs232, "TLM_AD_M", admatrix_driver, true, 7, 1200, 8, 1, 0},
+    {"BBV-Matrix", rs232, "TLM_BBVM", nullptr, true, 7, 9600, 8, 1, 0},
+    {"VCL-Matrix", rs232, "TLM_VCLM", nullptr, true, 7, 9600, 8, 1, 0},
+    {"Sony-232", rs232, "TLM_SONY", visca_driver, false, 8, 9600, 8, 1, 0},
+    {"QJ-IP", ip, "TLM_QJ", nullptr, false, 7, 9600, 0, 0, 0},
+    {"AXIS-IP", ip, "TLM_AXIS", axis_driver, false, 7, 1200, 0, 0, 0},
+    {"JVC-IP", ip, "TLM_JVC", nullptr, false, 7, 1200, 0, 0, 0},
+    {"SONY-IP", ip, "TLM_SONY", sonyip_driver, false, 7, 1200, 0, 0, 0},
+    {"Canon-IP", ip, "TLM_Canon", canon_driver, false, 7, 1200, 0, 0, 0},
+    {"QJ_DOME", none, "TLM_DOME", nullptr, true, 15, 9600, 0, 0, 0},
 };
 
 } // namespace
@@ -59,6 +59,20 @@ const std::span<const tlm_protocol_t> tlm_protocols = table;
 
 bool tlm_is_available(int protocol) {
     return protocol == 0 || (protocol > 0 && protocol < TLM_PROTOCOLS && table[protocol].driver);
+}
+
+tlm_positions tlm_positions_of(int protocol) {
+    switch (protocol) {
+    case TLM_SENSORMATIC:
+        return {1, 7};
+    case TLM_SONY_LENS: // functions of its own
+        return {100, 111};
+    case TLM_SONY_IP:
+        return {1, 16};
+    case TLM_CANON:
+        return {1, 0};
+    }
+    return {};
 }
 
 int tlm_assign_port(int port, int protocol) {

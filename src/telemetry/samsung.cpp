@@ -85,10 +85,6 @@ int patrol(const tlm_cam_t& camera, int sequence) {
                                               : command(camera, 0x1B, meant, sequence != 0);
 }
 
-int press_number(const tlm_cam_t& camera, int key) {
-    return key < 0 || key > 9 ? TLM_BAD_PARAMETER : command(camera, key <= 2 ? key : key + 1);
-}
-
 } // namespace
 
 int samsung_driver(const tlm_cam_t& camera, tlm_op operation, int first, int) {
@@ -115,8 +111,6 @@ int samsung_driver(const tlm_cam_t& camera, tlm_op operation, int first, int) {
         return command(camera, 0x17, 0);
     case tlm_op::menu_item_select:
         return command(camera, 0x18);
-    case tlm_op::numeric_key:
-        return press_number(camera, first);
     case tlm_op::init:
     case tlm_op::release:
         return TLM_SUCCESS;

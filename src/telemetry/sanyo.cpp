@@ -100,7 +100,6 @@ int sanyo_driver(const tlm_cam_t& camera, tlm_op operation, int first, int secon
     case tlm_op::tilt_speed:
         return send_motion(camera);
     case tlm_op::init:
-    case tlm_op::select_camera:
     case tlm_op::release:
         return TLM_SUCCESS;
     default:

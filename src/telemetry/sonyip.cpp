@@ -17,8 +17,10 @@ struct lens_state {
 };
 std::array<lens_state, MAX_CAMERAS> lenses;
 
-int ask(const tlm_cam_t& camera, const std::string& request) {
-    return ipcam_queue_tcp_out(camera.number.number(), "command/ptzf.cgi?" + request, int(camera.operation));
+enum matter : int { ONCE, TURNING, ZOOMING, FOCUSING };
+
+int ask(const tlm_cam_t& camera, matter about, const std::string& request) {
+    return ipcam_queue_tcp_out(camera.number.number(), "command/ptzf.cgi?" + request, about);
 }
 
 int scaled(int speed, int most) { // a speed that was set is never 0
@@ -38,30 +40,31 @@ int turn(const tlm_cam_t& camera, uint32_t started) {
         way += way.empty() ? "" : "-";
         way += shown & TLM_PAN_LEFT ? "left" : "right";
     }
-    return ask(camera, strprintf("Move=%s,%d", way.c_str(), speed));
+    return ask(camera, TURNING, strprintf("Move=%s,%d", way.c_str(), speed));
 }
 
 // It stops both axes: the other one goes on.
 int stop(const tlm_cam_t& camera, uint32_t other) {
-    const int result = ask(camera, "Move=stop,motor");
+    const int result = ask(camera, TURNING, "Move=stop,motor");
     return camera.motion & other ? turn(camera, other) : result;
 }
 
 int zoom(const tlm_cam_t& camera) {
     lens_state& lens = lenses[camera.number.index()];
     lens.zooms = camera.motion & TLM_ZOOM;
-    return ask(camera, !lens.zooms ? "Move=stop,zoom"
-                                   : strprintf("Move=%s,%d", camera.motion & TLM_ZOOM_IN ? "tele" : "wide",
-                                               lens.zoom_speed));
+    return ask(camera, ZOOMING,
+               !lens.zooms
+                   ? "Move=stop,zoom"
+                   : strprintf("Move=%s,%d", camera.motion & TLM_ZOOM_IN ? "tele" : "wide", lens.zoom_speed));
 }
 
 int focus(const tlm_cam_t& camera) {
     lens_state& lens = lenses[camera.number.index()];
     lens.focuses = camera.motion & TLM_FOCUS;
-    return ask(camera, !lens.focuses
-                           ? "Move=stop,focus"
-                           : strprintf("Move=%s,%d", camera.motion & TLM_FOCUS_NEAR ? "near" : "far",
-                                       lens.focus_speed));
+    return ask(camera, FOCUSING,
+               !lens.focuses ? "Move=stop,focus"
+                             : strprintf("Move=%s,%d", camera.motion & TLM_FOCUS_NEAR ? "near" : "far",
+                                         lens.focus_speed));
 }
 
 // The request for it leaves the lens running.
@@ -73,7 +76,7 @@ int stop_all(const tlm_cam_t& camera) {
     if (lens.focuses) {
         focus(camera);
     }
-    return ask(camera, "Cancel=on");
+    return ask(camera, TURNING, "Cancel=on");
 }
 
 } // namespace
@@ -112,11 +115,11 @@ int sonyip_driver(const tlm_cam_t& camera, tlm_op operation, int first, int seco
         lens.focus_speed = std::max(scaled(first, 8), 1);
         return camera.motion & TLM_FOCUS ? focus(camera) : TLM_SUCCESS;
     case tlm_op::store_preset:
-        return ask(camera, strprintf("PresetSet=%d,preset%d", first, first));
+        return ask(camera, ONCE, strprintf("PresetSet=%d,preset%d", first, first));
     case tlm_op::goto_preset:
-        return ask(camera, strprintf("PresetCall=%d,24", first));
+        return ask(camera, TURNING, strprintf("PresetCall=%d,24", first));
     case tlm_op::clear_preset:
-        return ask(camera, strprintf("PresetClear=%d", first));
+        return ask(camera, ONCE, strprintf("PresetClear=%d", first));
     default:
         return tlm_accept(operation, first, second);
     }

@@ -94,10 +94,7 @@ void configure_cameras() {
         }
         log_printf(LOG_DEBUG, "TLM_DRV: tlm_conf() switching telemetry to type %s for camera %d\n",
                    tlm_protocols[size_t(wanted)].name, number);
-        if (const int result = tlm_change_protocol(camera, TLM_BY_SETTINGS, wanted); result != TLM_SUCCESS) {
-            log_printf(LOG_DEBUG, "TLM_MGR : Error initialising camera %d telemetry, Reason: %s\n", number,
-                       tlm_status_text(result));
-        }
+        tlm_change_protocol(camera, TLM_BY_SETTINGS, wanted);
     }
 }
 

@@ -7,6 +7,7 @@
 #include "netcams/cameracontrol.h"
 #include "os/task.h"
 #include "telemetry/manager.h"
+#include "telemetry/protocols.h"
 
 #include <algorithm>
 #include <array>
@@ -116,9 +117,17 @@ int move(page& from, camera_number camera, const movement& wanted) {
     return mask != 0 ? motion_control(camera, from.source, mask) : TLM_SUCCESS;
 }
 
-constexpr web_argument asked[] = {{"cam"},  {"page"},  {"step"},   {"pan"},   {"tilt"},
-                                  {"zoom"}, {"focus"}, {"preset"}, {"store"}, {"clear"}};
+constexpr web_argument asked[] = {{"cam"},   {"page"},   {"step"},  {"pan"},   {"tilt"}, {"zoom"},
+                                  {"focus"}, {"preset"}, {"store"}, {"clear"}, {"menu"}};
 using question = web_query<asked>;
+
+int use_menu(const page& from, camera_number camera, std::string_view wish) {
+    constexpr std::pair<std::string_view, tlm_op> wishes[] = {
+        {"open", tlm_op::menu_activate}, {"close", tlm_op::menu_exit}, {"select", tlm_op::menu_item_select}};
+    const auto known = std::ranges::find(wishes, wish, &std::pair<std::string_view, tlm_op>::first);
+    return known == std::end(wishes) ? int(TLM_BAD_PARAMETER)
+                                     : tlm_operate(camera, from.source, known->second);
+}
 
 int act(const web_client& client, const question& ask, camera_number camera) {
     const std::string user = client.user.empty() ? ip4_text(client.address) : client.user;
@@ -140,6 +149,9 @@ int act(const web_client& client, const question& ask, camera_number camera) {
     };
     const bool to_preset = use_preset("preset", TLM_GO_TO);
     const bool stores = use_preset("store", TLM_STORE), clears = use_preset("clear", TLM_CLEAR);
+    if (ask.given("menu") && result == TLM_SUCCESS) {
+        result = use_menu(from, camera, ask["menu"]);
+    }
     const bool begins = stood && tlm_get_camera_state(camera).motion != 0;
     if (result == TLM_SUCCESS && (begins || to_preset || stores || clears)) {
         user_log(user_log_category::telemetry, client.user.c_str(), "camera %d telemetry changed by %s",
@@ -148,27 +160,45 @@ int act(const web_client& client, const question& ask, camera_number camera) {
     return result;
 }
 
+int status_of(ipcam_reaction reaction) {
+    return reaction == ipcam_reaction::is_silent ? TLM_TIMEOUT
+           : reaction == ipcam_reaction::refuses ? TLM_UNEXPECTED_ANSWER
+                                                 : TLM_SUCCESS;
+}
+
+bool may_do(const web_client& client, const question& ask, camera_number camera) {
+    const tlm_positions known = tlm_positions_of(tlm_get_camera_state(camera).protocol);
+    const int64_t preset = ask.number("preset");
+    const bool is_position =
+        (preset >= known.first && preset <= known.last) || preset == tlm_home_preset(camera);
+    const bool changes = ask.given("store") || ask.given("clear") || ask.given("menu");
+    return client.live_cameras.has(camera.number()) &&
+           (client.sees_all || (!changes && (is_position || !ask.given("preset"))));
+}
+
 int telemetry(web_answer& to, const question& ask) {
     const camera_number camera(int(ask.number("cam", 0, MAX_CAMERAS + 1)));
-    const web_client& client = to.client();
     if (!camera.is_valid()) {
         return to.text("There is no such camera.", 404);
     }
-    if (!client.live_cameras.has(camera.number()) ||
-        ((ask.given("store") || ask.given("clear")) && !client.sees_all)) {
+    if (!may_do(to.client(), ask, camera)) {
         return 403;
     }
-    int result = ask.given("step") ? act(client, ask, camera) : int(TLM_SUCCESS);
+    int result = ask.given("step") ? act(to.client(), ask, camera) : int(TLM_SUCCESS);
     const tlm_cam_t now = tlm_get_camera_state(camera);
-    if (result == TLM_SUCCESS && now.row->link == tlm_link::ip && !ipcam_answers(camera.number())) {
-        result = TLM_TIMEOUT;
+    if (result == TLM_SUCCESS && now.row->link == tlm_link::ip) {
+        result = status_of(ipcam_last_reaction(camera.number()));
     }
+    const tlm_positions positions = tlm_positions_of(now.protocol);
     return to.json(strprintf("{\"status\":\"%s\",\"protocol\":%d,\"preset\":%d,\"home\":%d,\"motion_off\":%s,"
-                             "\"may_store\":%s}",
+                             "\"positions\":[%d,%d],\"menu\":\"%s\",\"may_store\":%s}",
                              tlm_status_text(now.row->driver ? result : int(TLM_OFF)), now.protocol,
                              now.preset, tlm_home_preset(camera),
-                             tlm_is_vmd_inhibited(camera) ? "true" : "false",
-                             client.sees_all ? "true" : "false"));
+                             tlm_is_vmd_inhibited(camera) ? "true" : "false", positions.first, positions.last,
+                             !now.row->has_menu ? ""
+                             : now.menu_active  ? "open"
+                                                : "closed",
+                             to.client().sees_all ? "true" : "false"));
 }
 
 } // namespace

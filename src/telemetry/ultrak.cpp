@@ -226,12 +226,9 @@ int ultrak_driver(const tlm_cam_t& camera, tlm_op operation, int first, int seco
         return press_iris(camera, tlm_op::iris_close);
     case tlm_op::menu_item_select:
         return select_item(camera, first);
-    case tlm_op::numeric_key:
-        return press_keys(camera, std::string(1, char('0' + first)));
     case tlm_op::patrol_program:
         return program(camera, first);
     case tlm_op::init:
-    case tlm_op::select_camera:
     case tlm_op::release:
         return TLM_SUCCESS;
     default:

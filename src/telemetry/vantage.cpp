@@ -178,7 +178,6 @@ int vantage_driver(const tlm_cam_t& camera, tlm_op operation, int first, int sec
     case tlm_op::define_zone:
         return define_zone(camera, first, second);
     case tlm_op::release:
-    case tlm_op::get_menu_state:
         return TLM_SUCCESS;
     default:
         return TLM_UNSUPPORTED;

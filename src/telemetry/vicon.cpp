@@ -133,7 +133,6 @@ int vicon_driver(const tlm_cam_t& camera, tlm_op operation, int first, int secon
     case tlm_op::menu_item_select:
         return autopan(camera, std::exchange(state.selects, !state.selects));
     case tlm_op::select_monitor:
-    case tlm_op::select_camera:
     case tlm_op::release:
         return TLM_SUCCESS;
     default:

@@ -153,8 +153,6 @@ int vista_driver(const tlm_cam_t& camera, tlm_op operation, int first, int) {
         return select_item(camera, first);
     case tlm_op::patrol_program:
         return program(camera, first);
-    case tlm_op::colour_mono:
-        return command(camera, COLOUR_MONO);
     case tlm_op::init:
     case tlm_op::alarm_state:
         return TLM_SUCCESS;

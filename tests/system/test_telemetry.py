@@ -2,6 +2,7 @@
 
 import base64
 import http.server
+import itertools
 import json
 import os
 import re
@@ -14,7 +15,7 @@ import urllib.parse
 from test_web import curl
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
 
-PELCO_D, AXIS, CANON = 17, 34, 37
+PELCO_D, AXIS, SONY, CANON = 17, 34, 36, 37
 LOGIN = "Basic " + base64.b64encode(b"op:secret").decode()
 STILL = bytes.fromhex("ff 01 00 00 00 00 01")
 LEFT = bytes.fromhex("ff 01 00 04 3f 00 44")
@@ -61,6 +62,15 @@ class Camera(http.server.BaseHTTPRequestHandler):
         path = urllib.parse.unquote(self.path)
         if self.server.deaf.is_set() and "wvhttp" in path:
             self.server.ended.wait(PATIENCE)
+            return
+        if trouble := next((one for one in self.server.missed if one[0] in path), None):
+            self.server.missed.remove(trouble)
+            _, how = trouble
+            self.server.asked.append(how)
+            if how == "hangs":
+                self.server.ended.wait(PATIENCE)
+            elif how == "refuses":
+                self.send_error(500)
             return
         if "127.0.0.9" in self.server.server_address and self.headers["Authorization"] != LOGIN:
             self.send_response(401)
@@ -120,15 +130,23 @@ class Telemetry(unittest.TestCase):
 
     def test_an_account_moves_the_cameras_that_it_sees(self):
         self.use_serial_camera()
-        self.set(telm_cam_protocol_at1=PELCO_D)
+        self.set(telm_cam_protocol_at1=PELCO_D, telm_park_preset_at0=40)
         owner, guest = (["--digest", "-u", f"{name}:pass"] for name in ("owner", "guest"))
         for options, account in (([], f"username=owner&password=pass&livecams={'f' * 16}&replaycams={'f' * 16}"),
                                  (owner, f"username=guest&password=pass&livecams={1:016x}")):
             curl(self.unit, "/useradmin.cgi", "-d", account + "&realm=Web&format=csv", *options)
-        for step, (asked, user, status) in enumerate((("cam=1&preset=5", guest, 200), ("cam=2&preset=5", guest, 403),
-                                                      ("cam=1&store=6", guest, 403), ("cam=1&store=6", owner, 200))):
+        # 95 opens the camera's menu, 40 is its home.
+        for step, (asked, user, status) in enumerate((
+                ("cam=1&preset=5", guest, 200), ("cam=2&preset=5", guest, 403), ("cam=1&store=6", guest, 403),
+                ("cam=1&store=6", owner, 200), ("cam=1&preset=95", guest, 403), ("cam=1&preset=40", guest, 200),
+                ("cam=1&menu=open", guest, 403))):
             self.assertEqual(curl(self.unit, f"/telemetry.cgi?page=1&step={step}&{asked}", *user)[0], status, asked)
-        self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 07 00 05 0d")))
+        for heard in ("ff 01 00 07 00 05 0d", "ff 01 00 07 00 28 30"):
+            self.assertTrue(self.line.hears(bytes.fromhex(heard)))
+        steps = itertools.count(10)
+        self.assertTrue(becomes_true(lambda: b'"open"' in curl(  # once the guest has let go
+            self.unit, f"/telemetry.cgi?page=1&step={next(steps)}&cam=1&menu=open", *owner)[1]))
+        self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 03 00 5f 63")))
 
     def test_other_programs_and_keys_move_a_camera(self):
         self.use_serial_camera()
@@ -149,7 +167,7 @@ class Telemetry(unittest.TestCase):
         server = http.server.ThreadingHTTPServer(address, Camera)
         server.handle_error = lambda *_: None  # the unit hangs up when a picture is none
         server.daemon_threads = True
-        server.asked, server.deaf, server.ended = [], threading.Event(), threading.Event()
+        server.asked, server.missed, server.deaf, server.ended = [], [], threading.Event(), threading.Event()
         threading.Thread(target=server.serve_forever, daemon=True).start()
         self.addCleanup(server.server_close)
         self.addCleanup(server.shutdown)
@@ -163,6 +181,70 @@ class Telemetry(unittest.TestCase):
         self.move(cam=7, page=1, step=1, preset=2)
         self.assertTrue(becomes_true(lambda: "/axis-cgi/com/ptz.cgi?gotodevicepreset=2&camera=1" in server.asked))
 
+    def use_network_camera(self, protocol):
+        """Camera 5, and all that it is asked from now on"""
+        server = self.serve(("127.0.0.1", 0))
+        self.set(ip_cam_url_at4=f"127.0.0.1:{server.server_port}/picture", cam_mode_at4=3, telm_cam_protocol_at4=protocol)
+        self.assertTrue(becomes_true(lambda: server.asked))
+
+        def is_quiet():
+            before = len(server.asked)
+            time.sleep(0.8)
+            return len(server.asked) == before
+        self.assertTrue(becomes_true(is_quiet))
+        server.asked.clear()
+        return server
+
+    def assert_asked(self, server, *requests):
+        def in_order():
+            rest = iter(list(server.asked))
+            return all(any(request in one for one in rest) for request in requests)
+        self.assertTrue(becomes_true(in_order), server.asked)
+
+    def test_a_stop_that_a_camera_missed_is_said_again(self):
+        for protocol, moves, stops in ((AXIS, "move=33,0", "move=0,0"), (SONY, "=right,8", "=stop,motor"),
+                                       (CANON, "&p=right", "&p=stop")):
+            server = self.use_network_camera(protocol)
+            for step, how in enumerate(("hangs up", "refuses", "hangs")):
+                with self.subTest(protocol=protocol, how=how):
+                    server.missed.append((stops, how))
+                    self.move(cam=5, page=protocol, step=2 * step, pan=5)
+                    self.assert_asked(server, moves)
+                    self.move(cam=5, page=protocol, step=2 * step + 1, pan=0)
+                    self.assert_asked(server, moves, how, stops)
+                    time.sleep(0.8)
+                    self.assertEqual(sum(stops in one for one in server.asked), 1, server.asked)
+                    server.asked.clear()
+
+    def test_what_a_camera_refuses_holds_up_nothing_else_and_the_newest_wish_holds(self):
+        server = self.use_network_camera(AXIS)
+        server.missed += [("zoommove=0", "refuses")] * 3 + [("move=0,0", "hangs up")]
+        self.move(cam=5, page=1, step=1, pan=5, zoom=5)
+        self.move(cam=5, page=1, step=2)
+        self.assert_asked(server, "refuses", "refuses", "refuses", "zoommove=0")
+        self.assert_asked(server, "=33,0", "hangs up", "=0,0")
+        server.missed.append(("move=0,0", "hangs up"))
+        self.move(cam=5, page=1, step=3, pan=5)
+        self.move(cam=5, page=1, step=4)
+        self.assert_asked(server, "=0,0", "=33,0", "hangs up")
+        for step in range(5, 10):
+            self.move(cam=5, page=1, step=step, pan=-15)
+            time.sleep(0.2)
+        self.assertIn("=-100,0", server.asked[-1])
+
+    def test_a_sony_camera_hears_where_to_turn_over_both_axes(self):
+        server = self.use_network_camera(SONY)
+        heard = []
+        for step, (asked, *requests) in enumerate((
+                ({"pan": 10}, "Move=right,16"), ({"pan": 10, "tilt": 10}, "Move=up-right,16"),
+                ({"tilt": 10}, "Move=stop,motor", "Move=up,16"), ({"zoom": 7}, "Move=stop,motor", "Move=tele,3"),
+                ({"focus": -15}, "Move=stop,zoom", "Move=near,8"), ({}, "Move=stop,focus"),
+                ({"preset": 3}, "PresetCall=3,24"), ({"store": 3}, "PresetSet=3,preset3"),
+                ({"clear": 3}, "PresetClear=3"))):
+            self.assertEqual(self.move(cam=5, page=1, step=step, **asked)["status"], "Success")
+            heard += ["/command/ptzf.cgi?" + request for request in requests]
+            self.assert_asked(server, *heard)
+
     def test_cameras_on_the_network_are_asked_one_after_the_other(self):
         server = self.serve(("127.0.0.1", 0))
         address = f"127.0.0.1:{server.server_port}/picture"
@@ -171,10 +253,7 @@ class Telemetry(unittest.TestCase):
                  telm_cam_protocol_at4=CANON, telm_cam_protocol_at5=AXIS)
 
         def asked(*requests):
-            def in_order():
-                rest = iter(list(server.asked))
-                return all(any(request in one for one in rest) for request in requests)
-            self.assertTrue(becomes_true(in_order), server.asked)
+            self.assert_asked(server, *requests)
 
         close = "CloseCameraServer?connection_id=ab"
         asked(close, close)
@@ -187,6 +266,7 @@ class Telemetry(unittest.TestCase):
               close)
         server.asked.clear()
         self.move(cam=6, page=1, step=3, pan=-15, tilt=3)
+        asked("/axis-cgi/com/ptz.cgi?continuouspantiltmove=-100,20&camera=3")
         self.move(cam=6, page=1, step=4, preset=4)
         asked("/axis-cgi/com/ptz.cgi?continuouspantiltmove=-100,20&camera=3", "continuouspantiltmove=0,0&camera=3",
               "gotodevicepreset=4&camera=3")

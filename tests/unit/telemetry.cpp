@@ -155,6 +155,8 @@ TEST_F(Telemetry, every_protocol_has_its_own_words) {
         {15, 1, moves(TLM_ZOOM_IN, TLM_PAN_RIGHT),
          "02 41 44 30 31 3B 47 43 37 3A 39 30 32 32 31 46 30 03 02 41 44 30 31 3B 47 43 37 3A 39 30 32 32 43 "
          "46 30 03"},
+        {13, 1, uses_preset(TLM_STORE, 45),
+         "5B 40 30 31 50 34 35 30 31 30 33 4E 59 4E 4E 5D"}, // [@01P450103NYNN]
         // 1#a0Ua1Da
         {29, 1, moves(TLM_TILT_DOWN), "31 23 61 30 55 61 31 44 61"},
     };
@@ -174,6 +176,27 @@ TEST_F(Telemetry, a_camera_stands_still_once_it_is_known) {
     EXPECT_EQ(tlm_change_protocol(FIRST, TLM_BY_SETTINGS, 17), TLM_SUCCESS);
     EXPECT_TRUE(line->hears_next(
         "FF 01 00 00 00 00 01 FF 01 00 21 00 00 22 FF 01 00 07 00 60 68 FF 01 00 00 00 00 01"));
+}
+
+TEST_F(Telemetry, a_text_names_all_that_moves_with_its_speed) {
+    const camera_number fifth(5);
+    speak(13, {fifth});
+    tlm_speed_control(fifth, GUARD, TLM_PAN_SPEED, 10);
+    forget();
+    motion_control(fifth, GUARD, TLM_PAN_RIGHT);
+    motion_control(fifth, GUARD, TLM_TILT_UP);
+    tlm_speed_control(fifth, GUARD, TLM_TILT_SPEED, 2);
+    motion_control(fifth, GUARD, TLM_STOP_PAN);
+    EXPECT_TRUE(line->hears("[@05TR35][@05TR35U][@05TR35U05][@05TU05]"));
+    motion_control(fifth, GUARD, TLM_STOP_ALL);
+    EXPECT_TRUE(line->hears("[@05*]"));
+    tlm_patrol(fifth, GUARD, TLM_SWITCH_ON, 6);
+    tlm_patrol(fifth, GUARD, TLM_SWITCH_OFF, 0);
+    tlm_patrol(fifth, GUARD, TLM_SWITCH_ON, 8);
+    tlm_preset(fifth, GUARD, 125, TLM_STORE);
+    EXPECT_TRUE(line->hears("[@05XP0][@005X8][@05*][@005L134][@05P1250103NNNN]"));
+    EXPECT_EQ(tlm_patrol(fifth, GUARD, TLM_SWITCH_ON, 9), TLM_BAD_PARAMETER);
+    tlm_change_protocol(fifth, TLM_BY_SETTINGS, 0);
 }
 
 TEST_F(Telemetry, movements_are_said_again_until_they_end) {
@@ -291,6 +314,21 @@ TEST_F(Telemetry, a_camera_that_was_left_goes_home_where_motion_counts_again) {
     EXPECT_TRUE(becomes_true([] { return !tlm_is_vmd_inhibited(FIRST); }));
     time_pass(600s);
     EXPECT_EQ(tlm_get_camera_state(FIRST).preset, 2); // it stays there
+}
+
+TEST_F(Telemetry, a_camera_goes_home_after_new_minutes_and_tries_again) {
+    speak(17);
+    set_sysvar("telm_park_timeout[0]", "0");
+    set_sysvar("telm_park_preset[0]", "2");
+    tlm_preset(FIRST, GUARD, 3, TLM_GO_TO);
+    time_pass(600s);
+    tlm_close_port(PORT);
+    set_sysvar("telm_park_timeout[0]", "5"); // it has been away for longer
+    time_pass(30s);
+    EXPECT_EQ(tlm_get_camera_state(FIRST).preset, 3);
+    ASSERT_TRUE(tlm_open_port(PORT));
+    time_pass(60s);
+    EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 02 0A"));
 }
 
 TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {

@@ -19,13 +19,14 @@ const covers = (from, until, count, size) => Array.from({ length: count }, (_, i
     from + (count > 1 ? Math.round(index * (until - from + 1 - size) / (count - 1)) : 0));
 
 // The unit keeps the points as a part of each rectangle, at least one percent: a large area needs several smaller ones,
-// which overlap, so that whoever walks from one into the next is seen whole.
-function parts([left, top, right, bottom], { contrast, points, overlap }, mode = QUICK, duration = 0) {
+// which overlap, so that whoever walks from one into the next is seen whole. Unless it must be one: then small things go
+// unnoticed in it.
+function parts([left, top, right, bottom], { contrast, points, overlap }, mode = QUICK, duration = 0, isOne = false) {
     const [width, height] = [right - left + 1, bottom - top + 1];
     const cut = (size, count) => Math.ceil((size + (count - 1) * overlap) / count);
     const grids = [1, 2, 3, 4].flatMap(columns => [1, 2, 3, 4].map(rows => ({ columns, rows })));
     const { columns, rows } = grids.sort((a, b) => a.columns * a.rows - b.columns * b.rows)
-        .find(({ columns, rows }) => cut(width, columns) * cut(height, rows) <= 100 * points);
+        .find(({ columns, rows }) => isOne || cut(width, columns) * cut(height, rows) <= 100 * points);
     const [wide, high] = [cut(width, columns), cut(height, rows)];
     const part = Math.min(Math.max(Math.floor(100 * points / (wide * high)), 1), 50);
     return covers(top, bottom, rows, high).flatMap(y => covers(left, right, columns, wide)
@@ -45,9 +46,10 @@ const isAsMade = slots => slots.every(([left, top, right, bottom, mode, contrast
 });
 
 export class Areas {
-    constructor(camera, words, height) {
-        this.camera = camera;
-        this.height = height;
+    // A camera that turns to an area goes to the position with the number of its rectangle: each area is one, and none
+    // has the number of the camera's home. 0: it doesn't turn.
+    constructor(camera, words, height, home = 0) {
+        Object.assign(this, { camera, height, home });
         this.slots = Array.from({ length: SLOTS }, (_, index) =>
             words.slice(1 + index * WORDS, 1 + (index + 1) * WORDS).map(Number));
         this.isAsMade = isAsMade(this.slots);
@@ -75,8 +77,22 @@ export class Areas {
         return first && !this.isAsMade ? reactionOf(first) : PERSON;
     }
 
+    parts(frame, reaction, mode, duration) {
+        return parts(frame, REACTIONS[reaction], mode, duration, Boolean(this.home));
+    }
+
+    turnTo(home) {
+        const { reaction } = this;
+        this.home = home;
+        return this.react(reaction);
+    }
+
     // False: there are too many.
     put(rectangles) {
+        const blank = this.slots[0].with(4, 0);
+        if (this.home && rectangles[this.home - 1]?.[4]) {
+            rectangles = rectangles.toSpliced(this.home - 1, 0, blank);
+        }
         if (rectangles.length > SLOTS) {
             return false;
         }
@@ -89,8 +105,14 @@ export class Areas {
         if (this.isAsMade) {
             return this.watch(reaction);
         }
-        return this.put(this.list().flatMap(({ slots: [first], frame }) =>
-            parts(frame, REACTIONS[reaction], this.slots[first][4], this.slots[first][7])));
+        const areas = this.list();
+        if (this.home && !this.slots[this.home - 1]?.[4] && areas.every(({ slots }) => slots.length === 1)) {
+            this.slots = this.slots.map(words => // they keep their numbers
+                words[4] ? this.parts(words.slice(0, 4), reaction, words[4], words[7])[0] : words);
+            return true;
+        }
+        return this.put(areas.flatMap(({ slots: [first], frame }) =>
+            this.parts(frame, reaction, this.slots[first][4], this.slots[first][7])));
     }
 
     // The first one that is drawn takes the place of what was there by itself. The others keep their numbers if they can.
@@ -98,7 +120,11 @@ export class Areas {
         const areas = this.list();
         const isWhole = areas.length === 1 && String(areas[0].frame) === String(whole(this.height));
         const kept = this.isAsMade || isWhole ? [] : this.slots.slice(0, (areas.at(-1)?.slots.at(-1) ?? -1) + 1);
-        const added = parts(drawn, REACTIONS[reaction]);
+        const added = this.parts(drawn, reaction);
+        const free = kept.findIndex(([, , , , mode], slot) => !mode && slot + 1 !== this.home);
+        if (this.home && free >= 0) {
+            return this.put(kept.with(free, added[0]));
+        }
         return this.put([...kept, ...added]) || this.put([...kept.filter(([, , , , mode]) => mode), ...added]);
     }
 
@@ -112,7 +138,7 @@ export class Areas {
     }
 
     watch(reaction) {
-        return this.put(parts(whole(this.height), REACTIONS[reaction]));
+        return this.put(this.parts(whole(this.height), reaction));
     }
 
     get text() {
@@ -121,10 +147,10 @@ export class Areas {
 }
 
 // For whoever switches motion on at a camera, from 1: unless somebody has drawn its areas, they see a person anywhere.
-export async function prepareAreas(camera) {
+export async function prepareAreas(camera, home = 0) {
     const name = `vmd_chan${camera}`;
     const values = await variables([name, "vmd_height"]);
-    const areas = new Areas(camera, values.get(name), Number(values.get("vmd_height")));
+    const areas = new Areas(camera, values.get(name), Number(values.get("vmd_height")), home);
     if (areas.isAsMade) {
         areas.watch(PERSON);
         await save(name, areas.text);

@@ -17,7 +17,9 @@ const ACTIONS = [
     [0x40, "Protect its recording", "For a day nothing replaces it."],
     [0x1000, "Put its picture into the mail", "Where motion is told by mail: see below."],
 ];
-const TURNS = [0x80, "Turn the camera there", "It goes to the position that has the number of the area."];
+const TURNS = [0x80, "Turn the camera there", "It goes to the position with the number that the area then shows: save it on " +
+    "the camera's own page. In large areas small things go unnoticed."];
+const NOWHERE = 99; // no area has this number
 const NUMBERS = [
     [0x100, "vmd_relay", 64, "Switch on relay",
         "A switch of the unit, for a lamp or a siren. It is on as long as the alarm lasts. 0: none."],
@@ -103,6 +105,11 @@ class Drawing {
         for (const { slots, frame: [left, top, right, bottom] } of this.areas.list()) {
             to.strokeStyle = slots.some(slot => areas.includes(slot + 1)) ? "#f43" : "#fff";
             to.strokeRect(left, top, right - left + 1, bottom - top + 1);
+            if (this.areas.home) {
+                to.fillStyle = to.strokeStyle;
+                to.font = "5px sans-serif";
+                to.fillText(slots[0] + 1, left + 1, top + 5.5);
+            }
         }
         if (this.drawn) {
             const [left, top, right, bottom] = this.drawn;
@@ -126,9 +133,9 @@ class Drawing {
 }
 
 // When motion at the camera is an alarm, and what happens then
-function choices(drawing, mask, mode, numbers, canTurn) {
+function choices(drawing, mask, mode, numbers, home) {
     const { camera } = drawing.areas;
-    const actions = canTurn ? [...ACTIONS, TURNS] : ACTIONS;
+    const actions = home ? [...ACTIONS, TURNS] : ACTIONS;
     const outcome = element("output");
     const when = element("select", {}, ...Object.entries(WHEN).map(([bits, text]) => new Option(text, bits)));
     const enabled = (mask[0] >>> (camera - 1)) & 1;
@@ -142,8 +149,9 @@ function choices(drawing, mask, mode, numbers, canTurn) {
             Number(when.value));
         const chosen = boxes.reduce((bits, { checked }, index) => bits | (checked ? actions[index][0] : 0), own);
         const others = mode & ~[...actions, ...NUMBERS].reduce((bits, [own]) => bits | own, ARMED);
+        const turnsTo = chosen & TURNS[0] ? home : 0;
         if (when.value !== "0") {
-            drawing.areas = await prepareAreas(camera);
+            drawing.areas = await prepareAreas(camera, drawing.areas.home);
         }
         const bit = 2 ** (camera - 1);
         const now = (await variables(["vmd_enable"])).get("vmd_enable").map(Number);
@@ -155,6 +163,9 @@ function choices(drawing, mask, mode, numbers, canTurn) {
         }
         if (await saveAndTell(`vmd_mode[${camera - 1}]`, String(others | chosen), outcome)) {
             saveAndTell("vmd_enable", `${rest + (when.value === "0" ? 0 : bit)},${now[1]}`, outcome);
+        }
+        if (turnsTo !== drawing.areas.home) {
+            drawing.change(() => drawing.areas.turnTo(turnsTo));
         }
     };
     [when, ...chosenNumbers, ...boxes].forEach(input => input.addEventListener("change", change));
@@ -177,7 +188,7 @@ async function show(main) {
     const camera = Number(new URL(location).searchParams.get("camera")) || 1;
     const own = `vmd_chan${camera}`;
     const values = await variables(["c_title", "live_cam", "vmd_channels", "vmd_height", "vmd_enable", "vmd_mode",
-        "vmd_relay", "vmd_audio", "smtp_enabled", "smtp_mail_server", "telm_cam_protocol", own]);
+        "vmd_relay", "vmd_audio", "smtp_enabled", "smtp_mail_server", "telm_cam_protocol", "telm_park_preset", own]);
     const [low] = values.get("live_cam");
     const names = values.get("c_title").slice(0, Number(values.get("vmd_channels")));
     const select = element("select", {}, ...names.flatMap((name, index) =>
@@ -185,18 +196,19 @@ async function show(main) {
     select.value = camera;
     select.addEventListener("change", () => location.search = `?camera=${select.value}`);
 
-    const drawing = new Drawing(new Areas(camera, values.get(own), Number(values.get("vmd_height"))));
+    const of = name => Number([values.get(name)].flat()[camera - 1]);
+    const home = of("telm_cam_protocol") ? of("telm_park_preset") || NOWHERE : 0;
+    const drawing = new Drawing(new Areas(camera, values.get(own), Number(values.get("vmd_height")),
+        of("vmd_mode") & TURNS[0] ? home : 0));
     const clear = element("button", { type: "button", textContent: "Remove all areas" });
     clear.addEventListener("click", () => drawing.change(() => drawing.areas.clear()));
-    const of = name => Number([values.get(name)].flat()[camera - 1]);
     main.querySelector("h1").nextElementSibling.after(element("div", { className: "card settings" },
         line("Camera", "", select, ""), drawing.canvas,
         element("p", { className: "quiet", textContent:
             "Motion counts in the framed areas. Draw one on the picture; a click into it removes it. What moves now is yellow." }),
         element("p", {}, clear, " ", drawing.outcome),
         line("What counts there", "", drawing.reacts, ""),
-        ...choices(drawing, values.get("vmd_enable").map(Number), of("vmd_mode"), of,
-            Boolean(Number(values.get("telm_cam_protocol")?.[camera - 1]))),
+        ...choices(drawing, values.get("vmd_enable").map(Number), of("vmd_mode"), of, home),
         mails(Number(values.get("smtp_enabled")), values.get("smtp_mail_server"))));
     keep(async connection => {
         const answer = await ask(`/display_pic.cgi?cam=${camera}&res=med`, { signal: connection.signal });

@@ -11,6 +11,7 @@ const USES = { 1: "the debug log", 2: "dialling", 4: "the alarm I/O board", 8: "
 const ON_NETWORK = 4;
 
 const SONY_LENS = 32;
+const WITHOUT_POSITIONS = [SONY_LENS, 37];
 const MATRICES = [28, 29];
 const COUNT_FROM_0 = [7, 10, 12, 16, 18, 22, 27];
 
@@ -88,7 +89,7 @@ class Motor {
             ...isOnNetwork ? [state("Connection", "", "The network, at the address of its pictures")]
                 : [this.port(protocol, known), state("Address to set at the camera", "", addressOf(protocol, number))],
             this.trial(index + 1, protocol),
-            ...protocol === SONY_LENS ? [] : [
+            ...WITHOUT_POSITIONS.includes(protocol) ? [] : [
                 row("Home position", "Where it usually looks. Turn it there and save the position on its own page.",
                     home, outcome => saveAndTell(`telm_park_preset[${index}]`, home.value, outcome)),
                 row("Goes home after", "Minutes since it was moved last. 0: it stays.", minutes,

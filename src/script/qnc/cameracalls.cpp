@@ -9,8 +9,19 @@
 
 namespace {
 
+int counted_from_1(const host_value& index) { // 0: there is no such one
+    return index.number < 0 || index.number > 63 ? 0 : index.number + 1;
+}
+
 camera_number camera(const host_value& index) {
-    return camera_number(index.number < 0 ? 0 : index.number + 1);
+    return camera_number(counted_from_1(index));
+}
+
+// By a part of the picture: no protocol that has a driver can do it.
+host_value move_relative(camera_number moved, bool is_possible) {
+    return host_number(!moved.is_valid() || !is_possible         ? TLM_BAD_PARAMETER
+                       : tlm_get_camera_state(moved).row->driver ? TLM_UNSUPPORTED
+                                                                 : TLM_OFF);
 }
 
 template <int NUMBER> host_value auxiliary(script_run&, const host_value* a, int) {
@@ -49,13 +60,12 @@ const host_function CAMERAS[] = {
     {"tlm_types_update", "ip", 'i', set_all},
     {"tlm_assign_port", "iii", 'i',
      [](script_run&, const host_value* a, int) {
-         tlm_set_port(a[0].number + 1, a[2].number);
-         return host_number(0);
+         return host_number(a[2].number == 0 ? int(TLM_BAD_PARAMETER)
+                                             : tlm_set_port(counted_from_1(a[0]), a[2].number));
      }},
     {"tlm_release_port", "ii", 'i',
      [](script_run&, const host_value* a, int) {
-         tlm_set_port(a[0].number + 1, 0);
-         return host_number(0);
+         return host_number(tlm_set_port(counted_from_1(a[0]), 0));
      }},
     {"tlm_select_monitor", "iii", 'i', operate<tlm_op::select_monitor>},
     {"tlm_motion_control", "iii", 'i',
@@ -72,10 +82,18 @@ const host_function CAMERAS[] = {
     {"tlm_preset_control", "iiii", 'i', with_two<tlm_preset>},
     {"tlm_alarm_control", "iii", 'i', operate<tlm_op::alarm_state>},
     {"tlm_define_zone", "iiii", 'i', operate<tlm_op::define_zone>},
-    // No protocol here moves a camera by so much, or to a place.
     {"tlm_pan_tilt_relative", "iiii", 'i',
-     [](script_run&, const host_value*, int) { return host_number(-6); }},
-    {"tlm_zoom_relative", "iii", 'i', [](script_run&, const host_value*, int) { return host_number(-6); }},
+     [](script_run&, const host_value* a, int) {
+         const auto fits = [](const host_value& percent) {
+             return percent.number >= 0 && percent.number <= 100;
+         };
+         return move_relative(camera(a[0]), fits(a[2]) && fits(a[3]));
+     }},
+    {"tlm_zoom_relative", "iii", 'i',
+     [](script_run&, const host_value* a, int) {
+         const int percent = a[2].number;
+         return move_relative(camera(a[0]), percent != 0 && percent > -100 && percent < 100);
+     }},
     {"tlm_forward_raw_protocol_command", "iipi", 'i',
      [](script_run& run, const host_value* a, int) {
          int32_t words[2];
