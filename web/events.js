@@ -2,7 +2,7 @@
 
 import { element } from "/form.js";
 import { decode, describe } from "/pictures.js";
-import { ask, change, mayChange, read, variables, watch } from "/unit.js";
+import { ask, change, maskOf, mayChange, membersOf, read, variables, watch } from "/unit.js";
 
 const PAGE = 50; // events that are shown at first, and more with each "Older events"
 const MOST = 500; // that the unit is asked for at once
@@ -50,8 +50,7 @@ const end = document.getElementById("end");
 const words = await variables(["c_title", "sys_cam_mask", "utc_offset", "current_julian"]);
 const titles = words.get("c_title");
 const offset = Number(words.get("utc_offset"));
-const cameras = Array.from({ length: 64 }, (_, i) => i + 1)
-    .filter(camera => words.get("sys_cam_mask")[camera - 1 >> 5] >>> (camera - 1 & 31) & 1);
+const cameras = membersOf(words.get("sys_cam_mask"));
 const nameOf = camera => titles[camera - 1] || `Camera ${camera}`;
 const clock = Number(words.get("current_julian")) - Date.now() / 1000; // the unit's, as seen from here
 const now = () => Math.ceil(clock + Date.now() / 1000);
@@ -74,7 +73,7 @@ function query(from, to) {
         text: filters.text.value.trim() });
     if (camera || filters.kind.value) {
         asked.set(KINDS[filters.kind.value]?.mask ?? "cammask",
-            camera ? (1n << BigInt(camera - 1)).toString(16) : EVERY_CAMERA);
+            camera ? maskOf([camera]) : EVERY_CAMERA);
         asked.set("report_no_cam", camera ? 0 : 1);
     }
     return asked;
@@ -150,8 +149,7 @@ async function fetchStill(canvas) {
     if (!canvas.isConnected) {
         return seen.observe(canvas); // it may come back
     }
-    const bit = (1n << BigInt(camera - 1)).toString(16);
-    const answer = await ask(`/replay_pic.cgi?fields=1&res=lo&seq=${bit}&time=${time + 1}`);
+    const answer = await ask(`/replay_pic.cgi?fields=1&res=lo&seq=${maskOf([camera])}&time=${time + 1}`);
     const picture = answer.ok && describe(new Uint8Array(await answer.arrayBuffer()));
     if (picture && !picture.isStatus && Math.abs(picture.clock - time * 1000) < NEAR) {
         const image = await decode(picture.jpeg);
@@ -249,10 +247,6 @@ async function showNew() {
     show();
 }
 
-// Members of a mask: from 1, as it comes in words of 32 bits
-const members = mask => [mask].flat().flatMap((word, half) =>
-    Array.from({ length: 32 }, (_, bit) => 32 * half + bit + 1).filter((_, bit) => word >>> bit & 1));
-
 const site = new Map();
 const maySwitch = await mayChange().catch(() => false);
 
@@ -269,7 +263,7 @@ function relayMark(relay) {
 // What goes on at the site, each with the page that tells more
 function showSite(changed) {
     changed.forEach((value, name) => site.set(name, value));
-    const list = (name, text) => members(site.get(name) ?? 0).map(text);
+    const list = (name, text) => membersOf(site.get(name) ?? 0).map(text);
     const alarms = [
         ...list("zone_active", zone => [site.get("alarm_title")[zone - 1] || `Alarm ${zone}`, "/settings/alarms.html"]),
         ...list("vmd_active", camera => [`Motion: ${nameOf(camera)}`, `/camera.html?cam=${camera}`]),

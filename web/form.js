@@ -17,7 +17,7 @@
 //   each             {variable, mask, name}: what "[]" picks from
 //   show             main => whatever else the page has
 
-import { mayChange, save, variables, watch } from "/unit.js";
+import { has, mayChange, save, variables, watch } from "/unit.js";
 
 export function element(tag, properties = {}, ...children) {
     const made = document.createElement(tag);
@@ -128,11 +128,10 @@ async function row(field, picked) {
 // What the fields are shown for, such as a camera by its name. The address remembers it.
 async function picker({ variable, mask, name }, changed) {
     const values = await variables([variable, mask]);
-    const bits = values.get(mask).map(Number);
     const address = new URL(location);
     const key = name.toLowerCase();
     const select = element("select", {}, ...values.get(variable).flatMap((text, index) =>
-        (bits[index >> 5] >>> (index & 31)) & 1 ? [new Option(text || `${name} ${index + 1}`, index + 1)] : []));
+        has(values.get(mask), index + 1) ? [new Option(text || `${name} ${index + 1}`, index + 1)] : []));
     select.value = address.searchParams.get(key) ?? select.options[0]?.value;
     select.addEventListener("change", () => {
         address.searchParams.set(key, select.value);

@@ -3,7 +3,7 @@
 import { showPad } from "/pad.js";
 import { pictures, Tile, Wall } from "/pictures.js";
 import { Timeline } from "/timeline.js";
-import { ask, keep, mayChange, placeForPictures, save, variables, watch } from "/unit.js";
+import { ask, has, keep, maskOf, mayChange, membersOf, placeForPictures, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
 const MINUTE = 60_000;
@@ -12,11 +12,9 @@ const MOST_LARGE = 4; // so many cameras are shown in full size
 const FAR = 10_000; // ms: so far from that of the others a picture shows its time
 const BACK = 30; // seconds
 
-const has = (words, camera) => Boolean((words[camera - 1 >> 5] >>> (camera - 1 & 31)) & 1);
-
 // Those in which something moves, and those that belong to an alarm of the site
 const alarmed = (motion, alarms, low, high) => [low, high].map((cameras, word) =>
-    cameras.reduce((all, linked, alarm) => has([alarms], alarm + 1) ? all | linked : all, motion[word]));
+    cameras.reduce((all, linked, alarm) => has(alarms, alarm + 1) ? all | linked : all, motion[word]));
 
 // Signs (live.css) on the tiles of some cameras, which "members" makes out of the variables
 const MARKS = [
@@ -57,10 +55,7 @@ function namedTile(camera) {
     return new Tile(camera, document.createElement("div"), field);
 }
 
-async function liveCameras() {
-    const words = (await variables(["live_cam"])).get("live_cam");
-    return Array.from({ length: 64 }, (_, i) => i + 1).filter(camera => has(words, camera));
-}
+const liveCameras = async () => membersOf((await variables(["live_cam"])).get("live_cam"));
 
 const known = new Map([["record_trouble", ""]]);
 
@@ -153,9 +148,8 @@ async function show(connection) {
     try {
         const cameras = only ? [only] : await liveCameras();
         wall.keepOnly(cameras);
-        const mask = cameras.reduce((bits, camera) => bits | (1n << BigInt(camera - 1)), 0n).toString(16);
         const size = cameras.length <= MOST_LARGE ? "hi" : "med";
-        const answer = await ask(`/display_pic.cgi?seq=${mask}&fields=0&res=${size}&repcamfail=1`,
+        const answer = await ask(`/display_pic.cgi?seq=${maskOf(cameras)}&fields=0&res=${size}&repcamfail=1`,
             { signal: connection.signal });
         if (!answer.ok) {
             wall.keepOnly([]);

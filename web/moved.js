@@ -1,6 +1,6 @@
 // When did something move here? A frame drawn over a place in the picture finds each moment in which something did.
 
-import { read, variables } from "/unit.js";
+import { has, maskOf, read, variables } from "/unit.js";
 
 const CELLS = 16; // the unit keeps for each picture in which of 16 x 16 cells something moved
 const COLUMNS = 18; // so many fit beside each other: the outermost are left out
@@ -31,9 +31,8 @@ export class MotionSearch {
 
     async begin(area) {
         const values = await variables(["vmd_height", "cam_mode", "ipc_recode_mask"]);
-        const index = this.camera - 1;
-        const isSeen = Number(values.get("cam_mode")[index]) !== NETWORK
-            || values.get("ipc_recode_mask")[index >> 5] >>> (index & 31) & 1;
+        const isSeen = Number(values.get("cam_mode")[this.camera - 1]) !== NETWORK
+            || has(values.get("ipc_recode_mask"), this.camera);
         this.hours.clear();
         this.cells = isSeen ? cellsIn(area, Number(values.get("vmd_height"))) : null;
         if (!isSeen) {
@@ -43,7 +42,7 @@ export class MotionSearch {
 
     async ask(from, to, signal) {
         const lines = await read("/activity.cgi?" + new URLSearchParams({ format: "csv", listlength: MOST, dwell: PAUSE,
-            cammask: (1n << BigInt(this.camera - 1)).toString(16), time: from, range: to - from - 1, actmask: this.cells }),
+            cammask: maskOf([this.camera]), time: from, range: to - from - 1, actmask: this.cells }),
             { signal });
         return lines.split("\n").filter(Boolean).map(line => line.split(",").map(Number))
             .map(([, , start, , length]) => ({ start, end: start + length }));
@@ -62,12 +61,26 @@ export class MotionSearch {
         return found;
     }
 
-    // All between two times; what is known already isn't asked again.
-    async look(from, to, now) {
+    // All between two times, as far as something is recorded there
+    async look(from, to, now, parts) {
         this.running?.abort();
         const { signal } = this.running = new AbortController();
+        const hours = this.hoursOf(parts, Math.max(from, 0), Math.min(to, now));
+        await this.lookAt(hours, { from, to, now, signal }).catch(({ message }) => signal.aborted || this.tell(message));
+    }
+
+    // Newest first
+    hoursOf(parts, from, to) {
+        const own = parts.filter(({ cameras }) => cameras >> BigInt(this.camera - 1) & 1n);
+        const last = Math.floor(to / HOUR);
+        return Array.from({ length: Math.max(last - Math.floor(from / HOUR) + 1, 0) }, (_, index) => (last - index) * HOUR)
+            .filter(hour => own.some(({ start, end }) => start < hour + HOUR && end >= hour));
+    }
+
+    // What is known already isn't asked again.
+    async lookAt(hours, { from, to, now, signal }) {
         const seen = () => this.found.filter(({ start, end }) => end > from && start < to).length;
-        for (let hour = Math.floor(Math.min(to, now) / HOUR) * HOUR; this.cells && hour > from - HOUR; hour -= HOUR) {
+        for (const hour of this.cells ? hours : []) {
             if (!this.hours.has(hour) || hour + HOUR > now - HOUR) { // what is new comes in a moment later
                 this.tell(`Looking … ${seen() || ""}`);
                 this.hours.set(hour, await this.ask(hour, hour + HOUR, signal));

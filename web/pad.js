@@ -1,7 +1,7 @@
 // What moves a camera: a pad for a finger, buttons for the lens, and the positions that the camera knows.
 
 import { element } from "/form.js";
-import { read, variables } from "/unit.js";
+import { has, read, variables } from "/unit.js";
 
 const AGAIN = 400; // ms: as long as something moves, the unit hears of it so often; 1.5 s later it stops the camera
 const LEAST = 100; // between two requests
@@ -205,8 +205,7 @@ export async function showPad(box, camera) {
     if (state.status === "Telemetry Off") {
         return;
     }
-    const enabled = (await variables(["vmd_enable"])).get("vmd_enable");
-    const detects = Boolean(enabled?.[camera - 1 >> 5] >>> (camera - 1 & 31) & 1);
+    const detects = has((await variables(["vmd_enable"])).get("vmd_enable"), camera);
     const outcome = element("output");
     let wasAsked = false; // since the last look: what a camera on the network answers comes later
     const show = (now, message) => {

@@ -4,7 +4,7 @@ import { archive } from "/archiving.js";
 import { drawFrames, MotionSearch } from "/moved.js";
 import { decode, describe, pictures, Tile, Wall } from "/pictures.js";
 import { Timeline, duration, filmLength, reach, recorded } from "/timeline.js";
-import { ask, mayChange, read, variables } from "/unit.js";
+import { ask, maskOf, mayChange, read, variables } from "/unit.js";
 
 const MOST_CAMERAS = 16;
 const MOST_LARGE = 4; // so many cameras are shown in full size
@@ -51,7 +51,6 @@ const wall = new Wall(page, camera => {
     return new Tile(camera, box, document.createElement("span"));
 });
 wall.setBelow(player);
-const maskOf = cameras => cameras.reduce((bits, camera) => bits | 1n << BigInt(camera - 1), 0n).toString(16);
 const nameOf = camera => titles[camera - 1] || `Camera ${camera}`;
 
 const painted = new Map(); // by camera, the picture on the page
@@ -566,7 +565,7 @@ async function look(area) {
 }
 
 function searchInView() {
-    search?.look(timeline.from, timeline.to, now()).catch(() => {}); // another one has ended it
+    search?.look(timeline.from, timeline.to, now(), timeline.parts);
 }
 
 function goToMoved(way) {

@@ -44,9 +44,13 @@ export async function variables(names, groups = ["SV_NONE"]) {
     return parse(await read(`/notify.cgi?format=jsdeclare&groups=${groups}&svars=${names}`));
 }
 
+// Sets of cameras and the like count from 1. The unit takes them in hexadecimal, and its variables hold words of 32 bits.
+export const maskOf = cameras => cameras.reduce((bits, camera) => bits | 1n << BigInt(camera - 1), 0n).toString(16);
+export const has = (words, number) => Boolean([words].flat()[number - 1 >> 5] >>> (number - 1 & 31) & 1);
+export const membersOf = words => Array.from({ length: 64 }, (_, index) => index + 1).filter(number => has(words, number));
+
 const same = (a, b) => a === b || (a.trim() !== "" && b.trim() !== "" && Number(a) === Number(b));
 
-// The value comes last: one with a quotation mark takes what follows it along.
 export const change = (name, value) =>
     read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", [name]: value }) });
 

@@ -26,6 +26,11 @@ void check(uintptr_t address) {
 
 static_assert(SYSTEM_HEAP_END == SCRIPT_MEMORY, "one piece from the codec's memory to the scripts'");
 
+size_t memory_in_use() {
+    const struct mallinfo2 usage = mallinfo2();
+    return usage.uordblks + usage.hblkhd;
+}
+
 void memory_give_back() {
     malloc_trim(0);
 }

@@ -13,7 +13,8 @@ inline constexpr uint32_t SCRIPT_MEMORY_END = 0x70000000;
 
 bool memory_map_fixed(); // first thing in the process
 
-void memory_give_back(); // what the program has freed goes back to the host
+size_t memory_in_use();                      // of the program's ordinary memory
+void memory_give_back();                     // what the program has freed goes back to the host
 void memory_empty(void* begin, size_t size); // whole pages at fixed places: all zero again, and the host's
 
 // Between pointer and address; null and 0 stand for each other, anything outside the areas is a fatal error.

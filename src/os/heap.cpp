@@ -128,6 +128,22 @@ heap_usage heap_statistics() {
     return {usage.total, usage.total - usage.free, usage.free, usage.free_blocks, usage.largest_free};
 }
 
+size_t heap_in_use() {
+    size_t used = heap_statistics().allocated + memory_in_use();
+    for (xsub_heap* heap : all_sub_heaps()) {
+        used -= heap->space.usage().free;
+    }
+    return used;
+}
+
+void heap_give_back() {
+    system_heap().give_back();
+    for (xsub_heap* heap : all_sub_heaps()) {
+        heap->space.give_back();
+    }
+    memory_give_back();
+}
+
 std::vector<xsub_heap*> all_sub_heaps() {
     std::lock_guard guard(table_lock);
     return sub_heaps;

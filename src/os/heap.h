@@ -23,6 +23,10 @@ struct heap_usage {
 };
 heap_usage heap_statistics();
 
+// Here and in the program's ordinary memory
+size_t heap_in_use();
+void heap_give_back(); // what was freed goes back to the host
+
 // Sub-heaps. What does not fit any more comes from the system heap.
 struct xsub_heap;
 xsub_heap* xsub_heap_create(size_t size, const char* name); // null without memory

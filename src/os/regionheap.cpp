@@ -1,5 +1,7 @@
 #include "os/regionheap.h"
 
+#include "board/memory.h"
+
 #include <algorithm>
 #include <bit>
 
@@ -138,6 +140,18 @@ void region_heap::release(void* data) {
     }
     freed->next()->previous = freed;
     insert(freed);
+}
+
+void region_heap::give_back() {
+    constexpr uintptr_t PAGE = 4096;
+    std::lock_guard guard(lock);
+    for (block* at = first; at->units != 0; at = at->next()) {
+        const uintptr_t begin = (reinterpret_cast<uintptr_t>(at + 1) + PAGE - 1) & ~(PAGE - 1);
+        const uintptr_t end = reinterpret_cast<uintptr_t>(at->next()) & ~(PAGE - 1);
+        if (at->state == FREE && begin < end) {
+            memory_empty(reinterpret_cast<void*>(begin), end - begin);
+        }
+    }
 }
 
 region_heap* region_heap::owner(const void* data) {

@@ -15,6 +15,7 @@ class region_heap {
     region_heap(void* memory, size_t size);
     void* allocate(size_t size); // null when nothing fits
     void release(void* block);
+    void give_back(); // the pages of free blocks, to the host
 
     static region_heap* owner(const void* block); // null for a block that is free or was never allocated
 

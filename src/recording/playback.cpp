@@ -16,6 +16,7 @@ namespace {
 
 constexpr int64_t LONGEST_WAIT = 2000; // ms between two pictures, however long nothing was recorded
 constexpr int64_t BEHIND = 300;        // a picture so late isn't shown any more
+constexpr int64_t TOO_SLOW = 1000;     // only pictures that need no others are decoded until it has caught up
 constexpr int64_t FAR_BEHIND = 3000;   // what is due is looked for anew
 constexpr int64_t FOLLOW = 100;        // between two looks for what has been recorded meanwhile
 constexpr int SHORTEST_INTERVAL = 40;  // between two pictures of a camera, however fast it goes
@@ -80,7 +81,9 @@ class player {
         : wish(wanted), client(receiver), direction(wanted.control == replay_control::rewind ? -1 : 1),
           reader(wanted.cameras, wanted.domain, kind_for(wanted), wanted.halvings),
           plan(direction * wanted.speed),
-          end(wanted.duration > 0 ? timerfn_now64() + uint64_t(wanted.duration) : UINT64_MAX) {}
+          end(wanted.duration > 0 ? timerfn_now64() + uint64_t(wanted.duration) : UINT64_MAX) {
+        cut_off.fill(wish.as_stored);
+    }
 
     bool run() {
         if (wish.control == replay_control::stop) {
@@ -137,22 +140,23 @@ class player {
         const int before = shown;
         show();
         for (int steps = LONGEST_GROUP; steps > 0 && shown == before && reader.step(1); --steps) {
-            const bool is_predicted = reader.entry().flags & (INDEX_MP4_P | INDEX_PREDICTED);
-            if (reader.camera() == camera && !is_predicted) {
+            if (reader.camera() == camera && !is_predicted()) {
                 show();
             }
         }
     }
 
-    // Whoever decodes the recorded video begins with a key picture, also after what was passed.
-    bool can_follow(int camera) const {
-        const bool is_predicted = reader.entry().flags & (INDEX_MP4_P | INDEX_PREDICTED);
-        return !wish.as_stored || !is_predicted || followed[size_t(camera)];
+    bool is_predicted() const { return reader.entry().flags & (INDEX_MP4_P | INDEX_PREDICTED); }
+
+    // Whoever decodes the recorded video himself can't follow what comes behind it.
+    void pass(int camera) {
+        cut_off[size_t(camera)] = wish.as_stored;
+        reader.pass();
     }
 
-    void pass(int camera) {
-        followed[size_t(camera)] = false;
-        reader.pass();
+    void leave_out(int camera) {
+        cut_off[size_t(camera)] = true;
+        reader.leave_out();
     }
 
     void serve() {
@@ -167,9 +171,11 @@ class player {
             show();
             return;
         }
-        if (!can_follow(camera)) {
-            log_printf(LOG_DEBUG, "REP_SERV: Expected I-frame for first pic, skipping\n");
-            pass(camera);
+        if (is_predicted() && cut_off[size_t(camera)]) {
+            if (wish.as_stored) {
+                log_printf(LOG_DEBUG, "REP_SERV: Expected I-frame for first pic, skipping\n");
+            }
+            leave_out(camera);
             return;
         }
         const int64_t due = plan.due(clock);
@@ -177,15 +183,18 @@ class player {
         if (late > FAR_BEHIND) {
             wish.clock = plan.clock_now();
             find(wish.clock);
-            followed.fill(false);
+            cut_off.fill(true);
             plan.restart();
+        } else if (late > TOO_SLOW && is_predicted()) {
+            ++counters.late;
+            leave_out(camera);
         } else if (late > BEHIND && !overdue[size_t(camera)].take(timerfn_now64(), SLOWEST)) {
             ++counters.late;
             pass(camera);
         } else if (wish.speed > 100 && !rates[size_t(camera)].take(uint64_t(due), SHORTEST_INTERVAL)) {
             pass(camera);
         } else if (wait_until(due)) {
-            followed[size_t(camera)] = true;
+            cut_off[size_t(camera)] = false;
             show();
         }
     }
@@ -224,7 +233,8 @@ class player {
     const uint64_t end;
     std::array<pace, MAX_CAMERAS + 1> rates;
     std::array<pace, MAX_CAMERAS + 1> overdue;
-    std::array<bool, MAX_CAMERAS + 1> followed = {}; // the picture before was shown
+    std::array<bool, MAX_CAMERAS + 1>
+        cut_off; // from the last picture: it goes on with one that needs no others
     int shown = 0;
     bool left = false;
 };

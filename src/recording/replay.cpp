@@ -171,6 +171,12 @@ bool replay_reader::read(replayed_picture& picture) {
     return true;
 }
 
+void replay_reader::leave_out() {
+    if (at.camera >= 1 && at.camera <= MAX_CAMERAS) {
+        conversions[size_t(at.camera)].follows = false;
+    }
+}
+
 void replay_reader::pass() {
     if (kind != replay_kind::every || at.camera < 1 || at.camera > MAX_CAMERAS) {
         return;

@@ -46,6 +46,8 @@ class replay_reader {
 
     bool read(replayed_picture& picture); // false for a broken one
     void pass();                          // in place of read()
+    void
+    leave_out(); // in place of pass(), without decoding: its camera goes on with one that needs no others
 
   private:
     struct closer {

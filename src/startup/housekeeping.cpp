@@ -24,6 +24,7 @@ constexpr size_t KIB = 1024;
 constexpr size_t MIB = 1024 * KIB;
 constexpr size_t LEAST_FREE_HEAP = 3 * MIB; // below it a restart may be the only cure
 constexpr size_t LEAST_BLOCK = MIB;
+constexpr size_t MOST_KEPT = 128 * MIB; // of what was freed
 constexpr size_t MOST_EXCEPTION_LOGS = 10;
 
 struct log_file {
@@ -51,6 +52,18 @@ void watch_memory() {
     if (heap.largest_free < LEAST_BLOCK && !reported) {
         reported = true;
         system_exception(EXCEPTION_HEAP_LOW);
+    }
+}
+
+// After a burst, such as many replays at once. To touch memory again costs much, so what comes and goes all
+// the time stays.
+void give_memory_back() {
+    static size_t most = 0; // in use since the last time
+    const size_t used = heap_in_use();
+    most = std::max(most, used);
+    if (used + MOST_KEPT < most) {
+        most = used;
+        heap_give_back();
     }
 }
 
@@ -138,6 +151,7 @@ void housekeeping_start() {
     if (safe_mode() == SAFE_MODE_OFF) {
         timerfn_add_moment_hook(10, 0, [](int32_t) { watch_memory(); });
     }
+    timerfn_add_moment_hook(10, 5, [](int32_t) { give_memory_back(); });
     timerfn_add_moment_hook(60, 10, [](int32_t) { report_memory(); });
     timerfn_add_moment_hook(3600, 0, log_time);
     timerfn_add_moment_hook(3600, 60, [](int32_t) { tidy_log_drive(log_dir_limit); });

@@ -1,7 +1,6 @@
 #include "sysvars/unitvars.h"
 
 #include "board/chips/sensors.h"
-#include "board/memory.h"
 #include "drives/drives.h"
 #include "hub/config.h"
 #include "os/heap.h"
@@ -80,7 +79,7 @@ void create_measurements() {
         {"sync_level0", sv_part(sync_level0, 0, inputs), 0},
         {"sync_level1", sv_part(sync_level1, 0, inputs), 0},
         {"RAM_test", memory_test, 0, sv_within(0, 1024), SV_NO_STORE | SV_MAY_WAIT, test_memory},
-        {"reclaim_heap", sv_action([](std::string_view) { memory_give_back(); }), SV_NO_STORE},
+        {"reclaim_heap", sv_action([](std::string_view) { heap_give_back(); }), SV_NO_STORE},
     });
     for (const char* name : {"calerror0", "calerror1", "calerror2", "calerror3"}) {
         create_sysvar(SV_SYSTEM,

@@ -23,7 +23,12 @@ constexpr uint32_t REFERENCE_AREA = 704 * 576; // the sizes and rates of the set
 constexpr uint32_t FIRST_FACTOR = 25;
 constexpr uint32_t BEST_FACTOR = 8; // finer tables cost much and show nothing
 constexpr uint32_t LEAST_TARGET = 500;
-constexpr size_t MOST_WAITING = 8; // frames of one session
+
+// Frames of one session wait for a machine that will catch up. Where it hasn't for a while, more of them
+// would only make the pictures older.
+constexpr size_t MOST_WAITING = 8;
+constexpr size_t LEAST_WAITING = 2;
+constexpr int WHILE = 25; // frames
 
 std::mutex ready_lock;
 std::condition_variable ready_changed;
@@ -78,9 +83,11 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
             if (stopped) {
                 return;
             }
-            if (waiting.size() >= MOST_WAITING) {
+            adapt_room();
+            while (waiting.size() >= room) {
                 waiting.pop_front();
                 ++lost;
+                overflows = true;
             }
             waiting.push_back(std::move(frame));
             idle = !std::exchange(queued, true);
@@ -125,6 +132,17 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
             ready.push_back(shared_from_this());
         }
         ready_changed.notify_one();
+    }
+
+    // Called with the lock for each frame that comes.
+    void adapt_room() {
+        drained |= waiting.empty();
+        if (++arrived < WHILE) {
+            return;
+        }
+        room = overflows && !drained ? LEAST_WAITING : std::min(room + 1, MOST_WAITING);
+        arrived = 0;
+        overflows = drained = false;
     }
 
     void serve(const captured& frame) {
@@ -282,6 +300,10 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     const encoder_settings settings;
     const encoder_sink sink;
     std::deque<captured> waiting;
+    size_t room = MOST_WAITING;
+    int arrived = 0;        // frames since the room was chosen
+    bool overflows = false; // since then: some were lost,
+    bool drained = false;   // and there was none left
     bool in_sink = false;
     bool queued = false;
     bool stopped = false;

@@ -24,8 +24,7 @@ std::vector<std::string_view> split_pieces(std::string_view query, bool quotes_k
     bool quoted = false;
     size_t start = 0;
     for (size_t i = 0; i <= query.size() && pieces.size() < MAX_PIECES; ++i) {
-        const bool encoded_quote = str_nicmp(query.substr(std::min(i, query.size())), "%22", 3) == 0;
-        if (i < query.size() && (query[i] == '"' || encoded_quote)) {
+        if (i < query.size() && query[i] == '"') { // one that is encoded belongs to its value
             quoted = quotes_keep_together && !quoted;
         } else if (i == query.size() || (query[i] == '&' && !quoted)) {
             if (i > start) {
@@ -67,7 +66,7 @@ std::string without_secrets(std::string_view query) {
         }
         const bool secret = goes_on || (equals < piece.size() && secret_name(name));
         text += secret ? std::string(piece.substr(0, equals)) + "=********" : std::string(piece);
-        goes_on = secret && goes_on != (std::ranges::count(http_url_decode(piece), '"') % 2 != 0);
+        goes_on = secret && goes_on != (std::ranges::count(piece, '"') % 2 != 0);
     }
     return text;
 }

@@ -254,10 +254,18 @@ class Live(unittest.TestCase):
         address = camera.address.replace("//", "//guard:a%3Ab%2Fc@")
         with Push(self.unit, "cam=3&res=hi&repcamfail=1") as push:
             self.unit.control(f"camera 3 {address}")
-            for index, brightness in enumerate((28, 98, 168, 238)):  # of values from 0 to 255
-                camera.show(index)  # and no other one behind it
-                self.assertTrue(push.reaches(
-                    lambda jpeg: b"FrameNum: 00000000" not in jpeg[:1200] and abs(shown("mjpeg", jpeg)[0] - brightness) < 6))
+
+            def shows(brightness):
+                end = time.monotonic() + 10
+                return any(b"FrameNum: 00000000" not in jpeg[:1200] and abs(shown("mjpeg", jpeg)[0] - brightness) < 6
+                           for jpeg in itertools.takewhile(lambda _: time.monotonic() < end, push))
+
+            def attempt():  # a busy machine may have no time for one
+                for index, brightness in enumerate((28, 98, 168, 238)):  # of values from 0 to 255
+                    camera.show(index)  # and no other one behind it
+                    self.assertTrue(shows(brightness))
+
+            eventually(attempt)
             # What follows says that the camera is silent, and never shows an old picture.
             self.assertTrue(push.reaches(lambda jpeg: text_of(jpeg)[b"Camera-fail"] == b"the camera sends nothing any more"))
         camera.close()

@@ -12,7 +12,8 @@
 
 namespace {
 
-// Blocks of several threads never overlap, and all that was given back is one piece again.
+// Blocks of several threads never overlap, and all that was freed is one piece again. Only that goes back to
+// the host.
 TEST(Heaps, ServeManyThreads) {
     static std::vector<uint8_t> memory(8 << 20);
     static region_heap heap(memory.data(), memory.size());
@@ -44,12 +45,16 @@ TEST(Heaps, ServeManyThreads) {
         });
     }
     for (std::thread& thread : threads) {
+        heap.give_back();
         thread.join();
     }
     EXPECT_EQ(heap.usage().free_blocks, 1u);
     EXPECT_EQ(heap.usage().largest_free, free_at_start);
-    void* everything = heap.allocate(free_at_start);
-    EXPECT_TRUE(everything);
+    heap.give_back();
+    auto* everything = static_cast<uint8_t*>(heap.allocate(free_at_start));
+    ASSERT_TRUE(everything);
+    EXPECT_EQ(std::count(everything + 4096, everything + free_at_start - 4096, 0),
+              ptrdiff_t(free_at_start) - 8192);
     EXPECT_FALSE(heap.allocate(1));
     heap.release(everything);
 }

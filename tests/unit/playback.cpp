@@ -91,6 +91,25 @@ TEST_F(playback, shows_what_a_decoder_can_follow) {
     }
 }
 
+// Whoever takes too long for a picture misses some, and never one on which the next one builds.
+TEST_F(playback, can_be_followed_by_a_slow_client) {
+    replay_wish wish{
+        .cameras = mask64::only(2), .control = replay_control::play, .clock = START, .duration = 2500};
+    wish.as_stored = true;
+    std::vector<int64_t> shown;
+    const auto show = [&](const replayed_picture& picture) {
+        const int64_t clock = picture.clock() - START;
+        EXPECT_TRUE(vid_format_is_key(picture.header.vid_format) ||
+                    (!shown.empty() && clock == shown.back() + 40));
+        shown.push_back(clock);
+        timerfn_sleep(clock < 400 ? 150 : 0);
+        return true;
+    };
+    replay_run(wish, {show, [] { return true; }});
+    EXPECT_GT(shown.back(), 1000);
+    EXPECT_LT(shown.size(), 50u);
+}
+
 TEST_F(playback, begins_and_goes_as_the_client_asks) {
     utc_offset = 3600;
     const struct {

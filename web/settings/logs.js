@@ -33,22 +33,40 @@ function camerasIn(list) {
     });
 }
 
+// Long forms stand in several lines: "(1 of 2) "10.0.0.7" site_id=Harb", "(2 of 2) our". Each goes behind the one before.
+function whole(lines) {
+    const joined = [];
+    const latest = new Map(); // by who has sent it
+    for (const line of lines) {
+        const [, who, part, text] = line.match(/, (USER_LOG: [^,]*, [^,]*), \((\d+) of \d+\) (.*)$/) ?? [];
+        if (part > 1 && latest.has(who)) {
+            joined[latest.get(who)] += text;
+        } else {
+            latest.set(who, joined.push(line) - 1);
+        }
+    }
+    return joined;
+}
+
+const settingsIn = form => [...new URLSearchParams(form)].filter(([name]) => name !== "NOCACHE")
+    .map(([name, value]) => `${name}: ${value}`).join(", ");
+
 // What somebody did: "1 Jan 2027 12:00:00, USER_LOG: live mode, anna, camera 3 live mode at 10.0.0.7"
 function deeds(lines) {
-    return lines.flatMap(line => {
+    return whole(lines).flatMap(line => {
         const [, time, kind, user, text] = line.match(/^(.*?), USER_LOG: ([^,]*), ([^,]*), (.*)$/) ?? [];
         if (!time) {
             return [];
         }
         const [, cameras, rest] = text.match(/^cameras? ([\d,-]+) (.*)$/) ?? [];
         const address = (rest ?? text).match(/(?:at|from) "?([\da-f.:]+)"?$/) ?? text.match(/^\(\d+ of \d+\) "([^"]*)"/);
-        const others = text.replace(/^\(\d+ of \d+\) ("[^"]*" )?/, "").replace(/&NOCACHE=1|NOCACHE=1&/, "");
+        const form = text.match(/^\(\d+ of \d+\) (?:"[^"]*" )?(.*)$/)?.[1];
         return {
             time: Date.parse(`${time} UTC`),
             who: user !== "not authenticated" ? user : DEEDS[kind] ? NOBODY : UNIT,
             what: DEEDS[kind] ?? text,
             cameras: cameras ? camerasIn(cameras) : [],
-            details: cameras || !DEEDS[kind] ? "" : others,
+            details: form ? settingsIn(form) : cameras || !DEEDS[kind] ? "" : text,
             address: address?.[1],
         };
     });

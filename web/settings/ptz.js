@@ -1,6 +1,6 @@
 import { element, line, saveAndTell } from "/form.js";
 import { Mover } from "/pad.js";
-import { save, variables, watch } from "/unit.js";
+import { has, save, variables, watch } from "/unit.js";
 
 // Of "port_type"
 const TELEMETRY = 3;
@@ -19,8 +19,6 @@ const LINE = { baud: "baudrate", data_bits: "databits", stop_bits: "stopbits", p
 const NAMES = ["c_title", "live_cam", "telm_cam_protocol", "telm_port_protocol", "telm_offset", "telm_park_preset",
     "telm_park_timeout", "telm_open_ports", "port_type", "serial_ports", "telm_protocol_num", "telm_protocol_name",
     "telm_protocol_interface", ...Object.keys(LINE).map(name => `telm_default_${name}`)];
-
-const has = (words, index) => Boolean(Number([words].flat()[index >> 5]) >>> (index & 31) & 1);
 
 function select(options, value) {
     const made = element("select", {}, ...options.map(([number, text]) => new Option(text, number)));
@@ -57,7 +55,7 @@ class Motor {
         this.values = await variables(NAMES);
         const chosen = this.picker.value || new URLSearchParams(location.search).get("camera");
         this.picker.replaceChildren(...this.values.get("c_title").flatMap((title, index) =>
-            has(this.values.get("live_cam"), index) ? [new Option(title || `Camera ${index + 1}`, index + 1)] : []));
+            has(this.values.get("live_cam"), index + 1) ? [new Option(title || `Camera ${index + 1}`, index + 1)] : []));
         this.picker.value = chosen ?? this.picker.options[0]?.value;
         this.show();
     }
@@ -101,7 +99,7 @@ class Motor {
     port(protocol, known) {
         const { values } = this;
         const types = values.get("port_type").map(Number);
-        const ports = types.map((_, port) => port).filter(port => has(values.get("serial_ports"), port));
+        const ports = types.map((_, port) => port).filter(port => has(values.get("serial_ports"), port + 1));
         const spoken = port => types[port] === TELEMETRY ? Number(values.get("telm_port_protocol")[port]) : 0;
         const own = ports.find(port => spoken(port) === protocol);
         const options = ports.map(port => [port, `COM${port + 1}`]);
@@ -146,7 +144,7 @@ class Motor {
 
     // It takes the unit a moment to take a port.
     checkPort(values) {
-        const isOpen = has(values.get("telm_open_ports"), this.own);
+        const isOpen = has(values.get("telm_open_ports"), this.own + 1);
         clearTimeout(this.timer);
         this.timer = setTimeout(() => this.waits && (this.waits.hidden = isOpen), isOpen ? 0 : 2000);
     }

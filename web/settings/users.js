@@ -1,7 +1,7 @@
 // Who may use the unit: shows, adds, changes and deletes accounts.
 
 import { element } from "/form.js";
-import { read, variables } from "/unit.js";
+import { maskOf, read, variables } from "/unit.js";
 import { secret } from "/settings/password.js";
 
 const SERVICES = { Web: "Web pages", Telnet: "Telnet and SSH", FTP: "FTP", Serial: "Serial console" };
@@ -157,8 +157,7 @@ function chosenCameras() {
     if (chosen.length === boxes.length) {
         return ALL_CAMERAS;
     }
-    const mask = chosen.reduce((bits, box) => bits | 1n << BigInt(box.value - 1), 0n);
-    return mask.toString(16).padStart(16, "0");
+    return maskOf(chosen.map(({ value }) => value)).padStart(16, "0");
 }
 
 async function add(event) {
