@@ -307,3 +307,9 @@ int check_drive_mounted(const std::string& drive) {
     volume_information information;
     return sys::path_ioctl(("/" + drive).c_str(), FS_GET_INFORMATION, &information) < 0 ? -1 : 0;
 }
+
+bool has_unused_disk() {
+    return std::ranges::any_of(fs_device_list(DEVICE_ANY_DISK, true), [](const fs_device_info& disk) {
+        return (disk.type & DEVICE_BUS_MASK) == DEVICE_BUS_IDE && !is_device_mounted(disk.name);
+    });
+}

@@ -20,3 +20,4 @@ void default_log_drives();                         // an empty log or database d
 void ram_disks_configure();                        // by the variable ramdisk_size
 void web_drive_borrow(const std::string& drive);   // until the next start
 int check_drive_mounted(const std::string& drive); // 0 when it is
+bool has_unused_disk();                            // a hard disk of which nothing is mounted

@@ -178,8 +178,12 @@ void unmount_device(const std::string& device) {
     }
 }
 
+bool is_device_mounted(const std::string& device) {
+    return !mounts_of(device).empty();
+}
+
 int format_medium(const std::string& device) {
-    if (!mounts_of(device).empty()) {
+    if (is_device_mounted(device)) {
         return sys::einuse;
     }
     media_information media;

@@ -11,7 +11,8 @@ std::string drive_path(const std::string& device);
 // Mounts a device, or its partitions when it has a partition table. A base other than its own drive path may
 // be given. 0, or the error of the first that could not be mounted.
 int mount_device(const std::string& device, const std::string& base = "");
-void unmount_device(const std::string& device); // with its partitions
+void unmount_device(const std::string& device);    // with its partitions
+bool is_device_mounted(const std::string& device); // or one of them
 
 // Partitions and formats a medium, or formats a partition: all on it is lost. Not while it is mounted.
 int format_medium(const std::string& device);

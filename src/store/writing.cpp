@@ -1,5 +1,6 @@
 #include "store/writing.h"
 
+#include "drives/drives.h"
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/task.h"
@@ -36,16 +37,24 @@ std::vector<std::shared_ptr<write_control>> all_controls() {
     return open;
 }
 
-// With store_lock held, when no realm takes part
 std::string why_no_realm() {
-    const auto is_out = [](store_status reason) {
-        return std::ranges::any_of(realms,
-                                   [=](const realm_pointer& of) { return of && of->reason == reason; });
-    };
-    return realm_build.active                                               ? "The disk is being prepared"
-           : is_out(STORE_NO_CONTROL_FILE) || is_out(STORE_CORRUPT_CONTROL) ? "The disk can't be read"
-           : is_out(STORE_WRITES_FAIL)                                      ? "The disk can't be written"
-                                                                            : "There is no disk";
+    if (realm_build.active) {
+        return "The disk is being prepared";
+    }
+    std::unique_lock guard(store_lock);
+    for (const realm_pointer& of : realms) {
+        switch (of ? of->reason : STORE_OK) {
+        case STORE_NO_CONTROL_FILE:
+        case STORE_CORRUPT_CONTROL:
+            return "The disk can't be read";
+        case STORE_WRITES_FAIL:
+            return "The disk can't be written";
+        default:
+            break;
+        }
+    }
+    guard.unlock();
+    return has_unused_disk() ? "The disk is unformatted, damaged or unmounted" : "There is no disk";
 }
 
 } // namespace
@@ -185,12 +194,13 @@ std::string fs_get_realm_trouble(domain_number domain) {
     bool has_disk = false;
     bool may_write = false;
     bool host_is_full = false;
-    std::lock_guard guard(store_lock);
+    std::unique_lock guard(store_lock);
     for_each_partition(domain_selector(index_of(domain)), [&](const realm& of, int file) {
         has_disk = true;
         may_write |= !of.config.read_only && !of.partitions[size_t(file)].is_protected(time);
         host_is_full |= of.avoid_new_until > now;
     });
+    guard.unlock();
     if (!has_disk) {
         return why_no_realm();
     }

@@ -2,6 +2,7 @@
 
 import mmap
 import os
+import tempfile
 import unittest
 
 from test_recorder import recorded, seconds_shown
@@ -22,6 +23,16 @@ class Storing(unittest.TestCase):
             unit.control("disk 0 insert")
             unit.wait_line("Recording goes on.")
             self.assertEqual(trouble(unit), "")
+
+    def test_a_blank_disk_is_not_called_missing(self):
+        with tempfile.NamedTemporaryFile() as blank:
+            blank.truncate(64 << 20)
+            unit = Unit()
+            unit.disks = ["--disk", f"0={blank.name}", "--card", "{data}/card.img:128M"]
+            with unit:
+                unit.wait_line("Nothing is recorded: The disk is unformatted, damaged or unmounted.")
+                self.assertIn("Formatted", unit.console("format dh0", "y"))
+                unit.wait_line("Recording goes on.")
 
     def test_a_data_folder_without_its_disk_gets_a_new_one(self):
         unit = Unit()

@@ -2,6 +2,7 @@
 // clock.
 
 #include "../patience.h"
+#include "disks/drivemgr.h"
 #include "store/ageing.h"
 #include "store/pendingtext.h"
 #include "store/protection.h"
@@ -140,7 +141,7 @@ TEST_F(recording, goes_on_by_itself_when_the_only_disk_is_given_back) {
     EXPECT_EQ(missing(back, now), 0);
 }
 
-TEST_F(recording, counts_as_stored_once_the_control_file_tells_of_it) {
+TEST_F(recording, counts_as_stored_or_protected_once_the_control_file_tells) {
     record_on(std::make_shared<memory_disk>(16 * MIB));
     const auto stored = [&] {
         EXPECT_EQ(fs_flush_write(control), 0);
@@ -155,6 +156,9 @@ TEST_F(recording, counts_as_stored_once_the_control_file_tells_of_it) {
     EXPECT_EQ(fs_move_to_next_write_partition(control), 0);
     record(50);
     EXPECT_EQ(stored(), 100u);
+    max_prot_part_percent = 100;
+    EXPECT_EQ(fs_protect(START / 1000, START / 1000, -1), -1);
+    max_prot_part_percent = 0;
     ASSERT_TRUE(write_whole_file(path.c_str(), control_file));
     EXPECT_EQ(stored(), 150u);
 }
@@ -210,6 +214,41 @@ TEST_F(recording, leaves_a_disk_alone_that_takes_nothing) {
     }
     EXPECT_LT(disk->refused, 3);
     disk->to = 0;
+}
+
+class resting_disk : public memory_disk {
+  public:
+    using memory_disk::memory_disk;
+
+    int64_t ioctl(uint32_t command, void* argument) override {
+        if (command == IOC_STANDBY || command == IOC_WAKE) {
+            awake = command == IOC_WAKE;
+            return 0;
+        }
+        return command == IOC_POWER_STATE ? int64_t(awake) : memory_disk::ioctl(command, argument);
+    }
+
+    std::atomic<bool> awake = true;
+};
+
+TEST_F(recording, keeps_its_disk_awake_until_it_ends) {
+    drive_mgr_sysvars_init();
+    drive_mgr_start();
+    ASSERT_EQ(set_sysvar("drive_active_timeout", "1"), 0);
+    const auto disk = std::make_shared<resting_disk>(16 * MIB);
+    const auto comes_to = [&](bool awake) {
+        return becomes_true([&] {
+            drive_mgr_check_now();
+            return disk->awake == awake;
+        });
+    };
+    record_on(disk);
+    EXPECT_TRUE(comes_to(false));
+    open();
+    record(10);
+    EXPECT_TRUE(comes_to(true));
+    close();
+    EXPECT_TRUE(comes_to(false));
 }
 
 TEST_F(recording, stays_found_when_the_clock_is_set) {
@@ -354,6 +393,25 @@ TEST_F(recording, keeps_what_is_protected_at_the_last_moment) {
     close();
     EXPECT_EQ(missing(oldest * INT64_C(1000), oldest * INT64_C(1000) + 1000), 0);
     EXPECT_EQ(missing(event, event + 20'000), 0);
+    max_prot_part_percent = 0;
+}
+
+TEST_F(recording, stays_protected_in_partitions_that_hold_more_than_what_is_released) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    record(1000);
+    close();
+    max_prot_part_percent = 100;
+    const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
+    ASSERT_GE(recorded.size(), 4u);
+    EXPECT_EQ(fs_protect(recorded[0].record.start_time, recorded.back().record.end_time, -1), 0);
+    EXPECT_EQ(fs_protect(recorded[1].record.start_time + 1, recorded[2].record.end_time, 0), 0);
+    EXPECT_EQ(fs_add_full_realm("/hdd0/video", 0, 0, domain_number::primary), 1); // as after a restart
+    for (size_t i = 0; i < recorded.size(); ++i) {
+        partition_record record;
+        ASSERT_TRUE(fs_get_partition(recorded[i].place, record));
+        EXPECT_EQ(record.protect, i == 2 ? PROTECT_CLEARED : INT32_MAX) << i;
+    }
     max_prot_part_percent = 0;
 }
 
@@ -516,12 +574,13 @@ TEST_F(recording, is_forgotten_when_it_is_too_old) {
     partition_reused.listen([](const partition_reuse& reuse) { reused.push_back(reuse); });
     open();
     now = START - 1'000'000;
-    record(1000);
+    record(1500);
     close();
     max_prot_part_percent = 50;
     const auto before = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
-    ASSERT_GE(before.size(), 4u);
+    ASSERT_GE(before.size(), 5u);
     EXPECT_GE(fs_protect(before[1].record.start_time + 1, before[1].record.start_time + 2, -1), 0);
+    hold_partitions({before[3].place});
     partition_reader reader;
     ASSERT_EQ(reader.open(fs_partition_path(before[2].place)), 0);
 
@@ -532,15 +591,16 @@ TEST_F(recording, is_forgotten_when_it_is_too_old) {
     erase_old_recordings();
     unprotected_video_age = 0;
     const auto left = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
-    ASSERT_EQ(left.size(), 2u); // one is protected, one is being read
+    ASSERT_EQ(left.size(), 3u); // one is protected, one is being read, one is copied next
     EXPECT_EQ(left[0].place, before[1].place);
     EXPECT_EQ(left[1].place, before[2].place);
-    ASSERT_EQ(reused.size(), before.size() - 2);
+    EXPECT_EQ(left[2].place, before[3].place);
+    ASSERT_EQ(reused.size(), before.size() - 3);
     EXPECT_EQ(reused[0].from, before[0].record.start_time);
     EXPECT_EQ(reused[0].to, before[1].record.start_time);
 
     EXPECT_EQ(fs_add_full_realm("/hdd0/video", 0, 0, domain_number::primary), 1); // as after a restart
-    EXPECT_EQ(fs_partitions_between(domain_selector::any, 0, INT32_MAX).size(), 2u);
+    EXPECT_EQ(fs_partitions_between(domain_selector::any, 0, INT32_MAX).size(), 3u);
     max_prot_part_percent = 0;
 }
 
