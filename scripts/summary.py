@@ -1,5 +1,6 @@
-"""summary.py RESULTS [PART...]: counts what ctest has written, for each part and in all. The last line is "N passed,
-N failed", and the exit code 1 when any failed. The parts named could not be built: each counts as one failure."""
+"""summary.py FILE.xml... [PART...]: counts what ctest has written, for each part and in all. The last line is "N passed,
+N failed", and the exit code 1 when any failed. The parts named could not be built: each counts as one failure, and so
+does a file that is missing."""
 
 import collections
 import sys
@@ -8,11 +9,16 @@ import xml.etree.ElementTree as ElementTree
 PARTS = {"tsan": "with the thread sanitizer", "asan": "with the address sanitizer"}
 
 counts = collections.defaultdict(collections.Counter)
-failed_tests = [f"{part} could not be built" for part in sys.argv[2:]]
-try:
-    tests = ElementTree.parse(sys.argv[1]).getroot().findall("testcase")
-except FileNotFoundError:
-    sys.exit("No tests were run.")
+failed_tests = []
+tests = []
+for name in sys.argv[1:]:
+    if not name.endswith(".xml"):
+        failed_tests.append(f"{name} could not be built")
+        continue
+    try:
+        tests += ElementTree.parse(name).getroot().findall("testcase")
+    except (FileNotFoundError, ElementTree.ParseError):
+        failed_tests.append(f"{name}: the tests did not come to their end")
 for test in tests:
     part = PARTS.get(test.get("name").split(" ")[0], "as the unit runs")
     if test.find("skipped") is not None and test.get("status") != "fail":
