@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/format.h"
 #include "fs/filesys.h"
+#include "pictures/audiochannels.h"
 #include "store/partitionreader.h"
 #include "store/records.h"
 #include "store/timelist.h"
@@ -81,9 +82,11 @@ int chosen_file::open(partition_place place, mask64 cameras) {
     data_header data = {DATA_MAGIC_NO, 0, 0, 0, 0, 0, SECTOR_SIZE - sizeof(data_header), BLOCK_KINDS, {}};
     index.resize(SECTOR_SIZE);
     const int entries = partition.entries();
+    const mask64 sounds = audio_channels_of(cameras);
     for (int i = 0; i < entries; ++i) {
         index_info info;
-        if (partition.get_index_info(i, info) && !(info.flags & INDEX_LAYOUT) && cameras.has(info.camera)) {
+        if (partition.get_index_info(i, info) && !(info.flags & INDEX_LAYOUT) &&
+            (info.flags & INDEX_AUDIO ? sounds : cameras).has(info.camera)) {
             add(info, data);
         }
     }

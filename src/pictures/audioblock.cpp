@@ -108,6 +108,18 @@ std::vector<int16_t> audio_block_samples(const audio_block& block) {
     return samples;
 }
 
+int64_t audio_block_clock(const audio_block_header& header) {
+    return header.time * int64_t(1000) + header.ms;
+}
+
+int64_t audio_block_length(const audio_block_header& header) {
+    const int64_t samples =
+        audio_type_is_pcm16(header.type)
+            ? header.size / sizeof(int16_t)
+            : 2 * (std::max<int64_t>(header.size, ADPCM_BLOCK_HEADER) - ADPCM_BLOCK_HEADER);
+    return samples * 1000 / audio_type_sample_rate(header.type);
+}
+
 void audio_header_hton(audio_block_header* header) {
     uint32_t words[sizeof *header / sizeof(uint32_t)];
     std::memcpy(words, header, sizeof words);
@@ -155,10 +167,23 @@ size_t adpcm_decode_block(int16_t* samples, const uint8_t* block, size_t length)
     if (length <= ADPCM_BLOCK_HEADER) {
         return 0;
     }
-    adpcm_state state{int16_t(load_be<uint16_t>(block)), int8_t(std::min<int>(block[2], LAST_STEP))};
+    adpcm_state state = adpcm_state_before({block, length});
     const size_t count = 2 * (length - ADPCM_BLOCK_HEADER);
     adpcm_decode(block + ADPCM_BLOCK_HEADER, samples, count, state);
     return count;
+}
+
+adpcm_state adpcm_state_before(std::span<const uint8_t> block) {
+    return {int16_t(load_be<uint16_t>(block.data())), int8_t(std::min<int>(block[2], LAST_STEP))};
+}
+
+adpcm_state adpcm_state_after(std::span<const uint8_t> block) {
+    adpcm_state state = adpcm_state_before(block);
+    for (const uint8_t pair : block.subspan(ADPCM_BLOCK_HEADER)) {
+        follow(state, pair >> 4);
+        follow(state, pair & 15);
+    }
+    return state;
 }
 
 audio_block audio_block_as_adpcm(const audio_block& block, adpcm_state& state) {

@@ -63,6 +63,9 @@ audio_block audio_block_of(std::span<const int16_t> samples,
                            uint32_t type); // PCM; channel and time are the caller's
 std::vector<int16_t> audio_block_samples(const audio_block& block);
 
+int64_t audio_block_clock(const audio_block_header& header);  // ms since 1970 UTC
+int64_t audio_block_length(const audio_block_header& header); // ms
+
 void audio_header_hton(audio_block_header* header);
 void audio_header_ntoh(audio_block_header* header);
 void audio_short_header_hton(audio_short_header* header);
@@ -72,6 +75,7 @@ void audio_short_header_hton(audio_short_header* header);
 struct adpcm_state {
     int16_t predictor = 0;
     int8_t index = 0;
+    bool operator==(const adpcm_state&) const = default;
 };
 inline constexpr size_t ADPCM_BLOCK_HEADER = 4;
 
@@ -81,6 +85,10 @@ void adpcm_decode(const uint8_t* codes, int16_t* samples, size_t count, adpcm_st
 size_t adpcm_encode_block(const int16_t* samples, uint8_t* block, size_t count, adpcm_state& state);
 size_t adpcm_decode_block(int16_t* samples, const uint8_t* block,
                           size_t length); // samples: twice the codes' bytes
+
+// With which a decoder begins and ends a block: what it has missed since the one before would show.
+adpcm_state adpcm_state_before(std::span<const uint8_t> block);
+adpcm_state adpcm_state_after(std::span<const uint8_t> block);
 
 // The same sound as ADPCM; what already is comes back as it was.
 audio_block audio_block_as_adpcm(const audio_block& block, adpcm_state& state);

@@ -12,6 +12,7 @@
 #include "os/os.h"
 #include "os/thread.h"
 #include "os/timerfn.h"
+#include "pictures/audiochannels.h"
 #include "pictures/buffqueue.h"
 #include "pictures/cameraxml.h"
 #include "pictures/recordprofiles.h"
@@ -20,6 +21,7 @@
 #include "recording/recorderhealth.h"
 #include "recording/recordtrouble.h"
 #include "recording/singlepictures.h"
+#include "recording/soundrecorder.h"
 #include "recording/storedpicture.h"
 #include "store/index.h"
 #include "store/storestart.h"
@@ -119,6 +121,7 @@ class domain_recorder {
     };
     std::array<numbered_frame, MAX_CAMERAS + 1> last_frames; // by camera
     uint32_t missing = 0;                                    // between them
+    uint32_t lost_sounds = 0;                                // blocks
     std::atomic<uint32_t> known_lost = 0;
 
     std::mutex lock; // guards what follows
@@ -199,14 +202,18 @@ void domain_recorder::record(write_control& store) {
         stream = pictures;
     }
     const recording_cipher cipher = record_cipher();
+    sound_recorder sound;
     while (is_up()) {
         update_cameras();
+        sound.choose(paused ? mask64() : audio_recorded_channels());
         uint32_t events = 0;
         seqcam_wait_event(pictures, ANY_EVENT, &events, SECOND);
         take_pictures(store, cipher);
+        lost_sounds += sound.store(store);
         serve(store, events);
         health.check(own_inputs(recorded_cameras()), count_lost());
     }
+    sound.finish(store);
     recorded = mask64();
     update_record_active();
     {
@@ -276,7 +283,7 @@ void domain_recorder::count_missing(const IMG_STRUCT& img) {
 
 // Frames that were compressed, but found no room in the queue, are missing too.
 uint32_t domain_recorder::count_lost() {
-    const uint32_t lost = std::max(seqcam_lost(stream), missing);
+    const uint32_t lost = std::max(seqcam_lost(stream), missing) + lost_sounds;
     record_trouble_note_lost(lost - known_lost.exchange(lost));
     return lost;
 }
@@ -412,6 +419,7 @@ void recorder_init() {
 void recorder_start() {
     stop_hook_add("RECORD", recorder_stop);
     camera_described.listen([](IMG_STRUCT* document) { record_add_picture(document); });
+    audio_recording_changed.listen([] { record_signal_event(~0u, SEQCAM_PICTURE); });
     zqthread_create("FS_REALMS", [] {
         fs_init_realms(vidcfg_path());
         for (domain_recorder& recorder : recorders) {

@@ -112,7 +112,7 @@ void recorder_health::restart_not_needed() {
 void recorder_health::report_losses(uint32_t lost) {
     const uint32_t before = std::exchange(known_losses, lost);
     if (lost != before) {
-        errlog_printf("Recording of domain %d lost %u pictures", int(domain), lost - before);
+        errlog_printf("Recording of domain %d lost %u pictures and sounds", int(domain), lost - before);
     }
 }
 
