@@ -33,28 +33,44 @@ class push_writer;
 
 } // namespace
 
+struct push_queue {
+    size_t most;
+    std::deque<std::shared_ptr<const push_message>> waiting = {};
+};
+
 struct push_record {
     uintptr_t id; // never used again
     int socket;
     std::shared_ptr<tls_session> tls;
     push_writer* writer;
-    size_t most_waiting;
     std::atomic<size_t> sent = 0;
     std::atomic<unsigned> dropped = 0;
     std::atomic<bool> ended = false;
 
     std::mutex lock;
     std::condition_variable changed;
-    std::deque<std::shared_ptr<const push_message>> waiting; // the first one may be half sent
-    size_t offset = 0;                                       // what is sent of it
-    bool scheduled = false; // the writer knows that there is something to send
-    bool watched = true;    // the writer hears when the viewer leaves
+    push_queue usual;
+    push_queue ahead;
+    push_queue* sending = nullptr; // its first message is being sent,
+    size_t offset = 0;             // and so much of it has left
+    bool scheduled = false;        // the writer knows that there is something to send
+    bool watched = true;           // the writer hears when the viewer leaves
     bool finishing = false;
     os_clock::time_point blocked_since = os_clock::time_point::max();
 
+    bool has_message() {
+        sending = sending                  ? sending
+                  : !ahead.waiting.empty() ? &ahead
+                  : !usual.waiting.empty() ? &usual
+                                           : nullptr;
+        return sending;
+    }
+
     void end() {
         ended = true;
-        waiting.clear();
+        usual.waiting.clear();
+        ahead.waiting.clear();
+        sending = nullptr;
         changed.notify_all();
     }
 };
@@ -141,15 +157,16 @@ class push_writer {
 
     void write(push_record& record) {
         std::lock_guard guard(record.lock);
-        while (!record.ended && !record.waiting.empty()) {
+        while (!record.ended && record.has_message()) {
             uint32_t wanted = 0;
-            const ssize_t sent = send_some(record, *record.waiting.front(), wanted);
+            const ssize_t sent = send_some(record, *record.sending->waiting.front(), wanted);
             if (sent > 0) {
                 record.sent += size_t(sent);
                 record.offset += size_t(sent);
                 record.blocked_since = os_clock::time_point::max();
             } else if (sent == 0) {
-                record.waiting.pop_front();
+                record.sending->waiting.pop_front();
+                record.sending = nullptr;
                 record.offset = 0;
             } else if (wanted != 0) {
                 record.blocked_since = std::min(record.blocked_since, os_clock::now());
@@ -231,7 +248,8 @@ push_writer& next_writer() {
 
 } // namespace
 
-push_connection::push_connection(int socket, int max_waiting) : record(std::make_shared<push_record>()) {
+push_connection::push_connection(int socket, int max_waiting, int max_ahead)
+    : record(std::make_shared<push_record>()) {
     zq_is_connected(socket); // sends what this task has still collected
     host_socket_no_delay(socket, true);
     host_socket_limit_unsent(socket, MOST_UNSENT);
@@ -240,7 +258,8 @@ push_connection::push_connection(int socket, int max_waiting) : record(std::make
     record->socket = socket;
     record->tls = sock_ssl(socket);
     record->writer = &next_writer();
-    record->most_waiting = size_t(std::max(max_waiting, 1));
+    record->usual.most = size_t(std::max(max_waiting, 1));
+    record->ahead.most = size_t(max_ahead);
     record->writer->add(record);
 }
 
@@ -253,30 +272,46 @@ push_connection::~push_connection() {
 }
 
 bool push_connection::send(std::shared_ptr<const push_message> message) {
+    return send(std::move(message), record->usual);
+}
+
+bool push_connection::send_ahead(std::shared_ptr<const push_message> message) {
+    return send(std::move(message), record->ahead);
+}
+
+bool push_connection::send(std::shared_ptr<const push_message>&& message, push_queue& queue) {
     std::lock_guard guard(record->lock);
     if (record->ended || record->finishing) {
         return false;
     }
-    if (record->waiting.size() >= record->most_waiting) {
+    if (queue.waiting.size() >= queue.most) {
         ++record->dropped;
         return false;
     }
-    record->waiting.push_back(std::move(message));
+    queue.waiting.push_back(std::move(message));
+    schedule();
+    return true;
+}
+
+void push_connection::schedule() {
     if (!record->scheduled) {
         record->scheduled = true;
         record->writer->schedule(record);
     }
-    return true;
 }
 
 bool push_connection::has_room() const {
     std::lock_guard guard(record->lock);
-    return record->waiting.size() < record->most_waiting;
+    return record->usual.waiting.size() < record->usual.most;
 }
 
-void push_connection::finish() {
+void push_connection::finish(std::shared_ptr<const push_message> last) {
     std::lock_guard guard(record->lock);
     record->finishing = true;
+    if (last && !record->ended) {
+        record->usual.waiting.push_back(std::move(last));
+        schedule();
+    }
     if (!record->scheduled) {
         record->end();
     }

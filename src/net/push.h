@@ -17,23 +17,26 @@ struct push_message {
 };
 
 struct push_record;
+struct push_queue;
 
 // One viewer's connection, plain or HTTPS. Everything that the connection's own task sends, such as the
 // answer's header, is sent before. While this object lives, only the push writes to the socket.
 class push_connection {
   public:
-    // At most this many messages wait for the viewer; a new one beyond that is dropped.
-    explicit push_connection(int socket, int max_waiting = 2);
+    // At most this many messages wait for the viewer, and so many that go ahead of them; a new one beyond
+    // that is dropped.
+    explicit push_connection(int socket, int max_waiting = 2, int max_ahead = 0);
     ~push_connection(); // what waits is dropped; no thread touches the socket afterwards
     push_connection(const push_connection&) = delete;
     push_connection& operator=(const push_connection&) = delete;
 
     // Any thread may call it, and it never waits. False when the message was dropped.
     bool send(std::shared_ptr<const push_message> message);
+    bool send_ahead(std::shared_ptr<const push_message> message); // small ones in a hurry, such as sound
 
     bool has_room() const; // for one more message
 
-    void finish(); // no message follows
+    void finish(std::shared_ptr<const push_message> last = nullptr); // no message follows
 
     // Waits until the viewer has left, or all is sent after finish(). False: the time is over. A task that
     // waits here doesn't count as one that serves a request.
@@ -44,6 +47,9 @@ class push_connection {
     unsigned dropped() const; // messages, since the start
 
   private:
+    bool send(std::shared_ptr<const push_message>&& message, push_queue& queue);
+    void schedule();
+
     std::shared_ptr<push_record> record;
 };
 

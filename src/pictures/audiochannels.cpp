@@ -2,6 +2,7 @@
 
 #include "hub/config.h"
 #include "hub/sysvar.h"
+#include "video/cameras.h"
 
 #include <atomic>
 
@@ -11,6 +12,8 @@ namespace {
 
 // What an input or output serves, by its physical number
 enum channel_use : int32_t { UNUSED = 0, LOCAL = 1, SERVER = 2 };
+
+constexpr int FIRST_OF_UNITS = AUDIO_CHANNELS - MAX_CAMERAS;
 
 std::atomic<uint32_t> with_network_sound;
 std::atomic<bool> monitor_is_recorded = false;
@@ -44,6 +47,7 @@ void set_default_uses(sv_array<int32_t, AUDIO_CHANNELS>& uses) {
 } // namespace
 
 void audio_channels_init() {
+    camera_source_changed.listen(audio_channels_start);
     set_default_uses(input_uses);
     set_default_uses(output_uses);
     for (auto& channel : channels_of_cameras) {
@@ -67,9 +71,11 @@ void audio_channels_init() {
 void audio_channels_start() {
     const int inputs = local_inputs();
     for (int camera = 0; camera < MAX_CAMERAS; ++camera) {
-        const int channel = camera < 2 * inputs ? audio_map_channel(audio_place::local, camera % inputs,
-                                                                    audio_direction::input)
-                                                : -1;
+        const bool is_remote = get_cam_mode(camera + 1) == CAMERA_REMOTE;
+        const int channel = is_remote             ? FIRST_OF_UNITS + camera
+                            : camera < 2 * inputs ? audio_map_channel(audio_place::local, camera % inputs,
+                                                                      audio_direction::input)
+                                                  : -1;
         channels_of_cameras[size_t(camera)] = uint32_t(channel);
     }
 }
@@ -106,6 +112,11 @@ mask64 audio_channels_from_mask(mask64 local) {
         channels.add(audio_map_channel(audio_place::local, input - 1, audio_direction::input) + 1);
     }
     return channels;
+}
+
+mask64 audio_channels_for(mask64 local, mask64 cameras, mask64 allowed_cameras) {
+    const mask64 wanted = local.empty() ? audio_channels_of(cameras) : audio_channels_from_mask(local);
+    return wanted & audio_channels_of(allowed_cameras);
 }
 
 mask64 audio_recorded_channels() {

@@ -3,7 +3,8 @@
 // The channels of sound: which there are, what they are called, which are recorded, and to which cameras they
 // belong. A channel has a physical number, from 0: 0 is the network's, 1 the unit's first own one. Sets of
 // channels are a mask64, where channel n is member n + 1, as in the header of a block. People count an input
-// or output of a kind by its logical number, from 0.
+// or output of a kind by its logical number, from 0. The last channels, one for each camera, are the sound
+// that comes with the pictures of other units.
 
 #include "base/cameranumber.h"
 #include "base/mask64.h"
@@ -23,6 +24,9 @@ int audio_map_channel(audio_place place, int logical, audio_direction direction)
 int audio_channel_of(camera_number camera);    // whose sound belongs to its pictures, or -1
 mask64 audio_channels_of(mask64 cameras);      // for whoever may see these cameras
 mask64 audio_channels_from_mask(mask64 local); // of logical inputs, as requests and settings name them
+
+// What a client hears who asks for these inputs, or for none in particular, beside these cameras
+mask64 audio_channels_for(mask64 local, mask64 cameras, mask64 allowed_cameras);
 
 mask64 audio_recorded_channels();     // "aud_rec_mask", and the network's with "aud_rec_rx"
 void audio_record_network(bool also); // while a recorded monitor brings it

@@ -35,6 +35,17 @@ std::string packet_head(packet_type type, size_t length) {
     return {reinterpret_cast<const char*>(head), sizeof head};
 }
 
+template <class HEADER> std::string sound_behind(const HEADER& header, const audio_block& block) {
+    return std::string(reinterpret_cast<const char*>(&header), sizeof header)
+        .append(reinterpret_cast<const char*>(block.data.data()), block.data.size());
+}
+
+std::string sound_with_header(const audio_block& block) {
+    audio_block_header header = block.header;
+    audio_header_hton(&header);
+    return sound_behind(header, block);
+}
+
 // H.264 from here has start codes of four bytes, MPEG-4 always those of three.
 vid_format video_format(std::span<const uint8_t> data) {
     const bool is_h264 = data.size() > 4 && load_be<uint32_t>(data.data()) == 1;
@@ -136,6 +147,22 @@ std::string picture_part_lead(const pic_struct& header, std::string_view text, s
     return http_push_part("text/plain", int64_t(lines.size())) + lines +
            http_push_part(strprintf("%s; xres=%d; yres=%d", kind, header.width, header.height),
                           int64_t(data.size()));
+}
+
+std::string sound_packet(const audio_block& block, bool bare) {
+    if (bare) {
+        audio_short_header header = {uint32_t(block.header.time), uint16_t(block.header.ms),
+                                     uint16_t(block.header.type)};
+        audio_short_header_hton(&header);
+        return packet(PACKET_SOUND, sound_behind(header, block));
+    }
+    return packet(audio_type_is_pcm16(block.header.type) ? PACKET_PCM : PACKET_ADPCM,
+                  sound_with_header(block));
+}
+
+std::string sound_part(const audio_block& block) {
+    const std::string sound = sound_with_header(block);
+    return http_push_part("audio/adpcm", int64_t(sound.size())) + sound;
 }
 
 std::string picture_document(const pic_struct& header) {

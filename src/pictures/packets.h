@@ -4,6 +4,7 @@
 // with its type and length, or as the parts of a pushed answer. Whoever sends or reads either form does so
 // here.
 
+#include "pictures/audioblock.h"
 #include "pictures/picture.h"
 
 #include <cstdint>
@@ -34,6 +35,9 @@ std::string packet(packet_type type, std::string_view content);
 std::string picture_packet_lead(const pic_struct& header, std::string_view text, std::string_view& data,
                                 bool bare = false);
 std::string picture_part_lead(const pic_struct& header, std::string_view text, std::string_view& data);
+
+std::string sound_packet(const audio_block& block, bool bare = false);
+std::string sound_part(const audio_block& block); // of ADPCM
 
 // Whose picture follows and when it was taken, as XML: for those who ask for it in front of each.
 std::string picture_document(const pic_struct& header);

@@ -8,11 +8,13 @@
 #include "net/response.h"
 #include "net/zqsock.h"
 #include "os/timerfn.h"
+#include "pictures/audiochannels.h"
 #include "pictures/imgrequest.h"
 #include "pictures/packets.h"
 #include "pictures/pictext.h"
 #include "pictures/picture.h"
 #include "pictures/profiles.h"
+#include "pictures/sound.h"
 #include "video/cameras.h"
 #include "websrv/camfail.h"
 #include "websrv/datagrampush.h"
@@ -31,6 +33,7 @@
 namespace {
 
 constexpr int PICTURES_WAITING = 2; // of each camera
+constexpr int SOUNDS_WAITING = 20;  // a second
 constexpr int SINGLE_TIMEOUT = 10000;
 
 constexpr web_argument asked[] = {{"cam", "1"},
@@ -88,6 +91,8 @@ struct wish {
     picture_form form = picture_form::parts;
     bool with_documents = false;   // an XML document in front of each picture
     uint32_t fail_interval = 8000; // between two pictures that say that a camera has failed
+    mask64 sounds;                 // channels
+    mask64 allowed;                // cameras, also for what is heard there
 };
 
 wish read_wish(const web_query<asked>& ask, const web_client& client) {
@@ -112,6 +117,10 @@ wish read_wish(const web_query<asked>& ask, const web_client& client) {
                                                                  : picture_form::parts;
     if (const int64_t rate = ask.number("pps", 0, 1000); rate > 0) {
         wanted.interval = uint32_t(1000 / rate);
+    }
+    wanted.allowed = client.live_cameras;
+    if (ask.number("audio") != 0) {
+        wanted.sounds = audio_channels_for(ask.mask("audmask"), mask64(wanted.cameras), wanted.allowed);
     }
     return wanted;
 }
@@ -186,13 +195,17 @@ std::shared_ptr<const push_message> own_message(IMG_STRUCT* img, const wish& wan
             }};
 }
 
+std::shared_ptr<const push_message> message_with(std::string bytes) {
+    auto message = std::make_shared<push_message>();
+    message->header = std::move(bytes);
+    return message;
+}
+
 // Its text alone
 std::shared_ptr<const push_message> text_part(IMG_STRUCT* img) {
     const std::string text = build_text_header(*img->pic, pic_header_text(img->pic));
     imgrequest_release_image_structure(img);
-    auto part = std::make_shared<push_message>();
-    part->header = http_push_part("text/plain", int64_t(text.size())) + text;
-    return part;
+    return message_with(http_push_part("text/plain", int64_t(text.size())) + text);
 }
 
 class viewer : public picture_reader {
@@ -236,7 +249,10 @@ class push_viewer : public viewer {
     using viewer::viewer;
 
     void run(int socket) {
-        connection.emplace(socket, PICTURES_WAITING * std::popcount(wanted.cameras));
+        connection.emplace(socket, PICTURES_WAITING * std::popcount(wanted.cameras), SOUNDS_WAITING);
+        if (!wanted.sounds.empty()) {
+            sound.emplace(wanted.sounds, [this](const sound_block& block) { hear(*block); });
+        }
         uint64_t left = wanted.duration > 0 ? wanted.duration : UINT64_MAX;
         uint64_t shown = wanted.dwell > 0 ? 0 : wanted.cameras;
         while (left > 0 && !connection->ended()) {
@@ -259,13 +275,20 @@ class push_viewer : public viewer {
   private:
     void end() {
         if (!std::exchange(finished, true)) {
-            if (wanted.form == picture_form::parts) {
-                auto last_part = std::make_shared<push_message>();
-                last_part->header = http_push_close();
-                connection->send(std::move(last_part));
-            }
-            connection->finish();
+            connection->finish(wanted.form == picture_form::parts ? message_with(http_push_close())
+                                                                  : nullptr);
         }
+    }
+
+    void hear(const audio_block& block) {
+        const mask64 cameras = safe_get_live_cam_mask() & wanted.allowed;
+        if (!audio_channels_of(cameras).has(int(block.header.channel))) {
+            return; // they were switched off meanwhile
+        }
+        const bool in_parts = wanted.form == picture_form::parts;
+        connection->send_ahead(message_with(
+            in_parts ? sound_part(audio_block_as_adpcm(block, coders[block.header.channel % coders.size()]))
+                     : sound_packet(block, wanted.form == picture_form::bare_packets)));
     }
 
     bool has_room() override { return connection->has_room() && img_heap_has_room(kept); }
@@ -298,6 +321,8 @@ class push_viewer : public viewer {
 
     std::atomic<size_t> kept = 0; // bytes of pictures
     std::optional<push_connection> connection;
+    std::optional<sound_subscription> sound;
+    std::array<adpcm_state, AUDIO_CHANNELS + 1> coders; // of sound that comes as PCM
     std::array<bool, MAX_CAMERAS> incomplete = {};
     int count = 0;
     bool finished = false;
@@ -451,8 +476,8 @@ int display_pic(web_answer& to, const web_query<asked>& ask) {
         return forward_pictures(
             to, {ask["slaveip"], "display_pic.cgi", ask.pieces(), int(ask.number("opchan", -1, INT32_MAX))});
     }
-    if (ask.number("audio") != 0) { // there is no sound yet
-        return 501;
+    if (ask.number("audio") != 0 && !equal_without_case(ask["audmode"], "inline")) {
+        return 501; // sound in datagrams
     }
     wish wanted = read_wish(ask, to.client());
     if (wanted.cameras == 0 || wanted.profile < 0) {

@@ -100,6 +100,29 @@ TEST(Push, DropsWholePicturesOfASlowViewerAndDelaysNobody) {
     EXPECT_TRUE(becomes_true([&] { return alive == 0; }));
 }
 
+// Pictures never crowd out sound, however slowly they leave.
+TEST(Push, WhatIsInAHurryOvertakesAndHasItsOwnRoom) {
+    const viewer to = connect_viewer();
+    push_connection push(to.server, 3, 2);
+    const size_t size = 20 << 20; // more than the host takes
+    for (const char content : {'1', '2', '3'}) {
+        ASSERT_TRUE(push.send(picture(content, size)));
+    }
+    ASSERT_TRUE(becomes_true([&] { return push.sent_bytes() > 0; }));
+    EXPECT_FALSE(push.has_room());
+    EXPECT_TRUE(push.send_ahead(picture('a', 1)));
+    EXPECT_TRUE(push.send_ahead(picture('b', 1)));
+    EXPECT_FALSE(push.send_ahead(picture('c', 1)));
+    push.finish(picture('!', 1));
+    std::string order;
+    for (const char expected : {'1', 'a', 'b', '2', '3', '!'}) {
+        const std::string text = receive(to.client, (isdigit(expected) ? size : 1) + 2);
+        order += text[1];
+    }
+    EXPECT_EQ(order, "1ab23!");
+    EXPECT_TRUE(push.wait_end(60000));
+}
+
 TEST(Push, AStuckViewerIsGivenUp) {
     kernel::make_time_movable();
     const viewer stuck = connect_viewer();
