@@ -3,11 +3,13 @@
 #include "pictures/jfif.h"
 #include "pictures/pictext.h"
 #include "recording/replay.h"
+#include "recording/soundtrack.h"
 #include "sysvars/shared.h"
 #include "unit/unitclock.h"
 #include "video/cameras.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <optional>
 
 namespace {
@@ -31,6 +33,45 @@ class film_clock {
   private:
     std::optional<int64_t> last;
     int64_t now = 0;
+};
+
+// What was heard between the film's pictures
+class film_sound {
+  public:
+    explicit film_sound(const movie_wish& wish, int rate) : track(wish.sound, wish.domain), rate(rate) {}
+
+    void follow(movie_writer& film, int64_t clock, int64_t time) {
+        std::optional<audio_block> block;
+        while (rate > 0 && last_clock > 0 &&
+               (block = track.next(last_clock, last_clock + time - last_time))) {
+            add(film, *block, last_time + audio_block_clock(block->header) - last_clock);
+        }
+        last_clock = clock;
+        last_time = time;
+    }
+
+  private:
+    // Pieces follow each other without a crack, though the clocks of sound and pictures differ a little.
+    void add(movie_writer& film, const audio_block& block, int64_t time) {
+        if (audio_type_sample_rate(block.header.type) != rate) {
+            return;
+        }
+        const std::vector<int16_t> samples = audio_block_samples(block);
+        const int64_t late = end - time; // it begins in what is there, or before the film
+        const bool follows = std::abs(late) < MOST_APART;
+        const size_t cut = follows || late < 0 ? 0 : std::min(size_t(late * rate / 1000), samples.size());
+        const int64_t begin = follows ? end : std::max(time, end);
+        film.add_sound(std::span(samples).subspan(cut), begin);
+        end = begin + int64_t(samples.size() - cut) * 1000 / rate;
+    }
+
+    static constexpr int64_t MOST_APART = 200; // ms
+
+    sound_track track;
+    const int rate;
+    int64_t last_clock = 0; // of the picture before
+    int64_t last_time = 0;  // in the film
+    int64_t end = 0;        // of what is there
 };
 
 // The real time at the beginning, after each pause and every minute
@@ -100,11 +141,15 @@ movie_facts survey(const movie_wish& wish) {
     film_clock clock;
     std::optional<movie_codec> codec;
     marker_list markers;
+    int64_t first = 0;
+    int64_t last = 0;
     for (bool more = begin(reader, wish); more; more = reader.step(1)) {
         const int64_t time = clock.time(reader.clock());
         if (time > wish.duration) {
             break;
         }
+        last = reader.clock();
+        first = first ? first : last;
         const auto own = codec_of(reader.entry());
         codec = !codec || codec == own ? own : movie_codec::jpeg;
         markers.note(reader.clock(), time);
@@ -112,6 +157,11 @@ movie_facts survey(const movie_wish& wish) {
         facts.size += reader.entry().length;
     }
     facts.codec = codec.value_or(movie_codec::jpeg);
+    if (const auto sound =
+            wish.sound > 0 ? sound_track(wish.sound, wish.domain).next(first, last) : std::nullopt) {
+        facts.sound_rate = audio_type_sample_rate(sound->header.type);
+        facts.size += facts.duration * facts.sound_rate * 2 / 1000;
+    }
     facts.markers = markers.take();
     const std::string site = safe_get_site_id();
     facts.title = safe_get_cam_title(wish.camera - 1) + (site.empty() ? "" : ", " + site);
@@ -141,6 +191,7 @@ bool record_movie(const movie_wish& wanted, const movie_receiver& to) {
     replay_reader reader(mask64::only(wish.camera), wish.domain, kind);
     film_clock clock;
     std::optional<movie_writer> film;
+    film_sound sound(wish, facts.sound_rate);
     replayed_picture picture;
     for (bool more = begin(reader, wish); more; more = reader.step(1)) {
         const bool whole = reader.read(picture);
@@ -158,6 +209,9 @@ bool record_movie(const movie_wish& wanted, const movie_receiver& to) {
                 return true;
             }
             film.emplace(facts, to.write);
+        }
+        if (film) {
+            sound.follow(*film, reader.clock(), time);
         }
         if (film && whole && !film->add(file_of(picture, first), time, key)) {
             return true;

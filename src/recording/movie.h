@@ -14,6 +14,7 @@ struct movie_wish {
     int64_t clock = 0;    // where it begins, in ms since 1970 UTC
     int64_t duration = 0; // ms of pictures
     domain_selector domain = domain_selector::any;
+    int sound = 0; // its channel, from 1; 0: none
 };
 
 struct movie_receiver {                       // false: he takes no more

@@ -1,14 +1,17 @@
 #include "recording/playback.h"
 
+#include "base/number.h"
 #include "base/pace.h"
 #include "hub/command.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/timerfn.h"
+#include "recording/soundtrack.h"
 #include "video/cameras.h"
 
 #include <algorithm>
 #include <array>
+#include <deque>
 #include <map>
 #include <mutex>
 
@@ -22,6 +25,7 @@ constexpr int64_t FOLLOW = 100;        // between two looks for what has been re
 constexpr int SHORTEST_INTERVAL = 40;  // between two pictures of a camera, however fast it goes
 constexpr int LONGEST_GROUP = 10000;   // entries of all cameras up to the next key picture of one
 constexpr uint32_t SLOWEST = 200;      // however late, a picture of each camera so often
+constexpr int64_t SOUND_AHEAD = 200;   // so much earlier it is sent
 
 struct replay_counters {
     std::atomic<int> sessions = 0; // now
@@ -32,7 +36,18 @@ struct replay_counters {
 } counters;
 
 std::atomic<bool> debug = false;
-sv_text<16> fast_forward_audio("0,1");
+sv_text<16> fast_forward_audio("0,1"); // whether it is heard, and up to which multiple of real time
+
+bool is_heard(const replay_wish& wish) {
+    if (wish.control != replay_control::forward) {
+        return wish.control == replay_control::play && wish.speed == 100;
+    }
+    const std::string setting = fast_forward_audio.get();
+    std::string_view rest = setting;
+    const bool wanted = take_number(rest).value_or(0) != 0;
+    rest.remove_prefix(std::min<size_t>(1, rest.size()));
+    return wanted && wish.speed <= 100 * std::clamp(take_number(rest).value_or(1), 1, 1000);
+}
 
 // When pictures are due: by their own times from the first one on, without long pauses.
 class schedule {
@@ -58,6 +73,7 @@ class schedule {
         return time;
     }
 
+    bool is_running() const { return running; }
     int64_t clock_now() const { return start_clock + (int64_t(timerfn_now64()) - start_time) * speed / 100; }
     void restart() { running = false; }
 
@@ -82,6 +98,9 @@ class player {
           reader(wanted.cameras, wanted.domain, kind_for(wanted), wanted.halvings),
           plan(direction * wanted.speed),
           end(wanted.duration > 0 ? timerfn_now64() + uint64_t(wanted.duration) : UINT64_MAX) {
+        for (const int channel : is_heard(wanted) ? wanted.sounds : mask64()) {
+            tracks.emplace_back(channel, wanted.domain);
+        }
         cut_off.fill(wish.as_stored);
     }
 
@@ -214,13 +233,27 @@ class player {
         ++counters.shown;
     }
 
+    void hear() {
+        if (!plan.is_running()) {
+            return;
+        }
+        const int64_t clock = plan.clock_now();
+        for (sound_track& track : tracks) {
+            while (const std::optional<audio_block> block = track.next(clock, clock + SOUND_AHEAD)) {
+                client.hear(*block);
+            }
+        }
+    }
+
     bool wait_until(int64_t time) {
+        hear();
         for (int64_t now = int64_t(timerfn_now64()); now < time; now = int64_t(timerfn_now64())) {
             if (!client.idle()) {
                 left = true;
                 return false;
             }
             timerfn_sleep(int(std::min(time - now, FOLLOW)));
+            hear();
         }
         return is_wanted();
     }
@@ -231,6 +264,7 @@ class player {
     replay_reader reader;
     schedule plan;
     const uint64_t end;
+    std::deque<sound_track> tracks;
     std::array<pace, MAX_CAMERAS + 1> rates;
     std::array<pace, MAX_CAMERAS + 1> overdue;
     std::array<bool, MAX_CAMERAS + 1>

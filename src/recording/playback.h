@@ -3,6 +3,7 @@
 // One client's replay: which pictures he gets, and when. Playing goes by the recorded times, for all cameras
 // alike; a client or a unit that falls behind goes on with what is due.
 
+#include "pictures/audioblock.h"
 #include "recording/replay.h"
 
 #include <atomic>
@@ -21,7 +22,8 @@ struct replay_wish {
     bool as_stored = false; // in the recorded codecs
     bool keys_only = false; // of these, only pictures that need no others
     domain_selector domain = domain_selector::any;
-    int halvings = 0; // of pictures that are converted
+    int halvings = 0;   // of pictures that are converted
+    mask64 sounds = {}; // channels that he hears where pictures go by their times
 
     std::string text = {}; // of an alarm: where it begins, at the first picture that carries it
     int text_window = 0;   // seconds, 0: no limit
@@ -31,6 +33,7 @@ struct replay_wish {
 struct replay_client {
     std::function<bool(const replayed_picture& picture)> show;
     std::function<bool()> idle;
+    std::function<void(const audio_block& sound)> hear = {};
 };
 
 void replay_init(); // registers the commands REP_STATS and REPLAYDEBUG, and FFWD_AUDIO

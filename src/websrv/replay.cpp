@@ -5,6 +5,7 @@
 #include "net/listener.h"
 #include "net/response.h"
 #include "net/zqsock.h"
+#include "pictures/audiochannels.h"
 #include "pictures/packets.h"
 #include "pictures/pictext.h"
 #include "recording/movie.h"
@@ -27,11 +28,13 @@ int tell_about(web_answer& to, const replay_wish& wish) {
     return 200;
 }
 
-int send_movie(web_answer& to, const replay_wish& wish) {
+int send_movie(web_answer& to, const replay_wish& wish, bool silent) {
     const movie_wish film = {.camera = *wish.cameras.begin(),
                              .clock = wish.clock,
                              .duration = wish.duration > 0 ? wish.duration : INT64_MAX / 2,
-                             .domain = wish.domain};
+                             .domain = wish.domain,
+                             .sound =
+                                 silent ? 0 : audio_channel_of(camera_number(*wish.cameras.begin())) + 1};
     const auto begin = [&](int64_t clock) {
         const std::string name = local_time_text(int32_t(clock / 1000), "%Y%m%d-%H%M%S") + "-camera" +
                                  std::to_string(film.camera) + ".asf";
@@ -67,7 +70,8 @@ int replay_pic(web_answer& to, const replay_question& ask) {
         return tell_about(to, stream.wish());
     }
     if (equal_without_case(ask["format"], "asf")) {
-        return send_movie(to, stream.wish());
+        const bool silent = ask.given("audio") && equal_without_case(ask["audio"], "off");
+        return send_movie(to, stream.wish(), silent);
     }
     if (stream.is_single()) {
         const std::string picture = stream.picture([&to] { return to.connected(); });

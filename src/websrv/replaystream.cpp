@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "net/response.h"
 #include "os/log.h"
+#include "pictures/audiochannels.h"
 #include "pictures/jfif.h"
 #include "pictures/packets.h"
 #include "pictures/pictext.h"
@@ -11,6 +12,8 @@
 #include "sysvars/shared.h"
 #include "unit/unitclock.h"
 #include "video/cameras.h"
+
+#include <array>
 
 namespace {
 
@@ -27,6 +30,9 @@ replay_wish read_wish(const replay_question& ask, mask64 cameras) {
     wish.duration = ask.number("duration", 0, INT32_MAX) * 1000;
     wish.domain = replay_domain(ask["domain"]);
     wish.halvings = is(ask["res"], "med") ? 1 : is(ask["res"], "lo") ? 2 : 0;
+    if (is(ask["audio"], "on") && is(ask["audmode"], "inline")) {
+        wish.sounds = audio_channels_for(ask.mask("audmask"), wish.cameras, cameras);
+    }
     wish.text = ask["text"];
     wish.text_window = int(ask.number("timerange", 0, 24 * 366)) * 3600;
     const int multiple = int(ask.number("ffmult", 1, 1000));
@@ -121,7 +127,13 @@ void replay_stream::run(const std::function<bool(std::string_view piece)>& write
         position.set(picture.clock());
         return !piece.empty() && write(piece);
     };
-    if (!replay_run(wanted, {show, [&] { return !position.is_taken() && idle(); }})) {
+    std::array<adpcm_state, AUDIO_CHANNELS + 1> coders; // of sound that was recorded as PCM
+    const auto hear = [&](const audio_block& sound) {
+        write(packets
+                  ? sound_packet(sound, minimal)
+                  : sound_part(audio_block_as_adpcm(sound, coders[sound.header.channel % coders.size()])));
+    };
+    if (!replay_run(wanted, {show, [&] { return !position.is_taken() && idle(); }, hear})) {
         const std::string jpeg = no_image(*wanted.cameras.begin(), wanted.clock);
         write(packets ? packet(PACKET_JPEG, jpeg)
                       : http_push_part("image/jpeg", int64_t(jpeg.size())) + jpeg);

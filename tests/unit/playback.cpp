@@ -149,6 +149,41 @@ TEST_F(playback, shows_no_new_picture_under_an_old_time) {
     EXPECT_FALSE(reader.read(picture) && picture.clock() != START);
 }
 
+// Recorded in blocks of a second, it begins with the one that covers the moment and never comes twice.
+TEST_F(playback, sound_goes_with_the_pictures) {
+    for (int64_t clock = -500; clock < 2500; clock += 1000) {
+        const audio_block_header header = {AUDIO_VERSION,
+                                           AUDIO_PCM_8000,
+                                           2,
+                                           0,
+                                           16000,
+                                           int32_t((START + clock) / 1000),
+                                           uint32_t((START + clock) % 1000)};
+        ASSERT_EQ(fs_write_audio(control, header, std::vector<uint8_t>(header.size)), WRITE_STORED);
+    }
+    ASSERT_EQ(fs_flush_write(control), 0);
+    const replay_wish wish = {.cameras = mask64::only(1),
+                              .control = replay_control::play,
+                              .clock = START + 1000,
+                              .duration = 1500,
+                              .sounds = mask64::only(2)};
+    const auto heard = [](const replay_wish& wanted) {
+        std::string times;
+        replay_run(wanted, {[](const replayed_picture&) { return true; }, [] { return true; },
+                            [&times](const audio_block& sound) {
+                                times += std::to_string(audio_block_clock(sound.header) - START) + " ";
+                            }});
+        return times;
+    };
+    EXPECT_EQ(heard(wish), "500 1500 ");
+    replay_wish other = wish;
+    other.sounds = mask64::only(1);
+    EXPECT_EQ(heard(other), "");
+    other = wish;
+    other.speed = 50;
+    EXPECT_EQ(heard(other), "");
+}
+
 // The device gives each picture behind six bytes with its length, the header in network order.
 std::string next_picture(tool_device& device) {
     const auto read = [&](size_t size) {

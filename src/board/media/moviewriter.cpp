@@ -78,6 +78,9 @@ struct movie_writer::state {
         stream->codecpar->width = facts.width;
         stream->codecpar->height = facts.height;
         stream->codecpar->bit_rate = facts.size * 8000 / std::max<int64_t>(facts.duration, 1);
+        if (facts.sound_rate > 0) {
+            add_sound_stream();
+        }
         av_dict_set(&format->metadata, "title", facts.title.c_str(), 0);
         av_dict_set(&format->metadata, "creation_time", facts.date.c_str(), 0);
         for (const movie_marker& marker : facts.markers) {
@@ -86,6 +89,31 @@ struct movie_writer::state {
         format->pb = avio_alloc_context(static_cast<uint8_t*>(av_malloc(BUFFER_SIZE)), BUFFER_SIZE, 1, this,
                                         nullptr, write, nullptr);
         return format->pb && avformat_write_header(format, nullptr) >= 0;
+    }
+
+    void add_sound_stream() {
+        AVStream* stream = avformat_new_stream(format, nullptr);
+        AVCodecParameters& sound = *stream->codecpar;
+        stream->time_base = {1, 1000};
+        sound.codec_type = AVMEDIA_TYPE_AUDIO;
+        sound.codec_id = AV_CODEC_ID_PCM_S16LE;
+        sound.sample_rate = facts.sound_rate;
+        sound.bits_per_coded_sample = 16;
+        sound.block_align = sizeof(int16_t);
+        sound.bit_rate = facts.sound_rate * 16;
+        av_channel_layout_default(&sound.ch_layout, 1);
+    }
+
+    bool add(int stream, std::span<const uint8_t> data, int64_t time, bool key) {
+        if (broken || av_new_packet(packet.get(), int(data.size())) < 0) {
+            return false;
+        }
+        std::ranges::copy(data, packet->data);
+        packet->stream_index = stream;
+        packet->pts = packet->dts = time;
+        packet->flags = key ? AV_PKT_FLAG_KEY : 0;
+        broken |= av_interleaved_write_frame(format, packet.get()) < 0;
+        return !broken;
     }
 
     // The format's own list, which it frees with itself
@@ -120,14 +148,11 @@ movie_writer::movie_writer(const movie_facts& facts, output to) : own(new state)
 movie_writer::~movie_writer() = default;
 
 bool movie_writer::add(std::span<const uint8_t> picture, int64_t time, bool key) {
-    if (own->broken || av_new_packet(own->packet.get(), int(picture.size())) < 0) {
-        return false;
-    }
-    std::ranges::copy(picture, own->packet->data);
-    own->packet->pts = own->packet->dts = time;
-    own->packet->flags = key ? AV_PKT_FLAG_KEY : 0;
-    own->broken |= av_interleaved_write_frame(own->format, own->packet.get()) < 0;
-    return !own->broken;
+    return own->add(0, picture, time, key);
+}
+
+bool movie_writer::add_sound(std::span<const int16_t> samples, int64_t time) {
+    return own->add(1, {reinterpret_cast<const uint8_t*>(samples.data()), samples.size_bytes()}, time, true);
 }
 
 bool movie_writer::finish() {

@@ -23,6 +23,7 @@ struct movie_facts {
     int height = 0;
     int64_t duration = 0; // ms
     int64_t size = 0;     // bytes of pictures, about
+    int sound_rate = 0;   // samples a second; 0: it has none
     std::string title;
     std::string date; // "2027-01-01T14:03:09Z"
     std::vector<movie_marker> markers;
@@ -38,6 +39,7 @@ class movie_writer {
     movie_writer& operator=(const movie_writer&) = delete;
 
     bool add(std::span<const uint8_t> picture, int64_t time, bool key); // ms from the beginning
+    bool add_sound(std::span<const int16_t> samples, int64_t time);     // not before the sound that is there
     bool finish();
 
   private:
