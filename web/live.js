@@ -2,6 +2,7 @@
 
 import { showPad } from "/pad.js";
 import { pictures, Tile, Wall } from "/pictures.js";
+import { loudspeaker, Speaker } from "/sound.js";
 import { Timeline } from "/timeline.js";
 import { ask, has, keep, maskOf, mayChange, membersOf, placeForPictures, save, variables, watch } from "/unit.js";
 
@@ -28,6 +29,7 @@ const page = document.getElementById("cameras");
 const only = Number(new URLSearchParams(location.search).get("cam")) || 0;
 const seesAll = await mayChange().catch(() => false);
 const wall = new Wall(page, !only ? linkTile : seesAll ? namedTile : singleTile);
+const speaker = new Speaker(); // of the only camera
 let heard = 0; // when the last picture came
 
 function linkTile(camera) {
@@ -68,7 +70,7 @@ function showMarks(tile) {
 
 function fullScreen() {
     const made = document.createElement("button");
-    made.className = "button plain full";
+    made.className = "button plain sign full";
     made.title = made.ariaLabel = "Full screen (F)";
     made.dataset.key = "f";
     made.hidden = !document.fullscreenEnabled;
@@ -100,7 +102,7 @@ async function showTools() {
     document.querySelector(".tools").append(...neighbour(cameras[at - 1], "←", "ArrowLeft"), back,
         tool("Save picture", "s", { href: `/display_pic.cgi?cam=${only}&fields=1&res=hi`, title: "Save this picture (S)",
             download: `${names[only - 1]}.jpg` }),
-        fullScreen(), ...neighbour(cameras[at + 1], "→", "ArrowRight"));
+        ...await loudspeaker(speaker, [only]), fullScreen(), ...neighbour(cameras[at + 1], "→", "ArrowRight"));
 }
 
 document.addEventListener("keydown", event => {
@@ -149,7 +151,8 @@ async function show(connection) {
         const cameras = only ? [only] : await liveCameras();
         wall.keepOnly(cameras);
         const size = cameras.length <= MOST_LARGE ? "hi" : "med";
-        const answer = await ask(`/display_pic.cgi?seq=${maskOf(cameras)}&fields=0&res=${size}&repcamfail=1`,
+        const sound = only ? "&audio=1&audmode=inline" : ""; // it is there when somebody wants to hear it
+        const answer = await ask(`/display_pic.cgi?seq=${maskOf(cameras)}&fields=0&res=${size}&repcamfail=1${sound}`,
             { signal: connection.signal });
         if (!answer.ok) {
             wall.keepOnly([]);
@@ -157,7 +160,7 @@ async function show(connection) {
             return;
         }
         // A camera that this user must not see sends nothing and gets no tile.
-        for await (const picture of pictures(answer)) {
+        for await (const picture of pictures(answer, part => speaker.play(part))) {
             heard = performance.now();
             const tile = wall.tile(picture.camera);
             tile.show(picture);

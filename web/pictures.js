@@ -95,12 +95,18 @@ function readText(jpeg) {
 
 export const describe = jpeg => ({ ...readText(jpeg), jpeg });
 
-// The pictures of a pushed answer, one after the other: {camera, name, time, fault, said, jpeg}
-export async function* pictures(answer) {
+// The pictures of a pushed answer, one after the other: {camera, name, time, fault, said, jpeg}. The sound that comes
+// between them is told to "hear".
+export async function* pictures(answer, hear = () => {}) {
     const reader = new Reader(answer.body);
     for (;;) {
-        const length = Number((await reader.header()).match(/Content-length: *(\d+)/i)?.[1]);
-        yield describe(await reader.take(length));
+        const header = await reader.header();
+        const part = await reader.take(Number(header.match(/Content-length: *(\d+)/i)?.[1]));
+        if (/Content-type: *audio/i.test(header)) {
+            hear(part);
+        } else {
+            yield describe(part);
+        }
     }
 }
 

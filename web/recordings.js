@@ -3,6 +3,7 @@
 import { archive } from "/archiving.js";
 import { drawFrames, MotionSearch } from "/moved.js";
 import { decode, describe, pictures, Tile, Wall } from "/pictures.js";
+import { loudspeaker, Speaker } from "/sound.js";
 import { Timeline, duration, filmLength, reach, recorded } from "/timeline.js";
 import { ask, maskOf, mayChange, read, variables } from "/unit.js";
 
@@ -57,6 +58,7 @@ const painted = new Map(); // by camera, the picture on the page
 let shown = 0; // the time on the page, in ms since 1970 UTC
 let session = null; // the request that brings pictures; a new one ends it
 let direction = 0;
+const speaker = new Speaker();
 
 function local(seconds) {
     return new Date((seconds + offset) * 1000).toISOString();
@@ -93,6 +95,7 @@ function position() {
 
 function stop() {
     session?.abort();
+    speaker.silence();
     session = null;
     direction = 0;
     playButton.textContent = "▶\uFE0E";
@@ -116,10 +119,10 @@ async function request(query, signal, cameras = chosen) {
     return reply.ok ? reply : null;
 }
 
-async function* answer(query, signal) {
+async function* answer(query, signal, hear) {
     const reply = chosen.length && await request(query, signal);
     if (reply) {
-        yield* pictures(reply);
+        yield* pictures(reply, hear);
     }
 }
 
@@ -209,7 +212,7 @@ function goTo(clock) {
 // Draws the pictures of all cameras by one clock, and reads no faster than it draws.
 class Screen {
     constructor(pace, signal) {
-        Object.assign(this, { pace, signal, waiting: [], first: 0, start: -Infinity, latest: 0 });
+        Object.assign(this, { pace, signal, waiting: [], first: 0, start: -Infinity, latest: 0, early: [] });
         this.frame = this.frame.bind(this);
         requestAnimationFrame(this.frame);
     }
@@ -236,6 +239,15 @@ class Screen {
         entry.bitmap = await decode(picture.jpeg);
         if (this.signal.aborted) {
             entry.bitmap.close();
+        }
+    }
+
+    // What comes before the first picture waits for it: that one begins the film.
+    hear(part) {
+        this.early.push(part);
+        if (this.latest) {
+            const due = clock => (this.start + (clock - this.first) / this.pace - performance.now()) / 1000;
+            this.early.splice(0).forEach(each => speaker.play(each, due));
         }
     }
 
@@ -269,13 +281,14 @@ async function run(way) {
     const own = session = new AbortController();
     const times = Number(speed.value);
     const slow = way > 0 && times <= 1;
-    const query = slow ? `control=PLAY&rate=${times < 1 ? times * 100 : 0}`
+    const sound = speaker.context && times === 1 ? "&audio=on&audmode=inline" : "";
+    const query = slow ? `control=PLAY&rate=${times < 1 ? times * 100 : 0}${sound}`
         : `control=${way > 0 ? "FFWD" : "RWND"}&ffmult=${Math.max(times, 1)}`;
     const begin = position();
     const screen = new Screen(way * (slow ? times : Math.max(times, 1)), own.signal);
     const second = way > 0 ? Math.floor(begin / 1000) : Math.ceil(begin / 1000);
     try {
-        for await (const picture of answer(`${query}&time=${second}`, own.signal)) {
+        for await (const picture of answer(`${query}&time=${second}`, own.signal, part => screen.hear(part))) {
             if ((picture.clock - begin) * way > 0) {
                 await screen.room();
                 screen.add(picture).catch(() => {});
@@ -464,10 +477,13 @@ const actions = {
     seek,
     movedBefore: () => goToMoved(-1),
     movedAfter: () => goToMoved(1),
+    sound: () => player.querySelector(".sound")?.click(),
     forget,
 };
 const keys = { " ": "play", b: "back", ",": "before", ".": "after", "+": "closer", "-": "wider", ArrowLeft: "jumpBack",
-    ArrowRight: "jumpOn", m: "seek", p: "movedBefore", n: "movedAfter", Escape: "forget" };
+    ArrowRight: "jumpOn", l: "sound", m: "seek", p: "movedBefore", n: "movedAfter", Escape: "forget" };
+
+loudspeaker(speaker, all, () => direction && run(direction)).then(made => speed.after(...made));
 
 player.addEventListener("click", event => actions[event.target.dataset.do]?.());
 let isTyped = false; // who has chosen it by hand wants the arrow keys back
