@@ -20,7 +20,7 @@ namespace {
 constexpr uint32_t FIRST_GROUP = 0xEFFF0101; // 239.255.1.1
 constexpr int LAST_BASE_PORT = 0xFFFF - 2 * MAX_CAMERAS;
 constexpr std::chrono::seconds REPORT_LASTS{10};
-constexpr const char* audio_names[] = {"L16", "PCMU", "DVI4"};
+constexpr const char* audio_names[] = {"L16", "PCMU", "DVI4"}; // as rtp_audio_codec counts
 
 enum mcast_method : uint32_t { BY_RECEIVERS = 1, CONTINUOUS = 2, BY_WEB_CLIENTS = 4 };
 
@@ -109,6 +109,10 @@ uint32_t mcast_own_address() {
 
 std::string mcast_audio_name() {
     return audio_names[mcast_audio_codec];
+}
+
+rtp_audio_codec mcast_audio_format() {
+    return rtp_audio_codec(mcast_audio_codec.load());
 }
 
 mask64 mcast_receivers_mask() {

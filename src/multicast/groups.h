@@ -3,6 +3,7 @@
 // Each camera's multicast group, and who wants its pictures there. Cameras count from 1.
 
 #include "base/mask64.h"
+#include "multicast/rtp.h"
 #include "os/notice.h"
 #include "pictures/streamrequest.h"
 
@@ -26,6 +27,7 @@ void multicast_init_sysvars();
 mcast_group mcast_group_of(int camera);
 uint32_t mcast_own_address(); // of the unit, as receivers see it
 std::string mcast_audio_name();
+rtp_audio_codec mcast_audio_format();
 
 mask64 mcast_receivers_mask();         // announced, and sent while somebody receives them
 mask64 mcast_active_mask();            // wanted now

@@ -4,7 +4,10 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <cstdlib>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -67,6 +70,32 @@ void send_nal_unit(rtp_stream& stream, std::string_view unit, uint32_t timestamp
     }
 }
 
+// G.711: the position of the highest bit and the four behind it, inverted
+uint8_t mu_law(int16_t sample) {
+    constexpr int BIAS = 132;
+    constexpr int LOUDEST = 32635;
+    const int size = std::min(std::abs(int(sample)), LOUDEST) + BIAS;
+    const int exponent = std::bit_width(unsigned(size)) - 8;
+    return uint8_t(~((sample < 0 ? 0x80 : 0) | exponent << 4 | (size >> (exponent + 3) & 15)));
+}
+
+std::vector<uint8_t> coded(std::span<const int16_t> samples, rtp_audio_codec codec, adpcm_state& state) {
+    std::vector<uint8_t> bytes;
+    if (codec == rtp_audio_codec::l16) {
+        bytes.resize(samples.size_bytes());
+        for (size_t index = 0; index < samples.size(); ++index) {
+            store_be(&bytes[2 * index], uint16_t(samples[index]));
+        }
+    } else if (codec == rtp_audio_codec::pcmu) {
+        bytes.resize(samples.size());
+        std::ranges::transform(samples, bytes.begin(), mu_law);
+    } else {
+        bytes.resize(ADPCM_BLOCK_HEADER + (samples.size() + 1) / 2);
+        adpcm_encode_block(samples.data(), bytes.data(), samples.size(), state);
+    }
+    return bytes;
+}
+
 } // namespace
 
 size_t rtp_put_header(uint8_t* header, uint32_t ssrc, uint32_t timestamp, uint16_t sequence, bool marker,
@@ -97,4 +126,19 @@ void rtp_send_mpeg4(rtp_stream& stream, std::string_view sequence_header, std::s
         send_packet(stream, timestamp, RTP_MPEG4, picture.empty(), content);
         sequence_header = {};
     } while (!picture.empty());
+}
+
+void rtp_send_audio(rtp_stream& stream, std::span<const int16_t> samples, uint32_t timestamp,
+                    rtp_audio_codec codec, adpcm_state& state) {
+    const size_t most = codec == rtp_audio_codec::l16    ? stream.longest / sizeof(int16_t)
+                        : codec == rtp_audio_codec::pcmu ? stream.longest
+                                                         : 2 * (stream.longest - ADPCM_BLOCK_HEADER);
+    while (!samples.empty()) {
+        const std::span<const int16_t> part = samples.first(std::min(samples.size(), most));
+        samples = samples.subspan(part.size());
+        const std::vector<uint8_t> bytes = coded(part, codec, state);
+        const std::string_view content = text(bytes);
+        send_packet(stream, timestamp, RTP_AUDIO, samples.empty(), {&content, 1});
+        timestamp += uint32_t(part.size());
+    }
 }

@@ -1,6 +1,8 @@
 #pragma once
 
-// Compressed pictures cut into RTP packets (RFC 3550).
+// Compressed pictures and sound cut into RTP packets (RFC 3550).
+
+#include "pictures/audioblock.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -30,3 +32,9 @@ void rtp_send_h264(rtp_stream& stream, std::string_view picture, uint32_t timest
 // The sequence header, if there is one, goes in front of the picture.
 void rtp_send_mpeg4(rtp_stream& stream, std::string_view sequence_header, std::string_view picture,
                     uint32_t timestamp);
+
+enum class rtp_audio_codec { l16, pcmu, dvi4 };
+
+// Samples at the clock of sound. The last packet has the marker.
+void rtp_send_audio(rtp_stream& stream, std::span<const int16_t> samples, uint32_t timestamp,
+                    rtp_audio_codec codec, adpcm_state& state);

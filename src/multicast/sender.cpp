@@ -12,22 +12,28 @@
 #include "os/log.h"
 #include "os/os.h"
 #include "os/thread.h"
+#include "pictures/audiochannels.h"
 #include "pictures/jfif.h"
 #include "pictures/seqcam.h"
+#include "pictures/sound.h"
 #include "video/cameras.h"
 
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <memory>
+#include <mutex>
+#include <numeric>
 #include <string>
 #include <utility>
 #include <vector>
 
 namespace {
 
-constexpr int PICTURES_WAITING = 16; // of each camera
+constexpr int PICTURES_WAITING = 16;                   // of each camera
+constexpr size_t SOUNDS_WAITING = 20 * AUDIO_CHANNELS; // a second
 constexpr uint32_t DEMAND_CHANGED = 2;
+constexpr uint32_t SOUND_CAME = 4;
 constexpr int ONE_SECOND = 100; // ticks
 
 // What everybody in a group can take, and the headers around a packet's content
@@ -47,6 +53,19 @@ size_t longest_content() {
         }
     }
     return LARGEST_PACKET - HEADERS;
+}
+
+// The network's sound has one rate.
+std::vector<int16_t> at_audio_clock(const audio_block& block) {
+    const std::vector<int16_t> samples = audio_block_samples(block);
+    const auto rate = size_t(audio_type_sample_rate(block.header.type));
+    std::vector<int16_t> slower(samples.size() * RTP_AUDIO_CLOCK / rate);
+    for (size_t index = 0; index < slower.size(); ++index) {
+        const auto from = samples.begin() + int64_t(index * rate / RTP_AUDIO_CLOCK);
+        const auto to = samples.begin() + int64_t((index + 1) * rate / RTP_AUDIO_CLOCK);
+        slower[index] = int16_t(std::accumulate(from, to, 0) / (to - from));
+    }
+    return slower;
 }
 
 // One camera's way to its group
@@ -79,6 +98,13 @@ class channel {
                        timestamp);
     }
 
+    void send(const audio_block& sound, int camera) {
+        if (is_open(camera)) {
+            const auto timestamp = uint32_t(audio_block_clock(sound.header) * (RTP_AUDIO_CLOCK / 1000));
+            rtp_send_audio(audio, at_audio_clock(sound), timestamp, mcast_audio_format(), coder);
+        }
+    }
+
   private:
     bool is_open(int camera) {
         const mcast_group wanted = mcast_group_of(camera);
@@ -93,19 +119,49 @@ class channel {
         }
         device->ioctl(UDP_SET_HOPS, &group.hops);
         device->ioctl(UDP_SET_MCAST_IF, group.interface.data());
-        stream.longest = longest_content();
-        stream.send = [this](udp_pieces pieces) { device->ioctl(UDP_SEND_PIECES, &pieces); };
+        stream.longest = audio.longest = longest_content();
+        stream.send = audio.send = [this](udp_pieces pieces) { device->ioctl(UDP_SEND_PIECES, &pieces); };
         return true;
     }
 
     mcast_group group;
     std::unique_ptr<tool_device> device;
     rtp_stream stream{lfsr_rand32()};
+    rtp_stream audio{lfsr_rand32()};
+    adpcm_state coder;
     bool has_begun = false; // with a picture that decoders can begin with
+};
+
+// What comes waits for the thread that sends.
+class sound_queue {
+  public:
+    explicit sound_queue(seqcam* to_wake) : woken(to_wake) {}
+
+    void choose(mask64 cameras) { subscription.set_channels(audio_channels_of(cameras)); }
+
+    std::vector<sound_block> take() {
+        std::lock_guard guard(lock);
+        return std::exchange(waiting, {});
+    }
+
+  private:
+    void add(const sound_block& block) {
+        std::lock_guard guard(lock);
+        if (waiting.size() < SOUNDS_WAITING) {
+            waiting.push_back(block);
+            seqcam_set_event(woken, SOUND_CAME);
+        }
+    }
+
+    seqcam* const woken;
+    std::mutex lock;
+    std::vector<sound_block> waiting;
+    sound_subscription subscription{mask64(), [this](const sound_block& block) { add(block); }};
 };
 
 [[noreturn]] void multicast_task(seqcam* pictures) {
     std::array<channel, MAX_CAMERAS> channels;
+    sound_queue sounds(pictures);
     mask64 sent;
     for (;;) {
         const mask64 active = mcast_active_mask() & safe_get_live_cam_mask();
@@ -116,16 +172,24 @@ class channel {
                 channels[size_t(camera - 1)].begin();
             }
             seqcam_set_cameras(pictures, active);
+            sounds.choose(active);
             sent = active;
         }
         uint32_t events = 0;
-        seqcam_wait_event(pictures, SEQCAM_PICTURE | DEMAND_CHANGED, &events,
+        seqcam_wait_event(pictures, SEQCAM_PICTURE | DEMAND_CHANGED | SOUND_CAME, &events,
                           active.empty() ? OS_WAIT_FOREVER : ONE_SECOND);
         for (IMG_STRUCT* img = nullptr; seqcam_read(pictures, &img) == 0;) {
             if (active.has(img->pic->cam)) {
                 channels[size_t(img->pic->cam - 1)].send(*img);
             }
             imgrequest_release_image_structure(img);
+        }
+        for (const sound_block& sound : sounds.take()) {
+            for (const int camera : active) {
+                if (audio_channel_of(camera_number(camera)) + 1 == int(sound->header.channel)) {
+                    channels[size_t(camera - 1)].send(*sound, camera);
+                }
+            }
         }
     }
 }

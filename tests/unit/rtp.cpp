@@ -62,4 +62,28 @@ TEST_F(Rtp, PutsTheSequenceHeaderInFront) {
     EXPECT_EQ(found[0] + found[1], "head" + picture);
 }
 
+TEST_F(Rtp, CodesSound) {
+    const std::vector<int16_t> samples = {0, 1, -1, 1000, -1000, 32767, -32768, 8031};
+    const struct {
+        rtp_audio_codec codec;
+        std::string content;
+    } cases[] = {
+        {rtp_audio_codec::l16, "\0\0\0\1\xFF\xFF\x03\xE8\xFC\x18\x7F\xFF\x80\0\x1F\x5F"s},
+        {rtp_audio_codec::pcmu, "\xFF\xFF\x7F\xCE\x4E\x80\0\xA0"s},
+        {rtp_audio_codec::dvi4, "\0\0\0\0\x01\x97\xF7\xF7"s},
+    };
+    for (const auto& [codec, content] : cases) {
+        packets.clear();
+        adpcm_state state;
+        stream.sequence = 0xFFFF;
+        rtp_send_audio(stream, samples, 90000, codec, state);
+        EXPECT_EQ(contents(98), std::vector{content});
+    }
+    packets.clear();
+    adpcm_state state;
+    rtp_send_audio(stream, std::vector<int16_t>(LONGEST), 0, rtp_audio_codec::l16, state);
+    ASSERT_EQ(packets.size(), 2u);
+    EXPECT_EQ(load_be<uint32_t>(reinterpret_cast<const uint8_t*>(packets[1].data()) + 4), LONGEST / 2);
+}
+
 } // namespace
