@@ -5,6 +5,7 @@
 #include "base/ip4.h"
 #include "base/random.h"
 #include "board/interfaces.h"
+#include "board/media/resampler.h"
 #include "multicast/groups.h"
 #include "multicast/rtp.h"
 #include "net/socket.h"
@@ -23,7 +24,6 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
-#include <numeric>
 #include <string>
 #include <utility>
 #include <vector>
@@ -53,19 +53,6 @@ size_t longest_content() {
         }
     }
     return LARGEST_PACKET - HEADERS;
-}
-
-// The network's sound has one rate.
-std::vector<int16_t> at_audio_clock(const audio_block& block) {
-    const std::vector<int16_t> samples = audio_block_samples(block);
-    const auto rate = size_t(audio_type_sample_rate(block.header.type));
-    std::vector<int16_t> slower(samples.size() * RTP_AUDIO_CLOCK / rate);
-    for (size_t index = 0; index < slower.size(); ++index) {
-        const auto from = samples.begin() + int64_t(index * rate / RTP_AUDIO_CLOCK);
-        const auto to = samples.begin() + int64_t((index + 1) * rate / RTP_AUDIO_CLOCK);
-        slower[index] = int16_t(std::accumulate(from, to, 0) / (to - from));
-    }
-    return slower;
 }
 
 // One camera's way to its group
@@ -101,7 +88,10 @@ class channel {
     void send(const audio_block& sound, int camera) {
         if (is_open(camera)) {
             const auto timestamp = uint32_t(audio_block_clock(sound.header) * (RTP_AUDIO_CLOCK / 1000));
-            rtp_send_audio(audio, at_audio_clock(sound), timestamp, mcast_audio_format(), coder);
+            std::vector<int16_t> samples;
+            at_audio_clock.convert(audio_block_samples(sound), audio_type_sample_rate(sound.header.type),
+                                   samples);
+            rtp_send_audio(audio, samples, timestamp, mcast_audio_format(), coder);
         }
     }
 
@@ -128,6 +118,7 @@ class channel {
     std::unique_ptr<tool_device> device;
     rtp_stream stream{lfsr_rand32()};
     rtp_stream audio{lfsr_rand32()};
+    resampler at_audio_clock{RTP_AUDIO_CLOCK};
     adpcm_state coder;
     bool has_begun = false; // with a picture that decoders can begin with
 };

@@ -10,8 +10,10 @@
 #include "peers/datagrams.h"
 #include "peers/remotecameras.h"
 #include "peers/remotesettings.h"
+#include "pictures/audiochannels.h"
 #include "pictures/cameraxml.h"
 #include "pictures/imgrequest.h"
+#include "pictures/sound.h"
 #include "streams/imgstreams.h"
 
 #include <algorithm>
@@ -28,11 +30,16 @@ constexpr auto PAUSE = 1s, PAUSE_AFTER_FAILURE = 5s;
 constexpr auto SILENCE = 5s;   // of a stream before it is asked for again
 constexpr auto FULL_TIME = 5s; // that a connection waits for room in the stream
 constexpr auto DATAGRAM_SILENCE = 15s;
+constexpr size_t LONGEST_SOUND = 1 << 16; // bytes of a block
 
 struct picture_start {
     data_message message;
     pic_struct header;
 };
+
+bool is_heard(uint32_t camera) {
+    return sound_wanted().has(audio_channel_of(camera_number(int(camera))) + 1);
+}
 
 } // namespace
 
@@ -74,6 +81,15 @@ void peer_link::sources_changed() {
     std::lock_guard guard(lock);
     for (auto& [key, wanted] : streams) {
         wanted.due = wanted.due || get_camera_source(int(key.first)).number != int(wanted.asked_camera);
+    }
+    requests.run_soon();
+}
+
+void peer_link::sounds_changed() {
+    std::lock_guard guard(lock);
+    for (auto& [key, wanted] : streams) {
+        wanted.due =
+            wanted.due || (wanted.request.state != STREAM_CLOSE && wanted.heard != is_heard(key.first));
     }
     requests.run_soon();
 }
@@ -274,6 +290,26 @@ void peer_link::take_activity(const pic_struct& header, std::span<const uint8_t>
     }
 }
 
+// It may be of several cameras here.
+void peer_link::take_sound(const pic_struct& header, std::span<const uint8_t> content) {
+    audio_block block;
+    if (content.size() < sizeof block.header) {
+        return;
+    }
+    std::memcpy(&block.header, content.data(), sizeof block.header);
+    const auto samples = content.subspan(sizeof block.header);
+    if (block.header.version != AUDIO_VERSION || block.header.size > samples.size() ||
+        samples.size() > LONGEST_SOUND) {
+        return;
+    }
+    block.header.data_offset = 0;
+    block.data.assign(samples.begin(), samples.begin() + block.header.size);
+    for (const int camera : cameras_like(uint32_t(header.cam))) {
+        block.header.channel = uint32_t(audio_channel_of(camera_number(camera)) + 1);
+        sound_distribute(std::make_shared<audio_block>(block));
+    }
+}
+
 void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patience) {
     picture_start start{};
     if (message.size() < sizeof start) {
@@ -288,6 +324,8 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
         take_motion(start.header, behind_header);
     } else if (start.message.type == DATA_ACTIVITY) {
         take_activity(start.header, behind_header);
+    } else if (start.message.type == DATA_AUDIO) {
+        take_sound(start.header, behind_header);
     }
     if (start.message.type != DATA_VIDEO) {
         return;
@@ -382,8 +420,9 @@ bool peer_link::send_next() {
         request.source_camera = wanted.asked_camera; // which has another number now
         request.state = STREAM_CLOSE;
     }
-    request.flags = (request.flags & 0x3FFF) | (type == STREAM_UDP_TYPE ? uint32_t(STREAM_UDP) : 0) |
-                    uint32_t(wanted.count++) << 16;
+    wanted.heard = is_heard(key.first);
+    request.flags = (request.flags & 0x3FFF) | (wanted.heard ? uint32_t(STREAM_AUDIO) : 0) |
+                    (type == STREAM_UDP_TYPE ? uint32_t(STREAM_UDP) : 0) | uint32_t(wanted.count++) << 16;
     const bool closes = request.state == STREAM_CLOSE;
     wanted.due = closes && wanted.request.state != STREAM_CLOSE;
     if (closes && hand_over(key, request.source_camera)) {

@@ -30,6 +30,7 @@ class peer_link {
 
     bool wants(int camera);
     void sources_changed(); // the numbers that the cameras have at the other unit
+    void sounds_changed();  // that somebody here wants to hear
 
     const std::string host;
     const stream_type type;
@@ -40,6 +41,7 @@ class peer_link {
         uint32_t asked_camera = 0; // what the other unit was last asked for; 0: nothing
         uint16_t count = 0;        // of requests
         bool due = false;
+        bool heard = false;             // it was asked for with its sound
         os_clock::time_point last_sign; // of a picture, or of the request
     };
     using stream_key = std::pair<uint32_t, uint32_t>; // camera of this unit, stream number
@@ -54,6 +56,7 @@ class peer_link {
     void take_document(const pic_struct& header, std::span<const uint8_t> message);
     void take_motion(const pic_struct& header, std::span<const uint8_t> result);
     void take_activity(const pic_struct& header, std::span<const uint8_t> result);
+    void take_sound(const pic_struct& header, std::span<const uint8_t> content);
     std::set<int> cameras_like(uint32_t camera);
     void deliver(std::vector<uint8_t>& message, os_clock::duration patience);
     std::vector<uint32_t> cameras_of(uint32_t camera, uint32_t number);

@@ -9,6 +9,7 @@
 #include "peers/commands.h"
 #include "peers/link.h"
 #include "peers/remotesettings.h"
+#include "pictures/sound.h"
 #include "streams/imgstreams.h"
 #include "video/cameras.h"
 
@@ -127,6 +128,12 @@ void remote_cameras_init() {
                              }});
     stream_set_transport(STREAM_TCP, {open_link, close_link});
     stream_set_transport(STREAM_UDP_TYPE, {open_link, close_link});
+    sound_wanted_changed.listen([] {
+        std::lock_guard guard(lock);
+        for (peer_link& link : links) {
+            link.sounds_changed();
+        }
+    });
     camera_source_changed.listen([] {
         choose_streams(); // at once, so that whoever comes next may choose another one
         updater.run_soon();

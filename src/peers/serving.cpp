@@ -1,10 +1,12 @@
 #include "peers/serving.h"
 
 #include "peers/blocks.h"
+#include "pictures/audiochannels.h"
 #include "pictures/cameraxml.h"
 #include "pictures/imgrequest.h"
 #include "pictures/pictext.h"
 #include "pictures/profiles.h"
+#include "pictures/sound.h"
 #include "video/cameras.h"
 
 #include <algorithm>
@@ -40,19 +42,25 @@ std::shared_ptr<const push_message> make_block(IMG_STRUCT* img, data_message_typ
     return block;
 }
 
-template <class T>
-std::shared_ptr<const push_message> make_result(data_message_type type, uint32_t camera, const T& result) {
-    constexpr size_t length = sizeof(data_message) + sizeof(pic_struct) + sizeof result;
-    const data_message message{DATA_MESSAGE_MAGIC, 1, type, DATA_DELIVER, 0};
-    const block_head head = make_block_head(length);
+// What goes with a camera's pictures
+std::shared_ptr<const push_message> make_result(data_message_type type, uint32_t camera,
+                                                std::initializer_list<std::string_view> pieces) {
     pic_struct header = {};
     header.cam = int32_t(camera);
-    header.size = sizeof result;
+    for (const std::string_view piece : pieces) {
+        header.size += int32_t(piece.size());
+    }
+    const size_t length = sizeof(data_message) + sizeof header + size_t(header.size);
+    const data_message message{DATA_MESSAGE_MAGIC, 1, type, DATA_DELIVER, 0};
+    const block_head head = make_block_head(length);
     auto block = std::make_shared<push_message>();
-    for (const std::string_view piece :
-         {bytes(head), bytes(message), bytes(header), bytes(result), block_filling(length)}) {
+    for (const std::string_view piece : {bytes(head), bytes(message), bytes(header)}) {
         block->header += piece;
     }
+    for (const std::string_view piece : pieces) {
+        block->header += piece;
+    }
+    block->header += block_filling(length);
     return block;
 }
 
@@ -120,7 +128,8 @@ struct served {
 struct transport_state {
     std::mutex lock;
     peer_line* line = nullptr;
-    std::map<std::pair<uint32_t, uint32_t>, served> streams; // by source camera and stream number
+    std::map<std::pair<uint32_t, uint32_t>, served> streams;            // by source camera and stream number
+    std::map<std::pair<uint32_t, uint32_t>, sound_subscription> sounds; // by source and server camera
 };
 std::array<transport_state, 2>& transports = *new std::array<transport_state, 2>;
 
@@ -141,6 +150,30 @@ void start(served& one, peer_line* line) {
     if (line) {
         one.stream = std::make_unique<served_stream>(one.asked, *line);
         tell_document(one.asked, *line);
+    }
+}
+
+// A camera is heard once, however many of its streams are shown.
+void follow_sounds(transport_state& state) {
+    std::map<uint32_t, uint32_t> wanted;
+    for (const auto& [key, one] : state.streams) {
+        if (state.line && one.asked.flags & STREAM_AUDIO) {
+            wanted.try_emplace(key.first, one.asked.server_camera);
+        }
+    }
+    std::erase_if(state.sounds, [&wanted](const auto& sound) {
+        const auto still = wanted.find(sound.first.first);
+        return still == wanted.end() || still->second != sound.first.second;
+    });
+    for (const auto& key : wanted) {
+        const auto send = [line = state.line, shown_as = key.second](const sound_block& sound) {
+            if (line->has_room(sound->data.size())) {
+                const std::string_view samples(reinterpret_cast<const char*>(sound->data.data()),
+                                               sound->data.size());
+                line->send(make_result(DATA_AUDIO, shown_as, {bytes(sound->header), samples}));
+            }
+        };
+        state.sounds.try_emplace(key, audio_channels_of(mask64::only(int(key.first))), send);
     }
 }
 
@@ -179,6 +212,7 @@ void serving_request(peer_transport transport, const stream_request_record& requ
     }
     if (request.state == STREAM_CLOSE) {
         state.streams.erase(key);
+        follow_sounds(state);
     }
     if (request.state != STREAM_OPEN && request.state != STREAM_CHANGE) {
         return;
@@ -186,6 +220,7 @@ void serving_request(peer_transport transport, const stream_request_record& requ
     served& one = state.streams[key];
     const bool changed = !is_alike(one.asked, request);
     one.asked = request;
+    follow_sounds(state);
     if (!one.stream || changed) {
         start(one, state.line);
     } else if (request.flags & STREAM_RESTART) {
@@ -200,6 +235,7 @@ void serving_begin(peer_transport transport, peer_line& line) {
     for (auto& [key, one] : state.streams) {
         start(one, &line);
     }
+    follow_sounds(state);
 }
 
 void serving_follow(peer_transport transport) {
@@ -216,12 +252,14 @@ void serving_forget(peer_transport transport) {
     transport_state& state = state_of(transport);
     std::lock_guard guard(state.lock);
     state.streams.clear();
+    state.sounds.clear();
 }
 
 void serving_end(peer_transport transport) {
     transport_state& state = state_of(transport);
     std::lock_guard guard(state.lock);
     state.streams.clear();
+    state.sounds.clear();
     state.line = nullptr;
 }
 
@@ -234,7 +272,9 @@ void serving_tell(IMG_STRUCT* document) {
 
 void serving_tell_motion(int camera, mask64 triggered, const activity& found) {
     tell_viewers(camera, [&](peer_line& line, uint32_t shown_as) {
-        line.send(make_result(DATA_MOTION, shown_as, peer_motion{triggered.low, 0, 0, 0, 0, 0}));
-        line.send(make_result(DATA_ACTIVITY, shown_as, peer_activity{found.seen, 0, found.fired}));
+        const peer_motion motion = {triggered.low, 0, 0, 0, 0, 0};
+        const peer_activity activity = {found.seen, 0, found.fired};
+        line.send(make_result(DATA_MOTION, shown_as, {bytes(motion)}));
+        line.send(make_result(DATA_ACTIVITY, shown_as, {bytes(activity)}));
     });
 }

@@ -34,4 +34,4 @@ class sound_subscription {
 void sound_distribute(const sound_block& block);
 
 mask64 sound_wanted();                // by all readers together
-extern notice<> sound_wanted_changed; // whoever brings sound begins or ends
+extern notice<> sound_wanted_changed; // whoever brings sound begins or ends. Its listeners must not wait.

@@ -12,7 +12,6 @@ UNHEARD = {
     "bus keyboard",
     "bus tells local time",
     "bus tells the time",
-    "recorded sound",
 }
 
 
