@@ -86,6 +86,54 @@ setInterval(() => {
 }, 500);
 </script>"""
 
+# Clicks the loudspeaker of a page, and tells what comes out of it: for how long it is loud within two seconds, and when
+# that began. A gap would be as long as a piece of sound, or as the time between two.
+HEARING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700"></iframe>
+<script type="module">
+const frame = document.querySelector("iframe");
+const pause = time => new Promise(done => setTimeout(done, time));
+let ears = null;
+function listen({ AudioNode, AnalyserNode }) {
+    const connect = AudioNode.prototype.connect;
+    AudioNode.prototype.connect = function (to) {
+        if (to === this.context.destination) {
+            ears = new AnalyserNode(this.context, { fftSize: 16384 });
+            connect.call(this, ears);
+        }
+        return connect.call(this, to);
+    };
+}
+async function hear(path) {
+    await new Promise(done => {
+        frame.onload = done;
+        frame.src = path;
+    });
+    let button;
+    while (!(button = frame.contentDocument?.querySelector(".sound")) ||
+        !frame.contentDocument.querySelector(".camera time")?.textContent) {
+        await pause(50);
+    }
+    listen(frame.contentWindow);
+    button.click();
+    frame.contentDocument.querySelector("[data-do=play]")?.click();
+    const samples = new Float32Array(16384);
+    await pause(2000);
+    ears.getFloatTimeDomainData(samples);
+    const heard = samples.findIndex(sample => Math.abs(sample) > 0.01);
+    let silence = 0, longest = 0;
+    for (const sample of samples.subarray(heard)) {
+        silence = Math.abs(sample) > 0.01 ? 0 : silence + 1;
+        longest = Math.max(longest, silence);
+    }
+    return `${heard >= 0 && longest < 80 ? "sound" : "silence"} after ${(heard - 384) / 8} ms, gap ${longest / 8} ms`;
+}
+for (;;) {
+    const live = await hear("/camera.html?cam=1");
+    const recorded = await hear(`/recordings.html?cams=1&time=${location.search.slice(1)}`);
+    document.querySelector("pre").textContent = `live ${live}; recorded ${recorded}`;
+}
+</script>"""
+
 # Opens one page after the other, and tells what it shows until that is what the test waits for.
 SHOWING = b"""<!DOCTYPE html><meta charset="utf-8"><body><iframe width="1200" height="900"></iframe><script type="module">
 const frame = document.querySelector("iframe");
@@ -130,7 +178,8 @@ def not_shown(unit, expected, login=""):
     """Opens these pages in a browser until each shows its text. Returns what the last one shows if it doesn't. "login"
     is "NAME:PASSWORD@"."""
     options = ["--headless", "--disable-gpu", "--disable-background-networking", "--disable-component-update",
-               "--disable-sync", "--no-first-run", "--remote-debugging-port=0"]  # which keeps it running
+               "--disable-sync", "--no-first-run", "--autoplay-policy=no-user-gesture-required",
+               "--remote-debugging-port=0"]  # which keeps it running
     if os.geteuid() == 0:
         options.append("--no-sandbox")  # the browser won't start as root with it
     with (http.server.ThreadingHTTPServer(("127.0.0.1", 0), Listener) as listener,
@@ -212,6 +261,16 @@ class Pages(unittest.TestCase):
             recorder.start()
             self.assertTrue(becomes_true(lambda: seconds_recorded() > 20))  # the page begins near the end
             self.assertIsNone(not_shown(recorder, {"/moving.html": r"Something moved there (once|\d+ times), earlier true"}))
+
+    def test_a_click_lets_one_hear_a_camera(self):
+        with Unit("--microphone", "1=tone") as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "hearing.html": HEARING})
+            recorder.start()
+            recorder.console("svars aud_rec_mask[0] 1")
+            begun = int(time.time())
+            time.sleep(12)
+            self.assertIsNone(not_shown(recorder, {f"/hearing.html?{begun + 3}": "live sound.*recorded sound"}))
 
     def test_an_account_that_lacks_a_camera_finds_only_its_password(self):
         def account(name, cameras, *options):

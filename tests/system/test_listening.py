@@ -1,0 +1,118 @@
+"""A tone at the unit's microphone is heard wherever sound goes."""
+
+import audioop
+import re
+import struct
+import subprocess
+import time
+import unittest
+
+from test_web import curl
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, receive_until
+
+CHANNEL = 2  # of the first microphone, as headers count
+ADPCM = 5
+TONE = ("--microphone", "1=tone")
+
+
+class Part:
+    """A part "audio/adpcm", or the content of a packet"""
+
+    def __init__(self, content):
+        magic, self.type, self.channel, offset, size, seconds, ms = struct.unpack(">7I", content[:28])
+        assert (magic, offset, size) == (0xABCDEF, 0, len(content) - 28), content[:28]
+        self.clock = seconds * 1000 + ms
+        self.codes = content[28:]
+
+    def samples(self):
+        value, index = struct.unpack(">hB", self.codes[:3])
+        return audioop.adpcm2lin(self.codes[4:], 2, (value, index))[0]
+
+
+def parts(answer):
+    """(type, content) of each part that is whole"""
+    at = 0
+    while found := re.compile(rb"Content-type: *(\S+?);?[\s].*?Content-length: *(\d+).*?\r\n\r\n", re.S | re.I).search(answer, at):
+        at = found.end() + int(found[2])
+        if at <= len(answer):
+            yield found[1].decode(), answer[found.end():at]
+
+
+def packets(answer):
+    at = 0
+    while at + 6 <= len(answer):
+        kind, size = answer[at], int.from_bytes(answer[at + 2:at + 6], "big")
+        if at + 6 + size <= len(answer):
+            yield kind, answer[at + 6:at + 6 + size]
+        at += 6 + size
+
+
+class Listening(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.unit = cls.enterClassContext(Unit(*TONE))
+        cls.unit.console("svars aud_rec_mask[0] 1")
+        cls.begun = int(time.time())
+
+    def listen(self, query):
+        """Some seconds of an answer"""
+        status, _, answer = self.unit.get(f"/{query}&audmode=inline&duration=3")
+        self.assertEqual(status, 200)
+        return answer
+
+    def assert_heard(self, sounds, least):
+        """A tone without gaps, of so many ms at least"""
+        self.assertEqual({(sound.type, sound.channel) for sound in sounds}, {(ADPCM, CHANNEL)})
+        lengths = [len(sound.samples()) // 16 for sound in sounds]
+        self.assertGreater(sum(lengths), least)
+        for before, length, after in zip(sounds, lengths, sounds[1:]):
+            self.assertAlmostEqual(before.clock + length, after.clock, delta=100)
+        self.assertGreater(audioop.rms(b"".join(sound.samples() for sound in sounds), 2), 1000)
+
+    def test_beside_live_pictures(self):
+        answer = list(parts(self.listen("display_pic.cgi?cam=1&audio=1")))
+        self.assertIn("image/jpeg", {kind for kind, _ in answer})
+        self.assert_heard([Part(content) for kind, content in answer if kind == "audio/adpcm"], 2000)
+        self.assertNotIn("audio/adpcm", {kind for kind, _ in parts(self.listen("display_pic.cgi?cam=3&audio=1"))})
+
+    def test_in_packets(self):
+        answer = packets(self.listen("display_pic.cgi?cam=1&txmode=binary&audio=1&audmask=1"))
+        self.assert_heard([Part(content) for kind, content in answer if kind == 4], 2000)
+        bare = [content for kind, content in packets(self.listen("display_pic.cgi?cam=1&txmode=minimal&audio=1"))
+                if kind == 7]
+        self.assertGreater(len(bare), 30)
+        self.assertEqual({struct.unpack(">IHH", content[:8])[2] for content in bare}, {ADPCM})
+
+    def test_recorded(self):
+        time.sleep(max(0, self.begun + 8 - time.time()))
+        query = f"replay_pic.cgi?control=PLAY&seq=1&time={self.begun + 3}"
+        sounds = [Part(content) for kind, content in parts(self.listen(f"{query}&audio=on")) if kind == "audio/adpcm"]
+        self.assert_heard(sounds, 2000)
+        self.assertLess(abs(sounds[0].clock - (self.begun + 3) * 1000), 1100)
+        self.assertNotIn(b"audio/adpcm", self.listen(query))
+        film = self.unit.get(f"/replay_pic.cgi?format=asf&seq=1&time={self.begun + 3}&duration=4")[2]
+        loudness = subprocess.run(["ffmpeg", "-hide_banner", "-i", "-", "-af", "volumedetect", "-vn", "-f", "null", "-"],
+                                  input=film, capture_output=True, check=True).stderr.decode()
+        self.assertGreater(float(re.search(r"mean_volume: (\S+)", loudness)[1]), -30)
+        self.assertAlmostEqual(int(re.search(r"n_samples: (\d+)", loudness)[1]), 32000, delta=12000)
+
+
+class Guarded(unittest.TestCase):
+    def test_an_account_hears_only_at_its_own_cameras(self):
+        with Unit(*TONE, "--camera", "4=none") as unit:
+            unit.console("svars aud_rec_mask[0] 1")
+            begun = int(time.time())
+            owner = ["--digest", "-u", "owner:pass"]
+            for options, name, live, replay in (([], "owner", "F", "F"), (owner, "near", "1", "4"), (owner, "far", "4", "1")):
+                curl(unit, "/useradmin.cgi", "-d", f"username={name}&password=pass&livecams={live:0>16}&replaycams={replay:0>16}"
+                     "&realm=Web&format=csv", *options)
+            time.sleep(max(0, begun + 6 - time.time()))
+            for name, hears_live in (("near", True), ("far", False)):
+                heard = [b"audio/adpcm" in curl(unit, f"/{query}&seq=F&audmode=inline&audmask=1&duration=3", "--digest", "-u",
+                                                f"{name}:pass")[1]
+                         for query in ("display_pic.cgi?audio=1", f"replay_pic.cgi?audio=on&control=PLAY&time={begun + 2}")]
+                self.assertEqual(heard, [hears_live, not hears_live], name)
+
+
+if __name__ == "__main__":
+    unittest.main()
