@@ -238,7 +238,7 @@ void console_session::take_user_name() {
 void console_session::take_password() {
     ++passwords;
     const login_kind kind = kind_of(session.service);
-    const bool good = login_check(kind, session.user, session.line);
+    const bool good = login_check(kind, session.user, session.line, session.handle);
     login_record({kind, session.user, session.line, session.handle, good});
     t_server_set_echo(telnet, 1);
     if (good) {

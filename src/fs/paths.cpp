@@ -138,6 +138,7 @@ bool holds_secrets(std::string_view path) {
                                        "/ETC/IP_CAMS.INI",
                                        "/ETC/SECWEBUSER",
                                        "/ETC/DAEMONS.INI",
+                                       "/ETC/FIREWALL",
                                        ".PEM",
                                        "_KEY"};
     const std::string name = str_copy_upper(path);

@@ -25,9 +25,9 @@ bool login_known(login_kind kind, const char* user) {
     return !accounts || accounts->known(kind, user);
 }
 
-bool login_check(login_kind kind, const char* user, const char* password) {
+bool login_check(login_kind kind, const char* user, const char* password, int socket) {
     const login_provider* accounts = provider;
-    return !accounts || accounts->check(kind, user, password);
+    return !accounts || accounts->check(kind, user, password, socket);
 }
 
 void login_record(const login_attempt& attempt) {

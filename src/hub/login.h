@@ -28,7 +28,7 @@ struct login_attempt {
 struct login_provider {
     login_state (*state)(login_kind kind);
     bool (*known)(login_kind kind, const char* user);
-    bool (*check)(login_kind kind, const char* user, const char* password);
+    bool (*check)(login_kind kind, const char* user, const char* password, int socket);
     void (*record)(const login_attempt& attempt);
 };
 
@@ -39,8 +39,8 @@ extern notice<> first_web_account; // from now on, the pages ask
 
 extern std::atomic<uint32_t> unit_let_in; // the address of the other unit that may use this one; 0: none
 bool login_known(login_kind kind, const char* user);
-bool login_check(login_kind kind, const char* user, const char* password);
-void login_record(const login_attempt& attempt); // in the access logs
+bool login_check(login_kind kind, const char* user, const char* password, int socket); // -1: a serial line
+void login_record(const login_attempt& attempt);                                       // in the access logs
 
 // What anybody on the network may use without an account, such as "web pages and console"; empty when that is
 // nothing, or only this machine can reach the unit.

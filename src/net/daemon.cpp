@@ -184,6 +184,12 @@ std::vector<int> ports_in(std::string_view text) {
     return ports;
 }
 
+bool is_port_list(const std::string& text) {
+    return str_trimmed(text).empty() || std::ranges::all_of(str_split(text, ","), [](std::string_view item) {
+               return whole_number<uint16_t>(str_trimmed(item)).has_value();
+           });
+}
+
 // Pages or the console: else nobody could open a port again.
 bool leaves_a_way_in(const std::string& blocked_ports) {
     const std::vector<int> blocked = ports_in(blocked_ports);
@@ -225,7 +231,8 @@ void daemon_sysvars_init() {
          [] { listener_set_limit(max_server_threads); }},
         {"daemon_min_free_heap", min_free_heap, 3145728},
         {"secondary_web_srv", secondary_web_port, 0, sv_within(0, 65535)},
-        {"blocked_net_services", blocked_services, sv_test{leaves_a_way_in}},
+        {"blocked_net_services", blocked_services,
+         sv_test{[](const std::string& text) { return is_port_list(text) && leaves_a_way_in(text); }}},
     });
 }
 

@@ -78,11 +78,11 @@ void tell(const std::string& now) {
     const char* const state = now.empty()       ? "Recording goes on"
                               : now == TOO_SLOW ? "Pictures are lost"
                                                 : "Nothing is recorded";
-    const std::string reason = now.empty() ? "" : ": " + now;
-    errlog_printf("%s%s", state, reason.c_str());
-    host_say(state + reason + ".");
+    const std::string sentence = now.empty() ? state : std::string(state) + ": " + now;
+    errlog_printf("%s", sentence.c_str());
+    host_say(sentence + ".");
     event_line_write(time_current_secs(), 0, now.empty() ? state : now, now.empty() ? "" : state);
-    record_trouble_changed.tell(now);
+    record_trouble_changed.tell(sentence);
 }
 
 // A disk that has just come has not been written yet: another reason counts once it lasts.

@@ -12,7 +12,7 @@
 // well. Pictures must have come for some seconds, so a unit that records only at alarms, or whose cameras are
 // dark, has none.
 std::string record_trouble();
-extern notice<std::string> record_trouble_changed; // what it is now
+extern notice<std::string> record_trouble_changed; // the sentence that tells it
 
 void record_trouble_note_lost(uint32_t pictures); // since this machine is too slow
 

@@ -84,9 +84,8 @@ void tell_cameras(const camera_report& report) {
     }
 }
 
-void mail_recording(const std::string& trouble) {
+void mail_recording(const std::string& state) {
     if (mail_wanted(MAIL_CAMERAS)) {
-        const std::string state = trouble.empty() ? "Recording goes on" : "Nothing is recorded: " + trouble;
         send_mail({.subject = "System Exception",
                    .text = mail_line("Site-Id", safe_get_site_id()) +
                            mail_line("System-Exception", state + " at " + stamp(time_current_secs()))});

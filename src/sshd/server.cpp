@@ -205,7 +205,7 @@ class connection {
 
     int log_in(const char* name, const char* password) {
         const bool is_open = login_required(CONSOLE) == login_state::open;
-        const bool good = is_open || login_check(CONSOLE, name, password);
+        const bool good = is_open || login_check(CONSOLE, name, password, client.socket);
         login_record({login_kind::ssh, name, password, client.socket, good});
         has_proved = good && !is_open;
         return good ? accept(name, "password") : refuse(name, "password");

@@ -178,12 +178,18 @@ void record(const login_attempt& attempt) {
     }
 }
 
+// Among many guesses from one address a right one doesn't count.
+bool counts(int socket, std::string_view user) {
+    ip_endpoint peer;
+    return !socket_peer(socket, peer) || guess_was_right(peer.address, std::string(user));
+}
+
 constexpr login_provider provider = {
     state_of,
     [](login_kind kind, const char* user) { return validate_username(kind, user); },
-    [](login_kind kind, const char* user, const char* password) {
+    [](login_kind kind, const char* user, const char* password, int socket) {
         std::string realm;
-        return validate_user(kind, user, password, realm);
+        return validate_user(kind, user, password, socket, realm);
     },
     record,
 };
@@ -247,7 +253,7 @@ bool validate_username(login_kind kind, std::string_view user) {
     return !any_users;
 }
 
-bool validate_user(login_kind kind, std::string_view user, std::string_view password,
+bool validate_user(login_kind kind, std::string_view user, std::string_view password, int socket,
                    std::string& accepting) {
     std::lock_guard guard(user_sem);
     const bool anonymous = kind == login_kind::ftp && user == "anonymous";
@@ -261,8 +267,8 @@ bool validate_user(login_kind kind, std::string_view user, std::string_view pass
         any_users = true;
         if (anonymous ? realm->find(user) && password != "anonymous"
                       : check_plain(*realm, user, password) != nullptr) {
-            accepting = realm->name;
-            return true;
+            accepting = counts(socket, user) ? realm->name : "";
+            return !accepting.empty();
         }
     }
     return !any_users;

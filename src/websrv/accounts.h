@@ -38,7 +38,8 @@ auth_answer check_auth(std::string_view realm, const auth_request& request);
 
 // The name and password of a session, in one of the realms of its kind. The realm is told for FTP's folders.
 bool validate_username(login_kind kind, std::string_view user);
-bool validate_user(login_kind kind, std::string_view user, std::string_view password, std::string& realm);
+bool validate_user(login_kind kind, std::string_view user, std::string_view password, int socket,
+                   std::string& realm); // the socket tells where a guess comes from
 
 void accounts_init(); // reads the accounts and answers hub/login.h from now on
 void usercgi_init();  // the web functions that manage accounts

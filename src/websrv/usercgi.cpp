@@ -174,8 +174,8 @@ const char* change_password(const web_query<password_change>& ask, uint32_t peer
 int pwd_change(web_answer& to, const web_query<password_change>& ask) {
     bool done = false, guessed = false;
     const char* text = change_password(ask, to.client().address, done, guessed);
-    if (guessed && guess_was_wrong(to.client().address)) {
-        socket_wait(to.socket, SOCKET_GONE, REFUSAL_DELAY_MS);
+    if (guessed) {
+        login_record({login_kind::web, ask["user"].c_str(), "", to.socket, false});
     }
     return send_outcome(to, ask["format"], "Password Change", text, done);
 }

@@ -79,7 +79,7 @@ struct console : testing::Test {
         static constexpr login_provider provider = {
             [](login_kind) { return accounts ? login_state::asks : login_state::open; },
             [](login_kind, const char* user) { return std::strcmp(user, "ann") == 0; },
-            [](login_kind, const char* user, const char* password) {
+            [](login_kind, const char* user, const char* password, int) {
                 return std::strcmp(user, "ann") == 0 && std::strcmp(password, "pw123") == 0;
             },
             [](const login_attempt&) {},

@@ -25,7 +25,7 @@ function reasonOf(result, text) {
 }
 
 // Each with its bit in "smtp_enabled" and in "sms_enable"
-const CAUSES = [["An alarm", 0x2, 0x4], ["Motion", 0x8, 0x40], ["A camera fails, or works again", 0x4, 0x8],
+const CAUSES = [["An alarm", 0x2, 0x4], ["Motion", 0x8, 0x40], ["A camera or the recording fails, or works again", 0x4, 0x8],
     ["The unit has started", 0x1, 0x2]];
 
 // One bit of a setting that several of them share
