@@ -30,6 +30,7 @@ namespace {
 using sound_clock = std::chrono::steady_clock;
 
 constexpr auto RETRY = std::chrono::seconds(1);
+constexpr auto STEADY = std::chrono::seconds(3); // so long it has to be heard to be back
 constexpr size_t PIECE = BOARD_SOUND_RATE / 100; // by which a source without a rhythm of its own is given out
 constexpr auto LATEST = std::chrono::milliseconds(200);
 constexpr auto MOST_AHEAD = std::chrono::milliseconds(200);
@@ -72,7 +73,6 @@ class media_sound : public sound_source {
                         ? ""
                         : "the sound card is missing, or another program uses it";
         } else {
-            av_dict_set(&options, "fflags", "nobuffer", 0);
             fault = input.open(address, nullptr, options);
         }
         if (!fault.empty()) {
@@ -199,10 +199,12 @@ class microphone {
     // was heard, or sends too fast, is left out, so that nobody hears it late.
     void give_out(sound_source& source) {
         std::vector<int16_t> samples;
-        auto begin = sound_clock::now();
+        const auto opened = sound_clock::now();
+        auto begin = opened;
         uint64_t given = 0;
         while (!changed && source.next(samples)) {
-            if (broken.exchange(false)) {
+            if (broken && sound_clock::now() > opened + STEADY) {
+                broken = false;
                 tell_owner("Sound input " + std::to_string(number) + " is back.");
             }
             for (size_t at = 0; at < samples.size() && !changed;) {
