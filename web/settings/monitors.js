@@ -27,14 +27,16 @@ function understand(text = "") {
     return { kind: "unit", camera, address: login[0], user: login[1] ?? "", password: login[2] ?? "" };
 }
 
+const SOUND = "audmode=inline"; // with the pictures, and not to a port of its own
+
 function write({ kind, camera, time, address, user, password }, { width, height }) {
     const size = width > SMALL.width || height > SMALL.height ? "hi" : "med";
     return {
         nothing: "",
         own: `localhost/imgtext.cgi?cam=${camera}`,
-        recorded: `localhost/replay_pic.cgi?control=play&time=${time}&cam=${camera}`,
-        unit: user ? `slaveip=${address};${user};${password},res=${size}&cam=${camera}`
-            : `${address}/display_pic.cgi?res=${size}&cam=${camera}`,
+        recorded: `localhost/replay_pic.cgi?control=play&time=${time}&audio=on&${SOUND}&cam=${camera}`,
+        unit: user ? `slaveip=${address};${user};${password},res=${size}&audio=1&${SOUND}&cam=${camera}`
+            : `${address}/display_pic.cgi?res=${size}&audio=1&${SOUND}&cam=${camera}`,
     }[kind];
 }
 
