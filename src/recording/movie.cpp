@@ -38,7 +38,8 @@ class film_clock {
 // What was heard between the film's pictures
 class film_sound {
   public:
-    explicit film_sound(const movie_wish& wish, int rate) : track(wish.sound, wish.domain), rate(rate) {}
+    film_sound(const movie_wish& wish, const movie_facts& facts)
+        : track(wish.sound, wish.domain), rate(facts.sound_rate), duration(facts.duration) {}
 
     void follow(movie_writer& film, int64_t clock, int64_t time) {
         std::optional<audio_block> block;
@@ -59,16 +60,21 @@ class film_sound {
         const std::vector<int16_t> samples = audio_block_samples(block);
         const int64_t late = end - time; // it begins in what is there, or before the film
         const bool follows = std::abs(late) < MOST_APART;
-        const size_t cut = follows || late < 0 ? 0 : std::min(size_t(late * rate / 1000), samples.size());
         const int64_t begin = follows ? end : std::max(time, end);
-        film.add_sound(std::span(samples).subspan(cut), begin);
-        end = begin + int64_t(samples.size() - cut) * 1000 / rate;
+        const size_t cut = follows || late < 0 ? 0 : std::min(size_t(late * rate / 1000), samples.size());
+        const auto left = size_t(std::max<int64_t>(duration - begin, 0) * rate / 1000);
+        const auto heard = std::span(samples).subspan(cut, std::min(samples.size() - cut, left));
+        if (!heard.empty()) {
+            film.add_sound(heard, begin);
+        }
+        end = begin + int64_t(heard.size()) * 1000 / rate;
     }
 
     static constexpr int64_t MOST_APART = 200; // ms
 
     sound_track track;
     const int rate;
+    const int64_t duration; // of the film
     int64_t last_clock = 0; // of the picture before
     int64_t last_time = 0;  // in the film
     int64_t end = 0;        // of what is there
@@ -191,7 +197,7 @@ bool record_movie(const movie_wish& wanted, const movie_receiver& to) {
     replay_reader reader(mask64::only(wish.camera), wish.domain, kind);
     film_clock clock;
     std::optional<movie_writer> film;
-    film_sound sound(wish, facts.sound_rate);
+    film_sound sound(wish, facts);
     replayed_picture picture;
     for (bool more = begin(reader, wish); more; more = reader.step(1)) {
         const bool whole = reader.read(picture);

@@ -91,10 +91,11 @@ class Listening(unittest.TestCase):
         self.assertLess(abs(sounds[0].clock - (self.begun + 3) * 1000), 1100)
         self.assertNotIn(b"audio/adpcm", self.listen(query))
         film = self.unit.get(f"/replay_pic.cgi?format=asf&seq=1&time={self.begun + 3}&duration=4")[2]
-        loudness = subprocess.run(["ffmpeg", "-hide_banner", "-i", "-", "-af", "volumedetect", "-vn", "-f", "null", "-"],
-                                  input=film, capture_output=True, check=True).stderr.decode()
-        self.assertGreater(float(re.search(r"mean_volume: (\S+)", loudness)[1]), -30)
-        self.assertAlmostEqual(int(re.search(r"n_samples: (\d+)", loudness)[1]), 32000, delta=12000)
+        told = subprocess.run(["ffmpeg", "-hide_banner", "-i", "-", "-af", "volumedetect", "-f", "null", "-"], input=film,
+                              capture_output=True, check=True).stderr.decode()
+        self.assertGreater(float(re.search(r"mean_volume: (\S+)", told)[1]), -30)
+        length = float(re.search(r"Duration: 00:00:(\S+),", told)[1])
+        self.assertAlmostEqual(int(re.search(r"n_samples: (\d+)", told)[1]) / 8000, length, delta=0.3)
 
 
 class Guarded(unittest.TestCase):

@@ -95,6 +95,17 @@ class Multicast(unittest.TestCase):
             self.assertRegex(receive_until(client, b"L16/8000\r\n\r\n"), rb"IP4 239.255.1.0/1\r\nt=0 0\r\nm=video 2000 ")
 
 
+class Sound(unittest.TestCase):
+    def test_players_hear_it(self):
+        with Unit("--microphone", "1=tone") as unit, unit.connect(80) as client:
+            unit.console("svars trans_codec[3] 4", "svars mcast_enable_mask 1", "svars mcast_methods 4")
+            client.sendall(b"GET /zq_mcastdisplaypic.cgi?seq=1 HTTP/1.0\r\n\r\n")
+            description = receive_until(client, b"L16/8000\r\n\r\n").partition(b"\r\n\r\n")[2]
+            heard = subprocess.run(["ffmpeg", "-protocol_whitelist", "pipe,udp,rtp", "-f", "sdp", "-i", "-", "-t", "2", "-af",
+                                    "volumedetect", "-f", "null", "-"], input=description, capture_output=True, timeout=PATIENCE)
+            self.assertRegex(heard.stderr, rb"(?s)frame=.*mean_volume: -[12]?\d\.")
+
+
 class Status(unittest.TestCase):
     def test_answers_its_host(self):
         with Unit("--camera", "2=none") as unit, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as host:

@@ -54,7 +54,8 @@ def setUpModule():
 
 class Units(unittest.TestCase):
     def setUp(self):
-        self.camera = self.enterContext(Unit("--movable-time", product="wmt5", address="127.0.0.2", meets_others=True))
+        self.camera = self.enterContext(Unit("--movable-time", "--microphone", "1=tone", product="wmt5",
+                                             address="127.0.0.2", meets_others=True))
 
     def show_camera(self):
         self.recorder = self.enterContext(Unit(*NO_CAMERAS, "--movable-time", beside=self.camera))
@@ -82,6 +83,17 @@ class Units(unittest.TestCase):
 
     def variable(self, unit, name):
         return unit.get(f"/variable.cgi?variable={name}")[2].decode()
+
+    def test_is_heard_where_it_is_shown(self):
+        self.show_camera()
+        for transport in 0, 1:
+            self.recorder.console(f"svars enable_udp_streams[0] {transport << CAMERA - 1}")
+            self.assertTrue(becomes_true(lambda: self.heard(3) > 40), transport)
+
+    def heard(self, seconds):
+        """So many blocks of sound come with the pictures."""
+        answer = self.recorder.get(f"/display_pic.cgi?cam={CAMERA}&audio=1&audmode=inline&duration={seconds}")[2]
+        return answer.count(struct.pack(">III", 0xABCDEF, 5, 4 + CAMERA))
 
     def test_shows_and_records_the_other_units_camera(self):
         self.show_camera()
