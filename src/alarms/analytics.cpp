@@ -125,31 +125,32 @@ void create(const family& of, const std::string& suffix) {
 
 // Whoever hears of one channel's settings asks for those of all.
 void commit(std::string_view) {
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        sysvar_changed(strprintf("va_channel_commit_%02d", camera).c_str());
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
+        sysvar_changed(strprintf("va_channel_commit_%02d", camera.number()).c_str());
     }
 }
 
 void create_for_cameras() {
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        create(region_settings, strprintf("_%02d", camera));
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
+        create(region_settings, strprintf("_%02d", camera.number()));
         create_sysvars<SV_VMD>({
-            {strprintf("va_channel_commit_%02d", camera), sv_action(commit), SV_NO_STORE},
-            {strprintf("va_script_running_%02d", camera - 1), script_running[size_t(camera - 1)],
+            {strprintf("va_channel_commit_%02d", camera.number()), sv_action(commit), SV_NO_STORE},
+            {strprintf("va_script_running_%02d", int(camera.index())), script_running[camera.index()],
              SV_NO_STORE},
         });
     }
 }
 
-int open_pipe(int camera) {
-    const std::string events = strprintf("VA_EVENTS_%02d", camera - 1);
-    const std::string path = strprintf(
-        pipe_exists(events.c_str()) ? "/tool/pipe/va_events_%02d" : "/tool/pipe/va_custom_%02d", camera - 1);
+int open_pipe(camera_number camera) {
+    const std::string events = strprintf("VA_EVENTS_%02d", int(camera.index()));
+    const std::string path =
+        strprintf(pipe_exists(events.c_str()) ? "/tool/pipe/va_events_%02d" : "/tool/pipe/va_custom_%02d",
+                  int(camera.index()));
     const int pipe = sys::open(path.c_str(), sys::open_write);
     log_printf(LOG_DEBUG,
                pipe < 0 ? "ANALYTICS: failed to open pipe %s\n"
                         : "ANALYTICS: write events to pipe %s for camera %d\n",
-               path.c_str(), camera);
+               path.c_str(), camera.number());
     return pipe;
 }
 
@@ -184,12 +185,12 @@ void analytics_run() {
     sysvar_changed("va_run");
 }
 
-void analytics_events(int camera, std::string_view data) {
-    if (camera < 1 || camera > MAX_CAMERAS || data.empty() || script_running[size_t(camera - 1)] == 0) {
+void analytics_events(camera_number camera, std::string_view data) {
+    if (!camera.is_valid() || data.empty() || script_running[camera.index()] == 0) {
         return;
     }
     std::lock_guard guard(lock);
-    int& pipe = pipes[size_t(camera - 1)];
+    int& pipe = pipes[camera.index()];
     pipe = pipe < 0 ? open_pipe(camera) : pipe; // only now: the script has made its own
     if (pipe < 0) {
         return;
@@ -197,11 +198,11 @@ void analytics_events(int camera, std::string_view data) {
     const ssize_t written = sys::write(pipe, data.data(), data.size());
     if (written != ssize_t(data.size())) {
         log_printf(LOG_DEBUG, "ANALYTICS: Only written %d out of %d bytes for camera %d\n", int(written),
-                   int(data.size()), camera);
+                   int(data.size()), camera.number());
     }
 }
 
-void analytics_plate(int camera, std::string_view plate, int confidence, uint32_t flags) {
+void analytics_plate(camera_number camera, std::string_view plate, int confidence, uint32_t flags) {
     constexpr size_t PLATE_SIZE = 32;
     const std::string shown(plate.substr(0, std::min(plate.find('\0'), PLATE_SIZE - 1)));
     const std::string text = "PLATE=" + shown + " C=" + std::to_string(confidence) + "%";

@@ -33,7 +33,7 @@ void post_change(sysevent_code code, int where, int bit, bool on) {
 }
 
 void post_plate(const number_plate& plate) {
-    sysevent event{SYSEVENT_PLATE, {uint32_t(plate.camera), 0, uint32_t(plate.confidence)}};
+    sysevent event{SYSEVENT_PLATE, {uint32_t(plate.camera.number()), 0, uint32_t(plate.confidence)}};
     event.more[0] = plate.flags;
     memcpy(&event.more[1], plate.text.data(), std::min(plate.text.size(), LONGEST_PLATE));
     post(event);
@@ -45,8 +45,9 @@ void sysevents_init() {
     input_changed.listen([](int module, int bit, bool on) { post_change(SYSEVENT_INPUT, module, bit, on); });
     bus_output_switched.listen(
         [](int address, int bit, bool on) { post_change(SYSEVENT_OUTPUT, address, bit, on); });
-    motion_zone_changed.listen(
-        [](int camera, int zone, bool on) { post_change(SYSEVENT_MOTION, camera - 1, zone - 1, on); });
+    motion_zone_changed.listen([](camera_number camera, int zone, bool on) {
+        post_change(SYSEVENT_MOTION, int(camera.index()), zone - 1, on);
+    });
     plate_read.listen(post_plate);
 }
 

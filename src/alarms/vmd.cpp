@@ -17,9 +17,9 @@
 #include <optional>
 #include <vector>
 
-notice<int, mask64, const activity&> motion_found("motion found");
+notice<camera_number, mask64, const activity&> motion_found("motion found");
 notice<const motion_trigger&> motion_triggered("motion triggered");
-notice<int, int, bool> motion_zone_changed("motion zone changed");
+notice<camera_number, int, bool> motion_zone_changed("motion zone changed");
 
 namespace {
 
@@ -39,8 +39,8 @@ struct camera_settings {
     sv_array<int32_t, CHANNEL_WORDS> zones;
     sv_array<uint16_t, 1 + GRID_SIZE> cells; // "act_mask1": the camera's number, then the rows
 
-    explicit camera_settings(int camera) {
-        zones[0] = camera;
+    explicit camera_settings(camera_number camera) {
+        zones[0] = camera.number();
         for (int zone = 0; zone < MOTION_ZONES; ++zone) {
             const int left = MOTION_WIDTH * (zone % 4) / 4;
             const int top = MOTION_HEIGHT * (zone / 4) / 4;
@@ -48,7 +48,7 @@ struct camera_settings {
             std::ranges::copy(values, &zones[size_t(1 + zone * ZONE_WORDS)]);
         }
         std::ranges::fill(cells, uint16_t(0xFFFF));
-        cells[0] = uint16_t(camera);
+        cells[0] = uint16_t(camera.number());
     }
 
     motion_zone read_zone(int zone) const {
@@ -80,7 +80,7 @@ int used_lines() {
 
 class watched_camera : public capture_client, public std::enable_shared_from_this<watched_camera> {
   public:
-    explicit watched_camera(int number) : settings(number), camera(number) {}
+    explicit watched_camera(camera_number number) : settings(number), camera(number) {}
 
     void frame_captured(captured frame) override {
         std::lock_guard guard(lock);
@@ -122,7 +122,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         }
         state = request_state::asked;
         guard.unlock();
-        if (cgrab_request(camera, shared_from_this()) != 0) {
+        if (cgrab_request(camera.number(), shared_from_this()) != 0) {
             guard.lock();
             state = request_state::none;
             due = now + PAUSE_WITHOUT_INPUT;
@@ -167,13 +167,13 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         zones.set(wanted);
         grid_mask cells;
         std::copy(settings.cells.begin() + 1, settings.cells.end(), cells.begin());
-        grid.set(int(activity_levels[size_t(camera - 1)]), cells);
+        grid.set(int(activity_levels[camera.index()]), cells);
 
         const activity active = grid.look(image);
         keep(active.fired, now);
         const mask64 found = zones.look(image, now);
         tell_zones(found);
-        tell_activity(active.seen && activity_alarms[size_t(camera - 1)] != 0);
+        tell_activity(active.seen && activity_alarms[camera.index()] != 0);
         tell_units(found, active);
     }
 
@@ -188,7 +188,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         }
         if (found) {
             keep(found->fired, now);
-            tell_activity(found->seen && activity_alarms[size_t(camera - 1)] != 0);
+            tell_activity(found->seen && activity_alarms[camera.index()] != 0);
             tell_units(last_triggered_there, *found);
         }
         if (triggered_there || found) {
@@ -265,7 +265,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
     }
 
     void tell_units(mask64 found, const activity& active) const {
-        if (activity_alarms[size_t(camera - 1)] != 0 || cameras_for_units.has(camera)) {
+        if (activity_alarms[camera.index()] != 0 || cameras_for_units.has(camera)) {
             is_inhibited() ? motion_found.tell(camera, {}, {}) : motion_found.tell(camera, found, active);
         }
     }
@@ -275,7 +275,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
     // All cells that fired since the last text. The pictures of a viewer have this text too, so that a cell
     // stays until the recorder has had its next one.
     std::string activity_text(moment now) {
-        const int interval = get_record_profile_setting(PROFILE_INTERVAL, camera - 1, RECORD_NORMAL);
+        const int interval = get_record_profile_setting(PROFILE_INTERVAL, camera, RECORD_NORMAL);
         const moment since = std::min(last_text, now - std::chrono::milliseconds(interval) - PAUSE);
         last_text = now;
         std::string line = "Actmask:";
@@ -290,7 +290,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         return line;
     }
 
-    const int camera;
+    const camera_number camera;
     const int lines = used_lines();
 
     std::mutex lock; // for these
@@ -319,8 +319,8 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
 
 std::vector<std::shared_ptr<watched_camera>>& cameras = *new std::vector<std::shared_ptr<watched_camera>>;
 
-watched_camera* find(int camera) {
-    return camera >= 1 && size_t(camera) <= cameras.size() ? cameras[size_t(camera - 1)].get() : nullptr;
+watched_camera* find(camera_number camera) {
+    return camera.index() < cameras.size() ? cameras[camera.index()].get() : nullptr;
 }
 
 soon_task::duration detect() {
@@ -345,7 +345,7 @@ void vmd_init() {
         {"vmd_zones", sv_get([] { return uint32_t(MOTION_ZONES); }), shown},
     });
     for (int number = 1; number <= count; ++number) {
-        cameras.push_back(std::make_shared<watched_camera>(number));
+        cameras.push_back(std::make_shared<watched_camera>(camera_number(number)));
         watched_camera& camera = *cameras.back();
         create_sysvar(SV_VMD, {"act_mask" + std::to_string(number), camera.settings.cells});
         create_sysvar(SV_VMD, {"vmd_chan" + std::to_string(number), camera.settings.zones, [&](int index) {
@@ -360,7 +360,7 @@ void vmd_start() {
     for (const auto& camera : cameras) {
         camera->apply_zones();
     }
-    add_pic_text_callback([](int camera) {
+    add_pic_text_callback([](camera_number camera) {
         watched_camera* watched = find(camera);
         return picture_addition{watched ? watched->text() : ""};
     });
@@ -376,7 +376,7 @@ void vmd_set_cameras_for_units(mask64 wanted) {
     cameras_for_units = wanted;
 }
 
-void vmd_inhibit(int camera, bool moves) {
+void vmd_inhibit(camera_number camera, bool moves) {
     moving_cameras.put(camera, moves);
 }
 
@@ -384,19 +384,19 @@ void vmd_inhibit_for_zones(mask64 inhibited) {
     cameras_inhibited_by_zones = inhibited;
 }
 
-void vmd_deliver_zones(int camera, mask64 triggered) {
+void vmd_deliver_zones(camera_number camera, mask64 triggered) {
     if (watched_camera* watched = find(camera)) {
         watched->deliver(triggered, {});
     }
 }
 
-void vmd_deliver_activity(int camera, const activity& found) {
+void vmd_deliver_activity(camera_number camera, const activity& found) {
     if (watched_camera* watched = find(camera)) {
         watched->deliver({}, found);
     }
 }
 
-bool vmd_zone_alarm(int camera, int zone) {
+bool vmd_zone_alarm(camera_number camera, int zone) {
     watched_camera* watched = find(camera);
     const mask64 triggered = watched ? watched->triggered_zones() : mask64();
     return zone == 0 ? !triggered.empty() : triggered.has(zone);

@@ -13,20 +13,20 @@
 void vmd_init();  // registers the settings
 void vmd_start(); // once they are read
 
-void vmd_set_cameras(mask64 cameras);           // those whose zones are watched
-void vmd_set_cameras_for_units(mask64 cameras); // and those that other units want to hear of
-bool vmd_zone_alarm(int camera, int zone);      // whether it is triggered now; zone 0: any
+void vmd_set_cameras(mask64 cameras);                // those whose zones are watched
+void vmd_set_cameras_for_units(mask64 cameras);      // and those that other units want to hear of
+bool vmd_zone_alarm(camera_number camera, int zone); // whether it is triggered now; zone 0: any
 
 // Cameras whose motion counts for nothing: while one moves itself, and as long as an alarm zone wants it
-void vmd_inhibit(int camera, bool moves);
+void vmd_inhibit(camera_number camera, bool moves);
 void vmd_inhibit_for_zones(mask64 cameras);
 
 // From another unit, with each picture that it has looked at
-void vmd_deliver_zones(int camera, mask64 triggered);
-void vmd_deliver_activity(int camera, const activity& found);
+void vmd_deliver_zones(camera_number camera, mask64 triggered);
+void vmd_deliver_activity(camera_number camera, const activity& found);
 
 // For whoever tells other units: with each picture whose motion may be an alarm there. It must not wait.
-extern notice<int, mask64, const activity&> motion_found; // the camera and its triggered zones
+extern notice<camera_number, mask64, const activity&> motion_found; // the camera and its triggered zones
 
 inline constexpr int ACTIVITY_ZONE = 0; // motion in the grid
 
@@ -38,7 +38,7 @@ enum motion_kind : int {
 };
 
 struct motion_trigger {
-    int camera = 0;
+    camera_number camera;
     motion_kind kind = MOTION_SEEN;
     int zone = ACTIVITY_ZONE;
     std::string text = ""; // what was read or recognised
@@ -49,4 +49,5 @@ struct motion_trigger {
 bool vmd_trigger(const motion_trigger& trigger);
 
 extern notice<const motion_trigger&> motion_triggered; // it must not wait
-extern notice<int, int, bool> motion_zone_changed;     // the camera, its zone, and whether that is triggered
+extern notice<camera_number, int, bool>
+    motion_zone_changed; // the camera, its zone, and whether that is triggered

@@ -111,7 +111,7 @@ soon_task& task = *new soon_task;
 void motion_seen(const motion_trigger& trigger) {
     std::lock_guard guard(lock);
     if (trigger.kind == MOTION_SEEN) {
-        moving[size_t(trigger.camera - 1)] = trigger;
+        moving[trigger.camera.index()] = trigger;
     } else if (noticed.size() < MOST_NOTICED) {
         noticed.push_back(trigger);
     }
@@ -120,8 +120,8 @@ void motion_seen(const motion_trigger& trigger) {
 
 void choose_cameras() {
     mask64 watched;
-    for (const int camera : enabled_cameras.get() & mask64::first(MAX_CAMERAS)) {
-        watched.put(camera, modes[size_t(camera - 1)] & ARMED_EVER);
+    for (const camera_number camera : (enabled_cameras.get() & EVERY_CAMERA).cameras()) {
+        watched.put(camera, modes[camera.index()] & ARMED_EVER);
     }
     vmd_set_cameras(watched);
 }
@@ -139,7 +139,7 @@ std::string text_of(const motion_trigger& trigger) {
 int64_t add_event(const motion_trigger& trigger, uint32_t mode) {
     event_entry entry = {};
     entry.archived = mode & PROTECT ? ARCHIVE_WANTED : ARCHIVE_NOT; // as those of zones
-    entry.camera = uint32_t(trigger.camera);
+    entry.camera = uint32_t(trigger.camera.number());
     set_field(entry.text, text_of(trigger));
     entry.sub_number = uint32_t(trigger.zone);
     entry.type = EVENT_MOTION;
@@ -166,8 +166,8 @@ void protect(const motion_alarm& alarm) {
 // What all alarms have in common
 void update_outputs() {
     mask64 recorded;
-    for (const int camera : active_cameras.get()) {
-        recorded.put(camera, alarms[size_t(camera - 1)].actions & (RECORD | RECORD_AT_ONCE));
+    for (const camera_number camera : active_cameras.get().cameras()) {
+        recorded.put(camera, alarms[camera.index()].actions & (RECORD | RECORD_AT_ONCE));
     }
     as_alarm_mask_changed(recorded, alarm_source::motion);
     grelay_set(GRELAY_MOTION, !active_cameras.get().empty());
@@ -175,41 +175,42 @@ void update_outputs() {
 }
 
 // What lasts as long as the alarm
-void hold_outputs(int camera, const motion_alarm& alarm) {
+void hold_outputs(camera_number camera, const motion_alarm& alarm) {
     const uint32_t actions = active_cameras.has(camera) ? alarm.actions : 0;
     const auto put = [&](uint32_t action, camera_wish wish) {
-        alarm_wish_put(wish, alarm_of_motion(camera), actions & action ? mask64::only(camera) : mask64());
+        alarm_wish_put(wish, alarm_of_motion(camera.number()),
+                       actions & action ? mask64::only(camera) : mask64());
     };
     put(MASK_CAMERA, camera_wish::masked);
     put(SHOW_ON_SPOT_MONITOR, camera_wish::on_spot_monitor);
     if (alarm.relay > 0) {
         log_printf(LOG_DEBUG, "VMD_ALM: %s relay %d\n", actions ? "close" : "open", alarm.relay);
-        actions ? alarm_relay_hold(alarm.relay, alarm_of_motion(camera))
-                : alarm_relay_release(alarm.relay, alarm_of_motion(camera));
+        actions ? alarm_relay_hold(alarm.relay, alarm_of_motion(camera.number()))
+                : alarm_relay_release(alarm.relay, alarm_of_motion(camera.number()));
     }
 }
 
 void act(const motion_trigger& trigger, uint32_t mode) {
-    const int camera = trigger.camera;
+    const camera_number camera = trigger.camera;
     if (mode & TAKE_PICTURE) {
-        log_printf(LOG_DEBUG, "VMD_ALM: collect VMD image from camera %d\n", camera);
-        async_record(camera, "REC", text_of(trigger));
+        log_printf(LOG_DEBUG, "VMD_ALM: collect VMD image from camera %d\n", camera.number());
+        async_record(camera.number(), "REC", text_of(trigger));
     }
     if (mode & MOVE_CAMERA && trigger.zone != ACTIVITY_ZONE) {
-        alarm_go_to_preset(camera, trigger.zone);
+        alarm_go_to_preset(camera.number(), trigger.zone);
     }
-    if (const int message = messages[size_t(camera - 1)]; mode & PLAY_MESSAGE && message > 0) {
+    if (const int message = messages[camera.index()]; mode & PLAY_MESSAGE && message > 0) {
         alarm_play_message(message);
     }
     if (mode & EVALUATE_ZONES) {
-        log_printf(LOG_DEBUG, "VMD_ALM: channel %d generated combinatorial alarm\n", camera);
+        log_printf(LOG_DEBUG, "VMD_ALM: channel %d generated combinatorial alarm\n", camera.number());
     }
 }
 
 void tell_people(const motion_trigger& trigger, uint32_t mode) {
-    const std::string camera = std::to_string(trigger.camera), zone = std::to_string(trigger.zone);
+    const std::string camera = std::to_string(trigger.camera.number()), zone = std::to_string(trigger.zone);
     if (mode & REPORT) {
-        log_printf(LOG_DEBUG, "VID_ALM: report alarm on channel %d\n", trigger.camera);
+        log_printf(LOG_DEBUG, "VID_ALM: report alarm on channel %d\n", trigger.camera.number());
         arc_report_motion(trigger.camera);
     }
     if (sms_wanted(SMS_MOTION)) {
@@ -219,42 +220,42 @@ void tell_people(const motion_trigger& trigger, uint32_t mode) {
         const std::string text = mail_line("Site-Id", safe_get_site_id()) +
                                  mail_line("Activating-Channel", camera) + mail_line("Zone", zone);
         alarm_mail_send({{.subject = "VMD-Report", .text = text, .cause = "motion at camera " + camera},
-                         mode & MAIL_PICTURE ? trigger.camera : 0,
+                         mode & MAIL_PICTURE ? trigger.camera.number() : 0,
                          mail_resolution.get()});
     }
 }
 
 void raise_alarm(const motion_trigger& trigger) {
-    const int camera = trigger.camera;
-    const uint32_t mode = modes[size_t(camera - 1)];
+    const camera_number camera = trigger.camera;
+    const uint32_t mode = modes[camera.index()];
     if (!is_armed(mode)) {
         return;
     }
-    motion_alarm& alarm = alarms[size_t(camera - 1)];
+    motion_alarm& alarm = alarms[camera.index()];
     alarm.until = os_clock::now() + std::chrono::seconds(extension);
     if (active_cameras.has(camera)) {
         return;
     }
-    log_printf(LOG_DEBUG, "VMD_ALM: VMD triggered on %d/%d\n", camera, trigger.zone);
+    log_printf(LOG_DEBUG, "VMD_ALM: VMD triggered on %d/%d\n", camera.number(), trigger.zone);
     snmp_alarms_count(row_of(trigger).counter);
     active_cameras.add(camera);
     alarm.actions = mode;
     alarm.begin = time_current_secs();
     alarm.event = mode & WRITE_EVENT ? add_event(trigger, mode) : 0;
-    alarm.relay = mode & SWITCH_RELAY ? relays[size_t(camera - 1)].load() : 0;
+    alarm.relay = mode & SWITCH_RELAY ? relays[camera.index()].load() : 0;
     update_outputs();
     hold_outputs(camera, alarm);
     if (mode & PROTECT) {
-        log_printf(LOG_DEBUG, "VMD_ALM: protect VMD images on channel %d\n", camera);
+        log_printf(LOG_DEBUG, "VMD_ALM: protect VMD images on channel %d\n", camera.number());
         protect(alarm);
     }
     act(trigger, mode);
     tell_people(trigger, mode);
 }
 
-void end_alarm(int camera) {
-    log_printf(LOG_DEBUG, "VMD_ALM: channel %d activity cleared\n", camera);
-    motion_alarm& alarm = alarms[size_t(camera - 1)];
+void end_alarm(camera_number camera) {
+    log_printf(LOG_DEBUG, "VMD_ALM: channel %d activity cleared\n", camera.number());
+    motion_alarm& alarm = alarms[camera.index()];
     active_cameras.remove(camera);
     update_outputs();
     hold_outputs(camera, alarm);
@@ -262,20 +263,20 @@ void end_alarm(int camera) {
         end_event(alarm);
     }
     if (alarm.actions & PROTECT) {
-        log_printf(LOG_DEBUG, "VMD_ALM: update VMD image protection on channel %d\n", camera);
+        log_printf(LOG_DEBUG, "VMD_ALM: update VMD image protection on channel %d\n", camera.number());
         protect(alarm);
     }
 }
 
 // Motion has begun, or goes on after a pause that the zones may have seen.
-bool begins_for_zones(int camera) {
+bool begins_for_zones(camera_number camera) {
     const auto now = os_clock::now();
     moving_for_zones.add(camera);
-    return now - std::exchange(last_motion[size_t(camera - 1)], now) > 2s;
+    return now - std::exchange(last_motion[camera.index()], now) > 2s;
 }
 
-bool ends_for_zones(int camera) {
-    const auto end = last_motion[size_t(camera - 1)] + std::chrono::seconds(extension);
+bool ends_for_zones(camera_number camera) {
+    const auto end = last_motion[camera.index()] + std::chrono::seconds(extension);
     const bool ended = end < os_clock::now();
     moving_for_zones.put(camera, !ended);
     return ended;
@@ -285,7 +286,7 @@ bool ends_for_zones(int camera) {
 void write_down(const motion_trigger& trigger) {
     if (!trigger.text.empty() && (trigger.kind == MOTION_TEXT || !without_events_of_analytics)) {
         event_entry entry = {};
-        entry.camera = uint32_t(trigger.camera);
+        entry.camera = uint32_t(trigger.camera.number());
         set_field(entry.text, trigger.text);
         entry.type = EVENT_MOTION;
         entry.after = 1;
@@ -313,12 +314,12 @@ soon_task::duration update_alarms() {
         raise_alarm(trigger);
         zones_change |= begins_for_zones(trigger.camera);
     }
-    for (const int camera : active_cameras.get()) {
-        if (alarms[size_t(camera - 1)].until < os_clock::now()) {
+    for (const camera_number camera : active_cameras.get().cameras()) {
+        if (alarms[camera.index()].until < os_clock::now()) {
             end_alarm(camera);
         }
     }
-    for (const int camera : moving_for_zones) {
+    for (const camera_number camera : moving_for_zones.cameras()) {
         zones_change |= ends_for_zones(camera);
     }
     if (zones_change) {

@@ -43,11 +43,11 @@ struct source_kind {
 };
 constexpr source_kind kinds[] = {
     {1, 32, [](int index) { return detector_is_active(index + 1); }, COUNT_DETECTORS},
-    {33, 16, [](int index) { return vmd_zone_alarm(index + 1, 0); }},
+    {33, 16, [](int index) { return vmd_zone_alarm(camera_number::at(index), 0); }},
     {65, 16, [](int input) { return system_zone_inputs.has(input + 1); }, COUNT_SYSTEM_INPUTS},
-    {81, 16, [](int index) { return vmd_zone_alarm(index + 17, 0); }},
+    {81, 16, [](int index) { return vmd_zone_alarm(camera_number::at(index + 16), 0); }},
     {97, 16, [](int bit) { return cbus_read_input(15, bit) > 0; }, COUNT_OWNERS_INPUTS},
-    {113, 16, [](int index) { return vmd_zone_alarm(index + 1, 0); }},
+    {113, 16, [](int index) { return vmd_zone_alarm(camera_number::at(index), 0); }},
     {129, 32, [](int input) { return text_zone_inputs().has(input + 1); }, COUNT_TEXTS},
 };
 

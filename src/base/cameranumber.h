@@ -11,7 +11,7 @@ class camera_number {
   public:
     constexpr camera_number() = default; // none
     constexpr explicit camera_number(int from_1) : value(from_1) {}
-    static constexpr camera_number at(size_t index) { return camera_number(int(index) + 1); }
+    static constexpr camera_number at(size_t index) { return camera_number(int(index + 1)); }
 
     constexpr int number() const { return value; }
     constexpr size_t index() const { return size_t(value - 1); }

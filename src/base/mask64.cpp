@@ -8,15 +8,15 @@
 
 namespace {
 
-constexpr int LAST_BIT = 63;
+constexpr long LAST = 64;
 
 const char* skip_spaces(const char* text) {
     return text + std::strspn(text, " ");
 }
 
-// A member typed as a number, as its bit; far values are cut so that they stay comparable.
-long read_bit(const char* text) {
-    return std::clamp(std::strtol(text, nullptr, 10), -1L, 1000L) - 1;
+// Far values are cut so that they stay comparable.
+long read_member(const char* text) {
+    return std::clamp(std::strtol(text, nullptr, 10), -1L, 1000L);
 }
 
 uint32_t read_hex_word(std::string_view digits) {
@@ -29,22 +29,18 @@ uint32_t read_hex_word(std::string_view digits) {
 
 std::string mask64_to_list(mask64 a) {
     std::string list;
-    for (int first = 0; first <= LAST_BIT; first++) {
-        if (!mask64_test(a, first)) {
-            continue;
-        }
+    for (const int first : a & ~mask64(a.bits() << 1)) { // of each run
         int last = first;
-        while (mask64_test(a, last + 1)) {
+        while (a.has(last + 1)) {
             last++;
         }
         if (!list.empty()) {
             list += ',';
         }
-        list += std::to_string(first + 1);
+        list += std::to_string(first);
         if (last > first) {
-            list += '-' + std::to_string(last + 1);
+            list += '-' + std::to_string(last);
         }
-        first = last;
     }
     return list;
 }
@@ -52,9 +48,9 @@ std::string mask64_to_list(mask64 a) {
 mask64 mask64_from_list(const char* text) {
     mask64 mask;
     for (text = skip_spaces(text); *text; text = skip_spaces(text)) {
-        long first = read_bit(text);
-        if (first < 0 || first > LAST_BIT) {
-            first = LAST_BIT;
+        long first = read_member(text);
+        if (first < 1 || first > LAST) {
+            first = LAST;
         }
         long last = first;
         text += std::strcspn(text, ",-");
@@ -64,12 +60,12 @@ mask64 mask64_from_list(const char* text) {
         if (*text == '-') {
             text = skip_spaces(text + 1);
             if (*text) {
-                last = std::min<long>(read_bit(text), LAST_BIT);
+                last = std::min(read_member(text), LAST);
                 text += std::strcspn(text, ",-");
             }
         }
-        for (long bit = first; bit <= last; bit++) {
-            mask64_set(mask, unsigned(bit));
+        for (long member = first; member <= last; member++) {
+            mask.add(int(member));
         }
         if (*text == ',') {
             text++;

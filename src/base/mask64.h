@@ -1,14 +1,15 @@
 #pragma once
 
+#include "base/cameranumber.h"
+
 #include <bit>
 #include <cstdint>
 #include <string>
 #include <string_view>
 
 // A set of up to 64 cameras, inputs, relays or zones. Its members count from 1, as people do; a number
-// outside 1 to 64 is never a member. In stored words and in the mask64_ calls below, which serve formats,
-// member n is bit n - 1, and the lower word comes first. A loop visits the members in order: for (int camera
-// : mask).
+// outside 1 to 64 is never a member. In stored words member n is bit n - 1, and the lower word comes first. A
+// loop visits the members in order: for (int zone : mask), for (camera_number camera : mask.cameras()).
 struct mask64 {
     uint32_t low = 0;
     uint32_t high = 0;
@@ -30,10 +31,16 @@ struct mask64 {
     constexpr void remove(int member) { *this = mask64(bits() & ~bit_of(member)); }
     constexpr void put(int member, bool in) { in ? add(member) : remove(member); }
 
-    class iterator {
+    static constexpr mask64 only(camera_number camera) { return only(camera.number()); }
+    constexpr bool has(camera_number camera) const { return has(camera.number()); }
+    constexpr void add(camera_number camera) { add(camera.number()); }
+    constexpr void remove(camera_number camera) { remove(camera.number()); }
+    constexpr void put(camera_number camera, bool in) { put(camera.number(), in); }
+
+    template <class MEMBER> class iterator {
       public:
         constexpr explicit iterator(uint64_t bits) : rest(bits) {}
-        constexpr int operator*() const { return std::countr_zero(rest) + 1; }
+        constexpr MEMBER operator*() const { return MEMBER(std::countr_zero(rest) + 1); }
         constexpr iterator& operator++() {
             rest &= rest - 1;
             return *this;
@@ -43,8 +50,15 @@ struct mask64 {
       private:
         uint64_t rest;
     };
-    constexpr iterator begin() const { return iterator(bits()); }
-    constexpr iterator end() const { return iterator(0); }
+    constexpr iterator<int> begin() const { return iterator<int>(bits()); }
+    constexpr iterator<int> end() const { return iterator<int>(0); }
+
+    struct camera_range {
+        uint64_t bits;
+        constexpr iterator<camera_number> begin() const { return iterator<camera_number>(bits); }
+        constexpr iterator<camera_number> end() const { return iterator<camera_number>(0); }
+    };
+    constexpr camera_range cameras() const { return {bits()}; }
 
     friend constexpr bool operator==(const mask64&, const mask64&) = default;
     friend constexpr mask64 operator&(mask64 a, mask64 b) { return mask64(a.bits() & b.bits()); }
@@ -58,44 +72,7 @@ struct mask64 {
     }
 };
 
-constexpr mask64 mask64_and(mask64 a, mask64 b) {
-    return a & b;
-}
-constexpr mask64 mask64_or(mask64 a, mask64 b) {
-    return a | b;
-}
-constexpr mask64 mask64_xor(mask64 a, mask64 b) {
-    return a ^ b;
-}
-constexpr mask64 mask64_not(mask64 a) {
-    return ~a;
-}
-constexpr mask64 mask64_zero() {
-    return mask64();
-}
-constexpr bool mask64_is_empty(mask64 a) {
-    return a.empty();
-}
-constexpr bool mask64_equal(mask64 a, mask64 b) {
-    return a == b;
-}
-
-// Bits count from 0; those above 63 are never set.
-constexpr bool mask64_test(mask64 a, unsigned bit) {
-    return bit < 64 && (a.bits() >> bit & 1);
-}
-constexpr void mask64_set(mask64& a, unsigned bit) {
-    a = bit < 64 ? mask64(a.bits() | uint64_t(1) << bit) : a;
-}
-constexpr void mask64_clear(mask64& a, unsigned bit) {
-    a = bit < 64 ? mask64(a.bits() & ~(uint64_t(1) << bit)) : a;
-}
-constexpr int mask64_count(mask64 a) {
-    return a.count();
-}
-constexpr int mask64_first(mask64 a) { // -1 when empty
-    return mask64_is_empty(a) ? -1 : std::countr_zero(a.bits());
-}
+inline constexpr mask64 EVERY_CAMERA = mask64::first(MAX_CAMERAS);
 
 // The list form that people read and type: members from 1 as "1-4,6". A member outside 1 to 64 counts as 64.
 std::string mask64_to_list(mask64 a);

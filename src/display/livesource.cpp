@@ -164,7 +164,7 @@ std::unique_ptr<picture_source> make_live_source(const source_request& request) 
     if (request.mode == CAMERA_UNUSED) {
         return std::make_unique<unused_source>(request);
     }
-    if (is_local_camera(camera.number())) {
+    if (is_local_camera(camera)) {
         return std::make_unique<input_source>(camera, request.segments);
     }
     return std::make_unique<distributed_source>(request, camera);

@@ -256,7 +256,7 @@ class video_outputs {
         if (found == plans.end()) {
             found = plans.insert(found, {source.type, source.url});
         }
-        found->mode = is_live ? get_cam_mode(source.camera) : 0;
+        found->mode = is_live ? get_cam_mode(camera_number(source.camera)) : 0;
         found->cameras |= camera;
         found->segments[size_t(source.camera)] |= 1u << segment;
     }

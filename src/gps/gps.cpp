@@ -280,7 +280,7 @@ void read_sentences() {
 
 // What others say of the position
 
-picture_addition picture_text(int) {
+picture_addition picture_text(camera_number) {
     if (status != GPS_OK && simulation != SIMULATION) {
         return {};
     }

@@ -70,6 +70,10 @@ class sv_mask : public sv_array<uint32_t, 2> {
     void add(int member) { add(mask64::only(member)); }
     void remove(int member) { remove(mask64::only(member)); }
     void put(int member, bool in) { in ? add(member) : remove(member); }
+    bool has(camera_number camera) const { return has(camera.number()); }
+    void add(camera_number camera) { add(camera.number()); }
+    void remove(camera_number camera) { remove(camera.number()); }
+    void put(camera_number camera, bool in) { put(camera.number(), in); }
     void add(mask64 members) {
         (*this)[0] |= members.low;
         (*this)[1] |= members.high;

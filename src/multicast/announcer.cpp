@@ -28,8 +28,8 @@ namespace {
 constexpr int H264 = 4;
 constexpr web_argument asked[] = {{"cam", "0"}, {"seq", "1"}};
 
-int codec_of(int camera) {
-    return get_profile_setting(PROFILE_CODEC, camera - 1, MCAST_PROFILE);
+int codec_of(camera_number camera) {
+    return get_profile_setting(PROFILE_CODEC, camera, MCAST_PROFILE);
 }
 
 // A text as one word of a line
@@ -42,7 +42,7 @@ std::string word(std::string text) {
     return text;
 }
 
-std::string mcast_sdp_mpeg4(int camera) {
+std::string mcast_sdp_mpeg4(camera_number camera) {
     const camera_picture size = camera_full_picture(camera);
     std::string configuration;
     for (const uint8_t byte : mp4_build_vos_header(size.width, size.height)) {
@@ -72,8 +72,8 @@ class announcer {
         if (const std::unique_ptr<tool_device> output = udp_open(ANNOUNCEMENTS, sys::open_write)) {
             int everywhere = 255;
             output->ioctl(UDP_SET_HOPS, &everywhere);
-            output->ioctl(UDP_SET_MCAST_IF, mcast_group_of(1).interface.data());
-            for (const int camera : cameras) {
+            output->ioctl(UDP_SET_MCAST_IF, mcast_group_of(camera_number(1)).interface.data());
+            for (const camera_number camera : cameras.cameras()) {
                 const std::string packet = sap_packet(camera);
                 output->write(packet.data(), packet.size());
             }
@@ -84,16 +84,16 @@ class announcer {
   private:
     // Receivers know a session by its number. Where cameras share a port, the port alone would make one of
     // them.
-    static uint16_t session_number(int camera) {
+    static uint16_t session_number(camera_number camera) {
         const uint16_t port = mcast_group_of(camera).port;
-        return port == mcast_group_of(1).port ? uint16_t(port + camera - 1) : port;
+        return port == mcast_group_of(camera_number(1)).port ? uint16_t(port + int(camera.index())) : port;
     }
 
-    std::string sap_packet(int camera) {
+    std::string sap_packet(camera_number camera) {
         constexpr uint8_t VERSION_1 = 0x20;
         const camera_picture size = camera_full_picture(camera);
         const auto kind = std::tuple(codec_of(camera), size.width, size.height);
-        auto& known = kinds[size_t(camera - 1)];
+        auto& known = kinds[camera.index()];
         if (known != kind) {
             known = kind;
             session_time = time_current_secs();
@@ -127,7 +127,7 @@ int zq_mcastdisplaypic_cgi(web_answer& to, const web_query<asked>& ask) {
     header.last_modified = utc_time_text(now, "%a, %d %b %Y %H:%M:%S GMT");
     auto answer = std::make_shared<push_message>();
     answer->header = http_header_text(header);
-    for (const int each : cameras) {
+    for (const camera_number each : cameras.cameras()) {
         answer->header += mcast_sdp(each, now);
     }
     answer->header += "\r\n";
@@ -140,10 +140,10 @@ int zq_mcastdisplaypic_cgi(web_answer& to, const web_query<asked>& ask) {
 
 } // namespace
 
-std::string mcast_sdp(int camera, int32_t session_time) {
+std::string mcast_sdp(camera_number camera, int32_t session_time) {
     const mcast_group group = mcast_group_of(camera);
-    const std::string title = word(safe_get_cam_title(camera - 1));
-    const std::string session = strprintf("%u%02d", uint32_t(session_time), camera - 1);
+    const std::string title = word(safe_get_cam_title(camera));
+    const std::string session = strprintf("%u%02d", uint32_t(session_time), int(camera.index()));
     const bool is_h264 = codec_of(camera) == H264;
     return strprintf("v=0\r\no=- %s %s IN IP4 %s\r\ns=%s_%s\r\nc=IN IP4 %s/%d\r\nt=0 0\r\n", session.c_str(),
                      session.c_str(), ip4_text(mcast_own_address()).c_str(),

@@ -53,14 +53,10 @@ std::string interface_name() {
     return "eth" + std::to_string(mcast_ether_port_no);
 }
 
-bool is_camera(int camera) {
-    return camera >= 1 && camera <= MAX_CAMERAS;
-}
-
 void count_holders(mask64 cameras, int change) {
     std::lock_guard guard(lock);
-    for (const int camera : cameras) {
-        demands[size_t(camera - 1)].holders += change;
+    for (const camera_number camera : cameras.cameras()) {
+        demands[camera.index()].holders += change;
     }
 }
 
@@ -82,21 +78,21 @@ void multicast_init_sysvars() {
 }
 
 // The cameras differ by their ports or, when that is set, by the last byte of their addresses.
-mcast_group mcast_group_of(int camera) {
-    if (!is_camera(camera)) {
+mcast_group mcast_group_of(camera_number camera) {
+    if (!camera.is_valid()) {
         return {};
     }
     const uint32_t address = mcast_ip_address;
     const int port = mcast_base_port_no;
     mcast_group group;
     if (mcast_set_by_ip) {
-        group.address = (address & ~0xFFu) | ((address + uint32_t(camera - 1)) & 0xFF);
+        group.address = (address & ~0xFFu) | ((address + uint32_t(camera.index())) & 0xFF);
         group.port = uint16_t(port);
     } else {
         group.address = address;
-        group.port = uint16_t((port & ~1) + 2 * (camera - 1));
+        group.port = uint16_t((port & ~1) + 2 * int(camera.index()));
     }
-    group.hops = mcast_ttl[size_t(camera - 1)];
+    group.hops = mcast_ttl[camera.index()];
     group.interface = interface_name();
     return group;
 }
@@ -128,8 +124,8 @@ mask64 mcast_active_mask() {
     const os_clock::time_point now = os_clock::now();
     mask64 active = enabled_by(CONTINUOUS);
     std::lock_guard guard(lock);
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        const demand& wanted = demands[size_t(camera - 1)];
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
+        const demand& wanted = demands[camera.index()];
         if (wanted.holders > 0 || (by_receivers.has(camera) && wanted.received_until > now)) {
             active.add(camera);
         }
@@ -137,15 +133,15 @@ mask64 mcast_active_mask() {
     return active;
 }
 
-bool mcast_is_undescribed(int camera) {
+bool mcast_is_undescribed(camera_number camera) {
     std::lock_guard guard(lock);
-    return enabled_by(CONTINUOUS).has(camera) || demands[size_t(camera - 1)].holders > 0;
+    return enabled_by(CONTINUOUS).has(camera) || demands[camera.index()].holders > 0;
 }
 
-void mcast_received(int camera) {
+void mcast_received(camera_number camera) {
     const os_clock::time_point now = os_clock::now();
     std::unique_lock guard(lock);
-    os_clock::time_point& until = demands[size_t(camera - 1)].received_until;
+    os_clock::time_point& until = demands[camera.index()].received_until;
     const bool is_new = until <= now;
     until = now + REPORT_LASTS;
     guard.unlock();

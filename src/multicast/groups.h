@@ -1,6 +1,6 @@
 #pragma once
 
-// Each camera's multicast group, and who wants its pictures there. Cameras count from 1.
+// Each camera's multicast group, and who wants its pictures there.
 
 #include "base/mask64.h"
 #include "multicast/rtp.h"
@@ -24,17 +24,18 @@ struct mcast_group {
 
 void multicast_init_sysvars();
 
-mcast_group mcast_group_of(int camera);
+mcast_group mcast_group_of(camera_number camera);
 uint32_t mcast_own_address(); // of the unit, as receivers see it
 std::string mcast_audio_name();
 rtp_audio_codec mcast_audio_format();
 
-mask64 mcast_receivers_mask();         // announced, and sent while somebody receives them
-mask64 mcast_active_mask();            // wanted now
-bool mcast_is_undescribed(int camera); // some receivers may know of its pictures only what these tell
-bool mcast_may_hold();                 // web clients may use a mcast_hold
+mask64 mcast_receivers_mask(); // announced, and sent while somebody receives them
+mask64 mcast_active_mask();    // wanted now
+bool mcast_is_undescribed(
+    camera_number camera); // some receivers may know of its pictures only what these tell
+bool mcast_may_hold();     // web clients may use a mcast_hold
 
-void mcast_received(int camera); // somebody receives it: it goes on for 10 seconds
+void mcast_received(camera_number camera); // somebody receives it: it goes on for 10 seconds
 
 // While it lives, these cameras are sent.
 class mcast_hold {

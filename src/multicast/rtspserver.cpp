@@ -19,7 +19,7 @@ namespace {
 
 constexpr size_t LARGEST_REQUEST = 32768;
 constexpr size_t LONGEST_FIELD = 127;
-constexpr int CAMERA = 1;
+constexpr camera_number CAMERA(1);
 constexpr const char* USUAL_SESSION = "1";
 
 // The value of a header line; nothing when there is none.

@@ -65,7 +65,7 @@ class channel {
         const int codec = header.size > 0 ? vid_format_to_comp_type(header.vid_format) : 0;
         const bool is_key = header.size > 0 && vid_format_is_key(header.vid_format);
         has_begun = has_begun || is_key;
-        if (codec <= 0 || !has_begun || !is_open(header.cam)) {
+        if (codec <= 0 || !has_begun || !is_open(header.camera())) {
             return;
         }
         // Those that came from elsewhere may count the milliseconds of each second alone.
@@ -77,7 +77,7 @@ class channel {
             return;
         }
         std::vector<uint8_t> sequence_header;
-        if (is_key && mcast_is_undescribed(header.cam) && !mp4_has_voss({img.data(), img.size()})) {
+        if (is_key && mcast_is_undescribed(header.camera()) && !mp4_has_voss({img.data(), img.size()})) {
             sequence_header = mp4_build_vos_header(header.width, header.height);
         }
         rtp_send_mpeg4(stream,
@@ -85,7 +85,7 @@ class channel {
                        timestamp);
     }
 
-    void send(const audio_block& sound, int camera) {
+    void send(const audio_block& sound, camera_number camera) {
         if (is_open(camera)) {
             const auto timestamp = uint32_t(audio_block_clock(sound.header) * (RTP_AUDIO_CLOCK / 1000));
             std::vector<int16_t> samples;
@@ -96,7 +96,7 @@ class channel {
     }
 
   private:
-    bool is_open(int camera) {
+    bool is_open(camera_number camera) {
         const mcast_group wanted = mcast_group_of(camera);
         if (device && wanted == group) {
             return true;
@@ -104,7 +104,7 @@ class channel {
         group = wanted;
         device = udp_open(device_name(group.address, group.port).c_str(), sys::open_write);
         if (!device) {
-            log_printf(LOG_DEBUG, "MULTICAST: multicast_init failed for camera %d video\n", camera);
+            log_printf(LOG_DEBUG, "MULTICAST: multicast_init failed for camera %d video\n", camera.number());
             return false;
         }
         device->ioctl(UDP_SET_HOPS, &group.hops);
@@ -159,8 +159,8 @@ class sound_queue {
         if (active != sent) {
             log_printf(LOG_DEBUG, "MULTICAST: Changing active camera mask from 0x%08X to 0x%08X\n", sent.low,
                        active.low);
-            for (const int camera : active & ~sent) {
-                channels[size_t(camera - 1)].begin();
+            for (const camera_number camera : (active & ~sent).cameras()) {
+                channels[camera.index()].begin();
             }
             seqcam_set_cameras(pictures, active);
             sounds.choose(active);
@@ -171,14 +171,14 @@ class sound_queue {
                           active.empty() ? OS_WAIT_FOREVER : ONE_SECOND);
         for (IMG_STRUCT* img = nullptr; seqcam_read(pictures, &img) == 0;) {
             if (active.has(img->pic->cam)) {
-                channels[size_t(img->pic->cam - 1)].send(*img);
+                channels[img->pic->camera().index()].send(*img);
             }
             imgrequest_release_image_structure(img);
         }
         for (const sound_block& sound : sounds.take()) {
-            for (const int camera : active) {
+            for (const camera_number camera : active.cameras()) {
                 if (audio_channel_of(camera_number(camera)) + 1 == int(sound->header.channel)) {
-                    channels[size_t(camera - 1)].send(*sound, camera);
+                    channels[camera.index()].send(*sound, camera);
                 }
             }
         }
@@ -194,8 +194,8 @@ class report_listener {
         std::array<port, MAX_CAMERAS> ports;
         for (;;) {
             bool all_open = true;
-            for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-                all_open = keep_open(ports[size_t(camera - 1)], camera) && all_open;
+            for (const camera_number camera : EVERY_CAMERA.cameras()) {
+                all_open = keep_open(ports[camera.index()], camera) && all_open;
             }
             std::array<socket_poller::event, MAX_CAMERAS> events;
             const int count = poller.wait(events, all_open ? -1 : 1000);
@@ -209,7 +209,7 @@ class report_listener {
 
   private:
     struct port {
-        int camera = 0;
+        camera_number camera;
         mcast_group group; // of port 0 while nobody may report
         std::unique_ptr<tool_device> device;
         int socket = -1;
@@ -217,7 +217,7 @@ class report_listener {
     };
 
     // False when it has to be tried again
-    bool keep_open(port& at, int camera) {
+    bool keep_open(port& at, camera_number camera) {
         const mcast_group wanted =
             mcast_receivers_mask().has(camera) ? mcast_group_of(camera) : mcast_group();
         if (wanted == at.group && (at.device || wanted.port == 0)) {
@@ -236,8 +236,8 @@ class report_listener {
         at.device = udp_mcast_open(name.c_str(), sys::open_read);
         if (!at.device) {
             if (!std::exchange(at.has_failed, true)) {
-                log_printf(LOG_DEBUG, "MULTICAST: rtcp_task %d, udp_mcast_open %s failed, errno %d\n", camera,
-                           name.c_str(), sys::error());
+                log_printf(LOG_DEBUG, "MULTICAST: rtcp_task %d, udp_mcast_open %s failed, errno %d\n",
+                           camera.number(), name.c_str(), sys::error());
             }
             return false;
         }

@@ -37,8 +37,8 @@ constexpr const char* PIPE = "/tool/spipe/udptlm";
 // What is to be asked of one camera, one after the other on a thread of its own
 class request_queue {
   public:
-    explicit request_queue(int camera) {
-        zqthread_create("ipcamout" + std::to_string(camera), [this] { run(); });
+    explicit request_queue(camera_number camera) {
+        zqthread_create("ipcamout" + std::to_string(camera.number()), [this] { run(); });
     }
 
     void add(std::function<bool()> work, int matter) {
@@ -116,19 +116,15 @@ std::mutex queues_lock;
 std::array<request_queue*, MAX_CAMERAS> queues{}; // each from its first request on
 std::array<std::atomic<ipcam_reaction>, MAX_CAMERAS> reactions;
 
-bool is_camera(int camera) {
-    return camera_number(camera).is_valid();
-}
-
-request_queue* queue_of(int camera) {
+request_queue* queue_of(camera_number camera) {
     std::lock_guard guard(queues_lock);
-    return is_camera(camera) ? queues[size_t(camera - 1)] : nullptr;
+    return camera.is_valid() ? queues[camera.index()] : nullptr;
 }
 
 // An input of the unit may be fed by a camera on the network, whose address has its log-in: it serves pages
 // at the usual port.
-std::string host_behind_input(int camera) {
-    const auto fed = options.cameras.find(camera);
+std::string host_behind_input(camera_number camera) {
+    const auto fed = options.cameras.find(camera.number());
     if (fed == options.cameras.end() || address_scheme(fed->second).empty()) {
         return "";
     }
@@ -139,17 +135,17 @@ std::string host_behind_input(int camera) {
     if (at != place.npos) {
         const size_t colon = std::min(place.find(':'), at);
         const std::string password = colon < at ? place.substr(colon + 1, at - colon - 1) : "";
-        url_profile_add({"camera" + std::to_string(camera), host, http_url_decode(place.substr(0, colon)),
-                         http_url_decode(password)});
+        url_profile_add({"camera" + std::to_string(camera.number()), host,
+                         http_url_decode(place.substr(0, colon)), http_url_decode(password)});
     }
     return host;
 }
 
-std::string web_host_of(int camera) {
+std::string web_host_of(camera_number camera) {
     const std::string host =
         get_cam_mode(camera) == CAMERA_NETWORK ? netcam_host(camera) : host_behind_input(camera);
     if (host.empty()) {
-        log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", camera);
+        log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", camera.number());
     }
     return host;
 }
@@ -190,22 +186,22 @@ bool is_good(int status) {
     return status >= 200 && status < 300;
 }
 
-int ask_camera(int camera, const std::string& request, std::string& answer, size_t most) {
+int ask_camera(camera_number camera, const std::string& request, std::string& answer, size_t most) {
     const std::string host = web_host_of(camera);
     if (host.empty()) {
         return 0;
     }
     const int status = ask(host, request, answer, most);
-    reactions[size_t(camera - 1)] = is_good(status) ? ipcam_reaction::obeys
-                                    : status != 0   ? ipcam_reaction::refuses
-                                                    : ipcam_reaction::is_silent;
+    reactions[camera.index()] = is_good(status) ? ipcam_reaction::obeys
+                                : status != 0   ? ipcam_reaction::refuses
+                                                : ipcam_reaction::is_silent;
     return status;
 }
 
 int datagrams = -1; // the socket for all of them
 
 // Who has the camera: itself, or the other unit
-std::string host_of(int camera) {
+std::string host_of(camera_number camera) {
     const std::string host =
         get_cam_mode(camera) == CAMERA_REMOTE ? camera_source_host(camera) : netcam_host(camera);
     return host.substr(0, host.find(':'));
@@ -221,7 +217,7 @@ void send_line(std::string_view line) {
         return;
     }
     line.remove_prefix(1);
-    const std::string host = host_of(*camera);
+    const std::string host = host_of(camera_number(*camera));
     ip_endpoint to{0, *port};
     if (host.empty() || net_resolve(host.c_str(), to.address) != resolve_status::found) {
         log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", *camera);
@@ -255,7 +251,7 @@ void camera_control_start() {
     zqthread_create("TLM_UDP", read_pipe);
 }
 
-int ipcam_queue_tcp_out(int camera, const std::string& request, int matter) {
+int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter) {
     constexpr int CANT_NOW = 500; // and above. Others will refuse it the next time, too.
     return ipcam_queue_work(
         camera,
@@ -267,12 +263,12 @@ int ipcam_queue_tcp_out(int camera, const std::string& request, int matter) {
         matter);
 }
 
-int ipcam_queue_work(int camera, std::function<bool()> work, int matter) {
-    if (!is_camera(camera) || web_host_of(camera).empty()) {
+int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter) {
+    if (!camera.is_valid() || web_host_of(camera).empty()) {
         return -1;
     }
     std::lock_guard guard(queues_lock);
-    request_queue*& queue = queues[size_t(camera - 1)];
+    request_queue*& queue = queues[camera.index()];
     queue = queue ? queue : new request_queue(camera);
     queue->add(std::move(work), matter);
     return 0;
@@ -280,23 +276,24 @@ int ipcam_queue_work(int camera, std::function<bool()> work, int matter) {
 
 void ipcam_wait_until_sent(std::chrono::milliseconds longest) {
     const auto end = os_clock::now() + longest;
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         if (request_queue* queue = queue_of(camera)) {
             queue->wait_until_done(end);
         }
     }
 }
 
-int ipcam_tcp_out_response(int camera, const std::string& request, std::string& answer, size_t most) {
+int ipcam_tcp_out_response(camera_number camera, const std::string& request, std::string& answer,
+                           size_t most) {
     return is_good(ask_camera(camera, request, answer, most)) ? int(answer.size()) : -1;
 }
 
-ipcam_reaction ipcam_last_reaction(int camera) {
-    return is_camera(camera) ? reactions[size_t(camera - 1)].load() : ipcam_reaction::obeys;
+ipcam_reaction ipcam_last_reaction(camera_number camera) {
+    return camera.is_valid() ? reactions[camera.index()].load() : ipcam_reaction::obeys;
 }
 
-int ipcam_udp_telemetry_send(int camera, int port, const std::string& text) {
-    const std::string line = std::to_string(camera) + "," + std::to_string(port) + "," + text + "\n";
+int ipcam_udp_telemetry_send(camera_number camera, int port, const std::string& text) {
+    const std::string line = std::to_string(camera.number()) + "," + std::to_string(port) + "," + text + "\n";
     const int pipe = sys::open(PIPE, sys::open_write);
     const bool sent = pipe >= 0 && sys::write(pipe, line.data(), line.size()) == ssize_t(line.size());
     if (pipe < 0) {

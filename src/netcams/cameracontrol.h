@@ -3,6 +3,8 @@
 // What is sent to a camera on the network, or to the unit that has it, besides asking for pictures: above all
 // to move it. Who calls never waits for the camera.
 
+#include "base/cameranumber.h"
+
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -15,20 +17,21 @@ void camera_control_start();
 //
 // Requests about the same matter, a number above 0, say how the camera shall be, and the newest holds: it is
 // sent every half second until the camera has answered, for two minutes at most. Others are sent once.
-int ipcam_queue_tcp_out(int camera, const std::string& request, int matter = 0);
+int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter = 0);
 
 // The same for what takes several requests; true when nothing of it needs to be sent again
-int ipcam_queue_work(int camera, std::function<bool()> work, int matter = 0);
+int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter = 0);
 
 void ipcam_wait_until_sent(std::chrono::milliseconds longest);
 
 // At once, with what the camera answers, of at most that many bytes
-int ipcam_tcp_out_response(int camera, const std::string& request, std::string& answer, size_t most);
+int ipcam_tcp_out_response(camera_number camera, const std::string& request, std::string& answer,
+                           size_t most);
 
 // How it took the last request
 enum class ipcam_reaction { obeys, refuses, is_silent };
-ipcam_reaction ipcam_last_reaction(int camera);
+ipcam_reaction ipcam_last_reaction(camera_number camera);
 
 // One datagram to a port of the camera's host. Also for other programs: lines "CAMERA,PORT,TEXT" in
 // "/tool/spipe/udptlm".
-int ipcam_udp_telemetry_send(int camera, int port, const std::string& text);
+int ipcam_udp_telemetry_send(camera_number camera, int port, const std::string& text);

@@ -76,9 +76,9 @@ sv_mask recoded;
 struct {
     sv_array<int32_t, MAX_CAMERAS> unset, set, over;
 
-    int of(int camera) const {
+    int of(camera_number camera) const {
         const int site = get_recorded_state();
-        return (site == 1 ? set : site == 2 ? over : unset)[size_t(camera - 1)];
+        return (site == 1 ? set : site == 2 ? over : unset)[camera.index()];
     }
 } record_resolutions, record_types;
 
@@ -135,21 +135,22 @@ struct camera_setup {
 
 class network_camera {
   public:
-    explicit network_camera(int number) : camera(number), path("/local/netcam" + std::to_string(number)) {}
+    explicit network_camera(camera_number number)
+        : camera(number), path("/local/netcam" + std::to_string(number.number())) {}
 
     void start() {
         int error = 0;
         output = stream_open(path, STREAM_WRITE, STREAM_SIZE, &error);
         stream_set_request(output, [this](const stream_request_record& request) { return take(request); });
-        zqthread_create("IPCAM" + std::to_string(camera), [this] { run(); });
+        zqthread_create("IPCAM" + std::to_string(camera.number()), [this] { run(); });
         settings_changed();
     }
 
     void settings_changed() {
-        const size_t at = size_t(camera - 1);
+        const size_t at = camera.index();
         const camera_setup now{
             get_cam_mode(camera) == CAMERA_NETWORK, recoded.has(camera),           get_camera_source(camera),
-            chosen_types.get(camera - 1),           std::max(1, rates[at].load()), types_version};
+            chosen_types.get(camera.index()),       std::max(1, rates[at].load()), types_version};
         std::lock_guard guard(lock);
         if (now.is_network) {
             img_stream_set_path(camera, path);
@@ -184,7 +185,8 @@ class network_camera {
         }
         return strprintf("%s\r\n\tMy camera number=%d\r\n\this camera number=%d\r\n\tResolution=%d\r\n"
                          "\tCurrent image number=%u\r\n",
-                         address().host.c_str(), camera, setup.source.number, resolution(), frames.load());
+                         address().host.c_str(), camera.number(), setup.source.number, resolution(),
+                         frames.load());
     }
 
     // Every second viewers and recorder hear why there is no picture.
@@ -265,7 +267,7 @@ class network_camera {
             }
             const camera_setup now = setup;
             if (!now.is_network || !now.is_recoded) {
-                camera_feed_end(camera - 1);
+                camera_feed_end(camera);
             }
             if (!now.is_network) {
                 forget_counts();
@@ -322,7 +324,7 @@ class network_camera {
         const auto take = [&](received_item& item) {
             if (last == begun) {
                 const auto waited = os_clock::now() - begun;
-                latencies[size_t(camera - 1)] =
+                latencies[camera.index()] =
                     int32_t(std::chrono::duration_cast<std::chrono::milliseconds>(waited).count());
             }
             readable = deliver(item, now);
@@ -379,7 +381,7 @@ class network_camera {
             set_fault("");
         }
         if (now.is_recoded) {
-            camera_feed(camera - 1, bytes(build_jfif_image(item.header, item.text, item.data)), now.rate);
+            camera_feed(camera, bytes(build_jfif_image(item.header, item.text, item.data)), now.rate);
             return true;
         }
         item.header.size = int32_t(item.data.size());
@@ -405,7 +407,7 @@ class network_camera {
             return false;
         }
         header.mode = 0;
-        header.cam = camera;
+        header.cam = camera.number();
         header.max_size = uint32_t(get_max_pic_size());
         header.frame_width = header.width;
         header.frame_height = header.height;
@@ -433,12 +435,12 @@ class network_camera {
         stream_write(output, {record_bytes(message), record_bytes(item.header), bytes(item.text), item.data});
     }
 
-    void forget_counts() { received[size_t(camera - 1)] = pictures_received[size_t(camera - 1)] = 0; }
+    void forget_counts() { received[camera.index()] = pictures_received[camera.index()] = 0; }
 
     void count(size_t bytes, int rate) {
         const auto now = os_clock::now();
         if (now >= second_began + 1s) {
-            const auto at = size_t(camera - 1);
+            const auto at = camera.index();
             received[at] = int32_t(bytes_now >> 10);
             pictures_received[at] = pictures_now;
             if (pictures_now > rate + 2 || (pictures_now > 0 && pictures_now < rate - 3)) {
@@ -454,12 +456,12 @@ class network_camera {
 
     void set_fault(const std::string& now) { // with the lock held
         if (now != fault && !now.empty() && ip_debug(IP_DEBUG_CAMERA_FAILURES)) {
-            log_printf(LOG_DEBUG, "IPCAM: Camera %d: %s\n", camera, now.c_str());
+            log_printf(LOG_DEBUG, "IPCAM: Camera %d: %s\n", camera.number(), now.c_str());
         }
         fault = now;
         camera_set_fault(camera, fault);
         if (setup.is_recoded && !fault.empty()) {
-            camera_feed_fault(camera - 1, fault);
+            camera_feed_fault(camera, fault);
         }
     }
 
@@ -468,7 +470,7 @@ class network_camera {
         os_clock::time_point last;
     };
 
-    const int camera;
+    const camera_number camera;
     const std::string path; // of its stream
     stream_record* output = nullptr;
 
@@ -502,12 +504,12 @@ void settings_changed() {
     if (!started) {
         return;
     }
-    for (int number = 1; number <= MAX_CAMERAS; ++number) {
-        const camera_type type = type_of(chosen_types.get(number - 1)).value_or(camera_type());
+    for (const camera_number number : EVERY_CAMERA.cameras()) {
+        const camera_type type = type_of(chosen_types.get(number.index())).value_or(camera_type());
         for (size_t i = 0; i < resolution_codes.size(); ++i) {
-            resolution_codes[i].set(type.resolutions[i], number - 1);
+            resolution_codes[i].set(type.resolutions[i], number.index());
         }
-        std::unique_ptr<network_camera>& camera = cameras[size_t(number - 1)];
+        std::unique_ptr<network_camera>& camera = cameras[number.index()];
         if (!camera && get_cam_mode(number) == CAMERA_NETWORK) {
             camera = std::make_unique<network_camera>(number);
             camera->start();
@@ -624,7 +626,7 @@ void netcams_init() {
         {"ipc_recode_mask", recoded, recoding_changed},
         {"number_ip_cameras", sv_get([] {
              uint32_t count = 0;
-             for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+             for (const camera_number camera : EVERY_CAMERA.cameras()) {
                  count += get_cam_mode(camera) == CAMERA_NETWORK;
              }
              return count;
@@ -646,8 +648,8 @@ void netcams_start() {
     timerfn_add_second_hook(tick, 0);
 }
 
-std::string netcam_host(int camera) {
+std::string netcam_host(camera_number camera) {
     std::lock_guard guard(cameras_lock);
-    const bool known = camera >= 1 && camera <= MAX_CAMERAS && cameras[size_t(camera - 1)];
-    return known ? cameras[size_t(camera - 1)]->host() : "";
+    const bool known = camera.is_valid() && cameras[camera.index()];
+    return known ? cameras[camera.index()]->host() : "";
 }

@@ -4,10 +4,13 @@
 // as they are into the streams that are asked for; those of the cameras in "ipc_recode_mask" come in through
 // the camera's own input and so have all sizes, kinds of video and motion detection.
 
+#include "base/cameranumber.h"
+
 #include <string>
 
 void netcams_init();
 void netcams_start(); // once the settings are read
 
-// Where requests for a camera go, whose log-in is known from then on; empty for one that isn't on the network.
-std::string netcam_host(int camera); // with its port when it isn't the usual one
+// Where requests for a camera go, whose log-in is known from then on; empty for one that isn't on the
+// network.
+std::string netcam_host(camera_number camera); // with its port when it isn't the usual one

@@ -70,17 +70,18 @@ int peer_link::request(const stream_request_record& wanted) {
     return 0;
 }
 
-bool peer_link::wants(int camera) {
+bool peer_link::wants(camera_number camera) {
     std::lock_guard guard(lock);
     return std::ranges::any_of(streams, [camera](const auto& entry) {
-        return int(entry.first.first) == camera && entry.second.request.state != STREAM_CLOSE;
+        return camera_number(entry.first.first) == camera && entry.second.request.state != STREAM_CLOSE;
     });
 }
 
 void peer_link::sources_changed() {
     std::lock_guard guard(lock);
     for (auto& [key, wanted] : streams) {
-        wanted.due = wanted.due || get_camera_source(int(key.first)).number != int(wanted.asked_camera);
+        wanted.due =
+            wanted.due || get_camera_source(camera_number(key.first)).number != int(wanted.asked_camera);
     }
     requests.run_soon();
 }
@@ -131,7 +132,7 @@ void peer_link::set_connected(bool now, bool pictures_came) {
 }
 
 void peer_link::tell_fault(const std::string& fault) {
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         if (get_cam_mode(camera) == CAMERA_REMOTE && camera_source_host(camera) == host) {
             camera_set_fault(camera, fault);
         }
@@ -251,7 +252,7 @@ void peer_link::take_document(const pic_struct& header, std::span<const uint8_t>
     guard.unlock();
     if (is_own) {
         const auto document = message.subspan(text, size_t(header.size));
-        xml_config_set(header.cam, std::string(document.begin(), document.end()));
+        xml_config_set(header.camera(), std::string(document.begin(), document.end()));
     }
 }
 
@@ -275,7 +276,7 @@ void peer_link::take_motion(const pic_struct& header, std::span<const uint8_t> r
     if (result.size() >= sizeof found) {
         std::memcpy(&found, result.data(), sizeof found);
         for (const int camera : cameras_like(uint32_t(header.cam))) {
-            vmd_deliver_zones(camera, mask64(found.triggered & 0xFFFF, 0));
+            vmd_deliver_zones(camera_number(camera), mask64(found.triggered & 0xFFFF, 0));
         }
     }
 }
@@ -285,7 +286,7 @@ void peer_link::take_activity(const pic_struct& header, std::span<const uint8_t>
     if (result.size() >= sizeof found) {
         std::memcpy(&found, result.data(), sizeof found);
         for (const int camera : cameras_like(uint32_t(header.cam))) {
-            vmd_deliver_activity(camera, {found.seen != 0, found.cells});
+            vmd_deliver_activity(camera_number(camera), {found.seen != 0, found.cells});
         }
     }
 }
@@ -333,12 +334,12 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
     std::vector<uint32_t> cameras = cameras_of(uint32_t(start.header.cam), start.message.stream);
     for (; !cameras.empty(); cameras.pop_back()) {
         std::vector<uint8_t> own = cameras.size() > 1 ? message : std::move(message);
-        pic_header_adopt(&start.header, int(cameras.back()));
+        pic_header_adopt(&start.header, camera_number(cameras.back()));
         std::memcpy(own.data(), &start, sizeof start);
         if (!put(own, patience)) {
             imgrequest_picture_lost(start.header.cam, int(start.message.stream));
         }
-        camera_set_fault(start.header.cam, start.header.size > 0 ? "" : host + " gets no picture of it");
+        camera_set_fault(start.header.camera(), start.header.size > 0 ? "" : host + " gets no picture of it");
     }
 }
 
@@ -371,7 +372,7 @@ void peer_link::mark_silent() {
         if (wanted.request.state != STREAM_CLOSE && os_clock::now() - wanted.last_sign > longest) {
             wanted.due = true;
             if (connected && wanted.asked_camera != 0) {
-                camera_set_fault(int(key.first), host + " sends no pictures of it");
+                camera_set_fault(camera_number(key.first), host + " sends no pictures of it");
             }
         }
     }
@@ -383,13 +384,13 @@ void peer_link::tell_failures() {
     {
         std::lock_guard guard(lock);
         for (const auto& [key, wanted] : streams) {
-            if (wanted.request.state != STREAM_CLOSE && !camera_fault(int(key.first)).empty()) {
+            if (wanted.request.state != STREAM_CLOSE && !camera_fault(camera_number(key.first)).empty()) {
                 failed.push_back(key);
             }
         }
     }
     for (const auto& [camera, number] : failed) {
-        img_stream_tell_failure(int(camera), number);
+        img_stream_tell_failure(camera_number(camera), number);
     }
 }
 
@@ -413,7 +414,7 @@ bool peer_link::send_next() {
     }
     const stream_key key = next->first;
     wanted_stream& wanted = next->second;
-    const uint32_t camera = uint32_t(get_camera_source(int(key.first)).number);
+    const uint32_t camera = uint32_t(get_camera_source(camera_number(key.first)).number);
     stream_request_record request = wanted.request;
     request.source_camera = camera;
     if (wanted.asked_camera != 0 && wanted.asked_camera != camera) {
@@ -436,7 +437,7 @@ bool peer_link::send_next() {
     std::string capability;
     const bool done = ip_stream_request(host, request, capability) == 0;
     if (done && !closes) {
-        remote_camera_learnt(int(key.first), capability);
+        remote_camera_learnt(camera_number(key.first), capability);
     }
     if (!done) {
         tell_fault(host + " can't be reached");

@@ -28,7 +28,7 @@ class peer_link {
     void close();
     int request(const stream_request_record& wanted);
 
-    bool wants(int camera);
+    bool wants(camera_number camera);
     void sources_changed(); // the numbers that the cameras have at the other unit
     void sounds_changed();  // that somebody here wants to hear
 

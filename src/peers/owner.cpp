@@ -151,7 +151,7 @@ void keep_owner() {
 }
 
 bool shows_cameras_of(uint32_t unit) {
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         uint32_t address = 0;
         if (get_cam_mode(camera) == CAMERA_REMOTE &&
             net_resolve(camera_source_host(camera).c_str(), address) == resolve_status::found &&

@@ -51,13 +51,13 @@ void close_link(stream_record& stream) {
     link_of(stream).close();
 }
 
-bool is_remote(int camera) {
+bool is_remote(camera_number camera) {
     return get_cam_mode(camera) == CAMERA_REMOTE;
 }
 
 void choose_streams() {
     std::lock_guard guard(lock);
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         if (is_remote(camera)) {
             const std::string host = camera_source_host(camera);
             const bool by_udp = by_datagrams.has(camera) && !without_datagrams.contains(host);
@@ -75,12 +75,12 @@ void choose_streams() {
 }
 
 // Its link knows how it is.
-bool is_watched(int camera) {
+bool is_watched(camera_number camera) {
     std::lock_guard guard(lock);
     return std::ranges::any_of(links, [camera](peer_link& link) { return link.wants(camera); });
 }
 
-void check(int camera) {
+void check(camera_number camera) {
     const camera_source source = get_camera_source(camera);
     const std::string host = camera_source_host(camera);
     std::string capability;
@@ -97,7 +97,7 @@ void check(int camera) {
 soon_task::duration update() {
     choose_streams();
     bool any = false;
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         if (is_remote(camera)) {
             any = true;
             if (!is_watched(camera)) {
@@ -153,7 +153,7 @@ void remote_cameras_without_datagrams(const std::string& host) {
     updater.run_soon();
 }
 
-void remote_camera_learnt(int camera, std::string_view capability) {
+void remote_camera_learnt(camera_number camera, std::string_view capability) {
     if (capability.empty()) {
         const camera_source source = get_camera_source(camera);
         camera_set_fault(camera, source.address + " has no camera " + std::to_string(source.number) +

@@ -21,7 +21,7 @@ constexpr size_t MOST_LINES = 1000; // that wait while a unit doesn't answer
 constexpr auto PAUSE = 5s;
 
 struct text_line {
-    int camera;
+    camera_number camera;
     std::string text;
 };
 std::mutex lock;
@@ -37,12 +37,13 @@ std::atomic<bool> all_due = false;
 std::array<known_settings, MAX_CAMERAS>& known = *new std::array<known_settings, MAX_CAMERAS>;
 
 void take_line(int channel, std::string_view text) {
-    if (get_cam_mode(channel + 1) != CAMERA_REMOTE) {
+    const auto camera = camera_number::at(channel);
+    if (get_cam_mode(camera) != CAMERA_REMOTE) {
         return;
     }
     std::lock_guard guard(lock);
     if (lines.size() < MOST_LINES) {
-        lines.push_back({channel + 1, std::string(text)});
+        lines.push_back({camera, std::string(text)});
         text_sender.run_soon();
     }
 }
@@ -74,8 +75,8 @@ std::vector<uint32_t> numbers_of(const std::string& name) {
     return numbers;
 }
 
-uint32_t element(const std::vector<uint32_t>& numbers, int camera) {
-    return size_t(camera) <= numbers.size() ? numbers[size_t(camera - 1)] : 0;
+uint32_t element(const std::vector<uint32_t>& numbers, camera_number camera) {
+    return camera.index() < numbers.size() ? numbers[camera.index()] : 0;
 }
 
 // The numbers behind the first, which is that of the camera
@@ -90,7 +91,8 @@ template <class T> bool copy_settings(const std::string& name, T& to) {
 }
 
 template <class SETUP>
-bool send_if_new(int camera, const SETUP& setup, std::string& last, int (*send)(const std::string&, SETUP)) {
+bool send_if_new(camera_number camera, const SETUP& setup, std::string& last,
+                 int (*send)(const std::string&, SETUP)) {
     const std::string host = camera_source_host(camera);
     const std::string now = host + std::string(reinterpret_cast<const char*>(&setup), sizeof setup);
     if (now == last) {
@@ -101,7 +103,7 @@ bool send_if_new(int camera, const SETUP& setup, std::string& last, int (*send)(
     return done;
 }
 
-bool send_settings(int camera) {
+bool send_settings(camera_number camera) {
     const auto number = uint32_t(get_camera_source(camera).number);
     peer_activity_setup activity = {};
     activity.camera = number;
@@ -109,13 +111,13 @@ bool send_settings(int camera) {
     activity.sensitivity = element(numbers_of("act_sensitivity"), camera);
     peer_motion_setup motion = {};
     motion.camera = number;
-    motion.own_camera = uint32_t(camera);
+    motion.own_camera = uint32_t(camera.number());
     for (const char* wanted : {"vmd_enable", "ip_stream_vmd_enable"}) { // here, and where it is passed on to
         const std::vector<uint32_t> cameras = numbers_of(wanted);
-        motion.enable |= cameras.empty() ? 0 : cameras[0] >> (camera - 1) & 1;
+        motion.enable |= cameras.empty() ? 0 : cameras[0] >> camera.index() & 1;
     }
-    const std::string index = std::to_string(camera);
-    known_settings& last = known[size_t(camera - 1)];
+    const std::string index = std::to_string(camera.number());
+    known_settings& last = known[camera.index()];
     const bool has_grid = copy_settings("act_mask" + index, activity.mask);
     const bool has_zones = copy_settings("vmd_chan" + index, motion.zones);
     return (!has_grid || send_if_new(camera, activity, last.activity, ip_stream_set_activity)) &&
@@ -127,7 +129,7 @@ soon_task::duration send_all_settings() {
         known = {};
     }
     bool done = true;
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         if (get_cam_mode(camera) == CAMERA_REMOTE && !camera_source_host(camera).empty()) {
             done = send_settings(camera) && done;
         }
@@ -146,10 +148,10 @@ void remote_settings_start() {
         sysvar_watch(name, changed);
     }
     std::string ignored;
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         for (const std::string name : {"act_mask", "vmd_chan"}) {
-            if (find_sysvar_value((name + std::to_string(camera)).c_str(), ignored) == 0) {
-                sysvar_watch((name + std::to_string(camera)).c_str(), changed);
+            if (find_sysvar_value((name + std::to_string(camera.number())).c_str(), ignored) == 0) {
+                sysvar_watch((name + std::to_string(camera.number())).c_str(), changed);
             }
         }
     }

@@ -60,7 +60,7 @@ void answer_stream_request(const command& from) {
     const bool sound = is_camera(request.source_camera) && request.server_camera >= 1 &&
                        request.server_camera <= uint32_t(MAX_CAMERAS) &&
                        get_stream_class(int(std::min(request.stream, uint32_t(STREAM_COUNT)))) == 1;
-    const std::string capability = sound ? get_camconfig(int(request.source_camera)) : "";
+    const std::string capability = sound ? get_camconfig(camera_number(request.source_camera)) : "";
     reply(from, capability);
     log_printf(LOG_DEBUG, "IP_STREAMS: camera %d->%d, stream %d, state %d, flags 0x%08X%s\n",
                int(request.server_camera), int(request.source_camera), int(request.stream),
@@ -77,7 +77,7 @@ void answer_stream_request(const command& from) {
 
 void answer_capability_request(const command& from) {
     const uint32_t camera = from.as<peer_capability_request>().camera;
-    reply(from, is_camera(camera) ? get_camconfig(int(camera)) : "");
+    reply(from, is_camera(camera) ? get_camconfig(camera_number(camera)) : "");
 }
 
 void answer_keep_alive(const command& from) {

@@ -74,10 +74,10 @@ stream_request_record local_request(const stream_request_record& asked) {
     const int own = int(std::min(asked.stream, uint32_t(PROFILES)));
     if (alike >= 0) {
         local.stream = uint32_t(alike);
-    } else if (is_local_camera(int(asked.source_camera))) {
+    } else if (is_local_camera(camera_number(asked.source_camera))) {
         local.stream = STREAM_FOR_UNITS + uint32_t(own);
     } else { // what comes from elsewhere is passed on as it is
-        local = profile_request(int(asked.source_camera), std::min(own, PROFILES - 1));
+        local = profile_request(camera_number(asked.source_camera), std::min(own, PROFILES - 1));
     }
     return local;
 }
@@ -139,7 +139,7 @@ transport_state& state_of(peer_transport transport) {
 
 // What is known of the camera, for one who may not have heard of the last change
 void tell_document(const stream_request_record& asked, peer_line& line) {
-    IMG_STRUCT* document = line.has_room() ? xml_config_picture(int(asked.source_camera)) : nullptr;
+    IMG_STRUCT* document = line.has_room() ? xml_config_picture(camera_number(asked.source_camera)) : nullptr;
     if (document) {
         line.send(make_block(document, DATA_XML, 0, asked.server_camera));
     }
@@ -189,11 +189,12 @@ bool is_alike(stream_request_record a, stream_request_record b) {
 }
 
 // Calls for each line over which the camera is shown, with its number there.
-void tell_viewers(int camera, const std::function<void(peer_line& line, uint32_t shown_as)>& tell) {
+void tell_viewers(camera_number camera, const std::function<void(peer_line& line, uint32_t shown_as)>& tell) {
     for (transport_state& state : transports) {
         std::lock_guard guard(state.lock);
-        const auto shown = std::ranges::find_if(
-            state.streams, [camera](const auto& entry) { return int(entry.first.first) == camera; });
+        const auto shown = std::ranges::find_if(state.streams, [camera](const auto& entry) {
+            return camera_number(entry.first.first) == camera;
+        });
         if (state.line && state.line->has_room() && shown != state.streams.end()) {
             tell(*state.line, shown->second.asked.server_camera);
         }
@@ -264,13 +265,13 @@ void serving_end(peer_transport transport) {
 }
 
 void serving_tell(IMG_STRUCT* document) {
-    tell_viewers(document->pic->cam, [document](peer_line& line, uint32_t camera) {
+    tell_viewers(document->pic->camera(), [document](peer_line& line, uint32_t camera) {
         imgrequest_hold_image_structure(document);
         line.send(make_block(document, DATA_XML, 0, camera));
     });
 }
 
-void serving_tell_motion(int camera, mask64 triggered, const activity& found) {
+void serving_tell_motion(camera_number camera, mask64 triggered, const activity& found) {
     tell_viewers(camera, [&](peer_line& line, uint32_t shown_as) {
         const peer_motion motion = {triggered.low, 0, 0, 0, 0, 0};
         const peer_activity activity = {found.seen, 0, found.fired};

@@ -27,6 +27,6 @@ void serving_request(peer_transport transport, const stream_request_record& requ
 void serving_begin(peer_transport transport, peer_line& line);
 void serving_follow(peer_transport transport); // the profiles of this unit, which may have changed
 void serving_tell(IMG_STRUCT* document);       // of pictures/cameraxml.h, to whoever shows its camera
-void serving_tell_motion(int camera, mask64 triggered, const activity& found); // likewise
-void serving_forget(peer_transport transport);                                 // what was asked for
+void serving_tell_motion(camera_number camera, mask64 triggered, const activity& found); // likewise
+void serving_forget(peer_transport transport);                                           // what was asked for
 void serving_end(peer_transport transport); // the same; and nobody calls the line

@@ -91,9 +91,9 @@ std::string describe_unit() {
            "\tFW_VER=" + version + end + ";" + config.boot_version + "\tFREE_TEXT=";
 }
 
-std::string describe_camera(int camera) {
+std::string describe_camera(camera_number camera) {
     const auto setting = [camera](profile_setting which) {
-        return get_profile_setting(which, camera - 1, STREAM_RECORD);
+        return get_profile_setting(which, camera, STREAM_RECORD);
     };
     constexpr const char* sizes[] = {"", "PICT_SIZE=2CIF\t", "PICT_SIZE=CIF\t", "PICT_SIZE=QCIF\t"};
     const auto size = size_t(setting(PROFILE_RESOLUTION));
@@ -102,7 +102,7 @@ std::string describe_camera(int camera) {
     const std::string quality =
         codec == 0 ? strprintf("%dKBJ", setting(PROFILE_TARGET_SIZE) / 1000)
                    : strprintf("%dKBPS%c", setting(PROFILE_BIT_RATE), codec == 3 ? 'M' : 'H');
-    return strprintf("DEV_TYPE=CAMERA\tDEV_ID=%d\t%sFRAME_RATE=%d\tQUALITY=%s", camera,
+    return strprintf("DEV_TYPE=CAMERA\tDEV_ID=%d\t%sFRAME_RATE=%d\tQUALITY=%s", camera.number(),
                      size < std::size(sizes) ? sizes[size] : "", interval > 0 ? 1000 / interval : 0,
                      quality.c_str());
 }
@@ -119,7 +119,7 @@ std::string describe_disk(const subject& disk) {
 
 std::string describe(const subject& what) {
     return what.kind == subject::unit     ? describe_unit()
-           : what.kind == subject::camera ? describe_camera(what.number)
+           : what.kind == subject::camera ? describe_camera(camera_number(what.number))
                                           : describe_disk(what);
 }
 

@@ -202,9 +202,9 @@ void addtext_register_sysvars() {
 void addtext_init() {
     set_shape();
     expirer.start("ADDTEXT", expire);
-    add_pic_text_callback([](int camera) {
+    add_pic_text_callback([](camera_number camera) {
         picture_addition addition;
-        addition.text = text_for_picture(camera - 1, addition.flags, true);
+        addition.text = text_for_picture(int(camera.index()), addition.flags, true);
         return addition;
     });
     start_readers();

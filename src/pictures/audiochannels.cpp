@@ -71,7 +71,7 @@ void audio_channels_init() {
 void audio_channels_start() {
     const int inputs = local_inputs();
     for (int camera = 0; camera < MAX_CAMERAS; ++camera) {
-        const bool is_remote = get_cam_mode(camera + 1) == CAMERA_REMOTE;
+        const bool is_remote = get_cam_mode(camera_number::at(camera)) == CAMERA_REMOTE;
         const int channel = is_remote             ? FIRST_OF_UNITS + camera
                             : camera < 2 * inputs ? audio_map_channel(audio_place::local, camera % inputs,
                                                                       audio_direction::input)

@@ -32,10 +32,10 @@ xml_tree new_document(xml_node*& cameras) {
 }
 
 // What the unit itself knows of a camera
-xml_tree describe(int camera) {
+xml_tree describe(camera_number camera) {
     xml_tree described = xml_api_new("camera");
-    add_text(described.get(), "id", std::to_string(camera));
-    add_text(described.get(), "title", safe_get_cam_title(camera - 1));
+    add_text(described.get(), "id", std::to_string(camera.number()));
+    add_text(described.get(), "title", safe_get_cam_title(camera));
     const std::string configuration = get_camconfig(camera);
     for (const std::string_view pair : str_split(configuration, ";")) {
         if (const size_t equals = pair.find('='); equals != pair.npos) {
@@ -50,13 +50,13 @@ xml_node* find_cameras(const xml_node* root) {
 }
 
 // Held once; null when there is no memory for it
-IMG_STRUCT* make_picture(int camera, const std::string& document) {
+IMG_STRUCT* make_picture(camera_number camera, const std::string& document) {
     IMG_STRUCT* img = create_image_structure(sizeof(pic_struct) + document.size());
     if (!img) {
         return nullptr;
     }
     img->pic->version = PIC_VERSION;
-    img->pic->cam = camera;
+    img->pic->cam = camera.number();
     img->pic->vid_format = PIC_MODE_XML;
     pic_header_fill_now(img->pic, int32_t(document.size()));
     std::ranges::copy(document, img->data());
@@ -64,7 +64,7 @@ IMG_STRUCT* make_picture(int camera, const std::string& document) {
     return img;
 }
 
-void tell_readers(int camera, const std::string& document) {
+void tell_readers(camera_number camera, const std::string& document) {
     IMG_STRUCT* img = make_picture(camera, document);
     if (!img) {
         return;
@@ -76,11 +76,11 @@ void tell_readers(int camera, const std::string& document) {
 // The documents follow the cameras' titles and sizes.
 void update_documents(int32_t, uintptr_t) {
     static std::array<std::string, MAX_CAMERAS> known;
-    for (int camera = 1; camera <= camera_count(); ++camera) {
+    for (const camera_number camera : mask64::first(camera_count()).cameras()) {
         xml_tree now = get_cam_mode(camera) != CAMERA_UNUSED ? describe(camera) : nullptr;
         const std::string text = xml_api_to_xml(now.get());
-        if (text != known[size_t(camera - 1)]) {
-            known[size_t(camera - 1)] = text;
+        if (text != known[camera.index()]) {
+            known[camera.index()] = text;
             xml_node* cameras = nullptr;
             const xml_tree document = new_document(cameras);
             xml_api_insert(std::move(now), cameras);
@@ -95,12 +95,12 @@ void xml_config_init() {
     timerfn_add_second_hook(update_documents, 0);
 }
 
-void xml_config_set(int camera, const std::string& document) {
-    if (camera < 1 || camera > MAX_CAMERAS) {
+void xml_config_set(camera_number camera, const std::string& document) {
+    if (!camera.is_valid()) {
         return;
     }
     std::unique_lock guard(lock);
-    std::string& own = documents[size_t(camera - 1)];
+    std::string& own = documents[camera.index()];
     const bool is_new = own != document;
     own = document;
     guard.unlock();
@@ -109,12 +109,12 @@ void xml_config_set(int camera, const std::string& document) {
     }
 }
 
-std::string xml_config_get(int camera) {
+std::string xml_config_get(camera_number camera) {
     std::lock_guard guard(lock);
-    return camera >= 1 && camera <= MAX_CAMERAS ? documents[size_t(camera - 1)] : "";
+    return camera.is_valid() ? documents[camera.index()] : "";
 }
 
-IMG_STRUCT* xml_config_picture(int camera) {
+IMG_STRUCT* xml_config_picture(camera_number camera) {
     const std::string document = xml_config_get(camera);
     return document.empty() ? nullptr : make_picture(camera, document);
 }
@@ -122,11 +122,11 @@ IMG_STRUCT* xml_config_picture(int camera) {
 std::string xml_config_all() {
     xml_node* cameras = nullptr;
     const xml_tree all = new_document(cameras);
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         const xml_tree document = xml_parse(xml_config_get(camera));
         xml_tree described = xml_api_cut(xml_api_child(find_cameras(document.get()), "camera"));
         xml_api_set_text(xml_api_child(described.get(), "id"),
-                         std::to_string(camera)); // elsewhere it has another
+                         std::to_string(camera.number())); // elsewhere it has another
         xml_api_insert(std::move(described), cameras);
     }
     return xml_api_to_xml(all.get());

@@ -29,10 +29,10 @@ void keep_event(const event_entry& entry) {
     entries.push_back(entry);
 }
 
-picture_addition take_events(int camera) {
+picture_addition take_events(camera_number camera) {
     picture_addition added;
     std::lock_guard guard(lock);
-    for (const int list : {0, camera}) {
+    for (const int list : {0, camera.number()}) {
         for (const event_entry& entry : waiting[size_t(list)]) {
             added.text += event_picture_line(entry);
             added.flags = PIC_EVENT;

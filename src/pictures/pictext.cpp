@@ -194,7 +194,7 @@ void add_pic_text_callback(pic_text_callback callback) {
     callbacks.push_back(std::move(callback));
 }
 
-picture_addition additional_picture_text(int camera) {
+picture_addition additional_picture_text(camera_number camera) {
     std::vector<pic_text_callback> called;
     {
         std::lock_guard guard(callbacks_lock);

@@ -36,9 +36,9 @@ struct picture_addition {
     std::string text;
     uint32_t flags = 0;
 };
-using pic_text_callback = std::function<picture_addition(int camera)>;
+using pic_text_callback = std::function<picture_addition(camera_number camera)>;
 void add_pic_text_callback(pic_text_callback callback);
-picture_addition additional_picture_text(int camera);
+picture_addition additional_picture_text(camera_number camera);
 
 struct export_text {
     int cam;

@@ -161,13 +161,13 @@ void pic_header_fill_now(pic_struct* header, int32_t size) {
     header->alarms = zones_in_alarm;
     header->detectors = alm_active.get().low;
     str_ncopy(header->locale, safe_get_locale().c_str(), sizeof header->locale - 1);
-    str_ncopy(header->title, safe_get_cam_title(header->cam - 1).c_str(), sizeof header->title - 1);
+    str_ncopy(header->title, safe_get_cam_title(header->camera()).c_str(), sizeof header->title - 1);
 }
 
 // Whatever its sender has put into the texts, they end.
-void pic_header_adopt(pic_struct* header, int camera) {
-    header->cam = camera;
-    str_ncopy(header->title, safe_get_cam_title(camera - 1).c_str(), sizeof header->title - 1);
+void pic_header_adopt(pic_struct* header, camera_number camera) {
+    header->cam = camera.number();
+    str_ncopy(header->title, safe_get_cam_title(camera).c_str(), sizeof header->title - 1);
     for (const std::span<char> text : {std::span<char>(header->res_name), std::span<char>(header->alarm_text),
                                        std::span<char>(header->locale)}) {
         text.back() = '\0';

@@ -3,6 +3,8 @@
 // A compressed picture on its way through the unit: one usage-counted structure that all consumers share.
 // Each releases it once for every queue entry that it read; the last release frees it.
 
+#include "base/cameranumber.h"
+
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -76,6 +78,8 @@ struct pic_struct {
     char locale[30];
     int32_t utc_offset; // minutes
     uint32_t alarms;
+
+    camera_number camera() const { return camera_number(cam); }
 };
 static_assert(sizeof(pic_struct) == 168 && offsetof(pic_struct, frame_width) == 118 &&
               offsetof(pic_struct, utc_offset) == 160);
@@ -125,7 +129,8 @@ void pic_header_ntoh(pic_struct* header);
 void pic_header_hton(pic_struct* header);
 void pic_header_set_time(pic_struct* header, int64_t clock); // ms since 1970 UTC
 void pic_header_fill_now(pic_struct* header, int32_t size);  // time, zone and the camera's title
-void pic_header_adopt(pic_struct* header, int camera); // of a picture from elsewhere: shown as this camera
+void pic_header_adopt(pic_struct* header,
+                      camera_number camera); // of a picture from elsewhere: shown as this camera
 
 int vid_format_to_comp_type(uint32_t format); // 0 JPEG, 1 MPEG-4, 3 MPEG-4 with headers, 4 H.264, or -1
 bool vid_format_is_key(uint32_t format);      // a decoder can begin with it

@@ -23,7 +23,7 @@ constexpr size_t LONGEST_DURATION = 8;
 constexpr size_t MOST_TEXT = 16384; // of a camera: then the oldest item goes
 constexpr uint64_t WITHOUT_DURATION = 1000;
 
-std::array<presentation_list, MAX_CAMERAS + 1>& lists = *new std::array<presentation_list, MAX_CAMERAS + 1>;
+std::array<presentation_list, MAX_CAMERAS>& lists = *new std::array<presentation_list, MAX_CAMERAS>;
 
 // The value between the quotes behind a name, or nothing.
 std::string_view attribute(std::string_view tag, std::string_view name) {
@@ -37,17 +37,17 @@ std::string_view attribute(std::string_view tag, std::string_view name) {
 }
 
 // Others on this unit may want the lines too.
-void forward(int camera, std::string_view line) {
+void forward(camera_number camera, std::string_view line) {
     const int pipe = sys::open("/tool/pipe/presentation", sys::open_write);
-    const uint32_t head[] = {uint32_t(camera - 1), uint32_t(line.size())};
+    const uint32_t head[] = {uint32_t(camera.index()), uint32_t(line.size())};
     std::string record(reinterpret_cast<const char*>(head), sizeof head);
     record += line;
     sys::write(pipe, record.data(), record.size());
     sys::close(pipe);
 }
 
-void read_items(int camera) {
-    const std::string path = strprintf("/tool/spipe/presentation_%02d", camera - 1);
+void read_items(camera_number camera) {
+    const std::string path = strprintf("/tool/spipe/presentation_%02d", int(camera.index()));
     const int pipe = sys::open(path.c_str(), sys::open_read);
     int waits = 1; // so that no item is lost
     sys::ioctl(pipe, PIPE_WRITE_WAITS, &waits);
@@ -61,7 +61,7 @@ void read_items(int camera) {
              text.erase(0, end + 1)) {
             const std::string_view line = str_trimmed(std::string_view(text).substr(0, end));
             forward(camera, line);
-            lists[size_t(camera)].add(line, timerfn_now64());
+            lists[camera.index()].add(line, timerfn_now64());
         }
     }
 }
@@ -73,7 +73,7 @@ void start_readers() {
     std::lock_guard guard(lock);
     for (; started < camera_count(); ++started) {
         zqthread_create(strprintf("PRESENTATION%02d", started),
-                        [camera = started + 1] { read_items(camera); });
+                        [camera = camera_number::at(started)] { read_items(camera); });
     }
 }
 
@@ -120,5 +120,5 @@ void presentation_init() {
     start_readers();
     camera_source_changed.listen(start_readers);
     add_pic_text_callback(
-        [](int camera) { return picture_addition{lists[size_t(camera)].text(timerfn_now64())}; });
+        [](camera_number camera) { return picture_addition{lists[camera.index()].text(timerfn_now64())}; });
 }

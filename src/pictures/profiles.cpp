@@ -34,7 +34,7 @@ sv_storage rec(profile_values& values) {
 
 // Running streams go on with the new setting.
 void change_streams(int stream) {
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         stream_request_record request = profile_request(camera, stream);
         request.state = STREAM_CHANGE;
         img_stream_request(request);
@@ -51,7 +51,7 @@ void choose_codec(int stream) {
     change_streams(stream);
 }
 
-int get_setting(int setting, int camera, int stream) {
+int get_setting(int setting, camera_number camera, int stream) {
     switch (setting) {
     case PROFILE_INTERVAL:
         return rates[stream] > 0 ? 1000 / rates[stream] : 0;
@@ -100,17 +100,16 @@ int get_trans_profile_number(std::string_view name, bool mpeg) {
     return -1;
 }
 
-int get_profile_setting(int setting, int camera_index, int profile) {
-    const bool is_there =
-        profile >= 0 && profile < PROFILES && camera_index >= 0 && camera_index < MAX_CAMERAS;
-    return is_there ? get_setting(setting, camera_index + 1, profile) : -1;
+int get_profile_setting(int setting, camera_number camera, int profile) {
+    const bool is_there = profile >= 0 && profile < PROFILES && camera.is_valid();
+    return is_there ? get_setting(setting, camera, profile) : -1;
 }
 
-stream_request_record profile_request(int camera, int stream) {
+stream_request_record profile_request(camera_number camera, int stream) {
     const auto get = [=](profile_setting setting) { return uint32_t(get_setting(setting, camera, stream)); };
     stream_request_record request{};
     request.stream = uint32_t(stream);
-    request.server_camera = request.source_camera = uint32_t(camera);
+    request.server_camera = request.source_camera = uint32_t(camera.number());
     request.interval = get(PROFILE_INTERVAL);
     request.compression = get(PROFILE_CODEC);
     request.resolution = get(PROFILE_RESOLUTION);
@@ -122,7 +121,7 @@ stream_request_record profile_request(int camera, int stream) {
 
 int profile_find_alike(const stream_request_record& wanted, int limit) {
     for (int stream = 0; stream < limit; ++stream) {
-        const stream_request_record has = profile_request(int(wanted.source_camera), stream);
+        const stream_request_record has = profile_request(camera_number(wanted.source_camera), stream);
         if (has.compression == wanted.compression && has.quality == wanted.quality &&
             has.target == wanted.target && has.interval == wanted.interval &&
             (has.compression == 0 || has.key_interval == wanted.key_interval)) {
@@ -147,7 +146,7 @@ void profile_set_record(int stream, const record_rates& wanted) {
 
 std::unique_ptr<live_attachment> profile_attach_live(mask64 cameras, int profile, picture_reader& reader) {
     auto live = std::make_unique<live_attachment>();
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         if (cameras.has(camera)) {
             live->push_back(imgrequest_attach(profile_request(camera, profile), reader));
         }

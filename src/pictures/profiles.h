@@ -25,9 +25,9 @@ void profiles_init(); // registers their settings
 
 // "HI", "MED" and "LO" in any case; the MPEG set follows the JPEG set. -1 for another name.
 int get_trans_profile_number(std::string_view name, bool mpeg);
-int get_profile_setting(int setting, int camera_index, int profile); // -1 for what isn't there
+int get_profile_setting(int setting, camera_number camera, int profile); // -1 for what isn't there
 
-stream_request_record profile_request(int camera, int stream); // 0 to 7
+stream_request_record profile_request(camera_number camera, int stream); // 0 to 7
 
 // The first stream number below the limit whose profile has the pictures that are asked for; -1 when none
 // has.

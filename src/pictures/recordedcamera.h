@@ -41,7 +41,7 @@ class held_pictures {
 // The profile changes when the new one's first picture has come, so that nothing is missing in between.
 class recorded_camera {
   public:
-    recorded_camera(int number, picture_reader& consumer) : camera(number), target(consumer) {}
+    recorded_camera(camera_number number, picture_reader& consumer) : camera(number), target(consumer) {}
     ~recorded_camera(); // afterwards nobody calls the consumer
 
     void follow(const recording_plan& wanted); // always on the same thread
@@ -65,7 +65,7 @@ class recorded_camera {
     bool store(IMG_STRUCT* img, uint32_t flags);
     bool store_held();
 
-    const int camera;
+    const camera_number camera;
     picture_reader& target;
     std::array<tap, 2> taps = {tap(*this, 0), tap(*this, 1)}; // by record_profile
 

@@ -32,22 +32,22 @@ std::array<profile_rows, 2> rows; // by record_profile
 std::atomic<int> pretrigger_seconds = 2;
 sv_mask alarms;
 
-bool is_recorded(int camera, size_t row) {
+bool is_recorded(camera_number camera, size_t row) {
     return recorded_cameras[row].has(camera) &&
            (get_cam_mode(camera) != CAMERA_NETWORK || recorded_netcams[row].has(camera));
 }
 
 // The stream that has the pictures of a record profile already, or would have them
-int stream_for(int camera, int profile) {
+int stream_for(camera_number camera, int profile) {
     const int own = int(STREAM_RECORD) + profile;
     const int alike = profile_find_alike(profile_request(camera, own), own);
     return alike >= 0 ? alike : own;
 }
 
-recording_plan plan_for(int camera) {
+recording_plan plan_for(camera_number camera) {
     const size_t row = size_t(get_recorded_state());
     const int normal =
-        is_recorded(camera, row) ? get_record_profile_setting(PROFILE_RATE, 0, RECORD_NORMAL) : 0;
+        is_recorded(camera, row) ? get_record_profile_setting(PROFILE_RATE, camera, RECORD_NORMAL) : 0;
     const uint32_t own_rate = rows[RECORD_ALARM].rates[row];
     const int alarm = own_rate > 0 ? int(own_rate) : normal;
     recording_plan plan;
@@ -80,8 +80,8 @@ std::list<record_share*>& shares = *new std::list<record_share*>;
 soon_task& updater = *new soon_task;
 
 void update(record_share& share) {
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        std::unique_ptr<recorded_camera>& recorded = share.recorded[size_t(camera - 1)];
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
+        std::unique_ptr<recorded_camera>& recorded = share.recorded[camera.index()];
         const bool wanted = share.cameras.has(camera);
         if (!wanted) {
             recorded.reset();
@@ -172,9 +172,9 @@ void record_profiles_set_pretrigger(int seconds) {
     updater.run_soon();
 }
 
-int get_record_profile_setting(int setting, int camera_index, int profile) {
+int get_record_profile_setting(int setting, camera_number camera, int profile) {
     const bool is_there = profile == RECORD_NORMAL || profile == RECORD_ALARM;
-    return is_there ? get_profile_setting(setting, camera_index, int(STREAM_RECORD) + profile) : -1;
+    return is_there ? get_profile_setting(setting, camera, int(STREAM_RECORD) + profile) : -1;
 }
 
 mask64 record_profiles_mask_in(int state) {
@@ -183,7 +183,7 @@ mask64 record_profiles_mask_in(int state) {
 
 mask64 record_profiles_mask() {
     mask64 cameras;
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         if (plan_for(camera).profile != NOT_RECORDED) {
             cameras.add(camera);
         }

@@ -24,7 +24,7 @@ void record_profiles_set_alarms(mask64 cameras);
 void record_profiles_set_pretrigger(int seconds); // 2 at first
 
 // A profile_setting of the state that the site is in; -1 for what isn't there.
-int get_record_profile_setting(int setting, int camera_index, int profile);
+int get_record_profile_setting(int setting, camera_number camera, int profile);
 
 mask64 record_profiles_mask();                  // the cameras that are recorded now
 mask64 record_profiles_mask_in(int site_state); // in this state: 0 to 2

@@ -170,7 +170,7 @@ movie_facts survey(const movie_wish& wish) {
     }
     facts.markers = markers.take();
     const std::string site = safe_get_site_id();
-    facts.title = safe_get_cam_title(wish.camera - 1) + (site.empty() ? "" : ", " + site);
+    facts.title = safe_get_cam_title(camera_number(wish.camera)) + (site.empty() ? "" : ", " + site);
     return facts;
 }
 

@@ -119,9 +119,9 @@ class domain_recorder {
         uint32_t stream = 0;
         uint32_t number = 0;
     };
-    std::array<numbered_frame, MAX_CAMERAS + 1> last_frames; // by camera
-    uint32_t missing = 0;                                    // between them
-    uint32_t lost_sounds = 0;                                // blocks
+    std::array<numbered_frame, MAX_CAMERAS> last_frames;
+    uint32_t missing = 0;     // between them
+    uint32_t lost_sounds = 0; // blocks
     std::atomic<uint32_t> known_lost = 0;
 
     std::mutex lock; // guards what follows
@@ -152,7 +152,7 @@ mask64 domain_cameras(domain_number domain) {
 // What other cameras send is no fault of this unit, which a restart could cure.
 mask64 own_inputs(mask64 cameras) {
     mask64 own;
-    for (const int camera : cameras) {
+    for (const camera_number camera : cameras.cameras()) {
         own.put(camera, get_cam_mode(camera) <= CAMERA_LOCAL);
     }
     return own;
@@ -268,13 +268,13 @@ void domain_recorder::take_pictures(write_control& store, const recording_cipher
 // The encoder numbers the frames that are due, also those for which it has no time.
 void domain_recorder::count_missing(const IMG_STRUCT& img) {
     constexpr uint32_t MOST = 1000; // more is another encoder's count
-    const int camera = img.pic->cam;
-    if (!is_local_camera(camera) || camera >= int(last_frames.size())) {
+    const camera_number camera = img.pic->camera();
+    if (!is_local_camera(camera)) {
         return; // what others send may be fewer on purpose
     }
     const std::string_view text(reinterpret_cast<const char*>(img.pic + 1), img.pic->start_offset);
     const numbered_frame frame = {img.frame_tag >> 16, read_frame_number(text)};
-    const numbered_frame last = std::exchange(last_frames[size_t(camera)], frame);
+    const numbered_frame last = std::exchange(last_frames[camera.index()], frame);
     const uint32_t step = frame.number - last.number;
     if (last.number != 0 && frame.stream == last.stream && step > 1 && step < MOST) {
         missing += step - 1;

@@ -44,7 +44,8 @@ bool text_visit_state::visit_block(std::string_view block, partition_place place
             ++later;
         } else if (result != TEXT_FOUND) {
             return result == TEXT_NOT_FOUND || later == 0 || later < record;
-        } else if (mask64_test(channels, unsigned(found.channel)) && !visitor(found, {place, record})) {
+        } else if (channels.has(camera_number::at(size_t(found.channel))) &&
+                   !visitor(found, {place, record})) {
             return false;
         }
     }

@@ -387,26 +387,26 @@ void arc_report_zone(const arc_zone_alarm& alarm) {
         "Alarm initiated : " + alarm.title);
 }
 
-void arc_report_motion(int camera) {
+void arc_report_motion(camera_number camera) {
     const int32_t now = time_current_secs();
     const std::string title = safe_get_cam_title(camera);
-    const std::string number = std::to_string(camera);
-    add({MOTION_ALARMS, camera, REPORT_ALARMS, now,
+    const std::string number = std::to_string(camera.number());
+    add({MOTION_ALARMS, camera.number(), REPORT_ALARMS, now,
          crlf("Activating-Channel: " + number) + crlf("Response-images: " + number) +
              crlf("Response-Area: VMD " + title) +
              crlf("Rec-Index: " + utc_time_text(now, "%H:%M:%S on %d-%m-%Y"))},
         "VMD Alarm initiated : " + title);
 }
 
-void arc_report_camera(int camera, camera_state state) {
+void arc_report_camera(camera_number camera, camera_state state) {
     const bool is_restored = state == camera_state::restored;
     const char* omitted = state == camera_state::omitted ? ", reporting suspended" : "";
     const char* omitted_log = state == camera_state::omitted ? ", fail reporting suspended" : "";
-    add_exception(
-        CAMERA_STATES, camera,
-        strprintf("Camera-Fail: Camera %d %s%s", camera, is_restored ? "restored" : "failed", omitted),
-        strprintf("Camera %s : (%d) %s%s", is_restored ? "restored" : "failed", camera,
-                  safe_get_cam_title(camera).c_str(), omitted_log));
+    add_exception(CAMERA_STATES, camera.number(),
+                  strprintf("Camera-Fail: Camera %d %s%s", camera.number(),
+                            is_restored ? "restored" : "failed", omitted),
+                  strprintf("Camera %s : (%d) %s%s", is_restored ? "restored" : "failed", camera.number(),
+                            safe_get_cam_title(camera).c_str(), omitted_log));
 }
 
 void arc_report_detector(int detector, detector_fault fault) {

@@ -23,10 +23,10 @@ struct arc_zone_alarm {
     int seconds_until_shown = 0; // by the alarm camera, which has to move first
 };
 void arc_report_zone(const arc_zone_alarm& alarm);
-void arc_report_motion(int camera);
+void arc_report_motion(camera_number camera);
 
 enum class camera_state { failed, restored, omitted }; // omitted: it failed too often to be reported further
-void arc_report_camera(int camera, camera_state state);
+void arc_report_camera(camera_number camera, camera_state state);
 
 enum class detector_fault { short_circuit, open_circuit, stuck, repetitive };
 void arc_report_detector(int detector, detector_fault fault);

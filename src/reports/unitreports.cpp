@@ -64,7 +64,7 @@ std::string camera_line(const char* what, mask64 cameras) {
 
 void tell_cameras(const camera_report& report) {
     const auto tell_centres = [](mask64 cameras, camera_state state) {
-        for (const int camera : cameras) {
+        for (const camera_number camera : cameras.cameras()) {
             arc_report_camera(camera, state);
         }
     };

@@ -129,7 +129,7 @@ void take_sound(const void* connection, const received_item& item) {
 void hear_camera(camera_number camera) {
     static std::mutex lock;
     static std::unique_ptr<sound_subscription>& heard = *new std::unique_ptr<sound_subscription>;
-    const int channel = camera.is_valid() && is_local_camera(camera.number()) ? audio_channel_of(camera) : -1;
+    const int channel = camera.is_valid() && is_local_camera(camera) ? audio_channel_of(camera) : -1;
     std::lock_guard guard(lock);
     heard = channel < 0 ? nullptr
                         : std::make_unique<sound_subscription>(

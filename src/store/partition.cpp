@@ -68,13 +68,13 @@ void count(counted_data& data, const found_block& block) {
     last = is_late ? last : time;
     data.last_time = std::ranges::max(std::views::values(data.last_times));
     data.kinds |= uint32_t(block.kind);
-    mask64_set(data.cameras[block.kind], block.entry.camera);
+    data.cameras[block.kind].add(camera_number::at(block.entry.camera));
 }
 
 partition_span span_of(const data_header& data) {
     partition_span span{data.first_time, data.last_time, int(data.blocks), {}};
     for (const int kind : PICTURE_KINDS) {
-        span.cameras = mask64_or(span.cameras, data.cameras[kind]);
+        span.cameras = span.cameras | data.cameras[kind];
     }
     return span;
 }

@@ -259,7 +259,7 @@ mask64 fs_find_selected_cams(domain_selector domain, int32_t from, int32_t to, m
     mask64 found;
     for (const stored_partition& stored : fs_partitions_between(domain, from, to)) {
         read_position at;
-        if (mask64_is_empty(mask64_and(stored.record.camera_mask, cameras)) || at.open(stored.place) != 0) {
+        if ((stored.record.camera_mask & cameras).empty() || at.open(stored.place) != 0) {
             continue;
         }
         partition_reader& partition = *at.partition;

@@ -44,8 +44,7 @@ int report_end() {
 
 bool is_wanted(const read_step& step, const partition_record& record) {
     return record.protect != PROTECT_RESERVED &&
-           (step.audio || mask64_is_empty(step.cameras) ||
-            !mask64_is_empty(mask64_and(record.camera_mask, step.cameras)));
+           (step.audio || step.cameras.empty() || !(record.camera_mask & step.cameras).empty());
 }
 
 // Opens the next partition that may hold what is wanted.
@@ -105,7 +104,6 @@ int go_to_next_entry(read_search& search, const read_step& step, int& looked_at,
 // Pre-trigger pictures of a camera lie between two marks.
 void follow_pretrigger(read_control& control, int direction, const index_info& info) {
     const uint32_t mark = mark_of(info);
-    const unsigned camera = unsigned(info.camera - 1);
     if (direction == 0) { // found by its time, perhaps in their midst
         control.pretrigger.put(info.camera, mode_of(info) == PRETRIGGER && mark != ENDS);
         return;
@@ -113,20 +111,20 @@ void follow_pretrigger(read_control& control, int direction, const index_info& i
     if (mark == (direction < 0 ? ENDS : BEGINS)) {
         log_printf(LOG_DEBUG, "FSIMAGEP: step_read_index, switching to pretrig mode direction = %d\n",
                    direction);
-        mask64_set(control.pretrigger, camera);
+        control.pretrigger.add(info.camera);
     } else if (mark == (direction < 0 ? BEGINS : ENDS)) {
         log_printf(LOG_DEBUG, "FSIMAGEP: step_read_index, switching out of pretrig mode direction = %d\n",
                    direction);
-        mask64_clear(control.pretrigger, camera);
+        control.pretrigger.remove(info.camera);
     }
-    if (mode_of(info) == ALARM && mask64_test(control.pretrigger, camera)) {
+    if (mode_of(info) == ALARM && control.pretrigger.has(info.camera)) {
         log_printf(LOG_DEBUG, "FSIMAGEP: step_read_index, switching to alarm mode, disabling pretrig\n");
-        mask64_clear(control.pretrigger, camera);
+        control.pretrigger.remove(info.camera);
     }
 }
 
 bool is_wanted_camera(const read_step& step, const index_info& info) {
-    return (mask64_is_empty(step.cameras) || step.cameras.has(info.camera)) &&
+    return (step.cameras.empty() || step.cameras.has(info.camera)) &&
            (step.sources == 0 || (step.sources >> info.source & 1));
 }
 
@@ -140,7 +138,7 @@ void notice_mode(read_control& control, const index_info& info) {
     if (!control.lasting.has(info.camera)) {
         control.kinds[camera] = 0;
     }
-    if (mode == PRETRIGGER || !mask64_test(control.pretrigger, unsigned(camera))) {
+    if (mode == PRETRIGGER || !control.pretrigger.has(info.camera)) {
         log_printf(LOG_DEBUG, "FSIMAGEP: camera %d mode changed from %s to %s, 0x%04x, 0x%04x\n", info.camera,
                    mode_name(control.modes[camera]), mode_name(mode), 0, info.flags & 0x60);
     }
@@ -158,7 +156,7 @@ bool is_wanted_picture(read_control& control, const index_info& info) {
                           : (info.flags & CODEC) ? (info.flags & picture_kinds[kind].flags) != 0
                                                  : picture_kinds[kind].jpeg;
     const bool has_mode =
-        mask64_test(control.pretrigger, unsigned(camera))
+        control.pretrigger.has(info.camera)
             ? mode_of(info) != NORMAL
             : mode_of(info) != PRETRIGGER || mark_of(info) != 0; // the last one of a run, either way
     if (has_kind && !has_mode) {

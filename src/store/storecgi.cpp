@@ -212,8 +212,8 @@ int list_partitions(web_answer& to, const parts_query& ask) {
     std::string list = is_script ? parts_script(with_path) : "";
     int length = 0;
     for (const auto& [place, record] : fs_partitions_between(span.domain, span.from, span.to)) {
-        const mask64 cameras = mask64_and(record.camera_mask, to.client().replay_cameras);
-        if (mask64_is_empty(cameras) && !mask64_is_empty(record.camera_mask)) {
+        const mask64 cameras = record.camera_mask & to.client().replay_cameras;
+        if (cameras.empty() && !record.camera_mask.empty()) {
             continue;
         }
         if (length >= most || !to.connected()) {

@@ -161,7 +161,7 @@ bool text_block_has_channel(std::string_view block, mask64 channels) {
         return false;
     }
     for (size_t i = 0; i < header.lines; ++i) {
-        if (channels.empty() || mask64_test(channels, read_entry(block, i).channel)) {
+        if (channels.empty() || channels.has(camera_number::at(read_entry(block, i).channel))) {
             return true;
         }
     }

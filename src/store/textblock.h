@@ -85,4 +85,4 @@ inline constexpr int LAST_TEXT = -99;
 text_search_result text_searchblock(std::string_view block, const text_search& wanted, int& record,
                                     found_text& found);
 
-bool text_block_has_channel(std::string_view block, mask64 channels); // bit 0: channel 0; none: any
+bool text_block_has_channel(std::string_view block, mask64 channels); // from 1; none: any

@@ -58,16 +58,17 @@ std::array<std::array<stored_request, STREAM_COUNT>, MAX_CAMERAS> stored;
 
 std::atomic<int32_t> statistics = 0; // img_stream_stats
 
-int camera_of(const stream_request_record& request) {
-    return int(get_stream_class(int(request.stream)) == 2 ? request.source_camera : request.server_camera);
+camera_number camera_of(const stream_request_record& request) {
+    const bool is_served = get_stream_class(int(request.stream)) == 2;
+    return camera_number(int(is_served ? request.source_camera : request.server_camera));
 }
 
-std::string path_of(int camera) {
+std::string path_of(camera_number camera) {
     if (is_local_camera(camera)) {
         return LOCAL_STREAM;
     }
     std::lock_guard guard(lock);
-    return get_cam_mode(camera) == CAMERA_UNUSED ? "" : paths[size_t(camera - 1)];
+    return get_cam_mode(camera) == CAMERA_UNUSED ? "" : paths[camera.index()];
 }
 
 void open_receiver(receiver& from) {
@@ -83,7 +84,7 @@ void open_receiver(receiver& from) {
 }
 
 // What brings the pictures of a camera now; null when nothing does.
-receiver* receiver_of(int camera) {
+receiver* receiver_of(camera_number camera) {
     const std::string path = path_of(camera);
     if (path.empty()) {
         return nullptr;
@@ -129,7 +130,7 @@ void serve(stored_request& known) {
 
 // Whoever comes to an open stream gets a key picture.
 void take_request(const stream_request_record& request) {
-    stored_request& known = stored[size_t(camera_of(request) - 1)][request.stream];
+    stored_request& known = stored[camera_of(request).index()][request.stream];
     {
         std::lock_guard guard(lock);
         const bool comes = request.state == STREAM_OPEN && !(request.flags & STREAM_RESTART);
@@ -180,12 +181,12 @@ void close_idle() {
 
 bool is_sound(const IMG_STRUCT& img, size_t size) {
     const pic_struct& header = *img.pic;
-    return size >= sizeof header && header.cam >= 1 && header.cam <= MAX_CAMERAS &&
+    return size >= sizeof header && header.camera().is_valid() &&
            header.start_offset <= size - sizeof header && img.total() <= size;
 }
 
-bool is_wanted(const receiver& from, int camera, uint32_t stream) {
-    return stored[size_t(camera - 1)][stream].sent_to == &from;
+bool is_wanted(const receiver& from, camera_number camera, uint32_t stream) {
+    return stored[camera.index()][stream].sent_to == &from;
 }
 
 // There is no memory for it, but its readers must know.
@@ -217,7 +218,7 @@ void receive_message(receiver& from, size_t size) {
     } else if (message->type != DATA_VIDEO) {
         log_printf(LOG_DEBUG, "IMG_STREAMS: data type %d unknown\n", int(message->type));
     } else if (message->stream < STREAM_COUNT && is_sound(*img, size - sizeof(data_message)) &&
-               is_wanted(from, img->pic->cam, message->stream)) {
+               is_wanted(from, img->pic->camera(), message->stream)) {
         img->frame_tag = message->stream << 16;
         imgrequest_distribute_img_struct(img->pic->cam, int(message->stream), img);
         return;
@@ -313,15 +314,15 @@ void img_streams_init() {
     zqthread_create("streamrx", receive_thread);
 }
 
-void img_stream_set_path(int camera, std::string_view path) {
+void img_stream_set_path(camera_number camera, std::string_view path) {
     std::lock_guard guard(lock);
-    paths[size_t(camera - 1)] = path;
+    paths[camera.index()] = path;
 }
 
 int img_stream_request(const stream_request_record& request) {
-    const int camera = camera_of(request);
-    if (camera < 1 || camera > MAX_CAMERAS || !get_stream_class(int(request.stream))) {
-        log_printf(LOG_DEBUG, "IMG_STREAMS: Error in img_stream_request() - camera=%d\n", camera);
+    const camera_number camera = camera_of(request);
+    if (!camera.is_valid() || !get_stream_class(int(request.stream))) {
+        log_printf(LOG_DEBUG, "IMG_STREAMS: Error in img_stream_request() - camera=%d\n", camera.number());
         return -1;
     }
     std::lock_guard guard(lock);
@@ -330,11 +331,11 @@ int img_stream_request(const stream_request_record& request) {
     return 0;
 }
 
-void img_stream_tell_failure(int camera, uint32_t stream) {
+void img_stream_tell_failure(camera_number camera, uint32_t stream) {
     constexpr uint32_t NO_SIGNAL = 2;
     pic_struct header{};
     header.version = PIC_VERSION;
-    header.cam = camera;
+    header.cam = camera.number();
     pic_header_fill_now(&header, PIC_CAMERA_FAILED);
     header.flags = NO_SIGNAL;
     const std::string text = stream_header_text(header, 0);
@@ -343,6 +344,6 @@ void img_stream_tell_failure(int camera, uint32_t stream) {
         *img->pic = header;
         std::memcpy(img->pic + 1, text.data(), text.size());
         img->frame_tag = stream << 16;
-        imgrequest_distribute_img_struct(camera, int(stream), img);
+        imgrequest_distribute_img_struct(camera.number(), int(stream), img);
     }
 }

@@ -118,7 +118,7 @@ bool put_picture(const stream_request_record& request, const encoded_picture& en
 }
 
 int stream_request(const stream_request_record& request) {
-    if (!is_local_camera(int(request.source_camera))) {
+    if (!is_local_camera(camera_number(request.source_camera))) {
         log_printf(LOG_DEBUG, "LOCAL_STREAMS: stream_request() Requested camera %d invalid\n",
                    int(request.source_camera));
         return 0;
@@ -165,7 +165,7 @@ std::string stream_header_text(pic_struct& header, uint32_t frame_number) {
     std::snprintf(number, sizeof number, "FrameNum: %08u\r\n", frame_number);
     const std::string site = safe_get_site_id();
     std::string text = site.empty() ? "" : "Site-Id: " + site + "\r\n";
-    const picture_addition added = additional_picture_text(header.cam);
+    const picture_addition added = additional_picture_text(header.camera());
     header.flags |= added.flags;
     text += added.text + number;
     text.append((4 - text.size() % 4) % 4, '\0');

@@ -67,8 +67,8 @@ class camera_work {
     std::string ask(const std::string& command) {
         constexpr size_t LONGEST = 128;
         std::string answer;
-        answered = ipcam_tcp_out_response(camera.number(), "-wvhttp-01-/" + command, answer, LONGEST) >= 0;
-        gone |= ipcam_last_reaction(camera.number()) == ipcam_reaction::is_silent;
+        answered = ipcam_tcp_out_response(camera, "-wvhttp-01-/" + command, answer, LONGEST) >= 0;
+        gone |= ipcam_last_reaction(camera) == ipcam_reaction::is_silent;
         return answer;
     }
 
@@ -173,7 +173,7 @@ class camera_work {
 
 int work(const tlm_cam_t& camera, tlm_op operation) {
     constexpr int ALL = 1;
-    return ipcam_queue_work(camera.number.number(), camera_work(camera, operation), ALL);
+    return ipcam_queue_work(camera.number, camera_work(camera, operation), ALL);
 }
 
 int set_speed(const tlm_cam_t& camera, tlm_op operation, int& kept, int speed) {

@@ -92,7 +92,7 @@ void inhibit_vmd(managed_camera& camera, bool off, os_clock::time_point until = 
         log_printf(LOG_DEBUG, "TLM_MGR: %s VMD for camera %d\n", off ? "Inhibit" : "Resume",
                    camera.number.number());
         camera.vmd_inhibited = off;
-        vmd_inhibit(camera.number.number(), off);
+        vmd_inhibit(camera.number, off);
     }
 }
 

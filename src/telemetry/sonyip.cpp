@@ -20,7 +20,7 @@ std::array<lens_state, MAX_CAMERAS> lenses;
 enum matter : int { ONCE, TURNING, ZOOMING, FOCUSING };
 
 int ask(const tlm_cam_t& camera, matter about, const std::string& request) {
-    return ipcam_queue_tcp_out(camera.number.number(), "command/ptzf.cgi?" + request, about);
+    return ipcam_queue_tcp_out(camera.number, "command/ptzf.cgi?" + request, about);
 }
 
 int scaled(int speed, int most) { // a speed that was set is never 0

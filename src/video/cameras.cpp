@@ -35,14 +35,10 @@ std::mutex lock;
 std::array<std::string, MAX_CAMERAS>& faults = *new std::array<std::string, MAX_CAMERAS>;
 std::array<camera_picture, MAX_CAMERAS> pictures; // of cameras from elsewhere
 
-bool is_number(int camera) {
-    return camera >= 1 && camera <= MAX_CAMERAS;
-}
-
 // Which cameras there are and which of them are in use follows from their modes.
 void update_masks() {
     mask64 used;
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         used.put(camera, get_cam_mode(camera) != CAMERA_UNUSED);
     }
     live = used;
@@ -59,9 +55,9 @@ void mode_changed() {
     source_changed();
 }
 
-void tell_signal(int camera, bool signal) {
+void tell_signal(camera_number camera, bool signal) {
     const std::string why = signal ? "" : " (" + camera_fault(camera) + ")";
-    log_printf(LOG_DEBUG, "CAMFAIL: Camera %d %s%s\n", camera, signal ? "restored" : "signal lost",
+    log_printf(LOG_DEBUG, "CAMFAIL: Camera %d %s%s\n", camera.number(), signal ? "restored" : "signal lost",
                why.c_str());
 }
 
@@ -73,8 +69,8 @@ void note_faults() {
     };
     static std::array<note, MAX_CAMERAS>& notes = *new std::array<note, MAX_CAMERAS>;
     const uint64_t now = timerfn_now64();
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        note& last = notes[size_t(camera - 1)];
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
+        note& last = notes[camera.index()];
         const bool is_used = get_cam_mode(camera) != CAMERA_UNUSED;
         const std::string fault = is_used ? camera_fault(camera) : NOT_CONNECTED;
         if (fault == last.fault || (last.time != 0 && now - last.time < LEAST_PAUSE)) {
@@ -83,9 +79,9 @@ void note_faults() {
         if (!is_used) {
             // whoever switches it off knows
         } else if (!fault.empty()) {
-            errlog_printf("Camera %d has no picture: %s", camera, fault.c_str());
+            errlog_printf("Camera %d has no picture: %s", camera.number(), fault.c_str());
         } else if (last.fault != NOT_CONNECTED) {
-            errlog_printf("Camera %d has a picture again", camera);
+            errlog_printf("Camera %d has a picture again", camera.number());
         }
         last = {fault, last.fault == NOT_CONNECTED && fault.empty() ? 0 : now};
     }
@@ -93,8 +89,8 @@ void note_faults() {
 
 void find_drawn() {
     mask64 now;
-    for (int camera = 1; camera <= config.cameras; ++camera) {
-        now.put(camera, get_cam_mode(camera) == CAMERA_LOCAL && camera_get_status(camera - 1).drawn);
+    for (const camera_number camera : mask64::first(config.cameras).cameras()) {
+        now.put(camera, get_cam_mode(camera) == CAMERA_LOCAL && camera_get_status(camera).drawn);
     }
     if (now != drawn.get()) {
         drawn = now;
@@ -106,7 +102,7 @@ void check_signals(int32_t, uintptr_t) {
     note_faults();
     find_drawn();
     mask64 now;
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         now.put(camera, !camera_fault(camera).empty());
     }
     const mask64 before = failed.get();
@@ -115,7 +111,7 @@ void check_signals(int32_t, uintptr_t) {
     }
     failed = now;
     sysvar_changed("cam_fail_mask");
-    for (const int camera : (now ^ before) & live.get()) {
+    for (const camera_number camera : ((now ^ before) & live.get()).cameras()) {
         tell_signal(camera, !now.has(camera));
     }
 }
@@ -123,20 +119,20 @@ void check_signals(int32_t, uintptr_t) {
 void list_cameras(tn_session&) {
     static constexpr const char* sources[] = {"not in use", "own input", "own input", "network camera",
                                               "other unit"};
-    for (int camera = 1; camera <= camera_count(); ++camera) {
+    for (const camera_number camera : mask64::first(camera_count()).cameras()) {
         const std::string fault = camera_fault(camera);
-        console_printf("%2d  %-14s  %-30s  %s\r\n", camera, sources[get_cam_mode(camera)],
-                       safe_get_cam_title(camera - 1).c_str(), fault.c_str());
+        console_printf("%2d  %-14s  %-30s  %s\r\n", camera.number(), sources[get_cam_mode(camera)],
+                       safe_get_cam_title(camera).c_str(), fault.c_str());
     }
 }
 
 } // namespace
 
 void cameras_init() {
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        modes[camera - 1] = CAMERA_LOCAL; // also of an input that is fitted later
-        titles.set("Camera " + std::to_string(camera), camera - 1);
-        faults[camera - 1] = NOT_CONNECTED;
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
+        modes[camera.index()] = CAMERA_LOCAL; // also of an input that is fitted later
+        titles.set("Camera " + std::to_string(camera.number()), camera.index());
+        faults[camera.index()] = NOT_CONNECTED;
     }
     const sv_flag shown = SV_READ_ONLY | SV_NO_STORE;
     create_sysvars<SV_IMAGE>({
@@ -159,19 +155,19 @@ void cameras_init() {
 
 int camera_count() {
     int highest = MAX_CAMERAS;
-    while (highest > config.cameras && get_cam_mode(highest) == CAMERA_UNUSED) {
+    while (highest > config.cameras && get_cam_mode(camera_number(highest)) == CAMERA_UNUSED) {
         --highest;
     }
     return highest;
 }
 
-int get_cam_mode(int camera) {
-    const int mode = is_number(camera) ? modes[camera - 1].load() : CAMERA_UNUSED;
-    const bool is_there = mode > CAMERA_LOCAL ? mode <= CAMERA_REMOTE : camera <= config.cameras;
+int get_cam_mode(camera_number camera) {
+    const int mode = camera.is_valid() ? modes[camera.index()].load() : CAMERA_UNUSED;
+    const bool is_there = mode > CAMERA_LOCAL ? mode <= CAMERA_REMOTE : camera.number() <= config.cameras;
     return is_there && mode > CAMERA_UNUSED ? mode : CAMERA_UNUSED;
 }
 
-bool is_local_camera(int camera) {
+bool is_local_camera(camera_number camera) {
     const int mode = get_cam_mode(camera);
     return (mode != CAMERA_UNUSED && mode <= CAMERA_LOCAL) || (mode == CAMERA_NETWORK && recoded.has(camera));
 }
@@ -180,18 +176,18 @@ void cameras_set_recoded(mask64 cameras) {
     recoded = cameras;
 }
 
-std::string safe_get_cam_title(int camera) {
-    return is_number(camera + 1) ? titles.get(camera) : "";
+std::string safe_get_cam_title(camera_number camera) {
+    return camera.is_valid() ? titles.get(camera.index()) : "";
 }
 
-camera_source get_camera_source(int camera) {
-    if (!is_number(camera)) {
+camera_source get_camera_source(camera_number camera) {
+    if (!camera.is_valid()) {
         return {};
     }
-    return {addresses.get(camera - 1), ports[camera - 1], numbers[camera - 1]};
+    return {addresses.get(camera.index()), ports[camera.index()], numbers[camera.index()]};
 }
 
-std::string camera_source_host(int camera) {
+std::string camera_source_host(camera_number camera) {
     const std::string address = get_camera_source(camera).address;
     return address.substr(0, address.find('/'));
 }
@@ -208,41 +204,41 @@ mask64 camfail_get_mask() {
     return failed.get();
 }
 
-std::string camera_fault(int camera) {
+std::string camera_fault(camera_number camera) {
     if (get_cam_mode(camera) == CAMERA_UNUSED) {
         return "";
     }
     if (is_local_camera(camera)) {
-        return dmsd_check_video_present(0, camera - 1, 0) == 0 ? camera_get_status(camera - 1).fault : "";
+        return dmsd_check_video_present(0, camera.index(), 0) == 0 ? camera_get_status(camera).fault : "";
     }
     std::lock_guard guard(lock);
-    return faults[camera - 1];
+    return faults[camera.index()];
 }
 
-void camera_set_fault(int camera, std::string_view fault) {
-    if (is_number(camera)) {
+void camera_set_fault(camera_number camera, std::string_view fault) {
+    if (camera.is_valid()) {
         std::lock_guard guard(lock);
-        faults[camera - 1] = fault;
+        faults[camera.index()] = fault;
     }
 }
 
-camera_picture camera_full_picture(int camera) {
+camera_picture camera_full_picture(camera_number camera) {
     if (!is_local_camera(camera)) {
         std::lock_guard guard(lock);
-        return is_number(camera) ? pictures[size_t(camera - 1)] : camera_picture{};
+        return camera.is_valid() ? pictures[camera.index()] : camera_picture{};
     }
-    const camera_status now = camera_get_status(camera - 1);
+    const camera_status now = camera_get_status(camera);
     return now.width > 0 ? camera_picture{now.width, now.height, now.frame_rate} : camera_picture{};
 }
 
-void camera_set_full_picture(int camera, const camera_picture& picture) {
-    if (is_number(camera)) {
+void camera_set_full_picture(camera_number camera, const camera_picture& picture) {
+    if (camera.is_valid()) {
         std::lock_guard guard(lock);
-        pictures[size_t(camera - 1)] = picture;
+        pictures[camera.index()] = picture;
     }
 }
 
-std::string get_camconfig(int camera) {
+std::string get_camconfig(camera_number camera) {
     if (get_cam_mode(camera) == CAMERA_UNUSED) {
         return "";
     }

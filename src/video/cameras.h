@@ -1,7 +1,7 @@
 #pragma once
 
-// The one truth about the unit's cameras, however their pictures come in. Numbers count from 1: first the
-// unit's own inputs, then any other that a network camera or another unit's camera is given.
+// The one truth about the unit's cameras, however their pictures come in. First come the unit's
+// own inputs, then any other number that a network camera or another unit's camera is given.
 
 #include "base/cameranumber.h"
 #include "base/mask64.h"
@@ -21,10 +21,10 @@ enum camera_mode : int {
 void cameras_init();
 
 int camera_count();                         // the highest number that there is
-int get_cam_mode(int camera);               // a camera_mode; unused, too, for a number without a camera
-bool is_local_camera(int camera);           // an input of this unit brings its pictures
+int get_cam_mode(camera_number camera);     // a camera_mode; unused, too, for a number without a camera
+bool is_local_camera(camera_number camera); // an input of this unit brings its pictures
 void cameras_set_recoded(mask64 cameras);   // network cameras that do so through an input, from then on
-std::string safe_get_cam_title(int camera); // from 0
+std::string safe_get_cam_title(camera_number camera);
 
 // Where the pictures come from of a camera that is no input of this unit
 struct camera_source {
@@ -33,8 +33,8 @@ struct camera_source {
     int number = 1;      // of the camera there
     bool operator==(const camera_source&) const = default;
 };
-camera_source get_camera_source(int camera);
-std::string camera_source_host(int camera); // the address up to its first "/"
+camera_source get_camera_source(camera_number camera);
+std::string camera_source_host(camera_number camera); // the address up to its first "/"
 
 // Called after a camera's mode or source was changed, on a thread that must not wait.
 extern notice<> camera_source_changed;
@@ -43,20 +43,21 @@ mask64 safe_get_cam_mask();      // 1 to camera_count()
 mask64 safe_get_live_cam_mask(); // those in use
 mask64 camfail_get_mask();       // those in use that give no picture
 
-std::string camera_fault(int camera); // why there is no picture, as people read it; empty when there is one
+std::string
+camera_fault(camera_number camera); // why there is no picture, as people read it; empty when there is one
 
 // The signals of the unit's own inputs are watched here. Whoever brings in other cameras tells the fault, or
 // nothing when their pictures come, and how large these are.
-void camera_set_fault(int camera, std::string_view fault);
+void camera_set_fault(camera_number camera, std::string_view fault);
 
 struct camera_picture {
     int width = 704;
     int height = 576;
     int rate = 25; // pictures a second
 };
-camera_picture camera_full_picture(int camera); // the usual one until it is known
-void camera_set_full_picture(int camera, const camera_picture& picture);
+camera_picture camera_full_picture(camera_number camera); // the usual one until it is known
+void camera_set_full_picture(camera_number camera, const camera_picture& picture);
 
 // "key=value" for each thing that its users must know, such as the shape of its pixels; empty for a number
 // without a camera.
-std::string get_camconfig(int camera);
+std::string get_camconfig(camera_number camera);

@@ -12,11 +12,11 @@ int init(int, int) {
 }
 
 int check_video_present(int, int input, int) {
-    return camera_get_status(input).signal ? 1 : 0;
+    return camera_get_status(camera_number::at(input)).signal ? 1 : 0;
 }
 
 int get_max_res(int, int input, int* width, int* height) {
-    const camera_status now = camera_get_status(input);
+    const camera_status now = camera_get_status(camera_number::at(input));
     if (now.width == 0) {
         return -1; // no frame has come yet
     }

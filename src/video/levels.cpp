@@ -11,10 +11,6 @@ camera_levels light_level, contrast_level, low_light_level, low_contrast_level;
 sv_mask low_light_enable, low_contrast_enable;
 std::atomic<uint64_t> contrast_alarms;
 
-bool is_camera(int camera) {
-    return camera >= 0 && camera < MAX_CAMERAS;
-}
-
 } // namespace
 
 void levels_init() {
@@ -28,28 +24,28 @@ void levels_init() {
     });
 }
 
-void safe_set_light_level(int camera, int value) {
-    if (is_camera(camera)) {
-        light_level[size_t(camera)] = value;
+void safe_set_light_level(camera_number camera, int value) {
+    if (camera.is_valid()) {
+        light_level[camera.index()] = value;
     }
 }
 
-void safe_set_contrast_level(int camera, int value) {
-    if (is_camera(camera)) {
-        contrast_level[size_t(camera)] = value;
+void safe_set_contrast_level(camera_number camera, int value) {
+    if (camera.is_valid()) {
+        contrast_level[camera.index()] = value;
     }
 }
 
-bool safe_contrast_alarm(int camera) {
-    return is_camera(camera) && safe_get_low_contrast_mask().has(camera + 1) &&
-           contrast_level[size_t(camera)] >= low_contrast_level[size_t(camera)];
+bool safe_contrast_alarm(camera_number camera) {
+    return camera.is_valid() && safe_get_low_contrast_mask().has(camera) &&
+           contrast_level[camera.index()] >= low_contrast_level[camera.index()];
 }
 
-bool safe_update_contrast_alarm(int camera) {
-    if (!is_camera(camera)) {
+bool safe_update_contrast_alarm(camera_number camera) {
+    if (!camera.is_valid()) {
         return false;
     }
-    const uint64_t bit = uint64_t(1) << camera;
+    const uint64_t bit = mask64::only(camera).bits();
     const bool alarm = safe_contrast_alarm(camera);
     const uint64_t before = alarm ? contrast_alarms.fetch_or(bit) : contrast_alarms.fetch_and(~bit);
     return alarm != bool(before & bit);

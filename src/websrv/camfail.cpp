@@ -24,7 +24,7 @@ const std::vector<uint8_t>& load() {
 } // namespace
 
 std::string camfail_picture(const pic_struct& header, std::string_view header_text) {
-    const std::string fault = camera_fault(header.cam);
+    const std::string fault = camera_fault(header.camera());
     const std::string more = fault.empty() ? "" : "Camera-fail: " + fault + "\r\n";
     const std::string picture = rebuild_jpeg_text_header(load(), {.cam = header.cam,
                                                                   .time = header.session_time,

@@ -41,7 +41,8 @@ void remote_debug(tn_session& session) {
     const std::vector<std::string> words = cmd_words(session.line);
     remote_log log{words.size() > 1 ? words[1] : "", -1, OS_THREAD_STDOUT_GET()};
     if (equal_without_case(log.host, "-c")) {
-        log.host = words.size() > 2 ? camera_source_host(whole_number(words[2]).value_or(0)) : "";
+        log.host =
+            words.size() > 2 ? camera_source_host(camera_number(whole_number(words[2]).value_or(0))) : "";
     }
     if (log.host.empty() || log.host[0] == '-') {
         console_printf(

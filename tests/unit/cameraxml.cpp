@@ -19,16 +19,16 @@ TEST(CameraXml, TellsWhatIsNewAndListsAll) {
                        std::string(reinterpret_cast<const char*>(img->data()), img->size()));
     });
     const std::string gate = document("<camera><id>1</id><title>Gate &amp; yard</title></camera>");
-    xml_config_set(7, gate);
-    xml_config_set(7, gate);
-    xml_config_set(8, "<no document");
-    xml_config_set(9, document("<camera><id>9</id></camera>"));
-    xml_config_set(9, "");
-    xml_config_set(33, gate);
+    xml_config_set(camera_number(7), gate);
+    xml_config_set(camera_number(7), gate);
+    xml_config_set(camera_number(8), "<no document");
+    xml_config_set(camera_number(9), document("<camera><id>9</id></camera>"));
+    xml_config_set(camera_number(9), "");
+    xml_config_set(camera_number(33), gate);
     EXPECT_EQ(told.size(), 3u);
     EXPECT_EQ(told[0], "7" + gate);
-    EXPECT_EQ(xml_config_get(7), gate);
-    EXPECT_EQ(xml_config_get(9), "");
+    EXPECT_EQ(xml_config_get(camera_number(7)), gate);
+    EXPECT_EQ(xml_config_get(camera_number(9)), "");
 
     const xml_tree all = xml_parse(xml_config_all());
     const xml_node* list = xml_api_child(xml_api_first_child(all.get()), "cameraList");

@@ -45,22 +45,9 @@ TEST(mask64, longest_list_reads_back) {
 TEST(mask64, hex) {
     EXPECT_EQ(mask64_from_hex("1F"), mask64(0x1F, 0));
     EXPECT_EQ(mask64_from_hex("100000000"), mask64(0, 1));
-    EXPECT_EQ(mask64_from_hex("FFFFFFFFFFFFFFFF"), mask64_not(mask64_zero()));
+    EXPECT_EQ(mask64_from_hex("FFFFFFFFFFFFFFFF"), ~mask64());
     EXPECT_EQ(mask64_from_hex("0123456789abcdef9999"), mask64(0x89abcdef, 0x01234567));
-    EXPECT_EQ(mask64_from_hex(""), mask64_zero());
-}
-
-TEST(mask64, bits) {
-    mask64 mask;
-    mask64_set(mask, 31);
-    mask64_set(mask, 32);
-    mask64_set(mask, 64);
-    EXPECT_EQ(mask, mask64(0x80000000, 1));
-    EXPECT_FALSE(mask64_test(mask, 64));
-    mask64_clear(mask, 31);
-    EXPECT_EQ(mask64_first(mask), 32);
-    EXPECT_EQ(mask64_first(mask64_zero()), -1);
-    EXPECT_EQ(mask64_count(mask64_not(mask)), 63);
+    EXPECT_EQ(mask64_from_hex(""), mask64());
 }
 
 TEST(mask64, members_count_from_1) {
@@ -79,6 +66,10 @@ TEST(mask64, members_count_from_1) {
     EXPECT_EQ(mask64_to_hex(cameras), "8000000000000005");
     EXPECT_EQ(mask64_from_hex(mask64_to_hex(cameras)), cameras);
     EXPECT_EQ(mask64::first(64), ~mask64());
+    cameras.add(camera_number::at(32));
+    cameras.remove(1);
+    EXPECT_EQ(cameras, mask64(4, 0x80000001));
+    EXPECT_EQ((~cameras).count(), 61);
 }
 
 } // namespace

@@ -119,26 +119,29 @@ TEST(PictureText, LongValuesStayInTheirFields) {
 
 TEST(PictureText, ASlowTextHoldsUpItsOwnCameraAlone) {
     static std::latch called(1), go_on(1);
-    add_pic_text_callback([](int camera) {
-        if (camera == 1) {
+    add_pic_text_callback([](camera_number camera) {
+        if (camera == camera_number(1)) {
             called.count_down();
             go_on.wait();
         }
-        return camera <= 2 ? picture_addition{"Gate: " + std::to_string(camera) + "\r\n"}
-                           : picture_addition();
+        return camera <= camera_number(2)
+                   ? picture_addition{"Gate: " + std::to_string(camera.number()) + "\r\n"}
+                   : picture_addition();
     });
-    std::thread slow([] { EXPECT_EQ("Gate: 1\r\n", additional_picture_text(1).text); });
+    std::thread slow([] { EXPECT_EQ("Gate: 1\r\n", additional_picture_text(camera_number(1)).text); });
     called.wait();
-    EXPECT_EQ("Gate: 2\r\n", additional_picture_text(2).text);
+    EXPECT_EQ("Gate: 2\r\n", additional_picture_text(camera_number(2)).text);
     go_on.count_down();
     slow.join();
 }
 
 TEST(PictureText, TakesNoMoreThanAPictureCanCarry) {
-    add_pic_text_callback([](int) { return picture_addition{std::string(20000, 'a'), PIC_NEW_TEXT}; });
-    add_pic_text_callback([](int) { return picture_addition{std::string(20000, 'b'), PIC_EVENT}; });
-    add_pic_text_callback([](int) { return picture_addition{"c"}; });
-    const picture_addition added = additional_picture_text(3);
+    add_pic_text_callback([](camera_number) {
+        return picture_addition{std::string(20000, 'a'), PIC_NEW_TEXT};
+    });
+    add_pic_text_callback([](camera_number) { return picture_addition{std::string(20000, 'b'), PIC_EVENT}; });
+    add_pic_text_callback([](camera_number) { return picture_addition{"c"}; });
+    const picture_addition added = additional_picture_text(camera_number(3));
     EXPECT_EQ(std::string(20000, 'a') + "c", added.text);
     EXPECT_EQ(PIC_NEW_TEXT, added.flags);
 }

@@ -130,7 +130,7 @@ TEST_F(RecordProfiles, TheStateOfTheSiteChoosesCamerasAndRate) {
     EXPECT_EQ(mask64(15, 0), record_profiles_mask());
     update_record_profiles(1);
     EXPECT_EQ(mask64(2, 0), record_profiles_mask());
-    EXPECT_EQ(5, get_record_profile_setting(PROFILE_RATE, 1, RECORD_NORMAL));
+    EXPECT_EQ(5, get_record_profile_setting(PROFILE_RATE, camera_number(2), RECORD_NORMAL));
     EXPECT_TRUE(opens({}));
     update_record_profiles(2);
     EXPECT_EQ(mask64(), record_profiles_mask());

@@ -8,6 +8,7 @@
 #include "net/socket.h"
 #include "reports/mailtext.h"
 #include "sysvars/shared.h"
+#include "video/cameras.h"
 
 #include <atomic>
 #include <gtest/gtest.h>
@@ -27,6 +28,7 @@ class ReceivingCentre : public testing::Test {
         host_socket_local(listener, own);
         options.port_offset = own.port - 23;
         init_safe_sysvars();
+        cameras_init();
         arc_init();
         arc_start();
         set("features", "32");
@@ -89,12 +91,14 @@ TEST_F(ReceivingCentre, reads_all_about_an_alarm) {
 
 TEST_F(ReceivingCentre, that_hangs_up_is_told_again) {
     set("alarm_host0", "127.0.0.1");
-    arc_report_motion(3);
+    arc_report_motion(camera_number(3));
     hang_up();
     while (!socket_readable(listener, 20)) {
         EXPECT_TRUE(time_pass(5s));
     }
-    EXPECT_NE(take_report().find("Activating-Channel: 3\r\n"), std::string::npos);
+    const std::string report = take_report();
+    EXPECT_NE(report.find("Activating-Channel: 3\r\n"), std::string::npos) << report;
+    EXPECT_NE(report.find("Response-Area: VMD Camera 3\r\n"), std::string::npos) << report;
 }
 
 TEST_F(ReceivingCentre, that_cannot_be_reached_is_a_fault_until_the_second_one_knows) {
@@ -103,7 +107,7 @@ TEST_F(ReceivingCentre, that_cannot_be_reached_is_a_fault_until_the_second_one_k
     set("dial_retry_count", "1");
     set("alarm_host0", "127.0.0.2"); // where nobody listens
     set("alarm_host1", "127.0.0.1");
-    arc_report_motion(4);
+    arc_report_motion(camera_number(4));
     EXPECT_TRUE(becomes_true([] { return is_fault.load(); }));
     EXPECT_TRUE(becomes_true([] { return time_pass(30min) && socket_readable(listener, 20); }));
     EXPECT_NE(take_report().find("Activating-Channel: 4\r\n"), std::string::npos);

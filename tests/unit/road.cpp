@@ -133,7 +133,7 @@ TEST_F(Road, ACameraFromElsewhereComesThroughItsOwnStream) {
     EXPECT_EQ(5, camera_count());
     set_sysvar("cam_mode[8]", "4"); // before its stream is known
     EXPECT_EQ(9, camera_count());
-    img_stream_set_path(9, "/local/elsewhere");
+    img_stream_set_path(camera_number(9), "/local/elsewhere");
     IMG_STRUCT* img = nullptr;
     int from_elsewhere = 0;
     becomes_true([&] {

@@ -19,7 +19,7 @@ TEST(SysEvents, each_reader_has_all_and_a_slow_one_the_newest) {
         input_changed.tell(1, i, true);
     }
     sysevent_reader later;
-    plate_read.tell({3, "AB 12 CDE", 90, 7});
+    plate_read.tell({camera_number(3), "AB 12 CDE", 90, 7});
 
     ASSERT_TRUE(slow.take(event));
     EXPECT_EQ(event.arguments[1], 2u); // two more found no room

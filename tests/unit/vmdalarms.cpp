@@ -31,7 +31,7 @@ bool is_active(int camera) {
 // Motion at a camera where nothing moves yet: then all that came before has been looked at.
 void let_it_look(int other_camera = MAX_CAMERAS) {
     set_sysvar(("vmd_mode[" + std::to_string(other_camera - 1) + "]").c_str(), "16");
-    EXPECT_TRUE(vmd_trigger({.camera = other_camera}));
+    EXPECT_TRUE(vmd_trigger({.camera = camera_number(other_camera)}));
     EXPECT_TRUE(is_active(other_camera));
 }
 
@@ -61,7 +61,7 @@ TEST_F(MotionAlarms, are_armed_by_the_state_of_the_site) {
     for (int state = 0; state < 7; ++state) {
         update_record_profiles(state);
         for (const int camera : {1, 2, 3}) {
-            vmd_trigger({.camera = camera});
+            vmd_trigger({.camera = camera_number(camera)});
         }
         let_it_look();
         EXPECT_EQ(std::stoul(value("vmd_active[0]")) & 7, 1u << (armed[state] - 1)) << state;
@@ -74,7 +74,7 @@ TEST_F(MotionAlarms, last_until_nothing_has_moved_for_a_while) {
     set_sysvar("vmd_mode[0]", "16");
     const uint32_t before = snmp_alarms_counted(COUNT_ACTIVITY);
     for (const int other_camera : {11, 12, 13}) {
-        vmd_trigger({.camera = 1});
+        vmd_trigger({.camera = camera_number(1)});
         let_it_look(other_camera);
         time_pass(PULSE * 2 / 3);
     }
@@ -85,7 +85,7 @@ TEST_F(MotionAlarms, last_until_nothing_has_moved_for_a_while) {
 }
 
 TEST_F(MotionAlarms, come_from_the_grid_where_that_is_wanted) {
-    const auto moves_at_17 = [] { vmd_deliver_activity(17, {.seen = true}); };
+    const auto moves_at_17 = [] { vmd_deliver_activity(camera_number(17), {.seen = true}); };
     set_sysvar("cam_mode[16]", std::to_string(CAMERA_REMOTE).c_str());
     set_sysvar("vmd_mode[16]", "16");
     set_sysvar("act_actions[16]", "1");
@@ -93,30 +93,30 @@ TEST_F(MotionAlarms, come_from_the_grid_where_that_is_wanted) {
         moves_at_17();
         return is_active_now(17);
     }));
-    vmd_inhibit(17, true); // while the camera itself moves
+    vmd_inhibit(camera_number(17), true); // while the camera itself moves
     EXPECT_TRUE(becomes_true([&] {
         moves_at_17();
         return time_pass(PULSE) && !is_active_now(17);
     }));
     set_sysvar("act_actions[16]", "0");
-    vmd_inhibit(17, false);
+    vmd_inhibit(camera_number(17), false);
 }
 
 TEST_F(MotionAlarms, count_by_what_was_noticed_and_wait_for_a_script_that_handles_them) {
     for (const char* mode : {"vmd_mode[0]", "vmd_mode[1]"}) {
         set_sysvar(mode, "16"); // armed always
     }
-    EXPECT_FALSE(vmd_trigger({.camera = MAX_CAMERAS + 1}));
-    EXPECT_FALSE(vmd_trigger({.camera = 1, .kind = motion_kind(2)}));
+    EXPECT_FALSE(vmd_trigger({.camera = camera_number(MAX_CAMERAS + 1)}));
+    EXPECT_FALSE(vmd_trigger({.camera = camera_number(1), .kind = motion_kind(2)}));
 
-    EXPECT_TRUE(vmd_trigger({.camera = 3, .kind = MOTION_PLATE})); // not armed
-    EXPECT_TRUE(vmd_trigger({.camera = 1, .kind = MOTION_PLATE}));
-    EXPECT_TRUE(vmd_trigger({.camera = 1, .kind = MOTION_ANALYTICS})); // the same alarm
+    EXPECT_TRUE(vmd_trigger({.camera = camera_number(3), .kind = MOTION_PLATE})); // not armed
+    EXPECT_TRUE(vmd_trigger({.camera = camera_number(1), .kind = MOTION_PLATE}));
+    EXPECT_TRUE(vmd_trigger({.camera = camera_number(1), .kind = MOTION_ANALYTICS})); // the same alarm
     EXPECT_TRUE(is_active(1));
     EXPECT_EQ(snmp_alarms_counted(COUNT_PLATES), 1u);
 
     set_sysvar("vmd_scripted", "1");
-    EXPECT_TRUE(vmd_trigger({.camera = 2, .kind = MOTION_TEXT}));
+    EXPECT_TRUE(vmd_trigger({.camera = camera_number(2), .kind = MOTION_TEXT}));
     EXPECT_EQ(snmp_alarms_counted(COUNT_TEXT_EVENTS), 0u);
     set_sysvar("vmd_scripted", "0");
     EXPECT_TRUE(is_active(2));

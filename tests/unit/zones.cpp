@@ -94,8 +94,8 @@ TEST_F(Zones, sources_are_combined) {
 TEST_F(Zones, hear_of_motion_at_every_camera) {
     vmd_set_cameras(mask64::only(17));
     const auto moves = [] {
-        vmd_deliver_zones(17, mask64::only(3));
-        return vmd_zone_alarm(17, 3);
+        vmd_deliver_zones(camera_number(17), mask64::only(3));
+        return vmd_zone_alarm(camera_number(17), 3);
     };
     set("alarm_mode[31]", 0x10);
     for (const uint32_t source : {33, 80, 81, 82}) {
@@ -113,10 +113,10 @@ TEST_F(Zones, hear_of_motion_that_is_no_alarm_by_itself) {
     set("alarm_mode[31]", 0x10);
     const auto shows = [](uint32_t zones) { return [zones] { return zones_in_alarm == zones; }; };
     EXPECT_TRUE(becomes_true([&] {
-        vmd_deliver_zones(17, mask64::only(3));
+        vmd_deliver_zones(camera_number(17), mask64::only(3));
         return shows(1u << 31)();
     }));
-    vmd_deliver_zones(17, {});
+    vmd_deliver_zones(camera_number(17), {});
     EXPECT_TRUE(becomes_true([&] { return time_pass(std::chrono::seconds(1)) && shows(0)(); }));
     set("alarm_mode[31]", 0);
 }
@@ -125,8 +125,8 @@ TEST_F(Zones, let_no_motion_count_at_their_cameras_as_long_as_they_alarm) {
     constexpr uint32_t always = 0x10, no_motion = 0x40000;
     const auto moves = [](bool wanted) {
         return becomes_true([=] {
-            vmd_deliver_zones(17, mask64::only(3));
-            return vmd_zone_alarm(17, 3) == wanted;
+            vmd_deliver_zones(camera_number(17), mask64::only(3));
+            return vmd_zone_alarm(camera_number(17), 3) == wanted;
         });
     };
     vmd_set_cameras(mask64::only(17));

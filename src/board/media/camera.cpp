@@ -253,22 +253,22 @@ int camera_inputs() {
     return input_count;
 }
 
-void camera_feed(int index, std::span<const uint8_t> jpeg, int frame_rate) {
-    inputs[index].fed.put(jpeg, frame_rate);
-    inputs[index].begin_feeding(index + 1);
+void camera_feed(camera_number camera, std::span<const uint8_t> jpeg, int frame_rate) {
+    inputs[camera.index()].fed.put(jpeg, frame_rate);
+    inputs[camera.index()].begin_feeding(camera.number());
 }
 
-void camera_feed_fault(int index, const std::string& fault) {
-    inputs[index].fed.fail(fault);
-    inputs[index].begin_feeding(index + 1);
+void camera_feed_fault(camera_number camera, const std::string& fault) {
+    inputs[camera.index()].fed.fail(fault);
+    inputs[camera.index()].begin_feeding(camera.number());
 }
 
-void camera_feed_end(int index) {
-    inputs[index].end_feeding();
+void camera_feed_end(camera_number camera) {
+    inputs[camera.index()].end_feeding();
 }
 
-camera_status camera_get_status(int index) {
-    return inputs[index].get_status();
+camera_status camera_get_status(camera_number camera) {
+    return inputs[camera.index()].get_status();
 }
 
 void port_queue(port_transfer* transfer) {

@@ -3,6 +3,7 @@
 // The camera inputs of the box and the video port behind them. Each input's source (test picture, video file,
 // V4L2 device, network address) keeps its own rhythm; a queued transfer takes the next frame of its input.
 
+#include "base/cameranumber.h"
 #include "board/media/frame.h"
 
 #include <cstdint>
@@ -20,16 +21,16 @@ struct camera_status {
     int width = 0;       // of the latest frame
     int height = 0;
     int frame_rate = 25;
-    std::string fault; // why there is no signal
+    std::string fault;  // why there is no signal
     bool drawn = false; // no camera at all, but test pictures
 };
-camera_status camera_get_status(int input);
+camera_status camera_get_status(camera_number camera);
 
 // An input whose pictures somebody else brings, as JPEG files: a camera on the network. It may be one above
 // those that are fitted. Without pictures it tells the fault.
-void camera_feed(int input, std::span<const uint8_t> jpeg, int frame_rate);
-void camera_feed_fault(int input, const std::string& fault);
-void camera_feed_end(int input); // the input has its own source again
+void camera_feed(camera_number camera, std::span<const uint8_t> jpeg, int frame_rate);
+void camera_feed_fault(camera_number camera, const std::string& fault);
+void camera_feed_end(camera_number camera); // the input has its own source again
 
 enum port_status : int { PORT_DONE = 0, PORT_TOO_SMALL = -4 };
 

@@ -65,7 +65,7 @@ int32_t input_state(int32_t module, int32_t input) {
 }
 
 int32_t motion_state(int32_t camera, int32_t zone) {
-    return vmd_zone_alarm(camera, zone);
+    return vmd_zone_alarm(camera_number(camera), zone);
 }
 
 void var_wait(basic_interpreter& unit, basic_words& words) {

@@ -218,7 +218,7 @@ const basic_function FUNCTIONS[] = {
      [](basic_interpreter&, arguments& given) {
          uint32_t zones = 0;
          for (int zone = 1; zone <= 16; zone++) {
-             zones |= uint32_t(vmd_zone_alarm(given[0].integer(), zone)) << (zone - 1);
+             zones |= uint32_t(vmd_zone_alarm(camera_number(given[0].integer()), zone)) << (zone - 1);
          }
          return basic_value(int32_t(zones));
      }},

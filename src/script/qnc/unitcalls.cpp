@@ -269,7 +269,8 @@ const host_function UNIT[] = {
     {"drive_info", "pi", 'i', drive_info},
     {"vmd_trigger", "ii", 'i',
      [](script_run&, const host_value* a, int) {
-         return host_number(a[1].number == 0 || vmd_trigger({.camera = a[0].number, .text = {}}) ? 0 : -1);
+         return host_number(
+             a[1].number == 0 || vmd_trigger({.camera = camera_number(a[0].number), .text = {}}) ? 0 : -1);
      }},
     {"sysevent_read", "pi", 'i', sysevent_read_},
     {"device_ready", "p", 'i',
