@@ -19,7 +19,8 @@ const lasts = mask => members(mask) && "Alarm";
 // What the lamp tells, the gravest first: while "tells" gives a text, it leads to the page that helps.
 const CAUSES = [
     { variable: "record_trouble", page: "/settings/disks.html",
-        tells: reason => reason && `Not recording: ${reason[0].toLowerCase()}${reason.slice(1)}` },
+        tells: reason => reason && `${reason.includes("too slow") ? "Pictures are lost" : "Not recording"}: `
+            + `${reason[0].toLowerCase()}${reason.slice(1)}` },
     { variable: "zone_active", page: "/events.html", tells: lasts },
     { variable: "vmd_active", page: "/events.html", tells: lasts },
     { variable: "arch_status", page: "/settings/archive.html", tells: archiveTrouble },

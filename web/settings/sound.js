@@ -64,6 +64,8 @@ export default {
         { variable: "aud_record_fs", name: "Quality", sentence: "A better one takes more of the disk.",
             choices: { 8000: "Telephone", 16000: "Clear speech", 32000: "Music" } },
         { variable: "aud_play_volume", name: "Loudspeaker", choices: LOUDNESS },
+        { variable: "audio_out_ip[0]", name: "Speak to the unit at",
+            sentence: "Its address, until this unit starts again. 0.0.0.0: nobody hears the microphone there." },
     ],
     show,
 };
