@@ -8,11 +8,13 @@
 #include "fs/mounts.h"
 #include "fs/paths.h"
 #include "hub/cmdline.h"
+#include "os/clock.h"
 #include "os/os.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <functional>
 
 namespace {
@@ -141,31 +143,35 @@ void command_type(const words& line) {
     sys::close(file);
 }
 
-bool copy_data(int from, int to) {
+enum class copied { whole, not_created, not_read, not_written };
+
+copied copy_data(int from, int to, uint64_t& bytes) {
     std::string buffer(COPY_BUFFER, '\0');
     ssize_t got;
     while ((got = sys::read(from, buffer.data(), buffer.size())) > 0) {
         const ssize_t written = sys::write(to, buffer.data(), size_t(got));
         if (written != got) {
             sys::set_error(written < 0 ? sys::error() : int(sys::enospc));
-            return false;
+            return copied::not_written;
         }
+        bytes += uint64_t(got);
     }
-    return got == 0;
+    return got == 0 ? copied::whole : copied::not_read;
 }
 
 // Closes the source.
-bool copy_to(const std::string& target, int from) {
+copied copy_to(const std::string& target, int from, uint64_t& bytes) {
     const std::string written = place_to_write(target);
     const int to = sys::open(written.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
-    const bool copied = to >= 0 && copy_data(from, to);
+    const copied result = to >= 0 ? copy_data(from, to, bytes) : copied::not_created;
     const int error = sys::error();
     sys::close(from);
     const bool closed = to >= 0 && sys::close(to) == 0;
-    if (!copied) {
+    if (result != copied::whole) {
         sys::set_error(error);
     }
-    return to >= 0 && finish_writing(written, target, copied && closed);
+    const bool is_whole = to >= 0 && finish_writing(written, target, result == copied::whole && closed);
+    return result == copied::whole && !is_whole ? copied::not_written : result;
 }
 
 void copy_file(const std::string& source, const std::string& target) {
@@ -175,11 +181,26 @@ void copy_file(const std::string& source, const std::string& target) {
     }
     const int from = sys::open(source.c_str(), sys::open_read);
     if (from < 0) {
-        report(source);
-    } else if (copy_to(target, from)) {
-        console_printf("%s => %s\r\n", source.c_str(), target.c_str());
-    } else {
-        report(target);
+        console_printf("Can't open input file %s\r\n", source.c_str());
+        return;
+    }
+    const auto start = os_clock::now();
+    uint64_t bytes = 0;
+    switch (copy_to(target, from, bytes)) {
+    case copied::whole: {
+        const auto time = std::chrono::duration_cast<std::chrono::seconds>(os_clock::now() - start);
+        console_printf("%s => %s\r\n%llu bytes copied in %u seconds\r\n", source.c_str(), target.c_str(),
+                       static_cast<unsigned long long>(bytes), unsigned(time.count()));
+        break;
+    }
+    case copied::not_created:
+        console_printf("Can't create output file %s\r\n", target.c_str());
+        break;
+    case copied::not_read:
+        console_printf("Error reading input file, %s\r\n", sys::error_text(sys::error()));
+        break;
+    case copied::not_written:
+        console_printf("Error writing output file, %s\r\n", sys::error_text(sys::error()));
     }
 }
 
@@ -399,5 +420,6 @@ int file_command_run(const tn_session& session) {
 
 bool file_copy_silent(const std::string& source, const std::string& target) {
     const int from = sys::open(source.c_str(), sys::open_read);
-    return from >= 0 && copy_to(target, from);
+    uint64_t bytes = 0;
+    return from >= 0 && copy_to(target, from, bytes) == copied::whole;
 }

@@ -56,7 +56,7 @@ class Console(unittest.TestCase):
 
         # There is no room for a second one: what it would replace stays.
         answer = self.unit.console("copy /mdd0/index.html /rdd0/page", "copy /rdd0/upload.bin /rdd0/page", "dir /rdd0")
-        self.assertIn("/rdd0/page: No space left", answer)
+        self.assertIn("Error writing output file, No space left", answer)
         self.assertIn("2 files", answer)
         self.assertIn(f"{len(content):,}", answer)
 
