@@ -3,6 +3,7 @@
 const RUNS = 0x10000;
 const VERIFIES = 0x80000;
 const ENDED = 0x200000;
+const INCOMPLETE = 2;
 const ABORTED = 14;
 
 // By the result of an archive
@@ -32,5 +33,6 @@ export function archiveState([, word] = []) {
 // What is wrong with it; nothing while all is well
 export const archiveTrouble = status => {
     const word = Number([status].flat()[1]);
-    return word & ENDED && word & 0xFFFF && (word & 0xFFFF) !== ABORTED && "Archive waits";
+    const result = word & ENDED && word & 0xFFFF;
+    return result && result !== ABORTED && (result === INCOMPLETE ? "Archive incomplete" : "Archive waits");
 };

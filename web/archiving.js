@@ -7,6 +7,7 @@ import { read, variables } from "/unit.js";
 const OK = "0", BUSY = "4";
 const [WAITS, RUNS] = ["1", "2"];
 const BLANK = 4; // of a disc's flags
+const STOPPED = 14; // the result of such an archive
 const PAUSE = 1000;
 
 const pause = () => new Promise(resolve => setTimeout(resolve, PAUSE));
@@ -37,27 +38,29 @@ async function follow(id, outcome) {
     for (;;) {
         const [, state, result, percent] = await ask({ request: "id_progress", id });
         if (state !== WAITS && state !== RUNS) {
-            return state === "0" ? 14 : Number(result);
+            return state === "0" ? STOPPED : Number(result);
         }
         outcome.textContent = state === RUNS ? `${percent} % copied` : Number(result) ? reason(Number(result)) : "Begins …";
         await pause();
     }
 }
 
-async function copy(wish, outcome) {
-    const id = Math.floor(Math.random() * 99_999_998) + 1; // a disc's name has room for eight digits
+async function copy(wish, outcome, isStopped) {
     outcome.className = "quiet";
     outcome.textContent = "Begins …";
-    let [code] = await ask({ ...wish, request: "archive", id });
+    let [code] = await ask({ ...wish, request: "archive" });
     while (code === BUSY) {
         outcome.textContent = "Another archive is running. Leave this window open, and this one begins after it.";
         await pause();
-        [code] = await ask({ ...wish, request: "archive", id });
+        if (isStopped()) {
+            throw new Error(reason(STOPPED));
+        }
+        [code] = await ask({ ...wish, request: "archive" });
     }
     if (code !== OK) {
         throw new Error("The unit can't take this down: is its own disk full?");
     }
-    const result = await follow(id, outcome);
+    const result = await follow(wish.id, outcome);
     if (result !== 0) {
         throw new Error(reason(result));
     }
@@ -81,13 +84,14 @@ export async function archive({ from, to }, text, cameras, chosen) {
     const room = element("p", { className: "quiet" });
     const outcome = element("output");
     const start = button("Copy", { disabled: true });
+    const stop = button("Stop", { className: "plain", hidden: true });
     const eject = button("Eject", { className: "plain", hidden: true });
     const close = button("Close", { className: "plain" });
     const dialog = element("dialog", { className: "card" }, element("h2", { textContent: "Archive" }),
         element("p", { textContent: text }), element("p", {}, ...ticks),
         ...found.length ? [element("p", {}, element("label", {}, "Copy to ", target)), room, element("p", {}, unprotect)]
             : [element("p", { textContent: NOWHERE })],
-        element("p", {}, start, " ", eject, " ", close), outcome);
+        element("p", {}, start, " ", stop, " ", eject, " ", close), outcome);
 
     const ranges = () => {
         const wanted = ticks.map(({ firstChild }) => firstChild).filter(({ checked }) => checked);
@@ -105,12 +109,22 @@ export async function archive({ from, to }, text, cameras, chosen) {
     close.addEventListener("click", () => dialog.close());
     eject.addEventListener("click", async () => { eject.hidden = (await ask({ request: "cdeject" }))[0] === OK; });
     start.addEventListener("click", async () => {
-        const wish = { destination: target.value, unprotect: unprotect.firstChild.checked ? "yes" : "no", ranges: ranges() };
+        const id = Math.floor(Math.random() * 99_999_998) + 1; // a disc's name has room for eight digits
+        const wish = { id, destination: target.value, unprotect: unprotect.firstChild.checked ? "yes" : "no", ranges: ranges() };
+        let isStopped = false;
+        stop.onclick = async () => {
+            isStopped = true;
+            await ask({ request: "abort", id });
+            const [, state] = await ask({ request: "id_progress", id });
+            room.textContent = state === RUNS && wish.destination !== "ftp" ? "What is being written to a drive or disc can’t be stopped." : "";
+        };
         start.disabled = true;
-        await copy(wish, outcome).catch(error => {
+        stop.hidden = false;
+        await copy(wish, outcome, () => isStopped).catch(error => {
             outcome.className = "bad";
             outcome.textContent = error.message;
         });
+        stop.hidden = true;
         eject.hidden = wish.destination !== "cd";
     });
     document.body.append(dialog);

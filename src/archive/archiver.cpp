@@ -71,6 +71,12 @@ struct request_key {
     bool is_manual() const { return kind == request_kind::manual; }
 };
 
+void show_status(uint32_t id, uint32_t word) {
+    arch_status[0] = id;
+    arch_status[1] = word;
+    sysvar_changed("arch_status");
+}
+
 class archiver {
   public:
     void start();
@@ -191,7 +197,13 @@ bool archiver::abort(uint32_t id) {
                                        return entry.first.is_manual() && entry.first.id == id;
                                    }) > 0;
     guard.unlock();
-    return waited && (user_events_drop(id), true);
+    if (waited) {
+        user_events_drop(id);
+    }
+    if (waited && arch_status[0] == id) { // which says why it waits
+        show_status(id, ARCHIVE_ENDED | ARCHIVE_ABORTED);
+    }
+    return waited;
 }
 
 // The task
@@ -349,12 +361,6 @@ int carry_out(const archive_job& job, archive_progress& progress) {
     is_ftp ? override_recording(false) : void();
     const bool is_manual = !job.items[0].asked.name.empty(); // only his recordings matter to who asked
     return result || is_manual ? result : extras;
-}
-
-void show_status(uint32_t id, uint32_t word) {
-    arch_status[0] = id;
-    arch_status[1] = word;
-    sysvar_changed("arch_status");
 }
 
 void show_ftp_status(uint32_t status) {

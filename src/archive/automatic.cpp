@@ -15,6 +15,7 @@ namespace {
 
 constexpr int64_t DAY = 86400;
 constexpr size_t AT_ONCE = 8; // partitions; then others have their turn
+constexpr int32_t LOOK = 120; // seconds until the next one, unless an archive has failed
 
 std::atomic<int64_t> fired_day = -1;
 std::atomic<int> paused = 0;
@@ -103,6 +104,10 @@ void pause_continuous() {
 
 std::vector<archive_item> next_continuous() {
     close_old_partitions();
+    // A clock that was ahead has been set right since the last look.
+    if (cont_last_video > time_current_secs()) {
+        cont_last_video = time_current_secs() - int32_t(ftp_poll) - LOOK;
+    }
     auto recordings = fs_partitions_between(domain_selector::any, cont_last_video + 1, INT32_MAX);
     const auto is_written = [](const stored_partition& partition) { return partition.record.busy != 0; };
     recordings.erase(std::ranges::find_if(recordings, is_written), recordings.end());

@@ -129,8 +129,8 @@ int copying::copy_part(archive_part& part) {
     return ARCHIVE_DONE;
 }
 
+// Why it ended too early; a single part that is missing is noticed when all is settled.
 int copying::copy_parts() {
-    int result = ARCHIVE_DONE;
     for (size_t i = 0; i < recordings.parts.size(); ++i) {
         archive_part& part = recordings.parts[i];
         hold_from(i);
@@ -142,16 +142,14 @@ int copying::copy_parts() {
             ++skipped;
             continue;
         }
-        const int copy = copy_part(part);
-        result = copy ? copy : result;
-        if (!concerns_one_file(copy)) {
-            return copy;
+        if (const int result = copy_part(part); !concerns_one_file(result)) {
+            return result;
         }
-        if (copy == ARCHIVE_DONE && !target.is_disc()) {
+        if (part.is_there && !target.is_disc()) {
             earlier.add(part);
         }
     }
-    return result;
+    return ARCHIVE_DONE;
 }
 
 void copying::settle(const archive_item& item) {

@@ -210,7 +210,7 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
     log_printf(LOG_DEBUG, "DOWNLOAD: sending %s failed (%lld), %s\n", path.c_str(),
                static_cast<long long>(sent), reply.c_str());
     // A refused file has left nothing: what has its name there is an earlier one.
-    if (sent == -3 || ftpcli_delete(conn, path) != -3) {
+    if (sent == REFUSED || ftpcli_delete(conn, path) != -3) {
         sys::unlink(UNFINISHED);
     }
     if (source.is_aborted()) {

@@ -146,6 +146,7 @@ class ToServer(ArchiveTest):
         number = self.archive(destination="drive")
         self.assertTrue(becomes_true(lambda: self.state(number)[0] == WAITS))
         self.assertIn("Aborted", self.ask(request="abort", id=number))
+        self.wait_for(self.archive(), ENDED, DONE)  # the unit looks for work again
         self.assertEqual(self.state(number)[0], "0")
 
 

@@ -5,6 +5,7 @@
 #include "archive/automatic.h"
 #include "archive/chosencameras.h"
 #include "archive/copying.h"
+#include "archive/filetree.h"
 #include "commands/filecommands.h"
 #include "recorded.h"
 #include "store/protection.h"
@@ -77,6 +78,32 @@ TEST_F(archiving, what_is_copied_next_is_written_over_last) {
     record(250);
     ASSERT_TRUE(fs_get_partition(before[0].place, record_now));
     EXPECT_NE(record_now.start_time, before[0].record.start_time);
+}
+
+TEST_F(archiving, drives_get_whole_files_under_free_names) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    record(60);
+    close();
+    insert("DT8", "/udd0", std::make_shared<memory_disk>(3 * MIB), true);
+    archive_progress progress;
+    const auto target = drive_target(progress);
+    ASSERT_EQ(target->open(), ARCHIVE_DONE);
+    const std::vector<int> results = {ARCHIVE_DONE, ARCHIVE_DONE, ARCHIVE_FULL};
+    std::vector<std::string> paths;
+    for (const int result : results) {
+        archive_source source(fs_partition_path(recordings().at(paths.size()).place), progress);
+        std::string path = "video/VID00001.PAR";
+        EXPECT_EQ(target->put(source, path, "1"), result);
+        EXPECT_EQ(target->has(path) && target->holds(path, source.path), result == ARCHIVE_DONE) << path;
+        paths.push_back(path);
+    }
+    EXPECT_NE(paths[0], paths[1]);
+    int files = 0;
+    file_op_walk_tree("/udd0", 0, [&](const std::string&, const FS_DSTAT&) { ++files; });
+    EXPECT_EQ(files, 2);
+    EXPECT_EQ(target->finish(), ARCHIVE_DONE);
+    sys::umount("/udd0");
 }
 
 // A target in memory. What happens to the next file, and at the end, is up to the test.
@@ -274,6 +301,11 @@ TEST_F(requests, of_all_recordings_go_on_where_the_last_ended) {
     }
     EXPECT_TRUE(next_continuous().empty());
     EXPECT_EQ(target.recordings().size(), all);
+    cont_last_video = int32_t(clock / 1000) + 1'000'000; // as a wrong clock leaves it
+    open();
+    record(30);
+    close();
+    EXPECT_FALSE(next_continuous().empty());
 }
 
 TEST(automatic_archives, have_their_times) {

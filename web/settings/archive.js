@@ -1,6 +1,6 @@
 import { archiveState } from "/archive.js";
 import { element } from "/form.js";
-import { change, save } from "/unit.js";
+import { change, variables } from "/unit.js";
 
 const MODES = {
     3: "Only when somebody asks",
@@ -18,13 +18,15 @@ const NOW = [["ftp_dload", "Copy events to the server now"], ["drive_dload", "Co
     ["cd_dload", "Copy events to a disc now"]];
 
 async function start(variable, outcome) {
+    const lacksServer = variable === "ftp_dload" && !(await variables(["ftp_server"])).get("ftp_server");
     outcome.className = "quiet";
-    outcome.textContent = "Asked for; “Now” tells how it goes.";
-    await change(variable, 1)
-        .catch(refusal => {
+    outcome.textContent = lacksServer ? "Name an FTP server first." : "Asked for; “Last archive” tells how it goes.";
+    if (!lacksServer) {
+        await change(variable, 1).catch(refusal => {
             outcome.className = "bad";
             outcome.textContent = refusal.message;
         });
+    }
 }
 
 function show(main) {
