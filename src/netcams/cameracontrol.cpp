@@ -291,15 +291,3 @@ int ipcam_tcp_out_response(camera_number camera, const std::string& request, std
 ipcam_reaction ipcam_last_reaction(camera_number camera) {
     return camera.is_valid() ? reactions[camera.index()].load() : ipcam_reaction::obeys;
 }
-
-int ipcam_udp_telemetry_send(camera_number camera, int port, const std::string& text) {
-    const std::string line = std::to_string(camera.number()) + "," + std::to_string(port) + "," + text + "\n";
-    const int pipe = sys::open(PIPE, sys::open_write);
-    const bool sent = pipe >= 0 && sys::write(pipe, line.data(), line.size()) == ssize_t(line.size());
-    if (pipe < 0) {
-        log_printf(LOG_DEBUG, "IPCAM: Cannot open the telemetry output pipe\n");
-    } else {
-        sys::close(pipe);
-    }
-    return sent ? 0 : -1;
-}

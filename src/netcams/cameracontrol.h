@@ -10,6 +10,8 @@
 #include <functional>
 #include <string>
 
+// Also takes lines "CAMERA,PORT,TEXT" of other programs in "/tool/spipe/udptlm": the text goes to that port
+// of the camera's host as one datagram.
 void camera_control_start();
 
 // A path to ask the camera for, after those before it; no camera waits for another one. -1 for a camera that
@@ -31,7 +33,3 @@ int ipcam_tcp_out_response(camera_number camera, const std::string& request, std
 // How it took the last request
 enum class ipcam_reaction { obeys, refuses, is_silent };
 ipcam_reaction ipcam_last_reaction(camera_number camera);
-
-// One datagram to a port of the camera's host. Also for other programs: lines "CAMERA,PORT,TEXT" in
-// "/tool/spipe/udptlm".
-int ipcam_udp_telemetry_send(camera_number camera, int port, const std::string& text);

@@ -11,7 +11,6 @@
 #include "telemetry/sender.h"
 #include "telemetry/telemetrycgi.h"
 #include "unit/serial.h"
-#include "video/cameras.h"
 
 #include <array>
 #include <vector>
@@ -192,8 +191,4 @@ void telemetry_init() {
             configuration.run_soon();
         });
     }
-}
-
-int telemetry_camera_protocol(int camera) {
-    return camera >= 1 && camera <= camera_count() ? camera_protocols[size_t(camera - 1)].load() : 0;
 }

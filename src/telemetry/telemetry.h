@@ -7,5 +7,3 @@
 
 void add_telem_sysvars();
 void telemetry_init(); // once the settings are read
-
-int telemetry_camera_protocol(int camera); // from 1; 0: none

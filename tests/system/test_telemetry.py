@@ -17,6 +17,7 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
 
 PELCO_D, AXIS, SONY, CANON = 17, 34, 36, 37
 LOGIN = "Basic " + base64.b64encode(b"op:secret").decode()
+REFUSALS = {"refuses": 500, "forbids": 403}
 STILL = bytes.fromhex("ff 01 00 00 00 00 01")
 LEFT = bytes.fromhex("ff 01 00 04 3f 00 44")
 
@@ -69,8 +70,8 @@ class Camera(http.server.BaseHTTPRequestHandler):
             self.server.asked.append(how)
             if how == "hangs":
                 self.server.ended.wait(PATIENCE)
-            elif how == "refuses":
-                self.send_error(500)
+            elif how in REFUSALS:
+                self.send_error(REFUSALS[how])
             return
         if "127.0.0.9" in self.server.server_address and self.headers["Authorization"] != LOGIN:
             self.send_response(401)
@@ -155,13 +156,18 @@ class Telemetry(unittest.TestCase):
         self.assertIn("At preset 7", self.unit.console("tlm_cam_status 1"))
 
     def test_a_stop_of_the_unit_stops_its_cameras(self):
+        server = self.use_network_camera(AXIS)
         self.use_serial_camera()
+        self.move(cam=5, page=8, step=1, pan=5)
         self.move(cam=1, page=7, step=1, pan=-15)
         self.assertTrue(self.line.hears(LEFT))
+        self.assert_asked(server, "move=33,0")
+        server.missed.append(("move=0,0", "hangs up"))
         stop = threading.Thread(target=self.unit.stop)  # what is unread afterwards goes with the unit
         stop.start()
         self.assertTrue(self.line.hears(STILL))
         stop.join()
+        self.assert_asked(server, "hangs up", "move=0,0")
 
     def serve(self, address):
         server = http.server.ThreadingHTTPServer(address, Camera)
@@ -231,6 +237,15 @@ class Telemetry(unittest.TestCase):
             self.move(cam=5, page=1, step=step, pan=-15)
             time.sleep(0.2)
         self.assertIn("=-100,0", server.asked[-1])
+
+    def test_a_page_is_told_that_a_camera_forbids_it(self):
+        server = self.use_network_camera(AXIS)
+        server.missed.append(("preset=2", "forbids"))
+        self.move(cam=5, page=1, step=1, preset=2)
+        self.assertTrue(becomes_true(lambda: self.move(cam=5)["status"] == "Unexpected type of response"))
+        self.move(cam=5, page=1, step=2, preset=3)
+        self.assertTrue(becomes_true(lambda: self.move(cam=5)["status"] == "Success"))
+        self.assertFalse(any("preset=2" in one for one in server.asked), server.asked)
 
     def test_a_sony_camera_hears_where_to_turn_over_both_axes(self):
         server = self.use_network_camera(SONY)

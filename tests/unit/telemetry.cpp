@@ -261,8 +261,10 @@ TEST_F(Telemetry, one_moves_a_camera_at_a_time) {
     const char* stop = "FF 01 00 00 00 00 01";
     const char* left = "FF 01 00 04 00 00 05";
     const char* right = "FF 01 00 02 00 00 03";
+    set_speeds(FIRST, 15, 0, 0); // his own
+    forget();
     EXPECT_EQ(motion_control(FIRST, GUARD, TLM_PAN_LEFT), TLM_SUCCESS);
-    EXPECT_TRUE(line->hears_next(left));
+    EXPECT_TRUE(line->hears_next("FF 01 00 04 3F 00 44"));
     EXPECT_EQ(motion_control(FIRST, OTHER_GUARD, TLM_PAN_RIGHT), TLM_CAMERA_BUSY);
     time_pass(1s);
     EXPECT_EQ(motion_control(FIRST, OTHER_GUARD, TLM_PAN_RIGHT), TLM_SUCCESS);
@@ -275,6 +277,44 @@ TEST_F(Telemetry, one_moves_a_camera_at_a_time) {
     EXPECT_EQ(motion_control(SECOND, KEYBOARD, TLM_PAN_LEFT), TLM_SUCCESS); // who leaves one stops it
     EXPECT_TRUE(line->hears_bytes(stop));
     EXPECT_TRUE(line->hears_next("FF 02 00 04 00 00 06"));
+    EXPECT_EQ(motion_control(FIRST, GUARD, TLM_PAN_LEFT), TLM_SUCCESS); // and nobody has to wait for it
+}
+
+TEST_F(Telemetry, a_menu_closes_for_the_next_one) {
+    speak(19);
+    tlm_operate(FIRST, GUARD, tlm_op::menu_activate);
+    EXPECT_TRUE(line->hears_bytes("A0 FE 01 03 17 01"));
+    EXPECT_EQ(motion_control(FIRST, KEYBOARD, TLM_PAN_LEFT), TLM_SUCCESS);
+    EXPECT_TRUE(line->hears_bytes("A0 FE 01 03 17 00"));
+}
+
+TEST_F(Telemetry, a_port_is_not_taken_from_a_camera_that_moves) {
+    speak(17);
+    motion_control(FIRST, GUARD, TLM_TILT_UP);
+    EXPECT_TRUE(line->hears_next("FF 01 00 08 00 00 09"));
+    tlm_set_port(PORT, 0);
+    EXPECT_TRUE(line->hears_bytes("FF 01 00 00 00 00 01"));
+    EXPECT_EQ(motion_control(FIRST, GUARD, TLM_TILT_UP), TLM_NO_PORT);
+    EXPECT_EQ(tlm_get_camera_state(FIRST).motion, 0u);
+}
+
+TEST_F(Telemetry, motion_rests_as_long_as_was_chosen) {
+    struct {
+        const char* mode;
+        bool moving, settled;
+    } rows[] = {{"0", true, true}, {"1", true, false}, {"2", false, false}};
+    speak(17);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.mode);
+        set_sysvar("activity_mode", row.mode);
+        motion_control(FIRST, GUARD, TLM_TILT_UP);
+        EXPECT_EQ(tlm_is_vmd_inhibited(FIRST), row.moving);
+        motion_control(FIRST, GUARD, TLM_STOP_TILT);
+        EXPECT_EQ(tlm_is_vmd_inhibited(FIRST), row.moving);
+        time_pass(2s);
+        EXPECT_TRUE(becomes_true([&] { return tlm_is_vmd_inhibited(FIRST) == row.settled; }));
+    }
+    set_sysvar("activity_mode", "0");
 }
 
 TEST_F(Telemetry, a_lens_without_a_common_stop_stops_too) {
@@ -338,9 +378,12 @@ TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
 }
 
 TEST_F(Telemetry, nothing_moves_when_the_unit_has_stopped) {
-    speak(17);
+    speak(17, {FIRST, SECOND});
     motion_control(FIRST, GUARD, TLM_PAN_LEFT);
+    motion_control(SECOND, OTHER_GUARD, TLM_PAN_LEFT);
     stop_hooks_run();
+    tlm_close_port(PORT); // all has left
     EXPECT_TRUE(line->hears_bytes("FF 01 00 00 00 00 01"));
+    EXPECT_TRUE(line->hears_bytes("FF 02 00 00 00 00 02"));
     EXPECT_EQ(motion_control(FIRST, GUARD, TLM_PAN_LEFT), TLM_OFF);
 }
