@@ -102,7 +102,7 @@ async function showTools() {
     document.querySelector(".tools").append(...neighbour(cameras[at - 1], "←", "ArrowLeft"), back,
         tool("Save picture", "s", { href: `/display_pic.cgi?cam=${only}&fields=1&res=hi`, title: "Save this picture (S)",
             download: `${names[only - 1]}.jpg` }),
-        ...await loudspeaker(speaker, [only]), fullScreen(), ...neighbour(cameras[at + 1], "→", "ArrowRight"));
+        loudspeaker(speaker), fullScreen(), ...neighbour(cameras[at + 1], "→", "ArrowRight"));
 }
 
 document.addEventListener("keydown", event => {

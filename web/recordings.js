@@ -27,7 +27,7 @@ const outcome = document.getElementById("outcome");
 const playButton = player.querySelector("[data-do=play]");
 
 const address = new URLSearchParams(location.search);
-const words = await variables(["sys_cam_mask", "c_title", "utc_offset", "current_julian"]);
+const words = await variables(["sys_cam_mask", "c_title", "utc_offset", "current_julian", "aud_rec_mask"]);
 const offset = Number(words.get("utc_offset")) || 0;
 const titles = words.get("c_title");
 const started = Number(words.get("current_julian")) - performance.now() / 1000;
@@ -281,7 +281,7 @@ async function run(way) {
     const own = session = new AbortController();
     const times = Number(speed.value);
     const slow = way > 0 && times <= 1;
-    const sound = speaker.context && times === 1 ? "&audio=on&audmode=inline" : "";
+    const sound = times === 1 ? "&audio=on&audmode=inline" : "";
     const query = slow ? `control=PLAY&rate=${times < 1 ? times * 100 : 0}${sound}`
         : `control=${way > 0 ? "FFWD" : "RWND"}&ffmult=${Math.max(times, 1)}`;
     const begin = position();
@@ -483,7 +483,10 @@ const actions = {
 const keys = { " ": "play", b: "back", ",": "before", ".": "after", "+": "closer", "-": "wider", ArrowLeft: "jumpBack",
     ArrowRight: "jumpOn", l: "sound", m: "seek", p: "movedBefore", n: "movedAfter", Escape: "forget" };
 
-loudspeaker(speaker, all, () => direction && run(direction)).then(made => speed.after(...made));
+speed.after(loudspeaker(speaker, () => direction && run(direction)));
+if (words.get("aud_rec_mask").some(Number)) {
+    speaker.noticeSound();
+}
 
 player.addEventListener("click", event => actions[event.target.dataset.do]?.());
 let isTyped = false; // who has chosen it by hand wants the arrow keys back

@@ -1,14 +1,11 @@
 // Sound that comes with the pictures, played without gaps once somebody has clicked the loudspeaker.
 
-import { variables } from "/unit.js";
-
 const LEAD = 0.2; // seconds: what comes live waits so long, for the next pieces to be there in time
 const LONGEST_LEAD = 0.8; // what would wait longer is left out
 const APART = 0.15; // by less than this the clocks of pictures and sound may differ
 
 const RATES = new Map([[6, 16000], [16, 11025], [17, 22050], [96, 32000], [97, 44100], [98, 48000]]); // else 8000
 const HEADER = 28;
-const NONE = 2 ** 32 - 1; // no channel
 
 // IMA ADPCM
 const STEPS = [7, 8, 9, 10, 11, 12, 13, 14, 16, 17, 19, 21, 23, 25, 28, 31, 34, 37, 41, 45, 50, 55, 60, 66, 73, 80, 88, 97,
@@ -49,6 +46,7 @@ function describe(part) {
 export class Speaker {
     constructor() {
         this.context = this.output = null;
+        this.hasSound = new Promise(resolve => { this.noticeSound = resolve; }); // it is there, or will be
         this.ends = new Map(); // by channel, of what it has to play, in the context's time
     }
 
@@ -74,6 +72,7 @@ export class Speaker {
 
     // "due" tells in how many seconds something of this time is to be heard; without it that is soon.
     play(part, due = null) {
+        this.noticeSound();
         if (!this.context) {
             return;
         }
@@ -100,12 +99,8 @@ export class Speaker {
 
 const follow = (end, due) => Math.abs(end - due) < APART ? end : due;
 
-// A button that switches the speaker on and off, for cameras with sound; nothing when none of them has any
-export async function loudspeaker(speaker, cameras, changed = () => {}) {
-    const channels = (await variables(["aud_assoc_map"])).get("aud_assoc_map") ?? [];
-    if (!cameras.some(camera => Number(channels[camera - 1] ?? NONE) !== NONE)) {
-        return [];
-    }
+// A button that switches the speaker on and off, to be seen where there is sound
+export function loudspeaker(speaker, changed = () => {}) {
     const made = document.createElement("button");
     made.className = "button plain sign sound";
     made.dataset.key = "l";
@@ -121,5 +116,7 @@ export async function loudspeaker(speaker, cameras, changed = () => {}) {
         changed();
     });
     show();
-    return [made];
+    made.hidden = true;
+    speaker.hasSound.then(() => { made.hidden = false; });
+    return made;
 }

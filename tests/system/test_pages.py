@@ -109,7 +109,7 @@ async function hear(path) {
         frame.src = path;
     });
     let button;
-    while (!(button = frame.contentDocument?.querySelector(".sound")) ||
+    while (!(button = frame.contentDocument?.querySelector(".sound:not([hidden])")) ||
         !frame.contentDocument.querySelector(".camera time")?.textContent) {
         await pause(50);
     }
