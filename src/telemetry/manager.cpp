@@ -38,6 +38,8 @@ sv_array<int32_t, MAX_CAMERAS> fixed_zoom_speeds;
 sv_text<256> address_of_domes;
 
 struct managed_camera : tlm_cam_t {
+    managed_camera() : tlm_cam_t{.row = &tlm_protocols[0]} {}
+
     bool is_ready = false; // its driver has been told of it
     bool vmd_inhibited = false;
     os_clock::time_point vmd_resumes = NEVER;
@@ -449,7 +451,6 @@ void stop_moving_cameras() {
 void telemetry_manager_init() {
     for (size_t i = 0; i < cameras.size(); ++i) {
         cameras[i].number = camera_number::at(i);
-        cameras[i].row = &tlm_protocols[0];
     }
     const auto take_fixed_speeds = [](int) {
         std::lock_guard guard(commands);

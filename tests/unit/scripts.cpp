@@ -106,6 +106,11 @@ TEST(Scripts, FollowTheLanguage) {
          "12ab3.5"},
         {"", "int i = 0; again: if (i++ < 3) goto again; printf(\"%d\", i);", "4"},
         {"", "printf(\"%.4f %g\", atan2(1.0, 1.0), pow(2.0, 10.0));", "0.7854 1024"},
+        // No camera moves here: what can't be asked for is refused first.
+        {"",
+         "printf(\"%d %d %d %d\", tlm_motion_control(0, 257, 256), tlm_zoom_relative(0, 257, 50), "
+         "tlm_zoom_relative(0, 257, 100), tlm_assign_port(2, 2, 39));",
+         "-3 -3 -1 -1"},
     };
     for (const auto& [outside, body, printed] : programs) {
         const outcome seen = run_main(std::string(body) + " return 0;", outside);
