@@ -7,6 +7,7 @@
 #include "base/number.h"
 #include "bus/ioboardlink.h"
 #include "hub/command.h"
+#include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/task.h"
@@ -36,7 +37,7 @@ struct playing {
 
 std::mutex lock;
 std::deque<playing> waiting;          // the first one is heard
-std::atomic<uint32_t> message_volume; // of what a system board would play
+std::atomic<uint32_t> message_volume; // of a system board's messages; 0: as loud as others
 soon_task& task = *new soon_task;
 
 void show(const std::string& text) {
@@ -85,10 +86,24 @@ std::string message_path(int number) {
     return strprintf("messages/message%02d.wav", number);
 }
 
+// Boards have messages and tones of their own.
+bool has_board() {
+    return io_board_fitted() || config.system_board;
+}
+
+void play_of_board(const std::string& path) {
+    const int volume = int(message_volume);
+    audio_play_file(path, volume == 0 ? LOUDEST : volume, 0);
+}
+
+void play_board_message(int number) {
+    play_of_board(strprintf("ecomm/ecomm%02d.wav", number));
+}
+
 // People and alarms count from 1.
 void play_by_number(uint32_t number) {
     if (number != 0) {
-        audio_play_message(int(number) - 1);
+        config.system_board ? play_board_message(int(number) - 1) : void(audio_play_message(int(number) - 1));
     }
 }
 
@@ -99,7 +114,7 @@ void message_command(tn_session& session) {
         return;
     }
     sys::file_status status;
-    if (!io_board_fitted() && sys::stat(("/appdrive/" + message_path(*number - 1)).c_str(), &status) != 0) {
+    if (!has_board() && sys::stat(("/appdrive/" + message_path(*number - 1)).c_str(), &status) != 0) {
         console_printf("There is no message %d\r\n", *number);
         return;
     }
@@ -116,19 +131,17 @@ void messages_init() {
     });
     tn_cmd_add("ZONE_MESSAGE", message_command, "");
     alarm_message_wanted.listen([](int message) {
-        if (!io_board_fitted()) { // it speaks itself
+        if (!has_board()) {
             audio_play_message(message - 1);
         }
     });
     own_tone_wanted.listen([](int tone, int wanted) {
         if (wanted != 0) {
             log_printf(LOG_DEBUG, "AUDIO: play ecomm tone:%d vol:%d\n", tone, wanted);
-            audio_play_file(strprintf("ecomm/tone%02d.wav", tone), int(message_volume), 0);
+            play_of_board(strprintf("ecomm/tone%02d.wav", tone));
         }
     });
-    own_message_wanted.listen([](int message, int) {
-        audio_play_file(strprintf("ecomm/ecomm%02d.wav", message), int(message_volume), 0);
-    });
+    own_message_wanted.listen([](int message, int) { play_board_message(message); });
     task.start("aud_file", play_waiting);
 }
 

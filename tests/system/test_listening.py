@@ -113,6 +113,8 @@ class Guarded(unittest.TestCase):
                                                 f"{name}:pass")[1]
                          for query in ("display_pic.cgi?audio=1", f"replay_pic.cgi?audio=on&control=PLAY&time={begun + 2}")]
                 self.assertEqual(heard, [hears_live, not hears_live], name)
+                status = curl(unit, "/audio.cgi?channel=0&length=100", "--digest", "-u", f"{name}:pass")[0]
+                self.assertEqual(status, 200 if hears_live else 403, name)
 
 
 if __name__ == "__main__":

@@ -8,7 +8,7 @@ import time
 import unittest
 import wave
 
-from unit import NO_CAMERAS, Unit, becomes_true
+from unit import NO_CAMERAS, Unit, becomes_true, eventually
 
 TONE = 440  # of the source "tone"
 
@@ -70,7 +70,7 @@ class Sound(unittest.TestCase):
             for number, frequency, extra in ((0, 300, b"LIST\3\0\0\0abc\0"), (1, 700, b"")):
                 ftp.storbinary(f"STOR /appdrive/messages/message{number:02}.wav",
                                io.BytesIO(make_wav(frequency, 0.5, extra=extra)))
-        self.unit.console("svars message_radio 1", "svars message_radio 2")
+        self.unit.console("svars message_radio 1", "zone_message 2")
         self.assertTrue(becomes_true(lambda: self.played.exists() and self.played.stat().st_size > 64000))
         rate, samples = read_wav(str(self.played))
         self.assertAlmostEqual(len(samples) / rate, 1, delta=0.02)
@@ -78,6 +78,22 @@ class Sound(unittest.TestCase):
             part = samples[int(begin * rate):int((begin + 0.3) * rate)]
             self.assertAlmostEqual(pitch(part, rate), frequency, delta=1)
         self.assertIn("There is no message 9", self.unit.console("zone_message 9"))
+
+        before = len(samples)
+        self.unit.console("svars aud_play_volume 44", "zone_message 1")
+        self.assertTrue(becomes_true(lambda: len(read_wav(str(self.played))[1]) >= before + rate // 2))
+        self.assertLess(max(read_wav(str(self.played))[1][before:]), 1000)
+
+    def test_a_source_that_is_missing_is_tried_again(self):
+        source = pathlib.Path(self.unit.data, "gate.wav")
+        self.unit.control(f"microphone 1 {source}")
+        self.assertEqual(self.unit.get("/audio.cgi")[0], 503)
+        source.write_bytes(make_wav(600, 0.5))
+        rate, samples = eventually(lambda: self.record(12000))  # the file begins again at its end
+        self.assertAlmostEqual(pitch(samples, rate), 600, delta=3)
+        told = self.unit.console("type /logdrive/logs/log.txt")
+        self.assertEqual(told.count("Sound input 1 is silent: there is no such file"), 1)
+        self.unit.control("microphone 1 tone")
 
 
 class Talker:
