@@ -4,6 +4,7 @@ import io
 import math
 import pathlib
 import socket
+import subprocess
 import time
 import unittest
 import wave
@@ -85,14 +86,21 @@ class Sound(unittest.TestCase):
         self.assertLess(max(read_wav(str(self.played))[1][before:]), 1000)
 
     def test_a_source_that_is_missing_is_tried_again(self):
+        def is_open():
+            parent = self.unit.process.pid
+            firmware = pathlib.Path(f"/proc/{parent}/task/{parent}/children").read_text().split()[0]
+            return str(source) in subprocess.run(["ls", "-l", f"/proc/{firmware}/fd"], capture_output=True, text=True).stdout
+
         source = pathlib.Path(self.unit.data, "gate.wav")
         self.unit.control(f"microphone 1 {source}")
         self.assertEqual(self.unit.get("/audio.cgi")[0], 503)
         source.write_bytes(make_wav(600, 0.5))
-        rate, samples = eventually(lambda: self.record(12000))  # the file begins again at its end
+        rate, samples = eventually(lambda: self.record(32000))  # the file begins again at its end
         self.assertAlmostEqual(pitch(samples, rate), 600, delta=3)
         told = self.unit.console("type /logdrive/logs/log.txt")
         self.assertEqual(told.count("Sound input 1 is silent: there is no such file"), 1)
+        self.assertIn("Sound input 1 is back", told)
+        self.assertTrue(becomes_true(lambda: not is_open()))  # nobody listens any more
         self.unit.control("microphone 1 tone")
 
 
