@@ -63,8 +63,6 @@ export default {
         { variable: "aud_record_gain", name: "Sensitivity", least: 0, most: 15, sentence: "Where that is off." },
         { variable: "aud_record_fs", name: "Quality", sentence: "A better one takes more of the disk.",
             choices: { 8000: "Telephone", 16000: "Clear speech", 32000: "Music" } },
-        { variable: "audio_out_ip[0]", name: "Speaks to", sentence: "The address of another unit, whose loudspeaker plays " +
-            "all that the microphone hears. 0.0.0.0: to nobody." },
         { variable: "aud_play_volume", name: "Loudspeaker", choices: LOUDNESS },
         { variable: "audio_out_ip[0]", name: "Speak to the unit at",
             sentence: "Its address, until this unit starts again. 0.0.0.0: nobody hears the microphone there." },
