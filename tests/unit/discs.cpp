@@ -57,19 +57,20 @@ class discs : public testing::Test {
 };
 
 TEST_F(discs, what_is_burnt_is_read_again) {
-    for (const char* kind : {"cd", "cd-rw", "dvd"}) {
+    for (const auto& [kind, drive] :
+         {std::pair("cd", "CD0:"), std::pair("cd-rw", "CD0"), std::pair("dvd", "/CD0")}) {
         disc_bay_put_in(kind);
         EXPECT_EQ(media().blocks, std::string(kind) == "dvd" ? 2298496U : 359849U) << kind;
         const auto made = image();
         EXPECT_EQ(iso_image_add_tree(made.get(), "/hdd0/tree", "copy", iso_source::copied), 0);
         EXPECT_EQ(add(made, "A name that is longer than most, as logs of days have"), ISO_OK);
-        ASSERT_EQ(iso_image_burn(made.get(), "CD0:"), ISO_OK) << kind;
-        EXPECT_EQ(iso_image_verify(made.get(), "CD0:"), ISO_OK) << kind;
-        ASSERT_EQ(iso_mount("CD0:"), 0);
+        ASSERT_EQ(iso_image_burn(made.get(), drive), ISO_OK) << kind;
+        EXPECT_EQ(iso_image_verify(made.get(), drive), ISO_OK) << kind;
+        ASSERT_EQ(iso_mount(drive), 0);
         EXPECT_EQ(contents("/CD0/Copy/A/large.bin"), std::string(300'000, 'x'));
         EXPECT_EQ(contents("/CD0/copy/empty.txt;1"), "");
         EXPECT_EQ(sys::open("/CD0/new", sys::open_write | sys::open_create), -1);
-        EXPECT_EQ(iso_umount("CD0:"), 0);
+        EXPECT_EQ(iso_umount(drive), 0);
         EXPECT_EQ(iso_image_burn(made.get(), "CD0:"), ISO_PROTECTED) << kind;
     }
 }

@@ -48,7 +48,7 @@ class host_writer : public disc_station {
         }
         moved = data.size() - size_t(std::clamp(request.resid, 0, int(data.size())));
         has_sense = request.sb_len_wr > 0;
-        return request.status == 0 ? good : check_condition;
+        return request.status == good ? good : request.status == busy ? busy : check_condition;
     }
 
   private:

@@ -14,7 +14,7 @@
 class disc_station { // something that takes these commands
   public:
     virtual ~disc_station() = default;
-    enum result { good = 0, check_condition = 2, gone = -1 };
+    enum result { good = 0, check_condition = 2, busy = 8, gone = -1 };
 
     // Moves up to data.size() bytes, to the drive or from it.
     virtual result command(std::span<const uint8_t> block, std::span<uint8_t> data, bool to_drive,
