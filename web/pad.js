@@ -223,12 +223,12 @@ export async function showPad(box, camera) {
     const [showMenu, menu] = menuButtons(mover, state);
     home.hidden = !detects;
     box.classList.add("pad");
-    box.append(...state.protocol === SONY_LENS ? [] : [directions(mover)],
+    box.append(...state.protocol === SONY_LENS ? [] : [directions(mover)], outcome,
         element("p", {}, heldButton(mover, "−", "Zoom out", { zoom: -8 }), "Zoom",
             heldButton(mover, "+", "Zoom in", { zoom: 8 })),
         element("p", {}, heldButton(mover, "−", "Focus nearer", { focus: -8 }), "Focus",
             heldButton(mover, "+", "Focus farther", { focus: 8 })),
-        ...positions(mover, state), ...state.menu && state.may_store ? [menu] : [], outcome, home);
+        ...positions(mover, state), ...state.menu && state.may_store ? [menu] : [], home);
     show(state, messageOf(state));
     setInterval(async () => {
         if (!document.hidden && !mover.busy && (wasAsked || home.classList.contains("off"))) { // it comes home by itself

@@ -68,6 +68,7 @@ class request_queue {
         os_clock::time_point expires;
         bool failed = false;
     };
+
     std::deque<request>::iterator find_due() {
         const auto now = os_clock::now();
         return std::ranges::find_if(waiting, [=](const request& one) { return one.due <= now; });
