@@ -18,8 +18,8 @@ void held_pictures::add(IMG_STRUCT* img, int seconds) {
     }
     pictures.push_back({img, now});
     size += img->total();
-    const uint64_t oldest = now - uint64_t(seconds) * 1000;
-    for (size_t next = next_key(); next < pictures.size() && pictures[next].time <= oldest;
+    const uint64_t longest = uint64_t(seconds) * 1000;
+    for (size_t next = next_key(); next < pictures.size() && pictures[next].time + longest <= now;
          next = next_key()) {
         drop(next);
     }

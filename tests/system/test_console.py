@@ -1,10 +1,12 @@
 """An operator on the console, and listeners of the settings."""
 
+import http.client
+import re
 import socket
 import time
 import unittest
 
-from unit import PATIENCE, Unit, receive_all, receive_until
+from unit import PATIENCE, Unit, becomes_true, receive_all, receive_until
 
 
 # What modules tell that nobody wants to know yet
@@ -66,6 +68,7 @@ class Console(unittest.TestCase):
                                   "copy /appdrive/frm_data/safevars.sfm /appdrive/new", "logger all is said")
             self.assertIn("safevars.sfm: Permission denied", answer)
             receive_until(log, b"all is said")
+            unit.console("svars site_id Quay")  # the others may be saved already
             receive_until(log, b"update_svars(")
             time.sleep(3)
             unit.control("power-cut")
@@ -81,6 +84,21 @@ class Console(unittest.TestCase):
             answer = unit.console("svars site_id", "svars port1_baud")
             self.assertIn("site_id = \r", answer)
             self.assertIn("port1_baud = 115200\r", answer)
+
+    def test_takes_connections_again_after_a_shortage_of_memory(self):
+        def answers():
+            try:
+                return self.unit.get("/variable.cgi?variable=workgroup")[0] == 200
+            except (http.client.HTTPException, ConnectionError):
+                return False
+
+        usual = re.search(r"daemon_min_free_heap = (\d+)", self.unit.console("svars daemon_min_free_heap"))[1]
+        with self.unit.connect(23) as session:
+            receive_until(session, b"> ")
+            session.sendall(b"svars daemon_min_free_heap 4294967295\r\n")
+            self.assertTrue(becomes_true(lambda: not answers()))
+            session.sendall(f"svars daemon_min_free_heap {usual}\r\n".encode())
+            self.assertTrue(becomes_true(answers))
 
     def test_tells_listeners_of_changes(self):
         with self.unit.connect(5202) as listener:

@@ -4,7 +4,7 @@ import os
 import pathlib
 import unittest
 
-from unit import Unit
+from unit import NO_CAMERAS, Unit
 
 
 class BatteryBackedMemory(unittest.TestCase):
@@ -36,6 +36,19 @@ class BatteryBackedMemory(unittest.TestCase):
                 recorder.start()
             self.assertIn("(SAFE MODE Reboot count)", recorder.console("svars safemode"))
             self.assertEqual(pathlib.Path(recorder.data, "clock").read_bytes()[184:188], bytes(4))
+
+    def test_a_restart_that_somebody_asks_for_does_not_count(self):
+        with Unit(*NO_CAMERAS) as recorder:
+            def restarts():
+                return int.from_bytes(pathlib.Path(recorder.data, "clock").read_bytes()[184:188], "little")
+
+            for _ in range(2):
+                recorder.kill()
+                recorder.start()
+            self.assertGreaterEqual(restarts(), 2)
+            recorder.console("reset")
+            recorder.wait_line(" is up", 2)
+            self.assertLessEqual(restarts(), 1)
 
 
 class Flash(unittest.TestCase):

@@ -34,6 +34,12 @@ class Camera(http.server.BaseHTTPRequestHandler):
             self.send_header("content-length", str(length))
         self.end_headers()
 
+    def send_stream(self):
+        while not self.server.ended.wait(0.1):
+            length = f"Content-Length: {len(self.picture)}\r\n" if "length" in self.path else ""
+            self.wfile.write(b"--edge\r\nContent-Type: image/jpeg\r\n" + length.encode() + b"\r\n" + self.picture
+                             + b"\r\n")
+
     def do_GET(self):
         self.server.asked.add(self.requestline)
         if self.path == "/single":
@@ -56,10 +62,11 @@ class Camera(http.server.BaseHTTPRequestHandler):
             self.wfile.write(self.picture[20:-2])
         elif self.path.startswith("/stream"):
             self.answer('multipart/x-mixed-replace; boundary="--edge"')
-            while not self.server.ended.wait(0.1):
-                length = f"Content-Length: {len(self.picture)}\r\n" if "length" in self.path else ""
-                self.wfile.write(b"--edge\r\nContent-Type: image/jpeg\r\n" + length.encode() + b"\r\n" + self.picture
-                                 + b"\r\n")
+            self.server.watchers += 1
+            try:
+                self.send_stream()
+            finally:
+                self.server.watchers -= 1
         elif self.path == "/liar":
             self.answer("image/jpeg", 1 << 40)
         else:
@@ -72,6 +79,7 @@ class NetworkCameras(unittest.TestCase):
         self.server.handle_error = lambda *_: None  # the unit hangs up when it has seen enough
         self.server.daemon_threads = True
         self.server.asked = set()
+        self.server.watchers = 0  # of streams
         self.server.ended = threading.Event()
         threading.Thread(target=self.server.serve_forever, daemon=True).start()
 
@@ -112,6 +120,14 @@ class NetworkCameras(unittest.TestCase):
             self.show(unit, 9, "stream", "svars ipc_recode_mask 256,0")
             small = lambda: unit.get("/display_pic.cgi?cam=9&fields=1&res=lo")[2]
             self.assertTrue(becomes_true(lambda: scan not in small() and b"Camera-fail" not in small()))
+
+    def test_is_left_alone_when_nobody_watches_any_more(self):
+        with Unit("--movable-time") as unit:
+            self.show(unit, 5, "stream", "svars ipc_unset_rec_mask 0,0")
+            self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
+            self.assertEqual(self.server.watchers, 1)
+            unit.control("time +60")
+            self.assertTrue(becomes_true(lambda: self.server.watchers == 0))
 
     def test_says_why_there_is_no_picture(self):
         with Unit() as unit:

@@ -110,9 +110,11 @@ class Night(unittest.TestCase):
         self.set(current_julian=begin + HOUR)  # which begins another partition
         self.assertTrue(becomes_true(lambda: len(protected_until(unit)) > 1))
         self.assertTrue(becomes_true(lambda: all(protected_until(unit))))
+        unit.control(f"time +{HOUR // 2}")
         unit.control("contact 1 open")
         self.assertTrue(becomes_true(lambda: event()[11] == "4"))
-        self.assertGreaterEqual(int(event()[9]), HOUR)
+        self.assertGreaterEqual(int(event()[9]), HOUR * 3 // 2)
+        self.assertTrue(becomes_true(lambda: max(protected_until(unit)) >= begin + HOUR * 3 // 2 + DAY))  # from its end on
 
     def expect_mail(self, server, number, *lines):
         self.assertTrue(becomes_true(lambda: len(server.sessions) > number and "." in server.sessions[number]))

@@ -30,8 +30,10 @@ def receive_all(connection):
 
 
 def receive_until(connection, text):
-    answer = b""
+    """Gives up when the text doesn't come, whatever else goes on coming."""
+    answer, end = b"", time.monotonic() + PATIENCE
     while text not in answer:
+        assert time.monotonic() < end, f"no {text!r} within {PATIENCE} s, but {answer[-1000:]!r}"
         piece = connection.recv(65536)
         assert piece, answer
         answer += piece

@@ -55,10 +55,11 @@ class RecordProfiles : public testing::Test {
         });
     }
 
-    static void send(int stream, uint32_t number, uint32_t format = PIC_MODE_H264_P) {
-        IMG_STRUCT* img = create_image_structure(sizeof(pic_struct) + 4);
+    static void send(int stream, uint32_t number, uint32_t format = PIC_MODE_H264_P, int size = 4) {
+        IMG_STRUCT* img = create_image_structure(sizeof(pic_struct) + size_t(size));
+        ASSERT_NE(nullptr, img);
         img->pic->cam = 1;
-        img->pic->size = 4;
+        img->pic->size = size;
         img->pic->vid_format = format;
         img->pic->ms = number;
         std::memcpy(img->data(), &number, sizeof number);
@@ -109,6 +110,25 @@ TEST_F(RecordProfiles, AnAlarmBeginsWithThePicturesBeforeItAndLeavesNoGap) {
     send(STREAM_RECORD, 2, PIC_MODE_H264_I);
     send(STREAM_RECORD_ALARM, 14);
     EXPECT_EQ(" 13/20 2", recorded());
+}
+
+TEST_F(RecordProfiles, PicturesHeldBeforeAnAlarmLeaveMemoryForOthers) {
+    set_sysvar("global_rec_rate[0]", "1");
+    set_sysvar("global_alm_rec_rate[0]", "25");
+    record_profiles_set_pretrigger(60);
+    ASSERT_TRUE(opens({STREAM_RECORD, STREAM_RECORD_ALARM}));
+    constexpr int LARGE = 4 << 20, MANY = 200; // more than there is memory for
+    for (uint32_t number = 1; number <= MANY; ++number) {
+        ASSERT_NO_FATAL_FAILURE(send(STREAM_RECORD_ALARM, number, PIC_MODE_H264_I, LARGE));
+    }
+    record_profiles_set_alarms(mask64(1, 0));
+    ASSERT_TRUE(becomes_true([&] {
+        send(STREAM_RECORD_ALARM, MANY + 1);
+        return buffqueue_entries(seqcam_queue(recorder)) > 0;
+    }));
+    const std::string alarm = recorded();
+    EXPECT_NE(alarm.find(" 180/40 181/40 "), alarm.npos) << alarm;
+    record_profiles_set_pretrigger(2);
 }
 
 TEST_F(RecordProfiles, TheSettingsOfAViewersProfileShareItsEncoding) {
