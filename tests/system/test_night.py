@@ -54,7 +54,7 @@ class Night(unittest.TestCase):
         self.assertTrue(becomes_true(self.has_not_recorded_for_long))
         self.set(max_prot_part_percent=100, smtp_enabled=8, smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1",
                  smtp_sender="cam@site.org", smtp_recipient="guard@site.org")
-        self.set(**{"vmd_mode[0]": 0x9943, "vmd_relay[0]": 1, "vmd_enable": "1,0"})
+        self.set(**{"vmd_mode[0]": 0x9943, "vmd_relay[0]": 1, "vmd_pulse_ext": 600, "vmd_enable": "1,0"})
         self.assertTrue(becomes_true(lambda: unit.control("relay 1") == "on"))
         event = self.events()[0]
         self.assertEqual(event[1], "1")
@@ -64,8 +64,11 @@ class Night(unittest.TestCase):
         mail = server.sessions[0]
         for line in ("Subject: VMD-Report", "Activating-Channel: 1<br>", "Content-Type: image/jpeg"):
             self.assertIn(line, mail)
+        self.assertTrue(becomes_true(lambda: int(self.value("current_julian")) > begin + 4))
+        self.set(vmd_enable="0,0")  # nothing moves any more
+        unit.control("time +700")
         self.assertTrue(becomes_true(lambda: unit.control("relay 1") == "off"))
-        self.assertTrue(becomes_true(lambda: max(protected_until(unit)) >= begin + DAY + 5))  # from its end on
+        self.assertTrue(becomes_true(lambda: max(protected_until(unit)) >= begin + DAY + 700))  # from its end on
         offset = int(self.value("utc_offset"))
         for moment in range(begin - BEFORE + 1, begin + 3):
             picture = unit.get(f"/replay_pic.cgi?seq=1&fields=1&time={moment}")[2]
