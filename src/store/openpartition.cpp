@@ -169,6 +169,9 @@ bool open_partition::commit(bool with_index) {
         return false;
     }
     faults = 0;
+    if (writer.span().entries == 0) {
+        return true; // what was in it before still is
+    }
     publish(writer.span(), false);
     if (!committed) {
         committed = true;

@@ -491,6 +491,9 @@ bool write_control::close(open_partition& partition) {
         partition.has_text = partition.writer.set_content(SECTION_TEXT, hook.block(domain)) == 0;
     }
     const bool closed = partition.close();
+    if (!closed && partition.has_failed()) {
+        partition.writer.set_content(SECTION_TEXT, ""); // another one will have it
+    }
     if (partition.took_text && (closed || partition.has_failed()) && hook.done) {
         hook.done(domain, closed && partition.has_text);
     }

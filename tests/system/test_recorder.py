@@ -43,6 +43,22 @@ class Recorder(unittest.TestCase):
                 time.sleep(1)
             self.assertEqual(value(unit, "record_fail_reboot_counter"), "-1")
 
+    def test_a_restart_may_help_when_nothing_was_recorded_for_a_quarter_of_an_hour(self):
+        with Unit("--movable-time") as unit:
+            self.assertTrue(becomes_true(lambda: recorded(unit)))
+            unit.control("disk 0 remove")
+
+            def left_after_a_minute():
+                unit.control("time +61")
+                time.sleep(1)  # for the recorder to look
+                return value(unit, "record_fail_reboot_counter")
+
+            minutes = next(minute for minute in range(60) if left_after_a_minute() == "1")
+            self.assertGreaterEqual(minutes, 14)
+            unit.control("time +61")
+            unit.wait_line(" is up", 2)
+            unit.lines.clear()  # it restarted as it should
+
     def test_one_picture_of_a_camera_that_is_not_recorded(self):
         with Unit() as unit:
             unit.console("svars unset_rec_cam[0] 1")

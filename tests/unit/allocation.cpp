@@ -96,6 +96,19 @@ TEST_F(allocation, disks_with_similar_names_go_alone) {
     ASSERT_TRUE(disk_monitor_wait(60000));
 }
 
+TEST_F(allocation, a_drive_has_a_use_only_when_that_is_saved) {
+    const std::string saved = contents(FIXED);
+    const char* const path = "/appdrive/etc/drv_allocation.dat";
+    ASSERT_EQ(sys::unlink(path), 0);
+    ASSERT_EQ(sys::mkdir(path), 0); // now it can't be written
+    EXPECT_EQ(vid_allocate("/hdd1"), -1);
+    EXPECT_EQ(drv_alloc_get("/hdd1"), 0u);
+    EXPECT_EQ(drv_dealloc("/hdd0", DRIVE_FOR_VIDEO), -1);
+    EXPECT_EQ(drv_alloc_get("/hdd0"), DRIVE_FOR_VIDEO);
+    ASSERT_EQ(sys::rmdir(path), 0);
+    ASSERT_TRUE(write_whole_file(FIXED, saved));
+}
+
 TEST_F(allocation, refuses_what_no_drive_can_serve) {
     EXPECT_EQ(vid_allocate(""), 0);
     EXPECT_EQ(vid_allocate("/hdd7"), -1);

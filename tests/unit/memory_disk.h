@@ -78,8 +78,9 @@ class memory_disk : public device_driver {
     }
 
     // Notes what would be on the disk if the power went after so many more writes.
-    void cut_power_after(int more_writes) {
+    void cut_power_after(int more_writes, unsigned seed = 1) {
         std::lock_guard guard(lock);
+        random.seed(seed);
         left.clear();
         cut_after = more_writes;
     }

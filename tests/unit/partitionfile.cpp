@@ -103,6 +103,7 @@ std::vector<int64_t> times_in(const std::string& path) {
 struct recording {
     int64_t start;
     bool in_whole_sectors;
+    std::string text = {};
     std::vector<int64_t> written = {};
     size_t durable = 0; // pictures that may not be missing after the power cut
 
@@ -120,6 +121,7 @@ struct recording {
                 durable = disk.is_cut() ? durable : std::exchange(committed, written.size());
             }
         }
+        ASSERT_EQ(writer.set_content(SECTION_TEXT, text), 0);
         ASSERT_EQ(writer.close(), 0);
         durable = disk.is_cut() ? durable : written.size();
     }
@@ -128,17 +130,23 @@ struct recording {
 // The partition holds what it held before, or the first pictures of the new recording.
 void check_after_power_cut(const recording& old, const recording& made) {
     partition_writer writer;
-    if (writer.recover(PATH) != 0) {
+    const bool is_open = writer.recover(PATH) == 0;
+    if (!is_open && sys::error() != sys::eexist) {
         EXPECT_EQ(sys::error(), sys::enoent);
         EXPECT_EQ(made.durable, 0u);
         return;
     }
-    ASSERT_EQ(write_picture(writer, picture_header(2, T + 90000, 5000), made.in_whole_sectors), 0);
+    const bool grows = is_open && writer.may_grow();
+    if (grows) {
+        ASSERT_EQ(write_picture(writer, picture_header(2, T + 90000, 5000), made.in_whole_sectors), 0);
+    }
     ASSERT_EQ(writer.close(), 0);
     std::vector<int64_t> found = times_in(PATH);
     ASSERT_GT(found.size(), 1u);
-    EXPECT_EQ(found.back(), T + 90000);
-    found.pop_back();
+    if (grows) {
+        EXPECT_EQ(found.back(), T + 90000);
+        found.pop_back();
+    }
     const bool is_old = found[0] == old.start;
     const auto& expected = is_old ? old.written : made.written;
     EXPECT_GE(found.size(), is_old ? old.written.size() : made.durable);
@@ -181,17 +189,22 @@ TEST_F(partition_file, reads_indexes_of_all_types) {
 }
 
 TEST_F(partition_file, survives_any_power_cut_with_whole_pictures) {
-    for (const bool in_whole_sectors : {true, false}) {
+    const struct {
+        bool in_whole_sectors;
+        const char* text;
+        unsigned seed;
+    } rounds[] = {{true, "", 1}, {false, "", 2}, {true, "Till", 5}};
+    for (const auto& [in_whole_sectors, text, seed] : rounds) {
         bool cut = true;
         for (int writes = 0; cut && !HasFailure(); ++writes) {
-            SCOPED_TRACE(std::to_string(writes) + " writes" + (in_whole_sectors ? "" : " of exact blocks"));
+            SCOPED_TRACE(std::to_string(writes) + " writes, seed " + std::to_string(seed));
             mount(2 * MIB);
             ASSERT_NE(create_contiguous(PATH.c_str(), MIB / 4), 0);
-            recording old = {T - 604800000, in_whole_sectors}, made = {T, in_whole_sectors};
+            recording old = {T - 604800000, in_whole_sectors, text}, made = {T, in_whole_sectors, text};
             old.write(*disk);
             sys::sync();
             disk->remembers = true;
-            disk->cut_power_after(writes);
+            disk->cut_power_after(writes, seed);
             made.write(*disk);
             cut = disk->is_cut();
             const std::vector<uint8_t> left = disk->after_power_cut();

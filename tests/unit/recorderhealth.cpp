@@ -37,4 +37,15 @@ TEST(recorder_health, restarts_the_unit_when_cameras_stay_away_for_two_checks) {
     }
 }
 
+TEST(recorder_health, lets_a_unit_be_that_has_nothing_to_record) {
+    kernel::make_time_movable();
+    get_system_exception();
+    recorder_health health(domain_number::primary);
+    for (int minute = 0; minute < 30; ++minute) {
+        health.check_without_store();
+        kernel::move_time(std::chrono::seconds(61));
+    }
+    EXPECT_EQ(get_system_exception(), 0u);
+}
+
 } // namespace

@@ -6,6 +6,7 @@
 #include "store/ageing.h"
 #include "store/pendingtext.h"
 #include "store/protection.h"
+#include "store/realmbuild.h"
 #include "store/rotation.h"
 #include "store/vidctrl.h"
 #include "storetest.h"
@@ -161,6 +162,9 @@ TEST_F(recording, counts_as_stored_or_protected_once_the_control_file_tells) {
     max_prot_part_percent = 0;
     ASSERT_TRUE(write_whole_file(path.c_str(), control_file));
     EXPECT_EQ(stored(), 150u);
+    const control_data told = parse_control(contents(path));
+    EXPECT_EQ(std::ranges::count(told.records, 0, &partition_record::start_time),
+              int(told.records.size()) - 2);
 }
 
 // A disk that no longer takes anything between two places
@@ -214,6 +218,7 @@ TEST_F(recording, leaves_a_disk_alone_that_takes_nothing) {
     }
     EXPECT_LT(disk->refused, 3);
     disk->to = 0;
+    EXPECT_EQ(missing(START, now), 0);
 }
 
 class resting_disk : public memory_disk {
@@ -249,6 +254,19 @@ TEST_F(recording, keeps_its_disk_awake_until_it_ends) {
     EXPECT_TRUE(comes_to(true));
     close();
     EXPECT_TRUE(comes_to(false));
+}
+
+TEST_F(recording, has_ended_for_who_waits_once_all_is_closed) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    record(100);
+    std::thread recorder([this] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        close();
+    });
+    fs_await_closed_writes();
+    EXPECT_FALSE(fs_is_written(domain_number::primary));
+    recorder.join();
 }
 
 TEST_F(recording, stays_found_when_the_clock_is_set) {
@@ -502,14 +520,37 @@ TEST_F(recording, takes_no_more_memory_than_it_may_while_a_disk_is_stuck) {
     EXPECT_EQ(missing(START, now), 0);
 }
 
+class slow_disk : public memory_disk {
+  public:
+    using memory_disk::memory_disk;
+
+    int64_t write(int64_t position, const void* data, size_t size, int timeout) override {
+        std::this_thread::sleep_for(std::chrono::milliseconds(delay));
+        return memory_disk::write(position, data, size, timeout);
+    }
+
+    std::atomic<int> delay = 0; // ms
+};
+
 // Formatting, or a person at the drive's page
 TEST_F(recording, is_complete_on_a_drive_that_is_unmounted_meanwhile) {
-    record_on(std::make_shared<memory_disk>(16 * MIB));
+    const auto disk = std::make_shared<slow_disk>(16 * MIB);
+    record_on(disk);
     record_on(std::make_shared<memory_disk>(16 * MIB));
     open();
     record(1000);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    const stored_partition last = fs_partitions_between(domain_selector::any, 0, INT32_MAX).back();
+    record(10);
+    disk->delay = 20;
     ASSERT_EQ(sys::umount("/hdd0"), 0);
+    disk->delay = 0;
     EXPECT_EQ(check(*disks[0].disk), "");
+    ASSERT_EQ(sys::mount("DT0", "/hdd9", "FAT"), 0);
+    partition_span span;
+    EXPECT_EQ(partition_read_span(partition_path("/hdd9/video", last.place.file), span), 0);
+    EXPECT_EQ(span.entries, last.record.entries + 10) << "it was taken away with an open partition";
+    ASSERT_EQ(sys::umount("/hdd9"), 0);
     record(1000);
     ASSERT_EQ(sys::mount("DT0", "/hdd0", "FAT"), 0);
     EXPECT_TRUE(becomes_true([] { return fs_is_realm_drive("/hdd0"); }));

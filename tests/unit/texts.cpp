@@ -17,6 +17,7 @@
 #include "recording/textsearch.h"
 #include "recording/textstore.h"
 #include "store/pendingtext.h"
+#include "store/rebuild.h"
 #include "store/textblock.h"
 #include "store/writing.h"
 #include "storetest.h"
@@ -297,14 +298,8 @@ class text_store : public store_test {
         fs_set_logname("/datadrive", "/mdd0");
         text_store_init();
     }
-};
 
-TEST_F(text_store, finds_texts_whatever_the_clock_did) {
-    record_on(std::make_shared<memory_disk>(16 * MIB));
-    open();
-    ASSERT_EQ(write_picture(control, 1, START), WRITE_STORED);
-    ASSERT_EQ(fs_flush_write(control), 0);
-    const auto found = [](int seconds) {
+    static std::string found(int seconds) {
         std::string all;
         const int32_t start = int32_t(START / 1000);
         text_visit({.from = start, .to = start + seconds}, mask64::only(2),
@@ -313,7 +308,14 @@ TEST_F(text_store, finds_texts_whatever_the_clock_did) {
                        return true;
                    });
         return all;
-    };
+    }
+};
+
+TEST_F(text_store, finds_texts_whatever_the_clock_did) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    ASSERT_EQ(write_picture(control, 1, START), WRITE_STORED);
+    ASSERT_EQ(fs_flush_write(control), 0);
     const auto say = [](int seconds, const char* text) {
         timerfn_set_clock(START + seconds * 1000);
         aux_text(1, text);
@@ -361,6 +363,36 @@ TEST_F(text_store, loses_nothing_but_what_finds_no_room) {
     EXPECT_TRUE(becomes_true([&] { return lines() == 0; }));
     aux_text(0, line);
     EXPECT_EQ(lines(), 1u);
+    close();
+}
+
+store_text_hook keeper;
+std::atomic<bool> given_back = false;
+
+TEST_F(text_store, keeps_what_a_failing_disk_did_not_take) {
+    keeper = get_text_hook();
+    store_text_hook_set({keeper.pending, keeper.block, [](domain_number domain, bool stored) {
+                             given_back = !stored;
+                             keeper.done(domain, stored);
+                         }});
+    const auto disk = std::make_shared<memory_disk>(16 * MIB);
+    record_on(disk);
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    ASSERT_EQ(write_picture(control, 1, START), WRITE_STORED);
+    ASSERT_EQ(fs_flush_write(control), 0);
+    timerfn_set_clock(START + 1000);
+    aux_text(1, "kept ");
+    disk->broken = sys::eio;
+    EXPECT_EQ(fs_write_text(control), WRITE_STORED);
+    EXPECT_TRUE(becomes_true([] { return given_back.load(); }));
+    disk->broken = 0;
+    ASSERT_EQ(write_picture(control, 1, START + 2000), WRITE_STORED);
+    EXPECT_EQ(fs_write_text(control), WRITE_STORED);
+    EXPECT_TRUE(becomes_true([] { return text_read_current_block(domain_number::primary).block.empty(); }));
+    close_waiting_partitions(); // also the one that failed
+    EXPECT_EQ(found(10), "kept ");
+    store_text_hook_set(keeper);
     close();
 }
 
