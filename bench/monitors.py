@@ -17,7 +17,7 @@ from unit import NO_CAMERAS, Unit  # noqa: E402
 SECONDS = 20
 CAMERAS = 16
 SIXTEEN = [word for camera in range(1, CAMERAS + 1) for word in ("--camera", f"{camera}=test:704x576")]
-DIGITS = (600, 30, 38, 20)  # the seconds below the first camera's name, beside its picture
+DIGITS = (612, 32, 22, 22)  # the seconds below the first camera's name
 
 
 class Watcher(Viewer):
@@ -104,8 +104,7 @@ def delay(unit):
         end = time.monotonic() + SECONDS
         while time.monotonic() < end:
             viewer.update()
-            x, y, width, height = DIGITS
-            now = b"".join(viewer.pixels[(line * viewer.width + x) * 4:][:width * 4] for line in range(y, y + height))
+            now = [value > 128 for value in viewer.area(*DIGITS)[::4]]  # the picture behind them is dark
             if last not in (None, now):
                 delays.append(time.time() % 1 * 1000)
             last = now
@@ -122,14 +121,14 @@ def main():
         time.sleep(15)
         idle = cost(unit, False)
         print(f"sixteen own cameras, watched: {cost(unit, True):.2f} of a core; nobody watches: {idle:.2f}")
-        unit.console("svars layouts[0] 1")
+        unit.console("svars layouts[0] 1", "svars disp_aspect_conv 0")
         print(f"from frame to viewer: {delay(unit):.0f} ms")
         with Unit(*NO_CAMERAS, address="127.0.0.2", beside=unit) as other:
             quiet(other)
             other.console("svars layouts[0] 3", *(
                 f"svars connections[{camera}] {unit.address}/display_pic.cgi?res=med&cam={camera + 1}" for camera in range(CAMERAS)))
             print(f"sixteen cameras of another unit, watched: {cost(other, True):.2f} of a core")
-            other.console("svars layouts[0] 1")
+            other.console("svars layouts[0] 1", "svars disp_aspect_conv 0")
             print(f"from frame to viewer: {delay(other):.0f} ms")
 
 

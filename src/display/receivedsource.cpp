@@ -12,6 +12,7 @@
 #include "os/task.h"
 #include "os/thread.h"
 #include "pictures/packets.h"
+#include "video/cameras.h"
 
 #include <array>
 #include <atomic>
@@ -91,9 +92,10 @@ class received_source : public picture_source {
         if (asked.type == SOURCE_REMOTE_LIVE) {
             record_monitor(0, item);
         }
-        if (const shown_picture picture =
+        if (const std::shared_ptr<monitor_picture> picture =
                 cameras[size_t(header.cam - 1)].decode(header, item.text, item.data)) {
             any = true;
+            picture->pixel = is_from_input(header) ? 1 : 0;
             show(header.cam, picture);
         }
     }
@@ -101,6 +103,12 @@ class received_source : public picture_source {
     const source_request asked;
 
   private:
+    // A camera of this unit has square pixels, as when it is seen live, unless the recording has fewer lines.
+    bool is_from_input(const pic_struct& header) const {
+        return asked.type == SOURCE_LOCAL_REPLAY && is_local_camera(header.cam) &&
+               header.width < 2 * header.height && header.width >= header.height;
+    }
+
     void run() {
         growing_pause pause(FIRST_PAUSE, LONGEST_PAUSE);
         while (!stopped) {

@@ -176,10 +176,14 @@ async function show(main) {
         wall.replaceChildren(...(layouts[chosen] ?? []).map((area, segment) => {
             const source = understand(connections[segment]);
             const picture = element("img", { alt: "", hidden: true });
-            picture.addEventListener("load", () => picture.hidden = false);
-            picture.addEventListener("error", () => picture.hidden = true);
-            const box = place(element("button", { type: "button" }, picture,
-                element("span", { textContent: nameOf(source) })), area);
+            const name = element("span", { textContent: nameOf(source) });
+            const see = has => {
+                picture.hidden = !has;
+                name.textContent = (has ? "" : "No picture: ") + nameOf(source);
+            };
+            picture.addEventListener("load", () => see(true));
+            picture.addEventListener("error", () => see(false));
+            const box = place(element("button", { type: "button" }, picture, name), area);
             box.addEventListener("click", async () => {
                 const wanted = await ask(source, names, offset);
                 if (wanted) {
