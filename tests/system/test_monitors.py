@@ -15,6 +15,7 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
 
 IMAGES = pathlib.Path(__file__).resolve().parents[2] / "web/webpages/images"
 RED, GREEN, BLUE = (255, 0, 0), (0, 255, 0), (0, 0, 255)
+MEADOW = (74, 117, 60)  # in front of the street that test cameras show
 PACKETS = b"HTTP/1.0 200 OK\r\nContent-type: video/kwvbinary\r\n\r\n"
 
 
@@ -154,19 +155,6 @@ class Monitors(unittest.TestCase):
         """A new unit shows its cameras to all viewers, though one of them doesn't read."""
         with Unit() as unit:
             unit.wait_line("vncviewer")
-            for _ in range(2):
-                with Viewer(unit) as brief:
-                    self.assertTrue(brief.shows(300, 345, (77, 119, 64)))  # the meadow in front of a street
-            self.watch(unit)
-
-    def watch(self, unit):
-        with Viewer(unit) as idle:
-            with Viewer(unit) as viewer:
-                self.assertEqual((viewer.width, viewer.height), (1280, 720))
-                self.assertTrue(viewer.shows(300, 345, (77, 119, 64)))
-                for _ in range(100):
-                    viewer.update()
-            self.assertEqual(idle.name, "HXR2")
             saved = unit.console("SAVEDISPLAY /mdd0/screen.tga", "dir /mdd0")
             self.assertIn("Wrote 18 bytes of TGA header", saved)
             with contextlib.closing(ftplib.FTP()) as files:
@@ -177,6 +165,21 @@ class Monitors(unittest.TestCase):
             self.assertEqual(len(image), 18 + 1280 * 720 * 4)
             self.assertEqual(image[:18].hex(), "000002000000000000000000" + "0005" + "d002" + "2020")
             self.assertEqual(image[18 + 3::4].count(255), 1280 * 720)
+            at = 18 + (345 * 1280 + 300) * 4
+            self.assertLess(max(abs(a - b) for a, b in zip(image[at:at + 3], reversed(MEADOW))), 24)  # though nobody looks
+            for _ in range(2):
+                with Viewer(unit) as brief:
+                    self.assertTrue(brief.shows(300, 345, MEADOW))
+            self.watch(unit)
+
+    def watch(self, unit):
+        with Viewer(unit) as idle:
+            with Viewer(unit) as viewer:
+                self.assertEqual((viewer.width, viewer.height), (1280, 720))
+                self.assertTrue(viewer.shows(300, 345, MEADOW))
+                for _ in range(100):
+                    viewer.update()
+            self.assertEqual(idle.name, "HXR2")
 
     def test_modes(self):
         """Pages find the layouts by name, and a selected mode holds from the next start on."""
@@ -220,10 +223,13 @@ class Monitors(unittest.TestCase):
             unit.control("monitor plug")
             with Viewer(unit) as viewer:
                 connect(unit, three, one, f"{other.address}/display_pic.cgi?cam=1")
-                for colors in ((BLUE, RED), (RED, BLUE)):
-                    self.assertTrue(viewer.shows(320, 180, colors[0]))
-                    self.assertTrue(viewer.shows(960, 180, colors[1]))
-                    connect(unit, one, three)
+                self.assertTrue(viewer.shows(320, 180, BLUE))
+                self.assertTrue(viewer.shows(960, 180, RED))
+                before = len(peer.requests)
+                unit.console(f'svars connections[0] "{one}","{three}"')
+                self.assertTrue(viewer.shows(320, 180, RED))
+                self.assertTrue(viewer.shows(960, 180, BLUE))
+                self.assertEqual(len(peer.requests), before)
                 self.assertTrue(viewer.shows(320, 540, GREEN))
                 unit.console("svars layouts[0] 0", "svars layouts[0] 99", "svars layouts[0] -1")
                 self.assertTrue(viewer.shows(960, 360, RED))
@@ -257,7 +263,7 @@ class Monitors(unittest.TestCase):
             self.assertTrue(viewer.shows(640, 700, RED))
             self.assertTrue(becomes_true(lambda: two.open == 0))
             unit.control("contact 1 closed")
-            self.assertTrue(viewer.becomes(lambda: max(viewer.colour(640, 700)) == viewer.colour(640, 700)[1]))  # a meadow
+            self.assertTrue(viewer.shows(640, 700, MEADOW))
             unit.control("contact 1 open")
             self.assertTrue(viewer.shows(640, 700, RED))
 
@@ -265,6 +271,9 @@ class Monitors(unittest.TestCase):
         pictures = {file.stem: grey(file.read_bytes()) for file in IMAGES.glob("*.jpg")}
         with Unit(*NO_CAMERAS) as unit, Peer(unit, PACKETS) as silent, Peer(unit, PACKETS, False) as brief, \
                 Peer(unit, b"HTTP/1.0 200 OK\r\nContent-type: text/html\r\n\r\n<html>") as strange, Viewer(unit) as viewer:
+            video = subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", "testsrc=s=320x240", "-frames:v", "2", "-bf", "0",
+                                    "-f", "h264", "-"], stdout=subprocess.PIPE, check=True).stdout
+            silent.answer += packet(6, video[video.rindex(b"\0\0\0\1"):])  # nothing can begin with it
             expected = {"localhost/imgtext.cgi?cam=1": "camfail", "127.0.0.1:1/display_pic.cgi?cam=1": "failedcon",
                         f"{silent.address}/display_pic.cgi?cam=1": "connected", f"{brief.address}/display_pic.cgi?cam=1": "slaveclosed",
                         f"{strange.address}/display_pic.cgi?cam=1": "lostcon",
@@ -304,10 +313,13 @@ class Monitors(unittest.TestCase):
                 # It is for that unit alone, and only as long as the settings name it.
                 connect(unit, f"slaveip={peer.address};user;secret,cam=1", f"{stranger.address}/display_pic.cgi?cam=1")
                 self.assertTrue(becomes_true(lambda: len(stranger.requests) > 1))
+                unit.console(f"svars connections[2] slaveip={peer.address};user;secret,cam=1",
+                             f"svars connections[2] slaveip={stranger.address};user;********,cam=3")  # as a page writes it back
+                self.assertTrue(becomes_true(lambda: sum("seq=4 " in request for request in stranger.requests) > 1))
                 connect(unit, f"{peer.address}/display_pic.cgi?cam=2")
                 self.assertTrue(becomes_true(lambda: sum("seq=2 " in request for request in peer.requests) > 1))
             for request in stranger.requests + [request for request in peer.requests if "seq=2 " in request]:
-                self.assertNotIn("Authorization", request)
+                self.assertNotIn("Basic dXNlcjpzZWNyZXQ=", request)
 
     def test_pictures_for_others(self):
         """A client here gets the pictures of a unit that the monitor shows, and they can be recorded."""
@@ -319,7 +331,9 @@ class Monitors(unittest.TestCase):
             self.assertEqual(unit.get(path + peer.address)[2], packet(1, picture))
             self.assertIn("GET /display_pic.cgi?cam=4&fields=1 ", peer.requests[-1])
             self.assertEqual(unit.get(path + "10.9.9.9")[0], 403)
-            unit.console("svars unset_rec_cam[0] 0,0", "svars vout_record_mask 1")
+            unit.console("svars vout_record_mask 1")  # among the recordings of this unit's camera 1, while there are none
+            self.assertTrue(becomes_true(lambda: "Monitor 1 isn't recorded: camera 1 is" in unit.console("type /logdrive/logs/log.txt")))
+            unit.console("svars unset_rec_cam[0] 0,0")
             scan = picture[picture.index(b"\xff\xda"):]
             self.assertTrue(becomes_true(lambda: scan in unit.get(
                 f"/replay_pic.cgi?seq=1&fields=1&time={int(time.time()) - 60}")[2]))

@@ -19,14 +19,14 @@ namespace {
 constexpr uint32_t BLACK = 0x000000, RED = 0xFE0000, BLUE = 0x0000FE, GREEN = 0x00FF00, WHITE = 0xFFFFFF;
 
 // The left half is red, the right one blue.
-shown_picture two_colours() {
+shown_picture two_colours(int camera = 1) {
     auto picture = std::make_shared<monitor_picture>();
     const frame_view size{nullptr, 640, 360};
     const std::shared_ptr<uint8_t[]> data(new uint8_t[size.size()]);
     picture->frame = {data.get(), size.width, size.height};
     picture->owner = data;
     picture->pixel = 1;
-    picture->header.cam = 1;
+    picture->header.cam = camera;
     constexpr uint8_t values[3][2] = {{76, 29}, {85, 255}, {255, 107}};
     for (int index = 0; index < 3; ++index) {
         const frame_plane plane = picture->frame.plane(index);
@@ -105,6 +105,48 @@ TEST_F(monitor, draws_what_commands_say) {
         osdgraphics_command(each.command);
         EXPECT_TRUE(shows(each.x, each.y, each.colour)) << each.command;
     }
+}
+
+TEST_F(monitor, zooms_only_the_camera_that_was_chosen) {
+    osdgraphics_command("setzoom(0,50,100,50)");
+    EXPECT_TRUE(shows(100, 360, BLUE));
+    monitor_show_instead(0, nullptr, monitor_pictures(0)); // it is gone for a moment
+    EXPECT_TRUE(shows(100, 360, BLACK));
+    monitor_show(0, two_colours());
+    EXPECT_TRUE(shows(100, 360, BLUE));
+    monitor_show(0, two_colours(2));
+    EXPECT_TRUE(shows(100, 360, RED));
+}
+
+TEST_F(monitor, keeps_a_picture_that_came_before_its_status) {
+    const uint64_t before = monitor_pictures(0);
+    monitor_show(0, two_colours());
+    monitor_show_instead(0, nullptr, before);
+    monitor_show(1, two_colours()); // which the thread draws afterwards
+    monitor_set_layout(voutconfig_get_layout(0, 1));
+    EXPECT_TRUE(shows(740, 100, RED));
+    EXPECT_TRUE(shows(100, 100, RED));
+    monitor_set_layout(voutconfig_get_layout(0, 0));
+    EXPECT_TRUE(shows(740, 600, BLUE));
+}
+
+// A layout may come from a file that people write.
+TEST_F(monitor, stays_within_the_screen_and_below_what_covers_it) {
+    const vout_layout layout{
+        "test",
+        {{.width = 1280, .height = 720, .plane = 1},
+         {.top_left_x = 1000, .top_left_y = 600, .width = 2000000000, .height = 2000000000},
+         {.top_left_x = -400, .top_left_y = -500, .width = 500, .height = 600}}};
+    monitor_set_layout(&layout);
+    monitor_show(1, two_colours());
+    monitor_show(2, two_colours());
+    EXPECT_TRUE(shows(1050, 719, RED));
+    EXPECT_TRUE(shows(20, 50, RED));
+    monitor_show(0, two_colours(3)); // below them
+    EXPECT_TRUE(shows(900, 360, BLUE));
+    EXPECT_TRUE(shows(1050, 719, RED));
+    monitor_set_layout(voutconfig_get_layout(0, 0));
+    EXPECT_TRUE(shows(1279, 719, BLUE));
 }
 
 TEST_F(monitor, lays_texts_and_graphics_over_all) {
