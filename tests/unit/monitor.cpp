@@ -19,7 +19,7 @@ namespace {
 constexpr uint32_t BLACK = 0x000000, RED = 0xFE0000, BLUE = 0x0000FE, GREEN = 0x00FF00, WHITE = 0xFFFFFF;
 
 // The left half is red, the right one blue.
-shown_picture two_colours(int camera = 1) {
+shown_picture two_colours(int camera = 1, bool swapped = false) {
     auto picture = std::make_shared<monitor_picture>();
     const frame_view size{nullptr, 640, 360};
     const std::shared_ptr<uint8_t[]> data(new uint8_t[size.size()]);
@@ -32,8 +32,8 @@ shown_picture two_colours(int camera = 1) {
         const frame_plane plane = picture->frame.plane(index);
         for (int y = 0; y < plane.padded_height; ++y) {
             uint8_t* line = plane.data + y * plane.pitch;
-            std::fill_n(line, plane.width / 2, values[index][0]);
-            std::fill(line + plane.width / 2, line + plane.pitch, values[index][1]);
+            std::fill_n(line, plane.width / 2, values[index][swapped]);
+            std::fill(line + plane.width / 2, line + plane.pitch, values[index][!swapped]);
         }
     }
     return picture;
@@ -142,9 +142,10 @@ TEST_F(monitor, stays_within_the_screen_and_below_what_covers_it) {
     monitor_show(2, two_colours());
     EXPECT_TRUE(shows(1050, 719, RED));
     EXPECT_TRUE(shows(20, 50, RED));
-    monitor_show(0, two_colours(3)); // below them
-    EXPECT_TRUE(shows(900, 360, BLUE));
-    EXPECT_TRUE(shows(1050, 719, RED));
+    monitor_show(0, two_colours(1, true)); // below them
+    EXPECT_TRUE(shows(300, 360, BLUE));
+    EXPECT_TRUE(shows(20, 50, RED));
+    monitor_show(0, two_colours());
     monitor_set_layout(voutconfig_get_layout(0, 0));
     EXPECT_TRUE(shows(1279, 719, BLUE));
 }
