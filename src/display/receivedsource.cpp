@@ -105,7 +105,7 @@ class received_source : public picture_source {
   private:
     // A camera of this unit has square pixels, as when it is seen live, unless the recording has fewer lines.
     bool is_from_input(const pic_struct& header) const {
-        return asked.type == SOURCE_LOCAL_REPLAY && is_local_camera(header.cam) &&
+        return asked.type == SOURCE_LOCAL_REPLAY && is_local_camera(camera_number(header.cam)) &&
                header.width < 2 * header.height && header.width >= header.height;
     }
 

@@ -273,7 +273,9 @@ class Monitors(unittest.TestCase):
                 Peer(unit, b"HTTP/1.0 200 OK\r\nContent-type: text/html\r\n\r\n<html>") as strange, Viewer(unit) as viewer:
             video = subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", "testsrc=s=320x240", "-frames:v", "2", "-bf", "0",
                                     "-f", "h264", "-"], stdout=subprocess.PIPE, check=True).stdout
-            silent.answer += packet(6, video[video.rindex(b"\0\0\0\1"):])  # nothing can begin with it
+            units = video.split(b"\0\0\1")[1:]
+            silent.answer += packet(6, b"".join(b"\0\0\0\1" + unit for unit in units if unit[0] & 31 in (7, 8)) +
+                                    b"\0\0\0\1" + units[-1])  # all but the picture with which a decoder can begin
             expected = {"localhost/imgtext.cgi?cam=1": "camfail", "127.0.0.1:1/display_pic.cgi?cam=1": "failedcon",
                         f"{silent.address}/display_pic.cgi?cam=1": "connected", f"{brief.address}/display_pic.cgi?cam=1": "slaveclosed",
                         f"{strange.address}/display_pic.cgi?cam=1": "lostcon",
