@@ -113,7 +113,8 @@ class loudspeaker {
     void on(int channel, sound_player added) {
         std::lock_guard guard(lock);
         player = std::move(added);
-        if (std::exchange(number, channel) != channel) {
+        if (number < 0) {
+            number = channel;
             kernel::thread_start("loudspeaker" + std::to_string(channel), [this] { run(); });
         }
         wake.notify_all();

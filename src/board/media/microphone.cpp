@@ -146,7 +146,8 @@ class microphone {
     void on(int channel, sound_listener added) {
         std::lock_guard guard(lock);
         listener = std::move(added);
-        if (std::exchange(number, channel) != channel) {
+        if (number < 0) {
+            number = channel;
             kernel::thread_start("microphone" + std::to_string(channel), [this] { run(); });
         }
         wake.notify_all();
