@@ -40,9 +40,9 @@ std::deque<playing> waiting;          // the first one is heard
 std::atomic<uint32_t> message_volume; // of a system board's messages; 0: as loud as others
 soon_task& task = *new soon_task;
 
-void show(const std::string& text) {
+int show(const std::string& text) {
     constexpr int SECONDS = 5;
-    add_message(text.c_str(), SECONDS);
+    return add_message(text.c_str(), SECONDS);
 }
 
 void play(const playing& message) {
@@ -56,7 +56,7 @@ void play(const playing& message) {
     }
     log_printf(LOG_DEBUG, "AUDIO: play message %s, chan:%d, vol:%d\n", message.path.c_str(), channel,
                message.volume);
-    show("Message " + message.path + " started");
+    const int shown = show("Message " + message.path + " started");
     audio_output output(channel, file.sample_rate());
     std::array<int16_t, 1024> samples;
     while (const size_t count = file.read(samples)) {
@@ -66,6 +66,7 @@ void play(const playing& message) {
         output.write_all(std::span(samples).first(count));
     }
     output.drain();
+    remove_message(shown);
     show("Message " + message.path + " ended");
     log_printf(LOG_DEBUG, "AUDIO: finished playing audio file\n");
 }

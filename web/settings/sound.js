@@ -57,7 +57,7 @@ export default {
     words: "audio microphone loudspeaker speaker volume loud quiet voice speech speak talk hear listen message gain",
     fields: [
         { variable: "aud_rec_mask[0]", bit: 1, name: "Record sound",
-            sentence: "With the pictures of cameras 1 and 2. In many places people must be told of it." },
+            sentence: "With the pictures of camera 1, and of camera 2 if there is one. In many places people must be told." },
         { variable: "aud_title[1]", name: "Name of the microphone" },
         { variable: "aud_record_agc", name: "Make quiet and loud voices alike", choices: { 0: "Off", 1: "On" } },
         { variable: "aud_record_gain", name: "Sensitivity", least: 0, most: 15, sentence: "Where that is off." },
