@@ -224,6 +224,7 @@ void open_partition::give_up() {
 void open_partition::restore() {
     partition_state* state = begun && !committed ? partition_of(of, file) : nullptr;
     if (state) {
+        before.avoid_until = std::max(before.avoid_until, state->avoid_until);
         *state = before;
         state->record.busy = 1;
         state->saved = false;

@@ -7,6 +7,7 @@
 #include "store/pendingtext.h"
 #include "store/protection.h"
 #include "store/realmbuild.h"
+#include "store/rebuild.h"
 #include "store/rotation.h"
 #include "store/vidctrl.h"
 #include "storetest.h"
@@ -195,9 +196,16 @@ TEST_F(recording, goes_round_a_partition_that_takes_nothing) {
     disk->from = address.start;
     disk->to = address.start + MIB;
     open();
-    record(3000);
+    record(1500);
+    EXPECT_TRUE(becomes_true([&] { return fs_flush_write(control) == 0; }));
+    const int refused = disk->refused;
+    EXPECT_GT(refused, 0);
+    for (int i = 0; i < 5; ++i) {
+        record(250);
+        EXPECT_EQ(fs_flush_write(control), 0);
+    }
+    EXPECT_EQ(disk->refused, refused);
     close();
-    EXPECT_GT(disk->refused, 0);
     EXPECT_EQ(missing(START, now), 0);
 }
 
@@ -700,6 +708,7 @@ TEST_F(recording, stays_in_its_partition_while_pictures_come) {
         fs_close_old_writes();
     }
     EXPECT_EQ(fs_flush_write(control), 0);
+    EXPECT_FALSE(rebuild_next_partition()); // it isn't closed, but that is no damage
     EXPECT_EQ(fs_partitions_between(domain_selector::any, 0, INT32_MAX).size(), 1u);
 }
 
