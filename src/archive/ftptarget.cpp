@@ -166,12 +166,11 @@ bool ftp_folder::list(const std::string& folder) {
     return true;
 }
 
-// A server may refuse to list a folder, and then still tells about a file.
+// Another unit of the same name may have put a file there since the folder was listed. Old servers only list.
 bool ftp_folder::has(const std::string& path) {
     const std::string folder = folder_of(path);
-    return list(folder) &&
-           (names[folder].empty() ? ftpcli_size(conn, path) >= 0
-                                  : names[folder].contains(str_copy_upper(path_file_part(path))));
+    return ftpcli_size(conn, path) >= 0 ||
+           (list(folder) && names[folder].contains(str_copy_upper(path_file_part(path))));
 }
 
 archive_target::file_sample ftp_folder::look_into(const std::string& path) {
