@@ -80,9 +80,9 @@ void alarm_relay_release(int relay, int alarm) {
     }
 }
 
-void alarm_go_to_preset(int camera, int preset) {
-    log_printf(LOG_DEBUG, "ALARMS: goto preset %d on camera %d\n", preset, camera);
-    alarm_preset_wanted.tell(camera_number(camera), preset);
+void alarm_go_to_preset(camera_number camera, int preset) {
+    log_printf(LOG_DEBUG, "ALARMS: goto preset %d on camera %d\n", preset, camera.number());
+    alarm_preset_wanted.tell(camera, preset);
 }
 
 void alarm_play_message(int message) {

@@ -15,14 +15,14 @@ void alarm_outputs_start(); // once it is read
 constexpr int alarm_of_zone(int zone) {
     return zone;
 }
-constexpr int alarm_of_motion(int camera) {
-    return 32 + camera;
+constexpr int alarm_of_motion(camera_number camera) {
+    return 32 + camera.number();
 }
 
 void alarm_relay_hold(int relay, int alarm);
 void alarm_relay_release(int relay, int alarm);
 
-void alarm_go_to_preset(int camera, int preset);
+void alarm_go_to_preset(camera_number camera, int preset);
 extern notice<camera_number, int> alarm_preset_wanted;
 
 void alarm_play_message(int message);

@@ -122,7 +122,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         }
         state = request_state::asked;
         guard.unlock();
-        if (cgrab_request(camera.number(), shared_from_this()) != 0) {
+        if (cgrab_request(camera, shared_from_this()) != 0) {
             guard.lock();
             state = request_state::none;
             due = now + PAUSE_WITHOUT_INPUT;

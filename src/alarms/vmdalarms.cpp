@@ -178,15 +178,14 @@ void update_outputs() {
 void hold_outputs(camera_number camera, const motion_alarm& alarm) {
     const uint32_t actions = active_cameras.has(camera) ? alarm.actions : 0;
     const auto put = [&](uint32_t action, camera_wish wish) {
-        alarm_wish_put(wish, alarm_of_motion(camera.number()),
-                       actions & action ? mask64::only(camera) : mask64());
+        alarm_wish_put(wish, alarm_of_motion(camera), actions & action ? mask64::only(camera) : mask64());
     };
     put(MASK_CAMERA, camera_wish::masked);
     put(SHOW_ON_SPOT_MONITOR, camera_wish::on_spot_monitor);
     if (alarm.relay > 0) {
         log_printf(LOG_DEBUG, "VMD_ALM: %s relay %d\n", actions ? "close" : "open", alarm.relay);
-        actions ? alarm_relay_hold(alarm.relay, alarm_of_motion(camera.number()))
-                : alarm_relay_release(alarm.relay, alarm_of_motion(camera.number()));
+        actions ? alarm_relay_hold(alarm.relay, alarm_of_motion(camera))
+                : alarm_relay_release(alarm.relay, alarm_of_motion(camera));
     }
 }
 
@@ -197,7 +196,7 @@ void act(const motion_trigger& trigger, uint32_t mode) {
         async_record(camera.number(), "REC", text_of(trigger));
     }
     if (mode & MOVE_CAMERA && trigger.zone != ACTIVITY_ZONE) {
-        alarm_go_to_preset(camera.number(), trigger.zone);
+        alarm_go_to_preset(camera, trigger.zone);
     }
     if (const int message = messages[camera.index()]; mode & PLAY_MESSAGE && message > 0) {
         alarm_play_message(message);

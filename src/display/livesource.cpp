@@ -38,13 +38,13 @@ class input_source : public picture_source {
       public:
         frames(input_source& shown, camera_number camera) : source(&shown), camera(camera) {}
 
-        void ask() { cgrab_request(camera.number(), shared_from_this()); }
+        void ask() { cgrab_request(camera, shared_from_this()); }
 
         void end() {
             std::unique_lock guard(lock);
             source = nullptr;
             guard.unlock();
-            cgrab_cancel(camera.number(), this);
+            cgrab_cancel(camera, this);
         }
 
       private:

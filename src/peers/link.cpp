@@ -221,7 +221,7 @@ void peer_link::lose_pictures() {
         }
     }
     for (const auto& [camera, number] : all) {
-        imgrequest_picture_lost(int(camera), int(number));
+        imgrequest_picture_lost(camera_number(camera), int(number));
     }
 }
 
@@ -337,7 +337,7 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
         pic_header_adopt(&start.header, camera_number(cameras.back()));
         std::memcpy(own.data(), &start, sizeof start);
         if (!put(own, patience)) {
-            imgrequest_picture_lost(start.header.cam, int(start.message.stream));
+            imgrequest_picture_lost(start.header.camera(), int(start.message.stream));
         }
         camera_set_fault(start.header.camera(), start.header.size > 0 ? "" : host + " gets no picture of it");
     }

@@ -29,13 +29,13 @@ struct stream_readers {
 using camera_readers = std::array<stream_readers, STREAM_COUNT>;
 std::array<camera_readers, MAX_CAMERAS>& readers = *new std::array<camera_readers, MAX_CAMERAS>;
 
-stream_readers* readers_of(int camera, int stream) {
-    const bool is_there = camera >= 1 && camera <= MAX_CAMERAS && stream >= 0 && stream < STREAM_COUNT;
-    return is_there ? &readers[size_t(camera - 1)][size_t(stream)] : nullptr;
+stream_readers* readers_of(camera_number camera, int stream) {
+    const bool is_there = camera.is_valid() && stream >= 0 && stream < STREAM_COUNT;
+    return is_there ? &readers[camera.index()][size_t(stream)] : nullptr;
 }
 
 stream_readers& readers_of(const attachment& reader) {
-    return *readers_of(int(reader.request.server_camera), int(reader.request.stream));
+    return *readers_of(camera_number(reader.request.server_camera), int(reader.request.stream));
 }
 
 void ask_for_key(const attachment& reader) {
@@ -83,7 +83,7 @@ void imgrequest_init() {
 }
 
 attachment* imgrequest_attach(const stream_request_record& request, picture_reader& reader) {
-    stream_readers* to = readers_of(int(request.server_camera), int(request.stream));
+    stream_readers* to = readers_of(camera_number(request.server_camera), int(request.stream));
     if (!to) {
         log_printf(LOG_DEBUG, "IMGREQUEST: no stream %d of camera %d\n", int(request.stream),
                    int(request.server_camera));
@@ -118,7 +118,7 @@ void imgrequest_restart_attachment(attachment* reader) {
     ask_for_key(*reader);
 }
 
-void imgrequest_distribute_img_struct(int camera, int stream, IMG_STRUCT* img) {
+void imgrequest_distribute_img_struct(camera_number camera, int stream, IMG_STRUCT* img) {
     imgrequest_hold_image_structure(img); // for as long as it is handed out
     if (stream_readers* to = readers_of(camera, stream)) {
         std::lock_guard guard(to->lock);
@@ -129,7 +129,7 @@ void imgrequest_distribute_img_struct(int camera, int stream, IMG_STRUCT* img) {
     imgrequest_release_image_structure(img);
 }
 
-void imgrequest_picture_lost(int camera, int stream) {
+void imgrequest_picture_lost(camera_number camera, int stream) {
     if (stream_readers* to = readers_of(camera, stream)) {
         std::lock_guard guard(to->lock);
         for (attachment& reader : to->attachments) {

@@ -29,7 +29,7 @@ void imgrequest_detach(attachment* reader);
 void imgrequest_restart_attachment(attachment* reader); // asks for a key picture
 
 // Hands a picture to everybody who wants it, never waiting, and frees it when nobody did.
-void imgrequest_distribute_img_struct(int camera, int stream, IMG_STRUCT* img);
-void imgrequest_picture_lost(int camera, int stream); // none of its readers got it
+void imgrequest_distribute_img_struct(camera_number camera, int stream, IMG_STRUCT* img);
+void imgrequest_picture_lost(camera_number camera, int stream); // none of its readers got it
 
 int imgrequest_return_image_structures(int queue); // releases all that is left in a buffer queue

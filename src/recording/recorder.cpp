@@ -310,7 +310,7 @@ void domain_recorder::store_picture(write_control& store, const recording_cipher
         health.failed();
         return;
     }
-    health.stored(camera);
+    health.stored(camera_number(camera));
     if (record_trouble().empty()) { // else it waits in memory, and may be lost
         picture_recorded.tell();
     }

@@ -32,10 +32,10 @@ void recorder_health_init() {
                   {"record_fail_reboot_counter", record_fail_reboot_counter, SV_READ_ONLY | SV_NO_STORE});
 }
 
-void recorder_health::stored(int camera) {
+void recorder_health::stored(camera_number camera) {
     ++all_pictures;
-    if (camera >= 1 && camera <= MAX_CAMERAS) {
-        last_stored[size_t(camera - 1)] = timerfn_now64();
+    if (camera.is_valid()) {
+        last_stored[camera.index()] = timerfn_now64();
         stored_lately.add(camera);
     }
 }
@@ -52,9 +52,9 @@ bool recorder_health::is_minute() {
 
 void recorder_health::check(mask64 recorded, uint32_t lost) {
     const uint64_t now = timerfn_now64();
-    for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
         if (!recorded.has(camera)) {
-            last_stored[size_t(camera - 1)] = now;
+            last_stored[camera.index()] = now;
         }
     }
     if (!is_minute()) {
@@ -118,8 +118,8 @@ void recorder_health::report_losses(uint32_t lost) {
 
 void recorder_health::check_cameras(mask64 recorded) {
     mask64 now_stopped;
-    for (const int camera : recorded) {
-        if (!stored_lately.has(camera) && timerfn_now64() - last_stored[size_t(camera - 1)] > MINUTE) {
+    for (const camera_number camera : recorded.cameras()) {
+        if (!stored_lately.has(camera) && timerfn_now64() - last_stored[camera.index()] > MINUTE) {
             now_stopped.add(camera);
         }
     }

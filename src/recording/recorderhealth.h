@@ -20,7 +20,7 @@ class recorder_health {
   public:
     explicit recorder_health(domain_number number) : domain(number) {}
 
-    void stored(int camera);
+    void stored(camera_number camera);
     void failed() { ++failures; }
 
     // Often: they do something once a minute.

@@ -197,7 +197,7 @@ void lose_message(receiver& from) {
     } start{};
     stream_read(from.stream, &start, sizeof start);
     if (start.message.type == DATA_VIDEO) {
-        imgrequest_picture_lost(start.header.cam, int(start.message.stream));
+        imgrequest_picture_lost(start.header.camera(), int(start.message.stream));
     }
 }
 
@@ -220,7 +220,7 @@ void receive_message(receiver& from, size_t size) {
     } else if (message->stream < STREAM_COUNT && is_sound(*img, size - sizeof(data_message)) &&
                is_wanted(from, img->pic->camera(), message->stream)) {
         img->frame_tag = message->stream << 16;
-        imgrequest_distribute_img_struct(img->pic->cam, int(message->stream), img);
+        imgrequest_distribute_img_struct(img->pic->camera(), int(message->stream), img);
         return;
     }
     destroy_image_structure(img);
@@ -344,6 +344,6 @@ void img_stream_tell_failure(camera_number camera, uint32_t stream) {
         *img->pic = header;
         std::memcpy(img->pic + 1, text.data(), text.size());
         img->frame_tag = stream << 16;
-        imgrequest_distribute_img_struct(camera.number(), int(stream), img);
+        imgrequest_distribute_img_struct(camera, int(stream), img);
     }
 }

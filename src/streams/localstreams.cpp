@@ -33,7 +33,7 @@ std::array<camera_encoders, MAX_CAMERAS>& encoders = *new std::array<camera_enco
 
 encoder_settings settings_of(const stream_request_record& request) {
     encoder_settings settings;
-    settings.camera = int(request.source_camera);
+    settings.camera = camera_number(request.source_camera);
     settings.compression = request.compression == 0   ? CODEC_JPEG
                            : request.compression == 4 ? CODEC_H264
                                                       : CODEC_MPEG4;
@@ -118,7 +118,8 @@ bool put_picture(const stream_request_record& request, const encoded_picture& en
 }
 
 int stream_request(const stream_request_record& request) {
-    if (!is_local_camera(camera_number(request.source_camera))) {
+    const camera_number camera(request.source_camera);
+    if (!is_local_camera(camera)) {
         log_printf(LOG_DEBUG, "LOCAL_STREAMS: stream_request() Requested camera %d invalid\n",
                    int(request.source_camera));
         return 0;
@@ -129,7 +130,7 @@ int stream_request(const stream_request_record& request) {
         return 0;
     }
     std::lock_guard guard(encoders_lock);
-    std::shared_ptr<encoder_session>& encoder = encoders[request.source_camera - 1][request.stream];
+    std::shared_ptr<encoder_session>& encoder = encoders[camera.index()][request.stream];
     const uint32_t state = request.state & ~STREAM_RESEND;
     if (encoder && state != STREAM_CLOSE && state != STREAM_CHANGE) {
         if (request.flags & STREAM_RESTART) {

@@ -182,18 +182,18 @@ void cgrab_init() {
         0);
 }
 
-int cgrab_request(int camera, std::shared_ptr<capture_client> client) {
-    if (camera < 1 || camera > CAMERA_MAX_INPUTS || !(dmsd_get_chan_mask() >> (camera - 1) & 1)) {
+int cgrab_request(camera_number camera, std::shared_ptr<capture_client> client) {
+    if (!camera.is_valid() || !(dmsd_get_chan_mask() >> camera.index() & 1)) {
         log_printf(LOG_DEBUG, "CGRAB: Bad camera number requested on this codec (%d, avail mask 0x%X)\n",
-                   camera, dmsd_get_chan_mask());
+                   camera.number(), dmsd_get_chan_mask());
         return -1;
     }
-    camera_capture::cameras[camera - 1].add(std::move(client));
+    camera_capture::cameras[camera.index()].add(std::move(client));
     return 0;
 }
 
-void cgrab_cancel(int camera, const capture_client* client) {
-    camera_capture::cameras[camera - 1].cancel(client);
+void cgrab_cancel(camera_number camera, const capture_client* client) {
+    camera_capture::cameras[camera.index()].cancel(client);
 }
 
 std::shared_ptr<uint8_t> codec_buffer(size_t size) {

@@ -3,6 +3,7 @@
 // Frames from the cameras. A request takes the next frame of its camera; all requests for the same frame
 // share one buffer, which returns to its camera when the last user lets go.
 
+#include "base/cameranumber.h"
 #include "board/media/codec_calls.h"
 #include "board/media/frame.h"
 
@@ -25,8 +26,8 @@ class capture_client {
 };
 
 void cgrab_init();
-int cgrab_request(int camera, std::shared_ptr<capture_client> client); // camera from 1; 0 or -1
-void cgrab_cancel(int camera, const capture_client* client);
+int cgrab_request(camera_number camera, std::shared_ptr<capture_client> client); // 0 or -1
+void cgrab_cancel(camera_number camera, const capture_client* client);
 
 // A piece of memory that the codec processor reaches, aligned for its frames. Null when there is none.
 std::shared_ptr<uint8_t> codec_buffer(size_t size);

@@ -156,7 +156,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
 
     // A camera that isn't faster than the wanted rate gives every picture, whatever its rhythm.
     bool is_due(const captured_frame& frame) {
-        const int frame_rate = camera_get_status(camera_number(settings.camera)).frame_rate;
+        const int frame_rate = camera_get_status(settings.camera).frame_rate;
         return settings.interval_ms * uint32_t(frame_rate) <= 1000 ||
                rate.take(frame.tick, settings.interval_ms);
     }
@@ -232,7 +232,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
             return false;
         }
         memory = std::shared_ptr<session_memory>(place, new (place.get()) session_memory{});
-        uint32_t frame_rate = uint32_t(camera_get_status(camera_number(settings.camera)).frame_rate);
+        uint32_t frame_rate = uint32_t(camera_get_status(settings.camera).frame_rate);
         if (settings.interval_ms > 0) {
             frame_rate = std::clamp(1000 / settings.interval_ms, 1u, frame_rate);
         }

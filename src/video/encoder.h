@@ -3,6 +3,7 @@
 // An encoder session: takes every frame of a camera, has the codec processor compress it and hands the result
 // on. A few threads serve all sessions; each session's pictures stay in order.
 
+#include "base/cameranumber.h"
 #include "board/media/codec_calls.h"
 
 #include <cstdint>
@@ -10,7 +11,7 @@
 #include <memory>
 
 struct encoder_settings {
-    int camera = 1;
+    camera_number camera;
     codec_compression compression = CODEC_JPEG;
     int divisor = 1;              // of the source's width and height
     uint32_t interval_ms = 0;     // shortest time between two pictures, 0 for every frame

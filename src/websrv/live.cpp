@@ -217,7 +217,7 @@ class viewer : public picture_reader {
 
   protected:
     bool is_due(const IMG_STRUCT& img) {
-        const size_t camera = size_t(img.pic->cam - 1) % MAX_CAMERAS;
+        const size_t camera = img.pic->camera().index() % MAX_CAMERAS;
         const uint64_t now = timerfn_now64();
         if (!(safe_get_live_cam_mask().bits() >> camera & 1)) {
             return false; // it was switched off meanwhile
@@ -294,7 +294,7 @@ class push_viewer : public viewer {
     bool has_room() override { return connection->has_room() && img_heap_has_room(kept); }
 
     bool take(IMG_STRUCT* img) override {
-        const size_t camera = size_t(img->pic->cam - 1) % MAX_CAMERAS;
+        const size_t camera = img->pic->camera().index() % MAX_CAMERAS;
         const bool is_key = img->pic->size <= 0 || vid_format_is_key(img->pic->vid_format);
         const bool usable = is_key || !(incomplete[camera] || wanted.key_only);
         if (finished || !usable || !is_due(*img)) {

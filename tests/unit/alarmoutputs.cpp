@@ -12,7 +12,7 @@ TEST(AlarmOutputs, a_relay_is_on_as_long_as_an_alarm_holds_it) {
     alarm_outputs_init();
     alarm_outputs_start();
     const auto closed = [] { return relay_close_mask.get().low; };
-    const int door = alarm_of_zone(1), camera = alarm_of_motion(1);
+    const int door = alarm_of_zone(1), camera = alarm_of_motion(camera_number(1));
 
     alarm_relay_hold(2, door);
     alarm_relay_hold(2, camera);
@@ -40,7 +40,7 @@ TEST(AlarmOutputs, wishes_of_several_alarms_add_up) {
     static mask64 told;
     alarm_wishes_changed.listen([](camera_wish wish) { told = alarm_wishes(wish); });
     alarm_wish_put(camera_wish::masked, alarm_of_zone(1), mask64::first(2));
-    alarm_wish_put(camera_wish::masked, alarm_of_motion(2), mask64::only(2));
+    alarm_wish_put(camera_wish::masked, alarm_of_motion(camera_number(2)), mask64::only(2));
     alarm_wish_put(camera_wish::masked, alarm_of_zone(1), {});
     EXPECT_EQ(told, mask64::only(2));
 }

@@ -52,7 +52,7 @@ class Distribution : public testing::Test {
         img->pic->cam = camera;
         img->pic->vid_format = format;
         img->pic->size = int32_t(size);
-        imgrequest_distribute_img_struct(camera, 0, img);
+        imgrequest_distribute_img_struct(camera_number(camera), 0, img);
         return img;
     }
 };
@@ -91,7 +91,7 @@ TEST_F(Distribution, AfterALossAReaderGoesOnWithAKeyPictureThatItAsksForOnce) {
     send(1, PIC_MODE_H264_P);
     EXPECT_EQ(2, imgrequest_return_image_structures(slow.queue));
 
-    imgrequest_picture_lost(1, 0);
+    imgrequest_picture_lost(camera_number(1), 0);
     send(1, PIC_MODE_H264_P);
     EXPECT_EQ(0, buffqueue_entries(slow.queue));
     EXPECT_EQ(1, key_requests());

@@ -30,7 +30,7 @@ TEST(recorder_health, restarts_the_unit_when_cameras_stay_away_for_two_checks) {
     for (const auto& minute : minutes) {
         kernel::move_time(std::chrono::seconds(61));
         for (const int camera : minute.stored) {
-            health.stored(camera);
+            health.stored(camera_number(camera));
         }
         health.check(minute.recorded, 0);
         EXPECT_EQ(get_system_exception(), minute.fault) << "minute " << &minute - minutes;

@@ -63,7 +63,7 @@ class RecordProfiles : public testing::Test {
         img->pic->vid_format = format;
         img->pic->ms = number;
         std::memcpy(img->data(), &number, sizeof number);
-        imgrequest_distribute_img_struct(1, stream, img);
+        imgrequest_distribute_img_struct(camera_number(1), stream, img);
     }
 
     // "number" or "number/flags" of each picture

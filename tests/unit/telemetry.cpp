@@ -373,7 +373,7 @@ TEST_F(Telemetry, a_camera_goes_home_after_new_minutes_and_tries_again) {
 
 TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
     speak(17);
-    alarm_go_to_preset(1, 3);
+    alarm_go_to_preset(camera_number(1), 3);
     EXPECT_TRUE(line->hears_next("FF 01 00 07 00 03 0B"));
 }
 
