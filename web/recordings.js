@@ -12,6 +12,7 @@ const MOST_LARGE = 4; // so many cameras are shown in full size
 const TOGETHER = 2; // cameras whose pictures of a moment are asked for at the same time
 const JUMP = 10_000; // ms
 const FAR = 10_000; // ms: so far from the chosen moment a picture shows its own time in red
+const LEAD = 200; // ms: so much later than it could be a film is shown, so that it runs smoothly
 const LATE = 250; // ms: the pictures' own clock waits for them
 const LONGEST_WAIT = 2000; // ms between two pictures, however long nothing was recorded
 const DECODING = 16; // pictures at the same time
@@ -212,7 +213,7 @@ function goTo(clock) {
 // Draws the pictures of all cameras by one clock, and reads no faster than it draws.
 class Screen {
     constructor(pace, signal) {
-        Object.assign(this, { pace, signal, waiting: [], first: 0, start: -Infinity, latest: 0, early: [] });
+        Object.assign(this, { pace, signal, waiting: [], decoding: 0, first: 0, start: -Infinity, latest: 0, early: [] });
         this.frame = this.frame.bind(this);
         requestAnimationFrame(this.frame);
     }
@@ -223,23 +224,51 @@ class Screen {
         this.latest = Math.min(planned, this.latest + LONGEST_WAIT);
         if (planned > this.latest || now - planned > LATE) {
             this.first = clock;
-            this.start = this.latest = Math.max(now, this.latest);
+            this.start = this.latest = Math.max(now + LEAD, this.latest);
         }
         return this.latest;
     }
 
-    async add(picture) {
-        const due = this.due(picture.clock);
-        const undone = this.waiting.filter(({ bitmap }) => !bitmap);
-        if (undone.length >= DECODING && undone.some(entry => entry.picture.camera === picture.camera)) {
-            return; // the browser can't follow: it shows fewer pictures, at the right time
+    add(picture) {
+        this.waiting.push({ picture, due: this.due(picture.clock), state: "new", bitmap: null });
+        this.decodeNext();
+    }
+
+    // Where the browser can't follow it shows fewer pictures, at the right time.
+    decodeNext() {
+        const latest = this.latestDue(() => true);
+        this.leave(({ state, due, picture }) => state === "new" && due < latest.get(picture.camera)?.due);
+        const next = this.waiting.find(({ state }) => state === "new");
+        if (next && this.decoding < DECODING) {
+            ++this.decoding;
+            next.state = "begun";
+            decode(next.picture.jpeg).then(bitmap => {
+                next.bitmap = bitmap;
+                if (next.state === "left") {
+                    bitmap.close();
+                }
+            }, () => this.leave(entry => entry === next)).finally(() => {
+                --this.decoding;
+                this.decodeNext();
+            });
         }
-        const entry = { picture, due, bitmap: null };
-        this.waiting.push(entry);
-        entry.bitmap = await decode(picture.jpeg);
-        if (this.signal.aborted) {
-            entry.bitmap.close();
-        }
+    }
+
+    // Of each camera the last picture that ought to be on the page by now, among some
+    latestDue(some) {
+        const now = performance.now();
+        return new Map(this.waiting.filter(entry => entry.due <= now && some(entry)).map(entry => [entry.picture.camera, entry]));
+    }
+
+    leave(which) {
+        this.waiting = this.waiting.filter(entry => {
+            const leaves = which(entry);
+            if (leaves) {
+                entry.state = "left";
+                entry.bitmap?.close();
+            }
+            return !leaves;
+        });
     }
 
     // What comes before the first picture waits for it: that one begins the film.
@@ -259,15 +288,14 @@ class Screen {
 
     frame() {
         if (this.signal.aborted) {
-            this.waiting.forEach(({ bitmap }) => bitmap?.close());
+            this.leave(() => true);
             return;
         }
-        const due = this.waiting.filter(({ bitmap, due }) => bitmap && due <= performance.now());
-        if (due.length) {
-            const latest = new Map(due.map(entry => [entry.picture.camera, entry]));
-            setTime(due.at(-1).picture.clock);
-            due.forEach(entry => latest.get(entry.picture.camera) === entry ? paint(entry) : entry.bitmap.close());
-            this.waiting = this.waiting.filter(entry => !due.includes(entry));
+        const shown = this.latestDue(({ bitmap }) => bitmap);
+        if (shown.size) {
+            setTime([...shown.values()].reduce((a, b) => b.due > a.due ? b : a).picture.clock);
+            shown.forEach(paint);
+            this.leave(({ due, picture }) => due <= shown.get(picture.camera)?.due);
         }
         requestAnimationFrame(this.frame);
     }
@@ -291,7 +319,7 @@ async function run(way) {
         for await (const picture of answer(`${query}&time=${second}`, own.signal, part => screen.hear(part))) {
             if ((picture.clock - begin) * way > 0) {
                 await screen.room();
-                screen.add(picture).catch(() => {});
+                screen.add(picture);
             }
         }
     } catch {

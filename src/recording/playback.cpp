@@ -25,6 +25,8 @@ constexpr int64_t FOLLOW = 100;        // between two looks for what has been re
 constexpr int SHORTEST_INTERVAL = 40;  // between two pictures of a camera, however fast it goes
 constexpr int LONGEST_GROUP = 10000;   // entries of all cameras up to the next key picture of one
 constexpr uint32_t SLOWEST = 200;      // however late, a picture of each camera so often
+constexpr int MOST_THREADS = 4;        // that convert the pictures of several cameras
+constexpr size_t MOST_COMING = 8;      // pictures that are being converted
 constexpr int64_t SOUND_AHEAD = 200;   // so much earlier it is sent
 
 struct replay_counters {
@@ -95,7 +97,8 @@ class player {
   public:
     player(const replay_wish& wanted, const replay_client& receiver)
         : wish(wanted), client(receiver), direction(wanted.control == replay_control::rewind ? -1 : 1),
-          reader(wanted.cameras, wanted.domain, kind_for(wanted), wanted.halvings),
+          threads(threads_for(wanted)),
+          reader(wanted.cameras, wanted.domain, kind_for(wanted), wanted.halvings, threads),
           plan(direction * wanted.speed),
           end(wanted.duration > 0 ? timerfn_now64() + uint64_t(wanted.duration) : UINT64_MAX) {
         for (const int channel : is_heard(wanted) ? wanted.sounds : mask64()) {
@@ -123,10 +126,18 @@ class player {
                 break;
             }
         }
+        while (!left && !coming.empty()) {
+            show_next();
+        }
         return shown > 0;
     }
 
   private:
+    static int threads_for(const replay_wish& wish) {
+        const bool goes_on = wish.control != replay_control::stop && wish.pictures == 0 && !wish.as_stored;
+        return goes_on && wish.cameras.count() > 1 ? std::min<int>(wish.cameras.count(), MOST_THREADS) : 0;
+    }
+
     static replay_kind kind_for(const replay_wish& wish) {
         const bool backwards = wish.control == replay_control::rewind;
         if (wish.as_stored) {
@@ -219,11 +230,32 @@ class player {
     }
 
     void show() {
-        replayed_picture picture;
-        if (!reader.read(picture)) {
-            ++counters.broken;
+        if (threads > 0) {
+            coming.push_back(reader.begin_reading());
+            if (coming.size() > MOST_COMING) {
+                show_next();
+            }
             return;
         }
+        replayed_picture picture;
+        if (reader.read(picture)) {
+            show(picture);
+        } else {
+            ++counters.broken;
+        }
+    }
+
+    void show_next() {
+        const std::optional<replayed_picture> picture = coming.front().get();
+        coming.pop_front();
+        if (picture) {
+            show(*picture);
+        } else {
+            ++counters.broken;
+        }
+    }
+
+    void show(const replayed_picture& picture) {
         if (debug) {
             log_printf(LOG_DEBUG, "REP_SERV: camera %d, %d.%03u\n", picture.header.cam,
                        picture.header.session_time, picture.header.ms % 1000);
@@ -248,9 +280,13 @@ class player {
     bool wait_until(int64_t time) {
         hear();
         for (int64_t now = int64_t(timerfn_now64()); now < time; now = int64_t(timerfn_now64())) {
-            if (!client.idle()) {
+            if (left || !client.idle()) {
                 left = true;
                 return false;
+            }
+            if (!coming.empty()) {
+                show_next();
+                continue;
             }
             timerfn_sleep(int(std::min(time - now, FOLLOW)));
             hear();
@@ -261,7 +297,9 @@ class player {
     replay_wish wish;
     const replay_client& client;
     const int direction;
+    const int threads;
     replay_reader reader;
+    std::deque<std::future<std::optional<replayed_picture>>> coming;
     schedule plan;
     const uint64_t end;
     std::deque<sound_track> tracks;

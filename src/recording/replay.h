@@ -4,22 +4,13 @@
 // converts; when a picture is due, and where it goes, is its caller's matter. For one thread.
 
 #include "base/mask64.h"
-#include "pictures/picture.h"
-#include "store/reading.h"
-#include "video/converter.h"
+#include "recording/conversion.h"
+#include "recording/crew.h"
 
 #include <cstdint>
-#include <memory>
-#include <string>
-#include <vector>
-
-struct replayed_picture {
-    pic_struct header = {};
-    std::string text;
-    std::vector<uint8_t> data; // JPEG data may have their headers or not
-
-    int64_t clock() const { return header.session_time * int64_t(1000) + header.ms % 1000; }
-};
+#include <deque>
+#include <future>
+#include <optional>
 
 enum class replay_kind {
     every,           // picture
@@ -30,8 +21,10 @@ enum class replay_kind {
 
 class replay_reader {
   public:
-    // Video that is converted becomes smaller: it is halved so many times.
-    replay_reader(mask64 cameras, domain_selector domain, replay_kind kind, int halvings = 0);
+    // Video that is converted becomes smaller: it is halved so many times. That can be the work of several
+    // threads.
+    replay_reader(mask64 cameras, domain_selector domain, replay_kind kind, int halvings = 0,
+                  int threads = 0);
 
     // Goes to the picture nearest to a time, in ms since 1970 UTC, of one camera, or 0 for any. False: there
     // is none.
@@ -44,39 +37,31 @@ class replay_reader {
     int camera() const { return at.camera; }
     const index_info& entry() const { return at; }
 
-    bool read(replayed_picture& picture); // false for a broken one
-    void pass();                          // in place of read()
+    bool read(replayed_picture& picture);                         // false for a broken one
+    std::future<std::optional<replayed_picture>> begin_reading(); // while others are converted, too
+    void pass();                                                  // in place of reading it
     void
     leave_out(); // in place of pass(), without decoding: its camera goes on with one that needs no others
 
   private:
-    struct closer {
-        void operator()(read_control* control) const { fs_close_read(control); }
-    };
-    using control_pointer = std::unique_ptr<read_control, closer>;
-
     // Of a camera whose video is converted
-    struct conversion {
-        std::unique_ptr<picture_converter> converter;
-        int format = -1;
-        bool follows = false; // it has decoded the picture before
+    struct camera_video {
+        video_conversion conversion;
+        bool goes_on = false; // with the next picture
     };
 
-    void want_every_picture(read_control* control, mask64 of);
-    bool load(read_control* control, const index_info& expected);
-    bool decode(conversion& own);
-    bool catch_up(conversion& own);
-    bool convert(replayed_picture& picture);
+    bool load(loaded_picture& stored);
+    bool make(const loaded_picture& stored, replayed_picture& picture);
+    void leave(int camera);
+    void work_on(int camera, std::function<void()> work);
 
     const mask64 cameras;
     const domain_selector domain;
     const replay_kind kind;
-    const int halvings;
-    control_pointer main{fs_open_read()};
-    control_pointer before; // looks for what a picture builds on
+    read_control_pointer control{fs_open_read(), fs_close_read};
     index_info at;
     bool fresh = false; // found, and not stepped from
-    std::vector<conversion> conversions;
-    std::vector<uint8_t> block;      // as it is stored
-    const pic_struct* pic = nullptr; // in it
+    loaded_picture latest;
+    std::deque<camera_video> videos; // by the camera's number
+    std::optional<replay_crew> crew;
 };

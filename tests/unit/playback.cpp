@@ -110,6 +110,24 @@ TEST_F(playback, can_be_followed_by_a_slow_client) {
     EXPECT_LT(shown.size(), 50u);
 }
 
+TEST_F(playback, keeps_the_order_of_pictures_that_several_threads_prepare) {
+    for (int64_t clock = 2 * HOUR; clock < 2 * HOUR + 2000; clock += 10) {
+        write(3 + int(clock / 10 % 5), clock, PIC_MODE_JPEG_411);
+    }
+    ASSERT_EQ(fs_flush_write(control), 0);
+    int64_t last = 2 * HOUR - 10;
+    const auto show = [&](const replayed_picture& picture) {
+        last += 10;
+        EXPECT_EQ(picture.clock(), START + last);
+        EXPECT_EQ(picture.header.cam, 3 + last / 10 % 5);
+        return last < 2 * HOUR + 1990;
+    };
+    EXPECT_TRUE(replay_run(
+        {.cameras = mask64::first(7), .control = replay_control::play, .clock = START + 2 * HOUR, .speed = 0},
+        {show, [] { return true; }}));
+    EXPECT_EQ(last, 2 * HOUR + 1990);
+}
+
 TEST_F(playback, begins_and_goes_as_the_client_asks) {
     utc_offset = 3600;
     const struct {
