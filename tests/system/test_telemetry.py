@@ -229,14 +229,24 @@ class Telemetry(unittest.TestCase):
         self.move(cam=5, page=1, step=2)
         self.assert_asked(server, "refuses", "refuses", "refuses", "zoommove=0")
         self.assert_asked(server, "=33,0", "hangs up", "=0,0")
-        server.missed.append(("move=0,0", "hangs up"))
-        self.move(cam=5, page=1, step=3, pan=5)
-        self.move(cam=5, page=1, step=4)
-        self.assert_asked(server, "=0,0", "=33,0", "hangs up")
-        for step in range(5, 10):
-            self.move(cam=5, page=1, step=step, pan=-15)
-            time.sleep(0.2)
-        self.assertIn("=-100,0", server.asked[-1])
+        steps = itertools.count(3)
+        for how in ("hangs up", "hangs"):  # the new wish comes after the failure, or before it
+            server.asked.clear()
+            server.missed.append(("move=0,0", how))
+            self.move(cam=5, page=1, step=next(steps), pan=5)
+            self.move(cam=5, page=1, step=next(steps))
+            self.assert_asked(server, "=33,0", how)
+
+            def turns_back():
+                self.move(cam=5, page=1, step=next(steps), pan=-15)
+                return any("=-100,0" in one for one in server.asked)
+            self.assertTrue(becomes_true(turns_back), server.asked)
+            for _ in range(5):
+                turns_back()
+                time.sleep(0.2)
+            self.assertIn("=-100,0", server.asked[-1])
+            self.move(cam=5, page=1, step=next(steps))
+            self.assert_asked(server, "=-100,0", "=0,0")
 
     def test_a_page_is_told_that_a_camera_forbids_it(self):
         server = self.use_network_camera(AXIS)
