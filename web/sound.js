@@ -2,6 +2,7 @@
 
 const LEAD = 0.2; // seconds: what comes live waits so long, for the next pieces to be there in time
 const LONGEST_LEAD = 0.8; // what would wait longer is left out
+const WATCHED = 20; // pieces, a second of them, by which it is seen how long they wait
 const APART = 0.15; // by less than this the clocks of pictures and sound may differ
 
 const RATES = new Map([[6, 16000], [16, 11025], [17, 22050], [96, 32000], [97, 44100], [98, 48000]]); // else 8000
@@ -48,6 +49,7 @@ export class Speaker {
         this.context = this.output = null;
         this.hasSound = new Promise(resolve => { this.noticeSound = resolve; }); // it is there, or will be
         this.ends = new Map(); // by channel, of what it has to play, in the context's time
+        this.waits = new Map(); // by channel, of what comes live
     }
 
     // Pieces meet exactly only where nothing converts their rate.
@@ -68,6 +70,23 @@ export class Speaker {
         this.output = this.context && new GainNode(this.context);
         this.output?.connect(this.context.destination);
         this.ends.clear();
+        this.waits.clear();
+    }
+
+    // Where each piece waits longer than it has to, as after the network or this browser had stood still, so much is left
+    // out once.
+    isSurplus(channel, waiting, length) {
+        const wait = this.waits.get(channel) ?? { least: Infinity, pieces: 0, surplus: 0 };
+        this.waits.set(channel, wait);
+        if (wait.surplus >= length) {
+            wait.surplus -= length;
+            return true;
+        }
+        wait.least = Math.min(wait.least, waiting);
+        if (++wait.pieces === WATCHED) {
+            Object.assign(wait, { least: Infinity, pieces: 0, surplus: wait.least - LEAD });
+        }
+        return false;
     }
 
     // "due" tells in how many seconds something of this time is to be heard; without it that is soon.
@@ -85,7 +104,7 @@ export class Speaker {
         const begin = due ? follow(end, now + due(clock)) : end > now ? end : now + LEAD;
         const length = samples.length / rate;
         const late = Math.max(now - begin, 0);
-        if (late >= length || !due && begin > now + LONGEST_LEAD) {
+        if (late >= length || !due && (begin > now + LONGEST_LEAD || this.isSurplus(channel, end - now, length))) {
             return;
         }
         const buffer = this.context.createBuffer(1, samples.length, rate);
