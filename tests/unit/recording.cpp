@@ -186,15 +186,34 @@ class worn_disk : public memory_disk {
     std::atomic<int> refused = 0;
 };
 
+int64_t place_on_disk(const char* path) {
+    const int file = sys::open(path, sys::open_read);
+    file_address address;
+    EXPECT_EQ(file_extent(file, address), 0);
+    sys::close(file);
+    return address.start;
+}
+
+TEST_F(recording, is_found_while_its_index_can_not_be_written) {
+    const auto disk = std::make_shared<worn_disk>(16 * MIB);
+    record_on(disk);
+    const int64_t end = place_on_disk("/hdd0/video/DIR00000/VID00000.PAR") + MIB;
+    open();
+    record(100);
+    EXPECT_TRUE(becomes_true([] { return fs_get_write_losses(domain_number::primary).stored == 100; }));
+    disk->from = end - MIB / 16;
+    disk->to = end;
+    EXPECT_EQ(fs_move_to_next_write_partition(control), 0);
+    EXPECT_GT(disk->refused, 0);
+    EXPECT_EQ(missing(START, now), 0);
+    disk->to = 0;
+}
+
 TEST_F(recording, goes_round_a_partition_that_takes_nothing) {
     const auto disk = std::make_shared<worn_disk>(24 * MIB);
     record_on(disk);
-    const int file = sys::open("/hdd0/video/DIR00000/VID00005.PAR", sys::open_read);
-    file_address address;
-    ASSERT_EQ(file_extent(file, address), 0);
-    sys::close(file);
-    disk->from = address.start;
-    disk->to = address.start + MIB;
+    disk->from = place_on_disk("/hdd0/video/DIR00000/VID00005.PAR");
+    disk->to = disk->from + MIB;
     open();
     record(1500);
     EXPECT_TRUE(becomes_true([&] { return fs_flush_write(control) == 0; }));
