@@ -86,6 +86,13 @@ class Units(unittest.TestCase):
 
     def test_is_heard_where_it_is_shown(self):
         self.show_camera()
+        with self.camera.connect(5201) as log:  # it is asked for while somebody listens
+            log.settimeout(PATIENCE)
+            self.heard(1)
+            asked = rb"stream 6, state 1, flags 0x....0008(?s:.*)stream 6, state 1, flags 0x....0000"
+            told = b""
+            while not re.search(asked, told):
+                told += log.recv(65536)
         for transport in 0, 1:
             self.recorder.console(f"svars enable_udp_streams[0] {transport << CAMERA - 1}")
             self.assertTrue(becomes_true(lambda: self.heard(3) > 40), transport)

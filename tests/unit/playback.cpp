@@ -169,7 +169,7 @@ TEST_F(playback, shows_no_new_picture_under_an_old_time) {
 
 // Recorded in blocks of a second, it begins with the one that covers the moment and never comes twice.
 TEST_F(playback, sound_goes_with_the_pictures) {
-    for (int64_t clock = -500; clock < 2500; clock += 1000) {
+    for (const int64_t clock : {-500, 700, 1700}) {
         const audio_block_header header = {AUDIO_VERSION,
                                            AUDIO_PCM_8000,
                                            2,
@@ -180,26 +180,28 @@ TEST_F(playback, sound_goes_with_the_pictures) {
         ASSERT_EQ(fs_write_audio(control, header, std::vector<uint8_t>(header.size)), WRITE_STORED);
     }
     ASSERT_EQ(fs_flush_write(control), 0);
-    const replay_wish wish = {.cameras = mask64::only(1),
-                              .control = replay_control::play,
-                              .clock = START + 1000,
-                              .duration = 1500,
-                              .sounds = mask64::only(2)};
-    const auto heard = [](const replay_wish& wanted) {
-        std::string times;
-        replay_run(wanted, {[](const replayed_picture&) { return true; }, [] { return true; },
-                            [&times](const audio_block& sound) {
-                                times += std::to_string(audio_block_clock(sound.header) - START) + " ";
-                            }});
-        return times;
-    };
-    EXPECT_EQ(heard(wish), "500 1500 ");
-    replay_wish other = wish;
-    other.sounds = mask64::only(1);
-    EXPECT_EQ(heard(other), "");
-    other = wish;
-    other.speed = 50;
-    EXPECT_EQ(heard(other), "");
+    const struct {
+        int64_t clock;
+        int channel, speed;
+        const char* heard;
+    } cases[] = {{1000, 2, 100, "700 1700 "},
+                 {600, 2, 100, "700 1700 "}, // what has ended isn't heard
+                 {1000, 1, 100, ""},
+                 {1000, 2, 50, ""}};
+    for (const auto& row : cases) {
+        std::string heard;
+        replay_run({.cameras = mask64::only(1),
+                    .control = replay_control::play,
+                    .clock = START + row.clock,
+                    .speed = row.speed,
+                    .duration = 1500,
+                    .sounds = mask64::only(row.channel)},
+                   {[](const replayed_picture&) { return true; }, [] { return true; },
+                    [&heard](const audio_block& sound) {
+                        heard += std::to_string(audio_block_clock(sound.header) - START) + " ";
+                    }});
+        EXPECT_EQ(heard, row.heard);
+    }
 }
 
 // The device gives each picture behind six bytes with its length, the header in network order.
