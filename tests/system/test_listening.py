@@ -8,7 +8,7 @@ import time
 import unittest
 
 from test_web import curl
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, receive_until
+from unit import PATIENCE, Unit, receive_until
 
 CHANNEL = 2  # of the first microphone, as headers count
 ADPCM = 5
@@ -96,6 +96,24 @@ class Listening(unittest.TestCase):
         self.assertGreater(float(re.search(r"mean_volume: (\S+)", told)[1]), -30)
         length = float(re.search(r"Duration: 00:00:(\S+),", told)[1])
         self.assertAlmostEqual(int(re.search(r"n_samples: (\d+)", told)[1]) / 8000, length, delta=0.3)
+
+        self.unit.console("svars aud_rec_mask[0] 0")
+        ended = int(time.time()) + 2
+        time.sleep(6)
+        self.assertNotIn(b"audio/adpcm", self.listen(f"replay_pic.cgi?control=PLAY&seq=1&time={ended}&audio=on"))
+
+    def test_not_while_its_cameras_are_off(self):
+        cameras = "/settings.frm?NOCACHE=1&cam_mode[0]={0}&cam_mode[1]={0}"
+        self.addCleanup(self.unit.get, cameras.format(1))
+        with self.unit.connect(80) as listener:
+            listener.sendall(b"GET /display_pic.cgi?cam=1&audio=1&audmode=inline HTTP/1.0\r\n\r\n")
+            receive_until(listener, b"audio/adpcm")
+            self.unit.get(cameras.format(0))
+            listener.settimeout(2)
+            end = time.monotonic() + PATIENCE
+            with self.assertRaises(TimeoutError):
+                while time.monotonic() < end:
+                    listener.recv(1 << 20)
 
 
 class Guarded(unittest.TestCase):

@@ -40,11 +40,12 @@ def read_all(pictures):
 
 
 def receive_much(pictures):
-    """Some seconds of them"""
+    """Some seconds of them, without the sound that nobody has asked for"""
     missing = 4 << 20
     while missing > 0:
         piece = pictures.recv(1 << 20)
         assert piece
+        assert struct.pack("<III", 0xAB12EF89, 1, 1) not in piece
         missing -= len(piece)
 
 
