@@ -57,7 +57,7 @@ rfbNewClientAction viewer_came(rfbClientRec* viewer) {
     return RFB_CLIENT_ACCEPT;
 }
 
-// The library forgets a listener that isn't its own, and it can't wait for high descriptors.
+// The library forgets a listener that isn't its own, and it aborts where it gets a high descriptor.
 [[noreturn]] void accept_viewers(int listener) {
     constexpr int HIGHEST = FD_SETSIZE - 100; // it opens more for each viewer
     for (;;) {

@@ -6,6 +6,7 @@
 #include <climits>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <linux/errqueue.h>
 #include <netinet/in.h>
@@ -15,6 +16,7 @@
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/ioctl.h>
+#include <sys/select.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -103,6 +105,16 @@ bool named(int (*call)(int, sockaddr*, socklen_t*), int socket, ip_endpoint& poi
     return true;
 }
 
+// There may be thousands of clients, and some libraries can't wait for descriptors from FD_SETSIZE on.
+int leave_low_ones_free(int socket) {
+    const int high = fcntl(socket, F_DUPFD_CLOEXEC, FD_SETSIZE);
+    if (high < 0) {
+        return socket; // as many as this process may have
+    }
+    close(socket);
+    return high;
+}
+
 } // namespace
 
 socket_cause host_socket_cause() {
@@ -159,10 +171,11 @@ int host_socket_accept(int listener, ip_endpoint& peer) {
     socklen_t size = sizeof name;
     const int socket =
         accept4(listener, reinterpret_cast<sockaddr*>(&name), &size, SOCK_CLOEXEC | SOCK_NONBLOCK);
-    if (socket >= 0) {
-        peer = from_host(name);
+    if (socket < 0) {
+        return -1;
     }
-    return socket;
+    peer = from_host(name);
+    return leave_low_ones_free(socket);
 }
 
 int host_socket_connect(ip_endpoint to, int timeout_ms, uint32_t from) {

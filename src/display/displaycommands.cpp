@@ -141,9 +141,10 @@ void set_updates(tn_session& session) {
 }
 
 void count_pictures(tn_session&) {
-    const int held = monitor_pictures_held();
-    console_printf("Checking %d buffers\r\nFound 0 null, %d free and %d in use\r\n", MAX_SEGMENTS,
-                   MAX_SEGMENTS - held, held);
+    const int held = monitor_pictures_held(), free = MAX_SEGMENTS - held;
+    console_printf("Checking %d buffers\r\nFound 0 null, %d free and %d in use\r\nScanning free list ..\r\n"
+                   "Found %d in free_list of which 0 have children and 0 have parents\r\n",
+                   MAX_SEGMENTS, free, held, free);
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 import contextlib
 import ftplib
 import pathlib
+import resource
 import socket
 import struct
 import subprocess
@@ -173,7 +174,10 @@ class Monitors(unittest.TestCase):
             self.watch(unit)
 
     def watch(self, unit):
-        with Viewer(unit) as idle:
+        resource.setrlimit(resource.RLIMIT_NOFILE, (4096, resource.getrlimit(resource.RLIMIT_NOFILE)[1]))
+        with contextlib.ExitStack() as many, Viewer(unit) as idle:
+            for _ in range(1100):  # more than fit into a set of descriptors
+                many.enter_context(unit.connect(80))
             with Viewer(unit) as viewer:
                 self.assertEqual((viewer.width, viewer.height), (1280, 720))
                 self.assertTrue(viewer.shows(300, 345, MEADOW))
