@@ -228,6 +228,26 @@ TEST_F(recording, goes_round_a_partition_that_takes_nothing) {
     EXPECT_EQ(missing(START, now), 0);
 }
 
+TEST_F(recording, goes_on_soon_on_its_only_disk_however_often_that_failed) {
+    const auto disk = std::make_shared<worn_disk>(16 * MIB);
+    record_on(disk);
+    open();
+    record(100);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    disk->to = 16 * MIB;
+    EXPECT_TRUE(becomes_true([&] {
+        now += STEP;
+        write_picture(control, 1, now);
+        return find_realm("/hdd0/video")->failures >= 3;
+    }));
+    fs_look_for_realms();
+    std::this_thread::sleep_for(std::chrono::seconds(1)); // the store looks after its drives
+    disk->to = 0;
+    now += STEP;
+    EXPECT_TRUE(becomes_true([&] { return write_picture(control, 1, now) == WRITE_STORED; }));
+    EXPECT_TRUE(becomes_true([&] { return find_picture(1, now); }));
+}
+
 TEST_F(recording, leaves_a_disk_alone_that_takes_nothing) {
     const auto disk = std::make_shared<worn_disk>(24 * MIB);
     record_on(disk);

@@ -366,6 +366,20 @@ TEST_F(text_store, loses_nothing_but_what_finds_no_room) {
     close();
 }
 
+TEST_F(text_store, offers_a_text_to_one_partition_at_a_time) {
+    constexpr domain_number domain = domain_number::primary;
+    const store_text_hook hook = get_text_hook();
+    aux_text(1, "once ");
+    const std::string taken = hook.block(domain);
+    EXPECT_FALSE(taken.empty());
+    EXPECT_EQ(hook.pending(domain), 0u);
+    hook.done(domain, false);
+    EXPECT_EQ(hook.pending(domain), taken.size());
+    hook.block(domain);
+    hook.done(domain, true);
+    EXPECT_EQ(hook.pending(domain), 0u);
+}
+
 store_text_hook keeper;
 std::atomic<bool> given_back = false;
 
