@@ -20,8 +20,10 @@ using std::chrono::milliseconds;
 
 constexpr size_t LONGEST_REPLY = 8192;
 constexpr size_t BUFFER_SIZE = 65536;
+constexpr int64_t LONGEST_LISTING = 8 << 20;
 constexpr milliseconds REPLY_TIME(30000);
 constexpr milliseconds GREETING_TIME(10000);
+constexpr milliseconds BUFFER_TIME(300000); // to receive one: a peer may send a byte now and then for ever
 constexpr int NO_REPLY = -1;
 constexpr int BAD_ARGUMENT = 501;
 
@@ -210,9 +212,10 @@ int64_t transfer::receive(const ftpcli_data& take) {
     int64_t total = 0;
     size_t filled = 0;
     bool more = true;
+    auto end = steady::now() + BUFFER_TIME;
     while (more) {
         const ssize_t got = socket_receive(data, buffer.data() + filled, buffer.size() - filled, FTP_DATA_MS);
-        if (got < 0 && sys::error() == sys::eagain) {
+        if ((got < 0 && sys::error() == sys::eagain) || steady::now() > end) {
             return no_data();
         }
         more = got > 0;
@@ -226,6 +229,7 @@ int64_t transfer::receive(const ftpcli_data& take) {
             }
             total += int64_t(filled);
             filled = 0;
+            end = steady::now() + BUFFER_TIME;
         }
     }
     close();
@@ -320,7 +324,9 @@ int ftpcli_type(ftpcli_conn& conn, const std::string& letter) {
 
 int64_t ftpcli_size(ftpcli_conn& conn, const std::string& path) {
     const int result = simple_command(conn, "SIZE", path);
-    return result ? result : leading_number<int64_t>(std::string_view(conn.reply).substr(4)).value_or(-1);
+    const std::string_view reply = conn.reply; // "213 1024", or what a bad server says
+    return result ? result
+                  : leading_number<int64_t>(reply.substr(std::min<size_t>(4, reply.size()))).value_or(-1);
 }
 
 int ftpcli_pwd(ftpcli_conn& conn, std::string& folder) {
@@ -346,6 +352,7 @@ int ftpcli_dir(ftpcli_conn& conn, bool names_only, const std::string& path,
         return result;
     }
     std::string text;
+    int64_t length = 0;
     const auto take_whole_lines = [&] {
         size_t start = 0;
         for (size_t end; (end = text.find('\n', start)) != text.npos; start = end + 1) {
@@ -360,7 +367,8 @@ int ftpcli_dir(ftpcli_conn& conn, bool names_only, const std::string& path,
         text.append(data, size);
         std::ranges::replace(text, '\\', '/');
         take_whole_lines();
-        return text.size() < LONGEST_REPLY ? ssize_t(size) : -1;
+        length += int64_t(size);
+        return text.size() < LONGEST_REPLY && length < LONGEST_LISTING ? ssize_t(size) : -1;
     });
     text += '\n';
     take_whole_lines();

@@ -34,6 +34,7 @@ class ftp_server {
 
     std::string commands; // all that came
     std::string stored;
+    std::atomic<bool> is_endless = false; // what it sends
 
   private:
     void say(int client, const std::string& text) { socket_send(client, text.data(), text.size()); }
@@ -96,7 +97,9 @@ class ftp_server {
                 stored.append(block, size_t(size));
             }
         } else {
-            say(data, contents);
+            const std::string piece = is_endless ? std::string(65536, '\n') : contents;
+            while (socket_send(data, piece.data(), piece.size()) >= 0 && is_endless) {
+            }
         }
         host_socket_close(data);
         say(client, answers.contains(word + ".") ? answers[word + "."] : "226 Done\r\n");
@@ -230,6 +233,14 @@ TEST_F(FtpClient, GetsFilesAndListings) {
     EXPECT_EQ(ftpcli_pwd(conn, text), 0);
     EXPECT_EQ(text, "\"/a\" is it");
     socket_set_firewall(nullptr);
+}
+
+TEST_F(FtpClient, SurvivesAServerThatSpeaksNonsense) {
+    ftp_server server({{"USER", "230 In\r\n"}, {"SIZE", "213\r\n"}, {"NLST", "150 Comes\r\n"}});
+    ASSERT_EQ(connect(server), 0);
+    EXPECT_EQ(ftpcli_size(conn, "a"), -1);
+    server.is_endless = true;
+    EXPECT_EQ(ftpcli_dir(conn, true, "", [](const std::string&) {}), -6);
 }
 
 } // namespace
