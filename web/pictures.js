@@ -9,50 +9,52 @@ const GAP = 6;
 // Cuts a body that comes in pieces of any size.
 class Reader {
     constructor(body) {
-        this.source = body.getReader();
-        this.bytes = new Uint8Array(1 << 20);
-        this.begin = this.end = 0;
+        Object.assign(this, { source: body.getReader(), piece: new Uint8Array(), begin: 0 });
     }
 
+    // Once all of a piece is taken
     async more() {
         const { done, value } = await this.source.read();
         if (done) {
             throw new Error("the unit ended the pictures");
         }
-        if (this.end + value.length > this.bytes.length) {
-            const kept = this.bytes.subarray(this.begin, this.end);
-            const room = Math.max(this.bytes.length, 2 * (kept.length + value.length));
-            const next = room > this.bytes.length ? new Uint8Array(room) : this.bytes;
-            next.set(kept);
-            this.bytes = next;
-            this.end -= this.begin;
-            this.begin = 0;
-        }
-        this.bytes.set(value, this.end);
-        this.end += value.length;
+        Object.assign(this, { piece: value, begin: 0 });
     }
 
+    takeHere(most) {
+        const taken = this.piece.subarray(this.begin, this.begin + most);
+        this.begin += taken.length;
+        return taken;
+    }
+
+    // Copied only where it comes in several pieces
     async take(length) {
-        while (this.end - this.begin < length) {
-            await this.more();
+        const first = this.takeHere(length);
+        if (first.length === length) {
+            return first;
         }
-        this.begin += length;
-        return this.bytes.slice(this.begin - length, this.begin);
+        const whole = new Uint8Array(length);
+        whole.set(first);
+        for (let filled = first.length; filled < length;) {
+            await this.more();
+            const next = this.takeHere(length - filled);
+            whole.set(next, filled);
+            filled += next.length;
+        }
+        return whole;
     }
 
     // The lines up to the first empty one
     async header() {
-        for (let at = this.begin; ; ++at) {
-            while (at + 4 > this.end) {
-                const offset = at - this.begin;
+        let text = "";
+        while (!text.endsWith("\r\n\r\n")) {
+            const end = this.piece.indexOf(10, this.begin);
+            text += new TextDecoder().decode(this.takeHere(end < 0 ? Infinity : end + 1 - this.begin));
+            if (end < 0) {
                 await this.more();
-                at = this.begin + offset;
-            }
-            const b = this.bytes;
-            if (b[at] === 13 && b[at + 1] === 10 && b[at + 2] === 13 && b[at + 3] === 10) {
-                return new TextDecoder().decode(await this.take(at + 4 - this.begin));
             }
         }
+        return text;
     }
 }
 
