@@ -71,6 +71,7 @@ class Sound(unittest.TestCase):
             for number, frequency, extra in ((0, 300, b"LIST\3\0\0\0abc\0"), (1, 700, b"")):
                 ftp.storbinary(f"STOR /appdrive/messages/message{number:02}.wav",
                                io.BytesIO(make_wav(frequency, 0.5, extra=extra)))
+            ftp.storbinary("STOR /appdrive/messages/message02.wav", io.BytesIO(make_wav(500, 0.5, rate=9000)))
         self.unit.console("svars message_radio 1", "zone_message 2")
         self.assertTrue(becomes_true(lambda: self.played.exists() and self.played.stat().st_size > 64000))
         rate, samples = read_wav(str(self.played))
@@ -78,7 +79,9 @@ class Sound(unittest.TestCase):
         for begin, frequency in ((0.1, 300), (0.6, 700)):
             part = samples[int(begin * rate):int((begin + 0.3) * rate)]
             self.assertAlmostEqual(pitch(part, rate), frequency, delta=1)
-        self.assertIn("There is no message 9", self.unit.console("zone_message 9"))
+        self.assertIn("There is no message 9", self.unit.console("zone_message 9", "zone_message 3"))
+        self.assertTrue(becomes_true(lambda: "message02.wav isn't heard: its sample rate is unknown" in
+                                     self.unit.console("type /logdrive/logs/log.txt")))
 
         before = len(samples)
         self.unit.console("svars aud_play_volume 44", "zone_message 1")
