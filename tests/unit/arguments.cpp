@@ -32,7 +32,11 @@ TEST(Arguments, DefaultsAndValues) {
     EXPECT_EQ(other.port_offset, 0);
 
     board_options without;
-    EXPECT_EQ(parse({"--disk", "0=none"}, without), "");
+    EXPECT_EQ(
+        parse({"--disk", "0=none", "--microphone", "1=alsa:hw:1", "--loudspeaker", "1=said.wav"}, without),
+        "");
+    EXPECT_EQ(without.microphones[1] + without.loudspeakers[1].substr(0, 1),
+              "alsa:hw:1/"); // files by whole paths
     EXPECT_TRUE(without.disks.empty());
 
     board_options apart;
@@ -51,6 +55,7 @@ TEST(Arguments, EachMistakeIsTold) {
              {"--camera", "1="},
              {"--disk", "disk.img"},
              {"--serial", "10=/dev/ttyS0"},
+             {"--microphone", "2=tone"},
              {"wmt5", "--camera", "2=film.mp4"}, // which has one sensor
              {"--own-network", "../eth0"},
              {"--bind", "localhost"}, // nothing but an address, or a slip would open the unit to everybody
