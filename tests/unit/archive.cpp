@@ -40,6 +40,8 @@ TEST_F(archiving, other_cameras_are_left_out) {
     record_on(std::make_shared<memory_disk>(16 * MIB));
     open();
     record(15);
+    const audio_block_header elsewhere = {AUDIO_VERSION, AUDIO_PCM_8000, 2, 0, 800, int32_t(clock / 1000), 0};
+    ASSERT_EQ(fs_write_audio(control, elsewhere, std::vector<uint8_t>(800)), WRITE_STORED); // not of camera 2
     close();
     chosen_cameras_init();
     const partition_place place = recordings().at(0).place;
