@@ -101,7 +101,7 @@ class player {
           reader(wanted.cameras, wanted.domain, kind_for(wanted), wanted.halvings, threads),
           plan(direction * wanted.speed),
           end(wanted.duration > 0 ? timerfn_now64() + uint64_t(wanted.duration) : UINT64_MAX) {
-        for (const int channel : is_heard(wanted) ? wanted.sounds : mask64()) {
+        for (const int channel : client.hear&& is_heard(wanted) ? wanted.sounds : mask64()) {
             tracks.emplace_back(channel, wanted.domain);
         }
         cut_off.fill(wish.as_stored);

@@ -89,7 +89,8 @@ class Listening(unittest.TestCase):
         sounds = [Part(content) for kind, content in parts(self.listen(f"{query}&audio=on")) if kind == "audio/adpcm"]
         self.assert_heard(sounds, 2000)
         self.assertLess(abs(sounds[0].clock - (self.begun + 3) * 1000), 1100)
-        self.assertNotIn(b"audio/adpcm", self.listen(query))
+        for silent in query, f"{query}&audio=on&query_only=1":
+            self.assertNotIn(b"audio/adpcm", self.listen(silent))
         film = self.unit.get(f"/replay_pic.cgi?format=asf&seq=1&time={self.begun + 3}&duration=4")[2]
         told = subprocess.run(["ffmpeg", "-hide_banner", "-i", "-", "-af", "volumedetect", "-f", "null", "-"], input=film,
                               capture_output=True, check=True).stderr.decode()
