@@ -370,7 +370,7 @@ int disc_drive::read_capacity() {
             go_offline("check_media_format request capacity fail");
             return status;
         }
-        media.block_size = load_be<uint32_t>(reply + 4);
+        media.block_size = std::max<uint32_t>(load_be<uint32_t>(reply + 4), 1);
         media.capacity = (int64_t(load_be<uint32_t>(reply)) + 1) * media.block_size;
         return status;
     }

@@ -19,7 +19,8 @@ constexpr uint32_t BLOCK = uint32_t(DISC_BLOCK);
 constexpr uint32_t DESCRIPTOR = 16;
 constexpr size_t CACHED = 16; // blocks of folders
 constexpr int MOST_LEVELS = 10;
-constexpr size_t NAME = 33; // in a record
+constexpr uint32_t LARGEST_FOLDER = 16 << 20; // a disc may claim gigabytes
+constexpr size_t NAME = 33;                   // in a record
 constexpr uint8_t FOLDER = 2;
 constexpr int LEAST_MARGIN = 150; // blocks that a drive may leave out of its count
 
@@ -70,6 +71,9 @@ bool read_record(const block& from, size_t place, disc_record& record) {
     record.name = name == 1 && record.name[0] == '\0'   ? "."
                   : name == 1 && record.name[0] == '\1' ? ".."
                                                         : record.name.substr(0, record.name.find(';'));
+    // Whoever copies a disc's files uses their names.
+    const auto is_unsafe = [](char c) { return c == '/' || c == '\\' || is_control(c); };
+    std::ranges::replace_if(record.name, is_unsafe, '_');
     return true;
 }
 
@@ -87,6 +91,7 @@ class disc_volume : public file_system, public std::enable_shared_from_this<disc
 
   private:
     int check_disc();
+    bool is_sound(const disc_record& folder) const;
     int read_descriptor(const media_information& media);
     int read_block(uint32_t number, block& into);
     int find(std::string_view path, disc_record& found);
@@ -216,6 +221,11 @@ int disc_volume::find_in(const disc_record& folder, std::string_view name, disc_
     return error == sys::eeof ? int(sys::enoent) : error;
 }
 
+bool disc_volume::is_sound(const disc_record& folder) const {
+    return folder.extent > DESCRIPTOR && folder.size <= LARGEST_FOLDER &&
+           uint64_t(folder.extent) + folder.size / BLOCK <= blocks;
+}
+
 int disc_volume::find(std::string_view path, disc_record& found) {
     if (const int error = check_disc()) {
         return error;
@@ -227,9 +237,7 @@ int disc_volume::find(std::string_view path, disc_record& found) {
             continue;
         }
         const disc_record folder = found;
-        const bool fits =
-            folder.extent > DESCRIPTOR && uint64_t(folder.extent) + folder.size / BLOCK <= blocks;
-        if (!folder.is_folder() || !fits || ++levels > MOST_LEVELS) {
+        if (!folder.is_folder() || !is_sound(folder) || ++levels > MOST_LEVELS) {
             return sys::enoent;
         }
         if (const int error = find_in(folder, name, found)) {
@@ -346,6 +354,9 @@ int disc_volume::opendir(std::string_view path, std::unique_ptr<open_folder>& fo
     }
     if (!found.is_folder()) {
         return sys::enotdir;
+    }
+    if (!is_sound(found)) {
+        return sys::ebadformat;
     }
     std::vector<folder_entry> entries;
     uint32_t position = 0;

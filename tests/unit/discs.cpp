@@ -17,6 +17,7 @@
 #include "fs/paths.h"
 #include "fs/wholefile.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace {
@@ -73,6 +74,24 @@ TEST_F(discs, what_is_burnt_is_read_again) {
         EXPECT_EQ(iso_umount(drive), 0);
         EXPECT_EQ(iso_image_burn(made.get(), "CD0:"), ISO_PROTECTED) << kind;
     }
+}
+
+TEST_F(discs, names_of_a_hostile_disc_lead_nowhere) {
+    const auto made = image();
+    add(made, "AAAAAA.TXT");
+    ASSERT_EQ(iso_image_burn(made.get(), "CD0"), ISO_OK);
+    const std::string file = options.data + "/discs/new.img";
+    std::string disc(std::filesystem::file_size(file), '\0');
+    std::ifstream(file, std::ios::binary).read(disc.data(), std::streamsize(disc.size()));
+    disc.replace(disc.find("AAAAAA.TXT"), 10, "../../\33.TX");
+    std::ofstream(file, std::ios::binary) << disc;
+    ASSERT_EQ(iso_mount("CD0"), 0);
+    FS_DSTAT found;
+    ASSERT_EQ(fs_findfirst(found, "/CD0/*T*"), 0);
+    EXPECT_EQ(found.name, ".._..__.TX");
+    fs_findclose(found);
+    EXPECT_EQ(contents("/CD0/" + found.name), "small");
+    EXPECT_EQ(iso_umount("CD0"), 0);
 }
 
 TEST_F(discs, a_changed_source_or_a_scratch_is_found) {
