@@ -6,4 +6,4 @@
 
 void text_cgi_init();
 
-mask64 visible_text_channels(const web_client& client); // bit 0: channel 0
+mask64 visible_text_channels(const web_client& client); // channel n is member n + 1

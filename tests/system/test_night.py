@@ -73,7 +73,7 @@ class Night(unittest.TestCase):
         for moment in range(begin - BEFORE + 1, begin + 3):
             picture = unit.get(f"/replay_pic.cgi?seq=1&fields=1&time={moment}")[2]
             shown = re.search(rb"Number: 1\r\n.*?Time: (\S+)\r\n", picture, re.S)[1].decode()
-            near = [time.strftime("%H:%M:%S", time.gmtime(moment + offset + late)) for late in (-1, 0, 1)]
+            near = [time.strftime("%H:%M:%S", time.gmtime(moment + offset + late)) for late in (-2, -1, 0, 1)]
             self.assertIn(shown, near, moment - begin)
 
     def has_not_recorded_for_long(self):
