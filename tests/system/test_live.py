@@ -252,9 +252,8 @@ class Live(unittest.TestCase):
     def test_a_network_cameras_picture_is_shown_when_it_is_there(self):
         camera = StepCamera((40, 100, 160, 220), login=("guard", "a:b/c"))
         address = camera.address.replace("//", "//guard:a%3Ab%2Fc@")
+        self.unit.control(f"camera 3 {address}")  # first: to look at each picture of the one before takes long
         with Push(self.unit, "cam=3&res=hi&repcamfail=1") as push:
-            self.unit.control(f"camera 3 {address}")
-
             def shows(brightness):
                 end = time.monotonic() + 10
                 return any(b"FrameNum: 00000000" not in jpeg[:1200] and abs(shown("mjpeg", jpeg)[0] - brightness) < 6
