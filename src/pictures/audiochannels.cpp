@@ -62,7 +62,11 @@ void audio_channels_init() {
         {"aud_rec_rx", with_network_sound, 0, sv_on_off, [] { audio_recording_changed.tell(); }},
         {"aud_server_inputs", sv_get(server_inputs)},
         {"aud_assoc_map", channels_of_cameras, SV_NO_STORE | SV_READ_ONLY},
-        {"aud_input_mode", input_uses, sv_within(UNUSED, SERVER), audio_channels_start},
+        {"aud_input_mode", input_uses, sv_within(UNUSED, SERVER),
+         [] {
+             audio_channels_start();
+             audio_recording_changed.tell();
+         }},
         {"aud_output_mode", output_uses, sv_within(UNUSED, SERVER)},
     });
 }
