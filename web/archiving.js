@@ -4,8 +4,8 @@ import { reason } from "/archive.js";
 import { element } from "/form.js";
 import { read, variables } from "/unit.js";
 
-const OK = "0", BUSY = "4";
-const [WAITS, RUNS] = ["1", "2"];
+const OK = "0", PROGRESS = "2", BUSY = "4";
+const [UNKNOWN, WAITS, RUNS] = ["0", "1", "2"];
 const BLANK = 4; // of a disc's flags
 const STOPPED = 14; // the result of such an archive
 const PAUSE = 1000;
@@ -34,13 +34,20 @@ function masks(cameras, all) {
     return cameras.length === all.length ? "0xffffffff-0xffffffff" : `0x${word(0).toString(16)}-0x${word(32).toString(16)}`;
 }
 
+// Its result; nothing when the unit doesn't know the archive any more
 async function follow(id, outcome) {
     for (;;) {
-        const [, state, result, percent] = await ask({ request: "id_progress", id });
-        if (state !== WAITS && state !== RUNS) {
-            return state === "0" ? STOPPED : Number(result);
+        const [code, state, result, percent] = await ask({ request: "id_progress", id }).catch(error => {
+            if (error.status) {
+                throw error;
+            }
+            return [];
+        });
+        if (code === PROGRESS && state !== WAITS && state !== RUNS) {
+            return state === UNKNOWN ? undefined : Number(result);
         }
-        outcome.textContent = state === RUNS ? `${percent} % copied` : Number(result) ? reason(Number(result)) : "Begins …";
+        outcome.textContent = code !== PROGRESS ? "The unit doesn’t answer. The archive goes on when it is there again."
+            : state === RUNS ? `${percent} % copied` : Number(result) ? reason(Number(result)) : "Begins …";
         await pause();
     }
 }
@@ -61,8 +68,11 @@ async function copy(wish, outcome, isStopped) {
         throw new Error("The unit can't take this down: is its own disk full?");
     }
     const result = await follow(wish.id, outcome);
+    if (result === undefined && !isStopped()) {
+        throw new Error("Somebody has stopped this archive, or its recordings are gone.");
+    }
     if (result !== 0) {
-        throw new Error(reason(result));
+        throw new Error(reason(result ?? STOPPED));
     }
     outcome.className = "good";
     outcome.textContent = wish.destination === "cd" ? "Everything is on the disc, and has been checked." : "Everything has been copied.";

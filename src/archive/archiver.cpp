@@ -54,6 +54,11 @@ constexpr result_row RESULTS[] = {
     {ARCHIVE_UNKNOWN_SERVER, "no server has this name"},
 };
 
+bool lacks_medium(int result) {
+    return result == ARCHIVE_NO_DRIVE || result == ARCHIVE_NOT_BLANK || result == ARCHIVE_NO_SERVER ||
+           result == ARCHIVE_UNKNOWN_SERVER;
+}
+
 constexpr const char* LOG_NAMES[ARCHIVE_PLACES] = {"ftp", "cd", "drive"};
 constexpr const char* PLACES[ARCHIVE_PLACES] = {"FTP server", "disc", "drive"};
 
@@ -99,6 +104,7 @@ class archiver {
     struct run {
         request_key request;
         archive_progress progress;
+        bool is_outdated = false; // since it began its medium has come
     };
 
     duration work();
@@ -109,6 +115,7 @@ class archiver {
     duration until_next();
     void archive(const request_key& request);
     int settle(const request_key& request, int result);
+    void postpone(archive_place place, const attempt& until);
     void tell(archive_place place, int result);
 
     soon_task task;
@@ -145,6 +152,9 @@ void archiver::trigger(archive_place place) {
 
 void archiver::medium_has_come(archive_place place) {
     std::lock_guard guard(lock);
+    if (running && running->request.place == place) {
+        running->is_outdated = true;
+    }
     for (auto& [request, attempt] : waiting) {
         if (request.place == place) {
             attempt.next = {};
@@ -171,7 +181,7 @@ std::optional<archive_now> archiver::now() {
 }
 
 archive_report archiver::report_of(uint32_t id) {
-    std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
     if (running && running->request.is_manual() && running->request.id == id) {
         return {archive_state::runs, ARCHIVE_DONE, running->progress.percent()};
     }
@@ -181,9 +191,12 @@ archive_report archiver::report_of(uint32_t id) {
         }
     }
     const auto found = std::ranges::find(results, id, &std::pair<uint32_t, int>::first);
-    return found == results.end()
-               ? archive_report()
-               : archive_report{archive_state::ended, found->second, found->second == ARCHIVE_DONE ? 100 : 0};
+    if (found != results.end()) {
+        return {archive_state::ended, found->second, found->second == ARCHIVE_DONE ? 100 : 0};
+    }
+    guard.unlock();
+    const bool is_done = user_events_are_done(id); // longer ago, or before the unit's last start
+    return is_done ? archive_report{archive_state::ended, ARCHIVE_DONE, 100} : archive_report();
 }
 
 bool archiver::abort(uint32_t id) {
@@ -212,11 +225,11 @@ duration archiver::work() {
     if (system_up_state() != 10 || !fs_initialised()) {
         return 1s;
     }
-    is_ready = true;
     if (ftp_idebug) {
         log_printf(LOG_DEBUG, "DOWNLOAD: looking for work\n");
     }
     find_requests();
+    is_ready = true;
     for (request_key due; take_due(due);) {
         archive(due);
     }
@@ -260,9 +273,9 @@ void archiver::look_for_disc() {
 bool archiver::take_due(request_key& due) {
     look_for_disc();
     std::lock_guard guard(lock);
-    const auto found =
-        std::ranges::find_if(waiting, [](const auto& entry) { return entry.second.next <= os_clock::now(); });
-    if (found == waiting.end()) {
+    const auto found = // nobody stays behind those that fail again and again
+        std::ranges::min_element(waiting, {}, [](const auto& entry) { return entry.second.next; });
+    if (found == waiting.end() || found->second.next > os_clock::now()) {
         return false;
     }
     due = found->first;
@@ -418,13 +431,19 @@ int archiver::settle(const request_key& request, int result) {
     const bool has_more = result == ARCHIVE_DONE && request.kind == request_kind::automatic &&
                           archives_continuously() && cont_files_to_do > 0;
     std::lock_guard guard(lock);
-    running = nullptr;
+    const bool is_outdated = std::exchange(running, nullptr)->is_outdated;
     if (result == ARCHIVE_DONE) {
         last_archive = time_current_secs();
     }
     if (goes_on || has_more) { // but what was asked for again meanwhile has its turn at once
-        const duration pause = has_more ? TURN_OF_OTHERS : std::chrono::seconds(ftp_poll);
-        waiting.try_emplace(request, attempt{os_clock::now() + pause, result});
+        const duration pause = has_more      ? TURN_OF_OTHERS
+                               : is_outdated ? duration(0)
+                                             : std::chrono::seconds(ftp_poll);
+        const attempt next = {os_clock::now() + pause, result};
+        waiting.try_emplace(request, next);
+        if (lacks_medium(result) && !is_outdated) {
+            postpone(request.place, next);
+        }
     } else if (request.is_manual()) {
         results.emplace_back(request.id, result);
         if (results.size() > REMEMBERED) {
@@ -432,6 +451,15 @@ int archiver::settle(const request_key& request, int result) {
         }
     }
     return result;
+}
+
+// With the lock held. The others would find the same, each after a while.
+void archiver::postpone(archive_place place, const attempt& until) {
+    for (auto& [request, attempt] : waiting) {
+        if (request.place == place) {
+            attempt = until;
+        }
+    }
 }
 
 // Once for each reason, and when it works again
@@ -449,6 +477,10 @@ sv_storage schedule() {
                   });
 }
 
+void server_was_set() {
+    the_archiver().medium_has_come(archive_place::ftp);
+}
+
 sv_storage trigger(archive_place place) {
     return sv_action([place](std::string_view) { archive_trigger(place); });
 }
@@ -458,7 +490,12 @@ sv_storage trigger(archive_place place) {
 void archiver_init() {
     archive_settings_init();
     create_sysvars<SV_SYSTEM>({
-        {"ftp_server", ftp_server, [] { the_archiver().medium_has_come(archive_place::ftp); }},
+        {"ftp_server", ftp_server, server_was_set},
+        {"ftp_srv_port", ftp_srv_port, 21, sv_within(1, 65535), server_was_set},
+        {"ftp_username", ftp_username, server_was_set},
+        {"ftp_password", ftp_password, SV_NO_ECHO, server_was_set},
+        {"ftp_srv_drive", ftp_srv_drive, "/", server_was_set},
+        {"ftp_directory", ftp_directory, "dload/events", server_was_set},
         {"ftp_schedule", schedule(), schedule_was_set},
         {"ftp_dload", trigger(archive_place::ftp), SV_NO_STORE},
         {"cd_dload", trigger(archive_place::disc), SV_NO_STORE},

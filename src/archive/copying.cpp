@@ -17,6 +17,9 @@
 #include "unit/unitclock.h"
 
 #include <algorithm>
+#include <ranges>
+#include <set>
+#include <utility>
 
 namespace {
 
@@ -41,7 +44,9 @@ class copying {
     int run();
 
   private:
-    int send_text(const std::string& name, const std::string& text);
+    int send_text(const std::string& name, const std::string& text, std::string& path);
+    bool has_all(size_t item) const;
+    bool is_in_vain() const;
     int copy_parts();
     int copy_part(archive_part& part);
     bool is_known(archive_part& part);
@@ -64,6 +69,10 @@ class copying {
     int skipped = 0;
     const std::string folder = local_time_text(time_current_secs(), "%d%b%Y");
     const std::string minute = local_time_text(time_current_secs(), "%H%M");
+    std::string list; // where the target has the list of what was asked for
+
+    // Whose log the target has, though something was missing
+    static inline std::set<std::pair<archive_place, uint32_t>> told;
 };
 
 int64_t size_of(const archive_part& part) {
@@ -77,13 +86,13 @@ void copying::count_bytes() {
     }
 }
 
-int copying::send_text(const std::string& name, const std::string& text) {
+int copying::send_text(const std::string& name, const std::string& text, std::string& path) {
     const std::string file = ARCHIVE_LOGS + name;
     if (!write_whole_file(file.c_str(), text)) {
         return ARCHIVE_INCOMPLETE;
     }
     archive_source source(file, progress);
-    std::string path = folder + "/" + (name == "request.txt" ? "req" + minute + ".txt" : name);
+    path = folder + "/" + (name == "request.txt" ? "req" + minute + ".txt" : name);
     return target.put(source, path, minute);
 }
 
@@ -168,22 +177,33 @@ void copying::settle(const archive_item& item) {
     }
 }
 
+bool copying::has_all(size_t item) const {
+    const std::vector<size_t>& parts = recordings.of_items[item];
+    const auto is_there = [&](size_t part) { return recordings.parts[part].is_there; };
+    return !parts.empty() && std::ranges::all_of(parts, is_there);
+}
+
 // Only what the target has for good counts.
 int copying::settle_all() {
     int result = ARCHIVE_DONE;
     for (size_t i = 0; i < job.items.size(); ++i) {
-        const std::vector<size_t>& parts = recordings.of_items[i];
-        const auto is_there = [&](size_t part) { return recordings.parts[part].is_there; };
-        if (!parts.empty() && std::ranges::all_of(parts, is_there)) {
+        if (has_all(i)) {
             settle(job.items[i]);
             continue;
         }
         result = ARCHIVE_INCOMPLETE;
-        if (parts.empty() && !job.items[i].asked.name.empty()) {
+        if (recordings.of_items[i].empty() && !job.items[i].asked.name.empty()) {
             user_event_dropped(job.items[i].asked);
         }
     }
     return result;
+}
+
+// What can't be read is tried again and again, and would leave a list and a log each time.
+bool copying::is_in_vain() const {
+    const auto lacks_some = [&](size_t item) { return !has_all(item); };
+    return copied.empty() && told.contains({job.place, job.id}) &&
+           std::ranges::any_of(std::views::iota(size_t(0), job.items.size()), lacks_some);
 }
 
 int copying::send_log() {
@@ -197,7 +217,14 @@ int copying::send_log() {
     const std::string& text = log.finish();
     write_whole_file(path_cat(job.local_folder(), "archive.txt").c_str(), text);
     archive_log::append_to_all(text);
-    return send_text("archive.txt", text);
+    if (is_in_vain()) {
+        list.empty() ? void() : target.remove(list);
+        return ARCHIVE_DONE;
+    }
+    std::string path;
+    const int result = send_text("archive.txt", text, path);
+    result == ARCHIVE_DONE ? void(told.insert({job.place, job.id})) : void(told.erase({job.place, job.id}));
+    return result;
 }
 
 // Whatever ended the copying: what is there stays, and a disc is written with what it holds.
@@ -244,7 +271,7 @@ void copying::end_protection(const user_event& asked, const std::vector<size_t>&
 
 int copying::run() {
     count_bytes();
-    int result = send_text("request.txt", request_list(job));
+    int result = send_text("request.txt", request_list(job), list);
     if (concerns_one_file(result) && job.options & ARCHIVE_WITH_VIEWER) {
         result = worse(result, target.put_viewer(download_viewer_dir()));
     }
@@ -260,6 +287,7 @@ int copying::run() {
         "DOWNLOAD: %zu realms downloaded, %zu realms duplicated in list, %d realms downloaded last session\n",
         copied.size(), recordings.duplicates, skipped);
     if (result == ARCHIVE_DONE) {
+        told.erase({job.place, job.id});
         earlier.forget(recordings.parts);
         for (size_t i = 0; i < job.items.size(); ++i) {
             const user_event& asked = job.items[i].asked;

@@ -19,6 +19,8 @@
 
 namespace {
 
+constexpr size_t MOST_WAITING = 500; // stretches for one kind of target
+
 enum manual_code : int {
     MANUAL_DONE = 0,
     MANUAL_PROGRESS = 1,
@@ -108,13 +110,19 @@ void tell_user_log(const web_client& client, const user_event& event) {
              local_time_text(event.end(), "%c").c_str());
 }
 
+int refuse_as_busy(web_answer& to, int id) {
+    return reply(to, strprintf("%d:%d:0:0:Busy(%d)\r\n", MANUAL_BUSY, id, id));
+}
+
 int start_archive(web_answer& to, const std::vector<user_event>& wanted) {
     if (const auto running = archive_running()) {
         log_printf(LOG_DEBUG,
                    "DOWNLOAD: An archive is already taking place - arch in prog=%d, reqman_arch=%d(%d)\n",
                    int(running->place) + 1, 0, int(running->id));
-        return reply(to,
-                     strprintf("%d:%d:0:0:Busy(%d)\r\n", MANUAL_BUSY, int(running->id), int(running->id)));
+        return refuse_as_busy(to, int(running->id));
+    }
+    if (user_events_waiting(wanted[0].place).size() + wanted.size() > MOST_WAITING) {
+        return refuse_as_busy(to, 0);
     }
     const std::string file = path_cat(archive_local_folder(wanted[0].place), "download.ini");
     std::string text;

@@ -187,6 +187,12 @@ std::vector<user_event> user_events_waiting(archive_place place) {
     return waiting;
 }
 
+bool user_events_are_done(uint32_t id) {
+    std::lock_guard guard(lock);
+    const auto is_done = [&](const user_event& event) { return event.id != id || event.archived > DROPPED; };
+    return std::ranges::count(events, id, &user_event::id) > 0 && std::ranges::all_of(events, is_done);
+}
+
 void user_event_done(const user_event& event, const std::string& to) {
     settle([&](const user_event& known) { return known.is_same(event); },
            std::max(time_current_secs(), DROPPED + 1), to);

@@ -13,7 +13,7 @@ from unit import Unit, becomes_true, make_usb_drive
 
 SERVER_PORT = 121
 ENDED, WAITS = "3", "1"
-DONE, NO_SERVER, FULL, NO_FOLDER, ABORTED = 0, 8, 9, 10, 14
+DONE, NO_DRIVE, NO_SERVER, FULL, NO_FOLDER, ABORTED = 0, 3, 8, 9, 10, 14
 
 
 class Server:
@@ -214,6 +214,21 @@ class Requests(ArchiveTest):
                 ({"request": "abort"}, "MANARCH:6:0:0:0: No current archive to abort.\r\n"),
                 ({"request": "progress"}, "MANARCH:1:0:0:0:In Progress 0, id 0, percent 0\r\n")]:
             self.assertEqual(self.ask(**query), answer)
+
+    def test_results_outlive_a_restart(self):
+        number = self.archive()
+        self.wait_for(number, ENDED, DONE)
+        self.unit.stop()
+        self.unit.start()
+        self.assertTrue(becomes_true(lambda: not self.ask(request="id_progress", id=number).startswith("MANARCH:8")))
+        self.assertEqual(self.state(number), (ENDED, DONE))
+
+    def test_nobody_waits_behind_a_dead_server(self):
+        self.unit.console("svars ftp_srv_port 122")
+        self.addCleanup(self.unit.console, f"svars ftp_srv_port {SERVER_PORT}")
+        self.archive()
+        self.unit.console("ARCHFTP")  # there is always one of the two whose time has come
+        self.wait_for(self.archive(destination="drive"), WAITS, NO_DRIVE)
 
     def test_the_time_of_the_daily_archive(self):
         self.assertIn("ftp_schedule = 60", self.unit.console("svars ftp_schedule 0"))

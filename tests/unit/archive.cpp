@@ -228,6 +228,19 @@ TEST_F(requests, count_as_archived_only_when_all_is_there) {
     }
 }
 
+TEST_F(requests, that_find_nothing_new_leave_nothing_new) {
+    target.most = 2;
+    target.failure = ARCHIVE_INCOMPLETE; // the others can't be read
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
+    const auto files = target.files;
+    EXPECT_EQ(files.size(), 4U); // with the list and the log
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
+    EXPECT_EQ(target.files, files);
+    target.most = INT_MAX;
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_EQ(target.files.size(), before.size() + 4);
+}
+
 TEST_F(requests, find_out_whose_file_has_the_name) {
     target.most = 1;
     EXPECT_EQ(archive(), ARCHIVE_NO_SERVER);
