@@ -35,3 +35,11 @@ void sound_distribute(const sound_block& block);
 
 mask64 sound_wanted();                // by all readers together
 extern notice<> sound_wanted_changed; // whoever brings sound begins or ends. Its listeners must not wait.
+
+// Speaks to another machine as RTP, for as long as it lives. Null for this one.
+class sound_speaker {
+  public:
+    virtual ~sound_speaker() = default;
+    virtual void speak(const audio_block& block) = 0; // of one channel; doesn't wait
+};
+std::unique_ptr<sound_speaker> sound_speaker_to(uint32_t peer); // sound/networksound

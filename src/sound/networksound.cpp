@@ -77,27 +77,20 @@ bytes goodbye(uint32_t source) {
 
 // Speaking
 
-class session {
+class speaker : public sound_speaker {
   public:
-    session(uint32_t to, int input)
+    explicit speaker(uint32_t to)
         : peer(to), source(lfsr_rand32()), socket(socket_udp(0)), sequence(lfsr_rand16()),
           time(lfsr_rand32()) {
-        const bytes packet = hello(source);
-        socket_send_to(socket, packet.data(), packet.size(), {peer, REPORT_PORT});
-        sound.emplace(mask64::only(input + 1), [this](const sound_block& block) { send(*block); });
+        report(hello(source));
     }
 
-    ~session() {
-        sound.reset();
-        const bytes packet = goodbye(source);
-        socket_send_to(socket, packet.data(), packet.size(), {peer, REPORT_PORT});
+    ~speaker() override {
+        report(goodbye(source));
         socket_close(socket);
     }
 
-    const uint32_t peer;
-
-  private:
-    void send(const audio_block& block) {
+    void speak(const audio_block& block) override {
         const audio_block coded = audio_block_as_adpcm(block, state);
         bytes packet = {0x80, uint8_t(audio_type_as_adpcm(coded.header.type)), uint8_t(sequence >> 8),
                         uint8_t(sequence)};
@@ -109,12 +102,27 @@ class session {
         time += uint32_t(2 * (coded.data.size() - ADPCM_BLOCK_HEADER));
     }
 
+    const uint32_t peer;
+
+  private:
+    void report(const bytes& packet) {
+        socket_send_to(socket, packet.data(), packet.size(), {peer, REPORT_PORT});
+    }
+
     const uint32_t source;
     const int socket;
     uint16_t sequence;
     uint32_t time;
     adpcm_state state;
-    std::optional<sound_subscription> sound;
+};
+
+struct session {
+    session(uint32_t to, int input)
+        : voice(to),
+          sound(mask64::only(input + 1), [this](const sound_block& block) { voice.speak(*block); }) {}
+
+    speaker voice;
+    sound_subscription sound;
 };
 
 // A unit that speaks to itself needs no network.
@@ -146,7 +154,7 @@ soon_task::duration end_sessions() {
     std::vector<std::unique_ptr<session>> ended; // goes behind the lock
     std::lock_guard guard(lock);
     for (auto& [number, each] : aud_list) {
-        if (each.remote && std::ranges::count(left, each.remote->peer)) {
+        if (each.remote && std::ranges::count(left, each.remote->voice.peer)) {
             ended.push_back(std::move(each.remote));
         }
     }
@@ -157,7 +165,7 @@ soon_task::duration end_sessions() {
 bool speaks_to(uint32_t peer) {
     std::lock_guard guard(lock);
     return std::ranges::any_of(aud_list, [peer](const auto& each) {
-        return each.second.remote && each.second.remote->peer == peer;
+        return each.second.remote && each.second.remote->voice.peer == peer;
     });
 }
 
@@ -183,7 +191,8 @@ class listener {
             return;
         }
         constexpr uint8_t SECOND_VERSION = 0x80, VERSION_BITS = 0xC0;
-        if (packet.size() <= RTP_HEADER + ADPCM_BLOCK_HEADER || (packet[0] & VERSION_BITS) != SECOND_VERSION) {
+        if (packet.size() <= RTP_HEADER + ADPCM_BLOCK_HEADER ||
+            (packet[0] & VERSION_BITS) != SECOND_VERSION) {
             log_printf(LOG_DEBUG, "AUDIO: Failed to decode RTP packet\n");
             return;
         }
@@ -376,4 +385,8 @@ void audio_stop_session(int number) {
     std::unique_lock guard(lock);
     const auto ended = aud_list.extract(number); // its end, behind the lock, tells the peer
     guard.unlock();
+}
+
+std::unique_ptr<sound_speaker> sound_speaker_to(uint32_t peer) {
+    return peer == THIS_UNIT ? nullptr : std::make_unique<speaker>(peer);
 }

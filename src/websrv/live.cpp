@@ -471,13 +471,22 @@ int push_datagrams(web_answer& to, const wish& wanted, const datagram_wish& how)
     return 200;
 }
 
+// Sound beside the connection, in datagrams to the client's machine: of one channel
+class spoken_sound {
+  public:
+    spoken_sound(uint32_t peer, mask64 channels)
+        : voice(sound_speaker_to(peer)), sound(voice ? mask64::only(*channels.begin()) : mask64(),
+                                               [this](const sound_block& block) { voice->speak(*block); }) {}
+
+  private:
+    const std::unique_ptr<sound_speaker> voice;
+    const sound_subscription sound;
+};
+
 int display_pic(web_answer& to, const web_query<asked>& ask) {
     if (ask["slaveip"] != NO_UNIT) {
         return forward_pictures(
             to, {ask["slaveip"], "display_pic.cgi", ask.pieces(), int(ask.number("opchan", -1, INT32_MAX))});
-    }
-    if (ask.number("audio") != 0 && !equal_without_case(ask["audmode"], "inline")) {
-        return 501; // sound in datagrams
     }
     wish wanted = read_wish(ask, to.client());
     if (wanted.cameras == 0 || wanted.profile < 0) {
@@ -486,6 +495,10 @@ int display_pic(web_answer& to, const web_query<asked>& ask) {
     const viewer_place place(to.socket, to.client().address);
     if (!place) {
         return 503;
+    }
+    std::optional<spoken_sound> spoken;
+    if (!wanted.sounds.empty() && !equal_without_case(ask["audmode"], "inline")) {
+        spoken.emplace(to.client().address, std::exchange(wanted.sounds, {}));
     }
     if (const int64_t port = ask.number("udp_port", INT32_MIN, UINT16_MAX); port != 0) {
         const auto size = size_t(ask.number("pkt_size", 0, UINT16_MAX));

@@ -1,5 +1,6 @@
 import array
 import ftplib
+import http.client
 import io
 import math
 import pathlib
@@ -135,12 +136,22 @@ class Talker:
 
 class NetworkSound(unittest.TestCase):
     def setUp(self):
-        self.unit = Unit(*NO_CAMERAS, "--microphone", "1=tone")
+        self.unit = Unit(*NO_CAMERAS[2:], "--camera", "1=test:160x120", "--microphone", "1=tone")
         self.played = pathlib.Path(self.unit.data, "out.wav")
         self.unit.options += ("--loudspeaker", f"0={self.played}")
         self.enterContext(self.unit)
         self.peer = Talker(self.unit, "127.0.0.2")
         self.addCleanup(self.peer.close)
+
+    def test_speaks_to_a_viewer_as_long_as_he_looks(self):
+        viewer = http.client.HTTPConnection("127.0.0.1", self.unit.port(80), source_address=("127.0.0.2", 0))
+        viewer.request("GET", "/display_pic.cgi?cam=1&audio=1")
+        answer = viewer.getresponse()  # lost, it would end the connection
+        self.assertEqual(answer.status, 200)
+        self.assertEqual(len(self.peer.reports.recv(100)), 52)
+        self.assertEqual({len(self.peer.sound.recv(2000)) for _ in range(5)}, {216})
+        answer.close()
+        self.assertEqual(len(self.peer.reports.recv(100)), 44)
 
     def test_speaks_to_others_and_hears_one_at_a_time(self):
         self.unit.console("svars audio_out_ip[0] 127.0.0.2")
