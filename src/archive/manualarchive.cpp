@@ -207,7 +207,10 @@ int fill_drive(web_answer& to, const query& ask) {
 
 int eject(web_answer& to, const query&) {
     constexpr const char* DRIVE = "CD0:";
-    const int status = cdrw_eject(cdrw_open(DRIVE));
+    constexpr int IS_BUSY = -1; // the drive itself would give a disc away that is being written
+    const auto running = archive_running();
+    const bool is_needed = running && running->place == archive_place::disc;
+    const int status = is_needed ? IS_BUSY : cdrw_eject(cdrw_open(DRIVE));
     log_printf(LOG_DEBUG, "Ejected %s - status %d, drive %s\n", status == 0 ? "disc" : "nothing", status,
                DRIVE);
     return reply(to, strprintf("%d:0:0:0:%s\r\n", status == 0 ? MANUAL_DONE : MANUAL_FAILED,

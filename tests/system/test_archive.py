@@ -194,6 +194,14 @@ class ToDisc(ArchiveTest):
         self.unit.control("disc blank cd")  # it goes on with another one
         self.wait_for(number, ENDED, DONE)
 
+    def test_nobody_gets_the_disc_while_it_is_written(self):
+        number = self.archive(destination="cd", cameras="0xffffffff-0xffffffff")
+        state = WAITS
+        while state != ENDED:
+            self.ask(request="cdeject")
+            state, result = self.state(number)
+            self.assertEqual(result, DONE)
+
     def test_only_blank_discs_are_written(self):
         taken = pathlib.Path(self.unit.data, "taken.iso")
         taken.write_bytes(b"x" * 100_000)
