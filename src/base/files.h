@@ -47,6 +47,7 @@ struct directory_entry {
 
 int open(const char* path, uint32_t flags, uint32_t mode = 0);
 int close(int file);
+int end_waits(int file); // of a "/tool" device: a call that waits there returns, and none waits any more
 ssize_t read(int file, void* buffer, size_t size);
 ssize_t write(int file, const void* data, size_t size);
 int64_t lseek(int file, int64_t offset, int whence); // SEEK_SET, SEEK_CUR, SEEK_END
@@ -76,7 +77,8 @@ int closedir(directory* folder);
 
 FILE* fopen(const char* path, const char* mode);
 FILE* fdopen(int file, const char* mode); // closing the descriptor's last stream closes the descriptor
-int fsync(FILE* stream);                  // flushes it first
+int descriptor_of(FILE* stream);
+int fsync(FILE* stream); // flushes it first
 
 // Descriptors below 10000 are connections. Who owns them tells how they are used, so that read, write, close
 // and streams work for them too.

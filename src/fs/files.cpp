@@ -237,6 +237,14 @@ int open(const char* path, uint32_t flags, uint32_t mode) {
     return is_tool_path(canonical) ? open_tool(canonical, flags) : open_on_volume(canonical, flags, mode);
 }
 
+int end_waits(int file) {
+    const std::shared_ptr<file_entry> entry = find_file(file);
+    if (!entry || !dynamic_cast<tool_file*>(entry->file.get())) {
+        return fail(ebadf);
+    }
+    return entry->file->close(); // the descriptor stays until its owner closes it
+}
+
 int close(int file) {
     if (file >= 0 && file < FIRST_DESCRIPTOR && connections.close) {
         return connections.close(file);

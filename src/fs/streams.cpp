@@ -113,18 +113,15 @@ FILE* fopen(const char* path, const char* mode) {
     return handle;
 }
 
+int descriptor_of(FILE* handle) {
+    std::lock_guard guard(streams_lock);
+    const auto found =
+        std::find_if(streams.begin(), streams.end(), [&](stream* s) { return s->handle == handle; });
+    return found == streams.end() ? -1 : (*found)->file;
+}
+
 int fsync(FILE* handle) {
-    if (fflush(handle) != 0) {
-        return -1;
-    }
-    int file = -1;
-    {
-        std::lock_guard guard(streams_lock);
-        auto found =
-            std::find_if(streams.begin(), streams.end(), [&](stream* s) { return s->handle == handle; });
-        file = found == streams.end() ? -1 : (*found)->file;
-    }
-    return fsync(file);
+    return fflush(handle) == 0 ? fsync(descriptor_of(handle)) : -1;
 }
 
 } // namespace sys

@@ -88,6 +88,15 @@ int main(void)
 }
 """
 
+SILENT = b"""#include <stdio.h>
+int main(void)
+{
+    FILE *pipe = fopen("/tool/spipe/nobody", "r");
+    printf("HTTP/1.0 200 OK\\r\\n\\r\\nwaiting\\n");
+    return fgetc(pipe);
+}
+"""
+
 BASIC = b"""10 PRINT "begun"
 20 EVENT 100,15,1
 30 SLEEP 1000:GOTO 30
@@ -148,6 +157,16 @@ class Scripts(unittest.TestCase):
         put(unit, {"qnc/startup.c": STARTUP})
         unit.start()
         self.assertIn("gate_count = 5", unit.console("svars gate_count"))
+
+    def test_what_nobody_waits_for_gives_back_its_memory(self):
+        unit = self.unit_with({"qnc/silent.c": SILENT,
+                               "qnc/bad.c": b"int main(void)\n{\n    return 1 / 0;\n}\n"})
+        for _ in range(70):  # more than there is room for
+            with unit.connect(80) as client:
+                client.sendall(b"GET /cscript.cgi?prog=silent HTTP/1.0\r\n\r\n")
+                client.recv(1000)
+        self.assertTrue(becomes_true(lambda: b"divide by 0" in unit.get("/cscript.cgi?prog=bad")[2]))
+        self.assertEqual(unit.get("/cscript.cgi?prog=bad")[0], 500)
 
     def test_a_program_reads_a_keyboard_until_it_is_pulled_out(self):
         unit = self.unit_with({"qnc/keys.c": KEYS})

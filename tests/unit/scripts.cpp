@@ -175,6 +175,48 @@ TEST(Scripts, HarmOnlyThemselves) {
     }
 }
 
+std::string repeated(const char* text, int count) {
+    std::string all;
+    for (int i = 0; i < count; i++) {
+        all += text;
+    }
+    return all;
+}
+
+// Whatever grows without end, in the text or while it runs, ends with a fault of its own.
+TEST(Scripts, TakeNoMoreThanTheirShare) {
+    std::string doubling;
+    for (int i = 0; i < 40; i++) {
+        doubling += "#define A" + std::to_string(i) + " A" + std::to_string(i + 1) + " A" +
+                    std::to_string(i + 1) + "\n";
+    }
+    const std::pair<std::string, int> texts[] = {
+        {doubling + "int main() { return A0; }\n", OUT_OF_MEMORY},
+        {doubling + "#define A40\nint main() { return 1 A0; }\n", OUT_OF_MEMORY},
+        {"int main(int c, char **v) { return " + repeated("c ? 1 : ", 200000) + "2; }\n", NESTING_TOO_DEEP},
+        {"int " + repeated("*", 400000) + "a; int " + repeated("*", 400000) + "b; int main() { a = b; }\n",
+         NESTING_TOO_DEEP},
+        {"int a" + repeated("[1]", 100000) + "; int main() { return 0; }\n", NESTING_TOO_DEEP},
+    };
+    for (const auto& [text, error] : texts) {
+        EXPECT_EQ(run(text).result, error) << text.substr(0, 80);
+    }
+    const std::pair<const char*, int> bodies[] = {
+        {"while (1) xml_doc_create(\"a\");", OUT_OF_MEMORY},
+        {"void *n = xml_doc_create(\"a\"); while (1) n = xml_doc_add_child(n, \"a\");", NESTING_TOO_DEEP},
+        {"while (1) create_events(\"a\");", OUT_OF_MEMORY},
+        {"int i; for (i = 0; i < 200000; i++) xml_doc_delete(xml_doc_create(\"a\")); return 1;", 1},
+        {"*(int*)0x60000000 = 1;", NOT_AN_ADDRESS}, // where variables of all scripts would begin
+    };
+    for (const auto& [body, result] : bodies) {
+        EXPECT_EQ(run_main(body).result, result) << body;
+    }
+    EXPECT_EQ(run_main("char *p = malloc(2900000); memset(p, 65, 2899999); printf(\"" + repeated("%s", 100) +
+                       "\"" + repeated(", p", 100) + ");")
+                  .result,
+              OUT_OF_MEMORY);
+}
+
 const std::string SAMPLE = R"(#define MAX(a, b) ((a) > (b) ? (a) : (b))
 struct item { int n; struct item *next; char name[8]; union { int i; double d; } u; };
 typedef struct item item_t;

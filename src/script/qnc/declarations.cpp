@@ -8,6 +8,7 @@ namespace {
 
 constexpr int64_t LARGEST_VARIABLE = 1 << 20;
 constexpr int MOST_DIMENSIONS = 4;
+constexpr int DEEPEST_TYPE = 200;
 
 const script_type* INT = type_table::basic(type_kind::integer);
 const script_type* NOTHING = type_table::basic(type_kind::nothing);
@@ -535,6 +536,9 @@ script_parser::declared script_parser::take_declarator(const script_type* type) 
         next();
     }
     item.type = take_suffixes(type, item.parameters);
+    if (item.type->depth > DEEPEST_TYPE) {
+        fail(NESTING_TOO_DEEP);
+    }
     return item;
 }
 
@@ -546,6 +550,7 @@ const script_type* script_parser::take_suffixes(const script_type* type, std::ve
 }
 
 const script_type* script_parser::take_dimension(const script_type* element) {
+    const deeper here(*this);
     next();
     int count = -1;
     if (!is(']')) {

@@ -9,12 +9,25 @@
 
 namespace {
 
+constexpr int DEEPEST_NODE = 1000; // as documents that are read have it
+
 uint32_t place(const host_value& value) {
     return uint32_t(value.number);
 }
 
 std::string text(script_run& run, const host_value& value) {
     return value.number ? run.memory.text(place(value)) : "";
+}
+
+size_t size_of(const xml_node& node) {
+    size_t size = 2 * sizeof node + node.name.size() + node.text.size();
+    for (const auto& [name, value] : node.attributes) {
+        size += 2 * sizeof name + name.size() + value.size();
+    }
+    for (const xml_tree& child : node.children) {
+        size += size_of(*child);
+    }
+    return size;
 }
 
 // The nodes that a run knows; those of a part that is removed are forgotten.
@@ -26,18 +39,33 @@ class document_nodes {
         }
         xml_node* const root = tree.get();
         roots[root] = std::move(tree);
+        grow(size_of(*root));
         return number_of(root);
     }
     int32_t number_of(xml_node* node) {
         if (!node) {
             return 0;
         }
-        const auto known = std::ranges::find(nodes, node, &std::pair<const int32_t, xml_node*>::second);
-        if (known != nodes.end()) {
-            return known->first;
+        const auto [known, is_new] = numbers.emplace(node, last + 1);
+        if (is_new) {
+            nodes[++last] = node;
         }
-        nodes[++last] = node;
-        return last;
+        return known->second;
+    }
+
+    // So many bytes more. What was removed since is found out only when it matters.
+    void grow(size_t size) {
+        taken += size;
+        if (taken <= MOST_BYTES) {
+            return;
+        }
+        taken = 0;
+        for (const auto& [root, tree] : roots) {
+            taken += size_of(*tree);
+        }
+        if (taken > MOST_BYTES) {
+            throw script_fault{OUT_OF_MEMORY, {}};
+        }
     }
     xml_node* find(const host_value& number) const {
         const auto known = nodes.find(number.number);
@@ -59,13 +87,17 @@ class document_nodes {
             while (node && node != gone) {
                 node = node->parent;
             }
-            return node == gone;
+            return node == gone && numbers.erase(known.second) > 0;
         });
     }
 
+    static constexpr size_t MOST_BYTES = 32 << 20;
+
     std::map<int32_t, xml_node*> nodes;
+    std::map<const xml_node*, int32_t> numbers;
     std::map<xml_node*, xml_tree> roots;
     int32_t last = 0;
+    size_t taken = 0;
 };
 
 host_value node(script_run& run, xml_node* found) {
@@ -174,6 +206,22 @@ host_value clean_buffer(script_run& run, const host_value* a, int) {
     return host_number(int32_t(left));
 }
 
+host_value add_child(script_run& run, const host_value* a, int) {
+    xml_node* const parent = given(run, a[0]);
+    int depth = 0;
+    for (const xml_node* above = parent; above; above = above->parent) {
+        depth++;
+    }
+    if (depth >= DEEPEST_NODE) {
+        throw script_fault{NESTING_TOO_DEEP, {}};
+    }
+    xml_node* const child = xml_api_add_child(parent, text(run, a[1]));
+    if (child) {
+        run.part<document_nodes>().grow(size_of(*child));
+    }
+    return node(run, child);
+}
+
 const host_function DOCUMENTS[] = {
     {"xml_doc_create", "p", 'p',
      [](script_run& run, const host_value* a, int) {
@@ -202,16 +250,19 @@ const host_function DOCUMENTS[] = {
      }},
     {"xml_doc_set_attr", "ppp", 'i',
      [](script_run& run, const host_value* a, int) {
-         return host_number(xml_api_set_attr(given(run, a[0]), text(run, a[1]), text(run, a[2])));
+         const std::string name = text(run, a[1]), value = text(run, a[2]);
+         const int result = xml_api_set_attr(given(run, a[0]), name, value);
+         run.part<document_nodes>().grow(2 * sizeof name + name.size() + value.size());
+         return host_number(result);
      }},
     {"xml_doc_set_text", "pp", 'i',
      [](script_run& run, const host_value* a, int) {
-         return host_number(xml_api_set_text(given(run, a[0]), text(run, a[1])));
+         const std::string written = text(run, a[1]);
+         const int result = xml_api_set_text(given(run, a[0]), written);
+         run.part<document_nodes>().grow(written.size());
+         return host_number(result);
      }},
-    {"xml_doc_add_child", "pp", 'p',
-     [](script_run& run, const host_value* a, int) {
-         return node(run, xml_api_add_child(given(run, a[0]), text(run, a[1])));
-     }},
+    {"xml_doc_add_child", "pp", 'p', add_child},
     {"xml_doc_init_info", "ppp", 'i', init_info},
     {"xml_doc_from_buffer", "pi", 'i', from_buffer},
     {"xml_doc_clean_buffer", "p", 'i', clean_buffer},

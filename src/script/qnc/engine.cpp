@@ -38,6 +38,9 @@ script_end script_execute(const script_text& script, const std::vector<std::stri
         } else {
             preprocess(source, script.file, script.text, read);
         }
+        if (source.text.size() > LONGEST_SCRIPT) {
+            throw script_fault{OUT_OF_MEMORY, {}};
+        }
         end.prepared = source.text;
         script_program program;
         script_parser(script_tokens(source.text), program).run();

@@ -56,6 +56,7 @@ script_operand script_parser::conditional() {
     if (!is('?')) {
         return condition;
     }
+    const deeper here(*this);
     next();
     if (condition.at == script_operand::where::constant) {
         return chosen(code.is_zero(condition).number == 0);

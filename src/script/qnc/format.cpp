@@ -27,6 +27,9 @@ class formatter {
             const size_t end = std::min(pattern.find('%', at), pattern.size());
             result.append(pattern, at, end - at);
             at = end < pattern.size() ? put(end + 1) : end;
+            if (result.size() > script_memory::WINDOW) {
+                throw script_fault{OUT_OF_MEMORY, {}};
+            }
         }
         return std::move(result);
     }

@@ -44,8 +44,7 @@ void script_memory::begin(const std::vector<uint8_t>& data) {
 }
 
 uint8_t* script_memory::shared(uint32_t place, uint32_t size) const {
-    if (place < SCRIPT_MEMORY || size > WINDOW ||
-        place > shared_end - std::min(size, shared_end - SCRIPT_MEMORY)) {
+    if (place < SCRIPT_MEMORY || uint64_t(place) + size > shared_end) {
         throw script_fault{NOT_AN_ADDRESS, {}};
     }
     return static_cast<uint8_t*>(memory_pointer(place));

@@ -13,6 +13,7 @@ namespace {
 constexpr size_t MOST_PARAMETERS = 10;
 constexpr size_t MOST_CONDITIONS = 25;
 constexpr int MOST_INCLUDES = 10;
+constexpr size_t MOST_EXPANDING = 200; // macros in each other
 constexpr size_t LONGEST_ERROR_TEXT = 160;
 
 constexpr std::pair<const char*, const char*> PREDEFINED[] = {
@@ -130,6 +131,9 @@ class preprocessor {
     }
 
     void mark_line() {
+        if (result.text.size() > LONGEST_SCRIPT) {
+            fail(OUT_OF_MEMORY);
+        }
         result.text += strprintf("\n/*%d:%d*/", place.file, place.line);
         last = '\n';
         gap = false;
@@ -226,6 +230,10 @@ class preprocessor {
             }
         }
         const std::string text = filled_in(used, arguments);
+        macro_text += text.size() + 1;
+        if (macro_text > LONGEST_SCRIPT || expanding.size() == MOST_EXPANDING) {
+            fail(macro_text > LONGEST_SCRIPT ? OUT_OF_MEMORY : NESTING_TOO_DEEP);
+        }
         std::set<std::string, std::less<>> inner = expanding;
         inner.emplace(word);
         gap = true; // what stands beside it never joins its first or last token
@@ -291,6 +299,9 @@ class preprocessor {
                         : std::string_view(arguments[size_t(parameter - used.parameters.begin())]);
                 text += in_quotes ? quoted(put_in) : std::string(put_in);
                 in_quotes = false;
+                if (text.size() > LONGEST_SCRIPT) {
+                    fail(OUT_OF_MEMORY);
+                }
             } else {
                 text += c;
                 rest.remove_prefix(1);
@@ -644,7 +655,8 @@ class preprocessor {
     source_place place;
     int depth = 0;
     int nesting = 0;
-    char last = '\n'; // the last character written, and whether a blank came since
+    size_t macro_text = 0; // written by all macros together
+    char last = '\n';      // the last character written, and whether a blank came since
     bool gap = false;
 };
 

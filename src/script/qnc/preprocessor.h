@@ -5,6 +5,7 @@
 
 #include "script/qnc/faults.h"
 
+#include <cstddef>
 #include <functional>
 #include <optional>
 #include <string>
@@ -18,6 +19,9 @@ struct preprocessed_script {
 
 // Gives a file's text, or nothing when there is none. The name is quoted, or stood between < and >.
 using include_reader = std::function<std::optional<std::string>(std::string& name, bool in_quotes)>;
+
+// How long a script may be without its directives, and what its macros may write
+inline constexpr size_t LONGEST_SCRIPT = 2 << 20;
 
 // Throws script_fault; what is there by then stays in the result.
 void preprocess(preprocessed_script& result, const std::string& name, const std::string& text,

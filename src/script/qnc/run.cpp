@@ -1,11 +1,11 @@
 #include "script/qnc/run.h"
 
+#include "base/files.h"
 #include "os/clock.h"
 
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
-#include <set>
 #include <utility>
 
 namespace {
@@ -30,19 +30,35 @@ script_run::~script_run() {
 void script_run::stop_all() {
     std::lock_guard guard(lock);
     for (script_run* run : runs) {
-        run->stop = true;
+        run->end();
     }
-    changed.notify_all();
 }
 
 void script_run::look_after_clients() {
     std::lock_guard guard(lock);
     for (script_run* run : runs) {
         if (!run->console.is_there()) {
-            run->stop = true;
-            changed.notify_all();
+            run->end();
         }
     }
+}
+
+void script_run::end() {
+    stop = true;
+    for (const int file : devices) {
+        sys::end_waits(file);
+    }
+    changed.notify_all();
+}
+
+script_run::device_in_use::device_in_use(script_run& owner, int opened) : run(owner), file(opened) {
+    std::lock_guard guard(lock);
+    run.devices.insert(file);
+}
+
+script_run::device_in_use::~device_in_use() {
+    std::lock_guard guard(lock);
+    run.devices.erase(file);
 }
 
 void script_run::print(std::string_view text) {

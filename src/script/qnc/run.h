@@ -14,6 +14,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <set>
 #include <string>
 #include <typeindex>
 #include <vector>
@@ -48,11 +49,26 @@ class script_run {
     bool wait(std::chrono::milliseconds time, const std::function<bool()>& condition);
     static void change(const std::function<void()>& what);
 
+    // For as long as a device is open: calls that wait there return when the run has to end.
+    class device_in_use {
+      public:
+        device_in_use(script_run& owner, int opened);
+        ~device_in_use();
+        device_in_use(const device_in_use&) = delete;
+
+      private:
+        script_run& run;
+        const int file;
+    };
+
     static void stop_all();
     static void look_after_clients(); // ends those that nobody waits for any more
 
     // What a script knows only by a number
     template <class T> int32_t keep(std::shared_ptr<T> what) {
+        if (things.size() == MOST_THINGS) {
+            throw script_fault{OUT_OF_MEMORY, {}};
+        }
         things[++last_number] = std::move(what);
         return last_number;
     }
@@ -85,8 +101,12 @@ class script_run {
     std::minstd_rand random;
 
   private:
-    static constexpr int32_t STREAMS = 3; // input, output, errors
+    void end(); // under the lock of all runs
 
+    static constexpr int32_t STREAMS = 3; // input, output, errors
+    static constexpr size_t MOST_THINGS = 100;
+
+    std::set<int> devices; // outlives the things that use them
     std::map<int32_t, std::any> things;
     std::map<std::type_index, std::shared_ptr<void>> parts;
     std::map<std::string, uint32_t> places;

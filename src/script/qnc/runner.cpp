@@ -34,6 +34,7 @@ constexpr const char* INCLUDES = "/appdrive/qnc/include/";
 constexpr uint32_t SCRAMBLED = 0xFF000001; // begins a ".t" file
 constexpr char SCRAMBLE = 0x5A;
 constexpr std::chrono::seconds LONGEST_START(15);
+constexpr int64_t LARGEST_FILE = 8 << 20; // with its comments
 
 sv_text<256> cscript, cscript_language("NOSCRIPT");
 std::atomic<int32_t> cscript_stacksize; // kept for those who set it: frames have room enough
@@ -70,6 +71,12 @@ bool load_prepared(script_text& script) {
     return checksum(script.text) == head[1];
 }
 
+bool read_source(const std::string& file, std::string& text) {
+    sys::file_status status;
+    return sys::stat(file.c_str(), &status) == 0 && status.size <= LARGEST_FILE &&
+           read_whole_file(file.c_str(), text);
+}
+
 std::optional<script_text> load_script(const std::string& name) {
     script_text script = {.file = name, .text = {}};
     const size_t dot = name.rfind('.');
@@ -79,7 +86,7 @@ std::optional<script_text> load_script(const std::string& name) {
             script.file = name + ".t";
         }
     }
-    if (!read_whole_file(script.file.c_str(), script.text)) {
+    if (!read_source(script.file, script.text)) {
         log_printf(LOG_DEBUG, "Failed to open source file %s\r\n", script.file.c_str());
         return {};
     }
@@ -105,12 +112,12 @@ std::optional<std::string> read_include(const std::string& script, std::string& 
     std::string text;
     if (!in_quotes) {
         name = INCLUDES + name;
-    } else if (read_whole_file(name.c_str(), text)) {
+    } else if (read_source(name, text)) {
         return text;
     } else { // beside the script, where one would look for it
         name = script.substr(0, script.rfind('/') + 1) + name;
     }
-    return read_whole_file(name.c_str(), text) ? std::optional(text) : std::nullopt;
+    return read_source(name, text) ? std::optional(text) : std::nullopt;
 }
 
 // One message for all scripts: of the last one that failed, until one ends well
@@ -225,7 +232,18 @@ class line_log {
     std::string waiting;
 };
 
-// The script answers the whole request itself, its status line too.
+// The script answers the whole request itself, its status line too. Only for a fault that comes before it has
+// said anything there is a head, without which no browser shows it.
+script_console page_console(int socket) {
+    script_console page = client_console(socket);
+    page.write = [write = page.write, begun = false](std::string_view text) mutable {
+        const bool is_fault = !std::exchange(begun, true) && text.find("Veltrun: ") != std::string_view::npos;
+        return (!is_fault || write("HTTP/1.0 500 Script error\r\nContent-Type: text/plain\r\n\r\n")) &&
+               write(text);
+    };
+    return page;
+}
+
 constexpr web_argument asked[] = {{"prog"}, {"paramstr"}};
 
 int script_page(web_answer& to, const web_query<asked>& ask) {
@@ -238,12 +256,22 @@ int script_page(web_answer& to, const web_query<asked>& ask) {
         return 404;
     }
     log_printf(LOG_DEBUG, "WEBGETF: cscript_cgi script = %s\n", ask["prog"].c_str());
-    qnc_run_script(path, {ask["paramstr"]}, client_console(to.connection()));
+    qnc_run_script(path, {ask["paramstr"]}, page_console(to.connection()));
     return 200;
 }
 
+// Strangers can't take the memory of all other scripts.
+std::atomic<int> served;
+constexpr int MOST_SERVED = 32;
+
 void serve_connection(daemon_connection& connection) {
     const std::string& name = connection.row->script;
+    const std::unique_ptr<std::atomic<int>, void (*)(std::atomic<int>*)> place(
+        &served, [](std::atomic<int>* count) { --*count; });
+    if (++served > MOST_SERVED) {
+        log_printf(LOG_DEBUG, "DAEMON: Too many clients of %s \r\n", name.c_str());
+        return;
+    }
     log_printf(LOG_DEBUG, "DAEMON: cscript_server script = %s\n", name.c_str());
     const std::string path = name.empty() ? "" : script_path(name);
     if (path.empty() || !qnc_run_script(path, {}, client_console(connection.socket)).found) {

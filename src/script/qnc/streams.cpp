@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <optional>
 
 namespace {
 
@@ -31,7 +32,11 @@ struct open_stream {
     FILE* const file;
     const std::string name;
     const bool may_wait; // for a device
-    ~open_stream() { fclose(file); }
+    std::optional<script_run::device_in_use> use;
+    ~open_stream() {
+        use.reset();
+        fclose(file);
+    }
 };
 
 // Devices of people and other machines are asked again and again, so that a script which has to end does.
@@ -154,7 +159,11 @@ host_value keep_stream(script_run& run, const std::string& name, const char* mod
         return host_address(0);
     }
     const bool may_wait = is_below(name, "/device/") || is_below(name, "/tool/");
-    return host_address(uint32_t(run.keep(std::make_shared<open_stream>(opened, name, may_wait))));
+    const auto stream = std::make_shared<open_stream>(opened, name, may_wait);
+    if (may_wait) {
+        stream->use.emplace(run, sys::descriptor_of(opened));
+    }
+    return host_address(uint32_t(run.keep(stream)));
 }
 
 host_value fopen_(script_run& run, const host_value* a, int) {
@@ -230,9 +239,16 @@ host_value fwrite_(script_run& run, const host_value* a, int) {
 
 // Descriptors go with the run, too.
 struct open_descriptor {
+    open_descriptor(script_run& run, int opened, std::string path)
+        : file(opened), name(std::move(path)), use(std::in_place, run, opened) {}
+    ~open_descriptor() {
+        use.reset();
+        sys::close(file);
+    }
+
     const int file;
     const std::string name;
-    ~open_descriptor() { sys::close(file); }
+    std::optional<script_run::device_in_use> use;
 };
 
 int descriptor(script_run& run, const host_value& number) {
@@ -243,7 +259,7 @@ int descriptor(script_run& run, const host_value& number) {
 host_value open_(script_run& run, const host_value* a, int) {
     const std::string name = text(run, a[0]);
     const int file = sys::open(name.c_str(), uint32_t(a[1].number));
-    return host_number(file < 0 ? -1 : run.keep(std::make_shared<open_descriptor>(file, name)));
+    return host_number(file < 0 ? -1 : run.keep(std::make_shared<open_descriptor>(run, file, name)));
 }
 
 // What a command takes only its device knows: scripts reach those of pipes and serial ports.

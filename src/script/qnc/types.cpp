@@ -1,6 +1,7 @@
 #include "script/qnc/types.h"
 
 #include <algorithm>
+#include <utility>
 
 const script_member* script_record::find(const std::string& name) const {
     const auto found = std::ranges::find(members, name, &script_member::name);
@@ -54,28 +55,33 @@ const script_type* type_table::basic(type_kind kind, bool is_unsigned) {
     return &TYPES[size_t(kind) + (is_unsigned ? TYPES.size() / 2 : 0)];
 }
 
+const script_type* type_table::add(script_type type) {
+    type.depth = type.of ? type.of->depth + 1 : 0;
+    for (const script_type* taken : type.takes) {
+        type.depth = std::max(type.depth, taken->depth + 1);
+    }
+    return &types.emplace_back(std::move(type));
+}
+
 const script_type* type_table::pointer_to(const script_type* target) {
-    return &types.emplace_back(script_type{.kind = type_kind::pointer, .of = target, .takes = {}});
+    return add({.kind = type_kind::pointer, .of = target, .takes = {}});
 }
 
 const script_type* type_table::array_of(const script_type* element, int count) {
-    return &types.emplace_back(
-        script_type{.kind = type_kind::array, .of = element, .count = count, .takes = {}});
+    return add({.kind = type_kind::array, .of = element, .count = count, .takes = {}});
 }
 
 const script_type* type_table::function(const script_type* returned, std::vector<const script_type*> taken,
                                         bool more) {
-    return &types.emplace_back(script_type{
-        .kind = type_kind::function, .of = returned, .takes = std::move(taken), .takes_more = more});
+    return add({.kind = type_kind::function, .of = returned, .takes = std::move(taken), .takes_more = more});
 }
 
 const script_type* type_table::handle() {
-    return &types.emplace_back(script_type{
-        .kind = type_kind::pointer, .of = basic(type_kind::nothing), .takes = {}, .is_handle = true});
+    return add({.kind = type_kind::pointer, .of = basic(type_kind::nothing), .takes = {}, .is_handle = true});
 }
 
 const script_type* type_table::of_record(const script_record* record) {
-    return &types.emplace_back(script_type{.kind = type_kind::record, .record = record, .takes = {}});
+    return add({.kind = type_kind::record, .record = record, .takes = {}});
 }
 
 script_record* type_table::new_record(const std::string& tag, bool is_union) {

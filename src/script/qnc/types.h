@@ -49,6 +49,7 @@ struct script_type {
     std::vector<const script_type*> takes; // what a function takes
     bool takes_more = false;               // "...", or nobody said what it takes
     bool is_handle = false;                // a stream's pointer, for which its number will do
+    int depth = 0;                         // of types in each other
 
     bool is(type_kind wanted) const { return kind == wanted; }
     bool is_integer() const { return kind >= type_kind::character && kind <= type_kind::integer; }
@@ -76,6 +77,8 @@ class type_table {
     script_record* new_record(const std::string& tag, bool is_union);
 
   private:
+    const script_type* add(script_type type);
+
     std::deque<script_type> types;
     std::deque<script_record> records;
 };

@@ -120,6 +120,7 @@ template <class T> std::shared_ptr<T> shared_by_name(const std::string& name, co
     std::lock_guard guard(lock);
     std::shared_ptr<T> found = known[name].lock();
     if (!found) {
+        std::erase_if(known, [](const auto& each) { return each.second.expired(); });
         found = std::make_shared<T>(first);
         known[name] = found;
     }
