@@ -136,7 +136,7 @@ std::string host_behind_input(camera_number camera) {
     if (at != place.npos) {
         const size_t colon = std::min(place.find(':'), at);
         const std::string password = colon < at ? place.substr(colon + 1, at - colon - 1) : "";
-        url_profile_add({"camera" + std::to_string(camera.number()), host,
+        url_profile_set({"camera" + std::to_string(camera.number()), host,
                          http_url_decode(place.substr(0, colon)), http_url_decode(password)});
     }
     return host;

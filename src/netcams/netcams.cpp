@@ -159,6 +159,7 @@ class network_camera {
             return;
         }
         setup = now;
+        set_logins();
         changed = true;
         wake.notify_one();
         if (connection) {
@@ -167,15 +168,8 @@ class network_camera {
     }
 
     std::string host() {
-        std::unique_lock guard(lock);
-        const camera_setup now = setup;
-        const std::string address_now(address_host(address().host));
-        guard.unlock();
-        if (!now.is_network) {
-            return "";
-        }
-        log_in(type_of(now.type).value_or(camera_type()), now);
-        return address_now;
+        std::lock_guard guard(lock);
+        return setup.is_network ? std::string(address_host(address().host)) : "";
     }
 
     std::string describe() {
@@ -313,7 +307,6 @@ class network_camera {
         const std::string& url = url_for(*type);
         const bool starts = !std::exchange(initialised, true);
         guard.unlock();
-        log_in(*type, now);
         if (starts && !type->init_url.empty()) {
             own.read(expand_camera_url(type->init_url, *type, asked), false,
                      [](received_item&) { return false; });
@@ -341,11 +334,16 @@ class network_camera {
         return !fault.empty() || readable ? fault : UNREADABLE;
     }
 
-    static void log_in(const camera_type& type, const camera_setup& now) {
-        if (!type.user.empty()) {
-            const std::string_view host = address_host(now.source.address);
-            url_profile_add(
-                {type.name, std::string(host.substr(0, host.find(':'))), type.user, type.password});
+    // For wherever the camera is asked for something, and only as long as it has these settings
+    void set_logins() { // with the lock held
+        const camera_type type = type_of(setup.type).value_or(camera_type());
+        const std::string user = setup.is_network ? type.user : "";
+        int place = 0;
+        for (const std::string_view url :
+             {"<ip>", type.init_url.c_str(), type.jpeg_url.c_str(), type.mpeg_url.c_str()}) {
+            const std::string asked = expand_camera_url(url, type, address());
+            url_profile_set({path + "/" + std::to_string(place++), std::string(address_host(asked)), user,
+                             type.password});
         }
     }
 

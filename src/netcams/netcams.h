@@ -11,6 +11,5 @@
 void netcams_init();
 void netcams_start(); // once the settings are read
 
-// Where requests for a camera go, whose log-in is known from then on; empty for one that isn't on the
-// network.
+// Where requests for a camera go; empty for one that isn't on the network.
 std::string netcam_host(camera_number camera); // with its port when it isn't the usual one

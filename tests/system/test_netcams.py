@@ -150,6 +150,26 @@ class NetworkCameras(unittest.TestCase):
             self.assertIn("GET /locked?c=2 HTTP/1.0", self.server.asked)
             self.assertNotIn("secret", unit.console("IPCAMS", "DEBUG"))
 
+    def test_a_log_in_goes_to_its_camera_only(self):
+        with Unit() as unit:
+            unit.stop()
+            put(unit, {"ETC/IP_CAMS.INI": b"[Gate]\nimage_url=<ip>\nuser=op\npass=secret\n[Yard]\nimage_url=<ip>\n"})
+            unit.start()
+            self.show(unit, 5, "locked?c=2")
+            self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
+            neighbour = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Camera)
+            neighbour.asked = set()
+            threading.Thread(target=neighbour.serve_forever, daemon=True).start()
+            self.addCleanup(neighbour.server_close)
+            self.addCleanup(neighbour.shutdown)
+            refused = lambda: unit.console("CAMERAS").count("refuses the log-in")
+            unit.console("svars ip_cam_type[5] Yard", f"svars ip_cam_url[5] 127.0.0.1:{neighbour.server_port}/locked?c=2",
+                         "svars cam_mode[5] 3")
+            self.assertTrue(becomes_true(lambda: refused() == 1))
+            unit.console("svars cam_mode[4] 0", "svars ip_cam_type[6] Yard")
+            self.show(unit, 7, "locked?c=2")
+            self.assertTrue(becomes_true(lambda: refused() == 2))
+
     def test_takes_a_log_in_at_once_and_keeps_it(self):
         with Unit() as unit:
             self.show(unit, 5, "locked?c=2")
