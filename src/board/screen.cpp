@@ -51,6 +51,9 @@ void viewer_left(rfbClientRec*) {
 }
 
 rfbNewClientAction viewer_came(rfbClientRec* viewer) {
+    if (viewer->wsctx) { // a web page, of whatever site, at the end of somebody's tunnel
+        return RFB_CLIENT_REFUSE;
+    }
     viewer->clientGoneHook = viewer_left;
     ++viewers;
     events.plugged();

@@ -52,7 +52,8 @@ picture_place place_picture(const source_shape& source, const pixel_area& segmen
         place.target.y += (segment.height - place.target.height) / 2;
     } else if (conversion == ASPECT_FIT && shape < room) {
         place.target.width = int(segment.height * shape) / 8 * 8;
-        place.target.x += ((segment.width - place.target.width) / 2 + 7) / 8 * 8;
+        const int left = segment.width - place.target.width;
+        place.target.x += std::min(left, (left / 2 + 7) / 8 * 8);
     } else if (conversion == ASPECT_CROP && shape > room) {
         const int width = std::max(2, even(int(place.source.width * room / shape)));
         place.source.x += (place.source.width - width) / 4 * 2;

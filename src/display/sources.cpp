@@ -12,11 +12,19 @@ uint32_t picture_source::segments_of(int camera) const {
 void picture_source::set_segments(const camera_segments& now) {
     std::lock_guard guard(lock);
     const camera_segments before = std::exchange(segments, now);
+    uint32_t added = 0, shown = 0;
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
-        const uint32_t added = segments_of(camera) & ~(before[0] | before[size_t(camera)]);
-        for (const int segment : mask64(newest[size_t(camera)] ? added : 0, 0)) {
-            monitor_show(segment - 1, newest[size_t(camera)]);
+        const uint32_t its = segments_of(camera) & ~(before[0] | before[size_t(camera)]);
+        added |= its;
+        if (newest[size_t(camera)]) {
+            shown |= its;
+            for (const int segment : mask64(its, 0)) {
+                monitor_show(segment - 1, newest[size_t(camera)]);
+            }
         }
+    }
+    for (const int segment : mask64(status ? added & ~shown : 0, 0)) {
+        display_jfif(segment - 1, status, 0);
     }
 }
 
@@ -31,6 +39,7 @@ void picture_source::show(int camera, const shown_picture& picture) {
 void picture_source::tell(const char* file, int delay_ms) {
     std::unique_lock guard(lock);
     newest = {};
+    status = file;
     const uint32_t all = std::reduce(segments.begin(), segments.end(), 0u, std::bit_or());
     guard.unlock();
     for (const int segment : mask64(all, 0)) {

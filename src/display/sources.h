@@ -46,7 +46,7 @@ class picture_source {
     picture_source& operator=(const picture_source&) = delete;
 
     virtual void stop() {}                         // what it waits for ends, so that its end is quick
-    void set_segments(const camera_segments& now); // new ones get the newest picture at once
+    void set_segments(const camera_segments& now); // new ones get what there is at once
 
   protected:
     void show(int camera, const shown_picture& picture);
@@ -58,6 +58,7 @@ class picture_source {
     std::mutex lock;
     camera_segments segments;
     std::array<shown_picture, MAX_CAMERAS + 1> newest; // of its cameras, while all is well
+    const char* status = nullptr;                      // what was told last
 };
 
 std::unique_ptr<picture_source> make_live_source(const source_request& request); // a camera of this unit

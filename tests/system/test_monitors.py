@@ -12,7 +12,7 @@ import time
 import unittest
 
 from test_web import curl
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_all
 
 IMAGES = pathlib.Path(__file__).resolve().parents[2] / "web/webpages/images"
 RED, GREEN, BLUE = (255, 0, 0), (0, 255, 0), (0, 0, 255)
@@ -172,6 +172,17 @@ class Monitors(unittest.TestCase):
                 with Viewer(unit) as brief:
                     self.assertTrue(brief.shows(300, 345, MEADOW))
             self.watch(unit)
+            self.turn_away_web_page(unit)
+
+    def turn_away_web_page(self, unit):
+        """A browser lets the page of any site speak to the end of a tunnel."""
+        with socket.socket(socket.AF_UNIX) as page:
+            page.settimeout(PATIENCE)
+            page.connect(f"{unit.data}/monitor.sock")
+            page.sendall(b"GET / HTTP/1.1\r\nHost: localhost:5900\r\nOrigin: http://example.com\r\nUpgrade: websocket\r\n"
+                         b"Connection: Upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
+                         b"Sec-WebSocket-Protocol: binary\r\nSec-WebSocket-Version: 13\r\n\r\n")
+            receive_all(page)  # which ends, before the page could ask for pictures
 
     def watch(self, unit):
         resource.setrlimit(resource.RLIMIT_NOFILE, (4096, resource.getrlimit(resource.RLIMIT_NOFILE)[1]))
@@ -292,6 +303,8 @@ class Monitors(unittest.TestCase):
                     seen = grey(viewer.area(place % 4 * 320, place // 4 * 180, 320, 180), "-f", "rawvideo", "-pix_fmt", "bgr0", "-s", "320x180")
                     yield min(pictures, key=lambda name: sum(abs(a - b) for a, b in zip(seen, pictures[name])))
             self.assertTrue(viewer.becomes(lambda: list(told()) == list(expected.values())), list(told()))
+            unit.console("svars connections[1] localhost/imgtext.cgi?cam=1")  # which is shown already, and has long told
+            self.assertTrue(viewer.becomes(lambda: list(told())[:2] == ["camfail"] * 2), list(told()))
 
     def test_login(self):
         """A unit that asks for a log-in gets the one of the connection; nobody here gets to see it."""

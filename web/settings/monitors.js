@@ -21,16 +21,17 @@ function understand(text = "") {
         return { kind: "own", camera };
     }
     if (/^(localhost|127\.0\.0\.1)\/.*replay_pic/.test(text)) {
-        return { kind: "recorded", camera, time: Number(value("time")) };
+        return { kind: "recorded", camera, time: Number(value("time")) || 0 };
     }
     const login = text.match(/^slaveip=([^,]*),/)?.[1].split(";") ?? [text.split("/")[0]];
     return { kind: "unit", camera, address: login[0], user: login[1] ?? "", password: login[2] ?? "" };
 }
 
+const sizeFor = ({ width, height }) => width > SMALL.width || height > SMALL.height ? "hi" : "med";
 const SOUND = "audmode=inline"; // with the pictures, and not to a port of its own
 
-function write({ kind, camera, time, address, user, password }, { width, height }) {
-    const size = width > SMALL.width || height > SMALL.height ? "hi" : "med";
+function write({ kind, camera, time, address, user, password }, area) {
+    const size = sizeFor(area);
     return {
         nothing: "",
         own: `localhost/imgtext.cgi?cam=${camera}`,
@@ -44,7 +45,7 @@ async function keep(segment, text) {
     const name = `connections[${segment}]`;
     await change(name, text);
     const kept = (await variables(["connections"])).get("connections")[segment];
-    if (kept !== text.replace(/^(slaveip=[^;,]*;[^;,]*;)[^,]*/, `$1${HIDDEN}`)) {
+    if (kept !== text.replace(/^(slaveip=[^;,]*;[^;,]*;)[^,]+/, `$1${HIDDEN}`)) {
         throw new Error("The unit hasn't kept this.");
     }
 }
@@ -73,7 +74,7 @@ function ask(source, names, offset) {
     const local = time => new Date((time + offset) * 1000).toISOString().slice(0, 16);
     const kind = element("select", {}, ...Object.entries(KINDS).map(([value, text]) => new Option(text, value)));
     const own = element("select", {}, ...names.map((name, index) => new Option(name, index + 1)));
-    const time = field("datetime-local", local(source.time || Date.now() / 1000 - 60));
+    const time = field("datetime-local", local(source.time || Date.now() / 1000 - 60), { required: true });
     const address = field("text", source.address ?? "", { required: true, pattern: "[^ ,;\\/?&]+", placeholder: "10.0.0.7" });
     const camera = field("number", source.camera, { min: 1, max: 32 });
     const user = field("text", source.user ?? "", { autocomplete: "off", pattern: "[^,;&]*", maxLength: 31 });
@@ -140,7 +141,7 @@ async function show(main) {
     };
     const nameOf = ({ kind, camera, address, time }) =>
         kind === "nothing" ? "Nothing" : kind === "unit" ? `${address}, camera ${camera}`
-            : (names[camera - 1] ?? `Camera ${camera}`) + (kind === "own" ? ""
+            : (names[camera - 1] ?? `Camera ${camera}`) + (kind === "own" || !time ? ""
                 : `, from ${new Date((time + offset) * 1000).toISOString().slice(0, 16).replace("T", " ")}`);
     const stillOf = ({ kind, camera, address, time }) => ({
         own: `/display_pic.cgi?cam=${camera}&fields=1&res=med`,
@@ -152,8 +153,8 @@ async function show(main) {
     const choose = layout => tell(async () => {
         await save("layouts[0]", String(layout));
         for (const [segment, area] of layouts[layout].entries()) {
-            const text = write(understand(connections[segment]), area);
-            if (understand(text).kind === "unit" && text !== connections[segment]) {
+            const text = connections[segment].replace(/\bres=(hi|med)\b/, `res=${sizeFor(area)}`);
+            if (text !== connections[segment]) {
                 await keep(segment, text);
             }
         }
