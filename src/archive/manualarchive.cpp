@@ -73,7 +73,8 @@ std::optional<archive_place> place_named(const std::string& text) {
 
 // "start-end-0xLOW-0xHIGH,...": what makes no sense is skipped.
 std::vector<user_event> read_ranges(const query& ask, archive_place place) {
-    const std::string name = local_time_text(time_current_secs(), "USER_%H%M%S");
+    const auto now = uint32_t(time_current_secs());
+    const std::string name = local_time_text(int32_t(now), "USER_%H%M%S");
     std::vector<user_event> wanted;
     for (const std::string_view range : str_split(ask["ranges"], ",")) {
         unsigned start, end, low, high;
@@ -81,6 +82,9 @@ std::vector<user_event> read_ranges(const query& ask, archive_place place) {
             start > end || end > INT32_MAX || (low | high) == 0) {
             continue;
         }
+        // Each attempt would close the recording that is being written. A clock that was ahead leaves later
+        // ones.
+        end = start <= now ? std::min(end, now) : end;
         user_event event;
         event.name = name + strprintf("_%02zu", wanted.size());
         event.cameras = mask64(low, high);

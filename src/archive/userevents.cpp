@@ -181,8 +181,10 @@ void user_events_add(const std::vector<user_event>& added) {
 std::vector<user_event> user_events_waiting(archive_place place) {
     std::lock_guard guard(lock);
     std::vector<user_event> waiting;
+    const int32_t now = time_current_secs();
     std::ranges::copy_if(events, std::back_inserter(waiting), [&](const user_event& event) {
-        return event.archived == 0 && event.place == place;
+        const bool goes_on = event.start <= now && event.end() > now;
+        return event.archived == 0 && event.place == place && !goes_on;
     });
     return waiting;
 }
