@@ -97,7 +97,8 @@ int main(void)
 }
 """
 
-BASIC = b"""10 PRINT "begun"
+BASIC = b"""10 DIM F$(1):OPEN "/appdrive/two.dat" FOR RANDOM AS #1 LEN=8:FIELD #1,4 AS F$(0),4 AS F$(1)
+12 LSET F$(0)="one":LSET F$(1)="two":PUT #1,1:LSET F$(1)="x":GET #1,1:PRINT "<";F$(0);F$(1);">"
 20 EVENT 100,15,1
 30 SLEEP 1000:GOTO 30
 100 PRINT "output";N@%
@@ -115,8 +116,8 @@ def compiled(source):
 
 
 class Scripts(unittest.TestCase):
-    def unit_with(self, files, **options):
-        unit = self.enterContext(Unit(*NO_CAMERAS, **options))
+    def unit_with(self, files, *options):
+        unit = self.enterContext(Unit(*NO_CAMERAS, *options))
         folders = sorted({name.split("/")[0] for name in files})
         unit.console(*[f"mkdir /appdrive/{folder}" for folder in folders])
         unit.stop()
@@ -186,13 +187,28 @@ class Scripts(unittest.TestCase):
         with unit.connect(23) as session:
             session.settimeout(60)
             session.sendall(b"ZUVIDO\r\n")
-            receive_until(session, b"begun\r\n")
+            receive_until(session, b"<one two >\r\n")
             session.sendall(b"PRINT 6*7\r")
             receive_until(session, b" 42\r\n")
             session.sendall(b"DRIVE 15,1,1\r")
             receive_until(session, b"output 1\r\n")
             session.sendall(b"\x04")
             receive_until(session, b"HXR2> ")
+
+    def test_basic_begins_again_until_somebody_mends_the_program(self):
+        unit = self.unit_with({"BASIC/SYSTEM.BAS": b"10 PRINT 1/0\r\n"}, "--movable-time")
+        with unit.connect(23) as session:
+            session.settimeout(60)
+            session.sendall(b"ZUVIDO\r\n")
+            receive_until(session, b"Divide by zero\r\n>>")
+            unit.control("time +31")
+            receive_until(session, b"Reloading /appdrive/BASIC/SYSTEM.BAS\r\n")
+            receive_until(session, b"Divide by zero")
+            session.sendall(b'10 PRINT "mended"\rRUN\r')
+            receive_until(session, b"mended\r\n")
+            unit.control("time +31")
+            session.sendall(b"LIST\rPRINT 5\r")
+            self.assertNotIn(b"Reloading", receive_until(session, b" 5\r\n"))
 
 
 if __name__ == "__main__":

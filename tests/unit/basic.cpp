@@ -1,9 +1,12 @@
+#include "base/files.h"
+#include "hub/namedpipe.h"
 #include "script/basic/interpreter.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -89,6 +92,39 @@ TEST(Basic, RunsProcessesSideBySide) {
               "on\n");
     EXPECT_EQ(one.say("NEW\n10 VAREVENT 100,X:X=7\n20 VARWAIT D,1:END\n100 PRINT \"event\";N@%:D=1\nRUN"),
               "event 7\n");
+}
+
+// While one process waits for a device, the others and whoever types go on.
+TEST(Basic, waits_for_a_device_without_the_others) {
+    named_pipes_init();
+    session one;
+    EXPECT_EQ(one.say("10 OPEN \"/tool/spipe/scale\" FOR INPUT AS #1:START 100\n"
+                      "20 INPUT #1,W:PRINT \"weight\";W:END\n"
+                      "100 PRINT \"meanwhile\":END\n"
+                      "RUN\nPRINT 1"),
+              "meanwhile\n 1\n");
+    const int scale = sys::open("/tool/pipe/scale", sys::open_write);
+    sys::write(scale, "42\r\n", 4);
+    one.printed.clear();
+    for (int tries = 0; tries < 10000 && one.printed.empty(); tries++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        one.settle();
+    }
+    EXPECT_EQ(one.printed, "weight 42\n");
+    one.say("OPEN \"/tool/spipe/scale\" FOR INPUT AS #1"); // goes away while a thread reads there
+}
+
+TEST(Basic, TakesNoMoreThanItsShare) {
+    const std::pair<std::string, const char*> lines[] = {
+        {"PRINT " + std::string(200000, '-') + "1", "nested too deeply"},
+        {"10 DIM A@(300000):START 10:SLEEP 100\nRUN", "Failed to find memory"}, // each process has its own
+        {"DIM A$(200000)", "Failed to find memory"},
+        {"DIM A(500000):ERASE A:DIM B(500000):PRINT \"room\"", "room"},
+    };
+    for (const auto& [line, told] : lines) {
+        session one;
+        EXPECT_NE(one.say(line).find(told), std::string::npos) << line.substr(0, 40);
+    }
 }
 
 TEST(Basic, TellsFaultsWithTheirLine) {

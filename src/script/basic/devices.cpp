@@ -1,5 +1,10 @@
 #include "script/basic/devices.h"
 
+#include "base/files.h"
+
+#include <algorithm>
+#include <utility>
+
 namespace {
 
 constexpr int CONSOLE_WIDTH = 80;
@@ -7,6 +12,64 @@ constexpr int ZONE = 14;
 constexpr char TAB_TO = 2; // the column follows
 
 } // namespace
+
+basic_lines::basic_lines(FILE* opened) : stream(opened, fclose) {
+    ended = !thread.start("ZUVIDO lines", [this] { gather(); });
+}
+
+basic_lines::~basic_lines() {
+    {
+        std::lock_guard guard(lock);
+        closing = true;
+        taken.notify_all();
+    }
+    sys::end_waits(sys::descriptor_of(stream.get()));
+    thread.join();
+}
+
+void basic_lines::gather() {
+    std::string line;
+    for (int character = 0; character != EOF;) {
+        character = fgetc(stream.get());
+        if (character != '\n' && character != EOF) {
+            line += char(character);
+        }
+        const bool is_whole = character == '\n' || line.size() == LONGEST_LINE;
+        if (!is_whole && (character != EOF || line.empty())) {
+            continue;
+        }
+        line.erase(std::min(line.find_last_not_of('\r') + 1, line.size()));
+        std::unique_lock guard(lock);
+        taken.wait(guard, [this] { return lines.size() < MOST_LINES || closing; });
+        if (closing) {
+            return;
+        }
+        lines.push_back(std::exchange(line, ""));
+    }
+    std::lock_guard guard(lock);
+    ended = true;
+}
+
+std::optional<std::string> basic_lines::take() {
+    std::lock_guard guard(lock);
+    if (lines.empty()) {
+        return {};
+    }
+    std::optional<std::string> line = std::move(lines.front());
+    lines.pop_front();
+    taken.notify_all();
+    return line;
+}
+
+bool basic_lines::has_line() {
+    std::lock_guard guard(lock);
+    return !lines.empty();
+}
+
+bool basic_lines::has_ended() {
+    std::lock_guard guard(lock);
+    return ended && lines.empty();
+}
 
 basic_devices::basic_devices(std::function<void(std::string_view)> console) : output(std::move(console)) {
     screen.width = CONSOLE_WIDTH;

@@ -2,12 +2,17 @@
 
 // Files and devices that a program has opened, by number from 0 to 31, and the columns in which it writes.
 
+#include "os/thread.h"
 #include "script/basic/variables.h"
 
 #include <array>
+#include <condition_variable>
 #include <cstdio>
+#include <deque>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,6 +26,31 @@ enum basic_mode : int {
     BASIC_DROPS = 5, // closed: what is written is lost
 };
 
+// The lines of a device, gathered by a thread of its own: only who wants them waits for them.
+class basic_lines {
+  public:
+    explicit basic_lines(FILE* opened);
+    ~basic_lines();
+    std::optional<std::string> take(); // none has come yet, or none will
+    bool has_ended();                  // and all were taken
+    bool is_ready() { return has_line() || has_ended(); }
+
+  private:
+    static constexpr size_t MOST_LINES = 1000;
+    static constexpr size_t LONGEST_LINE = 4096;
+
+    void gather();
+    bool has_line();
+
+    const std::unique_ptr<FILE, int (*)(FILE*)> stream;
+    std::mutex lock;
+    std::condition_variable taken;
+    std::deque<std::string> lines;
+    bool ended = false;   // nothing more comes
+    bool closing = false; // nobody wants more
+    joined_thread thread;
+};
+
 struct basic_device {
     struct field {
         std::weak_ptr<basic_variable> variable;
@@ -32,8 +62,9 @@ struct basic_device {
     int width = 128;
     int column = 1;
     std::unique_ptr<FILE, int (*)(FILE*)> stream{nullptr, fclose};
-    std::string name;
-    std::string record; // of a random file
+    std::shared_ptr<basic_lines> lines; // instead of a stream, of what may keep its reader waiting
+    std::string name;                   // empty: not open
+    std::string record;                 // of a random file
     std::vector<field> fields;
 
     bool may_write() const { return mode == BASIC_OUTPUT || mode == BASIC_APPEND; }

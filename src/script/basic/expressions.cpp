@@ -80,12 +80,16 @@ basic_value apply(const std::string& sign, const basic_value& a, const basic_val
 
 } // namespace
 
-basic_value basic_interpreter::evaluate(basic_words& words) {
+basic_interpreter::level_guard basic_interpreter::deeper() {
     if (depth >= DEEPEST) {
         basic_fail("Expression is nested too deeply");
     }
     depth++;
-    const std::unique_ptr<int, void (*)(int*)> back(&depth, [](int* count) { --*count; });
+    return {&depth, [](int* count) { --*count; }};
+}
+
+basic_value basic_interpreter::evaluate(basic_words& words) {
+    const level_guard here = deeper();
     return binary(words, 0);
 }
 
@@ -94,7 +98,11 @@ basic_value basic_interpreter::binary(basic_words& words, int level) {
         return unary(words);
     }
     if (level == NOT_LEVEL) {
-        return words.accept("NOT") ? basic_value(~binary(words, level).integer()) : binary(words, level + 1);
+        if (!words.accept("NOT")) {
+            return binary(words, level + 1);
+        }
+        const level_guard here = deeper();
+        return ~binary(words, level).integer();
     }
     basic_value left = binary(words, level + 1);
     while (true) {
@@ -109,12 +117,13 @@ basic_value basic_interpreter::binary(basic_words& words, int level) {
 }
 
 basic_value basic_interpreter::unary(basic_words& words) {
-    if (words.accept("-")) {
+    if (words.is("-") || words.is("+")) {
+        const level_guard here = deeper();
+        if (words.take().text == "+") {
+            return unary(words);
+        }
         const basic_value of = unary(words);
         return of.is_whole() ? whole_result(-int64_t(of.integer())) : of_type(of.type() == '#', -of.number());
-    }
-    if (words.accept("+")) {
-        return unary(words);
     }
     basic_value base = primary(words);
     while (words.accept("^")) {

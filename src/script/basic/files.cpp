@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t LONGEST_RECORD = 32767;
 constexpr size_t USUAL_RECORD = 128;
+constexpr std::string_view TOOLS = "/tool/";
 
 struct wanted_mode {
     const char* word;
@@ -70,7 +71,11 @@ void open(basic_interpreter& unit, basic_words& words) {
     }
     basic_device& device = unit.devices.at(number);
     device = basic_device();
-    device.stream.reset(stream);
+    if (mode->mode == BASIC_INPUT && str_nicmp(name, TOOLS, TOOLS.size()) == 0) {
+        device.lines = std::make_shared<basic_lines>(stream);
+    } else {
+        device.stream.reset(stream);
+    }
     device.mode = mode->mode;
     device.name = name;
     device.record.assign(mode->mode == BASIC_RANDOM ? record : 0, ' ');
@@ -143,7 +148,18 @@ std::optional<std::string> take_input(basic_interpreter& unit, basic_words& word
     if (words.accept("#")) {
         basic_device& device = open_for(unit, device_number(unit, words), BASIC_INPUT);
         words.expect(",");
-        const std::optional<std::string> line = line_of(device);
+        const std::optional<std::string> line = device.lines ? device.lines->take() : line_of(device);
+        if (!line && device.lines && !device.lines->has_ended()) {
+            unit.wait(
+                basic_waits::input,
+                [known = std::weak_ptr(device.lines)] {
+                    const std::shared_ptr<basic_lines> lines = known.lock();
+                    return !lines || lines->is_ready();
+                },
+                os_clock::duration::max());
+            unit.go_to(unit.current().next); // once more
+            return {};
+        }
         if (!line) {
             basic_fail("Input past end");
         }
@@ -208,10 +224,11 @@ void field(basic_interpreter& unit, basic_words& words) {
 
 // The field that a variable stands for, wherever it is
 std::pair<basic_device*, basic_device::field*> find_field(basic_interpreter& unit,
-                                                          const basic_variable* variable) {
+                                                          const basic_value* wanted) {
     for (int number = 0; number < basic_devices::COUNT; number++) {
         for (basic_device::field& each : unit.devices.at(number).fields) {
-            if (each.variable.lock().get() == variable) {
+            const std::shared_ptr<basic_variable> variable = each.variable.lock();
+            if (variable && &variable->at(each.place) == wanted) {
                 return {&unit.devices.at(number), &each};
             }
         }
@@ -224,7 +241,7 @@ template <bool LEFT> void set(basic_interpreter& unit, basic_words& words) {
     basic_subscripts place;
     const size_t room = unit.variable(words, &variable, &place).text().size();
     words.expect("=");
-    const auto [device, known] = find_field(unit, variable.get());
+    const auto [device, known] = find_field(unit, &variable->at(place));
     const int width = int(known ? known->length : room);
     const std::string text = unit.text(words).substr(0, size_t(width));
     const std::string filled = LEFT ? text + std::string(size_t(width) - text.size(), ' ')
@@ -303,7 +320,7 @@ void files(basic_interpreter& unit, basic_words& words) {
 void devices(basic_interpreter& unit, basic_words&) {
     for (int number = 0; number < basic_devices::COUNT; number++) {
         const basic_device& device = unit.devices.at(number);
-        if (device.stream) {
+        if (!device.name.empty()) {
             unit.print(strprintf("#%d %s\n", number, device.name.c_str()));
         }
     }

@@ -1,5 +1,6 @@
 #include "script/basic/interpreter.h"
 
+#include "base/files.h"
 #include "base/format.h"
 #include "fs/wholefile.h"
 #include "hub/semaphores.h"
@@ -13,6 +14,7 @@ constexpr int STATEMENTS_IN_A_TURN = 100;
 constexpr std::chrono::milliseconds LOOK_AT_INPUTS(100);
 constexpr int HIGHEST_LINE = 199998;
 constexpr size_t MOST_PROCESSES = 200;
+constexpr int64_t LARGEST_PROGRAM = 1 << 20;
 
 } // namespace
 
@@ -98,6 +100,10 @@ void basic_interpreter::take_line(const std::string& line) {
 
 void basic_interpreter::load(const std::string& file, bool keeps_old) {
     std::string text;
+    sys::file_status status;
+    if (sys::stat(file.c_str(), &status) == 0 && status.size > LARGEST_PROGRAM) {
+        basic_fail(BASIC_NO_MEMORY);
+    }
     if (!read_whole_file(file.c_str(), text)) {
         basic_fail(strprintf(basic_error_text(BASIC_OPEN_FAILED), file.c_str()));
     }

@@ -153,6 +153,8 @@ class basic_interpreter {
     os_clock::duration idle_time() const;
 
     // Expressions
+    using level_guard = std::unique_ptr<int, void (*)(int*)>;
+    level_guard deeper(); // for as long as it is kept
     basic_value binary(basic_words& words, int level);
     basic_value unary(basic_words& words);
     basic_value primary(basic_words& words);

@@ -96,6 +96,9 @@ class basic_task {
     void take(const std::string& line) {
         if (equal_without_case(str_trimmed(line), "RUN")) {
             faults = 1;
+            reload_at.reset();
+        } else if (reload_at) { // what somebody is changing isn't loaded over
+            reload_at = os_clock::now() + BEFORE_RELOAD;
         }
         interpreter.take_line(line);
         prompted = false;

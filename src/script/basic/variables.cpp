@@ -34,7 +34,12 @@ basic_value& basic_variable::at(const basic_subscripts& place) {
 
 basic_value* basic_element::find() const {
     const std::shared_ptr<basic_variable> known = variable.lock();
-    return known && known->type == '%' ? &known->at(place) : nullptr; // its owner keeps it while it is used
+    try {
+        return known && known->type == '%' ? &known->at(place)
+                                           : nullptr; // its owner keeps it while it is used
+    } catch (const basic_fault&) {                    // an array of another shape took its place
+        return nullptr;
+    }
 }
 
 bool basic_variables::is_local(const std::string& name) {
@@ -42,27 +47,23 @@ bool basic_variables::is_local(const std::string& name) {
     return mark != std::string::npos && mark + 2 >= name.size();
 }
 
-size_t basic_variables::elements_in(const basic_scope& scope) const {
-    size_t count = 0;
-    for (const auto& [name, variable] : scope) {
-        count += variable->elements.size();
-    }
-    return count;
-}
-
 std::shared_ptr<basic_variable> basic_variables::make(basic_scope& scope, const std::string& name, char type,
                                                       const std::vector<int32_t>& sizes) {
+    const size_t each = sizeof(basic_value) + (type == '$' ? basic_value::LONGEST_TEXT : 0);
     uint64_t units = 1;
     for (const int32_t size : sizes) {
         units *= uint64_t(std::max(size, 1));
-        if (units > MOST_ELEMENTS) {
+        if (units > 1 && *taken + units * each > MOST_BYTES) {
             basic_fail(BASIC_NO_MEMORY);
         }
     }
-    if (units > 1 && elements_in(global) + units > MOST_ELEMENTS) {
-        basic_fail(BASIC_NO_MEMORY);
-    }
-    auto made = std::make_shared<basic_variable>();
+    const size_t room = size_t(units) * each;
+    *taken += room;
+    const std::shared_ptr<basic_variable> made(new basic_variable,
+                                               [taken = taken, room](basic_variable* gone) {
+                                                   *taken -= room;
+                                                   delete gone;
+                                               });
     made->name = name;
     made->type = type;
     made->base = base;
@@ -149,5 +150,5 @@ void basic_variables::forget_all() {
 }
 
 int32_t basic_variables::room() const {
-    return int32_t((MOST_ELEMENTS - std::min(elements_in(global), MOST_ELEMENTS)) * sizeof(basic_value));
+    return int32_t(MOST_BYTES - std::min(*taken, MOST_BYTES));
 }

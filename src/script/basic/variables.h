@@ -47,13 +47,13 @@ class basic_variables {
     basic_scope global;
 
   private:
-    static constexpr size_t MOST_ELEMENTS = 32 * 1024 * 1024 / sizeof(basic_value);
+    static constexpr size_t MOST_BYTES = 32 << 20; // in all variables, those of processes too
 
     std::shared_ptr<basic_variable> make(basic_scope& scope, const std::string& name, char type,
                                          const std::vector<int32_t>& sizes);
     static bool is_local(const std::string& name);
-    size_t elements_in(const basic_scope& scope) const;
 
+    std::shared_ptr<size_t> taken = std::make_shared<size_t>(0);
     int32_t base = 0;
     bool dimensioned = false;
 };

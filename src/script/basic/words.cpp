@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr size_t LONGEST_NUMBER = 400;
+
 bool is_letter(char c) {
     return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
 }
@@ -29,7 +31,7 @@ basic_word take_number(std::string_view text, size_t& at) {
         at += 2 + size_t(end - digits.c_str());
         return word;
     }
-    const std::string rest(text.substr(at));
+    const std::string rest(text.substr(at, LONGEST_NUMBER));
     size_t length = 0;
     bool is_real = false;
     while (length < rest.size() && (is_digit(rest[length]) || rest[length] == '.')) {
