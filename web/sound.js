@@ -96,7 +96,8 @@ export class Speaker {
             return;
         }
         const { rate, channel, clock, samples } = describe(part);
-        if (rate !== this.context.sampleRate) {
+        const isAlone = [...this.ends.keys()].every(other => other === channel);
+        if (rate !== this.context.sampleRate && isAlone) {
             this.start(rate);
         }
         const now = this.context.currentTime;

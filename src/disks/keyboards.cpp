@@ -111,6 +111,9 @@ class keyboard_device : public device_driver {
     }
 
     void key(int code, bool down) {
+        if (code > int(KEY_CODE)) { // further buttons of the host's devices
+            return;
+        }
         std::lock_guard guard(lock);
         for (const held_key& modifier : modifiers) {
             if (modifier.code == code) {
@@ -131,6 +134,13 @@ class keyboard_device : public device_driver {
         }
         unread.push_back(uint32_t(code) | held | (down ? 0 : uint32_t(KEY_RELEASED)));
         changed.notify_all();
+    }
+
+    // Nobody tells of the keys that were down on a keyboard that has gone.
+    void release_held() {
+        std::lock_guard guard(lock);
+        held = 0;
+        is_down = {};
     }
 
     void remove() {
@@ -182,6 +192,7 @@ void removed(int number) {
     std::unique_lock guard(lock);
     slot& own = slots[size_t(number)];
     if (--own.keyboards > 0) {
+        own.device->release_held();
         return;
     }
     const std::shared_ptr<keyboard_device> device = std::exchange(own.device, nullptr);

@@ -123,6 +123,15 @@ mask64 audio_channels_for(mask64 local, mask64 cameras, mask64 allowed_cameras) 
     return wanted & audio_channels_of(allowed_cameras);
 }
 
+mask64 audio_replayed_for(mask64 local, mask64 cameras, mask64 allowed_cameras) {
+    mask64 channels = audio_channels_for(local, cameras, allowed_cameras);
+    const bool is_wanted = local.empty() || local.has(local_inputs() + 1);
+    if (is_wanted && (EVERY_CAMERA & ~allowed_cameras).empty()) {
+        channels.add(audio_map_channel(audio_place::server, 0, audio_direction::input) + 1);
+    }
+    return channels;
+}
+
 mask64 audio_recorded_channels() {
     mask64 channels = audio_channels_from_mask(recorded.get());
     if (with_network_sound != 0 || monitor_is_recorded) {

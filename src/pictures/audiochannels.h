@@ -28,6 +28,10 @@ mask64 audio_channels_from_mask(mask64 local); // of logical inputs, as requests
 // What a client hears who asks for these inputs, or for none in particular, beside these cameras
 mask64 audio_channels_for(mask64 local, mask64 cameras, mask64 allowed_cameras);
 
+// The same of recordings. They also have what came from the network, as the input behind the last local one.
+// It belongs to no camera: whoever may see them all hears it.
+mask64 audio_replayed_for(mask64 local, mask64 cameras, mask64 allowed_cameras);
+
 mask64 audio_recorded_channels();     // "aud_rec_mask", and the network's with "aud_rec_rx"
 void audio_record_network(bool also); // while a recorded monitor brings it
 extern notice<> audio_recording_changed;

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/format.h"
 #include "base/number.h"
+#include "board/media/loudspeaker.h"
 #include "bus/ioboardlink.h"
 #include "hub/command.h"
 #include "hub/config.h"
@@ -48,8 +49,9 @@ int show(const std::string& text) {
 void play(const playing& message) {
     const int channel = audio_map_channel(audio_place::local, message.output, audio_direction::output);
     wav_file file;
-    const std::string fault =
-        channel < 0 ? "there is no such output" : file.open("/appdrive/" + message.path);
+    const std::string fault = channel < 0                       ? "there is no such output"
+                              : !loudspeaker_connected(channel) ? "no loudspeaker is connected"
+                                                                : file.open("/appdrive/" + message.path);
     if (!fault.empty()) {
         errlog_printf("The message %s isn't heard: %s", message.path.c_str(), fault.c_str());
         return;

@@ -5,15 +5,24 @@
 #include "net/listener.h"
 #include "net/response.h"
 #include "net/zqsock.h"
+#include "os/clock.h"
+#include "os/thread.h"
 #include "pictures/audiochannels.h"
 #include "pictures/packets.h"
 #include "pictures/pictext.h"
+#include "pictures/sound.h"
 #include "recording/movie.h"
 #include "unit/unitclock.h"
 #include "video/converter.h"
 #include "websrv/forwarding.h"
 #include "websrv/replaystream.h"
 #include "websrv/viewers.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <optional>
 
 namespace {
 
@@ -45,6 +54,66 @@ int send_movie(web_answer& to, const replay_wish& wish, bool silent) {
     };
     return record_movie(film, {begin, write}) || to.has_begun() ? 200 : 404;
 }
+
+// Recorded sound in datagrams to the client's machine. It comes in long blocks, and goes on as if somebody
+// spoke.
+class spoken_recording {
+  public:
+    explicit spoken_recording(uint32_t peer) : voice(sound_speaker_to(peer)) {
+        if (voice) {
+            thread.start("replay sound", [this] { run(); });
+        }
+    }
+    ~spoken_recording() {
+        std::unique_lock guard(lock);
+        ended = true;
+        changed.notify_all();
+        guard.unlock();
+        thread.join();
+    }
+
+    void speak(const audio_block& block) {
+        const std::vector<int16_t> samples = audio_block_samples(block);
+        const size_t most = size_t(audio_type_sample_rate(block.header.type)) / 20 & ~size_t(1);
+        std::lock_guard guard(lock);
+        for (size_t at = 0; at < samples.size() && waiting.size() < MOST_WAITING; at += most) {
+            const size_t count = std::min(most, samples.size() - at);
+            audio_block& piece = waiting.emplace_back();
+            piece.header.type = audio_type_as_adpcm(block.header.type);
+            piece.data.resize(ADPCM_BLOCK_HEADER + (count + 1) / 2);
+            piece.header.size = uint32_t(adpcm_encode_block(&samples[at], piece.data.data(), count, coder));
+        }
+        changed.notify_all();
+    }
+
+  private:
+    static constexpr size_t MOST_WAITING = 100; // 5 s, for a client who is often late
+
+    void run() {
+        std::unique_lock guard(lock);
+        for (os_clock::time_point due;;) {
+            changed.wait(guard, [this] { return ended || !waiting.empty(); });
+            if (os_wait_until(changed, guard, due, [this] { return ended; })) {
+                return;
+            }
+            const audio_block piece = std::move(waiting.front());
+            waiting.pop_front();
+            guard.unlock();
+            voice->speak(piece);
+            const std::chrono::milliseconds length(audio_block_length(piece.header));
+            due = std::max(due, os_clock::now() - length) + length;
+            guard.lock();
+        }
+    }
+
+    const std::unique_ptr<sound_speaker> voice;
+    std::mutex lock;
+    std::condition_variable changed;
+    std::deque<audio_block> waiting;
+    adpcm_state coder;
+    bool ended = false;
+    joined_thread thread;
+};
 
 int replay_pic(web_answer& to, const replay_question& ask) {
     if (ask["slaveip"] != NO_UNIT) {
@@ -80,8 +149,14 @@ int replay_pic(web_answer& to, const replay_question& ask) {
     const int socket = to.connection();
     const auto write = [socket](std::string_view piece) { return zq_write(socket, piece) >= 0; };
     const std::string head = stream.sends_packets() ? packets_head() : http_push_header();
+    std::optional<spoken_recording> spoken;
+    if (stream.is_spoken()) {
+        spoken.emplace(to.client().address);
+    }
     if (write(head)) {
-        stream.run(write, [socket] { return zq_is_connected(socket); });
+        stream.run(
+            write, [socket] { return zq_is_connected(socket); },
+            [&spoken](const audio_block& sound) { spoken->speak(sound); });
     }
     return 200;
 }

@@ -21,6 +21,20 @@ bool is(const std::string& text, std::string_view word) {
     return equal_without_case(text, word);
 }
 
+mask64 channels_wanted(const replay_question& ask, mask64 shown, mask64 allowed) {
+    const mask64 chosen = ask.mask("audmask");
+    if (is(ask["audmode"], "inline")) {
+        return audio_replayed_for(chosen, shown, allowed);
+    }
+    const mask64 channels = chosen.empty() ? audio_channels_for(chosen, shown, allowed)
+                                           : audio_replayed_for(chosen, shown, allowed);
+    if (channels.count() <= 1) {
+        return channels;
+    }
+    log_printf(LOG_DEBUG, "REP_SERV: Warning, requested to send more than one audio channel in UDP mode\n");
+    return mask64::only(*channels.begin());
+}
+
 replay_wish read_wish(const replay_question& ask, mask64 cameras) {
     replay_wish wish;
     const mask64 wanted = ask.mask("seq");
@@ -30,8 +44,8 @@ replay_wish read_wish(const replay_question& ask, mask64 cameras) {
     wish.duration = ask.number("duration", 0, INT32_MAX) * 1000;
     wish.domain = replay_domain(ask["domain"]);
     wish.halvings = is(ask["res"], "med") ? 1 : is(ask["res"], "lo") ? 2 : 0;
-    if (is(ask["audio"], "on") && is(ask["audmode"], "inline")) {
-        wish.sounds = audio_channels_for(ask.mask("audmask"), wish.cameras, cameras);
+    if (is(ask["audio"], "on")) {
+        wish.sounds = channels_wanted(ask, wish.cameras, cameras);
     }
     wish.text = ask["text"];
     wish.text_window = int(ask.number("timerange", 0, 24 * 366)) * 3600;
@@ -78,6 +92,7 @@ int64_t replay_start(const std::string& time, const std::string& local) {
 replay_stream::replay_stream(const replay_question& ask, mask64 cameras, bool packets)
     : wanted(read_wish(ask, cameras)), position(int(ask.number("id"))), packets(packets) {
     minimal = is(ask["txmode"], "minimal");
+    speaks = !wanted.sounds.empty() && !is(ask["audmode"], "inline");
     this->packets |= minimal || is(ask["txmode"], "binary");
     const bool plays = wanted.control != replay_control::stop;
     wanted.as_stored = is(ask["format"], "mp4") || (this->packets && plays && is(ask["format"], "default"));
@@ -121,19 +136,19 @@ std::string replay_stream::part(replayed_picture picture) const {
 }
 
 void replay_stream::run(const std::function<bool(std::string_view piece)>& write,
-                        const std::function<bool()>& idle) {
+                        const std::function<bool()>& idle, const sound_taker& speak) {
     const auto show = [&](const replayed_picture& picture) {
         const std::string piece = position.is_taken() ? "" : part(picture);
         position.set(picture.clock());
         return !piece.empty() && write(piece);
     };
     std::array<adpcm_state, AUDIO_CHANNELS + 1> coders; // of sound that was recorded as PCM
-    const auto hear = [&](const audio_block& sound) {
+    const sound_taker send = [&](const audio_block& sound) {
         write(packets
                   ? sound_packet(sound, minimal)
                   : sound_part(audio_block_as_adpcm(sound, coders[sound.header.channel % coders.size()])));
     };
-    if (!replay_run(wanted, {show, [&] { return !position.is_taken() && idle(); }, hear})) {
+    if (!replay_run(wanted, {show, [&] { return !position.is_taken() && idle(); }, speaks ? speak : send})) {
         const std::string jpeg = no_image(*wanted.cameras.begin(), wanted.clock);
         write(packets ? packet(PACKET_JPEG, jpeg)
                       : http_push_part("image/jpeg", int64_t(jpeg.size())) + jpeg);

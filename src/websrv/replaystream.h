@@ -48,15 +48,19 @@ domain_selector replay_domain(const std::string& name); // "primary", "secondary
 
 class replay_stream {
   public:
+    using sound_taker = std::function<void(const audio_block& sound)>;
+
     replay_stream(const replay_question& ask, mask64 cameras, bool packets);
 
     bool is_possible() const { return possible; } // false: it names a cipher that isn't there
     bool sends_packets() const { return packets; }
-    bool is_single() const; // one JPEG, without anything around it
+    bool is_single() const;                   // one JPEG, without anything around it
+    bool is_spoken() const { return speaks; } // its sound goes beside it, in datagrams
     const replay_wish& wish() const { return wanted; }
 
     // All of it, as far as the client takes it. He is asked now and then whether he is still there.
-    void run(const std::function<bool(std::string_view piece)>& write, const std::function<bool()>& idle);
+    void run(const std::function<bool(std::string_view piece)>& write, const std::function<bool()>& idle,
+             const sound_taker& speak = {});
     std::string picture(const std::function<bool()>& idle); // the single one
 
   private:
@@ -67,6 +71,7 @@ class replay_stream {
     int cipher = 0;
     bool packets = false; // else parts of a pushed answer
     bool minimal = false;
+    bool speaks = false;
     bool tells = false; // of each picture in XML whose and when it is
     bool possible = true;
 };

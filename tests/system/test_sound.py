@@ -1,4 +1,5 @@
 import array
+import contextlib
 import ftplib
 import http.client
 import io
@@ -152,6 +153,31 @@ class NetworkSound(unittest.TestCase):
         self.assertEqual({len(self.peer.sound.recv(2000)) for _ in range(5)}, {216})
         answer.close()
         self.assertEqual(len(self.peer.reports.recv(100)), 44)
+
+    def test_what_others_said_is_heard_with_the_recordings(self):
+        begun = int(time.time())
+        self.unit.console("svars aud_rec_rx 1", "svars audio_out_ip[0] 127.0.0.2")
+        hello = self.peer.reports.recv(100)
+        packets = [self.peer.sound.recv(2000) for _ in range(40)]
+        self.unit.console("svars audio_out_ip[0] 0.0.0.0")
+        self.assertEqual(len(self.peer.reports.recv(100)), 44)
+        self.peer.report(hello)
+        self.peer.say(packets)
+        self.peer.sound.settimeout(0.5)
+        with contextlib.suppress(TimeoutError):
+            while self.peer.sound.recv(2000):
+                pass
+        self.peer.sound.settimeout(20)
+        listener = http.client.HTTPConnection("127.0.0.1", self.unit.port(80), source_address=("127.0.0.2", 0))
+        listener.request("GET", f"/replay_pic.cgi?control=PLAY&time={begun}&audio=on&audmask=2")
+        answer = listener.getresponse()
+        self.assertEqual(len(self.peer.reports.recv(100)), 52)
+        came = []
+        for _ in range(30):
+            self.assertEqual(len(self.peer.sound.recv(2000)), 216)
+            came.append(time.monotonic())
+        self.assertGreater(came[-1] - came[0], 1.2)  # as they were said, not all at once
+        answer.close()
 
     def test_speaks_to_others_and_hears_one_at_a_time(self):
         self.unit.console("svars audio_out_ip[0] 127.0.0.2")

@@ -34,6 +34,7 @@ TEST(keyboards, words) {
     }
     EXPECT_EQ(read_words(keyboard, 2), (words{0x1001E, 0x8001001E}));
     EXPECT_EQ(read_words(keyboard, 100), (words{0x21001E, 0x21007D, 0x8020007D, 0x8000001E}));
+    keyboard_key(2, 0x160, true); // no key of a keyboard, nor "enter" with others
     EXPECT_EQ(read_words(keyboard, 100), words());
 
     for (int key = 1; key <= 130; ++key) { // the oldest go first

@@ -116,6 +116,20 @@ TEST_F(Sound, LiveSoundThatComesTooFastCatchesUp) {
     EXPECT_LE(output.queued(), queued + 1850);
 }
 
+TEST_F(Sound, OnlyWhoMaySeeAllCamerasHearsWhatTheNetworkSaid) {
+    const mask64 nothing, network(1, 0), own(2, 0), both(3, 0), camera(1, 0);
+    const struct {
+        mask64 asked, allowed, heard;
+    } rows[] = {{nothing, EVERY_CAMERA, both},
+                {nothing, camera, own},
+                {own, EVERY_CAMERA, network},
+                {own, camera, nothing},
+                {camera, EVERY_CAMERA, own}};
+    for (const auto& row : rows) {
+        EXPECT_EQ(audio_replayed_for(row.asked, camera, row.allowed), row.heard);
+    }
+}
+
 TEST_F(Sound, ANameLeadsToItsChannel) {
     for (const char* name : {"aud/in2", "aud/in", "aud/out1x", "aud/in-1", "aud/other"}) {
         EXPECT_FALSE(tool_open_device(name, sys::open_read)) << name;

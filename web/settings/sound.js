@@ -5,6 +5,9 @@ const MESSAGES = 16; // that are looked for
 const LOUDNESS = { 64: "Full", 56: "Half as loud", 48: "A quarter as loud", 40: "Quiet", 0: "Off" };
 const file = number => `messages/message${String(number - 1).padStart(2, "0")}.wav`;
 
+// Pages can look only at the web drive; where the messages are on another one, all are offered.
+const areOnWebDrive = async () => new Set((await variables(["app_drive", "web_drive"])).values()).size === 1;
+
 async function exists(number) {
     const answer = await ask(`/${file(number)}`);
     answer.body?.cancel();
@@ -42,7 +45,7 @@ function messageRow(number) {
 
 async function show(main) {
     const numbers = Array.from({ length: MESSAGES }, (_, index) => index + 1);
-    const there = await Promise.all(numbers.map(exists));
+    const there = await areOnWebDrive() ? await Promise.all(numbers.map(exists)) : numbers;
     main.append(element("div", { className: "card settings" }, element("h2", { textContent: "Messages" }),
         element("p", { className: "quiet" }, "They come from the loudspeaker when an alarm or motion says so on its page. " +
             "Put them into the unit's folder ", element("code", { textContent: "messages" }), " by FTP, as WAV files of one " +

@@ -110,6 +110,8 @@ class loudspeaker {
   public:
     void set_target(const std::string& name) { target_name = name; } // before anything is played
 
+    bool is_connected() const { return !target_name.empty(); }
+
     void on(int channel, sound_player added) {
         std::lock_guard guard(lock);
         player = std::move(added);
@@ -201,7 +203,7 @@ class loudspeaker {
     int number = -1;
 
     // Of the thread alone
-    std::string target_name; // empty: none
+    std::string target_name; // empty: none; set for good at the start
     std::unique_ptr<sound_target> target;
     sound_clock::time_point next_try;
     bool broken = false;
@@ -219,6 +221,10 @@ void loudspeakers_start(std::function<void(const std::string&)> tell) {
             outputs[size_t(channel)].set_target(target);
         }
     }
+}
+
+bool loudspeaker_connected(int channel) {
+    return outputs[size_t(channel)].is_connected();
 }
 
 void loudspeaker_on(int channel, sound_player player) {

@@ -12,6 +12,8 @@
 // Takes the targets from the options. Each trouble is told once, and its end.
 void loudspeakers_start(std::function<void(const std::string& sentence)> tell);
 
+bool loudspeaker_connected(int channel); // false: it plays for nobody
+
 // Asked for silent samples to fill, on the output's own thread and a moment before they are heard. It must
 // not wait. False: they stay silent.
 using sound_player = std::function<bool(std::span<int16_t> samples)>;
