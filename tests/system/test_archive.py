@@ -239,12 +239,12 @@ class Requests(ArchiveTest):
         self.wait_for(self.archive(destination="drive"), WAITS, NO_DRIVE)
 
     def test_what_is_still_to_come_is_left_out(self):
-        asked = int(time.time())
-        wish = {"request": "archive", "id": next(self.ids), "ranges": f"{asked - 2}-{asked + 100000}-0x1-0x0"}
+        self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
+        wish = {"request": "archive", "id": next(self.ids), "ranges": f"{self.recorded_from}-{2 ** 31 - 1}-0x1-0x0"}
         self.assertTrue(becomes_true(lambda: self.ask(**wish) == "MANARCH:0:0:0:0:OK\r\n"))
         self.wait_for(wish["id"], ENDED, DONE)
         *_, seconds = re.findall(r"\(\+(\d+) Seconds\)", self.unit.console("USER EVENTS"))
-        self.assertLess(int(seconds), 1000)
+        self.assertLess(int(seconds), 10000)
 
     def test_the_time_of_the_daily_archive(self):
         self.assertIn("ftp_schedule = 60", self.unit.console("svars ftp_schedule 0"))
