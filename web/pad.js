@@ -19,7 +19,7 @@ const MESSAGES = {
     "Response timeout": "The camera doesn't answer.",
     "Unexpected type of response": "The camera refuses. Does its log-in allow to move it?",
     "COM Port Not Assigned": "No serial port leads to it: see Settings, Cameras that move.",
-    "Internal Comms Failure": "Its serial port is still used by something else.",
+    "Internal Comms Failure": "Its serial port is unplugged, or still used by something else.",
     "Unsupported Cmd": "It can't do this.",
     "Bad Parameter": "It can't do this.",
 };

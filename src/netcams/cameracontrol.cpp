@@ -31,7 +31,7 @@ constexpr int MOST_WAITING = 20;
 constexpr auto AGAIN = 500ms; // after a request that failed
 constexpr auto LONGEST = 2min;
 constexpr int ANSWERS_WITHIN_MS = 3000; // else the next request would come too late to stop it
-constexpr size_t LONGEST_ANSWER = 4096;
+constexpr size_t UNWANTED = 0;          // the answer: what counts is that there was one
 constexpr const char* PIPE = "/tool/spipe/udptlm";
 
 // What is to be asked of one camera, one after the other on a thread of its own
@@ -151,9 +151,14 @@ std::string web_host_of(camera_number camera) {
     return host;
 }
 
-// Of at most that many bytes. It is read in any case: some cameras give up when nobody waits for it.
+// Of at most that many bytes. It is read in any case: some cameras give up when nobody waits for it. Others
+// leave the connection open after it: the next request, which may be a stop, doesn't wait for them.
 bool read_answer(int handle, std::string& answer, size_t most) {
     constexpr std::string_view LENGTH = "Content-Length:";
+    constexpr size_t LONGEST = 4096;
+    int patience = 30; // ticks
+    const bool is_wanted = most != UNWANTED;
+    most = is_wanted ? most : LONGEST;
     char line[1024];
     ssize_t size;
     while ((size = url_recv_until(handle, line, '\n', sizeof line)) > 2) {
@@ -161,6 +166,9 @@ bool read_answer(int handle, std::string& answer, size_t most) {
         if (str_nicmp(text, LENGTH, LENGTH.size()) == 0) { // the camera may keep the connection
             most = std::min(most, leading_number<size_t>(text.substr(LENGTH.size())).value_or(most));
         }
+    }
+    if (!is_wanted) {
+        url_ioctl(handle, URL_TIMEOUT, &patience);
     }
     answer.resize(most);
     const ssize_t got = size > 0 && most > 0 ? url_read(handle, answer.data(), most) : 0;
@@ -258,7 +266,7 @@ int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int ma
         camera,
         [=] {
             std::string answer;
-            const int status = ask_camera(camera, request, answer, LONGEST_ANSWER);
+            const int status = ask_camera(camera, request, answer, UNWANTED);
             return status != 0 && status < CANT_NOW;
         },
         matter);

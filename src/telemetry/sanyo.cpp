@@ -55,6 +55,7 @@ int send_motion(const tlm_cam_t& camera) {
     const int speeds = 7 * camera.pan_speed / 15 | 7 * camera.tilt_speed / 15 << 3;
     const int word = camera.operation == tlm_op::stop_all ? 0 : moves | speeds;
     tlm_message made = message(camera, {MOVE, word >> 8, word}, SHORT_GAP);
+    made.complete = true;
     if (moves != 0) {
         made.pieces.push_back({tlm_bytes({STILL_MOVES})});
         made.repeat_ms = STILL_MOVES_EVERY;

@@ -1,6 +1,7 @@
 #include "telemetry/sender.h"
 
 #include "base/format.h"
+#include "board/chips/serial.h"
 #include "drivers/uart.h"
 #include "os/log.h"
 #include "os/thread.h"
@@ -16,7 +17,8 @@
 
 namespace {
 
-constexpr size_t MOST_WAITING = 100;
+constexpr size_t MOST_WAITING = 20; // for each camera
+constexpr auto LOOK_FOR_PORT = std::chrono::seconds(1);
 constexpr int SHARED = 0; // among the repetitions, which have their cameras' numbers
 
 using std::chrono::microseconds;
@@ -45,8 +47,17 @@ class telemetry_port {
 
     int take(int camera, tlm_op operation, const tlm_message& message) {
         std::lock_guard guard(lock);
-        if (waiting.size() >= MOST_WAITING && !is_stop(operation)) {
+        const auto is_own = [=](const entry& one) { return one.camera == camera; };
+        if (is_stop(operation)) {
+            const auto last = std::ranges::find_if(waiting.rbegin(), waiting.rend(), is_own);
+            if (last != waiting.rend() && last->operation == operation) {
+                waiting.erase(std::next(last).base()); // this one says the same
+            }
+        } else if (size_t(std::ranges::count_if(waiting, is_own)) >= MOST_WAITING) {
             return TLM_QUEUE_FULL;
+        }
+        if (message.complete) {
+            leave_latest(camera);
         }
         waiting.push_back({camera, operation, message});
         changed.notify_all();
@@ -77,9 +88,26 @@ class telemetry_port {
         os_clock::time_point due;
     };
 
+    // Before a new one, since a camera moves also when somebody only taps
+    void leave_latest(int camera) {
+        const auto is_complete = [=](const entry& one) {
+            return one.camera == camera && one.message.complete;
+        };
+        while (std::ranges::count_if(waiting, is_complete) > 1) {
+            waiting.erase(std::ranges::find_if(waiting, is_complete));
+        }
+    }
+
     void run() {
         std::unique_lock guard(lock);
         while (!closing) {
+            if (missed && serial_attached(uart)) {
+                missed = false;
+                guard.unlock();
+                tlm_port_is_back.tell(uart + 1);
+                guard.lock();
+                continue;
+            }
             if (!waiting.empty()) {
                 const entry next = std::move(waiting.front());
                 waiting.pop_front();
@@ -91,7 +119,10 @@ class telemetry_port {
             }
             const auto next =
                 std::ranges::min_element(repetitions, {}, [](const auto& one) { return one.second.due; });
-            if (next == repetitions.end()) {
+            if (next == repetitions.end() && missed) {
+                os_wait_until(changed, guard, os_clock::now() + LOOK_FOR_PORT,
+                              [this] { return closing || !waiting.empty(); });
+            } else if (next == repetitions.end()) {
                 changed.wait(guard);
             } else if (os_clock::now() < next->second.due) {
                 os_wait_until(changed, guard, next->second.due,
@@ -120,6 +151,7 @@ class telemetry_port {
     // Returns when the last bit has left and the line has been silent for as long as it must.
     void write(std::unique_lock<std::mutex>& guard, const tlm_piece& piece) {
         if (!piece.bytes.empty()) {
+            missed = missed || !serial_attached(uart);
             cw_uart_write(uart, piece.bytes.size(), piece.bytes.data());
             silent_since = os_clock::now() + time_of(piece.bytes.size());
         }
@@ -142,6 +174,7 @@ class telemetry_port {
     std::map<int, repetition> repetitions;
     os_clock::time_point silent_since;
     bool sending = false;
+    bool missed = false; // the port was unplugged
     bool closing = false;
     joined_thread thread;
 };
@@ -177,6 +210,8 @@ std::string readable(std::string_view bytes) {
 }
 
 } // namespace
+
+notice<int> tlm_port_is_back("telemetry port is back");
 
 int tlm_send(const tlm_cam_t& camera, tlm_message message) {
     if (debugging) {
@@ -235,6 +270,16 @@ mask64 tlm_open_ports() {
     return open;
 }
 
+int tlm_line_status(int protocol) {
+    const mask64 all = tlm_ports_of(protocol), open = all & tlm_open_ports();
+    for (const int port : open) {
+        if (serial_attached(port - 1)) {
+            return TLM_SUCCESS;
+        }
+    }
+    return all.empty() ? TLM_NO_PORT : TLM_COMMS_FAILURE;
+}
+
 bool tlm_port_write(int port, std::string bytes) {
     const auto open = open_among(mask64::only(port));
     return !open.empty() &&
@@ -244,6 +289,10 @@ bool tlm_port_write(int port, std::string bytes) {
 void tlm_serve_protocol(int port, int protocol, bool serves) {
     std::lock_guard guard(ports_lock);
     serving[size_t(protocol)].put(port, serves);
+    if (!serves && port <= SERIAL_PORTS && ports[size_t(port - 1)]) {
+        const tlm_message silence{.pieces = {tlm_piece()}, .shared = true};
+        ports[size_t(port - 1)]->take(SHARED, tlm_op::release, silence); // ends what all cameras heard
+    }
 }
 
 mask64 tlm_ports_of(int protocol) {

@@ -4,6 +4,7 @@
 // and silences, and repeats what a moving camera must hear again and again: who sends never waits.
 
 #include "base/mask64.h"
+#include "os/notice.h"
 #include "telemetry/driver.h"
 
 #include <chrono>
@@ -19,6 +20,7 @@ struct tlm_message {
     std::vector<tlm_piece> pieces;
     int repeat_ms = -1;  // the last piece again after this silence; -1: once, 0: as soon as it has left
     bool shared = false; // one repetition for all cameras; else each has its own, which its next message ends
+    bool complete = false; // names all that the camera does: of such that wait only the latest stays
 };
 
 // To every port that serves the camera's protocol. 0, TLM_NO_PORT, TLM_COMMS_FAILURE while they are not open,
@@ -33,6 +35,8 @@ void tlm_forget_waiting(const tlm_cam_t& camera, uint64_t operations);
 bool tlm_open_port(int port); // false while somebody else uses it
 void tlm_close_port(int port);
 mask64 tlm_open_ports();
+extern notice<int> tlm_port_is_back; // its cameras have missed something while it was unplugged
+int tlm_line_status(int protocol);   // 0: somebody hears what its cameras are told; or as of tlm_send()
 bool tlm_port_write(int port, std::string bytes); // for who looks for faults
 
 void tlm_serve_protocol(int port, int protocol, bool serves);

@@ -27,6 +27,7 @@ std::atomic<int32_t> matrix_monitor, queue, port_number, port_mode, delay, singl
 
 soon_task& configuration = *new soon_task;
 std::atomic<bool> lines_changed = false;
+std::array<std::atomic<bool>, SERIAL_PORTS + 1> are_back; // ports whose cameras must be told again
 
 // What can be chosen
 std::vector<int>& available = *new std::vector<int>;
@@ -77,7 +78,7 @@ bool configure_ports() {
         if (apply && tlm_open_ports().has(port)) {
             ser_set_apply_port(port);
         }
-        if (wanted != served[size_t(port)]) {
+        if (are_back[size_t(port)].exchange(false) || wanted != served[size_t(port)]) {
             all = switch_port(port, served[size_t(port)], wanted) && all;
         }
     }
@@ -184,6 +185,10 @@ void telemetry_init() {
     telemetry_manager_start();
     telemetry_pipe_start();
     configuration.start("TLM_CONF", configure);
+    tlm_port_is_back.listen([](int port) {
+        are_back[size_t(port)] = true;
+        configuration.run_soon();
+    });
     sysvar_watch("port_type", [](sysvar&) { configuration.run_soon(); });
     for (const char* name : {"baudrate", "databits", "stopbits", "parity", "port_iface", "port_direction"}) {
         sysvar_watch(name, [](sysvar&) {

@@ -8,6 +8,7 @@
 #include "os/task.h"
 #include "telemetry/manager.h"
 #include "telemetry/protocols.h"
+#include "telemetry/sender.h"
 
 #include <algorithm>
 #include <array>
@@ -186,8 +187,9 @@ int telemetry(web_answer& to, const question& ask) {
     }
     int result = ask.given("step") ? act(to.client(), ask, camera) : int(TLM_SUCCESS);
     const tlm_cam_t now = tlm_get_camera_state(camera);
-    if (result == TLM_SUCCESS && now.row->link == tlm_link::ip) {
-        result = status_of(ipcam_last_reaction(camera));
+    if (result == TLM_SUCCESS) {
+        result = now.row->link == tlm_link::ip ? status_of(ipcam_last_reaction(camera))
+                                               : tlm_line_status(now.protocol);
     }
     const tlm_positions positions = tlm_positions_of(now.protocol);
     return to.json(strprintf("{\"status\":\"%s\",\"protocol\":%d,\"preset\":%d,\"home\":%d,\"motion_off\":%s,"

@@ -68,7 +68,10 @@ class Camera(http.server.BaseHTTPRequestHandler):
             self.server.missed.remove(trouble)
             _, how = trouble
             self.server.asked.append(how)
-            if how == "hangs":
+            if how == "keeps the connection":
+                self.send_response(204)
+                self.end_headers()
+            if how in ("hangs", "keeps the connection"):
                 self.server.ended.wait(PATIENCE)
             elif how in REFUSALS:
                 self.send_error(REFUSALS[how])
@@ -91,7 +94,7 @@ class Telemetry(unittest.TestCase):
     def setUp(self):
         self.unit = self.enterContext(Unit(*NO_CAMERAS, "--camera", "7=rtsp://op:secret@127.0.0.9:1/film"))
         self.line = Line(self.unit, 4)
-        self.addCleanup(self.line.close)
+        self.addCleanup(lambda: self.line.close())
 
     def set(self, **values):
         for name, value in values.items():
@@ -128,6 +131,17 @@ class Telemetry(unittest.TestCase):
         self.assertEqual(self.move(cam=1, page=8, step=2, preset=5)["preset"], 5)
         self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 07 00 05 0d")))
         self.assertEqual(self.move(cam=2, page=8, step=3, pan=15)["status"], "Telemetry Off")
+
+    def test_a_camera_whose_port_was_unplugged_stands_still_afterwards(self):
+        self.use_serial_camera()
+        self.move(cam=1, page=7, step=1, pan=-15)
+        self.assertTrue(self.line.hears(LEFT))
+        self.line.close()
+        self.assertTrue(becomes_true(lambda: self.move(cam=1)["status"] == "Internal Comms Failure"))
+        self.move(cam=1, page=7, step=2)  # it can't hear that
+        self.line = Line(self.unit, 4)
+        self.assertTrue(self.line.hears(STILL))
+        self.assertTrue(becomes_true(lambda: self.move(cam=1)["status"] == "Success"))
 
     def test_an_account_moves_the_cameras_that_it_sees(self):
         self.use_serial_camera()
@@ -221,6 +235,20 @@ class Telemetry(unittest.TestCase):
                     time.sleep(0.8)
                     self.assertEqual(sum(stops in one for one in server.asked), 1, server.asked)
                     server.asked.clear()
+
+    def test_a_stop_does_not_wait_for_a_connection_that_a_camera_keeps(self):
+        server = self.use_network_camera(AXIS)
+        steps = itertools.count()
+
+        def stops_at_once():
+            server.asked.clear()
+            server.missed.append(("=33,0", "keeps the connection"))
+            self.move(cam=5, page=1, step=next(steps), pan=5)
+            begun = time.monotonic()
+            self.move(cam=5, page=1, step=next(steps))
+            self.assert_asked(server, "keeps the connection", "=0,0")
+            return time.monotonic() - begun < 2.5
+        self.assertTrue(becomes_true(stops_at_once))
 
     def test_what_a_camera_refuses_holds_up_nothing_else_and_the_newest_wish_holds(self):
         server = self.use_network_camera(AXIS)

@@ -256,6 +256,36 @@ TEST_F(Telemetry, a_slow_line_leaves_out_what_is_out_of_date) {
     EXPECT_EQ(line->before.find("\x25\x05"), std::string::npos); // to the right
 }
 
+// Half a second for each message: who lets go sees the camera stop, and others use the line, too.
+TEST_F(Telemetry, a_slow_line_never_falls_behind) {
+    constexpr size_t FEW = 100; // bytes
+    speak(20, {FIRST, SECOND});
+    set_speeds(FIRST, 15, 15, 0);
+    for (int i = 0; i < 10; ++i) {
+        motion_control(FIRST, GUARD, TLM_STOP_PAN | TLM_PAN_LEFT);
+        motion_control(FIRST, GUARD, TLM_STOP_PAN | TLM_PAN_RIGHT);
+        motion_control(SECOND, GUARD, TLM_PAN_LEFT); // leaves the first one standing still
+    }
+    motion_control(FIRST, GUARD, TLM_TILT_UP);
+    motion_control(FIRST, GUARD, TLM_STOP_TILT);
+    forget();
+    EXPECT_LT(line->before.size(), FEW);
+    EXPECT_NE(line->before.find("\xFD\x25\x04"), std::string::npos); // a tap moves it all the same
+    for (int i = 0; i < 100; ++i) {
+        tlm_aux_control(FIRST, GUARD, TLM_SWITCH_ON, 1);
+    }
+    EXPECT_EQ(tlm_aux_control(FIRST, GUARD, TLM_SWITCH_ON, 1), TLM_QUEUE_FULL);
+    EXPECT_EQ(tlm_aux_control(SECOND, OTHER_GUARD, TLM_SWITCH_ON, 1), TLM_SUCCESS);
+}
+
+TEST_F(Telemetry, a_port_forgets_what_it_repeated_for_another_protocol) {
+    speak(12);
+    speak(17);
+    time_pass(1s);
+    forget();
+    EXPECT_EQ(line->before, "");
+}
+
 TEST_F(Telemetry, one_moves_a_camera_at_a_time) {
     speak(17, {FIRST, SECOND});
     const char* stop = "FF 01 00 00 00 00 01";
