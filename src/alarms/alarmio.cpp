@@ -147,9 +147,14 @@ void drive_owners_word(int, int bit, int on) {
 }
 
 void write_owners_word(int, uint16_t word) {
-    std::lock_guard guard(lock);
-    owners_word.changed |= owners_word.active ^ word;
+    std::unique_lock guard(lock);
+    const uint32_t changed = owners_word.active ^ word;
+    owners_word.changed |= changed;
     owners_word.active = word;
+    guard.unlock();
+    if (changed != 0) {
+        zones_evaluate();
+    }
 }
 
 // Returns when the next one ends.

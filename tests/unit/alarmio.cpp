@@ -57,6 +57,15 @@ TEST_F(AlarmIo, a_pulse_ends_by_itself_and_the_zones_hear_of_both) {
     EXPECT_EQ(cbus_pulse_output(15, 2, false, 0), 0);
 }
 
+TEST_F(AlarmIo, the_zones_hear_when_the_owners_word_is_written) {
+    static int evaluations = 0;
+    zones_changed.listen([] { ++evaluations; });
+    for (const auto& [word, heard] : {std::pair(5, 1), {5, 1}, {0, 2}}) {
+        cbus_write_outputs(15, uint16_t(word));
+        EXPECT_EQ(evaluations, heard);
+    }
+}
+
 TEST_F(AlarmIo, what_is_not_there_reads_nothing_and_is_not_driven) {
     for (const int module : {-1, 0, 16, 112, 222, 255, 1016}) {
         cbus_drive_output(module, 3, true);
