@@ -4,6 +4,7 @@
 #include "archive/statusreport.h"
 
 #include "base/files.h"
+#include "base/format.h"
 #include "base/ip4.h"
 #include "base/path.h"
 #include "base/text.h"
@@ -25,6 +26,10 @@ constexpr int ATTEMPTS = 3; // to reach the server, and for a file whose connect
 constexpr int PAUSE = 10;   // seconds
 constexpr int REFUSED = -3; // of a transfer
 constexpr const char* UNFINISHED = "/datadrive/dload/unfinished.txt";
+
+std::string server_text() {
+    return strprintf("%s:%u %s\n", ftp_server.get().c_str(), ftp_srv_port.load(), ftp_username.get().c_str());
+}
 
 class ftp_folder : public archive_target {
   public:
@@ -57,6 +62,7 @@ class ftp_folder : public archive_target {
 
     const size_t events;
     archive_progress& progress;
+    const std::string server = server_text();
     std::string here; // seen from where the log-in leads
     ftpcli_conn conn;
     uint32_t address = 0;
@@ -105,9 +111,10 @@ int ftp_folder::connect() {
     if (ftpcli_type(conn, "I") != 0) {
         return ARCHIVE_NO_SERVER;
     }
-    // A transfer that broke has left a part of a file, which would pass for the whole.
-    if (std::string cut; read_whole_file(UNFINISHED, cut) && !cut.empty()) {
-        if (ftpcli_delete(conn, cut) == -3) {
+    // A transfer that broke has left a part of a file, which would pass for the whole. Another server may
+    // have the whole one under that name.
+    if (std::string cut; read_whole_file(UNFINISHED, cut) && cut.starts_with(server)) {
+        if (ftpcli_delete(conn, cut.substr(server.size())) == -3) {
             return ARCHIVE_NO_SERVER;
         }
         sys::unlink(UNFINISHED);
@@ -198,7 +205,7 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
     if (!source.open()) {
         return ARCHIVE_INCOMPLETE;
     }
-    write_whole_file(UNFINISHED, here + path);
+    write_whole_file(UNFINISHED, server + here + path);
     const int64_t sent =
         ftpcli_xfer(conn, path, true, [&](char* buffer, size_t size) { return source.read(buffer, size); });
     if (sent == source.size() && source.is_whole()) {

@@ -1,6 +1,8 @@
 """An FTP server that keeps its files in a folder: ftpserver.py PORT FOLDER. Commands on its input make it fail at the
-next file: "full 1000000" and "gone 1000000" after so many bytes, "refused 0" before the first, "well" no more."""
+next file: "full 1000000", "gone 1000000" and "dead 1000000" after so many bytes, "refused 0" before the first, "well" no
+more."""
 
+import os
 import sys
 import threading
 
@@ -17,6 +19,8 @@ class Data(DTPHandler):
         if self.tot_bytes_received >= trouble.get("gone", float("inf")):
             trouble.clear()  # it is back at once
             self.cmd_channel.close()
+        elif self.tot_bytes_received >= trouble.get("dead", float("inf")):
+            os._exit(1)
         elif self.tot_bytes_received >= trouble.get("full", float("inf")):
             self._resp = ("552 No space left on device.", lambda text: None)
             self.close()

@@ -223,6 +223,21 @@ class Requests(ArchiveTest):
                 ({"request": "progress"}, "MANARCH:1:0:0:0:In Progress 0, id 0, percent 0\r\n")]:
             self.assertEqual(self.ask(**query), answer)
 
+    def test_a_broken_copy_costs_no_good_one_elsewhere(self):
+        self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
+        self.add_event()
+        self.unit.console("ARCHFTP")
+        self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
+        before = self.server.files("video/*.PAR")
+        with Server(self.unit.port(122), self.enterContext(tempfile.TemporaryDirectory())) as other:
+            other.say("dead 300000")
+            self.add_event()
+            self.unit.console("svars ftp_srv_port 122", "ARCHFTP")
+            self.assertTrue(becomes_true(lambda: f"{0x200000 | NO_SERVER}" in self.unit.console("svars arch_status")))
+        self.unit.console(f"svars ftp_srv_port {SERVER_PORT}")
+        self.assertTrue(becomes_true(lambda: "Awaiting archive" not in self.unit.console("DATABASE")))
+        self.assertEqual(len(self.server.files("video/*.PAR")), len(before) + 1)
+
     def test_results_outlive_a_restart(self):
         number = self.archive()
         self.wait_for(number, ENDED, DONE)
