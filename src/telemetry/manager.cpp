@@ -62,9 +62,11 @@ constexpr uint64_t bit(tlm_op operation) {
 uint64_t outdated_by(tlm_op operation) {
     constexpr uint64_t SPEEDS = bit(tlm_op::pan_speed) | bit(tlm_op::tilt_speed);
     constexpr uint64_t MOVES = bit(tlm_op::stop_all) - bit(tlm_op::zoom_in);
-    return operation == tlm_op::stop_all                                         ? MOVES | SPEEDS
-           : operation >= tlm_op::tilt_speed && operation <= tlm_op::focus_speed ? bit(operation)
-                                                                                 : 0;
+    return operation == tlm_op::stop_all ? MOVES | SPEEDS
+           : operation == tlm_op::goto_preset ||
+                   (operation >= tlm_op::tilt_speed && operation <= tlm_op::focus_speed)
+               ? bit(operation)
+               : 0;
 }
 
 int call(managed_camera& camera, tlm_op operation, int first = 0, int second = 0) {

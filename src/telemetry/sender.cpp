@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr size_t MOST_WAITING = 20; // for each camera
+constexpr int MOST_WAITING = 20; // for each camera
 constexpr auto LOOK_FOR_PORT = std::chrono::seconds(1);
 constexpr int SHARED = 0; // among the repetitions, which have their cameras' numbers
 
@@ -47,17 +47,17 @@ class telemetry_port {
 
     int take(int camera, tlm_op operation, const tlm_message& message) {
         std::lock_guard guard(lock);
-        const auto is_own = [=](const entry& one) { return one.camera == camera; };
-        if (is_stop(operation)) {
-            const auto last = std::ranges::find_if(waiting.rbegin(), waiting.rend(), is_own);
-            if (last != waiting.rend() && last->operation == operation) {
-                waiting.erase(std::next(last).base()); // this one says the same
-            }
-        } else if (size_t(std::ranges::count_if(waiting, is_own)) >= MOST_WAITING) {
+        const bool stops = is_stop(operation);
+        if (!stops && std::ranges::count(waiting, camera, &entry::camera) >= MOST_WAITING) {
             return TLM_QUEUE_FULL;
         }
-        if (message.complete) {
-            leave_latest(camera);
+        const auto is_older = [&](const entry& one) {
+            return one.camera == camera &&
+                   (message.complete ? one.message.complete : stops && one.message.pieces == message.pieces);
+        };
+        // The latest before it stays: a camera moves also when somebody only taps.
+        while (std::ranges::count_if(waiting, is_older) > 1) {
+            waiting.erase(std::ranges::find_if(waiting, is_older));
         }
         waiting.push_back({camera, operation, message});
         changed.notify_all();
@@ -87,16 +87,6 @@ class telemetry_port {
         milliseconds silence;
         os_clock::time_point due;
     };
-
-    // Before a new one, since a camera moves also when somebody only taps
-    void leave_latest(int camera) {
-        const auto is_complete = [=](const entry& one) {
-            return one.camera == camera && one.message.complete;
-        };
-        while (std::ranges::count_if(waiting, is_complete) > 1) {
-            waiting.erase(std::ranges::find_if(waiting, is_complete));
-        }
-    }
 
     void run() {
         std::unique_lock guard(lock);

@@ -14,6 +14,7 @@
 struct tlm_piece {
     std::string bytes;
     int gap_ms = 0; // least silence on the line after it
+    bool operator==(const tlm_piece&) const = default;
 };
 
 struct tlm_message {

@@ -264,6 +264,7 @@ TEST_F(Telemetry, a_slow_line_never_falls_behind) {
     for (int i = 0; i < 10; ++i) {
         motion_control(FIRST, GUARD, TLM_STOP_PAN | TLM_PAN_LEFT);
         motion_control(FIRST, GUARD, TLM_STOP_PAN | TLM_PAN_RIGHT);
+        tlm_preset(FIRST, GUARD, 1 + i, TLM_GO_TO);
         motion_control(SECOND, GUARD, TLM_PAN_LEFT); // leaves the first one standing still
     }
     motion_control(FIRST, GUARD, TLM_TILT_UP);
@@ -276,6 +277,14 @@ TEST_F(Telemetry, a_slow_line_never_falls_behind) {
     }
     EXPECT_EQ(tlm_aux_control(FIRST, GUARD, TLM_SWITCH_ON, 1), TLM_QUEUE_FULL);
     EXPECT_EQ(tlm_aux_control(SECOND, OTHER_GUARD, TLM_SWITCH_ON, 1), TLM_SUCCESS);
+}
+
+TEST_F(Telemetry, a_stop_of_two_messages_is_said_in_full) {
+    speak(23);
+    motion_control(FIRST, GUARD, TLM_FOCUS_NEAR | TLM_PAN_LEFT);
+    motion_control(FIRST, GUARD, TLM_STOP_ALL);
+    EXPECT_TRUE(line->hears_bytes("03 40 01 00 02 00")); // the lens
+    EXPECT_TRUE(line->hears_bytes("02 40 00 00 00"));
 }
 
 TEST_F(Telemetry, a_port_forgets_what_it_repeated_for_another_protocol) {
