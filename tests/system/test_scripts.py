@@ -88,6 +88,19 @@ int main(void)
 }
 """
 
+# What programs share: semaphores, words that outlast power cuts (the unit keeps its own), and variables.
+SHARES = b"""int main(void)
+{
+    void *gate = create_semaphore("gate", 1);
+    int *count = sv_create_numeric(1, "gate_count", 2);
+    printf("%d %d ", obtain_semaphore(gate, 0), obtain_semaphore(gate, 0));
+    printf("%d %d ", release_semaphore(gate), obtain_semaphore(gate, 0));
+    printf("%d %d %d ", nvwrite(20, 1), nvwrite(100, 7), nvread(100));
+    printf("%d %d\\n", sv_create_numeric(1, "gate_count", 3) == 0, sv_create_numeric(1, "gate_count", 2) == count);
+    return 0;
+}
+"""
+
 SILENT = b"""#include <stdio.h>
 int main(void)
 {
@@ -159,6 +172,30 @@ class Scripts(unittest.TestCase):
         unit.start()
         self.assertIn("gate_count = 5", unit.console("svars gate_count"))
 
+    def test_the_newest_text_of_a_program_runs(self):
+        unit = self.unit_with({"qnc/shares.c": SHARES})
+        address = f"ftp://127.0.0.1:{unit.port(21)}/qnc/gate"
+
+        def upload(kind, contents):
+            subprocess.run(["curl", "-sS", "-T", "-", f"{address}.{kind}"], input=contents, check=True)
+            return unit.console("QNC /appdrive/qnc/gate")
+
+        self.assertIn("1 -1 0 1 -1 0 7 1 1\r\n", unit.console("QNC /appdrive/qnc/shares"))
+        self.assertIn("\none\r\n", upload("c", b'int main(void) { return puts("one"); }\n'))
+        # What is wrong with a program stands over the pictures until one runs well.
+        upload("c", b"int main(void) { return oops; }\n")
+        self.assertTrue(becomes_true(lambda: "Veltrun: error 7" in unit.console("svars img_status_msg")))
+        upload("c", b'int main(void) { return puts("two"); }\n')
+        self.assertTrue(becomes_true(lambda: "Veltrun" not in unit.console("svars img_status_msg")))
+        for _ in range(25):  # it took turns with others, a second each
+            self.assertNotIn("Veltrun", unit.console("svars img_status_msg"))
+            time.sleep(0.1)
+        prepared = subprocess.run(["curl", "-sS", f"{address}.t"], capture_output=True, check=True).stdout
+        subprocess.run(["curl", "-sS", "-Q", "DELE qnc/gate.c", f"ftp://127.0.0.1:{unit.port(21)}/"],
+                       capture_output=True, check=True)
+        self.assertIn("\ntwo\r\n", upload("t", prepared))
+        self.assertIn("Failed to run", upload("t", prepared[:-5] + b"\0" + prepared[-4:]))
+
     def test_what_nobody_waits_for_gives_back_its_memory(self):
         unit = self.unit_with({"qnc/silent.c": SILENT,
                                "qnc/bad.c": b"int main(void)\n{\n    return 1 / 0;\n}\n"})
@@ -202,13 +239,12 @@ class Scripts(unittest.TestCase):
             session.sendall(b"ZUVIDO\r\n")
             receive_until(session, b"Divide by zero\r\n>>")
             unit.control("time +31")
-            receive_until(session, b"Reloading /appdrive/BASIC/SYSTEM.BAS\r\n")
-            receive_until(session, b"Divide by zero")
+            self.assertIn(b"Reloading /appdrive/BASIC/SYSTEM.BAS\r\n", receive_until(session, b"Divide by zero"))
             session.sendall(b'10 PRINT "mended"\rRUN\r')
             receive_until(session, b"mended\r\n")
             unit.control("time +31")
-            session.sendall(b"LIST\rPRINT 5\r")
-            self.assertNotIn(b"Reloading", receive_until(session, b" 5\r\n"))
+            session.sendall(b"PRINT 6*7\r")
+            self.assertNotIn(b"Reloading", receive_until(session, b" 42\r\n"))
 
 
 if __name__ == "__main__":
