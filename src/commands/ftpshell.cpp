@@ -10,7 +10,6 @@
 #include "commands/vt100.h"
 #include "hub/cmdline.h"
 #include "net/ftpcli.h"
-#include "net/socket.h"
 #include "os/log.h"
 
 #include <algorithm>
@@ -55,7 +54,6 @@ line_history history;
 
 class ftp_shell {
   public:
-    explicit ftp_shell(const tn_session& session) : session(session) {}
     ~ftp_shell() { close({}); }
 
     void run();
@@ -86,7 +84,6 @@ class ftp_shell {
     }
     void tell(int64_t result) const; // why it failed
 
-    const tn_session& session;
     ftpcli_conn server;
     bool finished = false;
 };
@@ -118,7 +115,7 @@ void ftp_shell::run() {
     console_printf("Interactive FTP client Type HELP\r\n    OPEN first, Then Use Other Commands\r\n\n%s",
                    HELP);
     std::string line;
-    while (!finished && (session.handle < 0 || OS_SOCK_IS_CONNECTED(session.handle)) && read_line(line)) {
+    while (!finished && read_line(line)) {
         words parts;
         for (std::string_view rest = line; parts.size() < 4;) {
             const std::string_view word = str_take_word(rest);
@@ -276,5 +273,5 @@ void ftp_shell::set_port(const words& line) {
 
 void ftp_command_init() {
     tn_cmd_add(
-        "FTP", [](tn_session& session) { ftp_shell(session).run(); }, "");
+        "FTP", [](tn_session&) { ftp_shell().run(); }, "");
 }

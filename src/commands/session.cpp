@@ -1,5 +1,6 @@
 #include "commands/session.h"
 
+#include "base/errors.h"
 #include "base/ip4.h"
 #include "base/text.h"
 #include "commands/builtin.h"
@@ -314,7 +315,7 @@ bool console_session::take_block(console_upload& upload, bool& first_of_two) {
             upload.take(block[i]);
         }
     }
-    return size > 0 || (size < 0 && OS_SOCK_IS_CONNECTED(session.handle));
+    return size > 0 || (size < 0 && sys::error() == sys::eagain);
 }
 
 void console_session::receive_upload(const std::string& path) {

@@ -1,5 +1,6 @@
 #include "sshd/hostkeys.h"
 
+#include "base/files.h"
 #include "fs/wholefile.h"
 #include "os/log.h"
 
@@ -23,13 +24,23 @@ std::string make_key(ssh_keytypes_e type, int bits) {
     return made;
 }
 
+bool exists(const char* path) {
+    sys::file_status status;
+    return sys::stat(path, &status) == 0;
+}
+
 std::string key_in(const char* path, ssh_keytypes_e type, int bits) {
     std::string text;
-    if (read_whole_file(path, text) && !text.empty()) {
+    const bool is_read = read_whole_file(path, text);
+    if (is_read && !text.empty()) {
         return text;
     }
+    // Another key would look like somebody in between: it takes the place of none that can't be read just
+    // now, and is of no use where it can't be kept.
+    if ((!is_read && exists(path)) || !exists("/webdrive")) {
+        return "";
+    }
     text = make_key(type, bits);
-    // A key that changes with each start would look like somebody in between.
     return !text.empty() && write_whole_file(path, text) ? text : "";
 }
 

@@ -1,5 +1,6 @@
 #include "sshd/server.h"
 
+#include "base/errors.h"
 #include "base/ip4.h"
 #include "base/text.h"
 #include "commands/console.h"
@@ -337,7 +338,7 @@ class connection {
             if (size > 0) {
                 each.to_client.assign(block, size_t(size));
             } else {
-                each.socket_ended = size == 0 || !OS_SOCK_IS_CONNECTED(each.socket);
+                each.socket_ended = size == 0 || sys::error() != sys::eagain;
             }
         }
         const int sent = each.to_client.empty() ? 0

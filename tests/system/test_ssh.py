@@ -5,6 +5,7 @@ import os
 import pathlib
 import subprocess
 import tempfile
+import time
 import unittest
 
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put
@@ -36,10 +37,16 @@ class Ssh(unittest.TestCase):
                               timeout=PATIENCE, env=environment)
         return done.returncode, done.stdout, done.stderr
 
-    def make_key(self):
-        key = self.folder / "key"
+    def make_key(self, name="key"):
+        key = self.folder / name
         subprocess.run(["ssh-keygen", "-q", "-t", "ed25519", "-N", "", "-f", key], check=True)
-        return key, (self.folder / "key.pub").read_text()
+        return key, key.with_suffix(".pub").read_text()
+
+    def add_account(self):
+        page = http.client.HTTPConnection("127.0.0.1", self.unit.port(80), timeout=PATIENCE)
+        page.request("POST", "/useradmin.cgi", "realm=Telnet&username=guard&password=horse&format=csv",
+                     {"Content-Type": "application/x-www-form-urlencoded"})
+        page.getresponse().read()
 
     def test_an_open_unit_takes_new_and_old_clients(self):
         old = ("-oKexAlgorithms=diffie-hellman-group1-sha1", "-oHostKeyAlgorithms=ssh-rsa", "-c", "3des-cbc", "-m",
@@ -56,10 +63,7 @@ class Ssh(unittest.TestCase):
 
     def test_accounts_and_keys(self):
         key, public = self.make_key()
-        page = http.client.HTTPConnection("127.0.0.1", self.unit.port(80), timeout=PATIENCE)
-        page.request("POST", "/useradmin.cgi", "realm=Telnet&username=guard&password=horse&format=csv",
-                     {"Content-Type": "application/x-www-form-urlencoded"})
-        page.getresponse().read()
+        self.add_account()
         self.assertEqual(self.say()[0], 255)
         self.assertEqual(self.say("-o", "NumberOfPasswordPrompts=1", password="wrong")[0], 255)
         self.assertIn("Application version", self.say(password="horse")[1])
@@ -81,6 +85,33 @@ class Ssh(unittest.TestCase):
         put(self.unit, {"etc/authorized_keys2": b'from="10.9.9.9" ' + public.encode()})
         self.unit.start()
         self.assertEqual(self.say("-i", key)[0], 255)
+
+    def test_keys_that_may_do_less(self):
+        tied, tied_public = self.make_key("tied")
+        single, single_public = self.make_key("single")
+        free, free_public = self.make_key("free")
+        self.add_account()
+        self.unit.stop()
+        put(self.unit, {"etc/authorized_keys2": f'no-port-forwarding,no-pty {tied_public}command="x" {single_public}{free_public}'.encode(),
+                        "long.txt": b"".join(b"%07d\n" % line for line in range(300000))})
+        self.unit.start()
+        page = ("-W", "127.0.0.1:80")
+        for key, has_console, has_terminal, forwards in ((free, True, True, True), (tied, True, False, False),
+                                                         (single, False, False, True)):
+            with self.subTest(key.name):
+                self.assertEqual("Application version" in self.say("-i", key)[1], has_console)
+                self.assertEqual("> version" in self.say("-i", key, "-tt")[1], has_terminal)  # which has an echo
+                self.assertEqual("HTTP/1" in self.say("-i", key, *page, text="GET / HTTP/1.0\r\n\r\n")[1], forwards)
+
+        # Nothing is lost on the way to a client who reads slowly.
+        with subprocess.Popen(self.command("-T", "-i", str(free)), stdin=subprocess.PIPE,
+                              stdout=subprocess.PIPE) as slow:
+            slow.stdin.write(b"type /webdrive/long.txt\nquit\n")
+            slow.stdin.flush()
+            time.sleep(2)
+            told = slow.communicate(timeout=PATIENCE)[0].split()
+            numbers = [int(word) for word in told if len(word) == 7 and word.isdigit()]
+            self.assertEqual(numbers, list(range(300000)))
 
     def forward(self, key):
         """Pages through the unit, one after the other."""
