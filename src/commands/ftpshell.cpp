@@ -10,6 +10,7 @@
 #include "commands/vt100.h"
 #include "hub/cmdline.h"
 #include "net/ftpcli.h"
+#include "net/socket.h"
 #include "os/log.h"
 
 #include <algorithm>
