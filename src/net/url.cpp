@@ -253,7 +253,7 @@ int open_url(int handle, const std::string& host, const std::string& path, int t
     const std::string request = "GET /" + path + " HTTP/1.0\r\n";
     std::string login;
     http_answer answer;
-    for (const bool again : {false, true}) {
+    for (size_t refused = 0;; ++refused) {
         if (!url->connect(name, port, timeout_ms)) {
             return -1;
         }
@@ -263,11 +263,9 @@ int open_url(int handle, const std::string& host, const std::string& path, int t
             return 0;
         }
         url->close();
-        if (answer.status != HTTP_UNAUTHORISED || again) {
+        if (answer.status != HTTP_UNAUTHORISED ||
+            !url_login(host, refused, answer.challenge, "/" + path, login)) {
             break;
-        }
-        if (!url_login(host, answer.challenge, "/" + path, login)) {
-            return -1;
         }
         login = "Authorization: " + login + "\r\n";
     }

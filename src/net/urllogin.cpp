@@ -9,7 +9,6 @@
 #include <cstdio>
 #include <map>
 #include <mutex>
-#include <optional>
 #include <random>
 #include <vector>
 
@@ -19,14 +18,23 @@ std::mutex lock;
 std::vector<url_profile> profiles;
 std::vector<url_profile> of_settings; // the newest first
 
-std::optional<url_profile> find_profile(const std::string& server) {
+// Several settings may name the same server. The accounts differ from each other.
+std::vector<url_profile> find_profiles(const std::string& server) {
+    std::vector<url_profile> found;
+    const auto add = [&found](const std::vector<url_profile>& from, const std::string& host) {
+        for (const url_profile& each : from) {
+            const bool is_new = std::ranges::none_of(found, [&each](const url_profile& other) {
+                return other.user == each.user && other.password == each.password;
+            });
+            if (each.host == host && is_new) {
+                found.push_back(each);
+            }
+        }
+    };
     std::lock_guard guard(lock);
-    const auto own = std::ranges::find(of_settings, server, &url_profile::host);
-    if (own != of_settings.end()) {
-        return *own;
-    }
-    const auto found = std::ranges::find(profiles, server.substr(0, server.find(':')), &url_profile::host);
-    return found == profiles.end() ? std::nullopt : std::optional(*found);
+    add(of_settings, server);
+    add(profiles, server.substr(0, server.find(':')));
+    return found;
 }
 
 using challenge_values = std::map<std::string, std::string, less_without_case>;
@@ -159,19 +167,22 @@ bool url_login_possible(std::string_view challenge) {
     return algorithm == asked.end() || equal_without_case(algorithm->second, "MD5");
 }
 
-bool url_login(const std::string& host, std::string_view challenge, const std::string& uri,
+bool url_login(const std::string& host, size_t refused, std::string_view challenge, const std::string& uri,
                std::string& answer) {
-    const std::optional<url_profile> profile = find_profile(host);
-    if (!profile) {
+    const std::vector<url_profile> accounts = find_profiles(host);
+    if (accounts.empty()) {
         log_printf(LOG_DEBUG, "URL: No profile for %s\n", host.c_str());
+    }
+    if (refused >= accounts.size()) {
         return false;
     }
-    log_printf(LOG_DEBUG, "URL: Found profile for %s, username %s\n", host.c_str(), profile->user.c_str());
+    const url_profile& profile = accounts[refused];
+    log_printf(LOG_DEBUG, "URL: Found profile for %s, username %s\n", host.c_str(), profile.user.c_str());
     if (is_basic(challenge)) {
-        answer = "Basic " + base64_encode(profile->user + ":" + profile->password);
+        answer = "Basic " + base64_encode(profile.user + ":" + profile.password);
         return true;
     }
-    if (!is_digest(challenge) || !digest_answer(*profile, challenge, uri, answer)) {
+    if (!is_digest(challenge) || !digest_answer(profile, challenge, uri, answer)) {
         log_printf(LOG_DEBUG, "URL: Bad authstring\n");
         return false;
     }

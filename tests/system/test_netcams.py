@@ -125,7 +125,7 @@ class NetworkCameras(unittest.TestCase):
         with Unit("--movable-time") as unit:
             self.show(unit, 5, "stream", "svars ipc_unset_rec_mask 0,0")
             self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
-            self.assertEqual(self.server.watchers, 1)
+            self.assertTrue(becomes_true(lambda: self.server.watchers == 1))  # it hears late that an earlier one left
             unit.control("time +60")
             self.assertTrue(becomes_true(lambda: self.server.watchers == 0))
 

@@ -125,6 +125,18 @@ TEST_F(Url, LogsInWithTheAccountOfTheHost) {
     }
 }
 
+// One that is wrong in a setting leaves the others that name the same server their pictures.
+TEST_F(Url, TriesTheOtherAccountsOfTheServer) {
+    const std::string asks = refusal("WWW-Authenticate: Basic realm=\"r\"\r\n");
+    http_server server({{asks}, {asks}, {OK}});
+    url_profile_set({"camera", server.host(), "right", "pw"});
+    url_profile_set({"monitor", server.host(), "wrong", "pw"});
+    url_profile_set({"another", server.host(), "wrong", "pw"});
+    EXPECT_EQ(open_url(handle, server.host(), "a"), 0);
+    EXPECT_EQ(server.requests.size(), 3);
+    EXPECT_NE(server.requests.back().find("Basic cmlnaHQ6cHc="), std::string::npos) << server.requests.back();
+}
+
 // The example of RFC 2069, as its errata have it
 TEST_F(Url, AnswersDigests) {
     url_profile_add({"", "127.0.0.1", "Mufasa", "CircleOfLife"});
