@@ -153,10 +153,12 @@ TEST_F(monitor, stays_within_the_screen_and_below_what_covers_it) {
 TEST_F(monitor, lays_texts_and_graphics_over_all) {
     // White letters on red ground, at the third column and the second row
     EXPECT_EQ(osd_draw_text({.column = 3, .row = 2, .foreground = 7, .background = 4, .text = U"H"}), 0);
-    EXPECT_TRUE(shows(48 + 3 * 12 + 1, 16 + 2 * 8, 0xFE0000));
-    const monitor_image image = monitor_copy();
-    const auto first = image.pixels.begin() + (16 + 2 * 8 + 3) * image.width + 48 + 3 * 12;
-    EXPECT_TRUE(std::any_of(first, first + 12, [](uint32_t pixel) { return is_near(pixel, 0xEBEBEB); }));
+    EXPECT_TRUE(becomes_true([] {
+        const monitor_image image = monitor_copy();
+        const auto first = image.pixels.begin() + (16 + 2 * 8 + 3) * image.width + 48 + 3 * 12;
+        return is_near(first[1 - 3 * image.width], 0xFE0000) &&
+               std::any_of(first, first + 12, [](uint32_t pixel) { return is_near(pixel, 0xEBEBEB); });
+    }));
     EXPECT_EQ(osd_draw_text({.column = 200, .text = U"H"}), -1);
     EXPECT_EQ(osd_draw_text({.text = U"\xE000"}), -1); // no such letter
     EXPECT_EQ(osd_draw_text({.font = 2, .text = U"H"}), -1);
