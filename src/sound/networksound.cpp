@@ -82,7 +82,7 @@ class speaker : public sound_speaker {
     explicit speaker(uint32_t to)
         : peer(to), source(lfsr_rand32()), socket(socket_udp(0)), sequence(lfsr_rand16()),
           time(lfsr_rand32()) {
-        report(hello(source));
+        greet();
     }
 
     ~speaker() override {
@@ -91,6 +91,9 @@ class speaker : public sound_speaker {
     }
 
     void speak(const audio_block& block) override {
+        if (os_clock::now() - greeted > BETWEEN_GREETINGS) {
+            greet();
+        }
         const audio_block coded = audio_block_as_adpcm(block, state);
         bytes packet = {0x80, uint8_t(audio_type_as_adpcm(coded.header.type)), uint8_t(sequence >> 8),
                         uint8_t(sequence)};
@@ -105,6 +108,13 @@ class speaker : public sound_speaker {
     const uint32_t peer;
 
   private:
+    static constexpr auto BETWEEN_GREETINGS = 5s; // a peer that has started anew knows nobody
+
+    void greet() {
+        greeted = os_clock::now();
+        report(hello(source));
+    }
+
     void report(const bytes& packet) {
         socket_send_to(socket, packet.data(), packet.size(), {peer, REPORT_PORT});
     }
@@ -113,6 +123,7 @@ class speaker : public sound_speaker {
     const int socket;
     uint16_t sequence;
     uint32_t time;
+    os_clock::time_point greeted;
     adpcm_state state;
 };
 
@@ -175,7 +186,8 @@ class listener {
   public:
     void greeted(uint32_t peer) {
         std::lock_guard guard(talker_lock);
-        if (talker == 0 || talker == peer || os_clock::now() - last_heard > SILENCE) {
+        const bool gives_way = talker != peer && os_clock::now() - last_heard > SILENCE;
+        if (talker == 0 || gives_way) {
             talker = peer;
             last_heard = os_clock::now();
         }

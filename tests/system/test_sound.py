@@ -130,6 +130,11 @@ class Talker:
     def report(self, packet):
         self.reports.sendto(packet, ("127.0.0.1", self.unit.port(2075)))
 
+    def goodbye(self):
+        while len(report := self.reports.recv(100)) == 52:  # greetings are repeated
+            pass
+        return report
+
     def close(self):
         self.sound.close()
         self.reports.close()
@@ -137,7 +142,8 @@ class Talker:
 
 class NetworkSound(unittest.TestCase):
     def setUp(self):
-        self.unit = Unit(*NO_CAMERAS[2:], "--camera", "1=test:160x120", "--microphone", "1=tone")
+        self.unit = Unit(*NO_CAMERAS[2:], "--camera", "1=test:160x120", "--microphone", "1=tone",
+                         "--movable-time")
         self.played = pathlib.Path(self.unit.data, "out.wav")
         self.unit.options += ("--loudspeaker", f"0={self.played}")
         self.enterContext(self.unit)
@@ -152,7 +158,7 @@ class NetworkSound(unittest.TestCase):
         self.assertEqual(len(self.peer.reports.recv(100)), 52)
         self.assertEqual({len(self.peer.sound.recv(2000)) for _ in range(5)}, {216})
         answer.close()
-        self.assertEqual(len(self.peer.reports.recv(100)), 44)
+        self.assertEqual(len(self.peer.goodbye()), 44)
 
     def test_what_others_said_is_heard_with_the_recordings(self):
         begun = int(time.time())
@@ -160,7 +166,7 @@ class NetworkSound(unittest.TestCase):
         hello = self.peer.reports.recv(100)
         packets = [self.peer.sound.recv(2000) for _ in range(40)]
         self.unit.console("svars audio_out_ip[0] 0.0.0.0")
-        self.assertEqual(len(self.peer.reports.recv(100)), 44)
+        self.assertEqual(len(self.peer.goodbye()), 44)
         self.peer.report(hello)
         self.peer.say(packets)
         self.peer.sound.settimeout(0.5)
@@ -193,7 +199,7 @@ class NetworkSound(unittest.TestCase):
 
         # Another input for the same listener takes the place of the first one.
         self.unit.console("svars audio_out_ip[1] 127.0.0.2")
-        goodbye = self.peer.reports.recv(100)
+        goodbye = self.peer.goodbye()
         self.assertEqual((len(goodbye), goodbye[9], goodbye[17:39]), (44, 0xCB, b"User closed connection"))
         self.assertTrue(becomes_true(lambda: "audio_out_ip[0] = 0.0.0.0" in self.unit.console("svars audio_out_ip[0]")))
 
@@ -209,6 +215,18 @@ class NetworkSound(unittest.TestCase):
         self.peer.say(packets)
         self.assertTrue(becomes_true(lambda: self.played.exists() and self.played.stat().st_size > 60000))
         self.peer.report(goodbye)
+
+        # Who greets again and again but says nothing keeps nobody else away.
+        stranger.report(hello)
+        time.sleep(0.2)
+        self.unit.control("time +11")
+        stranger.report(hello)
+        time.sleep(0.2)
+        self.peer.report(hello)
+        time.sleep(0.2)
+        before = self.played.stat().st_size
+        self.peer.say(packets)
+        self.assertTrue(becomes_true(lambda: self.played.stat().st_size > before + 60000))
         rate, samples = read_wav(str(self.played))
         self.assertAlmostEqual(pitch(samples[rate // 5:rate], rate), TONE, delta=5)
 
