@@ -7,6 +7,7 @@
 #include <compare>
 #include <cstring>
 #include <ranges>
+#include <span>
 
 namespace {
 
@@ -100,8 +101,7 @@ bool index_view::read(int first, int count, std::vector<uint8_t>& bytes) {
     if (!written) {
         return file->read(place + first * int64_t(size), bytes.data(), bytes.size()) == 0;
     }
-    std::lock_guard guard(written->lock);
-    std::memcpy(bytes.data(), &written->entries[size_t(first)], bytes.size());
+    written->copy(size_t(first), std::as_writable_bytes(std::span(bytes)), size_t(entries), known_data);
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <cstring>
 #include <map>
 
 namespace {
@@ -24,6 +25,27 @@ bool written_index::closed() {
 
 void written_index::add(const index_entry& entry) {
     entries.insert(std::upper_bound(entries.begin(), entries.end(), entry, is_earlier), entry);
+}
+
+void written_index::copy(size_t first, std::span<std::byte> to, size_t count, uint32_t data) {
+    std::lock_guard guard(lock);
+    const auto is_known = [data](const index_entry& entry) { return entry.offset < data; };
+    size_t changed = entries.size(); // from there on
+    for (size_t added = entries.size() - count; added > 0; added -= !is_known(entries[changed])) {
+        --changed;
+    }
+    const size_t end = first + to.size() / sizeof(index_entry);
+    const size_t same = std::clamp(changed, first, end) - first;
+    std::memcpy(to.data(), entries.data() + first, same * sizeof(index_entry));
+    for (size_t place = changed, at = changed; place < end; ++at) {
+        if (is_known(entries[at])) {
+            if (place >= first) {
+                std::memcpy(to.data() + (place - first) * sizeof(index_entry), &entries[at],
+                            sizeof(index_entry));
+            }
+            ++place;
+        }
+    }
 }
 
 std::shared_ptr<written_index> live_partition::index() const {

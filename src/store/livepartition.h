@@ -5,9 +5,11 @@
 #include "store/records.h"
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -20,6 +22,10 @@ struct written_index {
 
     bool closed();
     void add(const index_entry& entry); // with the lock held
+
+    // Entries from a place on, as they were when there were so many of them for so much data: those that were
+    // added since may lie between.
+    void copy(size_t first, std::span<std::byte> to, size_t count, uint32_t data);
 };
 
 struct live_partition {

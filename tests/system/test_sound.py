@@ -88,7 +88,8 @@ class Sound(unittest.TestCase):
         before = len(samples)
         self.unit.console("svars aud_play_volume 44", "zone_message 1")
         self.assertTrue(becomes_true(lambda: len(read_wav(str(self.played))[1]) >= before + rate // 2))
-        self.assertLess(max(read_wav(str(self.played))[1][before:]), 1000)
+        end = rate // 20  # of what was still heard when it was read
+        self.assertLess(max(read_wav(str(self.played))[1][before + end:]), 1000)
 
     def test_a_source_that_is_missing_is_tried_again(self):
         def is_open():

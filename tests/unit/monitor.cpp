@@ -185,7 +185,7 @@ TEST_F(monitor, lays_texts_and_graphics_over_all) {
     EXPECT_TRUE(shows(1279, 719, BLUE));
 }
 
-TEST(browser, gets_each_picture_once) {
+TEST_F(monitor, browser_gets_each_picture_once) {
     const int reader = sys::open("/tool/pipe/browser02", sys::open_read);
     const int pipe = browsermessage_open(2);
     ASSERT_GE(pipe, 0);
