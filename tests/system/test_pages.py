@@ -134,6 +134,18 @@ for (;;) {
 }
 </script>"""
 
+# What the viewer of archives shows of a recording, and of one whose file is cut off
+VIEWING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/viewer.html"></iframe><script type="module">
+const frame = document.querySelector("iframe");
+for (;;) {
+    const file = await fetch("/hdd0/video/DIR00000/VID00000.PAR").then(answer => answer.blob());
+    await frame.contentWindow.open([new File([file.slice(0, 4096)], "cut.PAR"), new File([file], "whole.PAR")]);
+    const pictures = frame.contentDocument.querySelectorAll("canvas:not([hidden])").length;
+    document.querySelector("pre").textContent = `${pictures} pictures, ${frame.contentDocument.querySelector("#told").textContent}`;
+    await new Promise(done => setTimeout(done, 1000));
+}
+</script>"""
+
 # Opens one page after the other, and tells what it shows until that is what the test waits for.
 SHOWING = b"""<!DOCTYPE html><meta charset="utf-8"><body><iframe width="1200" height="900"></iframe><script type="module">
 const frame = document.querySelector("iframe");
@@ -250,6 +262,15 @@ class Pages(unittest.TestCase):
             length = subprocess.run(["ffprobe", "-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", "-"],
                                     input=film, capture_output=True, check=True).stdout
             self.assertLess(float(length), 300)
+
+    def test_a_damaged_copy_leaves_the_others_to_be_seen(self):
+        with Unit() as recorder:
+            self.assertTrue(becomes_true(lambda: b"VID" in recorder.get("/vparts.cgi?format=csv")[2]))
+            time.sleep(3)  # of pictures
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "viewing.html": VIEWING})
+            recorder.start()
+            self.assertIsNone(not_shown(recorder, {"/viewing.html": "4 pictures, .*left out: cut.PAR"}))
 
     def test_a_frame_over_the_road_finds_the_cars(self):
         def seconds_recorded():
