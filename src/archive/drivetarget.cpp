@@ -86,9 +86,9 @@ int drive_folder::copy(archive_source& source, const std::string& target) {
     if (sys::close(file) != 0 && result == ARCHIVE_DONE) {
         result = why_not();
     }
-    sys::unlink(target.c_str());
-    if (result == ARCHIVE_DONE && sys::rename(unfinished.c_str(), target.c_str()) != 0) {
-        result = why_not();
+    if (result == ARCHIVE_DONE) {
+        sys::unlink(target.c_str());
+        result = sys::rename(unfinished.c_str(), target.c_str()) == 0 ? int(ARCHIVE_DONE) : why_not();
     }
     if (result != ARCHIVE_DONE) {
         sys::unlink(unfinished.c_str());

@@ -105,6 +105,12 @@ TEST_F(archiving, drives_get_whole_files_under_free_names) {
     file_op_walk_tree("/udd0", 0, [&](const std::string&, const FS_DSTAT&) { ++files; });
     EXPECT_EQ(files, 2);
     EXPECT_EQ(target->finish(), ARCHIVE_DONE);
+
+    fs_mktree("/hdd0/new/viewer.html");
+    write_whole_file("/udd0/viewer.html", "of last year");
+    write_whole_file("/hdd0/new/viewer.html", std::string(3 * MIB, ' '));
+    EXPECT_EQ(target->put_viewer("/hdd0/new"), ARCHIVE_FULL);
+    EXPECT_EQ(contents("/udd0/viewer.html"), "of last year"); // nothing else shows what is there
     sys::umount("/udd0");
 }
 
