@@ -140,5 +140,5 @@ int fs_protect(int32_t from, int32_t to, int32_t until) {
     count_partitions();
     log_printf(LOG_DEBUG, wanted.protects() ? "FSIMAGEP: finished protecting images\n"
                                             : "FSIMAGEP: image protection cleared\n");
-    return all && saved ? start : -1;
+    return all && saved ? std::max(start, 0) : -1; // also when the span begins before all recordings
 }

@@ -232,6 +232,16 @@ class Scripts(unittest.TestCase):
             session.sendall(b"\x04")
             receive_until(session, b"HXR2> ")
 
+    def test_basic_protects_recordings_for_ever(self):
+        unit = self.unit_with({"BASIC/SYSTEM.BAS": b"10 END\r\n"}, "--camera", "1=test:352x288")
+        unit.console("svars max_prot_part_percent 100")
+        self.assertTrue(becomes_true(lambda: unit.get("/vparts.cgi?format=csv")[2]))  # it records
+        with unit.connect(23) as session:
+            session.settimeout(60)
+            session.sendall(b"ZUVIDO\r\nPROTECT JULIAN-3600,7200,1\rPRINT 6*7\r")
+            self.assertNotIn(b"ERROR", receive_until(session, b" 42\r\n"))
+        self.assertIn(b", 2147483647, ", unit.get("/vparts.cgi?format=csv")[2])
+
     def test_basic_begins_again_until_somebody_mends_the_program(self):
         unit = self.unit_with({"BASIC/SYSTEM.BAS": b"10 PRINT 1/0\r\n"}, "--movable-time")
         with unit.connect(23) as session:

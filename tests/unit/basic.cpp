@@ -1,5 +1,6 @@
 #include "base/files.h"
 #include "hub/namedpipe.h"
+#include "hub/semaphores.h"
 #include "script/basic/interpreter.h"
 
 #include <gtest/gtest.h>
@@ -7,6 +8,7 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -112,6 +114,37 @@ TEST(Basic, waits_for_a_device_without_the_others) {
     }
     EXPECT_EQ(one.printed, "weight 42\n");
     one.say("OPEN \"/tool/spipe/scale\" FOR INPUT AS #1"); // goes away while a thread reads there
+}
+
+// What belongs to a process, or is held by the program, and nobody else gets meanwhile
+TEST(Basic, KeepsOwnersApart) {
+    static bool is_held;
+    bas_register_semaphore(
+        "DBASE", [](uintptr_t) { return !std::exchange(is_held, true); }, [](uintptr_t) { is_held = false; },
+        0);
+    const std::pair<const char*, const char*> programs[] = {
+        // Events end with the process that wants them.
+        {"10 START 50:VARWAIT R,1:X=5:SLEEP 0:SLEEP 0:PRINT \"quiet\":END\n"
+         "50 VAREVENT 100,X:R=1:END\n"
+         "100 PRINT \"event\":END\nRUN",
+         "quiet\n"},
+        {"10 START 50:VARWAIT G,1:LOCK:B=M:FOR I=1 TO 500:NEXT:PRINT M-B:STOP\n"
+         "50 G=1\n"
+         "60 M=M+1:GOTO 60\nRUN",
+         " 0\n"},
+        {"10 START 50:SEMAPHORE S:PRINT \"a\";:SLEEP 0:SLEEP 0:SLEEP 0:PRINT \"b\";:RELEASE S:END\n"
+         "50 SLEEP 0:SEMAPHORE S:PRINT \"c\":END\nRUN",
+         "abc\n"},
+        {"10 SEMAPHORE DBASE:PRINT \"held\":STOP\nRUN", "held\n"},
+    };
+    for (const auto& [program, printed] : programs) {
+        session one;
+        EXPECT_EQ(one.say(program), printed) << program;
+        EXPECT_FALSE(is_held);
+    }
+    session one;
+    one.say("PRINT 1/0\nERROR 7");
+    EXPECT_EQ(one.say("PRINT ERR"), " 19\n"); // only what went wrong by itself counts
 }
 
 TEST(Basic, TakesNoMoreThanItsShare) {
