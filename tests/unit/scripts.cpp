@@ -100,6 +100,7 @@ TEST(Scripts, FollowTheLanguage) {
          "unsigned u = 0xFFFFFFFF; char c = 200; short s = 40000; printf(\"%u %d %d %d\", u, u > 1, c, s);",
          "4294967295 1 -56 -25536"},
         {"", "printf(\"%d %d %d %d\", 4294967295, 010, '\\101', 0x1F);", "2147483647 8 65 31"},
+        {"", "printf(\"%u %d\", 3000000000u, 3000000000u / 2 == 1500000000);", "3000000000 1"},
         {"",
          "char b[20]; int i; double d; sscanf(\"12 ab 3.5\", \"%d %s %lf\", &i, b, &d); printf(\"%d%s%g\", "
          "i, b, d);",

@@ -155,6 +155,9 @@ class scanner {
                 token.is_unsigned |= (*end | 0x20) == 'u';
                 token.code = (*end | 0x20) == 'l' ? uint16_t(TOKEN_LONG) : token.code;
             }
+            if (token.is_unsigned) {
+                token.number = int32_t(uint32_t(std::min<long long>(value, UINT32_MAX)));
+            }
         }
         if (*end) {
             fail(LEXICAL_ERROR);
