@@ -295,6 +295,27 @@ TEST_F(requests, get_no_copy_of_what_is_written_over) {
     EXPECT_TRUE(target.recordings().empty());
 }
 
+TEST_F(requests, of_the_whole_disk_lose_what_comes_last_first) {
+    EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
+    open();
+    record(600);
+    close();
+    before = recordings();
+    const std::string first = original(0);
+    bool was_recorded = false;
+    target.meanwhile = [&] {
+        if (!std::exchange(was_recorded, true)) {
+            open();
+            record(30);
+            close();
+        }
+    };
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
+    const auto files = target.recordings();
+    EXPECT_TRUE(std::ranges::any_of(files, [&](const auto& file) { return file.second == first; }));
+    EXPECT_GE(files.size(), before.size() / 2);
+}
+
 TEST_F(requests, of_one_camera_leave_the_others_protected) {
     EXPECT_EQ(archive(archive_place::ftp, mask64::only(2)), ARCHIVE_DONE);
     EXPECT_FALSE(waits());
