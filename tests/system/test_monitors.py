@@ -196,6 +196,30 @@ class Monitors(unittest.TestCase):
                     viewer.update()
             self.assertEqual(idle.name, "HXR2")
 
+    def test_cameras_come_and_go(self):
+        """Own inputs and cameras on the network: nobody takes an old picture for what there is, and when nobody looks any
+        more, nothing is asked for."""
+        with Unit(*NO_CAMERAS[2:], "--camera", "1=test:352x288", "--movable-time") as unit, \
+                Peer(unit, b"HTTP/1.0 200 OK\r\nContent-type: multipart/x-mixed-replace; boundary=x\r\n\r\n--x\r\n"
+                           b"Content-Type: image/jpeg\r\n\r\n" + jpeg(RED) + b"\r\n--x\r\n") as camera, \
+                Peer(unit, PACKETS + packet(1, jpeg(BLUE))) as other:
+            unit.console(f"svars ip_cam_url[1] {camera.address}/film", "svars cam_mode[1] 3")
+            connect(unit, "localhost/imgtext.cgi?cam=1", "localhost/imgtext.cgi?cam=2", f"{other.address}/display_pic.cgi?cam=1")
+            lost = 23, 27, 33  # behind the text
+            with Viewer(unit) as viewer:
+                self.assertTrue(viewer.shows(960, 180, RED))
+                for _ in range(2):
+                    self.assertTrue(viewer.shows(320, 350, MEADOW))
+                    unit.control("camera 1 none")
+                    self.assertTrue(viewer.shows(320, 350, lost))
+                    unit.control("camera 1 test:352x288")
+                camera.answer = b"HTTP/1.0 404 Not found\r\n\r\n"
+                unit.console("svars ip_cam_number[1] 2")  # it is asked anew
+                self.assertTrue(viewer.shows(960, 350, lost))
+                self.assertTrue(viewer.shows(320, 540, BLUE))
+            unit.control("time +11")
+            self.assertTrue(becomes_true(lambda: other.open == 0))
+
     def test_modes(self):
         """Pages find the layouts by name, and a selected mode holds from the next start on."""
         with Unit(*NO_CAMERAS) as unit:

@@ -118,6 +118,16 @@ TEST_F(monitor, zooms_only_the_camera_that_was_chosen) {
     EXPECT_TRUE(shows(100, 360, RED));
 }
 
+TEST_F(monitor, frames_a_camera_in_alarm) {
+    auto alarmed = std::make_shared<monitor_picture>(*two_colours());
+    alarmed->in_alarm = true;
+    monitor_show(0, alarmed);
+    EXPECT_TRUE(shows(1278, 360, 0xFF0000));
+    EXPECT_TRUE(shows(1270, 360, BLUE));
+    monitor_show(0, two_colours());
+    EXPECT_TRUE(shows(1278, 360, BLUE));
+}
+
 TEST_F(monitor, keeps_a_picture_that_came_before_its_status) {
     const uint64_t before = monitor_pictures(0);
     monitor_show(0, two_colours());
