@@ -86,7 +86,8 @@ class received_source : public picture_source {
         if (header.cam == 0) { // nobody told it: it is the one that was asked for
             header.cam = asked.cameras != 0 ? std::countr_zero(asked.cameras) + 1 : 1;
         }
-        if (header.cam < 1 || header.cam > MAX_CAMERAS) {
+        if (header.cam < 1 || header.cam > MAX_CAMERAS ||
+            (asked.cameras != 0 && !mask64(asked.cameras, 0).has(header.cam))) {
             return;
         }
         if (asked.type == SOURCE_REMOTE_LIVE) {

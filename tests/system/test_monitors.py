@@ -218,6 +218,7 @@ class Monitors(unittest.TestCase):
                 self.assertTrue(viewer.shows(960, 350, lost))
                 self.assertTrue(viewer.shows(320, 540, BLUE))
             unit.control("time +11")
+            self.assertTrue(becomes_true(lambda: "not plugged in, 0 viewers" in unit.control("monitor")))
             self.assertTrue(becomes_true(lambda: other.open == 0))
 
     def test_modes(self):
@@ -366,18 +367,18 @@ class Monitors(unittest.TestCase):
 
     def test_pictures_for_others(self):
         """A client here gets the pictures of a unit that the monitor shows, and they can be recorded."""
-        picture = jpeg(RED)
-        with Unit(*NO_CAMERAS) as unit, Peer(unit, PACKETS + packet(1, picture), False) as peer:
+        red, unasked = jpeg(RED), picture(2, jpeg(BLUE))
+        with Unit(*NO_CAMERAS) as unit, Peer(unit, PACKETS + unasked + packet(1, red), False) as peer:
             connect(unit, f"{peer.address}/display_pic.cgi?cam=1")
             path = "/display_pic.cgi?cam=4&fields=1&slaveip="
             self.assertTrue(becomes_true(lambda: unit.get(path + peer.address)[0] == 200))
-            self.assertEqual(unit.get(path + peer.address)[2], packet(1, picture))
+            self.assertEqual(unit.get(path + peer.address)[2], unasked + packet(1, red))
             self.assertIn("GET /display_pic.cgi?cam=4&fields=1 ", peer.requests[-1])
             self.assertEqual(unit.get(path + "10.9.9.9")[0], 403)
             unit.console("svars vout_record_mask 1")  # among the recordings of this unit's camera 1, while there are none
             self.assertTrue(becomes_true(lambda: "Monitor 1 isn't recorded: camera 1 is" in unit.console("type /logdrive/logs/log.txt")))
             unit.console("svars unset_rec_cam[0] 0,0")
-            scan = picture[picture.index(b"\xff\xda"):]
+            scan = red[red.index(b"\xff\xda"):]
             self.assertTrue(becomes_true(lambda: scan in unit.get(
                 f"/replay_pic.cgi?seq=1&fields=1&time={int(time.time()) - 60}")[2]))
 
