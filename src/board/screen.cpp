@@ -24,6 +24,7 @@ namespace {
 constexpr const char* SOCKET_NAME = "monitor.sock";
 constexpr auto LINGER = 10s; // after the last viewer has left
 constexpr int COLLECT_MS = 10;
+constexpr int PATIENCE_MS = 120000; // with a viewer that doesn't read: its network may come back
 
 enum plug_state { PLUG_AUTO, PLUG_IN, PLUG_OUT };
 
@@ -112,6 +113,7 @@ bool screen_start(const std::string& name, int width, int height, screen_events 
     server->alwaysShared = TRUE;
     server->cursor = nullptr;
     server->deferUpdateTime = COLLECT_MS;
+    server->maxClientWait = PATIENCE_MS;
     server->newClientHook = viewer_came;
     server->ptrAddEvent = [](int, int, int, rfbClientRec*) {};
     server->kbdAddEvent = [](rfbBool down, rfbKeySym key, rfbClientRec*) { events.key(key, down); };
