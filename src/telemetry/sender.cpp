@@ -19,6 +19,7 @@ namespace {
 
 constexpr int MOST_WAITING = 20; // for each camera
 constexpr auto LOOK_FOR_PORT = std::chrono::seconds(1);
+constexpr auto LAST_WORDS = std::chrono::seconds(5); // until a port is closed: they stop its cameras
 constexpr int SHARED = 0; // among the repetitions, which have their cameras' numbers
 
 using std::chrono::microseconds;
@@ -249,6 +250,9 @@ void tlm_close_port(int port) {
     std::unique_lock guard(ports_lock);
     const std::shared_ptr<telemetry_port> closed = std::move(ports[size_t(port - 1)]);
     guard.unlock();
+    if (closed) {
+        closed->wait_until_sent(os_clock::now() + LAST_WORDS);
+    }
 }
 
 mask64 tlm_open_ports() {

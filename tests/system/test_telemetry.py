@@ -139,6 +139,7 @@ class Telemetry(unittest.TestCase):
         self.line.close()
         self.assertTrue(becomes_true(lambda: self.move(cam=1)["status"] == "Internal Comms Failure"))
         self.move(cam=1, page=7, step=2)  # it can't hear that
+        time.sleep(0.5)
         self.line = Line(self.unit, 4)
         self.assertTrue(self.line.hears(STILL))
         self.assertTrue(becomes_true(lambda: self.move(cam=1)["status"] == "Success"))

@@ -337,6 +337,17 @@ TEST_F(Telemetry, a_port_is_not_taken_from_a_camera_that_moves) {
     EXPECT_EQ(tlm_get_camera_state(FIRST).motion, 0u);
 }
 
+TEST_F(Telemetry, a_port_is_closed_when_all_its_cameras_have_heard_their_stop) {
+    speak(20, {FIRST, SECOND});
+    motion_control(FIRST, GUARD, TLM_TILT_UP);
+    motion_control(SECOND, OTHER_GUARD, TLM_TILT_UP);
+    tlm_set_port(PORT, 0);
+    tlm_close_port(PORT);
+    EXPECT_TRUE(line->hears_bytes("F4 01 FD 25 00 00"));
+    EXPECT_TRUE(line->hears_bytes("F4 02 FD 25 00 00"));
+    ASSERT_TRUE(tlm_open_port(PORT));
+}
+
 TEST_F(Telemetry, motion_rests_as_long_as_was_chosen) {
     struct {
         const char* mode;
