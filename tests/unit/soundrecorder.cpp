@@ -5,6 +5,8 @@
 #include "store/reading.h"
 #include "storetest.h"
 
+#include "../patience.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -103,6 +105,19 @@ TEST_F(soundrecorder, joins_what_belongs_together) {
         EXPECT_EQ(heard, expected) << row.type;
         EXPECT_EQ(audio_block_clock(blocks.front().header), begun);
     }
+}
+
+TEST_F(soundrecorder, keeps_the_rest_when_a_microphone_goes_silent) {
+    for (int index = 0; index < 5; ++index) {
+        sound(AUDIO_ADPCM_8000);
+    }
+    recorder.store(*control);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    EXPECT_TRUE(stored().empty());
+    EXPECT_TRUE(becomes_true([this] {
+        recorder.store(*control);
+        return fs_flush_write(control) == 0 && stored().size() == 1;
+    }));
 }
 
 } // namespace
