@@ -132,6 +132,19 @@ class Telemetry(unittest.TestCase):
         self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 07 00 05 0d")))
         self.assertEqual(self.move(cam=2, page=8, step=3, pan=15)["status"], "Telemetry Off")
 
+    def test_a_camera_turns_without_a_stop_while_the_finger_is_down(self):
+        self.use_serial_camera()
+        steps = itertools.count()
+
+        def turns_on():
+            self.line.unread = b""
+            for _ in range(8):
+                self.move(cam=1, page=7, step=next(steps), pan=-15)
+                self.line.read(0.3)
+                time.sleep(0.3)
+            return LEFT in self.line.unread and STILL not in self.line.unread
+        self.assertTrue(becomes_true(turns_on))
+
     def test_a_camera_whose_port_was_unplugged_stands_still_afterwards(self):
         self.use_serial_camera()
         self.move(cam=1, page=7, step=1, pan=-15)
