@@ -144,6 +144,7 @@ class Telemetry(unittest.TestCase):
                 time.sleep(0.3)
             return LEFT in self.line.unread and STILL not in self.line.unread
         self.assertTrue(becomes_true(turns_on))
+        self.assertTrue(self.line.hears(STILL))  # he has let go, or his browser has died
 
     def test_a_camera_whose_port_was_unplugged_stands_still_afterwards(self):
         self.use_serial_camera()
