@@ -14,7 +14,9 @@ constexpr char TAB_TO = 2; // the column follows
 } // namespace
 
 basic_lines::basic_lines(FILE* opened) : stream(opened, fclose) {
-    ended = !thread.start("ZUVIDO lines", [this] { gather(); });
+    if (!thread.start("ZUVIDO lines", [this] { gather(); })) {
+        ended = true;
+    }
 }
 
 basic_lines::~basic_lines() {
