@@ -108,7 +108,8 @@ std::vector<archive_item> next_continuous() {
     if (cont_last_video > time_current_secs()) {
         cont_last_video = time_current_secs() - int32_t(ftp_poll) - LOOK;
     }
-    auto recordings = fs_partitions_between(domain_selector::any, cont_last_video + 1, INT32_MAX);
+    // What it recorded in the time to come has had its turn, and would have it again and again.
+    auto recordings = fs_partitions_between(domain_selector::any, cont_last_video + 1, time_current_secs());
     const auto is_written = [](const stored_partition& partition) { return partition.record.busy != 0; };
     recordings.erase(std::ranges::find_if(recordings, is_written), recordings.end());
     std::erase_if(recordings, [](const stored_partition& partition) {

@@ -348,6 +348,9 @@ TEST_F(requests, of_all_recordings_go_on_where_the_last_ended) {
     record(30);
     close();
     EXPECT_FALSE(next_continuous().empty());
+    timerfn_set_clock(START - 86'400'000); // all recordings are still to come
+    cont_last_video = recordings().back().record.start_time;
+    EXPECT_TRUE(next_continuous().empty());
 }
 
 TEST(automatic_archives, have_their_times) {
