@@ -110,6 +110,15 @@ int main(void)
 }
 """
 
+LATE = b"""#include <stdio.h>
+int main(void)
+{
+    int zero = 0;
+    printf("HTTP/1.0 200 OK\\r\\n\\r\\nhalf ");
+    return 1 / zero;
+}
+"""
+
 BASIC = b"""10 DIM F$(1):OPEN "/appdrive/two.dat" FOR RANDOM AS #1 LEN=8:FIELD #1,4 AS F$(0),4 AS F$(1)
 12 LSET F$(0)="one":LSET F$(1)="two":PUT #1,1:LSET F$(1)="x":GET #1,1:PRINT "<";F$(0);F$(1);">"
 20 EVENT 100,15,1
@@ -198,13 +207,17 @@ class Scripts(unittest.TestCase):
 
     def test_what_nobody_waits_for_gives_back_its_memory(self):
         unit = self.unit_with({"qnc/silent.c": SILENT,
-                               "qnc/bad.c": b"int main(void)\n{\n    return 1 / 0;\n}\n"})
+                               "qnc/bad.c": b"int main(void)\n{\n    return 1 / 0;\n}\n",
+                               "qnc/late.c": LATE})
         for _ in range(70):  # more than there is room for
             with unit.connect(80) as client:
                 client.sendall(b"GET /cscript.cgi?prog=silent HTTP/1.0\r\n\r\n")
                 client.recv(1000)
         self.assertTrue(becomes_true(lambda: b"divide by 0" in unit.get("/cscript.cgi?prog=bad")[2]))
         self.assertEqual(unit.get("/cscript.cgi?prog=bad")[0], 500)
+        status, _, text = unit.get("/cscript.cgi?prog=late")  # what it has said stays as it is
+        self.assertEqual(status, 200)
+        self.assertRegex(text, rb"^half Veltrun: .*divide by 0")
 
     def test_a_program_reads_a_keyboard_until_it_is_pulled_out(self):
         unit = self.unit_with({"qnc/keys.c": KEYS})

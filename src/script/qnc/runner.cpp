@@ -236,8 +236,10 @@ class line_log {
 // said anything there is a head, without which no browser shows it.
 script_console page_console(int socket) {
     script_console page = client_console(socket);
-    page.write = [write = page.write, begun = false](std::string_view text) mutable {
-        const bool is_fault = !std::exchange(begun, true) && text.find("Veltrun: ") != std::string_view::npos;
+    const auto begun = std::make_shared<bool>(false); // the run has a copy of the console
+    page.write = [write = page.write, begun](std::string_view text) {
+        const bool is_fault =
+            !std::exchange(*begun, true) && text.find("Veltrun: ") != std::string_view::npos;
         return (!is_fault || write("HTTP/1.0 500 Script error\r\nContent-Type: text/plain\r\n\r\n")) &&
                write(text);
     };
