@@ -88,7 +88,7 @@ constexpr struct {
     int most; // a larger value is taken as this one; 0: as it is
     int (*set)(int side, int value);
 } operations[] = {
-    {0, set_sample_rate},
+    {48000, set_sample_rate},
     {65535, set_input_volume},
     {3, [](int side, int value) { return change(32 + side, 0x30, value << 4); }},
     {65535, set_output_volume},

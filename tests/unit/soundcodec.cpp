@@ -60,6 +60,7 @@ TEST_F(SoundCodec, HearsItsSettingsAsBytes) {
         {codec_setting::sample_rate, 0, 9999, 8000, "10 4D "},
         {codec_setting::sample_rate, 0, 38050, 44100, "10 63 "},
         {codec_setting::sample_rate, 0, 46050, 48000, "10 41 "},
+        {codec_setting::sample_rate, 0, INT32_MAX, 48000, "10 41 "},
         {codec_setting::output_volume, 0, 65535, 0, "05 FF "},
         {codec_setting::output_volume, 1, 0, 0, "07 80 "},
         {codec_setting::input_volume, 0, 0x5C00, 0, "01 57 "},
