@@ -46,10 +46,13 @@ class Storing(unittest.TestCase):
 
     def test_damaged_sectors_cost_their_pictures_alone_and_stay_told(self):
         with Unit() as unit:
-            self.assertTrue(becomes_true(lambda: recorded(unit) and recorded(unit)[0][1] - recorded(unit)[0][0] > 8))
-            start, end = recorded(unit)[0]
+            self.assertTrue(becomes_true(lambda: recorded(unit)))
             with open(f"{unit.data}/disk0.img") as image, mmap.mmap(image.fileno(), 0, prot=mmap.PROT_READ) as disk:
                 partition = disk.find(b"PAR\0") // 512
+                behind = (partition + 4600) * 512  # what is written again can be read again
+                self.assertTrue(becomes_true(lambda: any(disk[behind:behind + 4096])))
+            self.assertTrue(becomes_true(lambda: recorded(unit)[0][1] - recorded(unit)[0][0] > 8))
+            start, end = recorded(unit)[0]
             self.assertEqual(unit.control(f"disk 0 unreadable {partition + 600} 4000"), "ok")
             distances = [abs(seconds_shown(unit, 1, moment) - moment) for moment in range(start, end)]
             self.assertLess(distances[0], 2)
