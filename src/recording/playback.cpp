@@ -101,8 +101,10 @@ class player {
           reader(wanted.cameras, wanted.domain, kind_for(wanted), wanted.halvings, threads),
           plan(direction * wanted.speed),
           end(wanted.duration > 0 ? timerfn_now64() + uint64_t(wanted.duration) : UINT64_MAX) {
-        for (const int channel : client.hear&& is_heard(wanted) ? wanted.sounds : mask64()) {
-            tracks.emplace_back(channel, wanted.domain);
+        if (client.hear && is_heard(wanted)) {
+            for (const int channel : wanted.sounds) {
+                tracks.emplace_back(channel, wanted.domain);
+            }
         }
         cut_off.fill(wish.as_stored);
     }
@@ -305,8 +307,7 @@ class player {
     std::deque<sound_track> tracks;
     std::array<pace, MAX_CAMERAS + 1> rates;
     std::array<pace, MAX_CAMERAS + 1> overdue;
-    std::array<bool, MAX_CAMERAS + 1>
-        cut_off; // from the last picture: it goes on with one that needs no others
+    std::array<bool, MAX_CAMERAS + 1> cut_off; // from the last picture: one that needs no others is next
     int shown = 0;
     bool left = false;
 };

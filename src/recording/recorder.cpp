@@ -27,7 +27,6 @@
 #include "store/storestart.h"
 #include "store/timelist.h"
 #include "store/writing.h"
-#include "unit/unitclock.h"
 #include "video/cameras.h"
 
 #include <algorithm>

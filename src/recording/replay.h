@@ -40,8 +40,7 @@ class replay_reader {
     bool read(replayed_picture& picture);                         // false for a broken one
     std::future<std::optional<replayed_picture>> begin_reading(); // while others are converted, too
     void pass();                                                  // in place of reading it
-    void
-    leave_out(); // in place of pass(), without decoding: its camera goes on with one that needs no others
+    void leave_out(); // the same without decoding: its camera goes on with one that needs no others
 
   private:
     // Of a camera whose video is converted

@@ -1,7 +1,6 @@
 #include "store/protection.h"
 
 #include "os/log.h"
-#include "os/timerfn.h"
 #include "store/realms.h"
 #include "store/timelist.h"
 #include "store/totals.h"

@@ -2,13 +2,7 @@
 
 #include "base/path.h"
 #include "base/text.h"
-#include "disks/device.h"
-#include "fs/fileapi.h"
-#include "hub/userlog.h"
-#include "os/log.h"
-#include "os/timerfn.h"
 #include "store/vidctrl.h"
-#include "unit/unitclock.h"
 
 #include <algorithm>
 

@@ -1,7 +1,6 @@
 #include "store/rebuild.h"
 
 #include "base/files.h"
-#include "os/log.h"
 #include "os/timerfn.h"
 #include "store/realms.h"
 #include "store/rotation.h"

@@ -1,6 +1,5 @@
 #include "store/rotation.h"
 
-#include "os/log.h"
 #include "os/timerfn.h"
 #include "store/protection.h"
 #include "unit/unitclock.h"

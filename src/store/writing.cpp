@@ -3,7 +3,6 @@
 #include "drives/drives.h"
 #include "os/clock.h"
 #include "os/log.h"
-#include "os/task.h"
 #include "os/timerfn.h"
 #include "store/openpartition.h"
 #include "store/rebuild.h"
