@@ -24,5 +24,6 @@ archive_target::file_sample archive_target::sample_of(const std::string& file) {
 bool archive_target::holds(const std::string& path, const std::string& original) {
     const file_sample wanted = sample_of(original);
     const file_sample found = look_into(path);
-    return wanted.size > 0 && found.size == wanted.size && found.begin == wanted.begin;
+    const bool has_size = found.size < 0 || found.size == wanted.size; // old servers don't tell it
+    return wanted.size > 0 && has_size && found.begin == wanted.begin;
 }

@@ -151,12 +151,13 @@ class some_target : public archive_target {
     int most = INT_MAX;
     int failure = ARCHIVE_NO_SERVER;
     bool disc = false;
+    bool tells_sizes = true;
     std::function<void()> meanwhile = [] {}; // for each recording
     std::function<int()> at_end = [] { return ARCHIVE_DONE; };
 
   private:
     file_sample look_into(const std::string& path) override {
-        return {int64_t(files[path].size()), files[path].substr(0, SAMPLE)};
+        return {tells_sizes ? int64_t(files[path].size()) : -1, files[path].substr(0, SAMPLE)};
     }
 };
 
@@ -223,6 +224,7 @@ TEST_F(requests, count_as_archived_only_when_all_is_there) {
         EXPECT_TRUE(waits());
         EXPECT_EQ(still_protected(), before.size());
         EXPECT_EQ(target.recordings().size(), 2U);
+        target.tells_sizes = !target.tells_sizes;
     }
     target.most = INT_MAX;
     EXPECT_EQ(archive(), ARCHIVE_DONE);
