@@ -80,8 +80,9 @@ bool restore_control(const std::string& realm, control_data& control) {
         partition_span span;
         if (begun != 0 && partition_read_span(partition_path(realm, file), span) == 0 && span.entries > 0) {
             record = {span.first_time, span.last_time, PROTECT_NEVER, span.entries, span.cameras, 0};
-        } else if (begun != 0) { // what is in it is looked for
-            record.start_time = record.end_time = begun;
+        } else if (begun != 0) { // what is in it is looked for, of any time up to its number
+            record.start_time = 1;
+            record.end_time = begun;
         }
     }
     control.lost.clear();

@@ -148,7 +148,7 @@ TEST_F(realms_on_disk, keep_the_files_that_are_there) {
 }
 
 TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
-    timerfn_set_clock(START);
+    timerfn_set_clock(START + 86'400'000); // later than the pictures: the order of writing isn't their time
     insert_with_small_partitions();
     record(2000);
     const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
