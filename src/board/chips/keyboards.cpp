@@ -10,6 +10,7 @@
 #include <chrono>
 #include <fcntl.h>
 #include <linux/input.h>
+#include <mutex>
 #include <sys/ioctl.h>
 #include <thread>
 #include <unistd.h>
@@ -22,7 +23,8 @@ constexpr std::chrono::seconds NEXT_TRY(1);
 keyboard_user user;
 
 struct keyboard {
-    std::atomic<int> device = -1; // of the host
+    std::mutex device_lock; // held while it is written to: once closed, its number may be another file's
+    int device = -1;        // of the host
     std::atomic<bool> is_plugged = false;
     std::atomic<uint32_t> lights = 0;
 };
@@ -34,6 +36,11 @@ keyboard_identity identity_of(int device) {
     ioctl(device, EVIOCGID, &id);
     ioctl(device, EVIOCGNAME(sizeof name - 1), name);
     return {id.vendor, id.product, id.version, name};
+}
+
+void set_device(keyboard& of, int device) {
+    std::lock_guard guard(of.device_lock);
+    of.device = device;
 }
 
 void read_keys(int number, int device) {
@@ -55,13 +62,13 @@ void serve_host_keyboard(int number, const std::string& path) {
         if (device < 0) {
             continue;
         }
-        own.device = device;
+        set_device(own, device);
         own.is_plugged = true;
         user.plugged(number, identity_of(device));
         read_keys(number, device);
         own.is_plugged = false;
         user.removed(number);
-        own.device = -1;
+        set_device(own, -1);
         close(device);
     }
 }
@@ -116,13 +123,13 @@ void keyboards_start(const keyboard_user& driver) {
 bool keyboard_set_lights(int number, uint32_t lights) {
     keyboard& of = keyboards[size_t(number)];
     of.lights = lights;
-    const int device = of.device;
-    for (uint16_t light = 0; device >= 0 && light < LIGHTS; ++light) {
+    std::lock_guard guard(of.device_lock);
+    for (uint16_t light = 0; of.device >= 0 && light < LIGHTS; ++light) {
         input_event event{};
         event.type = EV_LED;
         event.code = light;
         event.value = lights >> light & 1;
-        if (write(device, &event, sizeof event) != sizeof event) {
+        if (write(of.device, &event, sizeof event) != sizeof event) {
             return false;
         }
     }
