@@ -108,7 +108,8 @@ void resume_vmd_soon(managed_camera& camera) {
 
 void plan_parking(managed_camera& camera) {
     const uint32_t minutes = park_minutes[camera.number.index()];
-    camera.parks = minutes == 0 || !camera.left ? NEVER : *camera.left + std::chrono::minutes(minutes);
+    const bool stays = minutes == 0 || !camera.left || !camera.row->driver;
+    camera.parks = stays ? NEVER : *camera.left + std::chrono::minutes(minutes);
     timer.run_within(0ms);
 }
 
@@ -413,6 +414,7 @@ int bind(managed_camera& camera, int protocol) {
     constexpr int SILENCE = 50;
     camera.protocol = protocol;
     camera.row = &tlm_protocols[size_t(protocol)];
+    plan_parking(camera);
     if (!camera.row->driver) {
         inhibit_vmd(camera, false);
         return TLM_SUCCESS;
