@@ -278,8 +278,8 @@ void ftp_session::password(const std::string& argument) {
     if (std::exchange(state, NOBODY) != NAMED) {
         return reply(BAD_SEQUENCE);
     }
-    const bool good =
-        validate_username(login_kind::ftp, user) && validate_user(login_kind::ftp, user, argument, control, realm);
+    const bool good = validate_username(login_kind::ftp, user) &&
+                      validate_user(login_kind::ftp, user, argument, control, realm);
     login_record({login_kind::ftp, user.c_str(), argument.c_str(), control, good});
     if (!good) {
         user.clear();

@@ -30,7 +30,7 @@ class disc_writer : public disc_station {
                    size_t& moved) override;
 
     bool put_in(disc_kind kind, const std::string& file); // false: the file can't be used
-    void scratch(uint32_t block); // it can't be read any more
+    void scratch(uint32_t block);                         // it can't be read any more
     bool is_written() const;
     std::string volume() const;  // what the disc calls itself
     std::function<void()> eject; // told when the host wants the disc out
