@@ -17,12 +17,13 @@ namespace {
 
 constexpr size_t MAX_ROWS = 50;
 constexpr size_t MAX_BLOCKED = 25;
+constexpr size_t BLOCKED_SIZE = 126; // of the text that names them, with its end
 constexpr int FTP_PORT = 21;
 
 std::atomic<uint32_t> max_server_threads;
 std::atomic<uint32_t> min_free_heap;
 std::atomic<uint32_t> secondary_web_port;
-sv_text<126> blocked_services;
+sv_text<BLOCKED_SIZE> blocked_services;
 std::atomic<int> pages_port = 0;
 
 daemon_entry script_server; // none on a unit without scripts
@@ -184,10 +185,13 @@ std::vector<int> ports_in(std::string_view text) {
     return ports;
 }
 
+// One that was left out would stay open unnoticed.
 bool is_port_list(const std::string& text) {
-    return str_trimmed(text).empty() || std::ranges::all_of(str_split(text, ","), [](std::string_view item) {
-               return whole_number<uint16_t>(str_trimmed(item)).has_value();
-           });
+    const std::vector<std::string_view> items = str_split(text, ",");
+    return str_trimmed(text).empty() || (items.size() <= MAX_BLOCKED && text.size() < BLOCKED_SIZE &&
+                                         std::ranges::all_of(items, [](std::string_view item) {
+                                             return whole_number<uint16_t>(str_trimmed(item)).has_value();
+                                         }));
 }
 
 // Pages or the console: else nobody could open a port again.

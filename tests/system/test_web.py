@@ -327,7 +327,8 @@ class Accounts(unittest.TestCase):
                 self.assertEqual(status, 403)
                 self.assertIn(f"http://127.0.0.1:{self.unit.port(80)}/".encode(), text)
             self.assertIn(b"frame-ancestors 'self'", raw(self.unit, b"GET / HTTP/1.0\r\n\r\n"))
-            self.assertEqual(self.status(path="/x.frm?blocked_net_services=80,443,23"), 400)
+            for ports in ("80,443,23", "21," * 25 + "25", "10000," * 21 + "25"):  # no way in, or more than it holds
+                self.assertEqual(self.status(path="/x.frm?blocked_net_services=" + ports), 400)
             self.assertEqual(self.status(path="/x.frm?blocked_net_services=80,443"), 200)
 
     def test_a_change_that_cannot_be_kept_is_refused(self):
