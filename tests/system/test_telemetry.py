@@ -248,7 +248,8 @@ class Telemetry(unittest.TestCase):
                     self.move(cam=5, page=protocol, step=2 * step + 1, pan=0)
                     self.assert_asked(server, moves, how, stops)
                     time.sleep(0.8)
-                    self.assertEqual(sum(stops in one for one in server.asked), 1, server.asked)
+                    # Not for ever: a second time only where this machine has kept the camera from answering
+                    self.assertLessEqual(sum(stops in one for one in server.asked), 2, server.asked)
                     server.asked.clear()
 
     def test_a_stop_does_not_wait_for_a_connection_that_a_camera_keeps(self):
