@@ -35,6 +35,7 @@ constexpr auto LOOK_FOR_DISC = 5s;
 constexpr duration TURN_OF_OTHERS = 3s; // between the parts of an archive that never ends
 constexpr size_t REMEMBERED = 5;        // results
 constexpr uint32_t DAY = 86400;
+constexpr int32_t LONGEST_REST = 3600;
 
 struct result_row {
     int result;
@@ -295,14 +296,18 @@ duration archiver::until_next() {
     return std::max(wait, duration(0));
 }
 
-// What waits in the database. By themselves events go once their recording is closed.
+// What waits in the database. By themselves events go once their recording is closed, or has rested for long:
+// a domain may record nothing for weeks.
 std::vector<archive_item> waiting_events(request_kind kind) {
     std::vector<archive_item> items;
     if (ftp_disable_auto_events) {
         return items;
     }
-    const auto open = kind == request_kind::automatic ? open_recordings() : std::vector<stored_partition>();
-    const int32_t limit = open.empty() ? time_current_secs() : open[0].record.start_time;
+    const int32_t now = time_current_secs();
+    auto open = kind == request_kind::automatic ? open_recordings() : std::vector<stored_partition>();
+    std::erase_if(open,
+                  [=](const stored_partition& one) { return now - one.record.end_time > LONGEST_REST; });
+    const int32_t limit = open.empty() ? now : open[0].record.start_time;
     for (const archive_event& event : dbase_list_archive_events(limit)) {
         archive_item& item = items.emplace_back();
         item.event = event.id;

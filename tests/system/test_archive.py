@@ -9,7 +9,7 @@ import time
 import unittest
 import urllib.parse
 
-from unit import Unit, becomes_true, make_usb_drive
+from unit import NO_CAMERAS, Unit, becomes_true, make_usb_drive
 
 SERVER_PORT = 121
 ENDED, WAITS = "3", "1"
@@ -39,9 +39,11 @@ class Server:
 
 
 class ArchiveTest(unittest.TestCase):
+    options = ()
+
     @classmethod
     def setUpClass(cls):
-        cls.unit = cls.enterClassContext(Unit())
+        cls.unit = cls.enterClassContext(Unit(*cls.options))
         cls.folder = cls.enterClassContext(tempfile.TemporaryDirectory())
         cls.server = cls.enterClassContext(Server(cls.unit.port(SERVER_PORT), cls.folder))
         cls.unit.console("svars ftp_server 127.0.0.1", f"svars ftp_srv_port {SERVER_PORT}", "svars ftp_username op",
@@ -212,8 +214,25 @@ class ToDisc(ArchiveTest):
         self.ask(request="abort", id=number)
 
 
+class AfterTheLastPicture(ArchiveTest):
+    options = ("--movable-time", *NO_CAMERAS, "--camera", "1=test")
+
+    def test_events_go_though_their_recording_stays_open(self):
+        self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
+        self.add_event()
+        self.unit.control("camera 1 none")
+        self.unit.console("svars ftp_timed 0")
+
+        def goes_later():
+            self.unit.control("time +120")
+            return "Archived at" in self.event()
+
+        self.assertTrue(becomes_true(goes_later))
+
+
 class Requests(ArchiveTest):
     def test_answers(self):
+        self.assertTrue(becomes_true(lambda: "In Progress 0" in self.ask(request="progress")))
         for query, answer in [
                 ({"destination": 7}, "MANARCH:3:0:0:0:Destination 7 unknown\n"),
                 ({"request": "archive"}, "MANARCH:5:0:0:0:Invalid request archive\r\n"),
