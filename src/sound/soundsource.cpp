@@ -29,8 +29,9 @@ int64_t clock_ms() {
 // The blocks follow one another without gaps, however late a busy machine has them made.
 class block_time {
   public:
-    int64_t next(int64_t length_us) {
-        const int64_t now = clock_ms() * 1000 - length_us;
+    // "later_us": how much has been heard since the block's end
+    int64_t next(int64_t length_us, int64_t later_us) {
+        const int64_t now = clock_ms() * 1000 - later_us - length_us;
         if (std::abs(now - time) > MOST_APART_MS * 1000) {
             time = now;
         }
@@ -62,11 +63,12 @@ class channel_reader {
         adpcm_state state;
         block_time time;
         while (input.read_all(samples)) {
+            const int64_t later_us = int64_t(input.waiting()) * 1000000 / rate;
+            const int64_t begin = time.next(length_us, later_us);
             audio_block block = audio_block_of(samples, form.type);
             if (form.as_adpcm) {
                 block = audio_block_as_adpcm(block, state);
             }
-            const int64_t begin = time.next(length_us);
             block.header.channel = uint32_t(input.channel + 1);
             block.header.time = int32_t(begin / 1000);
             block.header.ms = uint32_t(begin % 1000);
