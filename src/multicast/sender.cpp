@@ -177,7 +177,7 @@ class sound_queue {
         }
         for (const sound_block& sound : sounds.take()) {
             for (const camera_number camera : active.cameras()) {
-                if (audio_channel_of(camera_number(camera)) + 1 == int(sound->header.channel)) {
+                if (audio_channel_of(camera) + 1 == int(sound->header.channel)) {
                     channels[camera.index()].send(*sound, camera);
                 }
             }

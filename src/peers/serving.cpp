@@ -166,8 +166,10 @@ void follow_sounds(transport_state& state) {
         return still == wanted.end() || still->second != sound.first.second;
     });
     for (const auto& key : wanted) {
-        const auto send = [line = state.line, shown_as = key.second](const sound_block& sound) {
-            if (line->has_room(sound->data.size())) {
+        const auto send = [line = state.line, camera = int(key.first),
+                           shown_as = key.second](const sound_block& sound) {
+            const bool is_on = safe_get_live_cam_mask().has(camera);
+            if (is_on && line->has_room(sound->data.size())) {
                 const std::string_view samples(reinterpret_cast<const char*>(sound->data.data()),
                                                sound->data.size());
                 line->send(make_result(DATA_AUDIO, shown_as, {bytes(sound->header), samples}));

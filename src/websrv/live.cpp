@@ -244,6 +244,11 @@ class viewer : public picture_reader {
     uint64_t next = 0; // when the bit rate allows another picture
 };
 
+// Not once its cameras were switched off
+bool may_be_heard(const audio_block& sound, mask64 allowed_cameras) {
+    return audio_channels_of(safe_get_live_cam_mask() & allowed_cameras).has(int(sound.header.channel));
+}
+
 class push_viewer : public viewer {
   public:
     using viewer::viewer;
@@ -281,9 +286,8 @@ class push_viewer : public viewer {
     }
 
     void hear(const audio_block& block) {
-        const mask64 cameras = safe_get_live_cam_mask() & wanted.allowed;
-        if (!audio_channels_of(cameras).has(int(block.header.channel))) {
-            return; // they were switched off meanwhile
+        if (!may_be_heard(block, wanted.allowed)) {
+            return;
         }
         const bool in_parts = wanted.form == picture_form::parts;
         connection->send_ahead(message_with(
@@ -474,11 +478,16 @@ int push_datagrams(web_answer& to, const wish& wanted, const datagram_wish& how)
 // Sound beside the connection, in datagrams to the client's machine: of one channel
 class spoken_sound {
   public:
-    spoken_sound(uint32_t peer, mask64 channels)
-        : voice(sound_speaker_to(peer)), sound(voice ? mask64::only(*channels.begin()) : mask64(),
-                                               [this](const sound_block& block) { voice->speak(*block); }) {}
+    spoken_sound(uint32_t peer, const wish& wanted)
+        : allowed(wanted.allowed), voice(sound_speaker_to(peer)),
+          sound(voice ? mask64::only(*wanted.sounds.begin()) : mask64(), [this](const sound_block& block) {
+              if (may_be_heard(*block, allowed)) {
+                  voice->speak(*block);
+              }
+          }) {}
 
   private:
+    const mask64 allowed; // cameras
     const std::unique_ptr<sound_speaker> voice;
     const sound_subscription sound;
 };
@@ -498,7 +507,8 @@ int display_pic(web_answer& to, const web_query<asked>& ask) {
     }
     std::optional<spoken_sound> spoken;
     if (!wanted.sounds.empty() && !equal_without_case(ask["audmode"], "inline")) {
-        spoken.emplace(to.client().address, std::exchange(wanted.sounds, {}));
+        spoken.emplace(to.client().address, wanted);
+        wanted.sounds = {};
     }
     if (const int64_t port = ask.number("udp_port", INT32_MIN, UINT16_MAX); port != 0) {
         const auto size = size_t(ask.number("pkt_size", 0, UINT16_MAX));

@@ -11,7 +11,7 @@ import time
 import unittest
 import wave
 
-from unit import NO_CAMERAS, Unit, becomes_true, eventually
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually
 
 TONE = 440  # of the source "tone"
 
@@ -158,6 +158,12 @@ class NetworkSound(unittest.TestCase):
         self.assertEqual(answer.status, 200)
         self.assertEqual(len(self.peer.reports.recv(100)), 52)
         self.assertEqual({len(self.peer.sound.recv(2000)) for _ in range(5)}, {216})
+        self.unit.console("svars cam_mode[0] 0", "svars cam_mode[1] 0")  # the microphone's cameras
+        self.peer.sound.settimeout(1)
+        end = time.monotonic() + PATIENCE
+        with self.assertRaises(TimeoutError):
+            while time.monotonic() < end:
+                self.peer.sound.recv(2000)
         answer.close()
         self.assertEqual(len(self.peer.goodbye()), 44)
 
