@@ -215,7 +215,7 @@ bool archiver::abort(uint32_t id) {
         user_events_drop(id);
     }
     if (waited && arch_status[0] == id) { // which says why it waits
-        show_status(id, ARCHIVE_ENDED | ARCHIVE_ABORTED);
+        show_status(id, ARCHIVE_ENDED | uint32_t(ARCHIVE_ABORTED));
     }
     return waited;
 }
