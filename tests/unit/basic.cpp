@@ -99,20 +99,25 @@ TEST(Basic, RunsProcessesSideBySide) {
 // While one process waits for a device, the others and whoever types go on.
 TEST(Basic, waits_for_a_device_without_the_others) {
     named_pipes_init();
-    session one;
-    EXPECT_EQ(one.say("10 OPEN \"/tool/spipe/scale\" FOR INPUT AS #1:START 100\n"
-                      "20 INPUT #1,W:PRINT \"weight\";W:END\n"
-                      "100 PRINT \"meanwhile\":END\n"
-                      "RUN\nPRINT 1"),
-              "meanwhile\n 1\n");
-    const int scale = sys::open("/tool/pipe/scale", sys::open_write);
-    sys::write(scale, "42\r\n", 4);
-    one.printed.clear();
-    for (int tries = 0; tries < 10000 && one.printed.empty(); tries++) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        one.settle();
+    for (const std::string device : {"/tool/spipe/scale", "/tool/pipe/scale"}) { // the second one never waits
+        session one;
+        EXPECT_EQ(one.say("10 OPEN \"" + device +
+                          "\" FOR INPUT AS #1:START 100\n"
+                          "20 INPUT #1,W:PRINT \"weight\";W:END\n"
+                          "100 PRINT \"meanwhile\":END\n"
+                          "RUN\nPRINT 1"),
+                  "meanwhile\n 1\n");
+        const int scale = sys::open("/tool/pipe/scale", sys::open_write);
+        sys::write(scale, "42\r\n", 4);
+        one.printed.clear();
+        for (int tries = 0; tries < 10000 && one.printed.empty(); tries++) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            one.settle();
+        }
+        EXPECT_EQ(one.printed, "weight 42\n");
+        sys::close(scale);
     }
-    EXPECT_EQ(one.printed, "weight 42\n");
+    session one;
     one.say("OPEN \"/tool/spipe/scale\" FOR INPUT AS #1"); // goes away while a thread reads there
 }
 

@@ -1,8 +1,10 @@
 #include "script/basic/devices.h"
 
 #include "base/files.h"
+#include "os/clock.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 namespace {
@@ -13,7 +15,7 @@ constexpr char TAB_TO = 2; // the column follows
 
 } // namespace
 
-basic_lines::basic_lines(FILE* opened) : stream(opened, fclose) {
+basic_lines::basic_lines(FILE* opened, bool has_pauses) : stream(opened, fclose), pauses(has_pauses) {
     if (!thread.start("ZUVIDO lines", [this] { gather(); })) {
         ended = true;
     }
@@ -29,10 +31,23 @@ basic_lines::~basic_lines() {
     thread.join();
 }
 
+int basic_lines::next_character() {
+    constexpr auto A_MOMENT = std::chrono::milliseconds(50);
+    int character;
+    while ((character = fgetc(stream.get())) == EOF && pauses) {
+        std::unique_lock guard(lock);
+        if (os_wait_for(taken, guard, A_MOMENT, [this] { return closing; })) {
+            break;
+        }
+        clearerr(stream.get());
+    }
+    return character;
+}
+
 void basic_lines::gather() {
     std::string line;
     for (int character = 0; character != EOF;) {
-        character = fgetc(stream.get());
+        character = next_character();
         if (character != '\n' && character != EOF) {
             line += char(character);
         }

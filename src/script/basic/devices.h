@@ -29,10 +29,11 @@ enum basic_mode : int {
 // The lines of a device, gathered by a thread of its own: only who wants them waits for them.
 class basic_lines {
   public:
-    explicit basic_lines(FILE* opened);
+    basic_lines(FILE* opened, bool pauses); // pauses: it has no end, but often nothing to read
     ~basic_lines();
     std::optional<std::string> take(); // none has come yet, or none will
     bool has_ended();                  // and all were taken
+    bool has_nothing_now() { return has_ended() || (pauses && !has_line()); }
     bool is_ready() { return has_line() || has_ended(); }
 
   private:
@@ -40,9 +41,11 @@ class basic_lines {
     static constexpr size_t LONGEST_LINE = 4096;
 
     void gather();
+    int next_character();
     bool has_line();
 
     const std::unique_ptr<FILE, int (*)(FILE*)> stream;
+    const bool pauses;
     std::mutex lock;
     std::condition_variable taken;
     std::deque<std::string> lines;

@@ -14,6 +14,7 @@ namespace {
 constexpr size_t LONGEST_RECORD = 32767;
 constexpr size_t USUAL_RECORD = 128;
 constexpr std::string_view TOOLS = "/tool/";
+constexpr std::string_view WITH_PAUSES[] = {"pipe/", "com", "tty", "dbg"}; // without waiting for more
 
 struct wanted_mode {
     const char* word;
@@ -72,7 +73,10 @@ void open(basic_interpreter& unit, basic_words& words) {
     basic_device& device = unit.devices.at(number);
     device = basic_device();
     if (mode->mode == BASIC_INPUT && str_nicmp(name, TOOLS, TOOLS.size()) == 0) {
-        device.lines = std::make_shared<basic_lines>(stream);
+        const auto is_named = [&](std::string_view begin) {
+            return str_nicmp(std::string_view(name).substr(TOOLS.size()), begin, begin.size()) == 0;
+        };
+        device.lines = std::make_shared<basic_lines>(stream, std::ranges::any_of(WITH_PAUSES, is_named));
     } else {
         device.stream.reset(stream);
     }

@@ -221,7 +221,7 @@ basic_device& open_device(basic_interpreter& unit, const basic_value& number) {
 
 basic_value at_end(basic_interpreter& unit, arguments& given) {
     if (const auto& lines = unit.devices.at(given[0].integer()).lines) {
-        return basic_value::truth(lines->has_ended());
+        return basic_value::truth(lines->has_nothing_now());
     }
     FILE* const stream = open_device(unit, given[0]).stream.get();
     const int next = fgetc(stream);
