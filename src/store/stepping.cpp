@@ -193,12 +193,13 @@ int step_read_index(read_control* control, const read_step& step, index_info& fo
     }
     read_search& search = *control->search;
     for (int looked_at = 0;;) {
+        const bool is_known = search.ahead.has_value(); // who follows sound asks many times a second
         if (const int error = go_to_next_entry(search, step, looked_at, found)) {
             return error;
         }
         if (is_past(step.direction, found.time, step.end_time)) {
             search.ahead = found;
-            return report_end();
+            return is_known ? int(READ_END) : report_end();
         }
         follow_pretrigger(*control, step.direction, found);
         const bool wanted = is_wanted(*control, step, found); // and the camera's record mode is noticed
