@@ -308,8 +308,9 @@ int check_drive_mounted(const std::string& drive) {
     return sys::path_ioctl(("/" + drive).c_str(), FS_GET_INFORMATION, &information) < 0 ? -1 : 0;
 }
 
-bool has_unused_disk() {
-    return std::ranges::any_of(fs_device_list(DEVICE_ANY_DISK, true), [](const fs_device_info& disk) {
-        return (disk.type & DEVICE_BUS_MASK) == DEVICE_BUS_IDE && !is_device_mounted(disk.name);
-    });
+disk_presence find_hard_disks() {
+    std::vector<fs_device_info> disks = fs_device_list(DEVICE_ANY_DISK, true);
+    std::erase_if(disks, [](const auto& disk) { return (disk.type & DEVICE_BUS_MASK) != DEVICE_BUS_IDE; });
+    const bool all_mounted = std::ranges::all_of(disks, is_device_mounted, &fs_device_info::name);
+    return disks.empty() ? disk_presence::none : all_mounted ? disk_presence::mounted : disk_presence::unused;
 }

@@ -20,4 +20,6 @@ void default_log_drives();                         // an empty log or database d
 void ram_disks_configure();                        // by the variable ramdisk_size
 void web_drive_borrow(const std::string& drive);   // until the next start
 int check_drive_mounted(const std::string& drive); // 0 when it is
-bool has_unused_disk();                            // a hard disk of which nothing is mounted
+
+enum class disk_presence { none, unused, mounted }; // unused: nothing of one is mounted
+disk_presence find_hard_disks();

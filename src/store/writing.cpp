@@ -53,7 +53,10 @@ std::string why_no_realm() {
         }
     }
     guard.unlock();
-    return has_unused_disk() ? "The disk is unformatted, damaged or unmounted" : "There is no disk";
+    const disk_presence disks = find_hard_disks();
+    return disks == disk_presence::none     ? "There is no disk"
+           : disks == disk_presence::unused ? "The disk is unformatted, damaged or unmounted"
+                                            : "No disk is used for recordings";
 }
 
 } // namespace

@@ -34,6 +34,12 @@ class Storing(unittest.TestCase):
                 self.assertIn("Formatted", unit.console("format dh0", "y"))
                 unit.wait_line("Recording goes on.")
 
+    def test_a_disk_that_may_not_hold_recordings_is_not_called_missing(self):
+        with Unit() as unit:
+            self.assertTrue(becomes_true(lambda: recorded(unit)))
+            unit.get("/drv_alloc.cgi?table=drv&action=deallocate&mountpoint=/hdd0")
+            unit.wait_line("Nothing is recorded: No disk is used for recordings.")
+
     def test_a_data_folder_without_its_disk_gets_a_new_one(self):
         unit = Unit()
         unit.disks = ["--card", "{data}/card.img:128M"]
