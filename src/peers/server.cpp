@@ -65,7 +65,7 @@ void answer_stream_request(const command& from) {
     log_printf(LOG_DEBUG, "IP_STREAMS: camera %d->%d, stream %d, state %d, flags 0x%08X%s\n",
                int(request.server_camera), int(request.source_camera), int(request.stream),
                int(request.state), request.flags, capability.empty() ? ", refused" : "");
-    if (capability.empty()) {
+    if (capability.empty() && request.state != STREAM_CLOSE) { // it may have been switched off meanwhile
         return;
     }
     const bool by_datagrams = request.flags & STREAM_UDP;

@@ -279,6 +279,14 @@ class Units(unittest.TestCase):
                 request(8, 1)
                 again.settimeout(PATIENCE)
                 receive_much(again)
+                self.camera.get("/settings.frm?cam_mode[0]=0")
+                request(9, 0)  # who wants no more gets no more, also once the camera is on again
+                self.camera.get("/settings.frm?cam_mode[0]=1")
+                again.settimeout(3)
+                end = time.monotonic() + PATIENCE
+                with self.assertRaises(TimeoutError):
+                    while time.monotonic() < end:
+                        again.recv(1 << 20)
         self.assertTrue(becomes_true(lambda: may(first)))
 
         command(self.camera, STREAM_REQUEST, stream_request(0, 7, 1, flags=0x4000) + first)
