@@ -119,7 +119,10 @@ bool put_picture(const stream_request_record& request, const encoded_picture& en
 
 int stream_request(const stream_request_record& request) {
     const camera_number camera(request.source_camera);
-    if (!is_local_camera(camera)) {
+    const uint32_t state = request.state & ~STREAM_RESEND;
+    const bool is_there = state == STREAM_CLOSE ? camera.is_valid() // it may have been switched off meanwhile
+                                                : is_local_camera(camera);
+    if (!is_there) {
         log_printf(LOG_DEBUG, "LOCAL_STREAMS: stream_request() Requested camera %d invalid\n",
                    int(request.source_camera));
         return 0;
@@ -131,7 +134,6 @@ int stream_request(const stream_request_record& request) {
     }
     std::lock_guard guard(encoders_lock);
     std::shared_ptr<encoder_session>& encoder = encoders[camera.index()][request.stream];
-    const uint32_t state = request.state & ~STREAM_RESEND;
     if (encoder && state != STREAM_CLOSE && state != STREAM_CHANGE) {
         if (request.flags & STREAM_RESTART) {
             encoder_restart(*encoder);

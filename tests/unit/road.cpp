@@ -149,6 +149,20 @@ TEST_F(Road, ACameraFromElsewhereComesThroughItsOwnStream) {
     seqcam_destroy(stream);
 }
 
+// Pictures are counted from the begin of their compression.
+TEST_F(Road, ACameraThatIsSwitchedOffIsCompressedNoMore) {
+    seqcam* stream = seqcam_init({.cameras = mask64(1, 0), .profile = 2, .buffqueue_size = 10});
+    EXPECT_TRUE(becomes_true([&] {
+        const uint32_t before = collect(stream, 30)[1].last;
+        set_sysvar("cam_mode[0]", "0");
+        timerfn_sleep(1500); // on a busy machine that may be too short
+        set_sysvar("cam_mode[0]", "1");
+        const tally after = collect(stream, 15)[1];
+        return after.failed == 0 && after.last < before;
+    }));
+    seqcam_destroy(stream);
+}
+
 TEST_F(Road, ARequestWithoutValuesGetsTheUsualPictures) {
     struct : picture_reader {
         bool take(IMG_STRUCT* img) override {
