@@ -22,7 +22,7 @@
 
 using namespace std::chrono_literals;
 
-notice<const void*, const received_item&> monitor_sound("monitor sound");
+notice<const void*, const received_item&, bool> monitor_sound("monitor sound");
 
 namespace {
 
@@ -76,7 +76,7 @@ class received_source : public picture_source {
 
     void take(received_item& item) {
         if (item.type == PACKET_ADPCM || item.type == PACKET_PCM || item.type == PACKET_SOUND) {
-            monitor_sound.tell(this, item);
+            monitor_sound.tell(this, item, asked.type == SOURCE_REMOTE_LIVE);
         }
         if (item.data.size() <= 2 || (item.type == PACKET_JPEG && !describe_jpeg(item)) ||
             item.type != PACKET_PICTURE) {

@@ -66,5 +66,5 @@ std::unique_ptr<picture_source>
 make_unit_source(const source_request& request); // another unit, live or recorded
 std::unique_ptr<picture_source> make_recordings_source(const source_request& request); // this unit's own
 
-// Sound that comes with the pictures, and a mark of the connection that brings it
-extern notice<const void*, const received_item&> monitor_sound;
+// Sound that comes with the pictures, a mark of the connection that brings it, and whether it is live
+extern notice<const void*, const received_item&, bool> monitor_sound;

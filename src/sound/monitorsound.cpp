@@ -119,10 +119,12 @@ void record(audio_block block) {
     sound_distribute(std::make_shared<const audio_block>(std::move(block)));
 }
 
-void take_sound(const void* connection, const received_item& item) {
+void take_sound(const void* connection, const received_item& item, bool live) {
     if (std::optional<audio_block> block = block_of(item)) {
         player.play(connection, *block);
-        record(std::move(*block));
+        if (live) { // what was recorded once has its own time
+            record(std::move(*block));
+        }
     }
 }
 
