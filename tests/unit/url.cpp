@@ -14,6 +14,7 @@
 #include <chrono>
 #include <functional>
 #include <gtest/gtest.h>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -44,7 +45,10 @@ class http_server {
         return "127.0.0.1:" + std::to_string(own.port);
     }
 
-    std::vector<std::string> requests;
+    std::vector<std::string> requests() {
+        std::lock_guard guard(lock);
+        return asked;
+    }
     std::atomic<bool> floods = false; // in place of hanging
 
   private:
@@ -62,7 +66,10 @@ class http_server {
             while (!request.ends_with("\r\n\r\n") && socket_receive(client, &c, 1) == 1) {
                 request += c;
             }
-            requests.push_back(request);
+            {
+                std::lock_guard guard(lock);
+                asked.push_back(request);
+            }
             for (const std::string& piece : answer) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(20)); // so that each comes alone
                 socket_send(client, piece.data(), piece.size());
@@ -77,6 +84,8 @@ class http_server {
     }
 
     std::vector<pieces> answers;
+    std::mutex lock;
+    std::vector<std::string> asked;
     std::atomic<bool> stop = false;
     int listener = host_socket_listen({0x7F000001, 0}, 5);
     std::thread thread{[this] { serve(); }};
@@ -121,7 +130,7 @@ TEST_F(Url, LogsInWithTheAccountOfTheHost) {
     for (const auto& row : cases) {
         http_server server(row.answers);
         EXPECT_EQ(open_url(handle, server.host(), "a"), row.result) << row.answers[0][0].substr(0, 100);
-        EXPECT_EQ(server.requests, row.requests);
+        EXPECT_EQ(server.requests(), row.requests);
     }
 }
 
@@ -133,8 +142,9 @@ TEST_F(Url, TriesTheOtherAccountsOfTheServer) {
     url_profile_set({"monitor", server.host(), "wrong", "pw"});
     url_profile_set({"another", server.host(), "wrong", "pw"});
     EXPECT_EQ(open_url(handle, server.host(), "a"), 0);
-    EXPECT_EQ(server.requests.size(), 3);
-    EXPECT_NE(server.requests.back().find("Basic cmlnaHQ6cHc="), std::string::npos) << server.requests.back();
+    EXPECT_EQ(server.requests().size(), 3);
+    EXPECT_NE(server.requests().back().find("Basic cmlnaHQ6cHc="), std::string::npos)
+        << server.requests().back();
 }
 
 // The example of RFC 2069, as its errata have it
@@ -147,14 +157,14 @@ TEST_F(Url, AnswersDigests) {
     {
         http_server server({{refusal(asks + ", opaque=\"5ccc\"\r\n")}, {OK}});
         EXPECT_EQ(open_url(handle, server.host(), "dir/index.html"), 0);
-        EXPECT_EQ(server.requests.back(),
+        EXPECT_EQ(server.requests().back(),
                   begin + "opaque=\"5ccc\",algorithm=\"MD5\",uri=\"/dir/index.html\",nonce=\"" + nonce +
                       "\",response=\"1949323746fe6a43ef61f9606e7febea\"\r\n\r\n");
     }
     {
         http_server server({{refusal(asks + ", qop=\"auth-int,auth\"\r\n")}, {OK}});
         EXPECT_EQ(open_url(handle, server.host(), "dir/index.html"), 0);
-        const std::string request = server.requests.back();
+        const std::string request = server.requests().back();
         const size_t place = request.find("nc=00000001,cnonce=\"");
         ASSERT_NE(place, request.npos) << request;
         const std::string own = request.substr(place + 20, 16);
