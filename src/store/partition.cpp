@@ -498,13 +498,6 @@ void partition_writer::abandon() {
     own->end_writing();
 }
 
-int partition_writer::wipe() {
-    std::lock_guard guard(own->writing);
-    ++own->live->recycled;
-    static constexpr uint8_t nothing[4096] = {};
-    return own->file.write(0, nothing, sizeof nothing) != 0 || own->file.sync() != 0 ? -1 : 0;
-}
-
 bool partition_writer::is_open() const {
     return own->is_open;
 }

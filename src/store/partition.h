@@ -70,7 +70,6 @@ class partition_writer {
     // Everything is durable when it returns 0. Without a block the file stays as it was before open().
     int close();
     void abandon(); // the drive goes away: waits for a write under way and does no other
-    int wipe();     // of a partition just opened: nobody finds anything in it any more
 
     bool is_open() const;
     partition_span span() const; // with what is not yet committed

@@ -152,20 +152,6 @@ bool fs_configure_realm(const std::string& path, realm_config config) {
     return load_with(path, config);
 }
 
-int fs_update_realm(const std::string& path, bool remove) {
-    std::lock_guard guard(realm_setup);
-    if (!vid_storage_web_override) {
-        return 0;
-    }
-    if (remove) {
-        return fs_blank_realm(path);
-    }
-    log_printf(LOG_DEBUG, pause_realm(path) ? "FSIMAGEP: existing realm: %s\n" : "FSIMAGEP: new realm: %s\n",
-               path.c_str());
-    realm_config config;
-    return read_realm_config(path, config) && load_with(path, config);
-}
-
 int fs_blank_realm(const std::string& path) {
     std::lock_guard guard(realm_setup);
     log_printf(LOG_DEBUG, "FSIMAGEP: blanking video realm for: %s\n", path.c_str());
@@ -186,12 +172,6 @@ bool fs_is_realm_drive(const std::string& drive) {
     return std::ranges::any_of(used, [&](const realm_pointer& entry) {
         return !entry->disabled && equal_without_case(entry->mount, drive);
     });
-}
-
-domain_number fs_realm_of(int number) {
-    std::lock_guard guard(store_lock);
-    const bool exists = number >= 0 && number < MAX_REALMS && realms[size_t(number)];
-    return exists ? realms[size_t(number)]->config.record_domain : domain_number::primary;
 }
 
 int fs_reinitialise_realm(const std::string& path) {

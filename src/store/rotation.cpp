@@ -108,26 +108,6 @@ bool take_newest_partition(domain_number domain, realm_pointer& of, int& file) {
     return true;
 }
 
-bool take_partition_from(int& place, realm_pointer& of, int& file) {
-    std::lock_guard guard(store_lock);
-    std::vector<std::tuple<int32_t, int, int>> order; // start time, realm, file
-    for_each_partition(domain_selector::primary, [&](const realm& candidate, int number) {
-        order.emplace_back(candidate.partitions[size_t(number)].record.start_time, candidate.number, number);
-    });
-    std::ranges::sort(order);
-    const int32_t now = time_current_secs();
-    for (place = std::max(place, 0); place < int(order.size()); ++place) {
-        of = realms[size_t(std::get<1>(order[size_t(place)]))];
-        file = std::get<2>(order[size_t(place)]);
-        partition_state& state = of->partitions[size_t(file)];
-        if (!state.record.busy && !state.is_protected(now)) {
-            state.record.busy = 1;
-            return true;
-        }
-    }
-    return false;
-}
-
 void note_order(const std::vector<partition_state>& partitions) {
     for (const partition_state& state : partitions) {
         last_order = std::max(last_order, state.order);

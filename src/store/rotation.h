@@ -27,9 +27,6 @@ bool begin_partition(const realm_pointer& of, int file, int32_t time, partition_
 // free.
 bool take_newest_partition(domain_number domain, realm_pointer& of, int& file);
 
-// The primary domain's partition at this place in the order of time, or the first one behind it that is free.
-bool take_partition_from(int& place, realm_pointer& of, int& file);
-
 void note_order(
     const std::vector<partition_state>& partitions); // of a realm that has come, with the lock held
 

@@ -260,13 +260,6 @@ bool write_control::move_on() {
     return os_wait_for(changed, held, PATIENCE, [this] { return full.empty() && done.empty() && !closing; });
 }
 
-int write_control::select(const partition_pointer& chosen) {
-    guard held(lock);
-    leave_current();
-    current = chosen;
-    return chosen ? 0 : -1;
-}
-
 // Every partition of this realm is closed and saved, or given up when its drive no longer answers.
 void write_control::leave(const realm_pointer& of) {
     guard held(lock);

@@ -33,8 +33,7 @@ struct write_control {
     int store_layout(const layout_header& header, std::span<const uint8_t> content);
     int store_text();
     int flush();
-    bool move_on(); // and waits until what was written is closed
-    int select(const partition_pointer& chosen);
+    bool move_on();                      // and waits until what was written is closed
     void close_old(int32_t now);         // when an age limit wants it
     void leave(const realm_pointer& of); // writes nothing more into this realm
     void set_xml(const std::string& text);

@@ -142,12 +142,6 @@ int fs_move_to_next_write_partition(write_control* control) {
     return control->move_on() ? 0 : -1;
 }
 
-int fs_select_write_partition(int& place, write_control* control) {
-    realm_pointer of;
-    int file;
-    return take_partition_from(place, of, file) ? control->select(open_partition::at(of, file)) : -1;
-}
-
 bool fs_is_written(domain_number domain) {
     return control_of(domain) != nullptr;
 }

@@ -38,10 +38,6 @@ int fs_flush_write(write_control* control); // for those who read the partition'
 int fs_write_text(write_control* control);  // stores the domain's pending text: a new partition begins
 int fs_move_to_next_write_partition(write_control* control); // 0 or -1
 
-// The partition to go on in, by its place in the time order of the primary domain; out: the one that was
-// free. 0 or -1.
-int fs_select_write_partition(int& place, write_control* control);
-
 bool fs_is_written(domain_number domain);               // it has a writer
 int64_t fs_write_space_of_domain(domain_number domain); // free bytes of the open partition, less pending text
 
