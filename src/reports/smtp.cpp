@@ -7,8 +7,10 @@
 #include "net/socket.h"
 #include "net/zqsock.h"
 #include "os/log.h"
+#include "unit/eventlog.h"
 
 #include <chrono>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -170,10 +172,19 @@ std::string greet(smtp_session& session, const smtp_mail& mail, std::string& not
     return session.take({"HELO " + host, "250", "failed to send HELO", "HELO did not respond OK"});
 }
 
+// Old servers can't encrypt. Whoever uses one ought to know what that means.
+void tell_readable_password(const std::string& server) {
+    static std::string told;
+    if (std::exchange(told, server) != server) {
+        errlog_printf("Mail: %s doesn't encrypt, so the mail password can be read on its way",
+                      one_line(server).c_str());
+    }
+}
+
 std::string converse(smtp_session& session, const smtp_server& server, const smtp_mail& mail,
                      std::string& note) {
     const bool logs_in = !mail.user.empty() && !mail.password.empty();
-    const bool encrypted = server.port_given && server.place.port == TLS_PORT;
+    bool encrypted = server.port_given && server.place.port == TLS_PORT;
     if (const std::string error = encrypted ? session.encrypt(server.name, logs_in) : ""; !error.empty()) {
         return error;
     }
@@ -191,6 +202,10 @@ std::string converse(smtp_session& session, const smtp_server& server, const smt
         if (!error.empty()) {
             return error;
         }
+        encrypted = true;
+    }
+    if (logs_in && !encrypted) {
+        tell_readable_password(server.name);
     }
     for (const smtp_step& step : steps_to_data(mail)) {
         if (const std::string error = session.take(step); !error.empty()) {

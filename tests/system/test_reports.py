@@ -109,6 +109,9 @@ class Reports(unittest.TestCase):
         self.assertIn("Subject: EMAIL test message", dialogue)
         for secret in ("secret", "c2VjcmV0", "dXNlcg=="):
             self.assertNotIn(secret, dialogue)
+        warning = "127.0.0.1 doesn't encrypt"
+        self.assertTrue(becomes_true(lambda: warning in self.log("log.txt")))
+        self.assertEqual(self.log("log.txt").count(warning), 1)
 
     def test_a_password_goes_encrypted_and_to_the_right_server(self):
         folder = self.enterContext(tempfile.TemporaryDirectory())
@@ -130,6 +133,7 @@ class Reports(unittest.TestCase):
             self.assertLess(lines.index("STARTTLS"), lines.index("AUTH LOGIN"))
             self.expect_failure({"smtp_mail_server": f"127.0.0.1:{port}"}, "506", "the certificate of 127.0.0.1")
             self.assertNotIn("AUTH LOGIN", server.sessions[1])
+        self.assertNotIn("doesn't encrypt", self.log("log.txt"))
 
     def test_a_mail_that_fails_says_why(self):
         self.set(smtp_recipient="a@x.org;b@x.org", smtp_sender="cam@site.org")

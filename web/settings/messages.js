@@ -106,7 +106,8 @@ export default {
             sentence: "Its name or address, and its port if that isn't 25: smtp.example.com:587. "
                 + "What the server can encrypt is encrypted." },
         { variable: "smtp_username", name: "User name", sentence: "If the server asks for a login." },
-        { variable: "smtp_password", name: "Password", secret: true },
+        { variable: "smtp_password", name: "Password", secret: true,
+            sentence: "It can be read on its way to a server that doesn't encrypt; the log then says so." },
         { variable: "smtp_sender", name: "From", sentence: "The address that the mail comes from." },
         { variable: "smtp_recipient", name: "To", sentence: "Addresses, with ; between them." },
         { variable: "sms_destination", name: "Text messages to", sentence: "A telephone number." },
