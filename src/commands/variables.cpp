@@ -121,8 +121,9 @@ std::string set_and_show(const std::string& name, const std::string& value) {
     const bool is_quoted = value.size() > 1 && value.starts_with('"') && value.ends_with('"');
     const bool is_one_text = variable && variable->type == SV_STRING && !variable->indexed();
     const std::string text = is_quoted && is_one_text ? value.substr(1, value.size() - 2) : value;
-    if (variable && set_sysvar(name.c_str(), text.c_str()) != 0) {
-        remark = name + " can't be set to this\r\n";
+    if (variable && set_sysvar_whole(name, text) != 0) {
+        const bool is_cut = variable->type == SV_STRING && set_sysvar(name.c_str(), text.c_str()) == 0;
+        remark = name + (is_cut ? " takes only the beginning of this\r\n" : " can't be set to this\r\n");
     } else if (variable && variable->stored() && !forms_are_kept()) {
         remark = name + " can't be saved now: it lasts until the next start\r\n";
     }

@@ -38,6 +38,7 @@ std::vector<sysvar*> sysvar_list(); // in name order, without regard to letter c
 std::vector<sysvar*> build_group_svar_list(int group);
 
 int write_sysvar_value(sysvar* variable, int index, std::string_view text);
+int set_sysvar_whole(std::string_view name, std::string_view text);    // a long text is refused, not cut
 int set_sysvar_silently(std::string_view name, std::string_view text); // no callback, no change
 int set_sysvar_saved(std::string_view name, std::string_view value);   // as a form has it
 bool sysvar_take_default(sysvar& variable); // false when its limits don't allow that

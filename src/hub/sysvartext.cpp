@@ -133,6 +133,7 @@ bool store_element(const sysvar& variable, int index, std::string_view text) {
 
 enum class origin {
     user,    // all that holds for the variable
+    page,    // the same, and a text that is too long is refused: others have it cut
     saved,   // texts are taken untested
     encoded, // the same, and each text is decoded on its own, so that it may hold anything
     silent,  // no callback, no change
@@ -161,7 +162,8 @@ class setting {
     }
 
     bool suits(const std::string& text) const {
-        return from != origin::user || !variable.test.suits || variable.test.suits(text);
+        const bool tested = from == origin::user || from == origin::page;
+        return !tested || !variable.test.suits || variable.test.suits(text);
     }
 
     int act(std::string_view text) {
@@ -211,14 +213,29 @@ class setting {
         return result;
     }
 
-    bool set_text(int index, const std::string& text) {
-        if (!suits(text)) {
+    // What comes from a page is stored whole or not at all.
+    bool store_text(int index, const std::string& text) {
+        if (variable.storage) {
+            const bool fits = from != origin::page || text.size() < text_store(variable).size();
+            if (fits) {
+                text_store(variable).set(text, index);
+            }
+            return fits;
+        }
+        const std::string before = variable.get_text();
+        variable.set_text(text);
+        const std::string kept = variable.get_text();
+        const bool is_cut = kept.size() < text.size() && text.starts_with(kept);
+        if (from == origin::page && is_cut && !variable.test.suits) { // tested ones may have short forms
+            variable.set_text(before);
             return false;
         }
-        if (variable.storage) {
-            text_store(variable).set(variable.keeps.of ? variable.keeps.of(index, text) : text, index);
-        } else {
-            variable.set_text(text);
+        return true;
+    }
+
+    bool set_text(int index, const std::string& text) {
+        if (!suits(text) || !store_text(index, variable.keeps.of ? variable.keeps.of(index, text) : text)) {
+            return false;
         }
         stored(index);
         return true;
@@ -326,6 +343,10 @@ bool needs_quotes(const sysvar& variable, sv_style style) {
 
 int set_sysvar(const char* name, const char* text) {
     return set_found(name, text, origin::user);
+}
+
+int set_sysvar_whole(std::string_view name, std::string_view text) {
+    return set_found(name, text, origin::page);
 }
 
 int set_sysvar_silently(std::string_view name, std::string_view text) {

@@ -229,7 +229,8 @@ void create_other_names(int port) {
          sv_one_of_texts({std::begin(parities), std::end(parities)})},
         {name("hand"), same_choice("handshake", handshakes, handshake, port), SV_NO_STORE,
          sv_one_of_texts({std::begin(handshakes), std::end(handshakes)})},
-        {name("type"), same_usage(port), SV_NO_STORE},
+        {name("type"), same_usage(port), SV_NO_STORE,
+         sv_test{[](const std::string& usage) { return usage_from_name(usage) >= 0; }}},
     });
 }
 

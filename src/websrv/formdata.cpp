@@ -94,10 +94,21 @@ std::string out_of_reach(const std::vector<setting>& settings) {
     return row == settings.end() ? "" : row->name;
 }
 
-std::string why_refused(const sysvar& variable) {
-    return variable.flags & SV_READ_ONLY ? " can't be set"
-           : variable.limits             ? " takes " + variable.limits->text()
-                                         : " doesn't take this";
+std::string why_refused(const sysvar& variable, const std::string& value) {
+    if (variable.flags & SV_READ_ONLY) {
+        return " can't be set";
+    }
+    if (variable.limits) {
+        return " takes " + variable.limits->text();
+    }
+    if (variable.type != SV_STRING) {
+        return " doesn't take this";
+    }
+    const auto* store = static_cast<const sv_text_store*>(variable.storage);
+    return store && value.size() >= store->size()
+               ? strprintf(" takes at most %zu bytes of text", store->size() - 1)
+           : variable.test.suits ? " doesn't take this"
+                                 : " takes no text of this length";
 }
 
 // Forms also send their buttons: a name that is no variable is passed over.
@@ -107,8 +118,8 @@ std::string apply(const std::vector<setting>& settings) {
         const sysvar* variable = find_sysvar(row.name);
         if (!variable) {
             log_printf(LOG_DEBUG, "WEB_GETF: %s is no variable\n", row.name.c_str());
-        } else if (set_sysvar(row.name.c_str(), row.value.c_str()) != 0) {
-            refused += (refused.empty() ? "" : ", ") + row.name + why_refused(*variable);
+        } else if (set_sysvar_whole(row.name, row.value) != 0) {
+            refused += (refused.empty() ? "" : ", ") + row.name + why_refused(*variable, row.value);
         }
     }
     return refused;

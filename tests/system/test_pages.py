@@ -25,7 +25,7 @@ for (const [name, value] of [["c_title[1]", 'Gate "north" & <b>'], ["c_title[1]"
 }
 </script>"""
 SAVED = """c_title[1]: Saved
-c_title[1]: The unit has kept “xxxxxxxxxxxxxxxxxxxxxxxxxxxxxx”.
+c_title[1]: Not changed: c_title[1] takes at most 30 bytes of text
 site_id: Saved
 nothing_such: The unit has no setting of this name.
 live_cam: Not changed: live_cam can't be set

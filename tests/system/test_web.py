@@ -152,6 +152,11 @@ class Pages(unittest.TestCase):
         self.assertEqual(curl(self.unit, "/set.frm?loc_live_cams=12")[0], 400)
         self.assertEqual(value(), b"11")
         self.assertEqual(curl(self.unit, "/set.frm?web_drive=nix")[0], 400)  # it would take these pages away
+        self.assertEqual(curl(self.unit, "/set.frm?site_id=Harbour")[0], 200)
+        for name, longest in {"site_id": 40, "smtp_password": 255}.items():
+            status, reason = curl(self.unit, f"/set.frm?{name}={'x' * (longest + 1)}")
+            self.assertEqual((status, name in reason.decode()), (400, True), name)
+        self.assertEqual(curl(self.unit, "/variable.cgi?variable=site_id")[1], b"Harbour")
 
     def test_forms_leave_room_on_the_card(self):
         statuses = [curl(self.unit, f"/own{number}.frm?web_push_timeout=11")[0] for number in range(101)]

@@ -191,6 +191,33 @@ TEST_F(variables, take_and_give_text) {
     }
 }
 
+TEST_F(variables, take_whole_texts_from_pages) {
+    static std::string name = "gate"; // as the boot record cuts its texts
+    create_sysvar(SV_SYSTEM,
+                  {"t_name", sv_get_text([] { return name; },
+                                         [](std::string_view text) { name = text.substr(0, 6); })});
+    struct {
+        const char* variable;
+        const char* text;
+        int result;
+        const char* value;
+    } const cases[] = {
+        {"t_site", "harbour", 0, "harbour"},
+        {"t_site", "harbours", -1, "harbour"},
+        {"t_site", "", 0, ""},
+        {"t_site", "abcd\xc3\xa4\xc3\xa4", -1, ""},
+        {"t_name", "harbou", 0, "harbou"},
+        {"t_name", "harbours", -1, "harbou"},
+        {"t_titles", R"("north","a title of more than 39 letters that is cut","south")", -1,
+         R"("north","","south")"},
+    };
+    titles.set("", 1);
+    for (const auto& row : cases) {
+        EXPECT_EQ(set_sysvar_whole(row.variable, row.text), row.result) << row.variable << " = " << row.text;
+        EXPECT_EQ(whole(row.variable, sv_style::plain), row.value) << row.variable << " = " << row.text;
+    }
+}
+
 TEST_F(variables, take_lists_from_an_index_on) {
     for (auto& cam : cams) {
         cam = 0;
