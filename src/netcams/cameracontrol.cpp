@@ -28,8 +28,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int MOST_WAITING = 20;
-constexpr auto AGAIN = 500ms; // after a request that failed
-constexpr auto LONGEST = 2min;
+constexpr auto AGAIN = 500ms;           // after a request that failed; each time a quarter more,
+constexpr auto SELDOM = 10s;            // up to this
+constexpr auto LONGEST = 2min;          // for a camera that answers, but never as it should
 constexpr int ANSWERS_WITHIN_MS = 3000; // else the next request would come too late to stop it
 constexpr size_t UNWANTED = 0;          // the answer: what counts is that there was one
 constexpr const char* PIPE = "/tool/spipe/udptlm";
@@ -37,7 +38,7 @@ constexpr const char* PIPE = "/tool/spipe/udptlm";
 // What is to be asked of one camera, one after the other on a thread of its own
 class request_queue {
   public:
-    explicit request_queue(camera_number camera) {
+    explicit request_queue(camera_number camera) : camera(camera) {
         zqthread_create("ipcamout" + std::to_string(camera.number()), [this] { run(); });
     }
 
@@ -51,7 +52,7 @@ class request_queue {
             waiting.erase(older);
         }
         const auto now = os_clock::now();
-        waiting.push_back({std::move(work), matter, now, now + LONGEST});
+        waiting.push_back({std::move(work), matter, now, now + LONGEST, AGAIN});
         changed.notify_all();
     }
 
@@ -66,6 +67,7 @@ class request_queue {
         int matter;
         os_clock::time_point due;
         os_clock::time_point expires;
+        os_clock::duration pause;
         bool failed = false;
     };
 
@@ -100,13 +102,18 @@ class request_queue {
     void repeat(request failed) {
         const auto now = os_clock::now();
         const bool holds = std::ranges::find(waiting, failed.matter, &request::matter) == waiting.end();
+        if (ipcam_last_reaction(camera) == ipcam_reaction::is_silent) {
+            failed.expires = now + LONGEST; // it may turn until it hears this
+        }
         if (failed.matter != 0 && holds && now < failed.expires) {
-            failed.due = now + AGAIN;
+            failed.due = now + failed.pause;
+            failed.pause = std::min<os_clock::duration>(failed.pause * 5 / 4, SELDOM);
             failed.failed = true;
             waiting.push_back(std::move(failed));
         }
     }
 
+    const camera_number camera;
     std::mutex lock;
     std::condition_variable changed;
     std::deque<request> waiting;
@@ -198,6 +205,7 @@ bool is_good(int status) {
 int ask_camera(camera_number camera, const std::string& request, std::string& answer, size_t most) {
     const std::string host = web_host_of(camera);
     if (host.empty()) {
+        reactions[camera.index()] = ipcam_reaction::obeys; // there is no camera to wait for
         return 0;
     }
     const int status = ask(host, request, answer, most);

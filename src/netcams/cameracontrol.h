@@ -18,7 +18,8 @@ void camera_control_start();
 // is not on the network.
 //
 // Requests about the same matter, a number above 0, say how the camera shall be, and the newest holds: it is
-// sent every half second until the camera has answered, for two minutes at most. Others are sent once.
+// sent again until the camera has heard it, however long that takes. One that answers but can't do it is asked
+// for two minutes. Others are sent once.
 int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter = 0);
 
 // The same for what takes several requests; true when nothing of it needs to be sent again

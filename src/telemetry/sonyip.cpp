@@ -12,8 +12,8 @@ namespace {
 struct lens_state {
     int zoom_speed = 0;
     int focus_speed = 0;
-    bool zooms = false;
-    bool focuses = false;
+    bool zooms = true; // until it was told to stop: it may have begun before the unit was restarted
+    bool focuses = true;
 };
 std::array<lens_state, MAX_CAMERAS> lenses;
 

@@ -92,7 +92,7 @@ class Camera(http.server.BaseHTTPRequestHandler):
 
 class Telemetry(unittest.TestCase):
     def setUp(self):
-        self.unit = self.enterContext(Unit(*NO_CAMERAS, "--camera", "7=rtsp://op:secret@127.0.0.9:1/film"))
+        self.unit = self.enterContext(Unit(*NO_CAMERAS, "--movable-time", "--camera", "7=rtsp://op:secret@127.0.0.9:1/film"))
         self.line = Line(self.unit, 4)
         self.addCleanup(lambda: self.line.close())
 
@@ -251,6 +251,30 @@ class Telemetry(unittest.TestCase):
                     # Not for ever: a second time only where this machine has kept the camera from answering
                     self.assertLessEqual(sum(stops in one for one in server.asked), 2, server.asked)
                     server.asked.clear()
+
+    def test_a_stop_reaches_a_camera_however_long_it_was_silent(self):
+        server = self.use_network_camera(AXIS)
+        self.move(cam=5, page=1, step=1, pan=5)
+        self.assert_asked(server, "=33,0")
+        server.missed += [("=0,0", "hangs up")] * 10000
+        self.move(cam=5, page=1, step=2)
+        for _ in range(4):
+            server.asked.clear()
+            self.assert_asked(server, "hangs up")
+            self.unit.control("time +60")
+        server.missed.clear()
+        self.assert_asked(server, "=0,0")
+
+    def test_a_stop_that_a_camera_missed_is_said_after_a_restart(self):
+        server = self.use_network_camera(SONY)
+        self.move(cam=5, page=1, step=1, zoom=5)
+        self.assert_asked(server, "=tele")
+        server.missed += [("=stop", "hangs up")] * 10000
+        self.unit.stop()
+        server.asked.clear()
+        server.missed.clear()
+        self.unit.start()
+        self.assert_asked(server, "=stop,zoom")
 
     def test_a_stop_does_not_wait_for_a_connection_that_a_camera_keeps(self):
         server = self.use_network_camera(AXIS)
