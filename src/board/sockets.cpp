@@ -1,5 +1,7 @@
 #include "board/sockets.h"
 
+#include "board/waits.h"
+
 #include <algorithm>
 #include <array>
 #include <cerrno>
@@ -37,6 +39,24 @@ ip_endpoint from_host(const sockaddr_in& name) {
 
 int set_option(int socket, int level, int option, int value) {
     return setsockopt(socket, level, option, &value, sizeof value);
+}
+
+// A thread that may have to end looks again and again whether it has to.
+int poll_while_wanted(pollfd& entry, int timeout_ms) {
+    constexpr int LOOK_MS = 100;
+    if (timeout_ms == 0 || !host_waits_until::are_limited()) {
+        return poll(&entry, 1, timeout_ms);
+    }
+    int found = 0;
+    for (int left = timeout_ms; found == 0 && left != 0;) {
+        if (host_waits_until::are_over()) {
+            return poll(nullptr, 0, 1); // who waits in a loop doesn't keep a core busy
+        }
+        const int part = left < 0 ? LOOK_MS : std::min(left, LOOK_MS);
+        found = poll(&entry, 1, part);
+        left -= left < 0 ? 0 : part;
+    }
+    return found;
 }
 
 // Closes the socket and leaves the cause of its failure.
@@ -364,7 +384,7 @@ int host_socket_wait(int socket, uint32_t events, int timeout_ms) {
     pollfd entry{socket, 0, 0};
     entry.events = short((events & SOCKET_READ ? POLLIN : 0) | (events & SOCKET_WRITE ? POLLOUT : 0) |
                          (events & SOCKET_GONE ? POLLRDHUP : 0));
-    const int found = poll(&entry, 1, timeout_ms);
+    const int found = poll_while_wanted(entry, timeout_ms);
     if (found < 0 && errno != EINTR) {
         return -1;
     }

@@ -7,6 +7,7 @@
 #include "bus/busstation.h"
 #include "commands/mci.h"
 #include "commands/session.h"
+#include "fs/fileapi.h"
 #include "hub/command.h"
 #include "logs/logwriter.h"
 
@@ -111,6 +112,8 @@ std::atomic<bool> in_use = false;
 
 line_queue& logged = *new line_queue;
 std::string log_file; // empty: none
+std::atomic<bool> cut_off = false;
+constexpr int64_t LARGEST_LOG = 1 << 30;
 
 std::string line_of(const bus_message& message, bool sent) {
     std::string line = strprintf("%s %3d > %3d  %02X %-18s", sent ? "sent    " : "received", message.source,
@@ -142,14 +145,32 @@ void show_messages(console_session& session) {
 }
 
 void log_message(const bus_message& message, bool sent) {
-    logged.put(line_of(message, sent) + "\r\n");
+    if (!cut_off) {
+        logged.put(line_of(message, sent) + "\r\n");
+    }
+}
+
+// A device has no size, and a drive that isn't there now will tell later.
+bool has_room(const std::string& file) {
+    sys::file_status status;
+    const int64_t free = fs_get_free_space(file.c_str());
+    return free < 0 || (free >= fs_get_total_size(file.c_str()) / 8 &&
+                        (sys::stat(file.c_str(), &status) != 0 || status.size < LARGEST_LOG));
 }
 
 bool write_log(std::string& text) {
     std::unique_lock guard(lock);
     const std::string file = log_file;
     guard.unlock();
-    return file.empty() || log_append(file.c_str(), text);
+    if (file.empty() || cut_off) {
+        return true;
+    }
+    if (!has_room(file)) {
+        cut_off = true;
+        errlog_printf("The log of the bus was cut off: there is no more room for %s", file.c_str());
+        return true;
+    }
+    return log_append(file.c_str(), text);
 }
 
 void monitor_command(tn_session&) {
@@ -189,9 +210,10 @@ int check_module(const mci_message& message) {
 bool bus_log_begin(const std::string& file) {
     bus_log_end();
     std::string nothing;
-    if (!log_append(file.c_str(), nothing) || in_use.exchange(true)) {
+    if (!has_room(file) || !log_append(file.c_str(), nothing) || in_use.exchange(true)) {
         return false;
     }
+    cut_off = false;
     std::unique_lock guard(lock);
     log_file = file;
     guard.unlock();
@@ -201,17 +223,18 @@ bool bus_log_begin(const std::string& file) {
     return true;
 }
 
-void bus_log_end() {
+bool bus_log_end() {
     std::unique_lock guard(lock);
     if (log_file.empty()) {
-        return;
+        return true;
     }
     guard.unlock();
     bus_watch({});
-    logged.flush(LOG_STOP_MS);
+    const bool is_written = logged.flush(LOG_STOP_MS) && !cut_off;
     guard.lock();
     log_file.clear();
     in_use = false;
+    return is_written;
 }
 
 void bus_commands_init() {

@@ -62,6 +62,9 @@ class keyboard_device : public device_driver {
     // Waits for the first key; the others are those that are there.
     int64_t read(int64_t, void* buffer, size_t size, int timeout_ms) override {
         const size_t most = size / sizeof(uint32_t);
+        if (most == 0) {
+            return -sys::einval;
+        }
         std::unique_lock guard(lock);
         const auto is_over = [this] { return is_gone || !unread.empty(); };
         if (timeout_ms < 0) {

@@ -130,9 +130,9 @@ void repeat(uintptr_t number) {
     }
 }
 
-int wait_for_output(uart_port& port) {
+int wait_for_output(uart_port& port, const std::atomic<bool>* closed = nullptr) {
     std::unique_lock guard(port.lock);
-    port.changed.wait(guard, [&] { return port.output.empty() || port.opened == 0; });
+    port.changed.wait(guard, [&] { return port.output.empty() || port.opened == 0 || (closed && *closed); });
     return 0;
 }
 
@@ -264,7 +264,10 @@ class com_device : public tool_device {
         return read_port(port, {static_cast<uint8_t*>(buffer), size}, &closed);
     }
     ssize_t write(const void* data, size_t size) override { return cw_uart_dev_write(port, data, size); }
-    int ioctl(uint32_t command, void* argument) override { return cw_uart_ioctl(port, command, argument); }
+    int ioctl(uint32_t command, void* argument) override {
+        return command == UART_DRAIN ? wait_for_output(ports[size_t(port)], &closed)
+                                     : cw_uart_ioctl(port, command, argument);
+    }
 
   private:
     int port;

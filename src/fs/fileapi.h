@@ -25,6 +25,11 @@ int fs_findfirst(FS_DSTAT& search, const char* pattern); // ENOENT when nothing 
 int fs_findnext(FS_DSTAT& search);
 int fs_findclose(FS_DSTAT& search);
 
+// For who must be able to end a thread: what the thread opens from now on belongs to him (null: to nobody),
+// and no call waits for these devices any more once he says so, from any thread.
+void fs_open_for(const void* owner);
+void fs_end_waits(const void* owner);
+
 int fs_extend(int file, int64_t length);
 std::string fs_unique_name(const char* prefix, const char* suffix);
 

@@ -15,7 +15,9 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <iterator>
 #include <mutex>
+#include <vector>
 
 namespace {
 
@@ -25,6 +27,7 @@ constexpr size_t MAX_FILES = 1024;
 struct file_entry {
     std::shared_ptr<file_system> volume; // outlives the file
     std::unique_ptr<open_file> file;
+    const void* owner = nullptr;
     std::atomic<uint32_t> flags = 0;
     std::mutex lock; // what follows, and one call at a time
     int64_t position = 0;
@@ -33,6 +36,8 @@ struct file_entry {
 
 std::mutex table_lock;
 std::array<std::shared_ptr<file_entry>, MAX_FILES> table;
+
+thread_local const void* owner_of_opened = nullptr;
 
 sys::connection_calls connections;
 
@@ -61,6 +66,7 @@ std::shared_ptr<file_entry> find_file(int file) {
 }
 
 int add_file(std::shared_ptr<file_entry> entry, const char* path) {
+    entry->owner = owner_of_opened;
     std::lock_guard guard(table_lock);
     auto free = std::find(table.begin(), table.end(), nullptr);
     if (free == table.end()) {
@@ -113,10 +119,11 @@ class tool_file : public open_file {
         return counted(device->ioctl(command, argument));
     }
     int close() override {
-        device->closing();
+        end_waits();
         return 0;
     }
     bool is_stream() const override { return true; }
+    void end_waits() override { device->closing(); }
     int status(sys::file_status& status) override {
         status = {};
         status.mode = sys::mode_device | sys::mode_all_permissions;
@@ -220,6 +227,22 @@ int64_t file_system::control(std::string_view, uint32_t, void*) {
     return -sys::enotsup;
 }
 
+void fs_open_for(const void* owner) {
+    owner_of_opened = owner;
+}
+
+void fs_end_waits(const void* owner) {
+    std::vector<std::shared_ptr<file_entry>> opened;
+    {
+        std::lock_guard guard(table_lock);
+        std::ranges::copy_if(table, std::back_inserter(opened),
+                             [&](const auto& entry) { return entry && entry->owner == owner; });
+    }
+    for (const std::shared_ptr<file_entry>& entry : opened) {
+        entry->file->end_waits();
+    }
+}
+
 namespace sys {
 
 void serve_connections(const connection_calls& calls) {
@@ -239,10 +262,11 @@ int open(const char* path, uint32_t flags, uint32_t mode) {
 
 int end_waits(int file) {
     const std::shared_ptr<file_entry> entry = find_file(file);
-    if (!entry || !dynamic_cast<tool_file*>(entry->file.get())) {
-        return fail(ebadf);
+    if (!entry) {
+        return -1;
     }
-    return entry->file->close(); // the descriptor stays until its owner closes it
+    entry->file->end_waits(); // the descriptor stays until its owner closes it
+    return 0;
 }
 
 int close(int file) {

@@ -102,6 +102,7 @@ class open_file {
 
     // A device that has no positions: reads and writes may run at the same time.
     virtual bool is_stream() const { return false; }
+    virtual void end_waits() {} // of such a device: a call that waits returns, and none waits any more
 };
 
 struct folder_entry {

@@ -4,6 +4,8 @@
 #include "fs/mounts.h"
 #include "os/log.h"
 
+#include <atomic>
+
 namespace {
 
 // The root: one folder that holds the other mounts.
@@ -57,7 +59,13 @@ class device_file : public open_file {
   public:
     device_file(open_device&& opened, int timeout) : device(std::move(opened)), timeout_ms(timeout) {}
     int64_t read(int64_t position, void* buffer, size_t size) override {
-        return device.read(position, buffer, size, timeout_ms);
+        constexpr int A_MOMENT = 100; // drivers don't hear of end_waits()
+        const bool waits = timeout_ms < 0 && is_stream();
+        int64_t done;
+        do {
+            done = device.read(position, buffer, size, waits ? A_MOMENT : timeout_ms);
+        } while (waits && done == -sys::eagain && !waits_ended);
+        return done;
     }
     int64_t write(int64_t position, const void* data, size_t size) override {
         return device.write(position, data, size, timeout_ms);
@@ -68,10 +76,12 @@ class device_file : public open_file {
     int status(sys::file_status&) override { return sys::einval; }
     int close() override { return device.close(); }
     bool is_stream() const override { return (device.type() & DEVICE_BLOCK) == 0; }
+    void end_waits() override { waits_ended = true; }
 
   private:
     open_device device;
     int timeout_ms;
+    std::atomic<bool> waits_ended = false;
 };
 
 class device_volume : public file_system {

@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "base/text.h"
+#include "board/waits.h"
 #include "hub/tool.h"
 #include "net/connection.h"
 #include "net/daemon.h"
@@ -106,13 +107,15 @@ class telnet_link {
 class telnet_device : public tool_device {
   public:
     explicit telnet_device(std::shared_ptr<telnet_link> connection) : link(std::move(connection)) {}
-    void closing() override {
-        if (link->made_here && link.use_count() == 1) {
-            socket_shutdown(link->socket);
-        }
+    void closing() override { closed = true; } // others may still use the connection
+    ssize_t read(void* buffer, size_t size) override {
+        const host_waits_until limit(closed);
+        return socket_receive(link->socket, buffer, size);
     }
-    ssize_t read(void* buffer, size_t size) override { return socket_receive(link->socket, buffer, size); }
-    ssize_t write(const void* data, size_t size) override { return socket_send(link->socket, data, size); }
+    ssize_t write(const void* data, size_t size) override {
+        const host_waits_until limit(closed);
+        return socket_send(link->socket, data, size);
+    }
     int ioctl(uint32_t command, void* argument) override {
         if (command != 1) {
             return -1;
@@ -122,7 +125,8 @@ class telnet_device : public tool_device {
     }
 
   private:
-    std::shared_ptr<telnet_link> link;
+    const std::shared_ptr<telnet_link> link;
+    std::atomic<bool> closed = false;
 };
 
 std::mutex links_lock;

@@ -1,6 +1,7 @@
 """The owner's programs: in C, as a compiler of this machine runs them, and in BASIC."""
 
 import os
+import socket
 import subprocess
 import tempfile
 import time
@@ -110,6 +111,18 @@ int main(void)
 }
 """
 
+# Each waits for what never comes, in a way of its own.
+WAITS = {
+    "key": """read(open("/device/KBD1", 1), text, 4)""",
+    "keys": """fgetc(fopen("/device/KBD1", "r"))""",
+    "pipe": """read(open("/tool/spipe/nobody", 1), text, 4)""",
+    "peer": """read(open("/tool/telnet/127.0.0.1/ETHER/%d", 3), text, 4)""",
+    "answer": """fgetc(fopen("/tool/udp/9000/127.0.0.1", "r+"))""",
+    "copy": """file_copy("/tool/spipe/nobody", "/appdrive/copy", 0)""",
+    "semaphore": """obtain_semaphore(create_semaphore("nobody", 0), -1)""",
+    "event": """sysevent_read(text, -1)""",
+}
+
 LATE = b"""#include <stdio.h>
 int main(void)
 {
@@ -218,6 +231,22 @@ class Scripts(unittest.TestCase):
         status, _, text = unit.get("/cscript.cgi?prog=late")  # what it has said stays as it is
         self.assertEqual(status, 200)
         self.assertRegex(text, rb"^half Veltrun: .*divide by 0")
+
+    def test_a_program_ends_whatever_it_waits_for(self):
+        silent = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        unit = self.unit_with({
+            f"qnc/{name}.c": ("int main(void) { char text[60]; "
+                              'printf("HTTP/1.0 200 OK\\r\\n\\r\\nwaiting"); '
+                              f"{call.replace('%d', str(silent.getsockname()[1]))}; return 0; }}\n").encode()
+            for name, call in WAITS.items()})
+        unit.control("keyboard 1 insert")
+        for name in WAITS:
+            with self.subTest(name):
+                with unit.connect(80) as client:
+                    client.sendall(f"GET /cscript.cgi?prog={name} HTTP/1.0\r\n\r\n".encode())
+                    receive_until(client, b"waiting")
+                    self.assertNotIn("NOSCRIPT", unit.console("svars cscript_language"))
+                self.assertTrue(becomes_true(lambda: "NOSCRIPT" in unit.console("svars cscript_language")))
 
     def test_a_program_reads_a_keyboard_until_it_is_pulled_out(self):
         unit = self.unit_with({"qnc/keys.c": KEYS})

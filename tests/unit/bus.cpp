@@ -1,12 +1,15 @@
 #include "bus/busmaster.h"
 
 #include "alarms/alarmio.h"
+#include "bus/buscommands.h"
 #include "bus/busdevices.h"
 #include "bus/buskeyboard.h"
 #include "bus/busservices.h"
 #include "bus/busstation.h"
 #include "commands/mci.h"
+#include "fs/fileapi.h"
 #include "hub/sysvar.h"
+#include "memory_disk.h"
 #include "os/thread.h"
 #include "serial_peer.h"
 
@@ -300,6 +303,34 @@ TEST_F(Bus, one_keyboard_at_a_time_is_attached) {
         std::lock_guard guard(lock);
         return keys == std::vector<uint16_t>{KEYBOARD_ATTACHED, 0x102, 0x304, KEYBOARD_ATTACHED};
     }));
+}
+
+TEST_F(Bus, its_log_leaves_room_for_others) {
+    constexpr int64_t SIZE = 8 << 20;
+    ASSERT_TRUE(mount_memory_disk(SIZE, "/udd0"));
+    const auto size_of = [](const char* file) {
+        sys::file_status status;
+        return sys::stat(file, &status) == 0 ? status.size : 0;
+    };
+    ASSERT_TRUE(bus_log_begin("/udd0/bus.txt"));
+    bus_world world({});
+    join();
+    EXPECT_TRUE(becomes_true([&] { return size_of("/udd0/bus.txt") > 0; }));
+    EXPECT_TRUE(becomes_true([] { return bus_log_end() && bus_log_begin("/udd0/bus.txt"); }));
+
+    ASSERT_TRUE(bus_log_begin("/udd0/more.txt"));
+    const int other = sys::open("/udd0/other", sys::open_write | sys::open_create);
+    ASSERT_EQ(fs_extend(other, SIZE - SIZE / 10), 0);
+    EXPECT_FALSE(bus_log_begin("/udd0/third.txt")); // which ends the other one
+    ASSERT_EQ(sys::ftruncate(other, SIZE / 2), 0);
+    ASSERT_TRUE(bus_log_begin("/udd0/more.txt"));
+    ASSERT_EQ(fs_extend(other, SIZE - SIZE / 10), 0);
+    const int64_t before = size_of("/udd0/more.txt");
+    world.send({BUS_REQACK | 50, 97, 0, 16, 0, {}});
+    EXPECT_TRUE(world.gets(0x41, 97, {3}));
+    EXPECT_FALSE(bus_log_end());
+    EXPECT_EQ(size_of("/udd0/more.txt"), before);
+    sys::close(other);
 }
 
 TEST_F(Bus, carries_time_procedures_and_messages) {

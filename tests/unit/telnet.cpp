@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 namespace {
 
 // A client and the unit's end of its connection; what the unit prints goes to the client.
@@ -114,8 +116,15 @@ TEST_F(Telnet, ConnectionsAreDevices) {
     EXPECT_FALSE(OS_SOCK_IS_CONNECTED(server));
     socket_close(server);
 
-    // A socket of somebody else stays open.
-    tool_open_device(("telnet/" + std::to_string(session.socket)).c_str(), 0).reset();
+    // A socket of somebody else stays open, and whoever reads it as a device goes on when that is closed.
+    const std::unique_ptr<tool_device> shared =
+        tool_open_device(("telnet/" + std::to_string(session.socket)).c_str(), 0);
+    std::thread reader([&] {
+        char byte;
+        EXPECT_LE(shared->read(&byte, 1), 0);
+    });
+    shared->closing();
+    reader.join();
     EXPECT_TRUE(OS_SOCK_IS_CONNECTED(client));
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t LONGEST_RECORD = 32767;
 constexpr size_t USUAL_RECORD = 128;
-constexpr std::string_view TOOLS = "/tool/";
+constexpr std::string_view TOOLS = "/tool/", DEVICES = "/device/";
 constexpr std::string_view WITH_PAUSES[] = {"pipe/", "com", "tty", "dbg"}; // without waiting for more
 
 struct wanted_mode {
@@ -72,7 +72,10 @@ void open(basic_interpreter& unit, basic_words& words) {
     }
     basic_device& device = unit.devices.at(number);
     device = basic_device();
-    if (mode->mode == BASIC_INPUT && str_nicmp(name, TOOLS, TOOLS.size()) == 0) {
+    const auto is_below = [&](std::string_view folder) {
+        return str_nicmp(name, folder, folder.size()) == 0;
+    };
+    if (mode->mode == BASIC_INPUT && (is_below(TOOLS) || is_below(DEVICES))) {
         const auto is_named = [&](std::string_view begin) {
             return str_nicmp(std::string_view(name).substr(TOOLS.size()), begin, begin.size()) == 0;
         };

@@ -159,7 +159,9 @@ void disconnect(basic_interpreter& unit, basic_words& words) {
 
 void log_bus(basic_interpreter& unit, basic_words& words) {
     if (words.at_end()) {
-        bus_log_end();
+        if (!bus_log_end()) {
+            basic_fail("The log lacks messages: its drive is full or gone");
+        }
         return;
     }
     const std::string file = unit.text(words);

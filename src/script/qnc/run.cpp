@@ -1,11 +1,12 @@
 #include "script/qnc/run.h"
 
-#include "base/files.h"
+#include "fs/fileapi.h"
 #include "os/clock.h"
 
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <set>
 #include <utility>
 
 namespace {
@@ -23,6 +24,7 @@ script_run::script_run(script_console used, std::function<void()> wait)
 }
 
 script_run::~script_run() {
+    things.clear(); // closing a device may last, too
     std::lock_guard guard(lock);
     runs.erase(this);
 }
@@ -37,7 +39,7 @@ void script_run::stop_all() {
 void script_run::look_after_clients() {
     std::lock_guard guard(lock);
     for (script_run* run : runs) {
-        if (!run->console.is_there()) {
+        if (run->stop || !run->console.is_there()) { // again, for what it has opened meanwhile
             run->end();
         }
     }
@@ -45,20 +47,16 @@ void script_run::look_after_clients() {
 
 void script_run::end() {
     stop = true;
-    for (const int file : devices) {
-        sys::end_waits(file);
-    }
+    fs_end_waits(this);
     changed.notify_all();
 }
 
-script_run::device_in_use::device_in_use(script_run& owner, int opened) : run(owner), file(opened) {
-    std::lock_guard guard(lock);
-    run.devices.insert(file);
+script_run::opening::opening(const script_run& run) {
+    fs_open_for(&run);
 }
 
-script_run::device_in_use::~device_in_use() {
-    std::lock_guard guard(lock);
-    run.devices.erase(file);
+script_run::opening::~opening() {
+    fs_open_for(nullptr);
 }
 
 void script_run::print(std::string_view text) {

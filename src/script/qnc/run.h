@@ -2,6 +2,7 @@
 
 // One run of a script: its memory, its streams, and what it has taken of the unit, which goes with it.
 
+#include "board/waits.h"
 #include "script/qnc/faults.h"
 #include "script/qnc/hostcall.h"
 #include "script/qnc/memory.h"
@@ -14,7 +15,6 @@
 #include <map>
 #include <memory>
 #include <random>
-#include <set>
 #include <string>
 #include <typeindex>
 #include <vector>
@@ -49,16 +49,13 @@ class script_run {
     bool wait(std::chrono::milliseconds time, const std::function<bool()>& condition);
     static void change(const std::function<void()>& what);
 
-    // For as long as a device is open: calls that wait there return when the run has to end.
-    class device_in_use {
+    // Around whatever opens files that a script names: they may be devices, and calls that wait there return
+    // when the run has to end.
+    class opening {
       public:
-        device_in_use(script_run& owner, int opened);
-        ~device_in_use();
-        device_in_use(const device_in_use&) = delete;
-
-      private:
-        script_run& run;
-        const int file;
+        explicit opening(const script_run& run);
+        ~opening();
+        opening(const opening&) = delete;
     };
 
     static void stop_all();
@@ -106,7 +103,7 @@ class script_run {
     static constexpr int32_t STREAMS = 3; // input, output, errors
     static constexpr size_t MOST_THINGS = 100;
 
-    std::set<int> devices; // outlives the things that use them
+    const host_waits_until limit{stop}; // outlives the things that wait
     std::map<int32_t, std::any> things;
     std::map<std::type_index, std::shared_ptr<void>> parts;
     std::map<std::string, uint32_t> places;

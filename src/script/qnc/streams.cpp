@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
-#include <optional>
 
 namespace {
 
@@ -32,27 +31,11 @@ struct open_stream {
     FILE* const file;
     const std::string name;
     const bool may_wait; // for a device
-    std::optional<script_run::device_in_use> use;
-    ~open_stream() {
-        use.reset();
-        fclose(file);
-    }
+    ~open_stream() { fclose(file); }
 };
-
-// Devices of people and other machines are asked again and again, so that a script which has to end does.
-constexpr uint32_t A_MOMENT = 100; // ms
 
 bool is_below(std::string_view name, std::string_view folder) {
     return str_icmp(name.substr(0, folder.size()), folder) == 0;
-}
-
-FILE* open_file(const std::string& name, const char* mode) {
-    if (!is_below(name, "/device/")) {
-        return sys::fopen(name.c_str(), mode);
-    }
-    const uint32_t way = strpbrk(mode, "wa+") ? sys::open_read | sys::open_write : uint32_t(sys::open_read);
-    const int device = sys::open(name.c_str(), way | sys::open_timeout, A_MOMENT);
-    return device < 0 ? nullptr : sys::fdopen(device, mode);
 }
 
 std::shared_ptr<FILE> file_of(script_run& run, const host_value& stream) {
@@ -60,11 +43,14 @@ std::shared_ptr<FILE> file_of(script_run& run, const host_value& stream) {
     return opened ? std::shared_ptr<FILE>(opened, opened->file) : nullptr;
 }
 
+// Some devices don't wait by themselves.
 int get_when_it_comes(script_run& run, FILE* file) {
+    constexpr std::chrono::milliseconds A_MOMENT(20);
     run.will_wait();
     int character;
     while ((character = fgetc(file)) == EOF && ferror(file) && sys::error() == sys::eagain && !run.stop) {
         clearerr(file);
+        run.sleep(A_MOMENT);
     }
     return character;
 }
@@ -151,7 +137,8 @@ host_value take_line(script_run& run, const host_value& to, int64_t room, const 
 }
 
 host_value keep_stream(script_run& run, const std::string& name, const char* mode) {
-    FILE* const opened = open_file(name, mode);
+    const script_run::opening owned(run);
+    FILE* const opened = sys::fopen(name.c_str(), mode);
     if (!opened || run.count<open_stream>() >= MOST_STREAMS) {
         if (opened) {
             fclose(opened);
@@ -159,11 +146,7 @@ host_value keep_stream(script_run& run, const std::string& name, const char* mod
         return host_address(0);
     }
     const bool may_wait = is_below(name, "/device/") || is_below(name, "/tool/");
-    const auto stream = std::make_shared<open_stream>(opened, name, may_wait);
-    if (may_wait) {
-        stream->use.emplace(run, sys::descriptor_of(opened));
-    }
-    return host_address(uint32_t(run.keep(stream)));
+    return host_address(uint32_t(run.keep(std::make_shared<open_stream>(opened, name, may_wait))));
 }
 
 host_value fopen_(script_run& run, const host_value* a, int) {
@@ -239,16 +222,9 @@ host_value fwrite_(script_run& run, const host_value* a, int) {
 
 // Descriptors go with the run, too.
 struct open_descriptor {
-    open_descriptor(script_run& run, int opened, std::string path)
-        : file(opened), name(std::move(path)), use(std::in_place, run, opened) {}
-    ~open_descriptor() {
-        use.reset();
-        sys::close(file);
-    }
-
     const int file;
     const std::string name;
-    std::optional<script_run::device_in_use> use;
+    ~open_descriptor() { sys::close(file); }
 };
 
 int descriptor(script_run& run, const host_value& number) {
@@ -258,8 +234,9 @@ int descriptor(script_run& run, const host_value& number) {
 
 host_value open_(script_run& run, const host_value* a, int) {
     const std::string name = text(run, a[0]);
+    const script_run::opening owned(run);
     const int file = sys::open(name.c_str(), uint32_t(a[1].number));
-    return host_number(file < 0 ? -1 : run.keep(std::make_shared<open_descriptor>(run, file, name)));
+    return host_number(file < 0 ? -1 : run.keep(std::make_shared<open_descriptor>(file, name)));
 }
 
 // What a command takes only its device knows: scripts reach those of pipes and serial ports.

@@ -71,6 +71,7 @@ template <bool STORE> host_value transfer(script_run& run, const host_value* a, 
     if (!used) {
         return host_number(-1);
     }
+    const script_run::opening owned(run);
     const int file = sys::open(name.c_str(), STORE ? uint32_t(sys::open_read)
                                                    : sys::open_write | sys::open_create | sys::open_truncate);
     if (file < 0) {

@@ -304,6 +304,7 @@ const host_function UNIT[] = {
     {"file_copy", "ppi", 'i',
      [](script_run& run, const host_value* a, int) {
          run.will_wait();
+         const script_run::opening owned(run);
          return host_number(file_copy_silent(text(run, a[0]), text(run, a[1])) ? 0 : -1);
      }},
     {"send_mail", "ppppiii", 'i', send_mail_},
