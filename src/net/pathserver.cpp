@@ -187,7 +187,7 @@ class reply_task {
   private:
     void run() {
         std::string text(std::max<size_t>(size, 1), '\0');
-        while (running) {
+        while (running && OS_SOCK_IS_CONNECTED(socket)) { // else it takes the next client's replies
             const ssize_t length = sys::read(input.descriptor(), text.data(), text.size());
             if (length <= 0) {
                 OS_THREAD_SLEEP(1);

@@ -191,6 +191,8 @@ class Pages(unittest.TestCase):
             with self.unit.connect(5302) as client:
                 client.sendall(text + b"\n")
                 self.assertEqual(client.recv(100), text)
+                client.shutdown(socket.SHUT_WR)
+                self.assertEqual(client.recv(1), b"")  # who isn't gone yet may get what the next one is told
 
     def test_debug_log_hides_passwords(self):
         with self.unit.connect(5201) as log:
