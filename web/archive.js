@@ -16,6 +16,7 @@ const REASONS = {
     8: "The FTP server doesn't answer, or refuses the log-in. The unit tries again later.",
     9: "There is no room left. With more room, or another blank disc, the archive goes on.",
     10: "The folder can't be written there. The unit tries again later.",
+    12: "The FTP server takes the data too slowly. The unit tries again later.",
     14: "The archive was stopped.",
     15: "No server has the name that the settings tell. The unit tries again later.",
 };

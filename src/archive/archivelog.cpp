@@ -84,7 +84,11 @@ partition_log::partition_log(archive_place place, uint32_t request)
                                         : place == archive_place::disc ? "partition_cd.txt"
                                                                        : "partition_drive.txt")) {
     std::string text;
-    read_whole_file(path.c_str(), text);
+    if (const auto found = unsaved.find(path); found != unsaved.end()) {
+        text = found->second;
+    } else {
+        read_whole_file(path.c_str(), text);
+    }
     for (const std::string_view entry : str_split(text, "\n")) {
         known.emplace_back(entry);
     }
@@ -129,13 +133,14 @@ void partition_log::save() {
         return std::sscanf(entry.c_str(), "%d,%d,%d", &place.realm, &place.file, &start) != 3 ||
                !is_recorded(place, start);
     });
-    if (known.empty()) {
-        sys::unlink(path.c_str());
-        return;
-    }
     std::string text;
     for (const std::string& entry : known) {
         text += entry + "\n";
     }
-    write_whole_file(path.c_str(), text);
+    unsaved.erase(path);
+    if (known.empty()) {
+        sys::unlink(path.c_str());
+    } else if (!write_whole_file(path.c_str(), text)) {
+        unsaved[path] = text;
+    }
 }

@@ -5,6 +5,7 @@
 
 #include "archive/recordings.h"
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -44,4 +45,7 @@ class partition_log {
     const std::string owner; // a request's discs hold nothing for another one
     std::string path;
     std::vector<std::string> known;
+
+    // Without a log drive everything would be copied again, under other names, after each failure.
+    static inline std::map<std::string, std::string> unsaved;
 };

@@ -51,13 +51,14 @@ constexpr result_row RESULTS[] = {
     {ARCHIVE_NO_SERVER, "the server doesn't answer, or refuses the log-in"},
     {ARCHIVE_FULL, "no room is left"},
     {ARCHIVE_NO_FOLDER, "the folder can't be written"},
+    {ARCHIVE_TOO_SLOW, "the server takes the data too slowly"},
     {ARCHIVE_ABORTED, "stopped"},
     {ARCHIVE_UNKNOWN_SERVER, "no server has this name"},
 };
 
 bool lacks_medium(int result) {
     return result == ARCHIVE_NO_DRIVE || result == ARCHIVE_NOT_BLANK || result == ARCHIVE_NO_SERVER ||
-           result == ARCHIVE_UNKNOWN_SERVER;
+           result == ARCHIVE_TOO_SLOW || result == ARCHIVE_UNKNOWN_SERVER;
 }
 
 constexpr const char* LOG_NAMES[ARCHIVE_PLACES] = {"ftp", "cd", "drive"};
@@ -105,9 +106,10 @@ class archiver {
     struct run {
         request_key request;
         archive_progress progress;
-        bool is_outdated = false; // since it began its medium has come
+        bool is_outdated = false; // since it began its medium has come, or somebody has asked for more
     };
 
+    void begin_soon(const request_key& request);
     duration work();
     void find_requests();
     bool waits_for_disc();
@@ -144,11 +146,19 @@ void archiver::start() {
     task.run_soon();
 }
 
+// With the lock held
+void archiver::begin_soon(const request_key& request) {
+    waiting[request] = {};
+    if (running && running->request.place == request.place) {
+        running->is_outdated = true;
+    }
+    task.run_soon();
+}
+
 void archiver::trigger(archive_place place) {
     log_printf(LOG_DEBUG, "DOWNLOAD: trigger_%s_download()\n", LOG_NAMES[size_t(place)]);
     std::lock_guard guard(lock);
-    waiting[{place, request_kind::events}] = {};
-    task.run_soon();
+    begin_soon({place, request_kind::events});
 }
 
 void archiver::medium_has_come(archive_place place) {
@@ -170,8 +180,7 @@ void archiver::request(const std::vector<user_event>& wanted) {
     const request_key request = {wanted[0].place, request_kind::manual, wanted[0].id};
     std::lock_guard guard(lock);
     std::erase_if(results, [&](const auto& result) { return result.first == request.id; });
-    waiting[request] = {};
-    task.run_soon();
+    begin_soon(request);
 }
 
 std::optional<archive_now> archiver::now() {
@@ -370,7 +379,7 @@ int carry_out(const archive_job& job, archive_progress& progress) {
         return result;
     }
     const int extras = target->send_extras();
-    if (job.items.empty() || extras == ARCHIVE_NO_SERVER || extras == ARCHIVE_ABORTED) {
+    if (job.items.empty() || lacks_medium(extras) || extras == ARCHIVE_ABORTED) {
         return extras;
     }
     const bool is_ftp = job.place == archive_place::ftp;

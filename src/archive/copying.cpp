@@ -86,10 +86,14 @@ void copying::count_bytes() {
     }
 }
 
+// A full or broken log drive keeps no copy from its log.
 int copying::send_text(const std::string& name, const std::string& text, std::string& path) {
-    const std::string file = ARCHIVE_LOGS + name;
+    std::string file = ARCHIVE_LOGS + name;
     if (!write_whole_file(file.c_str(), text)) {
-        return ARCHIVE_INCOMPLETE;
+        file = "/tempdrive/" + name;
+        if (!write_whole_file(file.c_str(), text)) {
+            return ARCHIVE_INCOMPLETE;
+        }
     }
     archive_source source(file, progress);
     path = folder + "/" + (name == "request.txt" ? "req" + minute + ".txt" : name);

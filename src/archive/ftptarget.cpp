@@ -25,6 +25,7 @@ namespace {
 constexpr int ATTEMPTS = 3; // to reach the server, and for a file whose connection breaks
 constexpr int PAUSE = 10;   // seconds
 constexpr int REFUSED = -3; // of a transfer
+constexpr int TOO_SLOW = -8;
 constexpr const char* UNFINISHED = "/datadrive/dload/unfinished.txt";
 
 std::string server_text() {
@@ -224,6 +225,7 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
     }
     const bool is_full = reply.starts_with("452") || reply.starts_with("552");
     return sent == -5               ? ARCHIVE_INCOMPLETE
+           : sent == TOO_SLOW       ? ARCHIVE_TOO_SLOW
            : is_full                ? ARCHIVE_FULL
            : reply.starts_with("5") ? ARCHIVE_NO_FOLDER
                                     : ARCHIVE_NO_SERVER;
@@ -270,7 +272,7 @@ int ftp_folder::send_folder(const std::string& local, const std::string& remote,
     for (const std::string& name : files) {
         const int sent = send_local(path_cat(local, name), deletes ? free_path(name, now) : name, deletes);
         result = sent ? sent : result;
-        if (!is_connected()) { // the part of a file that it has is deleted first
+        if (!is_connected() || sent == ARCHIVE_TOO_SLOW) { // the part of a file that it has is deleted first
             break;
         }
     }

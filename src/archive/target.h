@@ -21,6 +21,7 @@ enum archive_result : int {
     ARCHIVE_NO_SERVER = 8,
     ARCHIVE_FULL = 9,
     ARCHIVE_NO_FOLDER = 10,
+    ARCHIVE_TOO_SLOW = 12,
     ARCHIVE_ABORTED = 14,
     ARCHIVE_UNKNOWN_SERVER = 15,
 };

@@ -3,6 +3,8 @@
 #include "base/errors.h"
 #include "base/number.h"
 #include "base/text.h"
+#include "board/sockets.h"
+#include "board/waits.h"
 #include "hub/command.h"
 #include "net/ftp.h"
 #include "net/socket.h"
@@ -23,7 +25,8 @@ constexpr size_t BUFFER_SIZE = 65536;
 constexpr int64_t LONGEST_LISTING = 8 << 20;
 constexpr milliseconds REPLY_TIME(30000);
 constexpr milliseconds GREETING_TIME(10000);
-constexpr milliseconds BUFFER_TIME(300000); // to receive one: a peer may send a byte now and then for ever
+constexpr int LOOK_MS = 500; // at what the peer has taken
+constexpr int TOO_SLOW = -8;
 constexpr int NO_REPLY = -1;
 constexpr int BAD_ARGUMENT = 501;
 
@@ -107,6 +110,45 @@ int wait_for_greeting(ftpcli_conn& conn) {
     return code;
 }
 
+// How a peer takes what it is sent. Only what it has confirmed counts, since the host keeps up to megabytes
+// for it: a slow line needs minutes for them.
+class pace {
+  public:
+    pace(int socket, milliseconds buffer_time)
+        : socket(socket), buffer_time(buffer_time), left(host_socket_unconfirmed(socket)) {}
+
+    void add(ssize_t sent) { left += sent; }
+    bool has_all() const { return left <= 0; }
+    int trouble(); // 0, or the transfer's result
+
+  private:
+    const int socket;
+    const milliseconds buffer_time;
+    int64_t left; // to be confirmed
+    int64_t taken = 0;
+    steady::time_point heard = steady::now();
+    steady::time_point begun = heard;
+};
+
+int pace::trouble() {
+    const int64_t now_left = host_socket_unconfirmed(socket);
+    const auto now = steady::now();
+    if (now_left < left) {
+        heard = now;
+        taken += left - now_left;
+    }
+    left = now_left;
+    if (taken >= int64_t(BUFFER_SIZE)) {
+        taken = 0;
+        begun = now;
+    }
+    if (now - begun > buffer_time) {
+        return TOO_SLOW;
+    }
+    const bool is_over = left < 0 || host_waits_until::are_over();
+    return is_over || now - heard > milliseconds(FTP_DATA_MS) ? -7 : 0;
+}
+
 // One file or listing on its way. The server connects to us, or we to it if it refuses that.
 class transfer {
   public:
@@ -121,6 +163,8 @@ class transfer {
 
   private:
     bool connect_passive();
+    int hand_over(std::string_view text);
+    int wait_until_taken();
     int no_data();
     bool refused_meanwhile();
     void close();
@@ -176,18 +220,49 @@ int64_t transfer::send(const ftpcli_data& fill) {
         if (refused_meanwhile()) {
             return -6;
         }
-        if (socket_send(data, buffer.data(), size_t(size)) < 0) {
+        if (const int trouble = hand_over({buffer.data(), size_t(size)}); trouble != 0) {
             close();
-            return outcome() >= REFUSED ? -6 : -7;
+            return outcome() >= REFUSED && trouble != TOO_SLOW ? -6 : trouble;
         }
         total += size;
     }
+    const int trouble = size == 0 ? wait_until_taken() : 0;
     close();
     const int code = outcome();
     if (size < 0) {
         return -5;
     }
-    return code >= FINAL && code < REFUSED ? total : -6;
+    return code >= FINAL && code < REFUSED ? total : trouble == TOO_SLOW ? TOO_SLOW : -6;
+}
+
+int transfer::hand_over(std::string_view text) {
+    pace taking(data, conn.buffer_time);
+    while (true) {
+        const ssize_t sent = host_socket_send(data, {&text, 1});
+        if (sent < 0 && host_socket_cause() != socket_cause::again) {
+            return -7;
+        }
+        text.remove_prefix(size_t(std::max<ssize_t>(sent, 0)));
+        if (text.empty()) {
+            return 0;
+        }
+        taking.add(std::max<ssize_t>(sent, 0));
+        if (const int trouble = taking.trouble(); trouble != 0) {
+            return trouble;
+        }
+        socket_wait(data, SOCKET_WRITE, LOOK_MS);
+    }
+}
+
+// The time for the server's last word begins when it has the whole file.
+int transfer::wait_until_taken() {
+    host_socket_shutdown(data, false);
+    pace taking(data, conn.buffer_time);
+    int trouble = 0;
+    while (trouble == 0 && !taking.has_all() && !socket_readable(conn.socket, LOOK_MS)) {
+        trouble = taking.trouble();
+    }
+    return trouble;
 }
 
 bool transfer::refused_meanwhile() {
@@ -212,7 +287,7 @@ int64_t transfer::receive(const ftpcli_data& take) {
     int64_t total = 0;
     size_t filled = 0;
     bool more = true;
-    auto end = steady::now() + BUFFER_TIME;
+    auto end = steady::now() + conn.buffer_time;
     while (more) {
         const ssize_t got = socket_receive(data, buffer.data() + filled, buffer.size() - filled, FTP_DATA_MS);
         if ((got < 0 && sys::error() == sys::eagain) || steady::now() > end) {
@@ -229,7 +304,7 @@ int64_t transfer::receive(const ftpcli_data& take) {
             }
             total += int64_t(filled);
             filled = 0;
-            end = steady::now() + BUFFER_TIME;
+            end = steady::now() + conn.buffer_time;
         }
     }
     close();

@@ -2,6 +2,7 @@
 
 // An FTP client. One task at a time uses a connection; every wait has an end.
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -12,6 +13,9 @@ struct ftpcli_conn {
     int socket = -1;
     uint16_t port = 21; // of the server
     std::string reply;  // the last line that it sent
+
+    // For 64 KiB of a file: a peer that takes or sends a byte now and then would keep us for ever.
+    std::chrono::milliseconds buffer_time = std::chrono::minutes(5);
 };
 
 // 0; -1 without a connection or greeting, -2 when the server refused the user, -3 when it refused the
@@ -33,7 +37,7 @@ int ftpcli_pwd(ftpcli_conn& conn, std::string& folder);          // in quotes, a
 // takes the data; below 0 it has failed. Returns the number of bytes, or -1 when the connection has failed,
 // -3 when the server refused the command, -4 without a data connection, -5 when the file could not be read,
 // -6 when the server refused the file or the data could not be taken, -7 when no more data could be sent or
-// came.
+// came, -8 when the server takes it too slowly.
 using ftpcli_data = std::function<ssize_t(char* buffer, size_t size)>;
 int64_t ftpcli_xfer(ftpcli_conn& conn, const std::string& path, bool store, const ftpcli_data& function);
 

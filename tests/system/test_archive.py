@@ -1,10 +1,13 @@
 """Recordings on their way to servers and drives, with what goes wrong there."""
 
+import contextlib
 import hashlib
 import pathlib
 import re
+import socket
 import subprocess
 import tempfile
+import threading
 import time
 import unittest
 import urllib.parse
@@ -271,6 +274,25 @@ class Requests(ArchiveTest):
         self.archive()
         self.unit.console("ARCHFTP")  # there is always one of the two whose time has come
         self.wait_for(self.archive(destination="drive"), WAITS, NO_DRIVE)
+
+    def test_a_wish_is_tried_though_the_attempt_before_it_fails(self):
+        self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
+        self.add_event()
+        attempts = []
+
+        def hang_up(listener):
+            with contextlib.suppress(OSError):  # until it is closed
+                while True:
+                    listener.accept()[0].close()
+                    attempts.append(1)
+
+        listener = self.enterContext(socket.create_server(("127.0.0.1", self.unit.port(122))))
+        threading.Thread(target=hang_up, args=[listener], daemon=True).start()
+        self.unit.console("svars ftp_poll 10000", "svars ftp_srv_port 122", "ARCHFTP")
+        self.addCleanup(self.unit.console, "svars ftp_poll 2", f"svars ftp_srv_port {SERVER_PORT}")
+        self.assertTrue(becomes_true(lambda: attempts))
+        self.unit.console("ARCHFTP")
+        self.assertTrue(becomes_true(lambda: len(attempts) > 3))
 
     def test_what_is_still_to_come_is_left_out(self):
         self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))

@@ -262,6 +262,19 @@ TEST_F(requests, find_out_whose_file_has_the_name) {
     EXPECT_TRUE(std::ranges::any_of(files, [&](const auto& file) { return file.second == original(0); }));
 }
 
+TEST_F(requests, need_no_log_drive) {
+    fs_set_logname("/logdrive", "/nowhere");
+    fs_set_logname("/tempdrive", "/mdd0");
+    target.most = 2;
+    EXPECT_EQ(archive(), ARCHIVE_NO_SERVER);
+    target.most = INT_MAX;
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_EQ(target.recordings().size(), before.size()); // nothing twice
+    for (const auto& [path, file] : target.recordings()) {
+        EXPECT_NE(target.log.find("File  " + path + "\r\nWmark "), std::string::npos);
+    }
+}
+
 TEST_F(requests, wait_until_the_disc_is_good) {
     target.disc = true;
     target.at_end = [&] {

@@ -5,7 +5,9 @@
 #include "net/ftp.h"
 #include "net/socket.h"
 
+#include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdio>
 #include <gtest/gtest.h>
 #include <map>
@@ -35,6 +37,7 @@ class ftp_server {
     std::string commands; // all that came
     std::string stored;
     std::atomic<bool> is_endless = false; // what it sends
+    std::atomic<bool> takes_drops = false;
 
   private:
     void say(int client, const std::string& text) { socket_send(client, text.data(), text.size()); }
@@ -91,7 +94,9 @@ class ftp_server {
         const int data = passive >= 0 && wait(passive, SOCKET_READ)
                              ? host_socket_accept(passive, peer)
                              : host_socket_connect({0x7F000001, data_port}, 5000);
-        if (word == "STOR") {
+        if (takes_drops) {
+            take_drops(data);
+        } else if (word == "STOR") {
             char block[4096];
             for (ssize_t size; (size = socket_receive(data, block, sizeof block, 5000)) > 0;) {
                 stored.append(block, size_t(size));
@@ -103,6 +108,21 @@ class ftp_server {
         }
         host_socket_close(data);
         say(client, answers.contains(word + ".") ? answers[word + "."] : "226 Done\r\n");
+    }
+
+    // Until the client has given up
+    void take_drops(int data) {
+        ip_endpoint own, peer;
+        host_socket_local(data, own);
+        host_socket_peer(data, peer);
+        const auto is_other_end = [&](const tcp_socket& other) {
+            return other.local.port == peer.port && other.peer.port == own.port;
+        };
+        char drops[100];
+        while (std::ranges::any_of(host_tcp_sockets(), is_other_end)) {
+            socket_receive(data, drops, sizeof drops, 1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
     }
 
     const std::string contents = "one\r\ntwo\\three\r\nfour";
@@ -201,6 +221,14 @@ TEST_F(FtpClient, BelievesNoUploadThatWasRefused) {
         EXPECT_EQ(server.commands.find("DELE b"), std::string::npos);
         ftpcli_quit(conn);
     }
+}
+
+TEST_F(FtpClient, LeavesAServerThatTakesDrops) {
+    ftp_server server({{"USER", "230 In\r\n"}, {"STOR", "150 Send\r\n"}, {"STOR.", "426 Gone\r\n"}});
+    server.takes_drops = true;
+    ASSERT_EQ(connect(server), 0);
+    conn.buffer_time = std::chrono::milliseconds(100);
+    EXPECT_EQ(ftpcli_xfer(conn, "a", true, [](char*, size_t size) { return ssize_t(size); }), -8);
 }
 
 TEST_F(FtpClient, GoesToAServerThatDoesNotCome) {
