@@ -28,6 +28,7 @@ constexpr uint32_t SLOWEST = 200;      // however late, a picture of each camera
 constexpr int MOST_THREADS = 4;        // that convert the pictures of several cameras
 constexpr size_t MOST_COMING = 8;      // pictures that are being converted
 constexpr int64_t SOUND_AHEAD = 200;   // so much earlier it is sent
+constexpr int64_t SOUND_STOCK = 1500;  // of it is there before pictures begin that are just being recorded
 
 struct replay_counters {
     std::atomic<int> sessions = 0; // now
@@ -210,6 +211,7 @@ class player {
             leave_out(camera);
             return;
         }
+        await_sound(clock);
         const int64_t due = plan.due(clock);
         const int64_t late = int64_t(timerfn_now64()) - due;
         if (late > FAR_BEHIND) {
@@ -275,6 +277,16 @@ class player {
         for (sound_track& track : tracks) {
             while (const std::optional<audio_block> block = track.next(clock, clock + SOUND_AHEAD)) {
                 client.hear(*block);
+            }
+        }
+    }
+
+    void await_sound(int64_t clock) {
+        const int64_t before = clock + (plan.is_running() ? SOUND_AHEAD : SOUND_STOCK);
+        while (std::ranges::any_of(tracks, [&](auto& track) { return track.is_coming(clock, before); })) {
+            plan.restart();
+            if (!wait_until(int64_t(timerfn_now64()) + FOLLOW)) {
+                return;
             }
         }
     }

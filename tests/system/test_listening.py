@@ -1,6 +1,7 @@
 """A tone at the unit's microphone is heard wherever sound goes."""
 
 import audioop
+import calendar
 import re
 import struct
 import subprocess
@@ -8,7 +9,7 @@ import time
 import unittest
 
 from test_web import curl
-from unit import PATIENCE, Unit, receive_until
+from unit import PATIENCE, Unit, eventually, receive_until
 
 CHANNEL = 2  # of the first microphone, as headers count
 ADPCM = 5
@@ -36,6 +37,12 @@ def parts(answer):
         at = found.end() + int(found[2])
         if at <= len(answer):
             yield found[1].decode(), answer[found.end():at]
+
+
+def picture_clock(document):
+    """ms since 1970 of the picture that follows"""
+    moment, ms = re.search(rb"<timeStamp>(.*?)\.(\d+)Z", document).groups()
+    return calendar.timegm(time.strptime(moment.decode(), "%Y-%m-%dT%H:%M:%S")) * 1000 + int(ms)
 
 
 def packets(answer):
@@ -102,6 +109,20 @@ class Listening(unittest.TestCase):
         ended = int(time.time()) + 2
         time.sleep(6)
         self.assertNotIn(b"audio/adpcm", self.listen(f"replay_pic.cgi?control=PLAY&seq=1&time={ended}&audio=on"))
+
+    def test_recorded_just_now(self):
+        def sounds_come_before_their_pictures():
+            query = f"replay_pic.cgi?control=PLAY&seq=1&time={int(time.time())}&audio=on&audmode=inline&xml=1&duration=10"
+            clock, early = 0, []
+            for kind, content in parts(self.unit.get(f"/{query}")[2]):
+                if kind == "text/xml":
+                    clock = picture_clock(content)
+                elif kind == "audio/adpcm" and clock:
+                    early.append(Part(content).clock - clock)
+            self.assertGreater(len(early), 3)
+            self.assertGreater(min(early), 0)
+        self.unit.console("svars aud_rec_mask[0] 1")
+        eventually(sounds_come_before_their_pictures)
 
     def test_not_while_its_cameras_are_off(self):
         cameras = "/settings.frm?NOCACHE=1&cam_mode[0]={0}&cam_mode[1]={0}"

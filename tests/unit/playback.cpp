@@ -41,6 +41,14 @@ class playback : public store_test {
         ASSERT_EQ(fs_write_pic(control, header, picture_data(header)), WRITE_STORED);
     }
 
+    // A second of it, on channel 2
+    void write_sound(int64_t clock) {
+        const int64_t time = START + clock;
+        const audio_block_header header = {AUDIO_VERSION,        AUDIO_PCM_8000,       2, 0, 16000,
+                                           int32_t(time / 1000), uint32_t(time % 1000)};
+        ASSERT_EQ(fs_write_audio(control, header, std::vector<uint8_t>(header.size)), WRITE_STORED);
+    }
+
     static std::string play(replay_wish wish) {
         std::string shown;
         wish.clock += START;
@@ -170,14 +178,7 @@ TEST_F(playback, shows_no_new_picture_under_an_old_time) {
 // Recorded in blocks of a second, it begins with the one that covers the moment and never comes twice.
 TEST_F(playback, sound_goes_with_the_pictures) {
     for (const int64_t clock : {-500, 700, 1700}) {
-        const audio_block_header header = {AUDIO_VERSION,
-                                           AUDIO_PCM_8000,
-                                           2,
-                                           0,
-                                           16000,
-                                           int32_t((START + clock) / 1000),
-                                           uint32_t((START + clock) % 1000)};
-        ASSERT_EQ(fs_write_audio(control, header, std::vector<uint8_t>(header.size)), WRITE_STORED);
+        write_sound(clock);
     }
     ASSERT_EQ(fs_flush_write(control), 0);
     const struct {
@@ -201,6 +202,48 @@ TEST_F(playback, sound_goes_with_the_pictures) {
                         heard += std::to_string(audio_block_clock(sound.header) - START) + " ";
                     }});
         EXPECT_EQ(heard, row.heard);
+    }
+}
+
+// While it is recorded, sound is stored later than the pictures beside it.
+TEST_F(playback, new_pictures_wait_for_their_sound) {
+    constexpr int64_t BEGIN = 2 * HOUR;
+    constexpr int64_t END = BEGIN + 3000;
+    for (int64_t clock = BEGIN; clock < END + 1000; clock += 40) {
+        write(1, clock, PIC_MODE_JPEG_411);
+    }
+    write_sound(BEGIN);
+    ASSERT_EQ(fs_flush_write(control), 0);
+    for (const bool has_sound : {true, false}) {
+        int64_t shown = 0;
+        int64_t stored = BEGIN + 1000;
+        int64_t heard = 0;
+        int asked = 0;
+        const auto show = [&](const replayed_picture& picture) {
+            shown = picture.clock() - START;
+            EXPECT_TRUE(!has_sound || shown < heard) << shown - BEGIN;
+            asked = 0;
+            return shown < END;
+        };
+        const auto idle = [&] {
+            timerfn_set_clock(START + BEGIN + 2000);
+            if (has_sound && ++asked > 5) { // no picture comes any more
+                write_sound(stored);
+                EXPECT_EQ(fs_flush_write(control), 0);
+                stored += 1000;
+            }
+            return true;
+        };
+        const auto hear = [&](const audio_block& sound) {
+            heard = audio_block_clock(sound.header) + audio_block_length(sound.header) - START;
+        };
+        replay_run({.cameras = mask64::only(1),
+                    .control = replay_control::play,
+                    .clock = START + BEGIN,
+                    .duration = 100'000,
+                    .sounds = mask64::only(has_sound ? 2 : 3)},
+                   {show, idle, hear});
+        EXPECT_GE(shown, END);
     }
 }
 
