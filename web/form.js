@@ -101,23 +101,22 @@ async function change(field, variable, input, outcome) {
 export const line = ({ name, sentence = "" }, ...parts) => element("label", { className: "setting" },
     element("span", { className: "what" }, name, element("small", { textContent: sentence })), ...parts);
 
-// The field on the page, and what shows its value there
+// The field on the page, and what shows the value of its variable there
 async function row(field, picked) {
     if (field.title) {
-        return { box: element("h2", { textContent: field.title }), show() {} };
+        return { box: element("h2", { textContent: field.title }) };
     }
     const variable = field.variable.replace("[]", `[${picked}]`);
     const outcome = element("output");
     if (field.tells) {
-        const show = values => outcome.textContent = field.tells(valueOf(values, variable));
-        return { box: line(field, outcome), show };
+        return { box: line(field, outcome), variable, show: value => outcome.textContent = field.tells(value) };
     }
     const input = await control(field);
     input.addEventListener("change", () => change(field, variable, input, outcome));
     return {
         box: line(field, element("span", { className: "value" }, input, field.unit ?? ""), outcome),
-        show: values => {
-            const value = valueOf(values, variable);
+        variable,
+        show: value => {
             if (input !== document.activeElement && !field.secret) {
                 put(input, field.bit ? value & field.bit : value);
             }
@@ -151,19 +150,23 @@ async function showFields({ fields: all, each }, list) {
     const fields = await thoseThatApply(all);
     const known = new Map();
     let rows = [];
+    const showKnown = () => rows.forEach(({ variable, show }) => {
+        const value = variable && valueOf(known, variable);
+        if (value !== undefined) { // they come in parts
+            show(value);
+        }
+    });
     const fill = async picked => {
         rows = await Promise.all(fields.map(field => row(field, picked)));
         list.replaceChildren(...pick ? [pick.box] : [], ...rows.map(({ box }) => box));
-        if (known.size) {
-            rows.forEach(({ show }) => show(known));
-        }
+        showKnown();
     };
     const pick = each && await picker(each, fill);
     await fill(pick?.first);
     const shown = fields.filter(({ variable, secret }) => variable && !secret);
     watch([...new Set(shown.map(({ variable }) => bare(variable)))], values => {
         values.forEach((value, name) => known.set(name, value));
-        rows.forEach(({ show }) => show(known));
+        showKnown();
     });
 }
 

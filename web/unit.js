@@ -57,7 +57,8 @@ export const change = (name, value) =>
 // Sets "name" or "name[3]" and resolves to what the unit says afterwards: "Saved" only if it has kept the value.
 export async function save(name, value) {
     const [, variable, index] = name.match(/^(.*?)(?:\[(\d+)\])?$/);
-    await change(name, value);
+    const isQuoted = index !== undefined && String(value).startsWith('"'); // else it would be a list
+    await change(name, isQuoted ? `"${value}"` : value);
     const values = await variables([variable, "safemode"]);
     const kept = values.get(variable);
     if (kept === undefined) {

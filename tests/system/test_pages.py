@@ -18,13 +18,15 @@ from unit import Unit, becomes_true, put
 # Saves settings as the pages do, and shows what they would say.
 SAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
 import { save } from "/unit.js";
-for (const [name, value] of [["c_title[1]", 'Gate "north" & <b>'], ["c_title[1]", "x".repeat(40)], ["site_id", ""],
+for (const [name, value] of [["c_title[1]", 'Gate "north" & <b>'], ["c_title[1]", '"North" gate'],
+        ["c_title[1]", "x".repeat(40)], ["site_id", ""],
         ["nothing_such", "1"], ["live_cam", "1"], ["baudrate[0]", "7"], ["https_pass_phrase", "secret"]]) {
     const outcome = await save(name, value).catch(refusal => refusal.message);
     document.querySelector("pre").append(`${name}: ${outcome}\n`);
 }
 </script>"""
 SAVED = """c_title[1]: Saved
+c_title[1]: Saved
 c_title[1]: Not changed: c_title[1] takes at most 30 bytes of text
 site_id: Saved
 nothing_such: The unit has no setting of this name.
@@ -32,6 +34,30 @@ live_cam: Not changed: live_cam can't be set
 baudrate[0]: Not changed: baudrate[0] takes 110 to 1000000
 https_pass_phrase: Taken over; it is never shown
 """
+
+# Has the same page open twice, ticks another box in each, and tells what the unit then holds.
+TWICE = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe></iframe><iframe></iframe><script type="module">
+import { variables } from "/unit.js";
+const until = async condition => {
+    while (!condition()) {
+        await new Promise(done => setTimeout(done, 50));
+    }
+};
+for (const [path, first, second, variable] of [["alarms", "Protect the", "Put pictures", "alarm_mode"],
+        ["upload", "Camera 1", "Camera 2", "webcam_mask"]]) {
+    const boxes = [...document.querySelectorAll("iframe")].map((frame, index) => {
+        frame.src = `/settings/${path}.html?${variable}`;
+        return () => [...frame.contentDocument.querySelectorAll("main label")].find(label =>
+            frame.contentDocument.URL.endsWith(variable) && label.textContent.trim().startsWith([first, second][index]));
+    });
+    await until(() => boxes.every(box => box()));
+    for (const box of boxes) {
+        box().querySelector("input").click();
+        await until(() => box().parentElement.parentElement.textContent.includes("Saved"));
+    }
+    document.querySelector("pre").append(`${variable} ${(await variables([variable])).get(variable)[0]}\n`);
+}
+</script>"""
 
 # Shows what stands in the time line of camera 1 at the beginning, in the middle and at the end of what is recorded, and
 # whether the page of recordings plays on from the beginning to what comes after the middle.
@@ -309,6 +335,13 @@ class Pages(unittest.TestCase):
                 "/settings/users.html": "can't change the unit",
                 "/recordings.html": r'(?s)class="keeps" hidden.*',
             }, "guard:secret@"))
+
+    def test_two_windows_undo_nothing_of_each_other(self):
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "twice.html": TWICE})
+            recorder.start()
+            self.assertIsNone(not_shown(recorder, {"/twice.html": "alarm_mode 96\nwebcam_mask 3"}))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:

@@ -85,20 +85,18 @@ const number = (value, most) => element("input", { type: "number", min: 0, max: 
 // The settings of one alarm. Several of them share a number, of which each changes its own bits.
 function alarmRows(values, index) {
     const of = name => Number(values.get(name)[index]);
-    let mode = of("alarm_mode");
+    const mode = of("alarm_mode");
     const setting = (name, sentence, input, change) => {
         const outcome = element("output");
         input.addEventListener("change", () => change(outcome));
         return line({ name, sentence }, element("span", { className: "value" }, input), outcome);
     };
-    const put = (name, value, outcome) => {
-        values.get(name)[index] = String(value);
-        return saveAndTell(`${name}[${index}]`, String(value), outcome);
-    };
-    const putBits = (bits, wanted, outcome) => {
-        mode = (mode & ~bits) | wanted;
-        return put("alarm_mode", mode, outcome);
-    };
+    // A function is asked for the value: another page may have changed the rest of it.
+    const put = (name, value, outcome) => saveAndTell(`${name}[${index}]`, async () => {
+        (await variables([name, "alarm_mode"])).forEach((list, each) => values.set(each, list));
+        return values.get(name)[index] = String(typeof value === "function" ? value(of(name)) : value);
+    }, outcome);
+    const putBits = (bits, wanted, outcome) => put("alarm_mode", mode => ((mode & ~bits) | wanted) >>> 0, outcome);
     const simple = (name, sentence, variable, input) =>
         setting(name, sentence, input, outcome => put(variable, input.value, outcome));
 
@@ -135,7 +133,7 @@ function alarmRows(values, index) {
                 seenBy.value = cameras[1] + 1;
                 await showCamera(outcome);
             }
-            if (cause.value !== "0" && !(mode & ARMED)) {
+            if (cause.value !== "0" && !(of("alarm_mode") & ARMED)) {
                 counts.value = WHILE_SET;
                 await putBits(ARMED, WHILE_SET, outcome);
             }
@@ -152,9 +150,9 @@ function alarmRows(values, index) {
         ...cameras.map(({ camera, title }) => {
             const recorded = tick(Boolean(mode & RECORDS && of("zone_cams_lo") >>> camera & 1));
             return setting(`Record ${title} as at an alarm`, "", recorded, async outcome => {
-                const others = mode & RECORDS ? of("zone_cams_lo") & ~(1 << camera) : 0;
-                const all = (others | (recorded.checked << camera)) >>> 0;
-                await put("zone_cams_lo", all, outcome) && await putBits(RECORDS, all ? RECORDS : 0, outcome);
+                const others = cameras => of("alarm_mode") & RECORDS ? cameras & ~(1 << camera) : 0;
+                await put("zone_cams_lo", cameras => (others(cameras) | (recorded.checked << camera)) >>> 0, outcome) &&
+                    await putBits(RECORDS, of("zone_cams_lo") ? RECORDS : 0, outcome);
             });
         }),
         simple("Record for at least", "Longer while the cause lasts. In seconds.", "alm_rec_duration",

@@ -133,41 +133,65 @@ class Drawing {
 }
 
 // When motion at the camera is an alarm, and what happens then
-function choices(drawing, mask, mode, numbers, home) {
+async function choices(drawing, home) {
     const { camera } = drawing.areas;
     const actions = home ? [...ACTIONS, TURNS] : ACTIONS;
     const outcome = element("output");
     const when = element("select", {}, ...Object.entries(WHEN).map(([bits, text]) => new Option(text, bits)));
-    const enabled = (mask[0] >>> (camera - 1)) & 1;
-    when.value = enabled ? armed(mode) : 0;
-    const shown = mode || PROPOSED;
-    const boxes = actions.map(([bits]) => element("input", { type: "checkbox", checked: (shown & bits) === bits }));
-    const chosenNumbers = NUMBERS.map(([bit, variable, max]) =>
-        element("input", { type: "number", min: 0, max, value: shown & bit ? numbers(variable) : 0 }));
-    const change = async () => {
+    const boxes = actions.map(() => element("input", { type: "checkbox" }));
+    const chosenNumbers = NUMBERS.map(([, , max]) => element("input", { type: "number", min: 0, max }));
+    const read = async () => {
+        const names = ["vmd_mode", ...NUMBERS.map(([, variable]) => variable)];
+        const values = await variables(["vmd_enable", ...names]);
+        return [(values.get("vmd_enable")[0] >>> (camera - 1)) & 1,
+            ...names.map(name => Number([values.get(name)].flat()[camera - 1]))];
+    };
+    let state = await read();
+    const fill = () => {
+        const [isEnabled, mode, ...numbers] = state;
+        const shown = mode || PROPOSED;
+        when.value = isEnabled ? armed(mode) : 0;
+        boxes.forEach((box, index) => box.checked = (shown & actions[index][0]) === actions[index][0]);
+        chosenNumbers.forEach((input, index) => input.value = shown & NUMBERS[index][0] ? numbers[index] : 0);
+    };
+    const save = async () => {
+        const latest = await read();
+        if (String(latest) !== String(state)) {
+            state = latest;
+            fill();
+            throw new Error("Another page has changed this camera. Here is what holds now: change it again.");
+        }
         const own = chosenNumbers.reduce((bits, { value }, index) => bits | (Number(value) ? NUMBERS[index][0] : 0),
             Number(when.value));
         const chosen = boxes.reduce((bits, { checked }, index) => bits | (checked ? actions[index][0] : 0), own);
-        const others = mode & ~[...actions, ...NUMBERS].reduce((bits, [own]) => bits | own, ARMED);
+        const others = state[1] & ~[...actions, ...NUMBERS].reduce((bits, [own]) => bits | own, ARMED);
         const turnsTo = chosen & TURNS[0] ? home : 0;
-        if (when.value !== "0") {
+        const counts = when.value !== "0";
+        if (counts) {
             drawing.areas = await prepareAreas(camera, drawing.areas.home);
         }
-        const bit = 2 ** (camera - 1);
-        const now = (await variables(["vmd_enable"])).get("vmd_enable").map(Number);
-        const rest = now[0] - ((now[0] >>> (camera - 1)) & 1) * bit;
         for (const [index, [, variable]] of NUMBERS.entries()) {
             if (!await saveAndTell(`${variable}[${camera - 1}]`, chosenNumbers[index].value, outcome)) {
                 return;
             }
         }
         if (await saveAndTell(`vmd_mode[${camera - 1}]`, String(others | chosen), outcome)) {
-            saveAndTell("vmd_enable", `${rest + (when.value === "0" ? 0 : bit)},${now[1]}`, outcome);
+            await saveAndTell("vmd_enable[0]", withBit("vmd_enable[0]", 2 ** (camera - 1), counts), outcome);
         }
         if (turnsTo !== drawing.areas.home) {
             drawing.change(() => drawing.areas.turnTo(turnsTo));
         }
     };
+    let work = Promise.resolve(); // one change after the other
+    const change = () => work = work.then(async () => {
+        try {
+            await save();
+            state = await read();
+        } catch ({ message }) {
+            Object.assign(outcome, { className: "bad", textContent: message });
+        }
+    });
+    fill();
     [when, ...chosenNumbers, ...boxes].forEach(input => input.addEventListener("change", change));
     return [line("Motion is an alarm", "The site is set while nobody is there: the page “When nobody is there” says when.", when, outcome),
         ...actions.map(([, name, sentence], index) => line(name, sentence, boxes[index], "")),
@@ -187,8 +211,8 @@ function mails(causes, server) {
 async function show(main) {
     const camera = Number(new URL(location).searchParams.get("camera")) || 1;
     const own = `vmd_chan${camera}`;
-    const values = await variables(["c_title", "live_cam", "vmd_channels", "vmd_height", "vmd_enable", "vmd_mode",
-        "vmd_relay", "vmd_audio", "smtp_enabled", "smtp_mail_server", "telm_cam_protocol", "telm_park_preset", own]);
+    const values = await variables(["c_title", "live_cam", "vmd_channels", "vmd_height", "vmd_mode",
+        "smtp_enabled", "smtp_mail_server", "telm_cam_protocol", "telm_park_preset", own]);
     const [low] = values.get("live_cam");
     const names = values.get("c_title").slice(0, Number(values.get("vmd_channels")));
     const select = element("select", {}, ...names.flatMap((name, index) =>
@@ -208,7 +232,7 @@ async function show(main) {
             "Motion counts in the framed areas. Draw one on the picture; a click into it removes it. What moves now is yellow." }),
         element("p", {}, clear, " ", drawing.outcome),
         line("What counts there", "", drawing.reacts, ""),
-        ...choices(drawing, values.get("vmd_enable").map(Number), of("vmd_mode"), of, home),
+        ...await choices(drawing, home),
         mails(Number(values.get("smtp_enabled")), values.get("smtp_mail_server"))));
     keep(async connection => {
         const answer = await ask(`/display_pic.cgi?cam=${camera}&res=med`, { signal: connection.signal });

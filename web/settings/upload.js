@@ -1,4 +1,4 @@
-import { element, saveAndTell } from "/form.js";
+import { element, saveAndTell, withBit } from "/form.js";
 import { variables } from "/unit.js";
 
 const MASK = "webcam_mask[0]";
@@ -10,12 +10,12 @@ async function show(main) {
     const outcome = element("output");
     const ticks = values.get("c_title").flatMap((name, index) => present >>> index & 1
         ? [element("input", { type: "checkbox", value: index, checked: chosen >>> index & 1 })] : []);
-    const mask = () => ticks.reduce((sum, tick) => tick.checked ? sum + 2 ** tick.value : sum, 0);
     const label = tick => element("label", { className: "choice" }, tick,
         ` ${values.get("c_title")[tick.value] || `Camera ${Number(tick.value) + 1}`} `);
     const card = element("div", { className: "card" }, element("h2", { textContent: "Cameras" }),
         element("p", {}, ...ticks.map(label)), outcome);
-    card.addEventListener("change", () => saveAndTell(MASK, String(mask()), outcome));
+    card.addEventListener("change", ({ target }) =>
+        saveAndTell(MASK, withBit(MASK, 2 ** target.value, target.checked), outcome));
     main.append(card);
 }
 
