@@ -40,8 +40,8 @@ struct drive {
     bool smart_enabled = true;
     bool smart_valid = false;
     bool check_due = true;
-    int temperature = 0;
-    int users = 0; // who ask for it to stay awake
+    int temperature = -1; // unknown
+    int users = 0;        // who ask for it to stay awake
     int idle = 0;
     int asleep = 0;
     int64_t moved = 0; // bytes, at the last pass
@@ -156,6 +156,7 @@ void tell_changes() {
 // Health
 
 void read_smart(drive& d, const open_device& disk) {
+    d.temperature = -1;
     const int64_t result = disk.ioctl(IOC_READ_SMART, &d.smart);
     d.smart_valid = result >= 0;
     if (!d.smart_valid) {
@@ -441,4 +442,12 @@ int drive_mgr_get_smart_attr(const std::string& name, int id, bool raw) {
         }
     }
     return -1;
+}
+
+drive_health drive_mgr_health(const std::string& name) {
+    std::lock_guard guard(lock);
+    const drive* d = find_drive(name);
+    return !d               ? drive_health()
+           : d->smart_valid ? drive_health{d->state, smart_health(smart_attributes(d->smart)), d->temperature}
+                            : drive_health{d->state};
 }

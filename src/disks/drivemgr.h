@@ -26,6 +26,13 @@ void drive_mgr_check_now(); // from any thread
 void drive_mgr_keep_awake(const std::string& drive, bool hold);
 int drive_mgr_get_smart_attr(const std::string& drive, int id, bool raw); // -1 when absent
 
+struct drive_health {   // -1: unknown
+    uint32_t state = 0; // drive_state
+    int percent = -1;
+    int temperature = -1;
+};
+drive_health drive_mgr_health(const std::string& drive); // at the last check
+
 extern notice<const std::string&, uint32_t> drive_changed; // its name and state flags
 extern notice<bool> drive_alarm_raised;                    // as "drive_alarm" wants it; false: it is over
 extern notice<const std::string&> drive_mail_wanted;       // the text, as "drive_notify" wants it

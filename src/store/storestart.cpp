@@ -13,6 +13,7 @@
 #include "pictures/cameraxml.h"
 #include "store/ageing.h"
 #include "store/allocationcgi.h"
+#include "store/diskcgi.h"
 #include "store/drivewatch.h"
 #include "store/maintenance.h"
 #include "store/realmentry.h"
@@ -207,6 +208,7 @@ void store_init() {
     vpcheck_init();
     vidcfg_upgrade_init();
     drv_alloc_cgi_init();
+    disk_cgi_init();
     maintenance_init();
     store_messages_init();
     video_commands_init();

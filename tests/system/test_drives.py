@@ -1,6 +1,7 @@
 """The unit's drives from outside: images on the host, the console, and a person at the bays."""
 
 import os
+import re
 import shutil
 import subprocess
 import tempfile
@@ -90,6 +91,26 @@ class Drives(unittest.TestCase):
                 self.assertIn("Resource busy", unit.console("format dh1", "y"))
             table = subprocess.run(["sfdisk", "-d", blank.name], capture_output=True, text=True)
             self.assertIn("start=        2048,", table.stdout)
+
+    def test_pages_prepare_only_disks_that_nobody_uses(self):
+        def prepare(disk):
+            return unit.get(f"/disks.cgi?action=prepare&disk={disk}")[::2]
+        in_use = 503, b"The disk is in use. Nothing on it was changed."
+        with tempfile.NamedTemporaryFile() as blank:
+            blank.truncate(64 << 20)
+            with Unit(*NO_CAMERAS, "--disk", f"1={blank.name}") as unit:
+                listed = r"^DH0, /hdd0, 256, used, .*\nDH1, /hdd1, 64, blank, .*\n$"
+                self.assertTrue(becomes_true(lambda: re.search(listed, unit.get("/disks.cgi")[2].decode())))
+                self.assertEqual(prepare("DH0"), in_use)
+                unit.control("disk 1 fail-write 1")
+                self.assertEqual(prepare("DH1"), (503, b"The disk could not be prepared: I/O error."))
+                self.assertNotIn("/HDD1 ", unit.console("mount"))
+                self.assertEqual(prepare("DH1"), (200, b"1"))
+                unit.console("mkdir /hdd1/kept")
+                self.assertEqual(prepare("DH1"), in_use)
+                self.assertIn("kept", unit.console("dir /hdd1"))
+                unit.control("disk 1 remove")
+                self.assertTrue(becomes_true(lambda: prepare("DH1") == (503, b"The disk is no longer there.")))
 
     def test_a_second_unit_leaves_the_images_alone(self):
         with Unit(*NO_CAMERAS) as unit:

@@ -13,7 +13,7 @@ import time
 import unittest
 
 from test_web import curl
-from unit import Unit, becomes_true, put
+from unit import NO_CAMERAS, Unit, becomes_true, put
 
 # Saves settings as the pages do, and shows what they would say.
 SAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
@@ -81,6 +81,24 @@ setInterval(() => {
     const colors = [from, (from + to) / 2, to - 1].map(time =>
         pen.getImageData(line.x(time), line.canvas.height - 11, 1, 1).data.join());
     document.querySelector("pre").textContent = `recorded ${colors[0] === colors[2]}, pause ${colors[0] !== colors[1]}, played ${played}`;
+}, 200);
+</script>"""
+
+# Prepares the blank disk as a person does, and shows what was asked and what the page says.
+PREPARING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700"></iframe>
+<script type="module">
+const frame = document.querySelector("iframe");
+frame.src = "/settings/disks.html";
+let asked = "";
+let button;
+setInterval(() => {
+    frame.contentWindow.confirm = question => (asked += question, true);
+    const page = frame.contentDocument;
+    if (!button) {
+        button = [...page.querySelectorAll("button")].find(({ textContent }) => textContent === "Prepare");
+        button?.click();
+    }
+    document.querySelector("pre").textContent = asked + page.querySelector("main")?.innerText;
 }, 200);
 </script>"""
 
@@ -308,6 +326,19 @@ class Pages(unittest.TestCase):
             recorder.start()
             self.assertTrue(becomes_true(lambda: seconds_recorded() > 20))  # the page begins near the end
             self.assertIsNone(not_shown(recorder, {"/moving.html": r"Something moved there (once|\d+ times), earlier true"}))
+
+    def test_a_new_disk_is_prepared_after_a_question(self):
+        with tempfile.NamedTemporaryFile() as blank:
+            blank.truncate(64 << 20)
+            with Unit(*NO_CAMERAS, "--disk", f"1={blank.name}") as recorder:
+                recorder.stop()
+                put(recorder, {"showing.html": SHOWING, "preparing.html": PREPARING})
+                recorder.start()
+                recorder.control("disk 0 failing 1")
+                recorder.console("drive check dh0")
+                self.assertIsNone(not_shown(recorder, {
+                    "/preparing.html": r"(?s)Format Disk 1 \(0.1 GB\)\?.*lost.*Disk 0.*expected to fail soon, 35 °C.*"
+                                       r"Disk 1\s.*Ready.*Health: good, 35 °C.*Record here.*Disk 1 is ready"}))
 
     def test_a_click_lets_one_hear_a_camera(self):
         with Unit("--microphone", "1=tone") as recorder:

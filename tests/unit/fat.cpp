@@ -129,6 +129,30 @@ TEST_F(fat_test, formats_what_other_systems_read) {
     }
 }
 
+TEST_F(fat_test, takes_no_half_formatted_disk_for_a_whole_one) {
+    for (const int64_t size : {12 * MIB, 35 * MIB}) {
+        bool cut = true;
+        for (int writes = 0; cut; writes += 1 + writes) {
+            SCOPED_TRACE(std::to_string(size) + " bytes, cut after " + std::to_string(writes) + " writes");
+            format(size);
+            mount();
+            ASSERT_EQ(write_file("/old", pattern(100'000, 1)), 0);
+            unmount();
+            disk->remembers = true;
+            disk->cut_power_after(writes, unsigned(writes));
+            ASSERT_EQ(fat::format("DT0"), 0);
+            cut = disk->is_cut();
+            auto left = std::make_shared<memory_disk>(size);
+            left->bytes = disk->after_power_cut();
+            insert(left);
+            if (fat::volume::mount("DT0", volume) == 0) {
+                unmount();
+                EXPECT_EQ(check(), "");
+            }
+        }
+    }
+}
+
 TEST_F(fat_test, gives_other_systems_its_files) {
     for (int64_t size : {1440 * 1024, int(16 * MIB), int(64 * MIB)}) {
         SCOPED_TRACE(size);

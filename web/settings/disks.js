@@ -1,11 +1,26 @@
 import { element } from "/form.js";
+import { duration, reach, recorded } from "/timeline.js";
 import { read, variables } from "/unit.js";
 
 const VIDEO = 2; // among the uses of a drive
+const RENEWAL = 2000; // ms, while a disk is being prepared
 
 const CARD = /^\/mdd/; // it holds the unit's own files, and recordings only where there is no disk
 const KINDS = [[/^\/mdd(\d+)(.*)/, "Memory card"], [/^\/hdd(\d+)(.*)/, "Disk"], [/^\/edd(\d+)(.*)/, "Network disk"],
     [/^\/udd(\d+)(.*)/, "USB drive"]];
+
+// Of a disk that isn't used: what to say, and whether it can be prepared
+const CONTENTS = {
+    blank: ["Blank: prepare it to use it", true],
+    foreign: ["Not in use: made by another system, damaged or unmounted", true],
+    unreadable: ["Can't be read", true],
+    checking: ["Being looked at …", false],
+    preparing: ["Being prepared, which can take some minutes …", false],
+};
+
+// Among the states of a disk, the gravest first
+const FAULTS = [[8, "Replace it: it is expected to fail soon"], [16, "Has errors"], [32 | 64, "Reports a fault"], [128, "Too hot"]];
+const AWAKE = 4;
 
 function titleOf(name) {
     const [pattern, kind] = KINDS.find(([known]) => known.test(name)) ?? [];
@@ -22,11 +37,30 @@ async function drives() {
     const all = lists.flatMap(([sizes, uses], usb) => {
         const found = new Map(rows(uses).map(([name, present, use]) => [name, { present: present === "1", use }]));
         return rows(sizes).filter(([name]) => titleOf(name) && found.get(name)?.present)
-            .map(([name, megabytes]) => ({ name, title: titleOf(name), table: usb ? "usb" : "drv", gigabytes: Number(megabytes) / 1024,
+            .map(([name, megabytes]) => ({ name, megabytes, table: usb ? "usb" : "drv",
                 video: Boolean(Number(found.get(name).use) & VIDEO) }));
     });
     return all.filter(({ name, video }) => video || !CARD.test(name));
 }
+
+// Whole disks, whether they are used or not
+const disks = async () => rows(await read("/disks.cgi")).filter(([, name]) => titleOf(name))
+    .map(([device, name, megabytes, content, ...health]) => ({ device, name, megabytes, content, health: health.map(Number) }));
+
+const sizeOf = ({ megabytes }) => `${(megabytes / 1024).toFixed(1)} GB`;
+
+function healthOf([state, percent, temperature] = [0, -1, -1]) {
+    const fault = FAULTS.find(([bits]) => state & bits)?.[1];
+    const health = fault ?? (percent < 0 ? "unknown" : percent < 100 ? `worn, ${percent} % left` : "good");
+    const heat = state & AWAKE && temperature >= 0 ? `, ${temperature} °C` : "";
+    return element("div", { className: fault ? "bad" : "quiet", textContent: (fault ? "" : "Health: ") + health + heat });
+}
+
+const row = (disk, use, health, ...buttons) => element("div", { className: "setting" },
+    element("span", { className: "what" }, titleOf(disk.name), element("small", { textContent: sizeOf(disk) })),
+    element("div", {}, use, healthOf(health)), ...buttons);
+
+const button = (textContent, onclick) => element("button", { type: "button", className: "plain", textContent, onclick });
 
 async function restart(main) {
     main.replaceChildren(element("h1", { textContent: "The unit is starting again" }),
@@ -40,10 +74,10 @@ async function restart(main) {
     location.reload();
 }
 
-async function use(main, { name, title, table, video }, outcome) {
+async function use({ main, outcome }, { name, table, video }) {
     const question = video
-        ? `Record no more on ${title}? Its recordings can't be seen any more. The unit restarts.`
-        : `Record on ${title}? It takes all free room of the drive; files on it stay. The unit restarts.`;
+        ? `Record no more on ${titleOf(name)}? Its recordings can't be seen any more. The unit restarts.`
+        : `Record on ${titleOf(name)}? It takes all free room of the drive; files on it stay. The unit restarts.`;
     if (!confirm(question)) {
         return;
     }
@@ -58,25 +92,71 @@ async function use(main, { name, title, table, video }, outcome) {
     }
 }
 
+async function prepare(page, device) {
+    const disk = (await disks()).find(known => known.device === device); // another one may be in its place by now
+    if (!CONTENTS[disk?.content]?.[1]) {
+        renew(page);
+        return;
+    }
+    const title = titleOf(disk.name);
+    const loss = disk.content === "blank" ? "It seems to be blank. Whatever is on it is lost for good."
+        : "Everything on it is lost for good, also what another system could still read.";
+    if (!confirm(`Format ${title} (${sizeOf(disk)})? ${loss}`)) {
+        return;
+    }
+    page.preparing.add(device);
+    renew(page);
+    const told = await read(`/disks.cgi?action=prepare&disk=${device}`).then(
+        () => ({ textContent: `${title} is ready.`, className: "good" }),
+        ({ message }) => ({ textContent: `${title}: ${message}`, className: "bad" }));
+    page.preparing.delete(device);
+    page.outcome.append(element("div", told));
+    renew(page);
+}
+
+async function renew(page) {
+    clearTimeout(page.timer);
+    const [used, all] = await Promise.all([drives(), disks()]);
+    const unused = all.filter(({ content }) => CONTENTS[content]);
+    unused.filter(({ device }) => page.preparing.has(device)).forEach(disk => disk.content = "preparing");
+    page.list.replaceChildren(...used.map(drive => row(drive,
+        drive.video ? `Records video${page.reach(drive.name)}` : "Ready, not used for recordings",
+        all.find(({ name }) => name === drive.name.replace(/[a-z]$/, ""))?.health,
+        button(drive.video ? "Record no more" : "Record here", () => use(page, drive)))),
+    ...unused.map(disk => {
+        const [text, canPrepare] = CONTENTS[disk.content];
+        return row(disk, text, disk.health, ...canPrepare ? [button("Prepare", () => prepare(page, disk.device))] : []);
+    }));
+    if (unused.some(({ content }) => !CONTENTS[content][1])) {
+        renewLater(page);
+    }
+}
+
+function renewLater(page) {
+    page.timer = setTimeout(() => renew(page).catch(() => renewLater(page)), RENEWAL);
+}
+
+// How far back the recordings on a drive reach, in words
+async function reaches() {
+    const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2), variables(["current_julian"])]);
+    const now = Number(values.get("current_julian"));
+    return drive => {
+        const own = parts.filter(({ folder }) => folder.startsWith(`${drive}/`));
+        return own.length ? `, ${duration(now - reach(own, now).first)} back` : "";
+    };
+}
+
 async function show(main) {
-    const outcome = element("output", { className: "quiet" });
-    const list = (await drives()).map(drive => element("tr", {},
-        element("td", { textContent: drive.title }),
-        element("td", { textContent: `${drive.gigabytes.toFixed(1)} GB` }),
-        element("td", { textContent: drive.video ? "Records video" : "" }),
-        element("td", {}, element("button", { type: "button", className: "plain",
-            textContent: drive.video ? "Record no more here" : "Record here",
-            onclick: () => use(main, drive, outcome) }))));
-    main.querySelector("h1").nextElementSibling.after(element("div", { className: "card" }, element("table", {},
-        element("tr", {}, ...["Drive", "Size", "Use", ""].map(textContent => element("th", { textContent }))), ...list),
-    outcome));
+    const page = { main, list: element("div"), outcome: element("output"), preparing: new Set(), reach: await reaches() };
+    await renew(page);
+    main.querySelector("h1").nextElementSibling.after(element("div", { className: "card" }, page.list, page.outcome));
 }
 
 export default {
     name: "Disks",
-    sentence: "The drives of the unit, and what they are used for.",
+    sentence: "The drives of the unit, how they are, and what they are used for.",
     part: "cameras",
-    words: "disk hard drive hdd ssd usb storage space full format temperature health memory capacity",
+    words: "disk hard drive hdd ssd usb storage space full format prepare blank new temperature health smart memory capacity",
     fields: [
         { variable: "drive_temp_thresh", name: "Too hot above", unit: "°C", least: 0, most: 100,
             sentence: "0: never." },

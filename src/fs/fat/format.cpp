@@ -92,6 +92,7 @@ class formatter {
   private:
     int inspect();
     int write(uint32_t at, const void* data, uint32_t sectors = 1);
+    int sync();
     int clear(uint32_t first, uint32_t count);
     int clear_with_progress(uint32_t first, uint32_t count);
     int lay_out_wide();
@@ -138,6 +139,10 @@ int formatter::inspect() {
 
 int formatter::write(uint32_t at, const void* data, uint32_t count) {
     return write_all(device, int64_t(at) * SECTOR, data, size_t(count) * SECTOR);
+}
+
+int formatter::sync() {
+    return int(-std::min<int64_t>(device.ioctl(IOC_SYNC_CACHE), 0));
 }
 
 int formatter::clear(uint32_t first, uint32_t count) {
@@ -245,7 +250,6 @@ int formatter::lay_out_wide() {
     store(&information[INFORMATION_FREE], UINT32_MAX);
     store(&information[INFORMATION_NEXT], uint32_t(2));
     store(&information[BOOT_SIGNATURE], uint16_t(0xAA55));
-    sector boot = make_boot_sector();
 
     if (int error = clear(1, plan.reserved - 1))
         return error;
@@ -255,9 +259,8 @@ int formatter::lay_out_wide() {
             return error;
         }
     }
-    for (uint32_t at : {0u, BACKUP_BOOT})
-        if (int error = write(at, boot.data()))
-            return error;
+    if (int error = write(BACKUP_BOOT, make_boot_sector().data()))
+        return error;
     if (int error =
             clear_with_progress(plan.reserved, plan.tables * plan.table_sectors + plan.cluster_sectors))
         return error;
@@ -268,9 +271,6 @@ int formatter::lay_out_wide() {
 }
 
 int formatter::lay_out_narrow() {
-    sector boot = make_boot_sector();
-    if (int error = write(0, boot.data()))
-        return error;
     uint32_t root_sectors = plan.root_entries / ENTRIES_PER_SECTOR;
     if (int error = clear_with_progress(1, plan.tables * plan.table_sectors + root_sectors))
         return error;
@@ -285,9 +285,14 @@ int formatter::run() {
     if (plan.clusters == 0)
         return sys::einval;
     serial = lfsr_rand32() ^ uint32_t(time_current_secs());
-    int error = plan.bits == 32 ? lay_out_wide() : lay_out_narrow();
-    int64_t synced = device.ioctl(IOC_SYNC_CACHE);
-    return error ? error : synced < 0 ? int(-synced) : 0;
+    // Without its boot sector nobody takes a volume that is half done, or half gone, for a whole one.
+    int error = clear(0, 1);
+    error = error ? error : sync();
+    error = error ? error : plan.bits == 32 ? lay_out_wide() : lay_out_narrow();
+    error = error ? error : sync();
+    error = error ? error : write(0, make_boot_sector().data());
+    const int synced = sync();
+    return error ? error : synced;
 }
 
 } // namespace
