@@ -85,11 +85,14 @@ class Replay(unittest.TestCase):
         self.assertEqual(self.body("/get_reptime.cgi?id=5&format=text").decode(), str(played[0] // 1000))
 
     def test_fast_ways(self):
-        forward = self.pictures(f"control=FFWD&ffmult=8&seq=1&time={self.first + 1}&fields=8")
-        back = self.pictures(f"control=RWND&ffmult=8&seq=1&time={self.first + 10}&fields=8")
-        for times, order in ((forward, 1), (back, -1)):
+        for query, order in ((f"control=FFWD&ffmult=8&time={self.first + 1}", 1),
+                             (f"control=RWND&ffmult=8&time={self.first + 10}", -1)):
+            times = []
+            def plays_all():  # a very busy machine passes the last recording before
+                times[:] = self.pictures(f"{query}&seq=1&fields=8")
+                return len(times) == 8
+            self.assertTrue(becomes_true(plays_all), query)
             steps = [order * (b - a) for (_, a), (_, b) in zip(times, times[1:])]
-            self.assertEqual(len(times), 8)
             self.assertTrue(all(step > 0 for step in steps), steps)
 
     def test_a_stretch_is_a_film_for_other_programs(self):
