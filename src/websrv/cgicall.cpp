@@ -19,11 +19,12 @@ bool secret_name(std::string_view name) {
     return lower.find("password") != std::string::npos || (variable && variable->hidden());
 }
 
-std::vector<std::string_view> split_pieces(std::string_view query, bool quotes_keep_together) {
+std::vector<std::string_view> split_pieces(std::string_view query, bool quotes_keep_together,
+                                           size_t most = MAX_PIECES) {
     std::vector<std::string_view> pieces;
     bool quoted = false;
     size_t start = 0;
-    for (size_t i = 0; i <= query.size() && pieces.size() < MAX_PIECES; ++i) {
+    for (size_t i = 0; i <= query.size() && pieces.size() < most; ++i) {
         if (i < query.size() && query[i] == '"') { // one that is encoded belongs to its value
             quoted = quotes_keep_together && !quoted;
         } else if (i == query.size() || (query[i] == '&' && !quoted)) {
@@ -49,8 +50,13 @@ int cgi_call(web_answer& to, const cgi_row& row, std::string_view query) {
 
 int cgi_dispatch(web_answer& to, std::string_view name, std::string_view query) {
     const cgi_row* row = web_cgi_find(name);
-    const web_values values(row ? row->asked : std::span<const web_argument>(), split_pieces(query, true));
-    return row ? run(to, *row, values) : log_form_data(to, std::string(name), values.pieces);
+    if (row) {
+        return run(to, *row, web_values(row->asked, split_pieces(query, true)));
+    }
+    const web_values values({}, split_pieces(query, true, MAX_PIECES + 1));
+    return values.pieces.size() > MAX_PIECES
+               ? to.text("Nothing is changed: these are too many settings for one form\r\n", 400)
+               : log_form_data(to, std::string(name), values.pieces);
 }
 
 std::string without_secrets(std::string_view query) {

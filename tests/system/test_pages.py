@@ -59,6 +59,20 @@ for (const [path, first, second, variable] of [["alarms", "Protect the", "Put pi
 }
 </script>"""
 
+# Opens only some UDP ports on the page of the firewall, and tells which the unit then lets through.
+RULES = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/firewall.html"></iframe><script type="module">
+import { variables } from "/unit.js";
+const page = () => document.querySelector("iframe").contentDocument;
+for (let button; !document.querySelector("pre").textContent.includes("39001"); await new Promise(done => setTimeout(done, 200))) {
+    if ((button = page().querySelector(".actions button"))) {
+        page().querySelectorAll("input")[1].value = "161, 39000-39001";
+        button.click();
+    }
+    const values = await variables(["firewall_udp_min", "firewall_udp_max"]);
+    document.querySelector("pre").textContent = [...values.values()].map(ports => ports.slice(0, 3)).join(" ");
+}
+</script>"""
+
 # Shows what stands in the time line of camera 1 at the beginning, in the middle and at the end of what is recorded, and
 # whether the page of recordings plays on from the beginning to what comes after the middle.
 PAUSE = b"""<!DOCTYPE html><meta charset="utf-8"><link rel="stylesheet" href="/style.css"><div id="time"></div><pre></pre>
@@ -373,6 +387,13 @@ class Pages(unittest.TestCase):
             put(recorder, {"showing.html": SHOWING, "twice.html": TWICE})
             recorder.start()
             self.assertIsNone(not_shown(recorder, {"/twice.html": "alarm_mode 96\nwebcam_mask 3"}))
+
+    def test_rules_of_the_firewall_arrive_whole(self):
+        with Unit(*NO_CAMERAS) as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "rules.html": RULES})
+            recorder.start()
+            self.assertIsNone(not_shown(recorder, {"/rules.html": "161,39001,0 161,39000,0|161,39000,0 161,39001,0"}))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:

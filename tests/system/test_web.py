@@ -157,6 +157,9 @@ class Pages(unittest.TestCase):
             status, reason = curl(self.unit, f"/set.frm?{name}={'x' * (longest + 1)}")
             self.assertEqual((status, name in reason.decode()), (400, True), name)
         self.assertEqual(curl(self.unit, "/variable.cgi?variable=site_id")[1], b"Harbour")
+        many = "web_push_timeout=12&" * 257  # of which not all would be read
+        self.assertEqual(curl(self.unit, "/set.frm?", "-d", many)[0], 400)
+        self.assertEqual(value(), b"11")
 
     def test_forms_leave_room_on_the_card(self):
         statuses = [curl(self.unit, f"/own{number}.frm?web_push_timeout=11")[0] for number in range(101)]

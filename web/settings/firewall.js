@@ -18,9 +18,10 @@ const ranges = (first, last) => {
 
 // All elements of the lists, so that the rules change in one request
 function fill(wanted, name, values) {
-    for (let index = 0; index < ENTRIES; ++index) {
-        wanted.set(`firewall_${name}[${index}]`, values[index] ?? NONE[name.replace(/^(tcp|udp)_/, "")]);
-    }
+    const none = NONE[name.replace(/^(tcp|udp)_/, "")];
+    const quote = name === "open_ip" ? '"' : "";
+    wanted.set(`firewall_${name}`,
+        Array.from({ length: ENTRIES }, (_, index) => quote + (values[index] ?? none) + quote).join());
 }
 
 function readNetworks(text, wanted) {
