@@ -116,6 +116,7 @@ function directions(mover) {
     });
     pad.addEventListener("pointermove", event => pad.hasPointerCapture(event.pointerId) && follow(event));
     pad.addEventListener("lostpointercapture", () => turn(0, 0));
+    pad.addEventListener("contextmenu", event => event.preventDefault()); // it would hide that the button is let go
 
     const KEYS = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, 1], ArrowDown: [0, -1] };
     const held = new Set();
@@ -140,16 +141,17 @@ function directions(mover) {
 // Moves as long as it is held.
 function heldButton(mover, textContent, title, movement) {
     const button = element("button", { type: "button", className: "plain", textContent, title, ariaLabel: title });
-    const stop = Object.fromEntries(Object.keys(movement).map(axis => [axis, 0]));
+    const [[axis, speed]] = Object.entries(movement);
+    const stop = () => mover.wanted[axis] === speed && mover.move({ [axis]: 0 }); // not what the other button began
     const presses = ({ key }) => key === " " || key === "Enter";
     button.addEventListener("pointerdown", event => {
         button.setPointerCapture(event.pointerId);
         mover.move(movement);
     });
-    button.addEventListener("lostpointercapture", () => mover.move(stop));
+    button.addEventListener("lostpointercapture", stop);
     button.addEventListener("keydown", event => presses(event) && mover.move(movement));
-    button.addEventListener("keyup", event => presses(event) && mover.move(stop));
-    button.addEventListener("blur", () => mover.move(stop));
+    button.addEventListener("keyup", event => presses(event) && stop());
+    button.addEventListener("blur", stop);
     button.addEventListener("contextmenu", event => event.preventDefault());
     return button;
 }
@@ -231,7 +233,8 @@ export async function showPad(box, camera) {
         ...positions(mover, state), ...state.menu && state.may_store ? [menu] : [], home);
     show(state, messageOf(state));
     setInterval(async () => {
-        if (!document.hidden && !mover.busy && (wasAsked || home.classList.contains("off"))) { // it comes home by itself
+        const changes = wasAsked || outcome.textContent || home.classList.contains("off"); // it comes home by itself
+        if (!document.hidden && !mover.busy && changes) {
             wasAsked = false;
             await stateOf(camera).then(now => show(now, messageOf(now)), () => {});
         }

@@ -35,6 +35,8 @@ constexpr int ANSWERS_WITHIN_MS = 3000; // else the next request would come too 
 constexpr size_t UNWANTED = 0;          // the answer: what counts is that there was one
 constexpr const char* PIPE = "/tool/spipe/udptlm";
 
+std::string web_host_of(camera_number camera); // empty: there is no such camera
+
 // What is to be asked of one camera, one after the other on a thread of its own
 class request_queue {
   public:
@@ -102,7 +104,7 @@ class request_queue {
     void repeat(request failed) {
         const auto now = os_clock::now();
         const bool holds = std::ranges::find(waiting, failed.matter, &request::matter) == waiting.end();
-        if (ipcam_last_reaction(camera) == ipcam_reaction::is_silent) {
+        if (ipcam_last_reaction(camera) == ipcam_reaction::is_silent && !web_host_of(camera).empty()) {
             failed.expires = now + LONGEST; // it may turn until it hears this
         }
         if (failed.matter != 0 && holds && now < failed.expires) {
@@ -154,6 +156,7 @@ std::string web_host_of(camera_number camera) {
         get_cam_mode(camera) == CAMERA_NETWORK ? netcam_host(camera) : host_behind_input(camera);
     if (host.empty()) {
         log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", camera.number());
+        reactions[camera.index()] = ipcam_reaction::is_silent;
     }
     return host;
 }
@@ -205,7 +208,6 @@ bool is_good(int status) {
 int ask_camera(camera_number camera, const std::string& request, std::string& answer, size_t most) {
     const std::string host = web_host_of(camera);
     if (host.empty()) {
-        reactions[camera.index()] = ipcam_reaction::obeys; // there is no camera to wait for
         return 0;
     }
     const int status = ask(host, request, answer, most);

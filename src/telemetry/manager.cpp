@@ -532,7 +532,10 @@ int tlm_preset(camera_number number, int source, int preset, int action) {
     const auto& [name, operation] = actions[action];
     const int result = command(number, source, [&](managed_camera& camera) {
         camera.patrol = camera.autopan = 0;
-        const int done = call(camera, operation, preset);
+        int done = call(camera, operation, preset);
+        if (done == TLM_SUCCESS && camera.row->link != tlm_link::ip) {
+            done = tlm_line_status(camera.protocol); // it is said once: nobody may have heard it
+        }
         if (done != TLM_SUCCESS || action == TLM_CLEAR) {
             return done;
         }

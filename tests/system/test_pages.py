@@ -204,6 +204,37 @@ for (;;) {
 }
 </script>"""
 
+# Presses one button for the lens after the other, as a hand does it, and tells how the unit is asked to move it.
+PADDING = b"""<!DOCTYPE html><meta charset="utf-8"><div></div><pre></pre><script type="module">
+import { showPad } from "/pad.js";
+const pause = () => new Promise(done => setTimeout(done, 50));
+const ask = window.fetch;
+let zooms = [];
+window.fetch = (path, options) => {
+    if (!path.includes("/telemetry.cgi")) {
+        return ask(path, options);
+    }
+    zooms.push(Number(options.body?.get("zoom")));
+    return Promise.resolve(new Response('{"status":"Success","protocol":17,"positions":[1,7],"menu":""}'));
+};
+HTMLElement.prototype.setPointerCapture = () => {};
+await showPad(document.querySelector("div"), 1);
+for (const title of ["Zoom out", "Zoom in", "Zoom out"]) {
+    const button = document.querySelector(`[title="${title}"]`);
+    zooms = [];
+    button.dispatchEvent(new PointerEvent("pointerdown"));
+    button.focus();
+    while (zooms.length < 3) {
+        await pause();
+    }
+    button.dispatchEvent(new PointerEvent("lostpointercapture"));
+    while (zooms.at(-1) !== 0) {
+        await pause();
+    }
+    document.querySelector("pre").append(`${title} ${zooms[2]}, `);
+}
+</script>"""
+
 # Opens one page after the other, and tells what it shows until that is what the test waits for.
 SHOWING = b"""<!DOCTYPE html><meta charset="utf-8"><body><iframe width="1200" height="900"></iframe><script type="module">
 const frame = document.querySelector("iframe");
@@ -394,6 +425,13 @@ class Pages(unittest.TestCase):
             put(recorder, {"showing.html": SHOWING, "rules.html": RULES})
             recorder.start()
             self.assertIsNone(not_shown(recorder, {"/rules.html": "161,39001,0 161,39000,0|161,39000,0 161,39001,0"}))
+
+    def test_a_lens_moves_as_long_as_a_button_is_held(self):
+        with Unit(*NO_CAMERAS) as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "padding.html": PADDING})
+            recorder.start()
+            self.assertIsNone(not_shown(recorder, {"/padding.html": "Zoom out -8, Zoom in 8, Zoom out -8"}))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit() as recorder:

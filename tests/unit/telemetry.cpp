@@ -421,6 +421,23 @@ TEST_F(Telemetry, a_camera_goes_home_after_new_minutes_and_tries_again) {
     EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 02 0A"));
 }
 
+TEST_F(Telemetry, a_camera_is_at_home_only_if_it_could_hear_it) {
+    speak(17);
+    set_sysvar("telm_park_timeout[0]", "5");
+    set_sysvar("telm_park_preset[0]", "2");
+    tlm_preset(FIRST, GUARD, 3, TLM_GO_TO);
+    delete line; // somebody has pulled the cable
+    ASSERT_TRUE(becomes_true([] { return !serial_attached(PORT - 1); }));
+    time_pass(301s);
+    time_pass(30s);
+    EXPECT_EQ(tlm_preset(FIRST, GUARD, 2, TLM_GO_TO), TLM_COMMS_FAILURE);
+    EXPECT_TRUE(tlm_is_vmd_inhibited(FIRST));
+    EXPECT_EQ(tlm_get_camera_state(FIRST).preset, 3);
+    line = new Line;
+    time_pass(360s);
+    EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 02 0A"));
+}
+
 TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
     speak(17);
     alarm_go_to_preset(camera_number(1), 3);

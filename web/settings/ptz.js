@@ -160,6 +160,7 @@ class Motor {
             const axis = protocol === SONY_LENS ? "zoom" : "pan";
             mover.move({ [axis]: 8 });
             setTimeout(() => mover.move({ [axis]: 0 }), 500);
+            setTimeout(() => mover.tell(), 4000); // by then it is known whether a camera on the network answers
         });
         return line({ name: "Try it", sentence: "If it stands still, check address, port and wires." },
             element("span", { className: "value" }, button,
