@@ -2,11 +2,23 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/select.h>
 #include <sys/socket.h>
+#include <unistd.h>
 #include <vector>
 
 int host_socket_duplicate(int socket) {
     return fcntl(socket, F_DUPFD_CLOEXEC, 0);
+}
+
+int host_socket_low(int socket) {
+    const int low = fcntl(socket, F_DUPFD_CLOEXEC, 0);
+    close(socket);
+    if (low < FD_SETSIZE) {
+        return low;
+    }
+    close(low);
+    return -1;
 }
 
 bool host_socket_pair(std::array<int, 2>& ends) {

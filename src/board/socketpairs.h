@@ -5,6 +5,7 @@
 #include "board/sockets.h"
 
 int host_socket_duplicate(int socket);           // for a library that closes what it gets
+int host_socket_low(int socket);                 // instead of it, for a library that waits by select(); or -1
 bool host_socket_pair(std::array<int, 2>& ends); // joined to each other
 
 struct socket_interest {

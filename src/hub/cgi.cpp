@@ -38,7 +38,8 @@ web_values::web_values(std::span<const web_argument> asked, std::span<const std:
         const std::string name = http_url_decode(piece.substr(0, equals));
         const size_t row = size_t(std::ranges::find(asked, name, &web_argument::name) - asked.begin());
         if (row < asked.size()) {
-            texts[row] = http_url_decode(piece.substr(std::min(equals + 1, piece.size())));
+            // As others read it, up to a zero: else a file could have one name when it is judged, and another.
+            texts[row] = http_url_decode(piece.substr(std::min(equals + 1, piece.size()))).c_str();
             given[row] = true;
         } else if (!asked.empty() && equals < piece.size()) {   // without "=" it may be the end of a secret
             const std::string as_sent(piece.substr(0, equals)); // decoded, it could begin a line of its own

@@ -7,7 +7,7 @@ import tempfile
 import time
 import unittest
 
-from unit import NO_CAMERAS, Unit, becomes_true, put, receive_until
+from unit import NO_CAMERAS, Unit, becomes_true, put, receive_all, receive_until
 
 # Each prints the same here and there.
 PROGRAMS = {
@@ -105,7 +105,8 @@ SHARES = b"""int main(void)
 SILENT = b"""#include <stdio.h>
 int main(void)
 {
-    FILE *pipe = fopen("/tool/spipe/nobody", "r");
+    FILE *pipe = fopen("/tool/spipe/nobody", "r"), *file = tmpfile();
+    fputs("gone", file);
     printf("HTTP/1.0 200 OK\\r\\n\\r\\nwaiting\\n");
     return fgetc(pipe);
 }
@@ -122,6 +123,39 @@ WAITS = {
     "semaphore": """obtain_semaphore(create_semaphore("nobody", 0), -1)""",
     "event": """sysevent_read(text, -1)""",
 }
+
+# What is measured somewhere, for others to ask, and a program that asks.
+SLAVE = b"""#include <stdio.h>
+#include <modbus.h>
+int main(void)
+{
+    modbus_param_t line;
+    modbus_mapping_t data;
+    unsigned char question[MAX_MESSAGE_LENGTH];
+    int size;
+    modbus_init_tcp(&line, "", 1502);
+    modbus_mapping_new(&data, 8, 8, 4, 4);
+    data.tab_holding_registers[1] = 777;
+    while (modbus_init_listen_tcp(&line) >= 0)
+        while (modbus_listen(&line, question, &size) == 0) modbus_manage_query(&line, question, size, &data);
+    return 0;
+}
+"""
+
+MASTER = b"""#include <stdio.h>
+#include <modbus.h>
+int main(void)
+{
+    modbus_param_t line;
+    unsigned short values[2];
+    modbus_init_tcp(&line, "127.0.0.1", 1502);
+    printf("%d ", modbus_connect(&line));
+    printf("%d ", preset_single_register(&line, 1, 0, 4321));
+    printf("%d ", read_holding_registers(&line, 1, 0, 2, values));
+    printf("%d %d\\n", values[0], values[1]);
+    return 0;
+}
+"""
 
 LATE = b"""#include <stdio.h>
 int main(void)
@@ -170,6 +204,7 @@ class Scripts(unittest.TestCase):
     def test_programs_at_the_start_on_pages_and_without_end(self):
         unit = self.unit_with({"qnc/startup.c": STARTUP, "qnc/page.c": PAGE,
                                "qnc/loop.c": b"int main(void) { while (1) ; }\n",
+                               "qnc/text.cpp": b"/*\n*/\nint main(void) { return 1 / 0; }\n",
                                "qnc/bad.c": b"int main(void)\n{\n    int a = 0;\n    return 1 / a;\n}\n"})
         # A variable that a program brings is saved like all others.
         self.assertIn("gate_count = 1", unit.console("svars gate_count"))
@@ -177,6 +212,9 @@ class Scripts(unittest.TestCase):
         self.assertIn("divide by 0 (/appdrive/qnc/bad.c:4)", unit.console("QNC /appdrive/qnc/bad"))
         status, _, body = unit.get("/cscript.cgi?prog=page&paramstr=Bo")
         self.assertEqual((status, body), (200, b"hello Bo at <North>"))
+        # What is made of a program never takes its place.
+        for _ in range(2):
+            self.assertIn("divide by 0 (/appdrive/qnc/text.cpp:3)", unit.console("QNC /appdrive/qnc/text.cpp"))
         self.assertEqual(unit.get("/cscript.cgi?prog=../../udd0/page")[0], 404)
         # Without a client an endless one ends.
         with unit.connect(23) as session:
@@ -228,9 +266,25 @@ class Scripts(unittest.TestCase):
                 client.recv(1000)
         self.assertTrue(becomes_true(lambda: b"divide by 0" in unit.get("/cscript.cgi?prog=bad")[2]))
         self.assertEqual(unit.get("/cscript.cgi?prog=bad")[0], 500)
+        self.assertTrue(becomes_true(lambda: "Empty" in unit.console("dir /tempdrive")))
         status, _, text = unit.get("/cscript.cgi?prog=late")  # what it has said stays as it is
         self.assertEqual(status, 200)
         self.assertRegex(text, rb"^half Veltrun: .*divide by 0")
+
+    def test_a_program_serves_a_port(self):
+        unit = self.unit_with({"qnc/hello.c": b'int main(void) { puts("hello"); return 0; }\n',
+                               "etc/daemons.ini": b"[hello]\nport=9100\ncscript=hello.c\n"})
+        for _ in range(40):  # more than at once
+            with unit.connect(9100) as client:
+                self.assertEqual(receive_all(client), b"hello\n")
+
+    def test_programs_speak_modbus(self):
+        unit = self.unit_with({"qnc/slave.c": SLAVE, "qnc/master.c": MASTER})
+        unit.console("QNCEXEC /appdrive/qnc/slave")
+        self.assertTrue(becomes_true(lambda: "0 1 2 4321 777\r\n" in unit.console("QNC /appdrive/qnc/master")))
+        with unit.connect(1502) as master:
+            master.sendall(bytes.fromhex("000700000006010300010001"))
+            receive_until(master, bytes.fromhex("0007000000050103020309"))
 
     def test_a_program_ends_whatever_it_waits_for(self):
         silent = self.enterContext(socket.create_server(("127.0.0.1", 0)))

@@ -52,6 +52,7 @@ TEST(Cgi, GivesArgumentsByName) {
         {{"name=a%26b+c", "rate=99", "cameras=8000000000000005"}, "a&b c!50/1,3,64/3"},
         {{"name=first", "other=1", "n%61me=", "rate=-7x"}, "!1//4"},
         {{"rate=99999999999999999999"}, "nobody?1//1"},
+        {{"name=stdio.h%00.c"}, "stdio.h!25//1"},
     };
     for (const auto& [pieces, expected] : cases) {
         EXPECT_EQ(row->function(unused, web_values(row->asked, pieces)), 200);

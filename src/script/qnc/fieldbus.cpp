@@ -116,8 +116,8 @@ class field_bus {
 
   private:
     bool use(int opened) {
-        socket = opened;
-        return opened >= 0 && modbus_set_socket(context, opened) == 0;
+        socket = opened < 0 ? -1 : host_socket_low(opened);
+        return socket >= 0 && modbus_set_socket(context, socket) == 0;
     }
 
     ip_endpoint peer;

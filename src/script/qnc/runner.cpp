@@ -102,8 +102,10 @@ std::string without_extension(const std::string& file) {
     return file.substr(0, file.rfind('.'));
 }
 
-void write_if_changed(const std::string& file, const std::string& text) {
-    if (std::string before; !read_whole_file(file.c_str(), before) || before != text) {
+void write_beside(const std::string& script, const char* extension, const std::string& text) {
+    const std::string file = without_extension(script) + extension;
+    std::string before;
+    if (!equal_without_case(file, script) && (!read_whole_file(file.c_str(), before) || before != text)) {
         write_whole_file(file.c_str(), text);
     }
 }
@@ -160,8 +162,8 @@ int run_loaded(const script_text& script, const std::vector<std::string>& argume
     });
     set_language("NOSCRIPT");
     if (!script.is_prepared && !end.prepared.empty()) {
-        write_if_changed(without_extension(script.file) + ".cpp", end.prepared);
-        write_if_changed(without_extension(script.file) + ".t", prepared_file(end.prepared));
+        write_beside(script.file, ".cpp", end.prepared);
+        write_beside(script.file, ".t", prepared_file(end.prepared));
     }
     if (end.fault.empty()) {
         message.clear();

@@ -31,7 +31,13 @@ struct open_stream {
     FILE* const file;
     const std::string name;
     const bool may_wait; // for a device
-    ~open_stream() { fclose(file); }
+    const bool is_temporary;
+    ~open_stream() {
+        fclose(file);
+        if (is_temporary) {
+            sys::unlink(name.c_str());
+        }
+    }
 };
 
 bool is_below(std::string_view name, std::string_view folder) {
@@ -136,7 +142,8 @@ host_value take_line(script_run& run, const host_value& to, int64_t room, const 
     return to;
 }
 
-host_value keep_stream(script_run& run, const std::string& name, const char* mode) {
+host_value keep_stream(script_run& run, const std::string& name, const char* mode,
+                       bool is_temporary = false) {
     const script_run::opening owned(run);
     FILE* const opened = sys::fopen(name.c_str(), mode);
     if (!opened || run.count<open_stream>() >= MOST_STREAMS) {
@@ -146,25 +153,16 @@ host_value keep_stream(script_run& run, const std::string& name, const char* mod
         return host_address(0);
     }
     const bool may_wait = is_below(name, "/device/") || is_below(name, "/tool/");
-    return host_address(uint32_t(run.keep(std::make_shared<open_stream>(opened, name, may_wait))));
+    return host_address(
+        uint32_t(run.keep(std::make_shared<open_stream>(opened, name, may_wait, is_temporary))));
 }
 
 host_value fopen_(script_run& run, const host_value* a, int) {
     return keep_stream(run, text(run, a[0]), text(run, a[1]).c_str());
 }
 
-struct temporary_name {
-    std::string name;
-    ~temporary_name() { sys::unlink(name.c_str()); }
-};
-
 host_value tmpfile_(script_run& run, const host_value*, int) {
-    const std::string name = fs_unique_name("/tempdrive/", ".tmp");
-    const host_value stream = keep_stream(run, name, "w+b");
-    if (stream.number) {
-        run.keep(std::make_shared<temporary_name>(name)); // gone with the run
-    }
-    return stream;
+    return keep_stream(run, fs_unique_name("/tempdrive/", ".tmp"), "w+b", true);
 }
 
 // Closing tells whether all was written.
