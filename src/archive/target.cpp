@@ -1,13 +1,16 @@
 #include "archive/target.h"
 
+#include "base/random.h"
 #include "fs/descriptor.h"
 
 #include <algorithm>
 
 std::string archive_target::free_path(const std::string& path, const std::string& tag) {
+    constexpr uint32_t MOST = 100; // some servers claim to have every file
     const size_t dot = std::min(path.rfind('.'), path.size());
     std::string free = path;
-    for (int number = 1; has(free); ++number) {
+    for (uint32_t i = 1; i <= MOST && has(free); ++i) {
+        const uint32_t number = i < MOST ? i : lfsr_rand32();
         free = path.substr(0, dot) + "_" + tag + (number > 1 ? "_" + std::to_string(number) : "") +
                path.substr(dot);
     }

@@ -23,7 +23,6 @@ using std::chrono::milliseconds;
 constexpr size_t LONGEST_REPLY = 8192;
 constexpr size_t BUFFER_SIZE = 65536;
 constexpr int64_t LONGEST_LISTING = 8 << 20;
-constexpr milliseconds REPLY_TIME(30000);
 constexpr milliseconds GREETING_TIME(10000);
 constexpr int LOOK_MS = 500; // at what the peer has taken
 constexpr int TOO_SLOW = -8;
@@ -65,12 +64,19 @@ int read_response(ftpcli_conn& conn, steady::time_point end) {
     }
 }
 
+void hang_up(ftpcli_conn& conn) {
+    socket_close(conn.socket);
+    conn.socket = -1;
+}
+
+// What a server says too late would pass for its answer to the next command.
 int wait_response(ftpcli_conn& conn, int threshold) {
-    const auto end = steady::now() + REPLY_TIME;
+    const auto end = steady::now() + conn.reply_time;
     int code = 0;
     while (code >= 0 && code < threshold) {
         code = read_response(conn, end);
     }
+    code < 0 ? hang_up(conn) : void();
     return code;
 }
 
@@ -96,8 +102,7 @@ int simple_command(ftpcli_conn& conn, const char* command, const std::string& ar
 
 int give_up(ftpcli_conn& conn, int result) {
     log_printf(LOG_DEBUG, "FTPCLI: login failed (%d)\n", result);
-    socket_close(conn.socket);
-    conn.socket = -1;
+    hang_up(conn);
     return result;
 }
 
@@ -192,7 +197,11 @@ int transfer::open(const char* command, const std::string& path) {
         final_reply = code;
     }
     data = server_comes ? port.accept(false) : data;
-    return data < 0 ? -4 : 0;
+    if (data < 0) {
+        outcome();
+        return -4;
+    }
+    return 0;
 }
 
 // "227 Entering Passive Mode (10,9,0,2,156,64)": the last two are the port. The address may be one behind a
@@ -279,7 +288,10 @@ bool transfer::refused_meanwhile() {
 int transfer::no_data() {
     console_printf("Timeout waiting for data\r\n");
     log_printf(LOG_DEBUG, "FTPCLI: ftpcli_xfer: timed out waiting for data\n");
-    return refused_meanwhile() ? -6 : -7;
+    const bool is_refused = refused_meanwhile();
+    close();
+    outcome();
+    return is_refused ? -6 : -7;
 }
 
 int64_t transfer::receive(const ftpcli_data& take) {
@@ -355,8 +367,7 @@ int ftpcli_connect(ftpcli_conn& conn, uint32_t address, const std::string& user,
 int ftpcli_quit(ftpcli_conn& conn) {
     if (conn.socket >= 0) {
         process_command(conn, "QUIT", "", FINAL);
-        socket_close(conn.socket);
-        conn.socket = -1;
+        hang_up(conn);
     }
     return 0;
 }

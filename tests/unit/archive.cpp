@@ -134,7 +134,7 @@ class some_target : public archive_target {
         return ARCHIVE_DONE;
     }
     int finish() override { return at_end(); }
-    bool has(const std::string& path) override { return files.contains(path); }
+    bool has(const std::string& path) override { return claims_all || files.contains(path); }
     void remove(const std::string& path) override { files.erase(path); }
     std::string heading() const override { return "Test"; }
     bool is_disc() const override { return disc; }
@@ -152,6 +152,7 @@ class some_target : public archive_target {
     int failure = ARCHIVE_NO_SERVER;
     bool disc = false;
     bool tells_sizes = true;
+    bool claims_all = false;
     std::function<void()> meanwhile = [] {}; // for each recording
     std::function<int()> at_end = [] { return ARCHIVE_DONE; };
 
@@ -260,6 +261,12 @@ TEST_F(requests, find_out_whose_file_has_the_name) {
     const auto files = target.recordings();
     EXPECT_EQ(files.size(), before.size() + 1);
     EXPECT_TRUE(std::ranges::any_of(files, [&](const auto& file) { return file.second == original(0); }));
+}
+
+TEST_F(requests, go_to_a_server_that_claims_to_have_every_file) {
+    target.claims_all = true;
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_EQ(target.recordings().size(), before.size());
 }
 
 TEST_F(requests, need_no_log_drive) {

@@ -223,6 +223,15 @@ TEST_F(FtpClient, BelievesNoUploadThatWasRefused) {
     }
 }
 
+TEST_F(FtpClient, TakesNoLateReplyForTheNextOne) {
+    const ftp_server server(
+        {{"USER", "230 In\r\n"}, {"DELE", ""}, {"CWD", "250 Deleted\r\n550 No folder\r\n"}});
+    ASSERT_EQ(connect(server), 0);
+    conn.reply_time = std::chrono::milliseconds(50);
+    EXPECT_EQ(ftpcli_delete(conn, "a"), -3);
+    EXPECT_EQ(ftpcli_cwd(conn, "a"), -3);
+}
+
 TEST_F(FtpClient, LeavesAServerThatTakesDrops) {
     ftp_server server({{"USER", "230 In\r\n"}, {"STOR", "150 Send\r\n"}, {"STOR.", "426 Gone\r\n"}});
     server.takes_drops = true;
