@@ -224,11 +224,12 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
         return ARCHIVE_ABORTED;
     }
     const bool is_full = reply.starts_with("452") || reply.starts_with("552");
-    return sent == -5               ? ARCHIVE_INCOMPLETE
-           : sent == TOO_SLOW       ? ARCHIVE_TOO_SLOW
-           : is_full                ? ARCHIVE_FULL
-           : reply.starts_with("5") ? ARCHIVE_NO_FOLDER
-                                    : ARCHIVE_NO_SERVER;
+    const bool is_refused = reply.starts_with("45") || reply.starts_with("5"); // some say so of a full disk
+    return sent == -5         ? ARCHIVE_INCOMPLETE
+           : sent == TOO_SLOW ? ARCHIVE_TOO_SLOW
+           : is_full          ? ARCHIVE_FULL
+           : is_refused       ? ARCHIVE_NO_FOLDER
+                              : ARCHIVE_NO_SERVER;
 }
 
 int ftp_folder::put(archive_source& source, std::string& path, const std::string& tag) {

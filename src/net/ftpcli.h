@@ -13,7 +13,9 @@ struct ftpcli_conn {
     int socket = -1;
     uint16_t port = 21; // of the server
     std::string reply;  // the last line that it sent
-    std::chrono::milliseconds reply_time = std::chrono::seconds(30); // then the connection ends
+
+    // Without a reply in time the connection ends.
+    std::chrono::milliseconds reply_time = std::chrono::seconds(30);
 
     // For 64 KiB of a file: a peer that takes or sends a byte now and then would keep us for ever.
     std::chrono::milliseconds buffer_time = std::chrono::minutes(5);

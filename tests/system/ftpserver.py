@@ -1,6 +1,6 @@
 """An FTP server that keeps its files in a folder: ftpserver.py PORT FOLDER. Commands on its input make it fail at the
-next file: "full 1000000", "gone 1000000" and "dead 1000000" after so many bytes, "refused 0" before the first, "well" no
-more."""
+next file: "full 1000000", "broken 1000000", "gone 1000000" and "dead 1000000" after so many bytes, "refused 0" before
+the first, "well" no more."""
 
 import os
 import sys
@@ -23,6 +23,9 @@ class Data(DTPHandler):
             os._exit(1)
         elif self.tot_bytes_received >= trouble.get("full", float("inf")):
             self._resp = ("552 No space left on device.", lambda text: None)
+            self.close()
+        elif self.tot_bytes_received >= trouble.get("broken", float("inf")):
+            self._resp = ("451 Failure writing to local file.", lambda text: None)
             self.close()
 
 

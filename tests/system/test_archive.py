@@ -116,6 +116,13 @@ class ToServer(ArchiveTest):
         for file in files:  # the part that came first has gone
             self.assertIn(hashlib.sha256(file.read_bytes()).hexdigest().upper(), self.sums())
 
+    def test_a_server_that_can_not_write(self):
+        self.server.say("broken 300000")
+        number = self.archive()
+        self.wait_for(number, WAITS, NO_FOLDER)
+        self.server.say("well")
+        self.wait_for(number, ENDED, DONE)
+
     def test_a_refused_file_leaves_the_earlier_one(self):
         self.wait_for(self.archive(), ENDED, DONE)
         earlier = self.server.folder / "LOGS/request.txt"

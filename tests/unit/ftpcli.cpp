@@ -5,7 +5,6 @@
 #include "net/ftp.h"
 #include "net/socket.h"
 
-#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
@@ -110,16 +109,9 @@ class ftp_server {
         say(client, answers.contains(word + ".") ? answers[word + "."] : "226 Done\r\n");
     }
 
-    // Until the client has given up
     void take_drops(int data) {
-        ip_endpoint own, peer;
-        host_socket_local(data, own);
-        host_socket_peer(data, peer);
-        const auto is_other_end = [&](const tcp_socket& other) {
-            return other.local.port == peer.port && other.peer.port == own.port;
-        };
         char drops[100];
-        while (std::ranges::any_of(host_tcp_sockets(), is_other_end)) {
+        while (takes_drops) {
             socket_receive(data, drops, sizeof drops, 1);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
@@ -233,11 +225,16 @@ TEST_F(FtpClient, TakesNoLateReplyForTheNextOne) {
 }
 
 TEST_F(FtpClient, LeavesAServerThatTakesDrops) {
-    ftp_server server({{"USER", "230 In\r\n"}, {"STOR", "150 Send\r\n"}, {"STOR.", "426 Gone\r\n"}});
+    ftp_server server({{"USER", "230 In\r\n"}, {"STOR", "150 Send\r\n"}});
     server.takes_drops = true;
     ASSERT_EQ(connect(server), 0);
     conn.buffer_time = std::chrono::milliseconds(100);
-    EXPECT_EQ(ftpcli_xfer(conn, "a", true, [](char*, size_t size) { return ssize_t(size); }), -8);
+    const auto fill = [&](char*, size_t size) {
+        conn.reply_time = std::chrono::milliseconds(50); // none comes
+        return ssize_t(size);
+    };
+    EXPECT_EQ(ftpcli_xfer(conn, "a", true, fill), -8);
+    server.takes_drops = false;
 }
 
 TEST_F(FtpClient, GoesToAServerThatDoesNotCome) {
