@@ -76,7 +76,9 @@ int wait_response(ftpcli_conn& conn, int threshold) {
     while (code >= 0 && code < threshold) {
         code = read_response(conn, end);
     }
-    code < 0 ? hang_up(conn) : void();
+    if (code < 0) {
+        hang_up(conn);
+    }
     return code;
 }
 
