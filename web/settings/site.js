@@ -33,15 +33,21 @@ function weekCard(from, until) {
     };
     const days = WEEK.map((name, index) => {
         const day = (index + 1) % 7; // the unit's week begins on Sunday
-        return row(name, from[day], until[day], (variable, time, outcome) =>
-            saveAndTell(`${variable}[${day}]`, time, outcome));
+        return row(name, from[day], until[day], (variable, time, outcome) => {
+            saveAndTell(`${variable}[${day}]`, time, outcome);
+            showCommon();
+        });
     });
-    const same = times => times.every(time => time === times[0]) ? times[0] : "";
-    const all = row("Every day", same(from), same(until), async (variable, time, outcome) => {
+    const all = row("Every day", from[0], until[0], async (variable, time, outcome) => {
         if (await saveAndTell(variable, Array(7).fill(time).join(), outcome)) {
             days.forEach(day => day.querySelectorAll("select")[variable === "timer_set" ? 0 : 1].value = time);
         }
     });
+    const showCommon = () => all.querySelectorAll("select").forEach((select, column) => {
+        const times = days.map(day => day.querySelectorAll("select")[column].value);
+        select.value = times.every(time => time === times[0]) ? times[0] : "";
+    });
+    showCommon();
     return element("div", { className: "card" },
         ...heading("The week", "From 22:00 until 7:00 covers the early morning and the late evening of that day. " +
             "Twice 0:00: not on this day."),

@@ -41,7 +41,12 @@ async function end(main, question, values, path = "/shutdown.cgi") {
             : "It starts again within a minute. This page comes back by itself." }));
     const start = () => variables(["start_julian"]).then(found => found.get("start_julian"), () => null);
     const before = await start();
-    await read(`${path}?`, { method: "POST", body: new URLSearchParams(values) }).catch(() => {});
+    const refusal = await read(`${path}?`, { method: "POST", body: new URLSearchParams(values) })
+        .then(() => null, error => error.status && error); // a connection that breaks off belongs to it
+    if (refusal) {
+        main.replaceChildren(element("h1", { textContent: "The unit goes on" }), element("p", { textContent: refusal.message }));
+        return;
+    }
     while (!values.restart && [before, null].includes(await start())) {
         await new Promise(resolve => setTimeout(resolve, 2000));
     }
@@ -64,7 +69,8 @@ function show(main) {
                 button("Switch off", () => end(main, "Switch the unit off? Only its power switch brings it back.",
                     { restart: "true" })),
                 button("Factory settings", () => end(main,
-                    "Put all settings back to what they were when the unit was new, and restart it?",
+                    "Put the settings back to what they were when the unit was new, and restart it? Its name and " +
+                    "addresses, the use of its serial ports, accounts, log-ins of cameras and all recordings stay.",
                     { restore: "true" })))),
         element("p", {}, element("a", { href: "/settings/logs.html", textContent: "What happened to it: the logs" })));
     showClock(clock);
