@@ -25,6 +25,7 @@
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"
+#include "unit/eventlog.h"
 #include "video/cameras.h"
 
 #include <algorithm>
@@ -553,7 +554,7 @@ void logins_changed() {
     {
         std::lock_guard guard(types_lock);
         std::string text;
-        read_whole_file(TYPES_FILE, text);
+        const bool is_read = read_whole_file(TYPES_FILE, text);
         const std::string before = text;
         for (size_t i = 0; i < types.size(); ++i) {
             const std::string user = type_users.get(int(i)), password = type_passwords.get(int(i));
@@ -566,7 +567,9 @@ void logins_changed() {
         if (text == before) {
             return;
         }
-        write_whole_file(TYPES_FILE, text);
+        if (!is_read || !write_whole_file(TYPES_FILE, text)) {
+            errlog_printf("Log-ins of network cameras can't be saved: they last until the next start");
+        }
         ++types_version;
     }
     settings_changed();

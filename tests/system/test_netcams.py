@@ -7,7 +7,7 @@ import subprocess
 import threading
 import unittest
 
-from unit import Unit, becomes_true, put
+from unit import CARD_VOLUME, Unit, becomes_true, put
 
 LOGIN = "Basic " + base64.b64encode(b"op:secret").decode()
 
@@ -180,6 +180,13 @@ class NetworkCameras(unittest.TestCase):
             unit.stop()
             unit.start()
             self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
+            unit.stop()
+            file = ["-i", f"{unit.data}/card.img@@{CARD_VOLUME}", "::/ETC/IP_CAMS.INI"]
+            subprocess.run(["mdel", *file], check=True)
+            subprocess.run(["mmd", *file], check=True)  # now nothing can be written there
+            unit.start()
+            unit.get("/settings.frm?ip_cam_type_user[0]=op")
+            self.assertTrue(becomes_true(lambda: "can't be saved" in unit.console("type /logdrive/logs/log.txt")))
 
     def test_takes_over_from_another_unit(self):
         with Unit() as unit:

@@ -64,7 +64,7 @@ const button = (textContent, onclick) => element("button", { type: "button", cla
 
 async function restart(main) {
     main.replaceChildren(element("h1", { textContent: "The unit is starting again" }),
-        element("p", { textContent: "It records on the drive as soon as it is back. This page comes back by itself." }));
+        element("p", { textContent: "It is back in some seconds, and this page with it." }));
     const start = () => variables(["start_julian"]).then(found => found.get("start_julian"), () => null);
     const before = await start();
     await read("/vidcfg.cgi?reboot=1").catch(() => {});
