@@ -148,7 +148,7 @@ void archiver::start() {
 
 // With the lock held
 void archiver::begin_soon(const request_key& request) {
-    waiting[request] = {};
+    waiting[request] = {os_clock::now()}; // whoever has asked first has the first turn
     if (running && running->request.place == request.place) {
         running->is_outdated = true;
     }

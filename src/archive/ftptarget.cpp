@@ -55,7 +55,7 @@ class ftp_folder : public archive_target {
     int send_folder(const std::string& local, const std::string& remote, bool deletes);
     int send_local(const std::string& file, const std::string& path, bool deletes);
     file_sample look_into(const std::string& path) override;
-    bool list(const std::string& folder); // false when the server can't be asked
+    int list(const std::string& folder);
     void make_folder(const std::string& folder);
     bool is_connected() const { return conn.socket >= 0 && OS_SOCK_IS_CONNECTED(conn.socket); }
     // One for each unit
@@ -68,6 +68,7 @@ class ftp_folder : public archive_target {
     ftpcli_conn conn;
     uint32_t address = 0;
     std::map<std::string, std::set<std::string>> names; // in each folder
+    bool is_too_slow = false;
 };
 
 std::string folder_of(const std::string& path) {
@@ -159,26 +160,26 @@ int ftp_folder::open() {
     return progress.aborted ? int(ARCHIVE_ABORTED) : result;
 }
 
-bool ftp_folder::list(const std::string& folder) {
+int ftp_folder::list(const std::string& folder) {
     if (names.contains(folder)) {
-        return true;
+        return ARCHIVE_DONE;
     }
     std::set<std::string> found;
     const int result = ftpcli_dir(conn, true, folder, [&](const std::string& line) {
         found.insert(str_copy_upper(path_file_part(line)));
     });
     if (result < 0 && result != REFUSED) {
-        return false;
+        return result == TOO_SLOW ? ARCHIVE_TOO_SLOW : ARCHIVE_NO_SERVER;
     }
     names[folder] = std::move(found);
-    return true;
+    return ARCHIVE_DONE;
 }
 
 // Another unit of the same name may have put a file there since the folder was listed. Old servers only list.
 bool ftp_folder::has(const std::string& path) {
     const std::string folder = folder_of(path);
     return ftpcli_size(conn, path) >= 0 ||
-           (list(folder) && names[folder].contains(str_copy_upper(path_file_part(path))));
+           (list(folder) == ARCHIVE_DONE && names[folder].contains(str_copy_upper(path_file_part(path))));
 }
 
 archive_target::file_sample ftp_folder::look_into(const std::string& path) {
@@ -235,18 +236,19 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
 int ftp_folder::put(archive_source& source, std::string& path, const std::string& tag) {
     const std::string wanted = path;
     const std::string folder = folder_of(wanted);
-    int result = ARCHIVE_NO_SERVER;
+    int result = is_too_slow ? ARCHIVE_TOO_SLOW : ARCHIVE_NO_SERVER;
     for (int attempt = 1; attempt <= ATTEMPTS && result == ARCHIVE_NO_SERVER; ++attempt) {
         result = is_connected() ? int(ARCHIVE_DONE) : reconnect();
         if (result == ARCHIVE_DONE && !names.contains(folder)) {
             make_folder(folder);
-            result = list(folder) ? ARCHIVE_DONE : ARCHIVE_NO_SERVER;
+            result = list(folder);
         }
         if (result == ARCHIVE_DONE) {
             path = free_path(wanted, tag);
             result = send(source, path);
         }
     }
+    is_too_slow = result == ARCHIVE_TOO_SLOW;
     if (result == ARCHIVE_DONE) {
         names[folder].insert(str_copy_upper(path_file_part(path)));
     }
@@ -256,7 +258,7 @@ int ftp_folder::put(archive_source& source, std::string& path, const std::string
 // A file that stays here replaces its earlier copy; one that is deleted here takes nothing's place there.
 int ftp_folder::send_folder(const std::string& local, const std::string& remote, bool deletes) {
     int result = enter(remote);
-    result = result ? result : list("") ? int(ARCHIVE_DONE) : int(ARCHIVE_NO_SERVER);
+    result = result ? result : list("");
     if (result != ARCHIVE_DONE) {
         return result;
     }

@@ -172,7 +172,7 @@ class transfer {
     bool connect_passive();
     int hand_over(std::string_view text);
     int wait_until_taken();
-    int no_data();
+    int no_data(int result);
     bool refused_meanwhile();
     void close();
     int outcome(); // the server's last word
@@ -287,13 +287,13 @@ bool transfer::refused_meanwhile() {
     return code < 0 || code >= REFUSED;
 }
 
-int transfer::no_data() {
+int transfer::no_data(int result) {
     console_printf("Timeout waiting for data\r\n");
     log_printf(LOG_DEBUG, "FTPCLI: ftpcli_xfer: timed out waiting for data\n");
     const bool is_refused = refused_meanwhile();
     close();
     outcome();
-    return is_refused ? -6 : -7;
+    return is_refused ? -6 : result;
 }
 
 int64_t transfer::receive(const ftpcli_data& take) {
@@ -304,8 +304,11 @@ int64_t transfer::receive(const ftpcli_data& take) {
     auto end = steady::now() + conn.buffer_time;
     while (more) {
         const ssize_t got = socket_receive(data, buffer.data() + filled, buffer.size() - filled, FTP_DATA_MS);
-        if ((got < 0 && sys::error() == sys::eagain) || steady::now() > end) {
-            return no_data();
+        if (got < 0 && sys::error() == sys::eagain) {
+            return no_data(-7);
+        }
+        if (steady::now() > end) {
+            return no_data(TOO_SLOW);
         }
         more = got > 0;
         filled += more ? size_t(got) : 0;

@@ -40,7 +40,7 @@ int ftpcli_pwd(ftpcli_conn& conn, std::string& folder);          // in quotes, a
 // takes the data; below 0 it has failed. Returns the number of bytes, or -1 when the connection has failed,
 // -3 when the server refused the command, -4 without a data connection, -5 when the file could not be read,
 // -6 when the server refused the file or the data could not be taken, -7 when no more data could be sent or
-// came, -8 when the server takes it too slowly.
+// came, -8 when that was too slow.
 using ftpcli_data = std::function<ssize_t(char* buffer, size_t size)>;
 int64_t ftpcli_xfer(ftpcli_conn& conn, const std::string& path, bool store, const ftpcli_data& function);
 
