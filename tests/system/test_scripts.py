@@ -157,6 +157,20 @@ int main(void)
 }
 """
 
+FETCH = b"""#include <stdio.h>
+int main(void)
+{
+    void *server = ftpcli_create(0, 0);
+    char text[20];
+    ftpcli_connect(server, "127.0.0.1", "user", "word");
+    ftpcli_cwd(server, "qnc");
+    printf("%d ", ftpcli_get(server, "/appdrive/rates/fetch.c"));
+    printf("%d ", ftpcli_get(server, "/appdrive/rates/old.txt"));
+    printf("%s\\n", fgets(text, 20, fopen("/appdrive/rates/old.txt", "r")));
+    return 0;
+}
+"""
+
 LATE = b"""#include <stdio.h>
 int main(void)
 {
@@ -270,6 +284,10 @@ class Scripts(unittest.TestCase):
         status, _, text = unit.get("/cscript.cgi?prog=late")  # what it has said stays as it is
         self.assertEqual(status, 200)
         self.assertRegex(text, rb"^half Veltrun: .*divide by 0")
+
+    def test_a_file_that_a_program_does_not_get_leaves_the_old_one(self):
+        unit = self.unit_with({"qnc/fetch.c": FETCH, "rates/old.txt": b"old"})
+        self.assertIn("0 -1 old\r\n", unit.console("QNC /appdrive/qnc/fetch"))
 
     def test_a_program_serves_a_port(self):
         unit = self.unit_with({"qnc/hello.c": b'int main(void) { puts("hello"); return 0; }\n',

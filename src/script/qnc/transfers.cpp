@@ -1,6 +1,7 @@
 // The FTP client of scripts.
 
 #include "base/files.h"
+#include "commands/filecommands.h"
 #include "fs/paths.h"
 #include "net/ftpcli.h"
 #include "net/socket.h"
@@ -65,15 +66,18 @@ host_value list(script_run& run, const host_value* a, int) {
                             : -1);
 }
 
+// The file that a new one replaces stays until that is whole.
 template <bool STORE> host_value transfer(script_run& run, const host_value* a, int) {
     const auto used = run.find<session>(a[0].number);
-    const std::string name = text(run, a[1]);
-    if (!used) {
+    std::string name;
+    if (!used || fs_canonical_path(text(run, a[1]).c_str(), name) != 0) {
         return host_number(-1);
     }
+    const std::string place = STORE ? name : place_to_write(name);
     const script_run::opening owned(run);
-    const int file = sys::open(name.c_str(), STORE ? uint32_t(sys::open_read)
-                                                   : sys::open_write | sys::open_create | sys::open_truncate);
+    const int file =
+        sys::open(place.c_str(),
+                  STORE ? uint32_t(sys::open_read) : sys::open_write | sys::open_create | sys::open_truncate);
     if (file < 0) {
         log_printf(LOG_DEBUG, "QNCFTPCLI: failed to open %s for %s\n", name.c_str(),
                    STORE ? "reading" : "writing");
@@ -96,7 +100,10 @@ template <bool STORE> host_value transfer(script_run& run, const host_value* a, 
             return is_written ? ssize_t(size) : ssize_t(-1);
         });
     const bool is_closed = sys::close(file) == 0;
-    return host_number(moved >= 0 && is_closed ? 0 : -1);
+    const bool broke_off = run.stop || used->connection.reply >= "4"; // the server's last word
+    const bool is_whole = moved >= 0 && is_closed && !broke_off;
+    const bool is_done = STORE ? is_whole : finish_writing(place, name, is_whole);
+    return host_number(is_done ? 0 : -1);
 }
 
 const host_function TRANSFERS[] = {
