@@ -98,6 +98,11 @@ SHARES = b"""int main(void)
     printf("%d %d ", release_semaphore(gate), obtain_semaphore(gate, 0));
     printf("%d %d %d ", nvwrite(20, 1), nvwrite(100, 7), nvread(100));
     printf("%d %d\\n", sv_create_numeric(1, "gate_count", 3) == 0, sv_create_numeric(1, "gate_count", 2) == count);
+    gate = create_events("opened");
+    set_events(gate, 5);
+    printf("%d ", retrieve_events(gate, 4, count, 0) * *count);
+    printf("%d ", retrieve_events(gate, 7, count, -1) * *count);
+    printf("%d\\n", retrieve_events(gate, 7, count, 1));
     return 0;
 }
 """
@@ -148,11 +153,16 @@ int main(void)
 {
     modbus_param_t line;
     unsigned short values[2];
+    modbus_mapping_t data = {0};
+    unsigned char question[12] = {0, 1, 0, 0, 0, 6, 1, 3, 0, 0, 0, 1};
     modbus_init_tcp(&line, "127.0.0.1", 1502);
     printf("%d ", modbus_connect(&line));
     printf("%d ", preset_single_register(&line, 1, 0, 4321));
     printf("%d ", read_holding_registers(&line, 1, 0, 2, values));
-    printf("%d %d\\n", values[0], values[1]);
+    printf("%d %d ", values[0], values[1]);
+    data.nb_holding_registers = 1000000; /* more than anybody can ask for */
+    data.tab_holding_registers = malloc(200000);
+    printf("%d\\n", modbus_manage_query(&line, question, 12, &data));
     return 0;
 }
 """
@@ -162,6 +172,9 @@ int main(void)
 {
     void *server = ftpcli_create(0, 0);
     char text[20];
+    FILE *input = fopen("/tool/aud/in0", "w"); /* which takes nothing */
+    fputs("sound", input);
+    printf("%d ", fclose(input));
     ftpcli_connect(server, "127.0.0.1", "user", "word");
     ftpcli_cwd(server, "qnc");
     printf("%d ", ftpcli_get(server, "/appdrive/rates/fetch.c"));
@@ -254,7 +267,7 @@ class Scripts(unittest.TestCase):
             subprocess.run(["curl", "-sS", "-T", "-", f"{address}.{kind}"], input=contents, check=True)
             return unit.console("QNC /appdrive/qnc/gate")
 
-        self.assertIn("1 -1 0 1 -1 0 7 1 1\r\n", unit.console("QNC /appdrive/qnc/shares"))
+        self.assertIn("1 -1 0 1 -1 0 7 1 1\r\n4 1 0\r\n", unit.console("QNC /appdrive/qnc/shares"))
         self.assertIn("\none\r\n", upload("c", b'int main(void) { return puts("one"); }\n'))
         # What is wrong with a program stands over the pictures until one runs well.
         upload("c", b"int main(void) { return oops; }\n")
@@ -285,9 +298,9 @@ class Scripts(unittest.TestCase):
         self.assertEqual(status, 200)
         self.assertRegex(text, rb"^half Veltrun: .*divide by 0")
 
-    def test_a_file_that_a_program_does_not_get_leaves_the_old_one(self):
+    def test_a_program_hears_what_was_not_written_and_keeps_the_old_file(self):
         unit = self.unit_with({"qnc/fetch.c": FETCH, "rates/old.txt": b"old"})
-        self.assertIn("0 -1 old\r\n", unit.console("QNC /appdrive/qnc/fetch"))
+        self.assertIn("-1 0 -1 old\r\n", unit.console("QNC /appdrive/qnc/fetch"))
 
     def test_a_program_serves_a_port(self):
         unit = self.unit_with({"qnc/hello.c": b'int main(void) { puts("hello"); return 0; }\n',
@@ -299,7 +312,7 @@ class Scripts(unittest.TestCase):
     def test_programs_speak_modbus(self):
         unit = self.unit_with({"qnc/slave.c": SLAVE, "qnc/master.c": MASTER})
         unit.console("QNCEXEC /appdrive/qnc/slave")
-        self.assertTrue(becomes_true(lambda: "0 1 2 4321 777\r\n" in unit.console("QNC /appdrive/qnc/master")))
+        self.assertTrue(becomes_true(lambda: "0 1 2 4321 777 -1\r\n" in unit.console("QNC /appdrive/qnc/master")))
         with unit.connect(1502) as master:
             master.sendall(bytes.fromhex("000700000006010300010001"))
             receive_until(master, bytes.fromhex("0007000000050103020309"))

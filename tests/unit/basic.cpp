@@ -1,4 +1,5 @@
 #include "base/files.h"
+#include "board/chips/clock.h"
 #include "hub/namedpipe.h"
 #include "hub/semaphores.h"
 #include "script/basic/interpreter.h"
@@ -81,6 +82,7 @@ TEST(Basic, RunsPrograms) {
 }
 
 TEST(Basic, RunsProcessesSideBySide) {
+    kernel::make_time_movable();
     session one;
     EXPECT_EQ(one.say("10 START 100:V@=1\n"
                       "20 VARWAIT DONE,5\n"
@@ -94,6 +96,13 @@ TEST(Basic, RunsProcessesSideBySide) {
               "on\n");
     EXPECT_EQ(one.say("NEW\n10 VAREVENT 100,X:X=7\n20 VARWAIT D,1:END\n100 PRINT \"event\";N@%:D=1\nRUN"),
               "event 7\n");
+    EXPECT_EQ(one.say("NEW\n10 VAREVENT 100,X,5,7:X=6:SLEEP 0:SLEEP 0:X=7:SLEEP 0:SLEEP 0:END\n"
+                      "100 PRINT \"only\";N@%:END\nRUN"),
+              "only 7\n");
+    EXPECT_EQ(one.say("NEW\n10 VARWAIT D,5,60,50:PRINT \"came\":END\n50 PRINT \"late\":END\nRUN"), "");
+    time_pass(std::chrono::minutes(1));
+    one.settle();
+    EXPECT_EQ(one.printed, "late\n");
 }
 
 // While one process waits for a device, the others and whoever types go on.

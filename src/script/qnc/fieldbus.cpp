@@ -274,7 +274,7 @@ host_value answer(script_run& run, const host_value* a, int) {
     mapping_record record;
     memcpy(&record, run.memory.at(place(a[3]), sizeof record), sizeof record);
     const auto table = [&](uint32_t values, int32_t count, uint32_t size) {
-        return run.memory.at(values, uint32_t(std::clamp(count, 0, 0x10000)) * size);
+        return count > 0 ? run.memory.at(values, uint32_t(std::min(count, 0x10000)) * size) : nullptr;
     };
     modbus_mapping_t mapping = {};
     mapping.nb_bits = record.coils;
