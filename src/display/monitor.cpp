@@ -96,10 +96,11 @@ class picture_wall {
     void set_layout(const vout_layout* layout) {
         std::lock_guard guard(lock);
         wanted_layout = layout ? *layout : vout_layout();
-        for (wall_segment& shown : segments) {
-            if (!layout && shown.newest) { // nobody who looks later takes it for what there is then
-                shown.newest.reset();
-                shown.changed = true;
+        for (size_t number = wanted_layout.segments.size(); number < MAX_SEGMENTS; ++number) {
+            wall_segment& hidden = segments[number];
+            if (hidden.newest) { // nobody who looks later takes it for what there is then
+                hidden.newest.reset();
+                hidden.changed = true;
             }
         }
         layout_changed = true;

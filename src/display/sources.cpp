@@ -2,8 +2,13 @@
 
 #include "display/statuspictures.h"
 
+#include <functional>
 #include <numeric>
 #include <utility>
+
+uint32_t all_segments(const camera_segments& segments) {
+    return std::reduce(segments.begin(), segments.end(), 0u, std::bit_or());
+}
 
 uint32_t picture_source::segments_of(int camera) const {
     return segments[0] | segments[size_t(camera)];
@@ -37,12 +42,10 @@ void picture_source::show(int camera, const shown_picture& picture) {
 }
 
 void picture_source::tell(const char* file, int delay_ms) {
-    std::unique_lock guard(lock);
+    std::lock_guard guard(lock);
     newest = {};
     status = file;
-    const uint32_t all = std::reduce(segments.begin(), segments.end(), 0u, std::bit_or());
-    guard.unlock();
-    for (const int segment : mask64(all, 0)) {
+    for (const int segment : mask64(all_segments(segments), 0)) {
         display_jfif(segment - 1, file, delay_ms);
     }
 }

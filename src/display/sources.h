@@ -25,6 +25,7 @@ enum source_type : int {
 
 // Which segments show each of its cameras, a bit each; at 0 those that show whatever comes.
 using camera_segments = std::array<uint32_t, MAX_CAMERAS + 1>;
+uint32_t all_segments(const camera_segments& segments);
 
 struct source_request {
     source_type type = SOURCE_NONE;

@@ -28,7 +28,6 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <numeric>
 #include <vector>
 
 namespace {
@@ -158,7 +157,7 @@ class video_outputs {
                 add(wanted, now.sources[segment], segment);
             }
         }
-        disconnect_others(wanted);
+        leave_segments(wanted);
         if (now.layout != shown_layout) {
             shown_layout = now.layout;
             monitor_set_layout(now.layout);
@@ -229,19 +228,25 @@ class video_outputs {
         return now;
     }
 
-    void disconnect_others(const std::vector<source_request>& wanted) {
-        const auto is_over = [&wanted](const source_request& request) {
-            return std::ranges::none_of(
+    // Before others begin there: what came late would stay in their place.
+    void leave_segments(const std::vector<source_request>& wanted) {
+        const auto next_of = [&wanted](const source_request& request) {
+            return std::ranges::find_if(
                 wanted, [&request](const source_request& each) { return each.is_same_source(request); });
         };
         uint32_t left = 0;
         for (const auto& [request, source] : connected) {
-            if (is_over(request)) {
+            const auto next = next_of(request);
+            camera_segments kept{};
+            if (next == wanted.end()) {
                 source->stop(); // all at once, so that none waits for another
-                left |= std::reduce(request.segments.begin(), request.segments.end(), 0u, std::bit_or());
+            } else {
+                std::ranges::transform(request.segments, next->segments, kept.begin(), std::bit_and());
             }
+            source->set_segments(kept);
+            left |= all_segments(request.segments) & ~all_segments(kept);
         }
-        std::erase_if(connected, [&](const auto& each) { return is_over(each.first); });
+        std::erase_if(connected, [&](const auto& each) { return next_of(each.first) == wanted.end(); });
         forget_jfif(left);
     }
 

@@ -309,7 +309,7 @@ class Monitors(unittest.TestCase):
 
     def test_why_there_is_no_picture(self):
         pictures = {file.stem: grey(file.read_bytes()) for file in IMAGES.glob("*.jpg")}
-        with Unit(*NO_CAMERAS) as unit, Peer(unit, PACKETS) as silent, Peer(unit, PACKETS, False) as brief, \
+        with Unit(*NO_CAMERAS, "--movable-time") as unit, Peer(unit, PACKETS) as silent, Peer(unit, PACKETS, False) as brief, \
                 Peer(unit, b"HTTP/1.0 200 OK\r\nContent-type: text/html\r\n\r\n<html>") as strange, Viewer(unit) as viewer:
             video = subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", "testsrc=s=320x240", "-frames:v", "2", "-bf", "0",
                                     "-f", "h264", "-"], stdout=subprocess.PIPE, check=True).stdout
@@ -330,6 +330,16 @@ class Monitors(unittest.TestCase):
             self.assertTrue(viewer.becomes(lambda: list(told()) == list(expected.values())), list(told()))
             unit.console("svars connections[1] localhost/imgtext.cgi?cam=1")  # which is shown already, and has long told
             self.assertTrue(viewer.becomes(lambda: list(told())[:2] == ["camfail"] * 2), list(told()))
+            self.leave_one_of_two(unit, silent, brief)
+            self.assertTrue(viewer.becomes(lambda: list(told())[:2] == ["connected", "notconn"]), list(told()))
+
+    def leave_one_of_two(self, unit, silent, other):
+        """What the silent unit still has to tell comes only where it is shown."""
+        connect(unit, *[f"{silent.address}/display_pic.cgi?pps=3&cam=1"] * 2)
+        self.assertTrue(becomes_true(lambda: "pps=3" in silent.requests[-1]))
+        unit.console('svars connections[1] ""', f"svars connections[7] {other.address}/display_pic.cgi?pps=3&cam=1")
+        self.assertTrue(becomes_true(lambda: any("pps=3" in request for request in other.requests)))  # now it holds
+        unit.control("time +3")
 
     def test_login(self):
         """A unit that asks for a log-in gets the one of the connection; nobody here gets to see it."""

@@ -140,6 +140,18 @@ TEST_F(monitor, keeps_a_picture_that_came_before_its_status) {
     EXPECT_TRUE(shows(740, 600, BLUE));
 }
 
+TEST_F(monitor, forgets_what_a_smaller_layout_hides) {
+    monitor_set_layout(voutconfig_get_layout(0, 1));
+    monitor_show(1, two_colours());
+    EXPECT_TRUE(shows(740, 100, RED));
+    monitor_set_layout(voutconfig_get_layout(0, 0));
+    EXPECT_TRUE(shows(740, 600, BLUE));
+    monitor_set_layout(voutconfig_get_layout(0, 1));
+    EXPECT_TRUE(shows(740, 100, BLACK)); // it may be long ago
+    EXPECT_TRUE(shows(100, 100, RED));
+    monitor_set_layout(voutconfig_get_layout(0, 0));
+}
+
 // A layout may come from a file that people write.
 TEST_F(monitor, stays_within_the_screen_and_below_what_covers_it) {
     const vout_layout layout{

@@ -81,6 +81,11 @@ function ask(source, names, offset) {
     const password = field("password", source.password ?? "", { autocomplete: "new-password", pattern: "[^,;&]*", maxLength: 31 });
     kind.value = source.kind;
     own.value = source.camera;
+    for (const whose of [address, user]) { // the unit keeps a hidden password only for the same account
+        whose.addEventListener("input", () => {
+            password.value = password.value === HIDDEN ? "" : password.value;
+        });
+    }
     const rows = [
         [["own", "recorded"], line({ name: "Camera" }, own)],
         [["recorded"], line({ name: "From", sentence: "The unit's time. It plays from there on." }, time)],
