@@ -58,8 +58,9 @@ void play(const playing& message) {
     }
     log_printf(LOG_DEBUG, "AUDIO: play message %s, chan:%d, vol:%d\n", message.path.c_str(), channel,
                message.volume);
-    const int shown = show("Message " + message.path + " started");
     audio_output output(channel, file.sample_rate());
+    const bool is_heard = loudspeaker_works(channel); // if not it may be back meanwhile
+    const int shown = is_heard ? show("Message " + message.path + " started") : 0;
     std::array<int16_t, 1024> samples;
     while (const size_t count = file.read(samples)) {
         for (int16_t& sample : samples) {
@@ -68,8 +69,10 @@ void play(const playing& message) {
         output.write_all(std::span(samples).first(count));
     }
     output.drain();
-    remove_message(shown);
-    show("Message " + message.path + " ended");
+    if (is_heard) {
+        remove_message(shown);
+        show("Message " + message.path + " ended");
+    }
     log_printf(LOG_DEBUG, "AUDIO: finished playing audio file\n");
 }
 

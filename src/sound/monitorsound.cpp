@@ -162,6 +162,11 @@ struct remote_listener {
     }
 };
 
+// Whoever sets something else learns from the value that nobody hears the unit.
+std::string address_of(int, const std::string& text) {
+    return ip4_address(text) ? text : NOBODY;
+}
+
 void audio_ip_changed(int index) {
     static remote_listener listeners[LISTENERS]; // changes come one after the other
     remote_listener& own = listeners[index];
@@ -190,8 +195,8 @@ void audio_ip_changed(int index) {
 } // namespace
 
 void monitor_sound_init() {
-    create_sysvars<SV_VIDOUT>(
-        {{"audio_out_ip", audio_out_ip, NOBODY, SV_NO_STORE | SV_MAY_WAIT, audio_ip_changed}});
+    create_sysvars<SV_VIDOUT>({{"audio_out_ip", audio_out_ip, NOBODY, sv_keeps{address_of},
+                                SV_NO_STORE | SV_MAY_WAIT, audio_ip_changed}});
     player.start();
     monitor_sound.listen(take_sound);
     monitor_live_camera.listen(hear_camera);

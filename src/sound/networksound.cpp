@@ -217,7 +217,8 @@ class listener {
         block.header.version = AUDIO_VERSION;
         block.header.type = packet[1] & 0x7F;
         block.data.assign(packet.begin() + RTP_HEADER, packet.end());
-        if (!audio_type_is_pcm16(block.header.type)) {
+        block.header.size = uint32_t(block.data.size());
+        if (!audio_type_is_pcm16(block.header.type) && !comes_too_fast(block)) {
             hear(std::move(block));
         }
     }
@@ -233,6 +234,18 @@ class listener {
         std::lock_guard guard(talker_lock);
         last_heard = talker == peer ? os_clock::now() : last_heard;
         return talker == peer && peer != 0;
+    }
+
+    // Nobody speaks for longer than time goes by: recorded, that would take the place of pictures.
+    bool comes_too_fast(const audio_block& block) {
+        constexpr auto MOST_AHEAD = 1s; // what a network had held up comes at once
+        const os_clock::time_point now = os_clock::now();
+        if (spoken_until > now + MOST_AHEAD) {
+            return true;
+        }
+        spoken_until =
+            std::max(spoken_until, now) + std::chrono::milliseconds(audio_block_length(block.header));
+        return false;
     }
 
     void hear(audio_block block) {
@@ -251,7 +264,6 @@ class listener {
         int32_t seconds, milliseconds;
         time_secs_ms(&seconds, &milliseconds);
         block.header.channel = uint32_t(input + 1);
-        block.header.size = uint32_t(block.data.size());
         block.header.time = seconds;
         block.header.ms = uint32_t(milliseconds);
         sound_distribute(std::make_shared<const audio_block>(std::move(block)));
@@ -263,6 +275,7 @@ class listener {
 
     // Of the receiving thread alone
     uint16_t last_number = 0;
+    os_clock::time_point spoken_until;
     std::optional<audio_output> heard;
 };
 listener& hearing = *new listener;

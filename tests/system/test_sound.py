@@ -11,6 +11,7 @@ import time
 import unittest
 import wave
 
+from test_listening import Part, parts
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually
 
 TONE = 440  # of the source "tone"
@@ -110,6 +111,10 @@ class Sound(unittest.TestCase):
         self.unit.control("microphone 1 tone")
 
 
+HELLO = (b"\x80\xc9\0\1unit\xa1\xca\0\x0aunit\x10\0\3\0\6\x18Speak Freely for Windows"
+         b"\0\0\0\0\0\4")  # with the four bytes of who speaks
+
+
 class Talker:
     """Another unit: it speaks and hears at the ports of the network's sound."""
 
@@ -146,7 +151,7 @@ class NetworkSound(unittest.TestCase):
         self.unit = Unit(*NO_CAMERAS[2:], "--camera", "1=test:160x120", "--microphone", "1=tone",
                          "--movable-time")
         self.played = pathlib.Path(self.unit.data, "out.wav")
-        self.unit.options += ("--loudspeaker", f"0={self.played}")
+        self.unit.options += ("--loudspeaker", f"0={self.played}", "--loudspeaker", "1=/missing/out.wav")
         self.enterContext(self.unit)
         self.peer = Talker(self.unit, "127.0.0.2")
         self.addCleanup(self.peer.close)
@@ -192,12 +197,42 @@ class NetworkSound(unittest.TestCase):
         self.assertGreater(came[-1] - came[0], 1.2)  # as they were said, not all at once
         answer.close()
 
+    def test_minutes_of_sound_sent_at_once_fill_no_disk(self):
+        self.unit.console("svars aud_rec_rx 1")
+        begun = int(time.time())
+        self.peer.report(HELLO)
+        packet = b"\x80\5" + bytes(14) + b"\x77" * 1000  # a quarter of a second
+        self.assertTrue(becomes_true(lambda: self.peer.say([packet]) or
+                                     self.played.exists() and self.played.stat().st_size > 1000))
+        for _ in range(1200):
+            self.peer.sound.sendto(packet, ("127.0.0.1", self.unit.port(2074)))
+            time.sleep(0.001)  # as fast as it is taken
+
+        def is_as_long_as_it_took():
+            answer = self.unit.get(f"/replay_pic.cgi?control=PLAY&time={begun}&audio=on&audmask=2&audmode=inline&duration=8")[2]
+            heard = sum(len(Part(content).samples()) / 16000 for kind, content in parts(answer) if kind == "audio/adpcm")
+            self.assertGreater(heard, 0.5)
+            return heard
+        self.assertLess(eventually(is_as_long_as_it_took), 20)
+
+    def test_a_message_that_no_loudspeaker_plays_is_not_said_to_play(self):
+        with ftplib.FTP() as ftp:
+            ftp.connect("127.0.0.1", self.unit.port(21))
+            ftp.login()
+            ftp.mkd("/appdrive/messages")
+            ftp.storbinary("STOR /appdrive/messages/message00.wav", io.BytesIO(make_wav(300, 0.5)))
+        self.unit.console("zone_message 1")
+        self.assertTrue(becomes_true(lambda: "Sound output 1 is silent" in
+                                     self.unit.console("type /logdrive/logs/log.txt")))
+        for _ in range(25):  # what is shown changes each second
+            self.assertNotIn("message00.wav", self.unit.console("svars img_status_msg"))
+            time.sleep(0.1)
+
     def test_speaks_to_others_and_hears_one_at_a_time(self):
         self.unit.console("svars audio_out_ip[0] 127.0.0.2")
         hello = self.peer.reports.recv(100)
         source = hello[4:8]
-        self.assertEqual(hello, b"\x80\xc9\0\1" + source + b"\xa1\xca\0\x0a" + source +
-                         b"\x10\0\3\0\6\x18Speak Freely for Windows\0\0\0\0\0\4")
+        self.assertEqual(hello, HELLO.replace(b"unit", source))
         packets = [self.peer.sound.recv(2000) for _ in range(30)]
         numbers = [int.from_bytes(packet[2:4], "big") for packet in packets]
         self.assertEqual(numbers, [(numbers[0] + at) % 65536 for at in range(30)])
@@ -209,6 +244,11 @@ class NetworkSound(unittest.TestCase):
         goodbye = self.peer.goodbye()
         self.assertEqual((len(goodbye), goodbye[9], goodbye[17:39]), (44, 0xCB, b"User closed connection"))
         self.assertTrue(becomes_true(lambda: "audio_out_ip[0] = 0.0.0.0" in self.unit.console("svars audio_out_ip[0]")))
+
+        # What is no address keeps nobody listening.
+        self.unit.console("svars audio_out_ip[1] 127.0.0.300")
+        self.assertEqual(len(self.peer.goodbye()), 44)
+        self.assertIn("audio_out_ip[1] = 0.0.0.0", self.unit.console("svars audio_out_ip[1]"))
 
         # Only who has said hello is heard, and nobody in between.
         stranger = Talker(self.unit, "127.0.0.3")

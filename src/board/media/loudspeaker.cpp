@@ -13,6 +13,7 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 extern "C" {
@@ -112,6 +113,12 @@ class loudspeaker {
 
     bool is_connected() const { return !target_name.empty(); }
 
+    bool works() {
+        std::unique_lock guard(lock);
+        wake.wait(guard, [this] { return is_heard.has_value(); });
+        return *is_heard;
+    }
+
     void on(int channel, sound_player added) {
         std::lock_guard guard(lock);
         player = std::move(added);
@@ -144,6 +151,7 @@ class loudspeaker {
 
     // In real time, whether or not somebody hears it
     void play() {
+        has_target(); // tried before there is a sound, for whoever asks
         const auto begin = sound_clock::now();
         std::array<int16_t, PIECE> samples;
         for (uint64_t played = 0;; played += PIECE) {
@@ -152,7 +160,11 @@ class loudspeaker {
             bool silent;
             {
                 std::unique_lock guard(lock);
+                if (!std::exchange(is_heard, !broken)) {
+                    wake.notify_all();
+                }
                 if (wake.wait_until(guard, due, [this] { return !player; })) {
+                    is_heard.reset();
                     return;
                 }
                 silent = !player(samples);
@@ -200,6 +212,7 @@ class loudspeaker {
     std::mutex lock;
     std::condition_variable wake;
     sound_player player;
+    std::optional<bool> is_heard; // while it is on
     int number = -1;
 
     // Of the thread alone
@@ -225,6 +238,10 @@ void loudspeakers_start(std::function<void(const std::string&)> tell) {
 
 bool loudspeaker_connected(int channel) {
     return outputs[size_t(channel)].is_connected();
+}
+
+bool loudspeaker_works(int channel) {
+    return outputs[size_t(channel)].works();
 }
 
 void loudspeaker_on(int channel, sound_player player) {

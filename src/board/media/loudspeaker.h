@@ -13,6 +13,7 @@
 void loudspeakers_start(std::function<void(const std::string& sentence)> tell);
 
 bool loudspeaker_connected(int channel); // false: it plays for nobody
+bool loudspeaker_works(int channel);     // of one that is on: waits until its target has been tried
 
 // Asked for silent samples to fill, on the output's own thread and a moment before they are heard. It must
 // not wait. False: they stay silent.
