@@ -158,6 +158,13 @@ class Telemetry(unittest.TestCase):
         self.assertTrue(self.line.hears(STILL))
         self.assertTrue(becomes_true(lambda: self.move(cam=1)["status"] == "Success"))
 
+    def test_a_port_follows_its_settings_and_is_given_back(self):
+        self.use_serial_camera()
+        self.set(baudrate_at3=9600)
+        self.assertTrue(becomes_true(lambda: "9600" in self.unit.control("serial 4")))
+        self.set(port_type_at3=5)
+        self.assertTrue(becomes_true(lambda: self.unit.get("/variable.cgi?variable=telm_open_ports")[2] == b"0"))
+
     def test_an_account_moves_the_cameras_that_it_sees(self):
         self.use_serial_camera()
         self.set(telm_cam_protocol_at1=PELCO_D, telm_park_preset_at0=40)
@@ -331,6 +338,7 @@ class Telemetry(unittest.TestCase):
         for step, (asked, *requests) in enumerate((
                 ({"pan": 10}, "Move=right,16"), ({"pan": 10, "tilt": 10}, "Move=up-right,16"),
                 ({"tilt": 10}, "Move=stop,motor", "Move=up,16"), ({"zoom": 7}, "Move=stop,motor", "Move=tele,3"),
+                ({"zoom": -7}, "Move=stop,zoom", "Move=wide,3"),
                 ({"focus": -15}, "Move=stop,zoom", "Move=near,8"), ({}, "Move=stop,focus"),
                 ({"preset": 3}, "PresetCall=3,24"), ({"store": 3}, "PresetSet=3,preset3"),
                 ({"clear": 3}, "PresetClear=3"))):

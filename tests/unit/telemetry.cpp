@@ -1,11 +1,14 @@
 #include "telemetry/manager.h"
 
 #include "alarms/alarmoutputs.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "hub/config.h"
 #include "hub/hooks.h"
+#include "hub/namedpipe.h"
 #include "hub/sysvar.h"
 #include "serial_peer.h"
+#include "telemetry/pipe.h"
 #include "telemetry/protocols.h"
 #include "telemetry/sender.h"
 
@@ -436,6 +439,64 @@ TEST_F(Telemetry, a_camera_is_at_home_only_if_it_could_hear_it) {
     line = new Line;
     time_pass(360s);
     EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 02 0A"));
+}
+
+TEST_F(Telemetry, motion_rests_on_patrol_and_until_the_camera_is_home) {
+    speak(17, {FIRST, SECOND});
+    set_sysvar("telm_park_preset[0]", "2");
+    set_sysvar("telm_park_preset[1]", "2");
+    const auto goes_home = [](camera_number camera, int guard) {
+        EXPECT_EQ(tlm_preset(camera, guard, 2, TLM_GO_TO), TLM_SUCCESS);
+        time_pass(11s);
+        return becomes_true([=] { return !tlm_is_vmd_inhibited(camera); });
+    };
+    EXPECT_TRUE(goes_home(FIRST, GUARD));
+    EXPECT_EQ(tlm_patrol(FIRST, GUARD, TLM_SWITCH_ON, 4), TLM_SUCCESS);
+    EXPECT_TRUE(tlm_is_vmd_inhibited(FIRST));
+    EXPECT_EQ(tlm_get_camera_state(FIRST).patrol, 4);
+    motion_control(FIRST, GUARD, TLM_PAN_LEFT);
+    EXPECT_EQ(tlm_get_camera_state(FIRST).patrol, 0);
+    EXPECT_TRUE(goes_home(FIRST, GUARD));
+    tlm_preset(FIRST, GUARD, 3, TLM_GO_TO);
+    EXPECT_TRUE(goes_home(SECOND, OTHER_GUARD)); // the first one would be looked at before it
+    EXPECT_TRUE(tlm_is_vmd_inhibited(FIRST));
+}
+
+TEST_F(Telemetry, an_output_is_switched_toggled_and_pulsed) {
+    speak(17);
+    const char* on = "FF 01 00 09 00 05 0F";
+    const char* off = "FF 01 00 0B 00 05 11";
+    struct {
+        int action;
+        std::vector<const char*> heard;
+    } rows[] = {{TLM_TOGGLE, {on}}, {TLM_TOGGLE, {off}}, {TLM_PULSE, {on, off}}, {TLM_TOGGLE, {on}}};
+    for (const auto& row : rows) {
+        EXPECT_EQ(tlm_aux_control(FIRST, GUARD, row.action, 5), TLM_SUCCESS);
+        for (const char* packet : row.heard) {
+            EXPECT_TRUE(line->hears_next(packet));
+        }
+    }
+}
+
+TEST_F(Telemetry, programs_move_the_cameras_that_they_chose) {
+    speak(17, {FIRST, SECOND});
+    named_pipes_init();
+    telemetry_pipe_start();
+    const int pipe = sys::open("/tool/spipe/tlm", sys::open_write);
+    const auto say = [pipe](const std::string& host, std::initializer_list<const char*> commands) {
+        for (const std::string command : commands) {
+            const std::string text = command + "," + host + ",5000\r\n";
+            EXPECT_EQ(sys::write(pipe, text.data(), text.size()), ssize_t(text.size()));
+        }
+    };
+    say("167772161", {"42,1", "112,15", "109,256"}); // * p m
+    EXPECT_TRUE(line->hears_next("FF 01 00 04 3F 00 44"));
+    say("167772162", {"109,512", "42", "42,2", "109,512"}); // another client, who begins with nonsense
+    EXPECT_TRUE(line->hears_bytes("FF 02 00 02 00 00 04"));
+    EXPECT_EQ(tlm_get_camera_state(FIRST).motion, uint32_t(TLM_PAN_LEFT));
+    say("167772161", {"103,5"}); // g
+    EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 05 0D"));
+    sys::close(pipe);
 }
 
 TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
