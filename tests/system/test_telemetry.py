@@ -162,8 +162,9 @@ class Telemetry(unittest.TestCase):
         self.use_serial_camera()
         self.set(baudrate_at3=9600)
         self.assertTrue(becomes_true(lambda: "9600" in self.unit.control("serial 4")))
-        self.set(port_type_at3=5)
-        self.assertTrue(becomes_true(lambda: self.unit.get("/variable.cgi?variable=telm_open_ports")[2] == b"0"))
+        self.set(port_type_at3=5, telm_cam_protocol_at1=2)
+        for name, value in (("telm_open_ports", b"0"), ("coax_telm_enable_mask", b"2,0"), ("rs485_telm_enable_mask", b"1,0")):
+            self.assertTrue(becomes_true(lambda: self.unit.get(f"/variable.cgi?variable={name}")[2] == value), name)
 
     def test_an_account_moves_the_cameras_that_it_sees(self):
         self.use_serial_camera()

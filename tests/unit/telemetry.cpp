@@ -454,6 +454,9 @@ TEST_F(Telemetry, motion_rests_on_patrol_and_until_the_camera_is_home) {
     EXPECT_EQ(tlm_patrol(FIRST, GUARD, TLM_SWITCH_ON, 4), TLM_SUCCESS);
     EXPECT_TRUE(tlm_is_vmd_inhibited(FIRST));
     EXPECT_EQ(tlm_get_camera_state(FIRST).patrol, 4);
+    std::string published;
+    find_sysvar_value("tlm_flags[0]", published);
+    EXPECT_EQ(published, "16");
     motion_control(FIRST, GUARD, TLM_PAN_LEFT);
     EXPECT_EQ(tlm_get_camera_state(FIRST).patrol, 0);
     EXPECT_TRUE(goes_home(FIRST, GUARD));
