@@ -87,6 +87,11 @@ export const withBit = (variable, bit, on) => async () => {
 };
 
 async function change(field, variable, input, outcome) {
+    if (!input.checkValidity()) {
+        outcome.className = "bad";
+        outcome.textContent = input.validationMessage;
+        return;
+    }
     const value = field.bit ? withBit(variable, field.bit, input.checked)
         : input.type === "checkbox" ? String(Number(input.checked)) : input.value;
     const question = field.asks?.(value);
