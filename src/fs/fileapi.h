@@ -26,7 +26,8 @@ int fs_findnext(FS_DSTAT& search);
 int fs_findclose(FS_DSTAT& search);
 
 // For who must be able to end a thread: what the thread opens from now on belongs to him (null: to nobody),
-// and no call waits for these devices any more once he says so, from any thread.
+// and no call waits for these devices any more once he says so, from any thread. All that is opened so leaves
+// the unit half of its descriptors.
 void fs_open_for(const void* owner);
 void fs_end_waits(const void* owner);
 

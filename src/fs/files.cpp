@@ -67,9 +67,10 @@ std::shared_ptr<file_entry> find_file(int file) {
 
 int add_file(std::shared_ptr<file_entry> entry, const char* path) {
     entry->owner = owner_of_opened;
+    const auto end = owner_of_opened ? table.begin() + MAX_FILES / 2 : table.end();
     std::lock_guard guard(table_lock);
-    auto free = std::find(table.begin(), table.end(), nullptr);
-    if (free == table.end()) {
+    const auto free = std::find(table.begin(), end, nullptr);
+    if (free == end) {
         log_printf(LOG_DEBUG, "FILEAPI: fs_open, alloc fte fail, %s\n", path);
         return sys::fail(sys::emfile);
     }

@@ -1,4 +1,5 @@
 #include "board/memory.h"
+#include "fs/fileapi.h"
 #include "script/qnc/engine.h"
 
 #include <gtest/gtest.h>
@@ -216,6 +217,21 @@ TEST(Scripts, TakeNoMoreThanTheirShare) {
                        "\"" + repeated(", p", 100) + ");")
                   .result,
               OUT_OF_MEMORY);
+}
+
+TEST(Scripts, LeaveFilesToTheUnit) {
+    const int owner = 0;
+    fs_open_for(&owner);
+    std::vector<int> files;
+    for (int file; (file = sys::open("/tool/nil", sys::open_read)) >= 0;) {
+        files.push_back(file);
+    }
+    fs_open_for(nullptr);
+    files.push_back(sys::open("/tool/nil", sys::open_read));
+    EXPECT_GE(files.back(), 0);
+    for (const int file : files) {
+        sys::close(file);
+    }
 }
 
 const std::string SAMPLE = R"(#define MAX(a, b) ((a) > (b) ? (a) : (b))
