@@ -17,6 +17,8 @@
 
 namespace {
 
+using steady = std::chrono::steady_clock;
+
 constexpr uint16_t SNTP_PORT = 123;
 constexpr int64_t SECONDS_TO_1970 = 2208988800;
 constexpr uint32_t FRACTION_PER_MS = 4294967;
@@ -118,7 +120,6 @@ bool find_server(const char* server, uint32_t& address) {
 // wait.
 bool exchange(int socket, ip_endpoint server, const sntp_packet& request, int timeout_seconds,
               sntp_packet& reply) {
-    using steady = std::chrono::steady_clock;
     const ssize_t sent = socket_send_to(socket, request.data(), request.size(), server);
     if (sent != ssize_t(request.size())) {
         log_printf(LOG_DEBUG, "SNTP: sntp_time() Error UDP wrote %zd/%zu bytes (errno=%d)\n", sent,
@@ -204,15 +205,16 @@ int sntp_time(const char* server, int timeout_seconds, sntp_answer& answer) {
     }
     sntp_packet request = {CLIENT_REQUEST};
     sntp_packet reply;
-    const int64_t sent = unit_time();
-    put_time(request, ORIGINATE, sent);
+    put_time(request, ORIGINATE, unit_time());
+    const auto begin = steady::now();
     const bool answered = exchange(socket, to, request, timeout_seconds, reply);
     const int64_t arrived = unit_time();
+    const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(steady::now() - begin);
     socket_close(socket);
     if (!answered || !acceptable(reply, request)) {
         return -1;
     }
-    measure(reply, sent, arrived, answer);
+    measure(reply, arrived - passed.count(), arrived, answer); // the clock may have been set meanwhile
     return 0;
 }
 

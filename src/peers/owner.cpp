@@ -57,6 +57,7 @@ place_variables owner{{}, owner_address};   // ip_stream_remote_mac
 place_variables let_in{{}, unit_let_in};    // ip_stream_locked_mac and ip_stream_locked_ip
 place_variables asking{{}, asking_address}; // ip_stream_asking_mac and ip_stream_asking_ip
 os_clock::time_point last_command;
+place admitted; // who sent it
 int sessions = 0;
 std::set<uint32_t>& told_of = *new std::set<uint32_t>; // who was refused
 
@@ -212,6 +213,7 @@ bool peer_owner_admit(const mac_address& mac, uint32_t address) {
     note_asking(unit);
     std::unique_lock guard(lock);
     if (check(unit)) {
+        admitted = unit;
         last_command = os_clock::now();
         return true;
     }
@@ -228,6 +230,10 @@ bool peer_owner_is_at(uint32_t address) {
 peer_session::peer_session(uint32_t address) : address(address) {
     std::lock_guard guard(lock);
     ++sessions;
+    // The session before may have ended, and released this unit, since the owner asked for another one.
+    if (!owner.get().is_set() && admitted.address == address && may_come(admitted)) {
+        set_owner(admitted);
+    }
     clock_task.run_soon();
 }
 

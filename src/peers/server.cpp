@@ -241,9 +241,8 @@ void serve_pictures(daemon_connection& connection) {
         log_printf(LOG_DEBUG, "IP_STREAMS: no command from the unit that wants pictures\n");
         return;
     }
-    const int session = ++newest_session;
-    const peer_session owned(
-        connection.peer.address); // before the last one ends, so that nobody else comes in between
+    const peer_session owned(connection.peer.address);
+    const int session = ++newest_session; // which ends the last one: nobody else comes in between
     std::lock_guard guard(session_lock);
     tcp_line line(connection.socket);
     log_printf(LOG_DEBUG, "IP_STREAMS: stream_write_task() connected\n");

@@ -213,7 +213,8 @@ class player {
         }
         await_sound(clock);
         const int64_t due = plan.due(clock);
-        const int64_t late = int64_t(timerfn_now64()) - due;
+        // Who takes them as fast as he can misses none.
+        const int64_t late = wish.speed == 0 ? 0 : int64_t(timerfn_now64()) - due;
         if (late > FAR_BEHIND) {
             wish.clock = plan.clock_now();
             find(wish.clock);
