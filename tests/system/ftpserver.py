@@ -47,6 +47,7 @@ def obey():
         trouble.clear()
         if size:
             trouble[word] = int(size[0])
+        print("understood", flush=True)
 
 
 Control.authorizer.add_user("op", "pw", sys.argv[2], perm="elradfmwMT")

@@ -12,6 +12,7 @@ import time
 import unittest
 import urllib.parse
 
+from test_recorder import recorded, seconds_shown
 from unit import NO_CAMERAS, Unit, becomes_true, make_usb_drive
 
 SERVER_PORT = 121
@@ -29,6 +30,7 @@ class Server:
     def say(self, command):
         self.process.stdin.write(command + "\n")
         self.process.stdin.flush()
+        self.process.stdout.readline()
 
     def files(self, pattern):
         return sorted(self.folder.rglob(pattern))
@@ -52,8 +54,14 @@ class ArchiveTest(unittest.TestCase):
         cls.unit.console("svars ftp_server 127.0.0.1", f"svars ftp_srv_port {SERVER_PORT}", "svars ftp_username op",
                          "svars ftp_password pw", "svars ftp_poll 2")
         assert becomes_true(lambda: cls.ask(request="check").startswith("MANARCH:0"))
-        cls.recorded_from = int(time.time()) + 1
+        assert becomes_true(cls.has_recorded)
         cls.ids = iter(range(1, 1000))
+
+    @classmethod
+    def has_recorded(cls):
+        """A busy machine may have no time for some seconds."""
+        cls.recorded_from = int(time.time()) - 4
+        return recorded(cls.unit) and cls.recorded_from <= seconds_shown(cls.unit, 1, cls.recorded_from) <= cls.recorded_from + 1
 
     def setUp(self):
         self.server.say("well")

@@ -5,6 +5,7 @@ import os
 import re
 import subprocess
 import tempfile
+import time
 import unittest
 
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
@@ -29,6 +30,7 @@ class Day(unittest.TestCase):
         access = [(f"access_2023120{day}.txt", 400_000) for day in (1, 2, 3)]
         faults = [(f"2023-12-{day}_120000.txt", 1_000) for day in range(11, 23)]
         with Unit("--movable-time", *NO_CAMERAS) as unit:
+            unit.control(f"time +{HOUR - int(time.time()) % HOUR + 1}")  # no hour ends by itself soon
             unit.stop()
             put_logs(unit, access + faults)
             unit.start()

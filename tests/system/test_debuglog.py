@@ -21,14 +21,10 @@ class DebugLog(unittest.TestCase):
 
     def test_is_shown_on_the_console_of_another_unit(self):
         with Unit() as unit, unit.connect(23) as session:
-            session.settimeout(10)
             session.sendall(b"REMOTE_DBG 127.0.0.1\r\n")
-            text = b""
-            while b"127.0.0.1: " not in text:
-                text += session.recv(65536)
+            receive_until(session, b"127.0.0.1: ")
             session.sendall(b"\x04mask 1-3\r\n")
-            while b"output 1-3" not in text:
-                text += session.recv(65536)
+            receive_until(session, b"output 1-3")
 
 
 if __name__ == "__main__":

@@ -105,8 +105,8 @@ class Dialling(unittest.TestCase):
             exchange.wait_until_ready()
             self.assertIn("Connected to van7", console(caller, "dial van7"))
             self.assertEqual(exchange.dialled[-1], "5551234")
-            self.assertIn("received 1 OK", console(caller, "ping 10.0.0.2 1"))
-            self.assertIn("received 1 OK", console(called, "ping 10.0.0.13 1"))
+            self.assertTrue(becomes_true(lambda: "received 1 OK" in console(caller, "ping 10.0.0.2 1")))
+            self.assertTrue(becomes_true(lambda: "received 1 OK" in console(called, "ping 10.0.0.13 1")))
             self.assertIn("ppp1: van7", console(called, "active ppp1"))
             routes = console(called, "iproute show")
             self.assertRegex(routes, r"192\.168\.77\.0 +10\.0\.0\.13 ")
@@ -143,7 +143,7 @@ class Dialling(unittest.TestCase):
             threading.Thread(target=console, args=(caller, "type /tool/telnet/10.0.0.2/van7/23"), daemon=True).start()
             self.assertTrue(becomes_true(lambda: exchange.dialled))
             console(caller, "type /tool/telnet/10.0.0.2/van7/9")  # nobody listens
-            self.assertIn("received 1 OK", console(caller, "ping 10.0.0.2 1"))
+            self.assertTrue(becomes_true(lambda: "received 1 OK" in console(caller, "ping 10.0.0.2 1")))
             console(caller, "hangup van7")
             self.assertTrue(becomes_true(lambda: not exchange.connected))
 

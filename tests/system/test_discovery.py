@@ -62,8 +62,8 @@ class Discovery(unittest.TestCase):
                     unit.start()
                 self.join(alone)
                 self.assertTrue(becomes_true(lambda: found() == {NAME, NAME + b" #2"}), found())
-                ports = {port_of(NAME), port_of(NAME + b" #2")}
-                self.assertEqual(ports, {80, beside.port(80)})
+                ports = lambda: {port_of(NAME), port_of(NAME + b" #2")}
+                self.assertTrue(becomes_true(lambda: ports() == {80, beside.port(80)}), ports())
 
                 # The firewall holds for this, too.
                 alone.console("svars firewall_udp_min[0] 161", "svars firewall_udp_max[0] 161")
@@ -72,8 +72,8 @@ class Discovery(unittest.TestCase):
                                 "ip", "addr", "add", "10.6.0.9/24", "dev", "eth0"], check=True)
                 alone.console("svars firewall_udp_min[0] 0", "svars firewall_udp_max[0] 0")
                 self.assertTrue(becomes_true(lambda: len(found()) == 2), found())
+                self.assertTrue(becomes_true(lambda: socket.inet_aton("10.6.0.9") in ask(WEB_SERVERS, POINTER)))
                 answer = ask(WEB_SERVERS, POINTER)
-                self.assertIn(socket.inet_aton("10.6.0.9"), answer)
                 self.assertNotIn(socket.inet_aton(alone.address), answer)  # no longer the best one
 
     def join(self, unit):

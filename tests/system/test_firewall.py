@@ -4,7 +4,7 @@ import ftplib
 import socket
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true
+from unit import PATIENCE, Unit, becomes_true, eventually
 
 
 OPEN = "firewall_open_ip[0] 127.0.0.11/29"
@@ -13,7 +13,7 @@ OPEN = "firewall_open_ip[0] 127.0.0.11/29"
 class Firewall(unittest.TestCase):
     def reaches(self, unit, source):
         with socket.socket() as client:
-            client.settimeout(10)
+            client.settimeout(PATIENCE)
             client.bind((source, 0))
             client.connect(("127.0.0.1", unit.port(80)))
             client.sendall(b"GET / HTTP/1.0\r\n\r\n")
@@ -55,5 +55,5 @@ class Firewall(unittest.TestCase):
             client.connect("127.0.0.1", unit.port(21))
             client.login()
             self.assertIn("etc", client.nlst())
-            self.assertRegex(unit.console("FIREWALL LOG"),
-                             r"UTC: opening TCP port (\d+)\r\n.* UTC: closing TCP port \1\r\n")
+            eventually(lambda: self.assertRegex(unit.console("FIREWALL LOG"),
+                                                r"UTC: opening TCP port (\d+)\r\n.* UTC: closing TCP port \1\r\n"))

@@ -1,5 +1,6 @@
 """A GPS receiver at a serial port: its position is shown, followed along a route and recorded, and sets the clock."""
 
+import re
 import unittest
 
 from unit import Unit, becomes_true, put
@@ -28,6 +29,11 @@ class Gps(unittest.TestCase):
     def value(self, name):
         return self.unit.get(f"/variable.cgi?variable={name}")[2].decode()
 
+    def expect(self, **values):
+        for name, value in values.items():
+            name = re.sub(r"_at(\d)$", r"[\1]", name)
+            self.assertTrue(becomes_true(lambda: self.value(name) == value), f"{name} is {self.value(name)}")
+
     def says(self, line, variable, value):
         """The receiver repeats it until the unit shows this."""
         def shown():
@@ -47,12 +53,11 @@ class Gps(unittest.TestCase):
         self.receiver = self.enterContext(open(f"{self.unit.data}/serial/com9", "wb", buffering=0))
 
         self.says(IN_ZONE, "gps_zone", "Z1")
-        self.assertEqual(self.value("gps_nav_warning_string"), "0:OK")
-        self.assertEqual(self.value("gps_latitude[0]"), "48:05:00.00N")
-        self.assertEqual(self.value("gps_time"), "01/01/24 12:00:00")
-        self.assertEqual(self.value("rt_title[1]"), "Second")
+        self.expect(gps_nav_warning_string="0:OK", gps_latitude_at0="48:05:00.00N", gps_time="01/01/24 12:00:00",
+                    rt_title_at1="Second")
         self.says(OUT_OF_ZONE, "gps_zone", "")
-        self.assertIn(b"Lat: 47:55:00.00N\n", self.unit.get("/display_pic.cgi?cam=1&fields=1")[2])
+        self.assertTrue(becomes_true(
+            lambda: b"Lat: 47:55:00.00N\n" in self.unit.get("/display_pic.cgi?cam=1&fields=1")[2]))
         first = int(self.value("gps_string_read_time[0]"))
 
         def has_driven_on():
@@ -83,10 +88,10 @@ class Gps(unittest.TestCase):
         self.assertEqual(self.unit.get("/vehiclelog.cgi?gps_name=..%2Fx.txt")[0], 400)
 
         self.says(FAR_DATE, "gps_time", "23/03/94 12:35:19")
-        self.assertEqual(self.value("gps_julian"), str(2 ** 32 - 1))  # which the clock doesn't follow
+        self.expect(gps_julian=str(2 ** 32 - 1))  # which the clock doesn't follow
         self.says("nonsense", "gps_nav_warning_string", "7:BAD INPUT DATA")
         self.says(NO_FIX, "gps_time", "No fix")
-        self.assertEqual(self.value("gps_latitude[1]"), "48:07:02.28N")
+        self.expect(gps_latitude_at1="48:07:02.28N")
 
 
 if __name__ == "__main__":

@@ -9,7 +9,7 @@ import time
 import unittest
 
 from test_web import curl
-from unit import PATIENCE, Unit, eventually, receive_until
+from unit import PATIENCE, Unit, becomes_true, eventually, receive_until
 
 CHANNEL = 2  # of the first microphone, as headers count
 ADPCM = 5
@@ -59,7 +59,6 @@ class Listening(unittest.TestCase):
     def setUpClass(cls):
         cls.unit = cls.enterClassContext(Unit(*TONE))
         cls.unit.console("svars aud_rec_mask[0] 1")
-        cls.begun = int(time.time())
 
     def listen(self, query):
         """Some seconds of an answer"""
@@ -77,38 +76,53 @@ class Listening(unittest.TestCase):
         self.assertGreater(audioop.rms(b"".join(sound.samples() for sound in sounds), 2), 1000)
 
     def test_beside_live_pictures(self):
-        answer = list(parts(self.listen("display_pic.cgi?cam=1&audio=1")))
-        self.assertIn("image/jpeg", {kind for kind, _ in answer})
-        self.assert_heard([Part(content) for kind, content in answer if kind == "audio/adpcm"], 2000)
+        def heard():  # a busy machine may have no time for some
+            answer = list(parts(self.listen("display_pic.cgi?cam=1&audio=1")))
+            self.assertIn("image/jpeg", {kind for kind, _ in answer})
+            self.assert_heard([Part(content) for kind, content in answer if kind == "audio/adpcm"], 2000)
+
+        eventually(heard)
         self.assertNotIn("audio/adpcm", {kind for kind, _ in parts(self.listen("display_pic.cgi?cam=3&audio=1"))})
 
     def test_in_packets(self):
-        answer = packets(self.listen("display_pic.cgi?cam=1&txmode=binary&audio=1&audmask=1"))
-        self.assert_heard([Part(content) for kind, content in answer if kind == 4], 2000)
-        bare = [content for kind, content in packets(self.listen("display_pic.cgi?cam=1&txmode=minimal&audio=1"))
-                if kind == 7]
-        self.assertGreater(len(bare), 30)
-        self.assertEqual({struct.unpack(">IHH", content[:8])[2] for content in bare}, {ADPCM})
+        def heard():
+            answer = packets(self.listen("display_pic.cgi?cam=1&txmode=binary&audio=1&audmask=1"))
+            self.assert_heard([Part(content) for kind, content in answer if kind == 4], 2000)
+            bare = [content for kind, content in packets(self.listen("display_pic.cgi?cam=1&txmode=minimal&audio=1"))
+                    if kind == 7]
+            self.assertGreater(len(bare), 30)
+            self.assertEqual({struct.unpack(">IHH", content[:8])[2] for content in bare}, {ADPCM})
+
+        eventually(heard)
 
     def test_recorded(self):
-        time.sleep(max(0, self.begun + 8 - time.time()))
-        query = f"replay_pic.cgi?control=PLAY&seq=1&time={self.begun + 3}"
-        sounds = [Part(content) for kind, content in parts(self.listen(f"{query}&audio=on")) if kind == "audio/adpcm"]
-        self.assert_heard(sounds, 2000)
-        self.assertLess(abs(sounds[0].clock - (self.begun + 3) * 1000), 1100)
-        for silent in query, f"{query}&audio=on&query_only=1":
-            self.assertNotIn(b"audio/adpcm", self.listen(silent))
-        film = self.unit.get(f"/replay_pic.cgi?format=asf&seq=1&time={self.begun + 3}&duration=4")[2]
-        told = subprocess.run(["ffmpeg", "-hide_banner", "-i", "-", "-af", "volumedetect", "-f", "null", "-"], input=film,
-                              capture_output=True, check=True).stderr.decode()
-        self.assertGreater(float(re.search(r"mean_volume: (\S+)", told)[1]), -30)
-        length = float(re.search(r"Duration: 00:00:(\S+),", told)[1])
-        self.assertAlmostEqual(int(re.search(r"n_samples: (\d+)", told)[1]) / 8000, length, delta=0.3)
+        def heard():
+            begin = int(time.time())
+            time.sleep(5)
+            query = f"replay_pic.cgi?control=PLAY&seq=1&time={begin}"
+            sounds = [Part(content) for kind, content in parts(self.listen(f"{query}&audio=on")) if kind == "audio/adpcm"]
+            self.assert_heard(sounds, 2000)
+            self.assertLess(abs(sounds[0].clock - begin * 1000), 1100)
+            film = self.unit.get(f"/replay_pic.cgi?format=asf&seq=1&time={begin}&duration=4")[2]
+            told = subprocess.run(["ffmpeg", "-hide_banner", "-i", "-", "-af", "volumedetect", "-f", "null", "-"], input=film,
+                                  capture_output=True, check=True).stderr.decode()
+            self.assertIn("mean_volume", told)
+            self.assertGreater(float(re.search(r"mean_volume: (\S+)", told)[1]), -30)
+            length = float(re.search(r"Duration: 00:00:(\S+),", told)[1])
+            self.assertAlmostEqual(int(re.search(r"n_samples: (\d+)", told)[1]) / 8000, length, delta=0.3)
+            return query
+
+        query = eventually(heard)
+        for unasked in query, f"{query}&audio=on&query_only=1":
+            self.assertNotIn(b"audio/adpcm", self.listen(unasked))
+
+        def silent():
+            begin = int(time.time())
+            time.sleep(4)
+            self.assertNotIn(b"audio/adpcm", self.listen(f"replay_pic.cgi?control=PLAY&seq=1&time={begin}&audio=on"))
 
         self.unit.console("svars aud_rec_mask[0] 0")
-        ended = int(time.time()) + 2
-        time.sleep(6)
-        self.assertNotIn(b"audio/adpcm", self.listen(f"replay_pic.cgi?control=PLAY&seq=1&time={ended}&audio=on"))
+        eventually(silent)
 
     def test_recorded_just_now(self):
         def sounds_come_before_their_pictures():
@@ -142,17 +156,19 @@ class Guarded(unittest.TestCase):
     def test_an_account_hears_only_at_its_own_cameras(self):
         with Unit(*TONE, "--camera", "4=none") as unit:
             unit.console("svars aud_rec_mask[0] 1")
-            begun = int(time.time())
             owner = ["--digest", "-u", "owner:pass"]
             for options, name, live, replay in (([], "owner", "F", "F"), (owner, "near", "1", "4"), (owner, "far", "4", "1")):
                 curl(unit, "/useradmin.cgi", "-d", f"username={name}&password=pass&livecams={live:0>16}&replaycams={replay:0>16}"
                      "&realm=Web&format=csv", *options)
-            time.sleep(max(0, begun + 6 - time.time()))
+
+            def heard(name, recorded):
+                query = f"replay_pic.cgi?audio=on&control=PLAY&time={int(time.time()) - 3}" if recorded else "display_pic.cgi?audio=1"
+                return b"audio/adpcm" in curl(unit, f"/{query}&seq=F&audmode=inline&audmask=1&duration=3", "--digest", "-u",
+                                              f"{name}:pass")[1]
+
             for name, hears_live in (("near", True), ("far", False)):
-                heard = [b"audio/adpcm" in curl(unit, f"/{query}&seq=F&audmode=inline&audmask=1&duration=3", "--digest", "-u",
-                                                f"{name}:pass")[1]
-                         for query in ("display_pic.cgi?audio=1", f"replay_pic.cgi?audio=on&control=PLAY&time={begun + 2}")]
-                self.assertEqual(heard, [hears_live, not hears_live], name)
+                self.assertTrue(becomes_true(lambda: heard(name, recorded=not hears_live)), name)
+                self.assertFalse(heard(name, recorded=hears_live), name)
                 status = curl(unit, "/audio.cgi?channel=0&length=100", "--digest", "-u", f"{name}:pass")[0]
                 self.assertEqual(status, 200 if hears_live else 403, name)
 

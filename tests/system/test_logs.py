@@ -5,7 +5,7 @@ import time
 import unittest
 
 from test_web import curl
-from unit import Unit, becomes_true
+from unit import Unit, becomes_true, receive_until
 
 LOGS = ("log", "arc_log", "connect", "access", "security", "startup", "user-log")
 
@@ -37,12 +37,8 @@ class Logs(unittest.TestCase):
             texts = [log(unit, name) for name in LOGS if name not in ("access", "security", "startup")]
             texts.append(curl(unit, "/seclog.cgi?format=text&n_records=1000")[1].decode())
             self.assertIn("Telnet FAILED LOGIN User: [admin]", texts[-1])
-            debug_log.settimeout(1)
-            try:
-                while piece := debug_log.recv(1 << 20):
-                    texts.append(piece.decode(errors="replace"))
-            except TimeoutError:
-                pass
+            unit.console("admin", secret, "logger all is said")
+            texts.append(receive_until(debug_log, b"all is said").decode(errors="replace"))
             everything = "\n".join(texts)
             self.assertIn("PASSWORD", everything)
             self.assertNotIn(secret.upper(), everything.upper())

@@ -1,7 +1,7 @@
 """The line protocol, as operators and control rooms use it."""
 
 import os
-import time
+import pathlib
 import unittest
 from urllib.parse import quote
 
@@ -28,7 +28,8 @@ class Messages(unittest.TestCase):
     def test_steers_a_unit(self):
         with Unit() as unit:
             self.assertEqual(self.ask(unit, r"M\SYSTEM\North Gate_2"), r"\OK")
-            time.sleep(3)  # no save was asked for
+            kept = pathlib.Path(unit.data, "flash")  # though no save was asked for
+            self.assertTrue(becomes_true(lambda: any(b"North-Gate-2" in file.read_bytes() for file in kept.iterdir())))
             unit.kill()
             unit.start()
             self.assertEqual(self.ask(unit, r"M\ENQUIRE\SYSTEM"), r"\SYSTEM\North-Gate-2")

@@ -6,7 +6,7 @@ import subprocess
 import time
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, enter_own_network, receive_until
+from unit import PATIENCE, Unit, becomes_true, enter_own_network, eventually, receive_until
 
 LOOPBACK = socket.inet_aton("127.0.0.1")
 GROUP = "239.255.1.1"
@@ -76,10 +76,14 @@ class Multicast(unittest.TestCase):
                          rb"TEARDOWN, PLAY, PAUSE\r\n\r\nRTSP/1.0 461 ")
         with listen(GROUP, 2000) as video:  # players wait less for the first picture
             self.assertTrue(is_answered(video, self.report))
-        shown = subprocess.run(
-            ["ffprobe", "-v", "error", "-select_streams", "v", "-show_entries", "stream=codec_name,width,height", "-of",
-             "csv=p=0", f"rtsp://127.0.0.1:{self.unit.port(554)}/"], capture_output=True, text=True, timeout=PATIENCE)
-        self.assertIn("h264,704,576", shown.stdout, shown.stderr)
+
+        def is_shown():  # players don't wait for ever
+            shown = subprocess.run(
+                ["ffprobe", "-v", "error", "-select_streams", "v", "-show_entries", "stream=codec_name,width,height", "-of",
+                 "csv=p=0", f"rtsp://127.0.0.1:{self.unit.port(554)}/"], capture_output=True, text=True, timeout=PATIENCE)
+            self.assertIn("h264,704,576", shown.stdout, shown.stderr)
+
+        eventually(is_shown)
 
     def test_sent_for_web_clients(self):
         self.unit.console("svars mcast_methods 4")

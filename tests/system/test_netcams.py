@@ -62,11 +62,11 @@ class Camera(http.server.BaseHTTPRequestHandler):
             self.wfile.write(self.picture[20:-2])
         elif self.path.startswith("/stream"):
             self.answer('multipart/x-mixed-replace; boundary="--edge"')
-            self.server.watchers += 1
+            self.server.watchers.add(self)
             try:
                 self.send_stream()
             finally:
-                self.server.watchers -= 1
+                self.server.watchers.remove(self)
         elif self.path == "/liar":
             self.answer("image/jpeg", 1 << 40)
         else:
@@ -79,7 +79,7 @@ class NetworkCameras(unittest.TestCase):
         self.server.handle_error = lambda *_: None  # the unit hangs up when it has seen enough
         self.server.daemon_threads = True
         self.server.asked = set()
-        self.server.watchers = 0  # of streams
+        self.server.watchers = set()  # of streams
         self.server.ended = threading.Event()
         threading.Thread(target=self.server.serve_forever, daemon=True).start()
 
@@ -125,9 +125,9 @@ class NetworkCameras(unittest.TestCase):
         with Unit("--movable-time") as unit:
             self.show(unit, 5, "stream", "svars ipc_unset_rec_mask 0,0")
             self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
-            self.assertTrue(becomes_true(lambda: self.server.watchers == 1))  # it hears late that an earlier one left
+            self.assertTrue(becomes_true(lambda: len(self.server.watchers) == 1))  # it hears late that an earlier one left
             unit.control("time +60")
-            self.assertTrue(becomes_true(lambda: self.server.watchers == 0))
+            self.assertTrue(becomes_true(lambda: not self.server.watchers))
 
     def test_says_why_there_is_no_picture(self):
         with Unit() as unit:

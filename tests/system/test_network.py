@@ -59,7 +59,7 @@ class OwnNetwork(unittest.TestCase):
                 self.unit.address = "10.9.0.20"
                 self.assertEqual(self.variable("dhcp_ip_str"), "10.9.0.20")
                 self.assertEqual(self.variable("dhcp_gateway_str"), "10.9.0.1")
-                self.assertIn("server 10.9.0.1", self.unit.console("PING till 1"))
+                self.assertTrue(becomes_true(lambda: "server 10.9.0.1" in self.unit.console("PING till 1")))
 
             # The network tells something else with the same address.
             self.plug_in_again()
@@ -71,9 +71,9 @@ class OwnNetwork(unittest.TestCase):
             with NameAndAddressServer("10.8.0.1", "10.8.0.30"):
                 self.unit.wait_line("The unit is at http://10.8.0.30/")
                 self.unit.address = "10.8.0.30"
-                self.assertIn("server 10.8.0.1", self.unit.console("PING till 1"))
+                self.assertTrue(becomes_true(lambda: "server 10.8.0.1" in self.unit.console("PING till 1")))
                 self.assertNotIn("10.9.0.", self.unit.console("IPROUTE SHOW"))
-                self.assertIn("server 10.8.0.30", self.unit.console("PING home 1"))
+                self.assertTrue(becomes_true(lambda: "server 10.8.0.30" in self.unit.console("PING home 1")))
                 self.unit.console("svars ether_ip_str 10.7.0.2", "svars subnet0_str 255.255.255.0",
                                   "svars gateway0_str 10.7.0.1", "svars dns_primary_str 10.7.0.1")
                 self.unit.stop()

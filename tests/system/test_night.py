@@ -56,6 +56,7 @@ class Night(unittest.TestCase):
                  smtp_sender="cam@site.org", smtp_recipient="guard@site.org")
         self.set(**{"vmd_mode[0]": 0x9943, "vmd_relay[0]": 1, "vmd_pulse_ext": 600, "vmd_enable": "1,0"})
         self.assertTrue(becomes_true(lambda: unit.control("relay 1") == "on"))
+        self.assertTrue(becomes_true(self.events))
         event = self.events()[0]
         self.assertEqual(event[1], "1")
         begin = int(event[3])

@@ -12,6 +12,7 @@ import threading
 import time
 import unittest
 
+from test_recorder import seconds_shown
 from test_web import curl
 from unit import NO_CAMERAS, Unit, becomes_true, put
 
@@ -187,7 +188,7 @@ async function hear(path) {
 }
 for (;;) {
     const live = await hear("/camera.html?cam=1");
-    const recorded = await hear(`/recordings.html?cams=1&time=${location.search.slice(1)}`);
+    const recorded = await hear(`/recordings.html?cams=1&time=${Math.floor(Date.now() / 1000) - 10}`);
     document.querySelector("pre").textContent = `live ${live}; recorded ${recorded}`;
 }
 </script>"""
@@ -354,8 +355,8 @@ class Pages(unittest.TestCase):
 
     def test_a_damaged_copy_leaves_the_others_to_be_seen(self):
         with Unit() as recorder:
-            self.assertTrue(becomes_true(lambda: b"VID" in recorder.get("/vparts.cgi?format=csv")[2]))
-            time.sleep(3)  # of pictures
+            now = int(time.time())
+            self.assertTrue(becomes_true(lambda: all(seconds_shown(recorder, camera, now) for camera in range(1, 5))))
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "viewing.html": VIEWING})
             recorder.start()
@@ -391,9 +392,7 @@ class Pages(unittest.TestCase):
             put(recorder, {"showing.html": SHOWING, "hearing.html": HEARING})
             recorder.start()
             recorder.console("svars aud_rec_mask[0] 1")
-            begun = int(time.time())
-            time.sleep(12)
-            self.assertIsNone(not_shown(recorder, {f"/hearing.html?{begun + 3}": "live sound.*recorded sound"}))
+            self.assertIsNone(not_shown(recorder, {"/hearing.html": "live sound.*recorded sound"}))
 
     def test_an_account_that_lacks_a_camera_finds_only_its_password(self):
         def account(name, cameras, *options):

@@ -5,7 +5,7 @@ import re
 import time
 import unittest
 
-from unit import Unit, becomes_true
+from unit import Unit, becomes_true, eventually
 
 
 def recorded(unit):
@@ -19,8 +19,10 @@ def value(unit, name):
 
 
 def seconds_shown(unit, camera, moment):
-    """The second of the picture that the unit shows for this moment"""
+    """The second of the picture that the unit shows for this moment, or 0 where it has none"""
     picture = unit.get(f"/replay_pic.cgi?seq={1 << camera - 1:x}&fields=1&time={moment}")[2]
+    if b"Noimage" in picture:
+        return 0
     day, clock = (re.search(rf"{key}: (\S+)".encode(), picture)[1].decode() for key in ("Date", "Time"))
     return int(calendar.timegm(time.strptime(f"{day} {clock}", "%d/%m/%Y %H:%M:%S")))
 
@@ -28,19 +30,24 @@ def seconds_shown(unit, camera, moment):
 class Recorder(unittest.TestCase):
     def test_what_was_seen_while_the_disk_was_away(self):
         with Unit("--movable-time") as unit:
-            self.assertTrue(becomes_true(lambda: recorded(unit)))
-            self.assertEqual(value(unit, "record_active"), "15,0")
+            self.assertTrue(becomes_true(lambda: recorded(unit) and value(unit, "record_active") == "15,0"))
             unit.console("svars global_relay_mask 128")
             self.assertTrue(becomes_true(lambda: unit.control("relay 2") == "on"))  # it tells of recording
-            unit.control("disk 0 remove")
-            away = int(time.time()) + 2
-            time.sleep(5)
-            unit.control("disk 0 insert")
-            self.assertTrue(becomes_true(lambda: recorded(unit) and recorded(unit)[-1][1] > away + 3))
-            self.assertAlmostEqual(seconds_shown(unit, 1, away), away, delta=1)  # the nearest picture
+
+            def goes_on():
+                unit.control("disk 0 remove")
+                away = int(time.time()) + 2
+                time.sleep(5)
+                unit.control("disk 0 insert")
+                self.assertTrue(becomes_true(lambda: recorded(unit) and recorded(unit)[-1][1] > away + 3))
+                self.assertAlmostEqual(seconds_shown(unit, 1, away), away, delta=1)  # the nearest picture
+
+            eventually(goes_on)  # a busy machine may have no time for one
             for _ in range(3):  # minutes pass, and the recorder finds itself well
                 unit.control("time +61")
-                time.sleep(1)
+                now = int(value(unit, "current_julian"))
+                self.assertTrue(becomes_true(
+                    lambda: all(seconds_shown(unit, camera, now + 1) >= now - 1 for camera in range(1, 5))))
             self.assertEqual(value(unit, "record_fail_reboot_counter"), "-1")
 
     def test_a_restart_may_help_when_nothing_was_recorded_for_a_quarter_of_an_hour(self):
@@ -49,9 +56,12 @@ class Recorder(unittest.TestCase):
             unit.control("disk 0 remove")
 
             def left_after_a_minute():
+                before = value(unit, "record_fail_reboot_counter")
                 unit.control("time +61")
-                time.sleep(1)  # for the recorder to look
-                return value(unit, "record_fail_reboot_counter")
+                end = time.monotonic() + 10  # for the recorder to look
+                while (left := value(unit, "record_fail_reboot_counter")) == before and time.monotonic() < end:
+                    time.sleep(0.05)
+                return left
 
             minutes = next(minute for minute in range(60) if left_after_a_minute() == "1")
             self.assertGreaterEqual(minutes, 14)

@@ -1,13 +1,14 @@
 """Recordings are found, played and taken away as a browser and a player do it."""
 
 import calendar
+import itertools
 import re
 import subprocess
 import time
 import unittest
 
 from test_web import curl
-from unit import Unit, becomes_true, receive_until
+from unit import PATIENCE, Unit, becomes_true, eventually, receive_until
 
 SECONDS = 12
 
@@ -23,7 +24,7 @@ class Replay(unittest.TestCase):
     @classmethod
     def recorded_span(cls, least):
         """The times of the first and the last picture recorded."""
-        deadline = time.monotonic() + 60
+        deadline = time.monotonic() + PATIENCE
         while time.monotonic() < deadline:
             times = re.findall(r'entry\("\S+", (\d+), (\d+)', cls.body("/vparts.cgi").decode())
             if len(times) >= least:
@@ -46,11 +47,17 @@ class Replay(unittest.TestCase):
         return [(int(cam), clock(day.decode(), hour.decode()) * 1000 + int(ms)) for cam, day, hour, ms in found]
 
     def test_each_camera_shows_its_nearest_picture(self):
-        moment = self.first + 4
-        shown = self.pictures(f"seq=F&time={moment}")
-        self.assertEqual([camera for camera, _ in shown], [1, 2, 3, 4])
-        for _, clock in shown:
-            self.assertLess(abs(clock - moment * 1000), 1000)
+        moments = itertools.count(self.first + 4)
+
+        def near():  # unless a busy machine had no time for a camera just then
+            moment = next(moments)
+            shown = self.pictures(f"seq=F&time={moment}")
+            self.assertEqual([camera for camera, _ in shown], [1, 2, 3, 4])
+            for _, clock in shown:
+                self.assertLess(abs(clock - moment * 1000), 1000)
+            return moment
+
+        moment = eventually(near)
         described = self.body(f"/replay_pic.cgi?seq=F&time={moment}&xml=1")
         self.assertEqual(re.findall(rb"text/xml.*?<id>(\d+)</id>.*?image/jpeg", described, re.S), [b"1", b"2", b"3", b"4"])
 
@@ -85,13 +92,13 @@ class Replay(unittest.TestCase):
         self.assertEqual(self.body("/get_reptime.cgi?id=5&format=text").decode(), str(played[0] // 1000))
 
     def test_fast_ways(self):
-        for query, order in ((f"control=FFWD&ffmult=8&time={self.first + 1}", 1),
-                             (f"control=RWND&ffmult=8&time={self.first + 10}", -1)):
+        for control, order in (("FFWD", 1), ("RWND", -1)):
             times = []
-            def plays_all():  # a very busy machine passes the last recording before
-                times[:] = self.pictures(f"{query}&seq=1&fields=8")
+            def plays_all():  # a very busy machine passes all recordings before, until there are more
+                first, last = self.recorded_span(1)
+                times[:] = self.pictures(f"control={control}&ffmult=8&time={first + 1 if order > 0 else last - 1}&seq=1&fields=8")
                 return len(times) == 8
-            self.assertTrue(becomes_true(plays_all), query)
+            self.assertTrue(becomes_true(plays_all), control)
             steps = [order * (b - a) for (_, a), (_, b) in zip(times, times[1:])]
             self.assertTrue(all(step > 0 for step in steps), steps)
 
@@ -124,9 +131,9 @@ class Replay(unittest.TestCase):
         with self.unit.connect(80) as first:
             first.sendall(f"GET /replay_pic.cgi?control=PLAY&seq=1&id=7&time={self.first} HTTP/1.0\r\n\r\n".encode())
             receive_until(first, b"Number: 1")
-            self.assertEqual(len(self.pictures(f"seq=1&id=7&time={self.first + 5}&fields=1")), 1)
+            [(_, shown)] = self.pictures(f"seq=1&id=7&time={self.first + 5}&fields=1")
             self.assertTrue(becomes_true(lambda: not first.recv(1 << 20)))  # it ends
-        self.assertAlmostEqual(int(self.body("/get_reptime.cgi?id=7&format=text")), self.first + 5, delta=1)
+        self.assertEqual(int(self.body("/get_reptime.cgi?id=7&format=text")), shown // 1000)
 
     def test_a_moment_without_pictures_says_so(self):
         for camera, query in ((9, "seq=100&fields=1&time=1000"), (1, "control=RWND&seq=1&time=1000")):

@@ -5,7 +5,7 @@ import subprocess
 import time
 import unittest
 
-from unit import CARD_VOLUME, NO_CAMERAS, Unit, becomes_true, receive_all
+from unit import CARD_VOLUME, NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_all
 
 
 class SerialConsole:
@@ -13,7 +13,7 @@ class SerialConsole:
         self.line = os.open(f"{unit.data}/serial/com2", os.O_RDWR | os.O_NOCTTY | os.O_NONBLOCK)
 
     def say(self, text, answer, again=False):
-        seen, end = b"", time.monotonic() + 20
+        seen, end = b"", time.monotonic() + PATIENCE
         os.write(self.line, text)
         while answer not in seen:
             assert time.monotonic() < end, seen

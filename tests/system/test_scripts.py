@@ -337,7 +337,6 @@ class Scripts(unittest.TestCase):
         unit = self.unit_with({"qnc/keys.c": KEYS})
         unit.control("keyboard 1 insert")
         with unit.connect(23) as session:
-            session.settimeout(60)
             session.sendall(b"QNC /appdrive/qnc/keys\r\n")
             receive_until(session, b"listening\r\n")
             unit.control("keyboard 1 key 42 1")  # the left shift
@@ -349,7 +348,6 @@ class Scripts(unittest.TestCase):
     def test_basic(self):
         unit = self.unit_with({"BASIC/SYSTEM.BAS": BASIC})
         with unit.connect(23) as session:
-            session.settimeout(60)
             session.sendall(b"ZUVIDO\r\n")
             receive_until(session, b"<one two >\r\n")
             session.sendall(b"PRINT 6*7\r")
@@ -364,7 +362,6 @@ class Scripts(unittest.TestCase):
         unit.console("svars max_prot_part_percent 100")
         self.assertTrue(becomes_true(lambda: unit.get("/vparts.cgi?format=csv")[2]))  # it records
         with unit.connect(23) as session:
-            session.settimeout(60)
             session.sendall(b"ZUVIDO\r\nPROTECT JULIAN-3600,7200,1\rPRINT 6*7\r")
             self.assertNotIn(b"ERROR", receive_until(session, b" 42\r\n"))
         self.assertIn(b", 2147483647, ", unit.get("/vparts.cgi?format=csv")[2])
@@ -372,7 +369,6 @@ class Scripts(unittest.TestCase):
     def test_basic_begins_again_until_somebody_mends_the_program(self):
         unit = self.unit_with({"BASIC/SYSTEM.BAS": b"10 PRINT 1/0\r\n"}, "--movable-time")
         with unit.connect(23) as session:
-            session.settimeout(60)
             session.sendall(b"ZUVIDO\r\n")
             receive_until(session, b"Divide by zero\r\n>>")
             unit.control("time +31")

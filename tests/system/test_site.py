@@ -156,14 +156,14 @@ class Site(unittest.TestCase):
         self.set(forced_set=self.now() + DAY)
         self.expect_state(1)
         self.unit.control("contact 1 closed")
-        self.assertEqual(self.value("zone_active"), "1")
+        self.assertTrue(becomes_true(lambda: self.value("zone_active") == "1"))
         self.assertTrue(becomes_true(lambda: self.unit.control("relay 2") == "on"))
         self.assertTrue(becomes_true(
             lambda: b"Door" in self.unit.get("/events.cgi?format=csv&almmask=ffffffff")[2]))
         self.let_pass(20)
         self.assertTrue(becomes_true(lambda: self.unit.control("relay 2") == "off"))
         self.unit.control("contact 1 open")
-        self.assertEqual(self.value("zone_active"), "0")
+        self.assertTrue(becomes_true(lambda: self.value("zone_active") == "0"))
 
         def alarms():
             """(seconds that it lasted, status) of each"""
@@ -234,7 +234,7 @@ class Site(unittest.TestCase):
         self.assertEqual(self.unit.get("/holiday.cgi?format=csv")[2].decode(), f"{date}, 3\n")
         self.assertIn(f"\tthis[1] = new holiday({date}, 3);\n", self.unit.get("/holiday.cgi")[2].decode())
         self.let_pass(10 * DAY)
-        self.assertEqual(self.unit.get("/holiday.cgi?format=csv")[2], b"")
+        self.assertTrue(becomes_true(lambda: self.unit.get("/holiday.cgi?format=csv")[2] == b""))
 
 
 if __name__ == "__main__":

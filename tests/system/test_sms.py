@@ -101,8 +101,8 @@ class TextMessages(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: len(modem.sent) == 2))
             self.assertEqual([number for number, _ in modem.sent], ["+49171,145", "0172,129"])
             self.assertRegex(modem.sent[0][1], r"^REPORT\?.*&\d+&&&&&$")
+            self.assertTrue(becomes_true(lambda: not modem.stored))
             self.assertEqual(modem.refused, ["+49666,145"] * 3)  # it doesn't hold up the others for ever
-            self.assertEqual(modem.stored, {})
             self.assertTrue(becomes_true(lambda: listed(unit, "text=Van")))
             self.assertEqual(listed(unit, "text=Van")[0][1], "TIMED Van 7")
             log = unit.console("type /datadrive/logs/sms_srv.txt")

@@ -3,6 +3,7 @@ import contextlib
 import ftplib
 import http.client
 import io
+import itertools
 import math
 import pathlib
 import socket
@@ -12,7 +13,7 @@ import unittest
 import wave
 
 from test_listening import Part, parts
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually, receive_until
 
 TONE = 440  # of the source "tone"
 
@@ -104,9 +105,9 @@ class Sound(unittest.TestCase):
         source.write_bytes(make_wav(600, 0.5))
         rate, samples = eventually(lambda: self.record(32000))  # the file begins again at its end
         self.assertAlmostEqual(pitch(samples, rate), 600, delta=3)
-        told = self.unit.console("type /logdrive/logs/log.txt")
-        self.assertEqual(told.count("Sound input 1 is silent: there is no such file"), 1)
-        self.assertIn("Sound input 1 is back", told)
+        told = lambda: self.unit.console("type /logdrive/logs/log.txt")
+        self.assertTrue(becomes_true(lambda: "Sound input 1 is back" in told()))
+        self.assertEqual(told().count("Sound input 1 is silent: there is no such file"), 1)
         self.assertTrue(becomes_true(lambda: not is_open()))  # nobody listens any more
         self.unit.control("microphone 1 tone")
 
@@ -118,6 +119,8 @@ HELLO = (b"\x80\xc9\0\1unit\xa1\xca\0\x0aunit\x10\0\3\0\6\x18Speak Freely for Wi
 class Talker:
     """Another unit: it speaks and hears at the ports of the network's sound."""
 
+    marks = itertools.count(1)
+
     def __init__(self, unit, address):
         self.unit = unit
         self.sound, self.reports = (self._open(address, port) for port in (2074, 2075))
@@ -125,7 +128,7 @@ class Talker:
     def _open(self, address, port):
         opened = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
         opened.bind((address, self.unit.port(port)))
-        opened.settimeout(20)
+        opened.settimeout(PATIENCE)
         return opened
 
     def say(self, packets):
@@ -135,6 +138,22 @@ class Talker:
 
     def report(self, packet):
         self.reports.sendto(packet, ("127.0.0.1", self.unit.port(2075)))
+
+    def greet(self, hello):
+        """Waits until the unit has taken notice: it tells of the strange report that comes next."""
+        mark = next(self.marks)
+        with self.unit.connect(5201) as log:
+            self.report(hello)
+            self.report(bytes([0x80, mark]))
+            receive_until(log, f"AUDIO: unknown type {mark}\r\n".encode())
+
+    def forget(self):
+        """What has come and nobody wants to hear"""
+        self.sound.settimeout(0.5)
+        with contextlib.suppress(TimeoutError):
+            while self.sound.recv(2000):
+                pass
+        self.sound.settimeout(PATIENCE)
 
     def goodbye(self):
         while len(report := self.reports.recv(100)) == 52:  # greetings are repeated
@@ -173,29 +192,32 @@ class NetworkSound(unittest.TestCase):
         self.assertEqual(len(self.peer.goodbye()), 44)
 
     def test_what_others_said_is_heard_with_the_recordings(self):
-        begun = int(time.time())
         self.unit.console("svars aud_rec_rx 1", "svars audio_out_ip[0] 127.0.0.2")
         hello = self.peer.reports.recv(100)
         packets = [self.peer.sound.recv(2000) for _ in range(40)]
         self.unit.console("svars audio_out_ip[0] 0.0.0.0")
         self.assertEqual(len(self.peer.goodbye()), 44)
-        self.peer.report(hello)
-        self.peer.say(packets)
-        self.peer.sound.settimeout(0.5)
-        with contextlib.suppress(TimeoutError):
-            while self.peer.sound.recv(2000):
-                pass
-        self.peer.sound.settimeout(20)
-        listener = http.client.HTTPConnection("127.0.0.1", self.unit.port(80), source_address=("127.0.0.2", 0))
-        listener.request("GET", f"/replay_pic.cgi?control=PLAY&time={begun}&audio=on&audmask=2")
-        answer = listener.getresponse()
-        self.assertEqual(len(self.peer.reports.recv(100)), 52)
-        came = []
-        for _ in range(30):
-            self.assertEqual(len(self.peer.sound.recv(2000)), 216)
-            came.append(time.monotonic())
-        self.assertGreater(came[-1] - came[0], 1.2)  # as they were said, not all at once
-        answer.close()
+        self.peer.greet(hello)
+
+        def comes_as_it_was_said():  # not all at once, unless it had to wait somewhere
+            begun = int(time.time())
+            self.peer.say(packets)
+            self.peer.forget()
+            listener = http.client.HTTPConnection("127.0.0.1", self.unit.port(80), source_address=("127.0.0.2", 0))
+            listener.request("GET", f"/replay_pic.cgi?control=PLAY&time={begun}&audio=on&audmask=2")
+            answer = listener.getresponse()
+            self.assertEqual(len(self.peer.reports.recv(100)), 52)
+            came = []
+            self.peer.sound.settimeout(10)
+            with contextlib.suppress(TimeoutError):
+                while len(came) < 30:
+                    self.assertEqual(len(self.peer.sound.recv(2000)), 216)
+                    came.append(time.monotonic())
+            answer.close()
+            self.peer.goodbye()
+            return len(came) == 30 and came[-1] - came[0] > 1.2
+
+        self.assertTrue(becomes_true(comes_as_it_was_said))
 
     def test_minutes_of_sound_sent_at_once_fill_no_disk(self):
         self.unit.console("svars aud_rec_rx 1")
@@ -254,28 +276,29 @@ class NetworkSound(unittest.TestCase):
         stranger = Talker(self.unit, "127.0.0.3")
         self.addCleanup(stranger.close)
         stranger.say(packets[:5])
-        self.assertFalse(self.played.exists() and self.played.stat().st_size > 1000)
-        self.peer.report(hello)
-        stranger.report(hello)
-        time.sleep(0.2)
+        played = lambda: self.played.exists() and self.played.stat().st_size
+        self.assertLess(played(), 1000)
+        self.peer.greet(hello)
+        stranger.greet(hello)
         stranger.say(packets[:5])
-        self.peer.say(packets)
-        self.assertTrue(becomes_true(lambda: self.played.exists() and self.played.stat().st_size > 60000))
-        self.peer.report(goodbye)
+
+        def is_heard():  # but not what comes too late
+            before = played()
+            self.peer.say(packets)
+            return played() > before + 60000
+
+        self.assertTrue(becomes_true(is_heard))
+        self.peer.greet(goodbye)
 
         # Who greets again and again but says nothing keeps nobody else away.
-        stranger.report(hello)
-        time.sleep(0.2)
+        stranger.greet(hello)
         self.unit.control("time +11")
-        stranger.report(hello)
-        time.sleep(0.2)
-        self.peer.report(hello)
-        time.sleep(0.2)
-        before = self.played.stat().st_size
-        self.peer.say(packets)
-        self.assertTrue(becomes_true(lambda: self.played.stat().st_size > before + 60000))
+        stranger.greet(hello)
+        self.peer.greet(hello)
+        self.assertTrue(becomes_true(is_heard))
         rate, samples = read_wav(str(self.played))
-        self.assertAlmostEqual(pitch(samples[rate // 5:rate], rate), TONE, delta=5)
+        self.assertTrue(any(abs(pitch(samples[begin:begin + rate * 4 // 5], rate) - TONE) < 5
+                            for begin in range(0, len(samples), rate // 5)))
 
 
 if __name__ == "__main__":

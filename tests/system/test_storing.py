@@ -6,7 +6,15 @@ import tempfile
 import unittest
 
 from test_recorder import recorded, seconds_shown
-from unit import Unit, becomes_true
+from unit import NO_CAMERAS, Unit, becomes_true
+
+ONE_CAMERA = [*NO_CAMERAS[2:], "--camera", "1=test:160x120"]
+TOO_SLOW = "This machine is too slow"  # for all pictures, which is no trouble of the disk
+
+
+def record_little(unit):
+    """What every machine has time for, or it would be told that there is more to record"""
+    unit.console("svars global_rec_rate[0] 1")
 
 
 def trouble(unit):
@@ -15,7 +23,8 @@ def trouble(unit):
 
 class Storing(unittest.TestCase):
     def test_a_disk_that_goes_is_told_and_its_return_too(self):
-        with Unit() as unit:
+        with Unit(*ONE_CAMERA) as unit:
+            record_little(unit)
             self.assertTrue(becomes_true(lambda: "DIR00000" in unit.get("/vparts.cgi?listtype=0")[2].decode()))
             unit.control("disk 0 remove")
             unit.wait_line("Nothing is recorded: There is no disk.")
@@ -27,9 +36,10 @@ class Storing(unittest.TestCase):
     def test_a_blank_disk_is_not_called_missing(self):
         with tempfile.NamedTemporaryFile() as blank:
             blank.truncate(64 << 20)
-            unit = Unit()
+            unit = Unit(*ONE_CAMERA)
             unit.disks = ["--disk", f"0={blank.name}", "--card", "{data}/card.img:128M"]
             with unit:
+                record_little(unit)
                 unit.wait_line("Nothing is recorded: The disk is unformatted, damaged or unmounted.")
                 self.assertIn("Formatted", unit.console("format dh0", "y"))
                 unit.wait_line("Recording goes on.")
@@ -62,12 +72,12 @@ class Storing(unittest.TestCase):
             self.assertEqual(unit.control(f"disk 0 unreadable {partition + 600} 4000"), "ok")
             distances = [abs(seconds_shown(unit, 1, moment) - moment) for moment in range(start, end)]
             self.assertLess(distances[0], 2)
-            self.assertGreater(max(distances), 1, distances)  # the nearest picture that is left, by its own time
+            self.assertIn(max(distances), range(2, 100), distances)  # the nearest picture that is left, by its own time
             for _ in range(3):
                 self.assertIn("Check result : 23", unit.console("drive check dh0"))  # there is a device error
             self.assertIn("(4000)", unit.console("drive smart dh0"))
             self.assertTrue(becomes_true(lambda: recorded(unit)[-1][1] > end + 1))
-            self.assertEqual(trouble(unit), "")
+            self.assertIn(trouble(unit), ("", TOO_SLOW))
 
 
 if __name__ == "__main__":

@@ -67,6 +67,7 @@ class Texts(unittest.TestCase):
             with lines, lines.stdout:
                 self.assertIn("Text: 1 : COFFEE 2.40, cash\n", "".join(lines.stdout.readline().decode() for _ in range(60)))
                 lines.kill()
+            self.assertTrue(becomes_true(lambda: listed(unit, "textmask=5")))
             self.assertEqual(listed(unit, "textmask=5"), [(3, "VOID 7.10", 64)])  # the alarm
             self.assertEqual(listed(unit, "text=coffee"), [(1, "COFFEE 2.40, cash", 64)])  # the line itself
             self.assertEqual(listed(unit, "textmask=1&excepstr1=O&excepop1=2&excepval1=5"), listed(unit, "text=coffee"))
@@ -89,7 +90,7 @@ class Texts(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: found(unit, lines[-1][:6]) == lines[-1]))
 
             say_more(10)
-            time.sleep(1)
+            time.sleep(3)  # a busy machine takes longer to write
             unit.kill()
             unit.start()
             say_more(9000)  # so much that a partition takes it

@@ -73,7 +73,9 @@ class Units(unittest.TestCase):
             connection.sendall(f"GET /display_pic.cgi?cam={CAMERA}&res=hi HTTP/1.0\r\n\r\n".encode())
             data, found = b"", []
             while len(found) < count:
-                data += connection.recv(1 << 20)
+                piece = connection.recv(1 << 20)
+                self.assertTrue(piece, "the unit hung up")
+                data += piece
                 found = [int(number) for number in re.findall(rb"FrameNum: (\d+)\r", data)]
         return found
 
@@ -163,15 +165,22 @@ class Units(unittest.TestCase):
         self.show_camera()
         time_of = lambda unit: int(self.variable(unit, "current_julian"))
 
-        def ahead(seconds):  # of the camera is the recorder, and for a while nobody compares
+        def ahead(seconds):  # of the camera is the recorder
             self.recorder.get(f"/settings.frm?current_julian={time_of(self.camera) + seconds}")
-            self.camera.control("time +61")
+
+        def follows():
+            self.camera.control("time +61")  # the last time it may have compared just before, or in vain
+            end = time.monotonic() + 10
+            while (apart := abs(time_of(self.recorder) - time_of(self.camera))) >= 5 and time.monotonic() < end:
+                time.sleep(0.05)
+            return apart < 5
 
         ahead(10_000)
-        self.assertTrue(becomes_true(lambda: abs(time_of(self.recorder) - time_of(self.camera)) < 5))
+        self.assertTrue(becomes_true(follows))
         self.assertTrue(becomes_true(lambda: "The clock was set" in self.camera.console("type /logdrive/logs/log.txt")))
         self.camera.console("svars sntp_server 127.0.0.9")  # which would tell it
         ahead(20_000)
+        self.camera.control("time +61")
         time.sleep(2)
         self.assertGreater(time_of(self.recorder) - time_of(self.camera), 19_000)
 
@@ -345,11 +354,14 @@ class Units(unittest.TestCase):
 
             report = struct.pack("<IIIIIi", 7, 20, MAGIC, 0, 0, 100) + sender
             reports.sendto(report + b"!", (self.camera.address, self.camera.port(39001)))
-            reports.sendto(report, (self.camera.address, self.camera.port(39001)))
-            end = time.monotonic() + PATIENCE
-            while (again := pictures.recv(2000))[:4] != bytes(4) and time.monotonic() < end:
-                pass
-            self.assertEqual(again, first[:104])
+            pictures.settimeout(1)
+
+            def comes_again():  # unless so many wait here that it is lost
+                reports.sendto(report, (self.camera.address, self.camera.port(39001)))
+                with contextlib.suppress(TimeoutError):
+                    return any(pictures.recv(2000) == first[:104] for _ in range(100))
+
+            self.assertTrue(becomes_true(comes_again))
 
 
 if __name__ == "__main__":

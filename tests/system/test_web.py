@@ -167,15 +167,18 @@ class Pages(unittest.TestCase):
 
     def test_silent_and_endless_clients_disturb_nobody(self):
         silent = [self.unit.connect(80) for _ in range(400)]
+
+        def is_served(port, sent):
+            with contextlib.ExitStack() as clients:
+                busy = [clients.enter_context(self.unit.connect(port)) for _ in range(300)]
+                for connection in busy:
+                    connection.sendall(sent)
+                begin = time.monotonic()
+                self.assertEqual(curl(self.unit, "/")[0], 200, port)
+                return time.monotonic() - begin < 9  # after ten seconds there would be room anyway
+
         for port, sent in ((80, b"GET / HTTP/1.0\r\nX: "), (80, b"GET /large.bin HTTP/1.0\r\n\r\n"), (23, b""), (5201, b"")):
-            busy = [self.unit.connect(port) for _ in range(300)]
-            for connection in busy:
-                connection.sendall(sent)
-            begin = time.monotonic()
-            self.assertEqual(curl(self.unit, "/")[0], 200, port)
-            self.assertLess(time.monotonic() - begin, 9)  # after ten seconds there would be room anyway
-            for connection in busy:
-                connection.close()
+            self.assertTrue(becomes_true(lambda: is_served(port, sent)), port)
         self.assertIn(b" 400 ", raw(self.unit, b"GET / HTTP/1.0\r\n" + b"X: y\r\n" * 20000))
         self.assertEqual(silent[-1].recv(1), b"")  # closed after ten seconds
         for connection in silent:

@@ -148,7 +148,8 @@ class Unit:
             [RECORDER, self.product, "--data", self.data, "--port-offset", str(self.offset),
              "--bind", self.address,
              *(option.format(data=self.data) for option in self.disks), *self.options],
-            stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True, errors="replace")
+            stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True, errors="replace",
+            env=os.environ | {"TZ": "UTC"})  # no summer ends while days pass
         self.collector = threading.Thread(target=self._collect, args=(self.process, self.lines), daemon=True)
         self.collector.start()
         if wait_up:
