@@ -120,7 +120,7 @@ class some_target : public archive_target {
     int open() override { return ARCHIVE_DONE; }
     int put(archive_source& source, std::string& path, const std::string& tag) override {
         path = free_path(path, tag);
-        if (path.ends_with(".PAR") && copied++ >= most) {
+        if ((path.ends_with(".PAR") && copied++ >= most) || (refuses_log && is_log(path))) {
             return failure;
         }
         std::string& file = files[path];
@@ -130,7 +130,7 @@ class some_target : public archive_target {
             file.append(piece, size_t(got));
         }
         path.ends_with(".PAR") ? meanwhile() : void();
-        log = path.find("/archive") != path.npos ? file : log;
+        log = is_log(path) ? file : log;
         return ARCHIVE_DONE;
     }
     int finish() override { return at_end(); }
@@ -153,10 +153,12 @@ class some_target : public archive_target {
     bool disc = false;
     bool tells_sizes = true;
     bool claims_all = false;
+    bool refuses_log = false;
     std::function<void()> meanwhile = [] {}; // for each recording
     std::function<int()> at_end = [] { return ARCHIVE_DONE; };
 
   private:
+    static bool is_log(const std::string& path) { return path.find("/archive") != path.npos; }
     file_sample look_into(const std::string& path) override {
         return {tells_sizes ? int64_t(files[path].size()) : -1, files[path].substr(0, SAMPLE)};
     }
@@ -261,6 +263,17 @@ TEST_F(requests, find_out_whose_file_has_the_name) {
     const auto files = target.recordings();
     EXPECT_EQ(files.size(), before.size() + 1);
     EXPECT_TRUE(std::ranges::any_of(files, [&](const auto& file) { return file.second == original(0); }));
+}
+
+TEST_F(requests, wait_for_the_log_that_proves_the_copies) {
+    target.refuses_log = true;
+    EXPECT_EQ(archive(), target.failure);
+    EXPECT_TRUE(waits());
+    target.refuses_log = false;
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_FALSE(waits());
+    EXPECT_EQ(target.recordings().size(), before.size());
+    EXPECT_NE(target.log.find("Wmark "), std::string::npos);
 }
 
 TEST_F(requests, go_to_a_server_that_claims_to_have_every_file) {
