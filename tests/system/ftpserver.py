@@ -1,10 +1,11 @@
 """An FTP server that keeps its files in a folder: ftpserver.py PORT FOLDER. Commands on its input make it fail at the
 next file: "full 1000000", "broken 1000000", "gone 1000000" and "dead 1000000" after so many bytes, "refused 0" before
-the first, "well" no more."""
+the first, "well" no more. "stuck 0" stops it until the next command."""
 
 import os
 import sys
 import threading
+import time
 
 from pyftpdlib.authorizers import DummyAuthorizer
 from pyftpdlib.handlers import DTPHandler, FTPHandler
@@ -15,6 +16,8 @@ trouble = {}
 
 class Data(DTPHandler):
     def handle_read_event(self):
+        while "stuck" in trouble:
+            time.sleep(0.01)
         super().handle_read()
         if self.tot_bytes_received >= trouble.get("gone", float("inf")):
             trouble.clear()  # it is back at once

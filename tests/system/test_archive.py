@@ -16,7 +16,7 @@ from test_recorder import recorded, seconds_shown
 from unit import NO_CAMERAS, Unit, becomes_true, make_usb_drive
 
 SERVER_PORT = 121
-ENDED, WAITS = "3", "1"
+ENDED, RUNS, WAITS = "3", "2", "1"
 DONE, NO_DRIVE, NO_SERVER, FULL, NO_FOLDER, ABORTED = 0, 3, 8, 9, 10, 14
 
 
@@ -161,6 +161,19 @@ class ToServer(ArchiveTest):
         self.wait_for(number, WAITS, NO_SERVER)
         self.unit.console(f"svars ftp_srv_port {SERVER_PORT}")
         self.wait_for(number, ENDED, DONE)
+
+    def test_a_copy_can_be_stopped(self):
+        before = self.server.files("USER/*/*.PAR")
+        self.server.say("stuck 0")
+        number = self.archive()
+        self.assertTrue(becomes_true(lambda: self.state(number)[0] == RUNS))
+        self.assertIn("Aborted", self.ask(request="abort", id=number))
+        self.server.say("well")
+        self.wait_for(number, ENDED, ABORTED)
+        self.wait_for(self.archive(), ENDED, DONE)  # the unit looks for work again
+        self.assertEqual(self.state(number), (ENDED, ABORTED))
+        copies = [file.read_bytes() for file in self.server.files("USER/*/*.PAR") if file not in before]
+        self.assertEqual(len(copies), len(set(copies)))  # nothing went twice
 
     def test_a_waiting_request_can_be_dropped(self):
         number = self.archive(destination="drive")
