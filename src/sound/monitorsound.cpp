@@ -1,6 +1,7 @@
 #include "sound/monitorsound.h"
 
 #include "base/bytes.h"
+#include "base/format.h"
 #include "base/ip4.h"
 #include "board/media/loudspeaker.h"
 #include "display/monitorrecorder.h"
@@ -171,7 +172,7 @@ void audio_ip_changed(int index) {
     static remote_listener listeners[LISTENERS]; // changes come one after the other
     remote_listener& own = listeners[index];
     const std::string name = audio_out_ip.get(index);
-    if (name == own.name) {
+    if (name == own.name && audio_session_lasts(own.session)) {
         return;
     }
     own.leave();
@@ -192,11 +193,20 @@ void audio_ip_changed(int index) {
     log_printf(LOG_DEBUG, "VOUTPUT2: audio_ip_changed, new handle = %d\n", own.session);
 }
 
+void forget_listener(uint32_t peer) {
+    for (int index = 0; index < LISTENERS; ++index) {
+        if (ip4_address(audio_out_ip.get(index)) == peer) {
+            set_sysvar(strprintf("audio_out_ip[%d]", index).c_str(), NOBODY);
+        }
+    }
+}
+
 } // namespace
 
 void monitor_sound_init() {
     create_sysvars<SV_VIDOUT>({{"audio_out_ip", audio_out_ip, NOBODY, sv_keeps{address_of},
                                 SV_NO_STORE | SV_MAY_WAIT, audio_ip_changed}});
+    audio_peer_left.listen(forget_listener);
     player.start();
     monitor_sound.listen(take_sound);
     monitor_live_camera.listen(hear_camera);

@@ -30,6 +30,8 @@
 
 using namespace std::chrono_literals;
 
+notice<uint32_t> audio_peer_left("end of a talk");
+
 namespace {
 
 constexpr uint16_t DATA_PORT = 2074, REPORT_PORT = 2075;
@@ -162,14 +164,18 @@ std::vector<uint32_t>& left = *new std::vector<uint32_t>;
 soon_task& ending = *new soon_task;
 
 soon_task::duration end_sessions() {
-    std::vector<std::unique_ptr<session>> ended; // goes behind the lock
-    std::lock_guard guard(lock);
+    std::vector<std::unique_ptr<session>> ended;
+    std::unique_lock guard(lock);
     for (auto& [number, each] : aud_list) {
         if (each.remote && std::ranges::count(left, each.remote->voice.peer)) {
             ended.push_back(std::move(each.remote));
         }
     }
     left.clear();
+    guard.unlock();
+    for (const auto& each : ended) {
+        audio_peer_left.tell(each->voice.peer);
+    }
     return soon_task::DONE;
 }
 
@@ -410,6 +416,12 @@ void audio_stop_session(int number) {
     std::unique_lock guard(lock);
     const auto ended = aud_list.extract(number); // its end, behind the lock, tells the peer
     guard.unlock();
+}
+
+bool audio_session_lasts(int number) {
+    std::lock_guard guard(lock);
+    const auto found = aud_list.find(number);
+    return found != aud_list.end() && (found->second.remote || found->second.own);
 }
 
 std::unique_ptr<sound_speaker> sound_speaker_to(uint32_t peer) {

@@ -267,10 +267,17 @@ class NetworkSound(unittest.TestCase):
         self.assertEqual((len(goodbye), goodbye[9], goodbye[17:39]), (44, 0xCB, b"User closed connection"))
         self.assertTrue(becomes_true(lambda: "audio_out_ip[0] = 0.0.0.0" in self.unit.console("svars audio_out_ip[0]")))
 
-        # What is no address keeps nobody listening.
-        self.unit.console("svars audio_out_ip[1] 127.0.0.300")
+        # Whoever hangs up is spoken to no more until he is chosen again, and so is whoever has no address.
+        self.peer.report(goodbye)
         self.assertEqual(len(self.peer.goodbye()), 44)
-        self.assertIn("audio_out_ip[1] = 0.0.0.0", self.unit.console("svars audio_out_ip[1]"))
+        self.assertTrue(becomes_true(lambda: "audio_out_ip[1] = 0.0.0.0" in self.unit.console("svars audio_out_ip[1]")))
+        self.unit.console("svars audio_out_ip[0] 127.0.0.2")
+        self.assertEqual(len(self.peer.reports.recv(100)), 52)
+        self.unit.control("time +6")
+        self.assertEqual(len(self.peer.reports.recv(100)), 52)  # he may have started anew
+        self.unit.console("svars audio_out_ip[0] 127.0.0.300")
+        self.assertEqual(len(self.peer.goodbye()), 44)
+        self.assertIn("audio_out_ip[0] = 0.0.0.0", self.unit.console("svars audio_out_ip[0]"))
 
         # Only who has said hello is heard, and nobody in between.
         stranger = Talker(self.unit, "127.0.0.3")
@@ -281,6 +288,7 @@ class NetworkSound(unittest.TestCase):
         self.peer.greet(hello)
         stranger.greet(hello)
         stranger.say(packets[:5])
+        stranger.greet(goodbye)
 
         def is_heard():  # but not what comes too late
             before = played()

@@ -18,22 +18,22 @@ class Ssh(unittest.TestCase):
         self.folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
         self.unit = self.enterContext(Unit(*NO_CAMERAS))
 
-    def command(self, *options):
+    def command(self, *options, user="guard"):
         return ["ssh", "-p", str(self.unit.port(22)), "-o", "StrictHostKeyChecking=no", "-o",
                 "UserKnownHostsFile=/dev/null", "-o", "LogLevel=ERROR", "-o", "IdentitiesOnly=yes", *options,
-                "guard@127.0.0.1"]
+                f"{user}@127.0.0.1"]
 
-    def say(self, *options, text="version\nquit\n", password=None):
+    def say(self, *options, text="version\nquit\n", password=None, user="guard"):
         """(exit status, what came, what the client complained of)"""
         environment = dict(os.environ)
         if password:
             helper = self.folder / "password"
-            helper.write_text(f"#!/bin/sh\necho {password}\n")
+            helper.write_text(f"#!/bin/sh\necho asked >> {self.folder}/asked\necho {password}\n")
             helper.chmod(0o700)
             environment |= {"SSH_ASKPASS": str(helper), "SSH_ASKPASS_REQUIRE": "force"}
         else:
             options += ("-o", "BatchMode=yes")
-        done = subprocess.run(self.command("-T", *options), input=text, text=True, capture_output=True,
+        done = subprocess.run(self.command("-T", *options, user=user), input=text, text=True, capture_output=True,
                               timeout=PATIENCE, env=environment)
         return done.returncode, done.stdout, done.stderr
 
@@ -61,17 +61,25 @@ class Ssh(unittest.TestCase):
         # Who hasn't shown who he is gets no way into the network.
         self.assertNotEqual(self.say("-o", "ExitOnForwardFailure=yes", "-W", "127.0.0.1:80")[0], 0)
 
+        self.say(text="\x1bM\\SECURITY\\ENG\\OFF\nquit\n")
+        self.assertTrue(becomes_true(lambda: self.say()[0] == 255))
+
     def test_accounts_and_keys(self):
         key, public = self.make_key()
         self.add_account()
         self.assertEqual(self.say()[0], 255)
-        self.assertEqual(self.say("-o", "NumberOfPasswordPrompts=1", password="wrong")[0], 255)
+        begun = time.monotonic()
+        self.assertEqual(self.say("-o", "NumberOfPasswordPrompts=9", password="wrong")[0], 255)
+        self.assertLess((self.folder / "asked").read_text().count("asked"), 8)  # the last answer may come too late
+        self.assertGreater(time.monotonic() - begun, 6 * 1.9)  # guessing takes its time
+        self.assertIn(b"FAILED LOGIN User: [guard]", self.unit.get("/seclog.cgi?format=text&n_records=100")[2])
         self.assertIn("Application version", self.say(password="horse")[1])
 
         self.unit.stop()
         put(self.unit, {"etc/authorized_keys2": public.encode()})
         self.unit.start()
         self.assertIn("Application version", self.say("-i", key)[1])
+        self.assertEqual(self.say("-i", key, user="nobody")[0], 255)
         many = [subprocess.Popen(self.command("-T", "-i", str(key)), stdin=subprocess.PIPE, stdout=subprocess.PIPE)
                 for _ in range(8)]
         for session in many:
@@ -90,14 +98,18 @@ class Ssh(unittest.TestCase):
         tied, tied_public = self.make_key("tied")
         single, single_public = self.make_key("single")
         free, free_public = self.make_key("free")
+        barred, barred_public = self.make_key("barred")
+        unclear, unclear_public = self.make_key("unclear")
         self.add_account()
         self.unit.stop()
-        put(self.unit, {"etc/authorized_keys2": f'no-port-forwarding,no-pty {tied_public}command="x" {single_public}{free_public}'.encode(),
+        put(self.unit, {"etc/authorized_keys2": f'no-port-forwarding,no-pty {tied_public}command="x" {single_public}{free_public}'
+                                                f'from="127.0.0.*,!127.0.0.1" {barred_public}verify-required {unclear_public}'.encode(),
                         "long.txt": b"".join(b"%07d\n" % line for line in range(300000))})
         self.unit.start()
         page = ("-W", "127.0.0.1:80")
         for key, has_console, has_terminal, forwards in ((free, True, True, True), (tied, True, False, False),
-                                                         (single, False, False, True)):
+                                                         (single, False, False, True), (barred, False, False, False),
+                                                         (unclear, False, False, False)):
             with self.subTest(key.name):
                 self.assertEqual("Application version" in self.say("-i", key)[1], has_console)
                 self.assertEqual("> version" in self.say("-i", key, "-tt")[1], has_terminal)  # which has an echo

@@ -68,7 +68,7 @@ export default {
             choices: { 8000: "Telephone", 16000: "Clear speech", 32000: "Music" } },
         { variable: "aud_play_volume", name: "Loudspeaker", choices: LOUDNESS },
         { variable: "audio_out_ip[0]", name: "Speak to the unit at",
-            sentence: "Its address, until this unit starts again. 0.0.0.0: nobody hears the microphone there." },
+            sentence: "Its address, until that one hangs up or this one starts again. 0.0.0.0: nobody hears the microphone." },
     ],
     show,
 };
