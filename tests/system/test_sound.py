@@ -13,6 +13,7 @@ import unittest
 import wave
 
 from test_listening import Part, parts
+from test_monitors import Viewer
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually, receive_until
 
 TONE = 440  # of the source "tone"
@@ -110,6 +111,17 @@ class Sound(unittest.TestCase):
         self.assertEqual(told().count("Sound input 1 is silent: there is no such file"), 1)
         self.assertTrue(becomes_true(lambda: not is_open()))  # nobody listens any more
         self.unit.control("microphone 1 tone")
+
+
+class MonitorSound(unittest.TestCase):
+    def test_whoever_looks_at_the_monitor_hears_its_camera(self):
+        unit = Unit(*NO_CAMERAS[2:], "--camera", "1=test:160x120", "--microphone", "1=tone")
+        played = pathlib.Path(unit.data, "out.wav")
+        unit.options += ("--loudspeaker", f"1={played}")
+        with unit, Viewer(unit):
+            self.assertTrue(becomes_true(lambda: played.exists() and played.stat().st_size > 64000))
+            rate, samples = read_wav(str(played))
+        self.assertAlmostEqual(pitch(samples[rate // 5:rate], rate), TONE, delta=5)
 
 
 HELLO = (b"\x80\xc9\0\1unit\xa1\xca\0\x0aunit\x10\0\3\0\6\x18Speak Freely for Windows"
