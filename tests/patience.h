@@ -6,6 +6,7 @@
 #include <thread>
 
 inline constexpr std::chrono::seconds PATIENCE(150);
+inline constexpr int PATIENCE_TICKS = PATIENCE / std::chrono::milliseconds(10); // of OS_* calls
 
 bool becomes_true(const auto& condition) {
     const auto end = std::chrono::steady_clock::now() + PATIENCE;

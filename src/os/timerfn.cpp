@@ -162,6 +162,7 @@ void sleep_until(std::unique_lock<std::mutex>& guard, int64_t tick) {
 [[noreturn]] void timer_interrupt() {
     kernel::enter_context(kernel::context::interrupt);
     std::unique_lock guard(lock);
+    last_tick = now(); // the first ticks are those after its start, however late that was
     for (;;) {
         const int64_t next = next_event();
         const int64_t present = now();

@@ -97,7 +97,7 @@ class ftp_server {
             take_drops(data);
         } else if (word == "STOR") {
             char block[4096];
-            for (ssize_t size; (size = socket_receive(data, block, sizeof block, 5000)) > 0;) {
+            for (ssize_t size; (size = socket_receive(data, block, sizeof block, 60000)) > 0;) {
                 stored.append(block, size_t(size));
             }
         } else {

@@ -48,14 +48,18 @@ TEST(FastClock, CallsTheEarliestFirst) {
         OS_SEM_POST(&called);
     };
     constexpr uint32_t MS = 1000 * TIMER_TICKS_PER_US;
-    const uint32_t start = timer_now();
-    fast_clk_add(600 * MS, note, 3);
-    fast_clk_add(200 * MS, note, 1);
-    fast_clk_add(400 * MS, note, 2);
-    for (int n = 0; n < 3; ++n) {
-        OS_SEM_WAIT(&called);
+    for (bool began_at_once = false; !began_at_once;) { // else a busy machine changes their order
+        order.clear();
+        const uint32_t start = timer_now();
+        fast_clk_add(600 * MS, note, 3);
+        fast_clk_add(200 * MS, note, 1);
+        fast_clk_add(400 * MS, note, 2);
+        began_at_once = !timer_expired(start + 200 * MS);
+        for (int n = 0; n < 3; ++n) {
+            OS_SEM_WAIT(&called);
+        }
+        EXPECT_TRUE(timer_expired(start + 600 * MS));
     }
-    EXPECT_TRUE(timer_expired(start + 600 * MS));
     EXPECT_EQ(order, (std::vector<uintptr_t>{1, 2, 3}));
     for (int n = 0; n < 16; ++n) {
         EXPECT_EQ(fast_clk_add(30000 * MS, note, 4), 0);

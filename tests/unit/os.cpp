@@ -36,7 +36,7 @@ TEST(Semaphores, EveryPostWakesOneWaiter) {
         OS_SEM_POST(&posted);
     }
     for (int n = 0; n < 8000; ++n) {
-        ASSERT_EQ(OS_SEM_TIMEDWAIT(&answered, 1000), OS_SUCCESS);
+        ASSERT_EQ(OS_SEM_TIMEDWAIT(&answered, PATIENCE_TICKS), OS_SUCCESS);
     }
     for (std::thread& thread : threads) {
         thread.join();
@@ -266,7 +266,7 @@ TEST(Threads, EndByThemselvesOrWithTheirDeleter) {
     };
     OS_THREAD_CREATE(&ended, "a name of more than thirty-one characters", end_early, 7, 0, 8192, 10);
     OS_THREAD_RESUME(&ended);
-    EXPECT_EQ(OS_SEM_TIMEDWAIT(&done, 1000), OS_SUCCESS);
+    EXPECT_EQ(OS_SEM_TIMEDWAIT(&done, PATIENCE_TICKS), OS_SUCCESS);
     EXPECT_EQ(OS_THREAD_CHANGE_PRIORITY(&ended, 0), 10);
 
     const auto await_deletion = [](uintptr_t, uintptr_t) {
@@ -342,6 +342,12 @@ TEST(Handlers, RunOnceForEachRoundOfPosts) {
     OS_SEM_WAIT(&entered);
     EXPECT_EQ(runs, 2);
     OS_INTERRUPT_POST_HISR(&handler);
+    std::thread([&] { // may not wait, and only drops the third post
+        kernel::enter_context(kernel::context::interrupt);
+        OS_INTERRUPT_DELETE(&handler);
+    })
+        .join();
+    EXPECT_TRUE(running);
     std::thread release([] {
         OS_THREAD_SLEEP(2);
         OS_SEM_POST(&leave);

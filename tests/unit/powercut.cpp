@@ -2,6 +2,7 @@
 // start, whole, and the disk is sound.
 
 #include "../files.h"
+#include "../patience.h"
 #include "board/disk.h"
 #include "board/options.h"
 #include "board/process.h"
@@ -10,6 +11,7 @@
 #include "fs/fileapi.h"
 #include "hub/hooks.h"
 
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -69,8 +71,10 @@ void start_unit(const host::path& folder) {
     start_unit(folder);
     std::mt19937 random(std::random_device{}());
     uint32_t version = uint32_t(now_ms() % 1'000'000) * 1000;
+    static std::atomic<int> closed = 0;
     std::thread([=] {
         std::this_thread::sleep_for(std::chrono::milliseconds(life_ms));
+        becomes_true([] { return closed > 10; });
         cut_at ? disks_cut_power_after(cut_at) : void(raise(SIGKILL));
     }).detach();
     for (;;) {
@@ -91,6 +95,7 @@ void start_unit(const host::path& folder) {
         }
         done.closed = now_ms();
         size = write(notes, &done, sizeof done);
+        ++closed;
         std::this_thread::sleep_for(std::chrono::milliseconds(random() % 10));
     }
 }

@@ -59,18 +59,19 @@ TEST_F(recording, is_found_again_when_a_disk_was_filled_ten_times_over) {
         std::minstd_rand random;
         while (!ended) {
             const int64_t at = flushed - STEP * (1 + int64_t(random() % 500));
-            not_found += at >= START && !find_picture(camera_at(at), at);
+            const bool is_missing = at >= START && !find_picture(camera_at(at), at);
+            not_found +=
+                is_missing && flushed - at < STEP * 600; // else its turn came while this thread rested
             ++looked_for;
         }
     });
-    while (now < START + STEP * partitions * 10 * 50) { // fifty fill a partition
+    while (now < START + STEP * partitions * 10 * 50 || looked_for <= 100) { // fifty fill a partition
         record(200);
         EXPECT_EQ(fs_flush_write(control), 0);
         flushed = now.load();
     }
     ended = true;
     reader.join();
-    EXPECT_GT(looked_for, 100);
     EXPECT_EQ(not_found, 0);
 
     const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);

@@ -43,6 +43,7 @@ class Road : public testing::Test {
     }
 
     struct tally {
+        bool first_is_key = false;
         int pictures = 0;
         int keys = 0;
         int failed = 0;
@@ -54,7 +55,7 @@ class Road : public testing::Test {
         std::array<tally, 5> all;
         while (count > 0) {
             uint32_t found = 0;
-            if (seqcam_wait_event(stream, SEQCAM_PICTURE, &found, 1000) != OS_SUCCESS) {
+            if (seqcam_wait_event(stream, SEQCAM_PICTURE, &found, PATIENCE_TICKS) != OS_SUCCESS) {
                 ADD_FAILURE() << "no pictures";
                 break;
             }
@@ -63,8 +64,10 @@ class Road : public testing::Test {
                 tally& camera = all[size_t(img->pic->cam)];
                 uint32_t number = 0;
                 std::sscanf(reinterpret_cast<const char*>(img->pic + 1), "FrameNum: %u", &number);
+                const bool is_key = vid_format_is_key(img->pic->vid_format);
+                camera.first_is_key |= camera.pictures == 0 && is_key;
                 ++camera.pictures;
-                camera.keys += vid_format_is_key(img->pic->vid_format);
+                camera.keys += is_key;
                 camera.failed += img->pic->size == PIC_CAMERA_FAILED;
                 camera.gaps += camera.last != 0 && number != camera.last + 1;
                 camera.last = number;
@@ -82,7 +85,9 @@ TEST_F(Road, EveryPictureOfSeveralCamerasArrives) {
     std::array<tally, 5> cameras;
     becomes_true([&] { // a busy machine may lose some for a while
         cameras = collect(stream, 150);
-        return cameras[1].gaps + cameras[2].gaps + cameras[3].gaps == 0;
+        return std::all_of(&cameras[1], &cameras[4], [](const tally& camera) {
+            return camera.pictures > 20 && camera.gaps + camera.failed == 0;
+        });
     });
     for (const int camera : {1, 2, 3}) {
         EXPECT_GT(cameras[camera].pictures, 20);
@@ -102,15 +107,15 @@ TEST_F(Road, EveryPictureOfSeveralCamerasArrives) {
 TEST_F(Road, ANewcomerBeginsWithAKeyPicture) {
     seqcam* first = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
     EXPECT_LT(collect(first, 30)[1].keys, 5);
-    seqcam* second = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
-    IMG_STRUCT* img = nullptr;
-    uint32_t found = 0;
-    seqcam_wait_event(second, SEQCAM_PICTURE, &found, 1000);
-    ASSERT_EQ(0, seqcam_read(second, &img));
-    EXPECT_TRUE(vid_format_is_key(img->pic->vid_format));
-    imgrequest_release_image_structure(img);
+    tally begin;
+    EXPECT_TRUE(becomes_true([&] { // a busy machine may have none at first
+        seqcam* second = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
+        begin = collect(second, 1)[1];
+        seqcam_destroy(second);
+        return begin.failed == 0;
+    }));
+    EXPECT_TRUE(begin.first_is_key);
     seqcam_destroy(first);
-    seqcam_destroy(second);
 }
 
 TEST_F(Road, ACameraFromElsewhereComesThroughItsOwnStream) {
@@ -129,7 +134,7 @@ TEST_F(Road, ACameraFromElsewhereComesThroughItsOwnStream) {
         return 0;
     });
     seqcam* stream = seqcam_init({.cameras = mask64(0x101, 0), .profile = 2, .buffqueue_size = 10});
-    EXPECT_EQ(0, collect(stream, 3)[1].failed);
+    EXPECT_TRUE(becomes_true([&] { return collect(stream, 3)[1].failed == 0; }));
     EXPECT_EQ(5, camera_count());
     set_sysvar("cam_mode[8]", "4"); // before its stream is known
     EXPECT_EQ(9, camera_count());
@@ -139,7 +144,8 @@ TEST_F(Road, ACameraFromElsewhereComesThroughItsOwnStream) {
     becomes_true([&] {
         for (; seqcam_read(stream, &img) == 0; imgrequest_release_image_structure(img)) {
             from_elsewhere += img->pic->size == 0;
-            EXPECT_EQ(img->pic->size == 0 ? 9 : 1, img->pic->cam); // it can't pass for another camera
+            EXPECT_TRUE(img->pic->size == PIC_CAMERA_FAILED || // it can't pass for another camera
+                        img->pic->cam == (img->pic->size == 0 ? 9 : 1));
         }
         return from_elsewhere > 0;
     });

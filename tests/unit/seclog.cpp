@@ -34,8 +34,8 @@ void start() {
 
 TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     ASSERT_TRUE(mount_memory_disk(16 << 20, "/logdrive"));
-    timerfn_set_clock(int64_t(NOON) * 1000);
     start();
+    timerfn_set_clock(int64_t(NOON) * 1000);
     write("a\r\nb");
     std::string file;
     EXPECT_TRUE(becomes_true([&] { return (file = contents(PATH)).find("a  b") != file.npos; }));

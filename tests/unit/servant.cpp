@@ -1,5 +1,6 @@
 #include "os/servant.h"
 
+#include "../patience.h"
 #include "os/xqueue.h"
 
 #include <gtest/gtest.h>
@@ -15,7 +16,7 @@ TEST(Servant, DoesItsJobsInOrder) {
         EXPECT_EQ(servant_request([letter] { done += letter; }), OS_SUCCESS);
     }
     servant_request([] { OS_SEM_POST(&finished); });
-    EXPECT_EQ(OS_SEM_TIMEDWAIT(&finished, 1000), OS_SUCCESS);
+    EXPECT_EQ(OS_SEM_TIMEDWAIT(&finished, PATIENCE_TICKS), OS_SUCCESS);
     EXPECT_EQ(done, "jobs");
 }
 

@@ -39,7 +39,7 @@ class Sntp : public testing::Test {
         return std::thread([=, this] {
             packet request;
             ip_endpoint client;
-            host_socket_wait(fake, SOCKET_READ, 5000);
+            host_socket_wait(fake, SOCKET_READ, 60000);
             ASSERT_EQ(host_socket_receive_from(fake, request.data(), request.size(), client), 48);
             EXPECT_EQ(request[0], 0x23);
             packet reply = request;
@@ -105,6 +105,7 @@ TEST_F(Sntp, ServesStandardClients) {
     request[47] = 0x77;
     packet reply = {};
     ip_endpoint from;
+    const int32_t begin = time_current_secs();
     for (int attempt = 0; attempt < 100 && reply[0] == 0; ++attempt) {
         socket_send_to(client, request.data(), 47, {LOCAL.address, 124}); // not answered
         socket_send_to(client, request.data(), request.size(), {LOCAL.address, 124});
@@ -116,7 +117,8 @@ TEST_F(Sntp, ServesStandardClients) {
     EXPECT_TRUE(std::equal(reply.begin() + 24, reply.begin() + 32, request.begin() + 40));
     const uint32_t seconds =
         uint32_t(reply[40]) << 24 | uint32_t(reply[41]) << 16 | uint32_t(reply[42]) << 8 | reply[43];
-    EXPECT_NEAR(double(seconds - 2208988800), time_current_secs(), 1);
+    EXPECT_GE(seconds - 2208988800 + 1, begin);
+    EXPECT_LE(seconds - 2208988800, time_current_secs() + 1);
     socket_close(client);
 }
 

@@ -1,6 +1,7 @@
 #include "os/task.h"
 
 #include "../patience.h"
+#include "board/chips/clock.h"
 
 #include <gtest/gtest.h>
 #include <vector>
@@ -62,9 +63,11 @@ TEST(SoonTask, RunsWhenAskedAndAgainWhenItWantsTo) {
 }
 
 TEST(SoonTask, CanBePutOff) {
+    kernel::make_time_movable();
     counted_task counted;
-    counted.task.run_within(50ms);
-    counted.task.run_after(1h);
+    counted.task.run_within(1h);
+    counted.task.run_after(3h);
+    EXPECT_TRUE(time_pass(2h));
     std::this_thread::sleep_for(100ms);
     EXPECT_EQ(counted.runs, 0);
     counted.task.run_soon();

@@ -307,6 +307,7 @@ TEST_F(Telemetry, one_moves_a_camera_at_a_time) {
     forget();
     EXPECT_EQ(motion_control(FIRST, GUARD, TLM_PAN_LEFT), TLM_SUCCESS);
     EXPECT_TRUE(line->hears_next("FF 01 00 04 3F 00 44"));
+    EXPECT_EQ(motion_control(FIRST, GUARD, TLM_PAN_LEFT), TLM_SUCCESS); // a busy machine may have taken long
     EXPECT_EQ(motion_control(FIRST, OTHER_GUARD, TLM_PAN_RIGHT), TLM_CAMERA_BUSY);
     time_pass(1s);
     EXPECT_EQ(motion_control(FIRST, OTHER_GUARD, TLM_PAN_RIGHT), TLM_SUCCESS);

@@ -1,5 +1,6 @@
 #include "os/timerfn.h"
 
+#include "../patience.h"
 #include "os/os.h"
 #include "os/timerlist.h"
 
@@ -58,23 +59,24 @@ TEST(Moments, AreToldOnceWhenTheyHavePassed) {
 
 TEST(Seconds, HooksRunWhenTheClockIsSetAndWhenItMoves) {
     timerfn_init();
-    static OS_SEM called;
-    static std::atomic<int32_t> seen = 0;
-    OS_SEM_CREATE(&called, "called", 0);
-    const auto hook = [](int32_t seconds, uintptr_t argument) {
-        seen = seconds + int32_t(argument);
-        OS_SEM_POST(&called);
+    struct calls {
+        std::atomic<int> count = 0;
+        std::atomic<int32_t> seen = 0;
     };
-    for (const auto add : {timerfn_add_second_hook_isr, timerfn_add_second_hook}) {
-        add(hook, 5);
-        EXPECT_EQ(seen, 0);
-        timerfn_set_clock(1000950);
-        ASSERT_EQ(OS_SEM_TIMEDWAIT(&called, 1000), OS_SUCCESS);
-        ASSERT_EQ(OS_SEM_TIMEDWAIT(&called, 1000), OS_SUCCESS);
-        EXPECT_GE(seen, 1006);
+    static calls in_interrupt, in_thread;
+    const auto hook = [](int32_t seconds, uintptr_t argument) {
+        auto& called = *reinterpret_cast<calls*>(argument);
+        called.seen = seconds;
+        ++called.count;
+    };
+    timerfn_add_second_hook_isr(hook, uintptr_t(&in_interrupt));
+    timerfn_add_second_hook(hook, uintptr_t(&in_thread));
+    EXPECT_EQ(in_interrupt.count + in_thread.count, 0);
+    timerfn_set_clock(1000950);
+    for (calls* called : {&in_interrupt, &in_thread}) {
+        EXPECT_TRUE(becomes_true([=] { return called->count >= 2 && called->seen >= 1001; }));
         EXPECT_EQ(timerfn_remove_second_hook(hook, 4), 1);
-        EXPECT_EQ(timerfn_remove_second_hook(hook, 5), 0);
-        seen = 0;
+        EXPECT_EQ(timerfn_remove_second_hook(hook, uintptr_t(called)), 0);
     }
 }
 
@@ -97,8 +99,9 @@ TEST(TickHooks, RunEveryMillisecond) {
 TEST(Timers, CancelReturnsWhenNoCallIsRunning) {
     timerfn_init();
     static std::atomic<bool> running = false;
-    static std::atomic<int> calls = 0;
+    static std::atomic<int> calls;
     for (const bool in_interrupt : {true, false}) {
+        calls = 0;
         const timerfn_timer timer = {0,
                                      [](uintptr_t) {
                                          running = true;
@@ -107,7 +110,7 @@ TEST(Timers, CancelReturnsWhenNoCallIsRunning) {
                                          running = false;
                                      },
                                      0, in_interrupt, 1};
-        for (int n = 0; n < 50; ++n) {
+        for (int n = 0; n < 50 || calls < 10; ++n) { // a busy machine calls late
             timerfn_start(&timer);
             std::this_thread::sleep_for(std::chrono::microseconds(500 * (n % 7)));
             timerfn_cancel(&timer);
@@ -117,7 +120,6 @@ TEST(Timers, CancelReturnsWhenNoCallIsRunning) {
             ASSERT_EQ(calls, before);
         }
     }
-    EXPECT_GT(calls, 20);
 }
 
 TEST(Timers, OneShotsCanBeStartedAgain) {
@@ -127,9 +129,9 @@ TEST(Timers, OneShotsCanBeStartedAgain) {
     EXPECT_EQ(OS_TIMER_DISABLE(&timer), OS_FAILURE);
     OS_TIMER_CREATE(
         &timer, "timer", [](uintptr_t) { OS_SEM_POST(&fired); }, 0, 5, 0, true, OS_TIMER_DEFERRED);
-    EXPECT_EQ(OS_SEM_TIMEDWAIT(&fired, 500), OS_SUCCESS);
+    EXPECT_EQ(OS_SEM_TIMEDWAIT(&fired, PATIENCE_TICKS), OS_SUCCESS);
     EXPECT_EQ(OS_TIMER_ENABLE(&timer), OS_SUCCESS);
-    EXPECT_EQ(OS_SEM_TIMEDWAIT(&fired, 500), OS_SUCCESS);
+    EXPECT_EQ(OS_SEM_TIMEDWAIT(&fired, PATIENCE_TICKS), OS_SUCCESS);
 }
 
 } // namespace

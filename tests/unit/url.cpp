@@ -206,9 +206,9 @@ TEST_F(Url, EndsWithoutThePairInTime) {
     uint8_t pair[2];
     int ticks = 10;
     ASSERT_EQ(open_url(handle, server.host(), "a"), 0);
-    url_ioctl(handle, URL_TIMEOUT, &ticks);
     EXPECT_EQ(url_recv_until_pair(handle, buffer.data(), 0xFF, 0xD9, 100), -2);
     EXPECT_EQ(buffer, std::string(100, '\xFF') + std::string(100, '-'));
+    url_ioctl(handle, URL_TIMEOUT, &ticks);
     EXPECT_EQ(url_skip_until_pair(handle, pair, 0xFF, 0xD9), -1);
 }
 

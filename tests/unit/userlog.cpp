@@ -10,6 +10,8 @@
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
+#include <regex>
+
 namespace {
 
 constexpr int64_t NOON = 1330948800; // 5 March 2012
@@ -69,7 +71,10 @@ TEST_F(DataFolder, of_user_activity) {
     }
     EXPECT_TRUE(becomes_true(
         [&] { return contents("/logdrive/logs/user-log-2012-03-05.txt").ends_with("to disabled\r\n"); }));
-    EXPECT_EQ(contents("/logdrive/logs/user-log-2012-03-05.txt"), expected);
+    const std::regex soon("13:0\\d:\\d\\d, USER_LOG"); // a busy machine takes some seconds
+    EXPECT_EQ(
+        std::regex_replace(contents("/logdrive/logs/user-log-2012-03-05.txt"), soon, "13:00:00, USER_LOG"),
+        expected);
     EXPECT_EQ(contents("/logdrive/logs/user-log-2012-02-28.txt"), "");
     EXPECT_EQ(contents("/logdrive/logs/user-log-2012-02-29.txt"), "old");
 

@@ -100,8 +100,8 @@ TEST_F(Zones, hear_of_motion_at_every_camera) {
     set("alarm_mode[31]", 0x10);
     for (const uint32_t source : {33, 80, 81, 82}) {
         set("zone_base[31]", source);
-        ASSERT_TRUE(becomes_true(moves));
-        EXPECT_EQ(zones_active_in(0), source == 81 ? 1u << 31 : 0) << source;
+        const uint32_t active = source == 81 ? 1u << 31 : 0;
+        EXPECT_TRUE(becomes_true([&] { return moves() && zones_active_in(0) == active; })) << source;
     }
     set("alarm_mode[31]", 0);
 }
