@@ -4,6 +4,7 @@
 #include "board/kernel.h"
 #include "board/localsocket.h"
 #include "board/options.h"
+#include "board/viewerguard.h"
 
 #include <atomic>
 #include <cerrno>
@@ -52,9 +53,6 @@ void viewer_left(rfbClientRec*) {
 }
 
 rfbNewClientAction viewer_came(rfbClientRec* viewer) {
-    if (viewer->wsctx) { // a web page, of whatever site, at the end of somebody's tunnel
-        return RFB_CLIENT_REFUSE;
-    }
     viewer->clientGoneHook = viewer_left;
     ++viewers;
     events.plugged();
@@ -65,8 +63,8 @@ rfbNewClientAction viewer_came(rfbClientRec* viewer) {
 [[noreturn]] void accept_viewers(int listener) {
     constexpr int HIGHEST = FD_SETSIZE - 100; // it opens more for each viewer
     for (;;) {
-        const int connection = local_socket_accept(listener);
-        if (connection > HIGHEST) {
+        const int connection = viewer_guard(local_socket_accept(listener), server->width, server->height);
+        if (connection < 0 || connection > HIGHEST) {
             log_line("No room for a viewer: too many other connections\n");
             close(connection);
             continue;

@@ -173,6 +173,17 @@ class Monitors(unittest.TestCase):
                     self.assertTrue(brief.shows(300, 345, MEADOW))
             self.watch(unit)
             self.turn_away_web_page(unit)
+            self.give_nothing(unit)
+
+    def give_nothing(self, unit):
+        """A viewer may ask for a part of the screen without any width: nobody suffers for it."""
+        class Strange(Viewer):
+            def ask(self, changes):
+                self.connection.sendall(struct.pack(">BxHi", 2, 1, 6) + struct.pack(">BBHHHH", 3, changes, 100, 100, 0, 100))
+
+        with Viewer(unit) as other, Strange(unit):
+            for _ in range(50):
+                other.update()
 
     def turn_away_web_page(self, unit):
         """A browser lets the page of any site speak to the end of a tunnel."""
