@@ -12,11 +12,20 @@ import time
 import unittest
 
 from test_web import curl
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_all
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
 
 IMAGES = pathlib.Path(__file__).resolve().parents[2] / "web/webpages/images"
 RED, GREEN, BLUE = (255, 0, 0), (0, 255, 0), (0, 0, 255)
 MEADOW = (74, 117, 60)  # in front of the street that test cameras show
+RECORDED_ALARM = 0x20
+PAIR = b"""[Two cameras]
+width=1280
+height=720
+video_mode=hd720p
+pixel_aspect_x=1
+pixel_aspect_y=1
+layout=PAIR,2, 0,180,640,360,520,0,any,half,0, 640,180,640,360,520,0,any,half,0
+"""
 PACKETS = b"HTTP/1.0 200 OK\r\nContent-type: video/kwvbinary\r\n\r\n"
 
 
@@ -30,10 +39,10 @@ def packet(kind, data):
     return struct.pack(">BBI", kind, 0, len(data)) + data
 
 
-def picture(camera, data=b"data", size=None, width=320, height=240):
+def picture(camera, data=b"data", size=None, width=320, height=240, flags=0):
     """A packet with the header that all pictures have between units."""
-    header = struct.pack(">2Ii2Ii", 0xDECADE11, 0, camera, 0, 0, len(data) if size is None else size) + bytes(94) + \
-        struct.pack(">4H", width, height, width, height) + bytes(42)
+    header = struct.pack(">2Ii2Ii", 0xDECADE11, 0, camera, 0, 0, len(data) if size is None else size) + \
+        struct.pack(">16xI74x", flags) + struct.pack(">4H", width, height, width, height) + bytes(42)
     return packet(0, header + data)
 
 
@@ -158,6 +167,7 @@ class Monitors(unittest.TestCase):
             unit.wait_line("vncviewer")
             saved = unit.console("SAVEDISPLAY /mdd0/screen.tga", "dir /mdd0")
             self.assertIn("Wrote 18 bytes of TGA header", saved)
+            self.assertIn("Failed to write", unit.console("SAVEDISPLAY /nowhere/screen.tga"))
             with contextlib.closing(ftplib.FTP()) as files:
                 files.connect("127.0.0.1", unit.port(21), PATIENCE)
                 files.login()
@@ -248,8 +258,16 @@ class Monitors(unittest.TestCase):
                 files.retrbinary("RETR /mdd0/ETC/vo_conf.dat", kept.extend)
             self.assertEqual(bytes(kept), b"\x04" + bytes(71))
             unit.stop()
+            put(unit, {"etc/voutconfig.ini": PAIR})
             unit.start()
             self.assertRegex(unit.console("svars vo_active_config[0]"), r"= ?4\b")
+            values = unit.console("svars vo_name[5]", "svars vo_video_mode[5]", "svars vo_layout_segments[50]", "svars vo_layout_top_left_x[1201]",
+                                  "svars vo_selected_config_str[0] Two cameras")
+            for wanted in ("vo_name[5] = Two cameras", "vo_video_mode[5] = 5", "[50] = 2", "[1201] = 640"):
+                self.assertIn(wanted, values)
+            unit.stop()
+            unit.start()
+            self.assertRegex(unit.console("svars vo_active_config[0]"), r"= ?5\b")
 
     def test_other_units(self):
         """Segments that show the same unit ask it once, and its pictures come where they belong."""
@@ -269,7 +287,7 @@ class Monitors(unittest.TestCase):
         """Each comes where it belongs, also when they change places or there are more places, and the connection is there as
         long as somebody looks."""
         both = PACKETS + picture(1, jpeg(RED)) + picture(3, jpeg(BLUE))
-        with Unit(*NO_CAMERAS) as unit, Peer(unit, both) as peer, Peer(unit, PACKETS + picture(1, jpeg(GREEN))) as other:
+        with Unit(*NO_CAMERAS) as unit, Peer(unit, both) as peer, Peer(unit, PACKETS + picture(1, jpeg(GREEN), flags=RECORDED_ALARM)) as other:
             one, three = (f"{peer.address}/display_pic.cgi?cam={camera}" for camera in (1, 3))
             unit.control("monitor plug")
             with Viewer(unit) as viewer:
@@ -282,6 +300,7 @@ class Monitors(unittest.TestCase):
                 self.assertTrue(viewer.shows(960, 180, BLUE))
                 self.assertEqual(len(peer.requests), before)
                 self.assertTrue(viewer.shows(320, 540, GREEN))
+                self.assertTrue(viewer.shows(320, 718, RED))
                 unit.console("svars layouts[0] 0", "svars layouts[0] 99", "svars layouts[0] -1")
                 self.assertTrue(viewer.shows(960, 360, RED))
                 self.assertTrue(becomes_true(lambda: other.open == 0))
@@ -303,7 +322,8 @@ class Monitors(unittest.TestCase):
             for account in accounts:
                 curl(unit, "/useradmin.cgi", "-d", account, *owner)
             connect(unit, *(f"{peer.address}/display_pic.cgi?cam=1" for peer in (one, two)))
-            unit.console("svars layouts[0] 0", "svars zone_base[0] 1", f"svars alarm_mode[0] {0x1010}")
+            unit.console("svars layouts[0] 0", "svars zone_base[0] 1,2", f"svars alarm_mode[0] {0x1010},{0x1010}",
+                         "svars zone_cams_lo[0] 1")
             self.assertTrue(viewer.shows(640, 700, RED))
             path = f"/display_pic.cgi?cam=1&slaveip={two.address}&opchan=0"
             self.assertEqual(curl(unit, path, "--digest", "-u", "two:pass")[0], 403)
@@ -314,6 +334,11 @@ class Monitors(unittest.TestCase):
             self.assertTrue(viewer.shows(640, 700, RED))
             self.assertTrue(becomes_true(lambda: two.open == 0))
             unit.control("contact 1 closed")
+            self.assertTrue(viewer.shows(640, 700, MEADOW))
+            self.assertTrue(viewer.shows(640, 718, RED))  # the frame of a camera in alarm
+            unit.control("contact 2 closed")  # both are shown
+            self.assertTrue(viewer.shows(320, 350, MEADOW))
+            unit.control("contact 2 open")
             self.assertTrue(viewer.shows(640, 700, MEADOW))
             unit.control("contact 1 open")
             self.assertTrue(viewer.shows(640, 700, RED))

@@ -107,6 +107,50 @@ TEST_F(monitor, draws_what_commands_say) {
     }
 }
 
+TEST_F(monitor, hides_private_places_as_wanted) {
+    set_sysvar("web_features[0]", "4");
+    osdgraphics_command("privacy(0,632,100,651,199)"); // over both colours, which blocks of 16 mix
+    const struct {
+        const char* kind;
+        uint32_t first, last;
+    } cases[] = {
+        {"0", RED, BLUE}, {"1", BLACK, BLACK}, {"2", 0x800080, BLUE}, {"3", RED, RED}, {"4", BLACK, BLACK}};
+    for (const auto& each : cases) {
+        set_sysvar("priv_zones_enabled", each.kind);
+        EXPECT_TRUE(shows(634, 150, each.first)) << each.kind;
+        EXPECT_TRUE(shows(650, 150, each.last)) << each.kind;
+    }
+    set_sysvar("web_features[0]", "0");
+    EXPECT_TRUE(shows(634, 150, RED));
+    osdgraphics_command("privacy(0,0,0,0,0)");
+}
+
+// The ink of what stands over the picture at its upper right
+std::vector<bool> caption_of(const char* title, int32_t time, int32_t offset_minutes) {
+    auto picture = std::make_shared<monitor_picture>(*two_colours());
+    std::strcpy(picture->header.title, title);
+    picture->header.session_time = time;
+    picture->header.utc_offset = offset_minutes;
+    monitor_show(0, two_colours());
+    EXPECT_TRUE(shows(1270, 10, BLUE));
+    monitor_show(0, picture);
+    EXPECT_TRUE(shows(1270, 10, 0x00003F)); // darker behind the text
+    const monitor_image image = monitor_copy();
+    std::vector<bool> ink(size_t(60) * size_t(image.width));
+    std::transform(image.pixels.begin(), image.pixels.begin() + ptrdiff_t(ink.size()), ink.begin(),
+                   [](uint32_t pixel) { return is_near(pixel, WHITE); });
+    return ink;
+}
+
+TEST_F(monitor, tells_whose_picture_it_is_and_its_local_time) {
+    const std::vector<bool> gate = caption_of("Gate", 1000000000, 0);
+    EXPECT_TRUE(gate == caption_of("Gate", 1000000000 - 3600, 60));
+    EXPECT_TRUE(gate != caption_of("Gate", 1000000001, 0));
+    EXPECT_TRUE(gate != caption_of("Door", 1000000000, 0));
+    monitor_show(0, two_colours());
+    EXPECT_TRUE(shows(1270, 10, BLUE));
+}
+
 TEST_F(monitor, zooms_only_the_camera_that_was_chosen) {
     osdgraphics_command("setzoom(0,50,100,50)");
     EXPECT_TRUE(shows(100, 360, BLUE));
