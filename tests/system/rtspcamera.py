@@ -4,6 +4,7 @@ import contextlib
 import hashlib
 import queue
 import re
+import select
 import socket
 import struct
 import subprocess
@@ -36,10 +37,8 @@ class RtspCamera:
                 self.client, _ = self.listener.accept()
             except OSError:
                 return
-            try:
-                self._talk(self.client, self.client.makefile("rb"))
-            except OSError:
-                pass
+            with contextlib.suppress(OSError), self.client, self.client.makefile("rb") as requests:
+                self._talk(self.client, requests)
 
     def _talk(self, client, requests):
         while line := requests.readline():
@@ -116,10 +115,16 @@ class StepCamera(RtspCamera):
     def show(self, index):
         self.steps.put(index)
 
+    def _next_step(self, client):
+        """None when the client has left: who comes after him is to see the next picture."""
+        while self.steps.empty():
+            if select.select([client], [], [], 0.05)[0] and not client.recv(4096):
+                return None
+        return self.steps.get()
+
     def _play(self, client):
         number = 0
-        while True:
-            index = self.steps.get()
+        while (index := self._next_step(client)) is not None:
             packets = [packet for unit in self.pictures[index] for packet in self._split(unit)]
             for packet in packets:
                 last = 0x80 if packet is packets[-1] else 0

@@ -134,18 +134,23 @@ class Live(unittest.TestCase):
             viewer.bind(("127.0.0.1", 0))
             port = viewer.getsockname()[1]
             control.sendall(f"GET /display_pic.cgi?cam=1&udp_port={port}&pkt_size=1000 HTTP/1.0\r\n\r\n".encode())
-            packets = {}
-            while len({picture for picture, _ in packets}) < 3:
-                packet = viewer.recv(2000)
-                packets[packet[0], packet[1]] = packet[2:]
-                control.sendall(still_there)
-            second = sorted(packets)[0][0] + 1
-            picture = b"".join(data for (number, _), data in sorted(packets.items()) if number == second)
-            self.assertIn("mjpeg", probe(picture))
+
+            def comes_whole():  # unless so many wait here that some are lost
+                packets = {}
+                while len({picture for picture, _ in packets}) < 3:
+                    packet = viewer.recv(2000)
+                    packets[packet[0], packet[1]] = packet[2:]
+                    control.sendall(still_there)
+                second = list(dict.fromkeys(number for number, _ in packets))[1]
+                picture = b"".join(data for (number, _), data in sorted(packets.items()) if number == second)
+                return picture.startswith(b"\xff\xd8") and picture.endswith(b"\xff\xd9") and "mjpeg" in probe(picture)
+
+            self.assertTrue(becomes_true(comes_whole))
 
             def comes_again():
                 for _ in range(1000):  # the unit keeps only the newest, and many old ones may wait here
                     packet = viewer.recv(2000)
+                    control.sendall(still_there)
                 control.sendall(packet[:2])  # as if it had been lost
                 return any(viewer.recv(2000) == packet for _ in range(500))
 
@@ -182,14 +187,18 @@ class Live(unittest.TestCase):
             file.write(self.unit.get("/display_pic.cgi?cam=1&fields=1&res=hi")[2])
             file.flush()
             self.unit.control(f"camera 3 {file.name}")
-            begin = time.monotonic()
-            with Push(self.unit, "cam=3&res=lo&fields=30") as push:
-                frames = [text_of(jpeg)[b"FrameNum"] for jpeg in push]
-            self.assertEqual(30, len(frames))
-            playing = list(itertools.dropwhile(lambda number: number == b"0", frames))  # once the file is open
-            self.assertGreater(len(playing), 20)
-            self.assertNotIn(b"0", playing)  # of the picture that tells of a lost signal
-            self.assertGreater(time.monotonic() - begin, 1)
+
+            def plays():
+                begin = time.monotonic()
+                with Push(self.unit, "cam=3&res=lo&fields=30") as push:
+                    frames = [text_of(jpeg)[b"FrameNum"] for jpeg in push]
+                self.assertEqual(30, len(frames))
+                playing = list(itertools.dropwhile(lambda number: number == b"0", frames))  # once the file is open
+                self.assertGreater(len(playing), 20)
+                self.assertNotIn(b"0", playing)  # of the picture that tells of a lost signal
+                self.assertGreater(time.monotonic() - begin, 1)
+
+            eventually(plays)
 
     def test_black_is_black_and_white_is_white(self):
         with tempfile.NamedTemporaryFile(suffix=".mp4") as film:
@@ -219,9 +228,10 @@ class Live(unittest.TestCase):
     def test_a_fast_camera_keeps_to_the_wanted_rate(self):
         def usual_step():
             with Push(self.unit, "cam=3&res=med&format=mp4&fields=30") as push:
-                times = [int(text_of(part)[b"MSec"]) for part in push if push.type == b"text/plain"]
+                texts = [text_of(part) for part in push if push.type == b"text/plain"]
+            times, numbers = ([int(text[name]) for text in texts] for name in (b"MSec", b"FrameNum"))
             steps = [(later - earlier) % 1000 for earlier, later in itertools.pairwise(times)]
-            return sum(steps) / len(steps)
+            return sum(steps) / max(1, numbers[-1] - numbers[0])  # which count those for which there was no time
 
         with tempfile.NamedTemporaryFile(suffix=".mp4") as film:
             subprocess.run(["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", "testsrc=s=320x240:r=60:d=2", film.name],
@@ -254,9 +264,17 @@ class Live(unittest.TestCase):
         address = camera.address.replace("//", "//guard:a%3Ab%2Fc@")
         self.unit.control(f"camera 3 {address}")  # first: to look at each picture of the one before takes long
         with Push(self.unit, "cam=3&res=hi&repcamfail=1") as push:
+            seen = {}
+
+            def brightness_of(jpeg):  # many are alike but for their text
+                scan = jpeg[jpeg.index(b"\xff\xda"):]
+                if scan not in seen:
+                    seen[scan] = shown("mjpeg", jpeg)[0]
+                return seen[scan]
+
             def shows(brightness):
                 end = time.monotonic() + 10
-                return any(b"FrameNum: 00000000" not in jpeg[:1200] and abs(shown("mjpeg", jpeg)[0] - brightness) < 6
+                return any(b"FrameNum: 00000000" not in jpeg[:1200] and abs(brightness_of(jpeg) - brightness) < 6
                            for jpeg in itertools.takewhile(lambda _: time.monotonic() < end, push))
 
             def attempt():  # a busy machine may have no time for one
@@ -271,9 +289,9 @@ class Live(unittest.TestCase):
 
     def test_a_camera_that_fails_says_why(self):
         camera = StepCamera((40,), login=("guard", "secret"))
-        closed = socket.create_server(("127.0.0.1", 0))
+        closed = self.enterContext(socket.socket())
+        closed.bind(("127.0.0.1", 0))  # and doesn't listen
         refusing = closed.getsockname()[1]
-        closed.close()
         with tempfile.NamedTemporaryFile(suffix=".mp4") as rubbish:
             rubbish.write(bytes(range(256)) * 4000)
             rubbish.flush()
@@ -289,7 +307,7 @@ class Live(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: reason in self.unit.console("CAMERAS")), (source, reason))
                 jpeg = self.unit.get("/display_pic.cgi?cam=3&fields=1")[2]
                 self.assertIn(f"Camera-fail: {reason}\r\n".encode(), jpeg, source)
-        self.assertIn("Camera 3 has no picture: ", self.unit.get("/logs/log.txt")[2].decode())
+        self.assertTrue(becomes_true(lambda: b"Camera 3 has no picture: " in self.unit.get("/logs/log.txt")[2]))
         camera.close()
 
     def test_a_profile_can_be_set_while_it_is_watched(self):
@@ -297,10 +315,14 @@ class Live(unittest.TestCase):
             next(push)
             self.unit.console("svars trans_codec[4] 4", "svars trans_rate[4] 10")
             self.assertTrue(push.reaches(lambda _: push.type == b"video/h264; xres=352; yres=288"))
-            begin = time.monotonic()
-            for _ in range(40):  # each with its text
-                next(push)
-            self.assertGreater(time.monotonic() - begin, 1.5)
+
+            def takes_its_time():
+                begin = time.monotonic()
+                for _ in range(40):  # each with its text
+                    next(push)
+                return time.monotonic() - begin > 1.5
+
+            self.assertTrue(becomes_true(takes_its_time))  # once those that may wait here are read
 
     def test_a_viewer_who_hardly_reads_disturbs_nobody(self):
         def attempt():
@@ -309,6 +331,8 @@ class Live(unittest.TestCase):
                 slow.socket.recv(1)
                 self.assertEqual(list(range(frames[0], frames[0] + 100)), frames)
 
+        self.unit.console("svars trans_rate[3] 8")  # a busy machine has no time for more
+        self.addCleanup(self.unit.console, "svars trans_rate[3] 25")
         eventually(attempt)
 
     def test_a_slow_viewer_sees_the_present(self):

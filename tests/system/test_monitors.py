@@ -12,7 +12,7 @@ import time
 import unittest
 
 from test_web import curl
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually, put, receive_all, receive_until
 
 IMAGES = pathlib.Path(__file__).resolve().parents[2] / "web/webpages/images"
 RED, GREEN, BLUE = (255, 0, 0), (0, 255, 0), (0, 0, 255)
@@ -46,9 +46,8 @@ def picture(camera, data=b"data", size=None, width=320, height=240, flags=0):
     return packet(0, header + data)
 
 
-def grey(data, *form):
-    """A still in the size of one of sixteen places."""
-    return subprocess.run(["ffmpeg", "-v", "error", *form, "-i", "-", "-vf", "scale=320:180", "-f", "rawvideo", "-pix_fmt", "gray",
+def grey(data, size, *form):
+    return subprocess.run(["ffmpeg", "-v", "error", *form, "-i", "-", "-vf", f"scale={size}", "-f", "rawvideo", "-pix_fmt", "gray",
                            "-"], input=data, stdout=subprocess.PIPE, check=True).stdout
 
 
@@ -125,7 +124,7 @@ class Peer:
     """Another unit that gives each connection the same answer, and keeps what it was asked."""
 
     def __init__(self, unit, answer, stays=True):
-        self.answer, self.stays, self.requests, self.open = answer, stays, [], 0
+        self.answer, self.stays, self.requests, self.clients = answer, stays, [], set()
         self.listener = socket.create_server(("127.0.0.1", 0))
         self.address = f"127.0.0.1:{self.listener.getsockname()[1]}"
         threading.Thread(target=self.serve, daemon=True).start()
@@ -135,6 +134,10 @@ class Peer:
 
     def __exit__(self, *_):
         self.listener.close()
+
+    @property
+    def open(self):
+        return len(self.clients)
 
     def serve(self):
         with contextlib.suppress(OSError):
@@ -148,12 +151,12 @@ class Peer:
                 request += connection.recv(4096) or b"\r\n\r\n"
             self.requests.append(request.decode())
             answer = self.answer(request) if callable(self.answer) else self.answer
-            self.open += 1
+            self.clients.add(connection)
             with contextlib.suppress(OSError):
                 connection.sendall(answer)
                 while self.stays and connection.recv(4096):
                     pass
-            self.open -= 1
+            self.clients.remove(connection)
 
 
 def connect(unit, *sources):
@@ -165,19 +168,8 @@ class Monitors(unittest.TestCase):
         """A new unit shows its cameras to all viewers, though one of them doesn't read."""
         with Unit() as unit:
             unit.wait_line("vncviewer")
-            saved = unit.console("SAVEDISPLAY /mdd0/screen.tga", "dir /mdd0")
-            self.assertIn("Wrote 18 bytes of TGA header", saved)
             self.assertIn("Failed to write", unit.console("SAVEDISPLAY /nowhere/screen.tga"))
-            with contextlib.closing(ftplib.FTP()) as files:
-                files.connect("127.0.0.1", unit.port(21), PATIENCE)
-                files.login()
-                image = bytearray()
-                files.retrbinary("RETR /mdd0/screen.tga", image.extend)
-            self.assertEqual(len(image), 18 + 1280 * 720 * 4)
-            self.assertEqual(image[:18].hex(), "000002000000000000000000" + "0005" + "d002" + "2020")
-            self.assertEqual(image[18 + 3::4].count(255), 1280 * 720)
-            at = 18 + (345 * 1280 + 300) * 4
-            self.assertLess(max(abs(a - b) for a, b in zip(image[at:at + 3], reversed(MEADOW))), 24)  # though nobody looks
+            eventually(lambda: self.save(unit))
             for _ in range(2):
                 with Viewer(unit) as brief:
                     self.assertTrue(brief.shows(300, 345, MEADOW))
@@ -194,6 +186,19 @@ class Monitors(unittest.TestCase):
         with Viewer(unit) as other, Strange(unit):
             for _ in range(50):
                 other.update()
+
+    def save(self, unit):
+        self.assertIn("Wrote 18 bytes of TGA header", unit.console("SAVEDISPLAY /mdd0/screen.tga", "dir /mdd0"))
+        with contextlib.closing(ftplib.FTP()) as files:
+            files.connect("127.0.0.1", unit.port(21), PATIENCE)
+            files.login()
+            image = bytearray()
+            files.retrbinary("RETR /mdd0/screen.tga", image.extend)
+        self.assertEqual(len(image), 18 + 1280 * 720 * 4)
+        self.assertEqual(image[:18].hex(), "000002000000000000000000" + "0005" + "d002" + "2020")
+        self.assertEqual(image[18 + 3::4].count(255), 1280 * 720)
+        at = 18 + (345 * 1280 + 300) * 4
+        self.assertLess(max(abs(a - b) for a, b in zip(image[at:at + 3], reversed(MEADOW))), 24)  # though nobody looks
 
     def turn_away_web_page(self, unit):
         """A browser lets the page of any site speak to the end of a tunnel."""
@@ -278,10 +283,8 @@ class Monitors(unittest.TestCase):
             self.assertTrue(viewer.shows(960, 180, BLUE))
             self.assertEqual(one.requests[-1], "GET /zq_display_pic.cgi?seq=4 HTTP/1.0\r\n\r\n")
             self.assertIn("user;********,", unit.console("svars connections[1]"))
-            before = len(one.requests)
             connect(unit, f"slaveip={one.address},cam=3", f"slaveip={one.address},cam=1")
-            self.assertTrue(becomes_true(lambda: len(one.requests) > before))
-            self.assertIn("seq=5 ", one.requests[-1])
+            self.assertTrue(becomes_true(lambda: "seq=5 " in one.requests[-1]), one.requests)
 
     def test_cameras_of_a_unit(self):
         """Each comes where it belongs, also when they change places or there are more places, and the connection is there as
@@ -294,6 +297,7 @@ class Monitors(unittest.TestCase):
                 connect(unit, three, one, f"{other.address}/display_pic.cgi?cam=1")
                 self.assertTrue(viewer.shows(320, 180, BLUE))
                 self.assertTrue(viewer.shows(960, 180, RED))
+                self.assertTrue(becomes_true(lambda: "seq=5 " in peer.requests[-1]), peer.requests)
                 before = len(peer.requests)
                 unit.console(f'svars connections[0] "{one}","{three}"')
                 self.assertTrue(viewer.shows(320, 180, RED))
@@ -303,12 +307,11 @@ class Monitors(unittest.TestCase):
                 self.assertTrue(viewer.shows(320, 718, RED))
                 unit.console("svars layouts[0] 0", "svars layouts[0] 99", "svars layouts[0] -1")
                 self.assertTrue(viewer.shows(960, 360, RED))
-                self.assertTrue(becomes_true(lambda: other.open == 0))
-                self.assertIn("seq=1 ", peer.requests[-1])
+                self.assertTrue(becomes_true(lambda: other.open == 0 and "seq=1 " in peer.requests[-1]), peer.requests)
                 unit.console(f"svars connections[1] {one}", "svars layouts[0] 1")
                 self.assertTrue(viewer.shows(960, 180, RED))
                 self.assertTrue(viewer.shows(320, 540, GREEN))
-                self.assertEqual(peer.open, 1)
+                self.assertTrue(becomes_true(lambda: peer.open == 1))
             unit.control("monitor unplug")
             self.assertTrue(becomes_true(lambda: peer.open + other.open == 0))
 
@@ -344,7 +347,7 @@ class Monitors(unittest.TestCase):
             self.assertTrue(viewer.shows(640, 700, RED))
 
     def test_why_there_is_no_picture(self):
-        pictures = {file.stem: grey(file.read_bytes()) for file in IMAGES.glob("*.jpg")}
+        pictures = {file.stem: grey(file.read_bytes(), "80:45") for file in IMAGES.glob("*.jpg")}
         with Unit(*NO_CAMERAS, "--movable-time") as unit, Peer(unit, PACKETS) as silent, Peer(unit, PACKETS, False) as brief, \
                 Peer(unit, b"HTTP/1.0 200 OK\r\nContent-type: text/html\r\n\r\n<html>") as strange, Viewer(unit) as viewer:
             video = subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", "testsrc=s=320x240", "-frames:v", "2", "-bf", "0",
@@ -360,8 +363,11 @@ class Monitors(unittest.TestCase):
             connect(unit, *expected)
 
             def told():
+                """In each of sixteen places: who looks too long is sent away."""
+                screen = grey(bytes(viewer.pixels), "320:180", "-f", "rawvideo", "-pix_fmt", "bgr0", "-s", "1280x720")
                 for place in range(len(expected)):
-                    seen = grey(viewer.area(place % 4 * 320, place // 4 * 180, 320, 180), "-f", "rawvideo", "-pix_fmt", "bgr0", "-s", "320x180")
+                    left, top = place % 4 * 80, place // 4 * 45
+                    seen = b"".join(screen[line * 320 + left:][:80] for line in range(top, top + 45))
                     yield min(pictures, key=lambda name: sum(abs(a - b) for a, b in zip(seen, pictures[name])))
             self.assertTrue(viewer.becomes(lambda: list(told()) == list(expected.values())), list(told()))
             unit.console("svars connections[1] localhost/imgtext.cgi?cam=1")  # which is shown already, and has long told
@@ -387,12 +393,8 @@ class Monitors(unittest.TestCase):
             self.assertTrue(viewer.shows(320, 180, GREEN))
             self.assertIn("Authorization: Basic dXNlcjpzZWNyZXQ=", peer.requests[-1])
             with unit.connect(5201) as log:
-                log.settimeout(1)
-                lines = b""
-                with contextlib.suppress(TimeoutError):
-                    while piece := log.recv(65536):
-                        lines += piece
-            self.assertNotIn(b"secret", lines)
+                unit.console("logger all is said")
+                self.assertNotIn(b"secret", receive_until(log, b"all is said"))
             text = unit.get("/notify.cgi?format=jsdeclare&groups=SV_VIDOUT")[2]
             self.assertIn(b"user;********,", text)
             self.assertNotIn(b"secret", text)
