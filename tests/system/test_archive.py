@@ -103,7 +103,7 @@ class ToServer(ArchiveTest):
         self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
         self.add_event()
         self.assertIn("Awaiting archive", self.event())
-        self.server.say("full 1000000")
+        self.server.say("full 30000")
         self.unit.console("ARCHFTP")
         self.assertTrue(becomes_true(lambda: f"{0x200000 | FULL}" in self.unit.console("svars arch_status")))
         self.assertIn("Awaiting archive", self.event())
@@ -116,7 +116,7 @@ class ToServer(ArchiveTest):
         self.assertIn("Event, ", self.server.files("req*.txt")[-1].read_text())
 
     def test_a_server_that_hangs_up_in_a_file(self):
-        self.server.say("gone 300000")
+        self.server.say("gone 30000")
         number = self.archive()
         self.wait_for(number, ENDED, DONE)
         files = self.server.files("USER/*/*.PAR")
@@ -125,7 +125,7 @@ class ToServer(ArchiveTest):
             self.assertIn(hashlib.sha256(file.read_bytes()).hexdigest().upper(), self.sums())
 
     def test_a_server_that_can_not_write(self):
-        self.server.say("broken 300000")
+        self.server.say("broken 30000")
         number = self.archive()
         self.wait_for(number, WAITS, NO_FOLDER)
         self.server.say("well")
@@ -280,7 +280,7 @@ class Requests(ArchiveTest):
         self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
         before = self.server.files("video/*.PAR")
         with Server(self.unit.port(122), self.enterContext(tempfile.TemporaryDirectory())) as other:
-            other.say("dead 300000")
+            other.say("dead 30000")
             self.add_event()
             self.unit.console("svars ftp_srv_port 122", "ARCHFTP")
             self.assertTrue(becomes_true(lambda: f"{0x200000 | NO_SERVER}" in self.unit.console("svars arch_status")))

@@ -104,9 +104,6 @@ class Viewer:
         blue, green, red = self.pixels[at:at + 3]
         return red, green, blue
 
-    def area(self, x, y, width, height):
-        return b"".join(self.pixels[(line * self.width + x) * 4:][:width * 4] for line in range(y, y + height))
-
     def becomes(self, condition):
         """Whether it holds for what is seen before patience ends."""
         end = time.monotonic() + PATIENCE

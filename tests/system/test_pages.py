@@ -13,6 +13,7 @@ import time
 import unittest
 
 from test_recorder import seconds_shown
+from test_storing import record_little
 from test_web import curl
 from unit import NO_CAMERAS, Unit, becomes_true, put
 
@@ -325,6 +326,7 @@ class Pages(unittest.TestCase):
             recorder.stop()
             put(recorder, {"showing.html": SHOWING})
             recorder.start()
+            record_little(recorder)
             # A clock that was a day ahead for a while makes the recordings reach back no further.
             for ahead in 86400, 0:
                 clock = int(time.time()) + ahead
