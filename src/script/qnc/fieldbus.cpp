@@ -86,7 +86,12 @@ class field_bus {
         close();
         if (!device.empty()) {
             bridge = std::make_unique<serial_bridge>();
-            return bridge->open(device, line) && use(bridge->socket());
+            const bool is_open = bridge->open(device, line);
+            if (use(bridge->socket()) && is_open) {
+                return true;
+            }
+            close();
+            return false;
         }
         return use(socket_connect(peer));
     }
