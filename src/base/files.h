@@ -47,7 +47,7 @@ struct directory_entry {
 
 int open(const char* path, uint32_t flags, uint32_t mode = 0);
 int close(int file);
-int end_waits(int file); // of a "/tool" device: a call that waits there returns, and none waits any more
+int end_waits(int file); // of a device: a call that waits there returns, and none waits any more
 ssize_t read(int file, void* buffer, size_t size);
 ssize_t write(int file, const void* data, size_t size);
 int64_t lseek(int file, int64_t offset, int whence); // SEEK_SET, SEEK_CUR, SEEK_END

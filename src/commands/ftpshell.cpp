@@ -86,6 +86,7 @@ class ftp_shell {
     void tell(int64_t result) const; // why it failed
 
     ftpcli_conn server;
+    bool was_connected = false; // before the command
     bool finished = false;
 };
 
@@ -163,13 +164,14 @@ void ftp_shell::execute(const words& line) {
     if (problem) {
         console_printf("%s%s", problem, HELP);
     } else {
+        was_connected = server.socket >= 0;
         (this->*found->run)(line);
     }
 }
 
 void ftp_shell::tell(int64_t result) const {
     if (result < 0) {
-        console_printf("%s\r\n", server.socket < 0      ? "Not connected"
+        console_printf("%s\r\n", !was_connected         ? "Not connected"
                                  : server.reply.empty() ? "The connection has failed"
                                                         : server.reply.c_str());
     }
@@ -235,9 +237,10 @@ void ftp_shell::get(const words& line) {
         report();
         return -1;
     });
-    tell(count);
-    const bool whole = sys::close(file) == 0 && count >= 0;
-    if (!finish_writing(written, path, whole) && count >= 0) {
+    const bool has_come = count >= 0 && server.has_sent_all();
+    tell(has_come ? 0 : -1);
+    const bool whole = sys::close(file) == 0 && has_come;
+    if (!finish_writing(written, path, whole) && has_come) {
         report();
     }
 }

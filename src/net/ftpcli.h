@@ -14,6 +14,9 @@ struct ftpcli_conn {
     uint16_t port = 21; // of the server
     std::string reply;  // the last line that it sent
 
+    // After a file has come: whether that was all of it.
+    bool has_sent_all() const { return reply.starts_with('2'); }
+
     // Without a reply in time the connection ends.
     std::chrono::milliseconds reply_time = std::chrono::seconds(30);
 

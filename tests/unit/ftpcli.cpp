@@ -269,6 +269,24 @@ TEST_F(FtpClient, GetsFilesAndListings) {
     socket_set_firewall(nullptr);
 }
 
+TEST_F(FtpClient, KnowsWhetherItHasGotAll) {
+    struct {
+        const char* last_word;
+        bool is_all;
+    } const cases[] = {{"226 Done\r\n", true}, {"451 Almost\r\n", false}, {"", false}};
+    for (const auto& [last_word, is_all] : cases) {
+        const ftp_server server({{"USER", "230 In\r\n"}, {"RETR", "150 Comes\r\n"}, {"RETR.", last_word}});
+        ASSERT_EQ(connect(server), 0);
+        const auto take = [&](char*, size_t) {
+            conn.reply_time = std::chrono::milliseconds(*last_word ? 30000 : 50);
+            return 0;
+        };
+        EXPECT_EQ(ftpcli_xfer(conn, "a", false, take), 20);
+        EXPECT_EQ(conn.has_sent_all(), is_all) << last_word;
+        ftpcli_quit(conn);
+    }
+}
+
 TEST_F(FtpClient, SurvivesAServerThatSpeaksNonsense) {
     ftp_server server({{"USER", "230 In\r\n"}, {"SIZE", "213\r\n"}, {"NLST", "150 Comes\r\n"}});
     ASSERT_EQ(connect(server), 0);

@@ -100,8 +100,7 @@ template <bool STORE> host_value transfer(script_run& run, const host_value* a, 
             return is_written ? ssize_t(size) : ssize_t(-1);
         });
     const bool is_closed = sys::close(file) == 0;
-    const bool broke_off = run.stop || used->connection.reply >= "4"; // the server's last word
-    const bool is_whole = moved >= 0 && is_closed && !broke_off;
+    const bool is_whole = moved >= 0 && is_closed && !run.stop && used->connection.has_sent_all();
     const bool is_done = STORE ? is_whole : finish_writing(place, name, is_whole);
     return host_number(is_done ? 0 : -1);
 }
