@@ -1,7 +1,6 @@
 """Recordings are found, played and taken away as a browser and a player do it."""
 
 import calendar
-import itertools
 import re
 import subprocess
 import time
@@ -47,10 +46,8 @@ class Replay(unittest.TestCase):
         return [(int(cam), clock(day.decode(), hour.decode()) * 1000 + int(ms)) for cam, day, hour, ms in found]
 
     def test_each_camera_shows_its_nearest_picture(self):
-        moments = itertools.count(self.first + 4)
-
         def near():  # unless a busy machine had no time for a camera just then
-            moment = next(moments)
+            moment = self.recorded_span(1)[1] - 2
             shown = self.pictures(f"seq=F&time={moment}")
             self.assertEqual([camera for camera, _ in shown], [1, 2, 3, 4])
             for _, clock in shown:

@@ -95,7 +95,7 @@ async function use({ main, outcome }, { name, table, video }) {
 async function prepare(page, device) {
     const disk = (await disks()).find(known => known.device === device); // another one may be in its place by now
     if (!CONTENTS[disk?.content]?.[1]) {
-        renew(page);
+        renewIn(page, 0);
         return;
     }
     const title = titleOf(disk.name);
@@ -105,17 +105,16 @@ async function prepare(page, device) {
         return;
     }
     page.preparing.add(device);
-    renew(page);
+    renewIn(page, 0);
     const told = await read(`/disks.cgi?action=prepare&disk=${device}`).then(
         () => ({ textContent: `${title} is ready.`, className: "good" }),
         ({ message }) => ({ textContent: `${title}: ${message}`, className: "bad" }));
     page.preparing.delete(device);
     page.outcome.append(element("div", told));
-    renew(page);
+    renewIn(page, 0);
 }
 
 async function renew(page) {
-    clearTimeout(page.timer);
     const [used, all] = await Promise.all([drives(), disks()]);
     const unused = all.filter(({ content }) => CONTENTS[content]);
     unused.filter(({ device }) => page.preparing.has(device)).forEach(disk => disk.content = "preparing");
@@ -125,15 +124,18 @@ async function renew(page) {
         button(drive.video ? "Record no more" : "Record here", () => use(page, drive)))),
     ...unused.map(disk => {
         const [text, canPrepare] = CONTENTS[disk.content];
-        return row(disk, text, disk.health, ...canPrepare ? [button("Prepare", () => prepare(page, disk.device))] : []);
+        const press = () => prepare(page, disk.device).catch(({ message }) =>
+            page.outcome.append(element("div", { textContent: message, className: "bad" })));
+        return row(disk, text, disk.health, ...canPrepare ? [button("Prepare", press)] : []);
     }));
     if (unused.some(({ content }) => !CONTENTS[content][1])) {
-        renewLater(page);
+        renewIn(page, RENEWAL);
     }
 }
 
-function renewLater(page) {
-    page.timer = setTimeout(() => renew(page).catch(() => renewLater(page)), RENEWAL);
+function renewIn(page, ms) {
+    clearTimeout(page.timer);
+    page.timer = setTimeout(() => renew(page).catch(() => renewIn(page, RENEWAL)), ms);
 }
 
 // How far back the recordings on a drive reach, in words
