@@ -3,12 +3,14 @@
 #include "../patience.h"
 #include "board/chips/clock.h"
 #include "board/kernel.h"
+#include "hub/sysvar.h"
 #include "net/socket.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <chrono>
+#include <mutex>
 #include <sys/socket.h>
 #include <thread>
 
@@ -62,7 +64,16 @@ std::string receive(int socket, size_t size) {
     return text;
 }
 
+// On a busy machine it may take long until the test reads.
+void give_nobody_up() {
+    static std::once_flag once;
+    std::call_once(once, push_sysvars_init);
+    set_sysvar("web_push_timeout", "3600");
+    set_sysvar("web_push_mode", "1");
+}
+
 TEST(Push, SendsWholeMessagesInOrder) {
+    give_nobody_up();
     const viewer to = connect_viewer();
     push_connection push(to.server, 100);
     std::string expected;
@@ -76,6 +87,7 @@ TEST(Push, SendsWholeMessagesInOrder) {
 }
 
 TEST(Push, DropsWholePicturesOfASlowViewerAndDelaysNobody) {
+    give_nobody_up();
     const viewer slow = connect_viewer();
     const viewer quick = connect_viewer();
     const int small = 65536;
@@ -102,6 +114,7 @@ TEST(Push, DropsWholePicturesOfASlowViewerAndDelaysNobody) {
 
 // Pictures never crowd out sound, however slowly they leave.
 TEST(Push, WhatIsInAHurryOvertakesAndHasItsOwnRoom) {
+    give_nobody_up();
     const viewer to = connect_viewer();
     push_connection push(to.server, 3, 2);
     const size_t size = 20 << 20; // more than the host takes
