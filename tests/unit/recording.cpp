@@ -540,7 +540,9 @@ class stuck_disk : public memory_disk {
     using memory_disk::memory_disk;
 
     int64_t write(int64_t position, const void* data, size_t size, int timeout) override {
-        becomes_true([this] { return !is_stuck; });
+        while (is_stuck) { // however long it takes to fill the memory
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
         return memory_disk::write(position, data, size, timeout);
     }
 
