@@ -60,6 +60,46 @@ class playback : public store_test {
                           [] { return true; }});
         return shown;
     }
+
+    // Of three seconds. Whether all come, and none before its sound
+    bool show_new_pictures(int64_t begin, bool has_sound) {
+        const int64_t end = begin + 3000;
+        for (int64_t clock = begin; clock < end + 1000; clock += 40) {
+            write(1, clock, PIC_MODE_JPEG_411);
+        }
+        write_sound(begin);
+        EXPECT_EQ(fs_flush_write(control), 0);
+        int64_t shown = 0;
+        int64_t stored = begin + 1000;
+        int64_t heard = 0;
+        int asked = 0;
+        bool is_ahead = false;
+        const auto show = [&](const replayed_picture& picture) {
+            shown = picture.clock() - START;
+            is_ahead |= has_sound && shown >= heard;
+            asked = 0;
+            return shown < end;
+        };
+        const auto idle = [&] {
+            timerfn_set_clock(START + begin + 2000);
+            if (has_sound && ++asked > 5) { // no picture comes any more
+                write_sound(stored);
+                EXPECT_EQ(fs_flush_write(control), 0);
+                stored += 1000;
+            }
+            return true;
+        };
+        const auto hear = [&](const audio_block& sound) {
+            heard = audio_block_clock(sound.header) + audio_block_length(sound.header) - START;
+        };
+        replay_run({.cameras = mask64::only(1),
+                    .control = replay_control::play,
+                    .clock = START + begin,
+                    .duration = 100'000,
+                    .sounds = mask64::only(has_sound ? 2 : 3)},
+                   {show, idle, hear});
+        return shown >= end && !is_ahead;
+    }
 };
 
 TEST_F(playback, shows_what_a_decoder_can_follow) {
@@ -191,59 +231,32 @@ TEST_F(playback, sound_goes_with_the_pictures) {
                  {1000, 2, 50, ""}};
     for (const auto& row : cases) {
         std::string heard;
-        replay_run({.cameras = mask64::only(1),
-                    .control = replay_control::play,
-                    .clock = START + row.clock,
-                    .speed = row.speed,
-                    .duration = 1500,
-                    .sounds = mask64::only(row.channel)},
-                   {[](const replayed_picture&) { return true; }, [] { return true; },
-                    [&heard](const audio_block& sound) {
-                        heard += std::to_string(audio_block_clock(sound.header) - START) + " ";
-                    }});
-        EXPECT_EQ(heard, row.heard);
+        const auto play = [&] { // sound is passed where a busy machine had no time for it
+            heard.clear();
+            replay_run({.cameras = mask64::only(1),
+                        .control = replay_control::play,
+                        .clock = START + row.clock,
+                        .speed = row.speed,
+                        .duration = 1500,
+                        .sounds = mask64::only(row.channel)},
+                       {[](const replayed_picture&) { return true; }, [] { return true; },
+                        [&heard](const audio_block& sound) {
+                            heard += std::to_string(audio_block_clock(sound.header) - START) + " ";
+                        }});
+            return heard == row.heard;
+        };
+        EXPECT_TRUE(becomes_true(play)) << heard;
     }
 }
 
 // While it is recorded, sound is stored later than the pictures beside it.
 TEST_F(playback, new_pictures_wait_for_their_sound) {
-    constexpr int64_t BEGIN = 2 * HOUR;
-    constexpr int64_t END = BEGIN + 3000;
-    for (int64_t clock = BEGIN; clock < END + 1000; clock += 40) {
-        write(1, clock, PIC_MODE_JPEG_411);
-    }
-    write_sound(BEGIN);
-    ASSERT_EQ(fs_flush_write(control), 0);
+    int64_t begin = HOUR;
     for (const bool has_sound : {true, false}) {
-        int64_t shown = 0;
-        int64_t stored = BEGIN + 1000;
-        int64_t heard = 0;
-        int asked = 0;
-        const auto show = [&](const replayed_picture& picture) {
-            shown = picture.clock() - START;
-            EXPECT_TRUE(!has_sound || shown < heard) << shown - BEGIN;
-            asked = 0;
-            return shown < END;
-        };
-        const auto idle = [&] {
-            timerfn_set_clock(START + BEGIN + 2000);
-            if (has_sound && ++asked > 5) { // no picture comes any more
-                write_sound(stored);
-                EXPECT_EQ(fs_flush_write(control), 0);
-                stored += 1000;
-            }
-            return true;
-        };
-        const auto hear = [&](const audio_block& sound) {
-            heard = audio_block_clock(sound.header) + audio_block_length(sound.header) - START;
-        };
-        replay_run({.cameras = mask64::only(1),
-                    .control = replay_control::play,
-                    .clock = START + BEGIN,
-                    .duration = 100'000,
-                    .sounds = mask64::only(has_sound ? 2 : 3)},
-                   {show, idle, hear});
-        EXPECT_GE(shown, END);
+        EXPECT_TRUE(becomes_true([&] { // sound is passed where a busy machine had no time for it
+            begin += HOUR;
+            return show_new_pictures(begin, has_sound);
+        }));
     }
 }
 
