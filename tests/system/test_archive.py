@@ -60,8 +60,9 @@ class ArchiveTest(unittest.TestCase):
     @classmethod
     def has_recorded(cls):
         """A busy machine may have no time for some seconds."""
-        cls.recorded_from = int(time.time()) - 4
-        return recorded(cls.unit) and cls.recorded_from <= seconds_shown(cls.unit, 1, cls.recorded_from) <= cls.recorded_from + 1
+        begin = int(time.time()) - 4
+        cls.recorded_from = begin + 1  # the first picture may be that late
+        return recorded(cls.unit) and begin <= seconds_shown(cls.unit, 1, begin) <= begin + 1
 
     def setUp(self):
         self.server.say("well")
