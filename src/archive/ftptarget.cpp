@@ -185,6 +185,9 @@ bool ftp_folder::has(const std::string& path) {
 archive_target::file_sample ftp_folder::look_into(const std::string& path) {
     file_sample sample;
     sample.size = ftpcli_size(conn, path);
+    if (!is_connected() && reconnect() == ARCHIVE_DONE) { // some servers hang up on whoever breaks off a file
+        sample.size = ftpcli_size(conn, path);
+    }
     ftpcli_xfer(conn, path, false, [&](const char* data, size_t size) {
         sample.begin.assign(data, std::min(size, SAMPLE));
         return ssize_t(-1); // no more of it

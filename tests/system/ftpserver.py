@@ -1,6 +1,7 @@
 """An FTP server that keeps its files in a folder: ftpserver.py PORT FOLDER. Commands on its input make it fail at the
 next file: "full 1000000", "broken 1000000", "gone 1000000" and "dead 1000000" after so many bytes, "refused 0" before
-the first, "well" no more. "stuck 0" stops it until the next command."""
+the first, "well" no more. "stuck 0" stops it until the next command, "unproven 0" refuses the logs of copies, and
+"impatient 0" hangs up on whoever breaks off a file."""
 
 import os
 import sys
@@ -38,10 +39,14 @@ class Control(FTPHandler):
     banner = "ready"
 
     def ftp_STOR(self, file, mode="w"):
-        if "refused" in trouble:
+        if "refused" in trouble or ("unproven" in trouble and "archive" in os.path.basename(file)):
             self.respond("553 Not now.")
             return None
         return super().ftp_STOR(file, mode)
+
+    def on_incomplete_file_sent(self, file):
+        if "impatient" in trouble:
+            self.close()
 
 
 def obey():

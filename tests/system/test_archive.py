@@ -72,8 +72,8 @@ class ArchiveTest(unittest.TestCase):
         return cls.unit.get("/manual_archive.cgi?" + urllib.parse.urlencode(arguments))[2].decode()
 
     # A stretch that has pictures, of camera 1 alone unless told otherwise: the request's number
-    def archive(self, cameras="0x1-0x0", **options):
-        end = self.recorded_from + 2
+    def archive(self, cameras="0x1-0x0", end=None, **options):
+        end = end or self.recorded_from + 2
         self.assertTrue(becomes_true(lambda: time.time() > end + 2))
         number = next(self.ids)
         wish = {"request": "archive", "id": number, "ranges": f"{self.recorded_from}-{end}-{cameras}"}
@@ -175,6 +175,17 @@ class ToServer(ArchiveTest):
         self.assertEqual(self.state(number), (ENDED, ABORTED))
         copies = [file.read_bytes() for file in self.server.files("USER/*/*.PAR") if file not in before]
         self.assertEqual(len(copies), len(set(copies)))  # nothing went twice
+
+    def test_an_impatient_server_gets_nothing_twice(self):
+        self.wait_for(self.archive(), ENDED, DONE)  # later pictures are in another partition
+        before = self.server.files("USER/*/*.PAR")
+        self.server.say("unproven 0")
+        number = self.archive(end=int(time.time()) + 2)
+        self.wait_for(number, WAITS, NO_FOLDER)
+        self.server.say("impatient 0")
+        self.wait_for(number, ENDED, DONE)
+        copies = [file.read_bytes() for file in self.server.files("USER/*/*.PAR") if file not in before]
+        self.assertEqual(len(copies), len(set(copies)))
 
     def test_a_waiting_request_can_be_dropped(self):
         number = self.archive(destination="drive")
