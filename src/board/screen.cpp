@@ -12,11 +12,16 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <poll.h>
 #include <sys/select.h>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 
 #include <rfb/rfb.h>
+extern "C" {
+#include <rfb/rfbregion.h>
+}
 
 using namespace std::chrono_literals;
 
@@ -24,7 +29,7 @@ namespace {
 
 constexpr const char* SOCKET_NAME = "monitor.sock";
 constexpr auto LINGER = 10s; // after the last viewer has left
-constexpr int COLLECT_MS = 10;
+constexpr auto COLLECT = 10ms;
 constexpr int PATIENCE_MS = 120000; // with a viewer that doesn't read: its network may come back
 
 enum plug_state { PLUG_AUTO, PLUG_IN, PLUG_OUT };
@@ -59,6 +64,37 @@ rfbNewClientAction viewer_came(rfbClientRec* viewer) {
     return RFB_CLIENT_ACCEPT;
 }
 
+// The changes of the last moment together, if the viewer wants any
+void send_changes(rfbClientRec* viewer) {
+    LOCK(viewer->updateMutex);
+    const bool wanted = !sraRgnEmpty(viewer->requestedRegion) && FB_UPDATE_PENDING(viewer);
+    UNLOCK(viewer->updateMutex);
+    if (!wanted) {
+        return;
+    }
+    std::this_thread::sleep_for(COLLECT);
+    LOCK(viewer->updateMutex);
+    const sraRegionPtr changed = sraRgnCreateRgn(viewer->modifiedRegion);
+    UNLOCK(viewer->updateMutex);
+    rfbSendFramebufferUpdate(viewer, changed);
+    sraRgnDestroy(changed);
+}
+
+// In place of the library's two threads for each viewer: there a viewer who changes the format of his pixels
+// while they are being sent has them written behind their memory.
+void serve(rfbClientRec* viewer) {
+    while (viewer->sock >= 0) {
+        pollfd entry{viewer->sock, POLLIN, 0};
+        if (poll(&entry, 1, 0) > 0) { // all of them, before one answer
+            rfbProcessClientMessage(viewer);
+        } else {
+            send_changes(viewer);
+            poll(&entry, 1, int(COLLECT.count()));
+        }
+    }
+    rfbClientConnectionGone(viewer);
+}
+
 // The library forgets a listener that isn't its own, and it aborts where it gets a high descriptor.
 [[noreturn]] void accept_viewers(int listener) {
     constexpr int HIGHEST = FD_SETSIZE - 100; // it opens more for each viewer
@@ -69,9 +105,10 @@ rfbNewClientAction viewer_came(rfbClientRec* viewer) {
             close(connection);
             continue;
         }
-        rfbClientRec* const viewer = rfbNewClient(server, connection);
-        if (viewer && !viewer->onHold) {
-            rfbStartOnHoldClient(viewer);
+        if (rfbClientRec* const viewer = rfbNewClient(server, connection)) {
+            if (!kernel::thread_start("viewer", [viewer] { serve(viewer); })) {
+                rfbClientConnectionGone(viewer);
+            }
         }
     }
 }
@@ -110,13 +147,11 @@ bool screen_start(const std::string& name, int width, int height, screen_events 
     server->port = server->ipv6port = 0; // a web page could look through a port
     server->alwaysShared = TRUE;
     server->cursor = nullptr;
-    server->deferUpdateTime = COLLECT_MS;
     server->maxClientWait = PATIENCE_MS;
     server->newClientHook = viewer_came;
     server->ptrAddEvent = [](int, int, int, rfbClientRec*) {};
     server->kbdAddEvent = [](rfbBool down, rfbKeySym key, rfbClientRec*) { events.key(key, down); };
     rfbInitServer(server);
-    server->backgroundLoop = TRUE; // a thread for each viewer, so that none holds up the others
     kernel::thread_start("viewers", [=] { accept_viewers(listener); });
     control_add("monitor [plug|unplug|auto]", steer);
     return true;

@@ -99,6 +99,11 @@ class Viewer:
                 self.pixels[at:at + width * 4] = exactly(self.connection, width * 4)
         self.ask(True)
 
+    def read_all(self):
+        with contextlib.suppress(OSError):  # when it is closed
+            while self.connection.recv(1 << 20):
+                pass
+
     def colour(self, x, y):
         at = (y * self.width + x) * 4
         blue, green, red = self.pixels[at:at + 3]
@@ -173,6 +178,21 @@ class Monitors(unittest.TestCase):
             self.watch(unit)
             self.turn_away_web_page(unit)
             self.give_nothing(unit)
+            self.change_pixels(unit)
+
+    def change_pixels(self, unit):
+        """Viewers who want other pixels while they are being sent, as some do when the line is slow, get these."""
+        formats = [struct.pack(">BxxxBBBBHHHBBBxxx", 0, bits, bits, 0, 1, 7, 7, 3, 0, 3, 6) for bits in (8, 32)]
+        with Viewer(unit) as other, contextlib.ExitStack() as many:
+            for encoding in (0, 5, 6, 16) * 3:
+                fickle = many.enter_context(Viewer(unit))
+                fickle.connection.sendall(struct.pack(">BxHi", 2, 1, encoding))
+                threading.Thread(target=fickle.read_all, daemon=True).start()
+                for number in range(1000):
+                    fickle.connection.sendall(formats[number % 2])
+                    fickle.ask(False)
+            for _ in range(20):
+                other.update()
 
     def give_nothing(self, unit):
         """A viewer may ask for a part of the screen without any width: nobody suffers for it."""
