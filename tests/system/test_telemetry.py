@@ -176,14 +176,17 @@ class Telemetry(unittest.TestCase):
         # 95 opens the camera's menu, 40 is its home.
         for step, (asked, user, status) in enumerate((
                 ("cam=1&preset=5", guest, 200), ("cam=2&preset=5", guest, 403), ("cam=1&store=6", guest, 403),
-                ("cam=1&store=6", owner, 200), ("cam=1&preset=95", guest, 403), ("cam=1&preset=40", guest, 200),
-                ("cam=1&menu=open", guest, 403))):
+                ("cam=1&store=6", owner, 200), ("cam=1&preset=95", guest, 403), ("cam=1&menu=open", guest, 403))):
             self.assertEqual(curl(self.unit, f"/telemetry.cgi?page=1&step={step}&{asked}", *user)[0], status, asked)
-        for heard in ("ff 01 00 07 00 05 0d", "ff 01 00 07 00 28 30"):
-            self.assertTrue(self.line.hears(bytes.fromhex(heard)))
+        self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 07 00 05 0d")))
         steps = itertools.count(10)
-        self.assertTrue(becomes_true(lambda: b'"open"' in curl(  # once the guest has let go
-            self.unit, f"/telemetry.cgi?page=1&step={next(steps)}&cam=1&menu=open", *owner)[1]))
+
+        def gets(user, asked, answer):  # once the other one has let go
+            return becomes_true(lambda: answer in curl(
+                self.unit, f"/telemetry.cgi?page=1&step={next(steps)}&cam=1&{asked}", *user)[1])
+        self.assertTrue(gets(guest, "preset=40", b'"Success"'))
+        self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 07 00 28 30")))
+        self.assertTrue(gets(owner, "menu=open", b'"open"'))
         self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 03 00 5f 63")))
 
     def test_other_programs_and_keys_move_a_camera(self):
