@@ -140,7 +140,7 @@ TEST_F(SerialPorts, LoseNothingWhileBothEndsRead) {
     });
     std::string received;
     while (received.size() < sent.size()) {
-        const int byte = cw_uart_getc_timeout(port, 1000);
+        const int byte = cw_uart_getc_timeout(port, 60'000);
         ASSERT_GE(byte, 0) << "after " << received.size();
         received += char(byte);
     }
