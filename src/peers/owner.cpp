@@ -61,7 +61,7 @@ place admitted; // who sent it
 int sessions = 0;
 std::set<uint32_t>& told_of = *new std::set<uint32_t>; // who was refused
 
-std::atomic<int32_t> with_sound; // no sound is sent yet
+std::atomic<int32_t> with_sound; // kept for other programs: whoever shows a camera asks for its sound
 soon_task& clock_task = *new soon_task;
 
 std::string text(const mac_address& mac) {
