@@ -21,6 +21,9 @@ const CAUSES = [
     { variable: "record_trouble", page: "/settings/disks.html",
         tells: reason => reason && `${reason.includes("too slow") ? "Pictures are lost" : "Not recording"}: `
             + `${reason[0].toLowerCase()}${reason.slice(1)}` },
+    { variable: "record_shortage", page: "/settings/recording.html",
+        tells: reason => reason && `Recordings get shorter: ${reason[0].toLowerCase()}${reason.slice(1)}` },
+    { variable: "card_trouble", page: "/settings/disks.html", tells: reason => reason },
     { variable: "zone_active", page: "/events.html", tells: lasts },
     { variable: "vmd_active", page: "/events.html", tells: lasts },
     { variable: "arch_status", page: "/settings/archive.html", tells: archiveTrouble },

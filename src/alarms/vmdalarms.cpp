@@ -1,6 +1,5 @@
 #include "alarms/vmdalarms.h"
 
-#include "alarms/alarmmail.h"
 #include "alarms/alarmoutputs.h"
 #include "alarms/globalrelays.h"
 #include "alarms/vmd.h"
@@ -13,6 +12,7 @@
 #include "recording/recorder.h"
 #include "recording/singlepictures.h"
 #include "reports/arc.h"
+#include "reports/mail.h"
 #include "reports/sms.h"
 #include "store/protection.h"
 #include "sysvars/shared.h"
@@ -218,9 +218,11 @@ void tell_people(const motion_trigger& trigger, uint32_t mode) {
     if (mail_wanted(MAIL_MOTION)) {
         const std::string text = mail_line("Site-Id", safe_get_site_id()) +
                                  mail_line("Activating-Channel", camera) + mail_line("Zone", zone);
-        alarm_mail_send({{.subject = "VMD-Report", .text = text, .cause = "motion at camera " + camera},
-                         mode & MAIL_PICTURE ? trigger.camera.number() : 0,
-                         mail_resolution.get()});
+        send_mail({.subject = "VMD-Report",
+                   .text = text,
+                   .camera = mode & MAIL_PICTURE ? trigger.camera.number() : 0,
+                   .size = mail_resolution.get(),
+                   .cause = "motion at camera " + camera});
     }
 }
 

@@ -1,6 +1,5 @@
 #include "alarms/zonealarms.h"
 
-#include "alarms/alarmmail.h"
 #include "alarms/alarmoutputs.h"
 #include "alarms/vmd.h"
 #include "hub/config.h"
@@ -9,6 +8,7 @@
 #include "recording/recorder.h"
 #include "recording/singlepictures.h"
 #include "reports/arc.h"
+#include "reports/mail.h"
 #include "reports/sms.h"
 #include "store/protection.h"
 #include "store/rotation.h"
@@ -145,6 +145,7 @@ int64_t add_event(size_t zone, uint32_t mode) {
     set_field(entry.text, title_of(zone));
     entry.sub_number = uint32_t(zone) + 1;
     entry.type = EVENT_ZONE;
+    entry.before = PROTECTED_BEFORE;
     const int64_t id = dbase_new_entry();
     dbase_write_entry(id, entry);
     return id;
@@ -206,11 +207,14 @@ void mail(size_t zone) {
     const mask64 cameras =
         alarms[zone].mode & ZONE_TAKES_PICTURES ? mask64(picture_cameras[zone], 0) : mask64();
     if (cameras.empty()) {
-        alarm_mail_send({message});
+        send_mail(message);
     }
     for (const std::string zone_cause = message.cause; const int camera : cameras) {
         message.cause = zone_cause + ", camera " + std::to_string(camera);
-        alarm_mail_send({message, camera, mail_resolution.get(), time_to_move(zone, camera)});
+        message.camera = camera;
+        message.size = mail_resolution.get();
+        message.shown = time_current_secs() + int32_t(time_to_move(zone, camera).count());
+        send_mail(message);
     }
 }
 
@@ -410,7 +414,6 @@ void zone_alarms_init() {
 
 void zone_alarms_start() {
     alarm_outputs_start();
-    alarm_mail_start();
     task.start("ZONES", follow_zones);
     partition_begun.listen([](const partition_change&) {
         partition_changed = true;

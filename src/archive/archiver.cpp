@@ -520,6 +520,7 @@ void archiver_init() {
 }
 
 void archiver_start() {
+    schedule_begins();
     user_events_init();
     viewer_provision();
     const auto drive_has_come = [](const fs_mount_info&, bool mounted) {

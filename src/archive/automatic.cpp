@@ -42,7 +42,8 @@ bool daily_is_due() {
 }
 
 bool poll_is_due(int64_t last_archive) {
-    if (time_current_secs() <= last_archive + int64_t(ftp_poll)) {
+    const int64_t passed = time_current_secs() - last_archive; // below 0: the clock was set back
+    if (passed >= 0 && passed <= int64_t(ftp_poll)) {
         return false;
     }
     log_printf(LOG_DEBUG, "DOWNLOAD: download poll timer expired\n");
@@ -93,6 +94,10 @@ void schedule_was_set() {
     fired_day = schedule_has_come() ? local_now() / DAY : -1;
 }
 
+void schedule_begins() {
+    fired_day = -1;
+}
+
 bool archives_continuously() {
     return ftp_timed == ARCHIVE_CONTINUOUS && !paused;
 }
@@ -111,7 +116,11 @@ std::vector<archive_item> next_continuous() {
     // What it recorded in the time to come has had its turn, and would have it again and again.
     auto recordings = fs_partitions_between(domain_selector::any, cont_last_video + 1, time_current_secs());
     const auto is_written = [](const stored_partition& partition) { return partition.record.busy != 0; };
-    recordings.erase(std::ranges::find_if(recordings, is_written), recordings.end());
+    // Another domain's may have begun in the same second.
+    if (const auto open = std::ranges::find_if(recordings, is_written); open != recordings.end()) {
+        const int32_t begin = open->record.start_time;
+        std::erase_if(recordings, [=](const stored_partition& one) { return one.record.start_time >= begin; });
+    }
     std::erase_if(recordings, [](const stored_partition& partition) {
         return partition.record.start_time <= cont_last_video;
     });
@@ -119,7 +128,7 @@ std::vector<archive_item> next_continuous() {
     warn_when_late(recordings.size());
     std::vector<archive_item> items;
     for (const auto& [place, record] : recordings) {
-        if (items.size() < AT_ONCE) {
+        if (items.size() < AT_ONCE || items.back().asked.start == record.start_time) {
             archive_item& item = items.emplace_back();
             item.partition = place;
             item.asked.start = record.start_time;

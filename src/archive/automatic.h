@@ -8,7 +8,8 @@
 
 // Whether events should go to the FTP server now, by "ftp_timed".
 bool events_are_due(int64_t last_archive);
-void schedule_was_set();   // the time of today's archive isn't made up for
+void schedule_was_set();
+void schedule_begins(); // with the unit: what was due while it was off is due now   // the time of today's archive isn't made up for
 bool has_automatic_mode(); // or only what is asked for goes
 
 bool archives_continuously();

@@ -10,9 +10,11 @@
 #include "store/timelist.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <utility>
 
 namespace {
 
@@ -151,6 +153,81 @@ int64_t chosen_file::read(int64_t position, void* buffer, size_t size) {
     return int64_t(done);
 }
 
+// A whole partition, which ends where its data end: behind them lie older recordings, and the index.
+class cut_file : public open_file {
+  public:
+    int open(partition_place place) {
+        const std::string path = fs_partition_path(place);
+        file = sys::open(path.c_str(), sys::open_read);
+        if (file < 0 || sys::stat(path.c_str(), &known) != 0) {
+            return sys::failure();
+        }
+        partition_header header = {};
+        if (read_at(0, first.data(), first.size()) != int64_t(first.size())) {
+            return sys::eio;
+        }
+        std::memcpy(&header, first.data(), sizeof header);
+        section_entry* index = nullptr;
+        auto* const sections = reinterpret_cast<section_entry*>(&first[sizeof header]);
+        const size_t most = (first.size() - sizeof header) / sizeof(section_entry);
+        for (size_t i = 0; i < std::min<size_t>(header.sections, most); ++i) {
+            if (sections[i].type == SECTION_INDEX) {
+                index = &sections[i];
+            } else {
+                end = std::max(end, int64_t(whole_sectors(uint64_t(sections[i].offset) + sections[i].size)));
+            }
+        }
+        if (header.magic != PARTITION_MAGIC_NO || !index || index->offset < end) {
+            end = known.size; // as it is
+            return 0;
+        }
+        index_place = std::exchange(index->offset, uint32_t(end));
+        known.size = end + index->size;
+        return 0;
+    }
+    ~cut_file() override { file >= 0 ? void(sys::close(file)) : void(); }
+
+    int64_t read(int64_t position, void* buffer, size_t size) override {
+        size = size_t(std::clamp<int64_t>(known.size - position, 0, int64_t(size)));
+        size_t done = 0;
+        while (done < size) {
+            const int64_t got =
+                read_piece(position + int64_t(done), static_cast<char*>(buffer) + done, size - done);
+            if (got <= 0) {
+                return got;
+            }
+            done += size_t(got);
+        }
+        return int64_t(done);
+    }
+    int64_t write(int64_t, const void*, size_t) override { return -sys::eacces; }
+    int status(sys::file_status& status) override {
+        status = known;
+        return 0;
+    }
+
+  private:
+    int64_t read_piece(int64_t position, char* to, size_t size) {
+        if (position < int64_t(first.size())) {
+            size = std::min(size, first.size() - size_t(position));
+            std::memcpy(to, &first[size_t(position)], size);
+            return int64_t(size);
+        }
+        return position < end ? read_at(position, to, std::min(size, size_t(end - position)))
+                              : read_at(position - end + index_place, to, size);
+    }
+    int64_t read_at(int64_t position, void* buffer, size_t size) {
+        const int64_t done = sys::lseek(file, position, SEEK_SET) < 0 ? -1 : sys::read(file, buffer, size);
+        return done < 0 ? -sys::failure() : done;
+    }
+
+    int file = -1;
+    sys::file_status known = {};
+    alignas(section_entry) std::array<uint8_t, SECTOR_SIZE> first = {};
+    int64_t end = FIRST_BLOCK;
+    int64_t index_place = 0;
+};
+
 // "/2-17-F.PAR": realm, file and cameras
 class chosen_volume : public file_system {
   public:
@@ -162,6 +239,12 @@ class chosen_volume : public file_system {
         }
         if (std::sscanf(std::string(path).c_str(), "/%d-%d-%llx", &place.realm, &place.file, &cameras) != 3) {
             return sys::enoent;
+        }
+        if (cameras == 0) {
+            auto whole = std::make_unique<cut_file>();
+            const int error = whole->open(place);
+            file = std::move(whole);
+            return error;
         }
         auto chosen = std::make_unique<chosen_file>();
         const int error = chosen->open(place, mask64(cameras));

@@ -1,7 +1,7 @@
 #pragma once
 
 // Recordings as some cameras alone have made them: files that look like partitions without the blocks of the
-// others. Nothing is stored for them.
+// others. Nothing is stored for them. Without cameras it is the whole partition, cut where its data end.
 
 #include "base/mask64.h"
 #include "store/store.h"

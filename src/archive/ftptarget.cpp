@@ -213,7 +213,8 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
     write_whole_file(UNFINISHED, server + here + path);
     const int64_t sent =
         ftpcli_xfer(conn, path, true, [&](char* buffer, size_t size) { return source.read(buffer, size); });
-    if (sent == source.size() && source.is_whole()) {
+    const int64_t there = sent == source.size() ? ftpcli_size(conn, path) : -1; // old servers don't tell it
+    if (sent == source.size() && source.is_whole() && (there < 0 || there >= sent)) {
         sys::unlink(UNFINISHED);
         return ARCHIVE_DONE;
     }

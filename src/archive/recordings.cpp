@@ -90,10 +90,8 @@ archive_recordings find_recordings(const archive_job& job) {
             const auto [found, is_new] =
                 known.try_emplace({place.realm, place.file, cameras.bits()}, parts.size());
             if (is_new) {
-                const std::string path = fs_partition_path(place);
-                parts.push_back({place, record.start_time, cameras,
-                                 cameras.empty() ? path : chosen_cameras_path(place, cameras),
-                                 path_cat(folder_of(item), path_file_part(path))});
+                parts.push_back({place, record.start_time, cameras, chosen_cameras_path(place, cameras),
+                                 path_cat(folder_of(item), path_file_part(fs_partition_path(place)))});
             } else {
                 ++duplicates;
             }

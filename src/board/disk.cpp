@@ -210,7 +210,9 @@ struct bay_contents {
     int number;
     std::string file;
     std::shared_ptr<disk_image> disk; // null when it was taken out
+    bool is_late = false;             // it wasn't there at the start, and is taken when it comes
 };
+constexpr int LOOK_FOR_LATE_MS = 5000;
 
 std::mutex bays_lock;
 std::map<std::string, bay_contents> bays; // by the name that the command "disk" uses
@@ -339,11 +341,37 @@ void watch_folder() {
     }
 }
 
+// Disks die when the power goes, and some come later than the unit.
+bool is_there(const std::string& path) {
+    host_file image;
+    return host_exists(path) && image.open(path, host_open::read_only) && image.size() >= BLOCK;
+}
+
+bool has_late_disks() {
+    std::lock_guard guard(bays_lock);
+    return std::ranges::any_of(bays, [](const auto& bay) { return bay.second.is_late; });
+}
+
+void look_for_late_disks() {
+    std::lock_guard guard(bays_lock);
+    for (auto& [key, bay] : bays) {
+        if (bay.is_late && is_there(bay.file) && put_in(bay) == "ok") {
+            bay.is_late = false;
+            host_say("Disk " + key + " has come: " + bay.file + ".");
+        }
+    }
+}
+
 bool fill_bay(const std::string& key, disk_bay bay, int number, const image_option& image,
               std::string& problem) {
     bay_contents& contents = bays[key] = {bay, number, image.file, nullptr};
     if (image.usual && !host_exists(image.file)) {
         return true; // an empty bay
+    }
+    if (bay == disk_bay::hard_disk && !options.new_folder && !is_there(image.file)) {
+        contents.is_late = true;
+        host_say("Disk " + key + " isn't there: " + image.file + ". The unit takes it as soon as it comes.");
+        return true;
     }
     contents.disk = disk_image::open(image.file, problem);
     if (contents.disk) {
@@ -414,7 +442,8 @@ disk_event disk_next_event() {
             }
         }
         pollfd sources[] = {{event_counter, POLLIN, 0}, {folder_watch, POLLIN, 0}};
-        poll(sources, 2, -1);
+        poll(sources, 2, has_late_disks() ? LOOK_FOR_LATE_MS : -1);
+        look_for_late_disks();
         eventfd_t count;
         eventfd_read(event_counter, &count);
         if (folder_watch >= 0) {

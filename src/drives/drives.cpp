@@ -146,6 +146,9 @@ bool make_missing_image(disk_bay bay, int number, const image_option& image, std
     if (image.usual && image.size == 0) {
         return make_image(bay, number, {image.file, usual_disk_size()}, problem);
     }
+    if (image.size == 0 && bay == disk_bay::hard_disk && !options.new_folder) {
+        return true; // it has died, or comes late
+    }
     if (image.size == 0) {
         problem = image.file + " doesn't exist: add a size to have it made, as in " + image.file + ":4G.";
         return false;

@@ -6,12 +6,13 @@
 
 namespace {
 
-bool write_file(const char* path, std::string_view text, uint32_t flags) {
+bool write_file(const char* path, std::string_view text, uint32_t flags, bool lasts = false) {
     const int file = sys::open(path, sys::open_write | sys::open_create | flags);
     if (file < 0) {
         return false;
     }
-    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
+    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size()) &&
+                         !(lasts && sys::fsync(file) != 0);
     return sys::close(file) == 0 && written;
 }
 
@@ -41,6 +42,10 @@ bool read_section_file(const char* path, std::vector<text_section>& sections) {
 
 bool write_whole_file(const char* path, std::string_view text) {
     return write_file(path, text, sys::open_truncate);
+}
+
+bool write_lasting_file(const char* path, std::string_view text) {
+    return write_file(path, text, sys::open_truncate, true);
 }
 
 bool append_to_log(const char* path, const char* older_path, int64_t size, std::string_view text) {

@@ -11,6 +11,7 @@
 bool read_whole_file(const char* path, std::string& text); // false: can't be read
 bool read_section_file(const char* path, std::vector<text_section>& sections);
 bool write_whole_file(const char* path, std::string_view text);
+bool write_lasting_file(const char* path, std::string_view text); // a power cut leaves it: another may go now
 
 // A log that has grown beyond its size replaces the older one first.
 bool append_to_log(const char* path, const char* older_path, int64_t size, std::string_view text);

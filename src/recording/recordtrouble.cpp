@@ -31,6 +31,7 @@ constexpr const char* TOO_SLOW = "This machine is too slow";
 constexpr int MANY = 5; // seconds with losses; as many without make up for them
 
 sv_text<LONGEST> trouble;
+sv_text<LONGEST> shortage;
 std::atomic<uint32_t> lost = 0;      // pictures, since the last look
 soon_task& watcher = *new soon_task; // it runs as long as the program
 
@@ -74,15 +75,21 @@ std::string find_trouble() {
     return is_too_slow() && found.empty() ? TOO_SLOW : found;
 }
 
-void tell(const std::string& now) {
-    const char* const state = now.empty()       ? "Recording goes on"
-                              : now == TOO_SLOW ? "Pictures are lost"
-                                                : "Nothing is recorded";
-    const std::string sentence = now.empty() ? state : std::string(state) + ": " + now;
+void tell(const std::string& state, const std::string& why) {
+    const std::string sentence = why.empty() ? state : state + ": " + why;
     errlog_printf("%s", sentence.c_str());
     host_say(sentence + ".");
-    event_line_write(time_current_secs(), 0, now.empty() ? state : now, now.empty() ? "" : state);
+    event_line_write(time_current_secs(), 0, why.empty() ? state : why, why.empty() ? "" : state);
     record_trouble_changed.tell(sentence);
+}
+
+void look_for_room() {
+    const std::string now = fs_lacks_room() ? "The disk of this machine is full" : "";
+    if (now != shortage.get()) {
+        shortage.set(now);
+        sysvar_changed("record_shortage");
+        tell(now.empty() ? "There is room again" : "Recordings get shorter", now);
+    }
 }
 
 // A disk that has just come has not been written yet: another reason counts once it lasts.
@@ -101,8 +108,12 @@ soon_task::duration look() {
     if (is_settled(now) && now != trouble.get()) {
         trouble.set(now);
         sysvar_changed("record_trouble");
-        tell(now);
+        tell(now.empty()       ? "Recording goes on"
+             : now == TOO_SLOW ? "Pictures are lost"
+                               : "Nothing is recorded",
+             now);
     }
+    look_for_room();
     return EVERY;
 }
 
@@ -118,6 +129,7 @@ void record_trouble_note_lost(uint32_t pictures) {
 
 void record_trouble_init() {
     create_sysvar(SV_SYSTEM, {"record_trouble", trouble, SV_READ_ONLY | SV_NO_STORE});
+    create_sysvar(SV_SYSTEM, {"record_shortage", shortage, SV_READ_ONLY | SV_NO_STORE});
     if (safe_mode() != SAFE_MODE_OFF) {
         trouble.set("The unit is in safe mode");
     }

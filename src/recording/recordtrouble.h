@@ -11,6 +11,7 @@
 // The variable "record_trouble": a short sentence for people, such as "There is no disk"; empty while all is
 // well. Pictures must have come for some seconds, so a unit that records only at alarms, or whose cameras are
 // dark, has none.
+// "record_shortage" is another one: why recordings reach less far back than they should.
 std::string record_trouble();
 extern notice<std::string> record_trouble_changed; // the sentence that tells it
 

@@ -10,6 +10,7 @@
 #include "video/cameras.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 int record_alarm_pic(int camera, const std::string& path, const std::string& resolution,
                      const std::string& alarm_text) {
@@ -45,6 +46,9 @@ int record_stored_pic(int camera, const std::string& path, int32_t time, int win
     wish.text_window = window;
     bool written = false;
     const auto show = [&](const replayed_picture& picture) {
+        if (window > 0 && std::abs(picture.header.session_time - time) > window) {
+            return false;
+        }
         const std::string jpeg = build_jfif_image(picture.header, picture.text, picture.data);
         written = write_whole_file(path.c_str(), jpeg);
         return true;

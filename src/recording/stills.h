@@ -10,8 +10,7 @@ int record_alarm_pic(int camera, const std::string& path, const std::string& res
                      const std::string& alarm_text = "");
 int record_pic(int camera, const std::string& drive, const std::string& name); // "/drive/name"
 
-// A recorded one: that with the alarm text, from the time on and within so many seconds; without a text the
-// nearest.
+// A recorded one, within so many seconds of the time: that with the alarm text, or the nearest.
 int record_stored_pic(int camera, const std::string& path, int32_t time, int window,
                       const std::string& alarm_text);
 int delete_stored_pic(const std::string& path);

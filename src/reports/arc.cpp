@@ -14,6 +14,7 @@
 #include "os/log.h"
 #include "os/os.h"
 #include "os/task.h"
+#include "reports/unsent.h"
 #include "sysvars/shared.h"
 #include "unit/alarmcounts.h"
 #include "unit/eventlog.h"
@@ -23,6 +24,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
 #include <mutex>
 #include <optional>
 
@@ -85,6 +87,7 @@ std::string site_status;
 
 std::atomic<bool> startup_waits = false;
 soon_task& task = *new soon_task;
+unsent_texts& unsent = *new unsent_texts;
 
 std::string crlf(const std::string& line) {
     return line + "\r\n";
@@ -92,11 +95,7 @@ std::string crlf(const std::string& line) {
 
 // Events
 
-void add(arc_event event, const std::string& log) {
-    if (!has_feature(FEATURE_REPORTS) || !(reporting & event.wanted_by)) {
-        return;
-    }
-    errlog_printf("Alarm-Log : %s", log.c_str());
+void insert(arc_event event) {
     std::lock_guard guard(lock);
     event.number = ++last_number;
     const auto is_of_source = [&](const arc_event& other) {
@@ -111,6 +110,40 @@ void add(arc_event event, const std::string& log) {
         events.insert(place, std::move(event));
     }
     task.run_soon();
+}
+
+void add(arc_event event, const std::string& log) {
+    if (!has_feature(FEATURE_REPORTS) || !(reporting & event.wanted_by)) {
+        return;
+    }
+    errlog_printf("Alarm-Log : %s", log.c_str());
+    insert(std::move(event));
+    unsent.changed();
+}
+
+unsent_texts::texts events_as_texts() {
+    std::lock_guard guard(lock);
+    unsent_texts::texts texts;
+    for (const arc_event& event : events) {
+        texts.push_back(strprintf("%d,%d,%u,%d,", event.list, event.source, event.wanted_by, event.time) +
+                        event.lines);
+    }
+    return texts;
+}
+
+void insert_texts(const unsent_texts::texts& texts) {
+    for (const std::string& text : texts) {
+        arc_event event = {};
+        int list = 0;
+        int length = 0;
+        if (std::sscanf(text.c_str(), "%d,%d,%u,%d,%n", &list, &event.source, &event.wanted_by, &event.time,
+                        &length) == 4 &&
+            length > 0 && list >= ZONE_ALARMS && list <= DETECTORS) {
+            event.list = event_list(list);
+            event.lines = text.substr(size_t(length));
+            insert(std::move(event));
+        }
+    }
 }
 
 void add_exception(event_list list, int source, const std::string& line, const std::string& log) {
@@ -129,6 +162,7 @@ std::optional<arc_event> next_event() {
 void remove(const arc_event& sent) {
     std::lock_guard guard(lock);
     std::erase_if(events, [&](const arc_event& event) { return event.number == sent.number; });
+    unsent.changed();
 }
 
 // Connections
@@ -473,4 +507,5 @@ void arc_init() {
 
 void arc_start() {
     task.start("ADIAL", report_all);
+    unsent.start("reports", events_as_texts, insert_texts);
 }

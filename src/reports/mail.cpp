@@ -15,7 +15,10 @@
 #include "net/zqnet.h"
 #include "os/log.h"
 #include "os/task.h"
+#include "os/timerfn.h"
 #include "pictures/jfif.h"
+#include "pictures/profiles.h"
+#include "recording/stills.h"
 #include "reports/mailqueue.h"
 #include "reports/smtp.h"
 #include "sysvars/shared.h"
@@ -33,6 +36,7 @@ using namespace std::chrono_literals;
 constexpr uint32_t TEST_WANTED = 123; // set as "smtp_test", which then tells the result
 constexpr uint16_t SMTP_PORT = 25;
 constexpr int64_t LARGEST_LOG = 102400;
+constexpr int32_t LATE = 10; // seconds after which a live picture shows something else
 
 std::atomic<uint32_t> enabled, test, picture_4_by_3 = 1, picture_as_file, logging = 1;
 sv_text<32> dial_profile;
@@ -42,6 +46,7 @@ sv_text<256> user, password, last_error;
 
 mail_queue& queue = *new mail_queue;
 soon_task& task = *new soon_task;
+soon_task& photographer = *new soon_task;
 
 // One mail
 
@@ -249,6 +254,27 @@ soon_task::duration send_waiting() {
     return 0s;
 }
 
+// Live, or from the recording when the unit has started again since
+std::string take_picture(const mail_message& message) {
+    const std::string path = strprintf("/datadrive/vmd_cam%d_%d.jpg", message.camera, int(timerfn_now()));
+    const std::string size = get_trans_profile_number(message.size, false) >= 0 ? message.size : "LO";
+    const bool is_late = message.shown != 0 && time_current_secs() - message.shown > LATE;
+    const int result = is_late ? record_stored_pic(message.camera, path, message.shown, LATE, "")
+                               : record_alarm_pic(message.camera, path, size);
+    if (result != 0) {
+        log_printf(LOG_DEBUG, "MAILSRV: no picture of camera %d for the mail\n", message.camera);
+    }
+    return result == 0 ? path : "";
+}
+
+soon_task::duration take_pictures() {
+    while (const std::optional<mail_message> next = queue.without_picture()) {
+        queue.add_picture(next->message_id, take_picture(*next));
+        task.run_soon();
+    }
+    return queue.pause_for_pictures();
+}
+
 // So that whoever gets a mail twice sees it once
 std::string new_message_id() {
     static std::random_device source;
@@ -261,8 +287,12 @@ void post(waiting_mail mail) {
     if (mail.message.time == 0) {
         mail.message.time = time_current_secs();
     }
+    if (mail.message.camera > 0 && mail.message.shown == 0) {
+        mail.message.shown = time_current_secs();
+    }
     queue.add(std::move(mail));
     task.run_soon();
+    photographer.run_soon();
 }
 
 std::string site_line() {
@@ -323,4 +353,6 @@ void mail_init() {
 void mail_start() {
     task.start("MAIL", send_waiting);
     task.run_soon(); // for what the last run has left
+    photographer.start("MAIL_PICTURES", take_pictures);
+    photographer.run_soon();
 }

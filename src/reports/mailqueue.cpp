@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "fs/wholefile.h"
 #include "unit/eventlog.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <tuple>
@@ -62,6 +63,9 @@ std::string file_text(const waiting_mail& mail) {
     add("time", std::to_string(message.time));
     add("more", std::to_string(message.more));
     add("last", std::to_string(message.last));
+    add("camera", std::to_string(message.camera));
+    add("size", message.size);
+    add("shown", std::to_string(message.shown));
     add("people", people_text(mail.people, &mail_person::address));
     add("names", people_text(mail.people, &mail_person::name));
     add("tries", std::to_string(mail.tries));
@@ -89,12 +93,20 @@ waiting_mail read_text(const std::string& text) {
                         .message_id = value("message_id"),
                         .as_file = choice("as_file"),
                         .aspect = choice("aspect"),
+                        .camera = number("camera").value_or(0),
+                        .size = value("size"),
+                        .shown = number("shown").value_or(0),
                         .cause = value("cause"),
                         .time = number("time").value_or(0),
                         .more = number("more").value_or(0),
                         .last = number("last").value_or(0)},
             .people = mail_recipients(value("people"), value("names")),
             .tries = number("tries").value_or(0)};
+}
+
+// The clock may be set meanwhile.
+os_clock::time_point when_shown(const mail_message& message) {
+    return os_clock::now() + std::chrono::seconds(std::clamp(message.shown - time_current_secs(), 0, 3600));
 }
 
 } // namespace
@@ -118,6 +130,7 @@ void mail_queue::load() {
         if (number > 0 && read_whole_file(path_of(number).c_str(), text)) {
             waiting.push_back(read_text(text));
             waiting.back().file = number;
+            waiting.back().due = when_shown(waiting.back().message);
             last_file = std::max(last_file.load(), number);
         }
     }
@@ -132,7 +145,7 @@ void mail_queue::keep(waiting_mail& mail) {
         return;
     }
     const int newer = ++last_file;
-    if (!write_whole_file(path_of(newer).c_str(), file_text(mail))) {
+    if (!write_lasting_file(path_of(newer).c_str(), file_text(mail))) {
         sys::unlink(path_of(newer).c_str()); // the older one stays
         return;
     }
@@ -159,6 +172,7 @@ void mail_queue::add(waiting_mail mail) {
         return;
     }
     guard.unlock();
+    mail.due = when_shown(mail.message);
     keep(mail);
     guard.lock();
     waiting.push_back(std::move(mail));
@@ -174,9 +188,9 @@ std::optional<waiting_mail> mail_queue::take() {
     std::lock_guard guard(lock);
     const auto now = os_clock::now();
     const auto next = std::ranges::min_element(waiting, {}, [now](const waiting_mail& mail) {
-        return std::tuple(mail.due > now, !mail.is_test, mail.tries);
+        return std::tuple(mail.due > now || mail.message.camera > 0, !mail.is_test, mail.tries);
     });
-    if (next == waiting.end() || next->due > now) {
+    if (next == waiting.end() || next->due > now || next->message.camera > 0) {
         return {};
     }
     waiting_mail taken = std::move(*next);
@@ -219,15 +233,47 @@ void mail_queue::end(const waiting_mail& mail) {
     }
 }
 
-soon_task::duration mail_queue::pause() {
+std::optional<mail_message> mail_queue::without_picture() {
+    std::lock_guard guard(lock);
+    const auto next = std::ranges::find_if(waiting, [now = os_clock::now()](const waiting_mail& mail) {
+        return mail.message.camera > 0 && mail.due <= now;
+    });
+    return next == waiting.end() ? std::nullopt : std::optional(next->message);
+}
+
+void mail_queue::add_picture(const std::string& message_id, const std::string& path) {
+    std::lock_guard guard(lock);
+    const auto mail = std::ranges::find_if(waiting, [&](const waiting_mail& other) {
+        return other.message.camera > 0 && other.message.message_id == message_id;
+    });
+    if (mail == waiting.end()) {
+        sys::unlink(path.c_str());
+        return;
+    }
+    mail->message.attachment = path;
+    mail->message.camera = 0;
+    keep(*mail);
+}
+
+soon_task::duration mail_queue::pause_for(bool pictures) {
     std::lock_guard guard(lock);
     load();
     auto next = loaded ? soon_task::DONE : UNTIL_DRIVE_IS_THERE;
     for (const waiting_mail& mail : waiting) {
-        const auto left = std::chrono::ceil<soon_task::duration>(mail.due - os_clock::now());
-        next = std::clamp(left, soon_task::duration(0), next);
+        if ((mail.message.camera > 0) == pictures) {
+            const auto left = std::chrono::ceil<soon_task::duration>(mail.due - os_clock::now());
+            next = std::clamp(left, soon_task::duration(0), next);
+        }
     }
     return next;
+}
+
+soon_task::duration mail_queue::pause() {
+    return pause_for(false);
+}
+
+soon_task::duration mail_queue::pause_for_pictures() {
+    return pause_for(true);
 }
 
 void mail_queue::clear() {

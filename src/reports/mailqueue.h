@@ -29,6 +29,12 @@ class mail_queue {
     // gives it back, or ends it.
     std::optional<waiting_mail> take();
     void give_back(waiting_mail mail);
+
+    // The same for those whose camera has yet to show something
+    std::optional<mail_message> without_picture();
+    void add_picture(const std::string& message_id, const std::string& path); // "": there is none
+    soon_task::duration pause_for_pictures();
+
     static void end(const waiting_mail& mail);
 
     soon_task::duration pause(); // until the next one is due
@@ -37,6 +43,7 @@ class mail_queue {
   private:
     void load();
     void keep(waiting_mail& mail);
+    soon_task::duration pause_for(bool pictures);
     std::deque<waiting_mail>::iterator find_same(const waiting_mail& mail);
 
     std::mutex lock; // for these

@@ -101,7 +101,10 @@ class smtp_session {
         return replies(step.expected) ? "" : with_reply(step.refused);
     }
 
-    bool is_refused_for_good() const { return reply.starts_with('5'); }
+    // A full mailbox gets room, and a log-in (530 to 538) can be put right.
+    bool is_refused_for_good() const {
+        return reply.starts_with('5') && !reply.starts_with("552") && !reply.starts_with("53");
+    }
 
     std::string with_reply(const char* problem) const {
         return problem + (reply.empty() ? "" : ": " + reply);

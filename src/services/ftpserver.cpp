@@ -18,6 +18,7 @@
 #include "net/socket.h"
 #include "os/clock.h"
 #include "os/log.h"
+#include "services/ownersfiles.h"
 #include "sysvars/engmode.h"
 #include "unit/unitclock.h"
 #include "websrv/accounts.h"
@@ -311,7 +312,8 @@ bool ftp_session::find(const std::string& argument, ftp_mode mode, std::string& 
         path.erase(0, 3);
     }
     path = path.empty() ? "/" : path;
-    const bool opens_the_unit = mode == ftp_mode::write && accounts_exist() && holds_secrets(path);
+    const bool opens_the_unit = mode == ftp_mode::write && accounts_exist() &&
+                                (holds_secrets(path) || (realm != "Admin FTP" && belongs_to_owner(path)));
     if (opens_the_unit || !useracc_ftp_access(realm, path.c_str(), mode)) {
         reply(DENIED);
         return false;

@@ -7,6 +7,7 @@
 #include "board/smbd.h"
 #include "fs/fileapi.h"
 #include "fs/paths.h"
+#include "services/ownersfiles.h"
 #include "websrv/accounts.h"
 
 #include <algorithm>
@@ -51,7 +52,8 @@ int find(const std::string& asked, place& found) {
         return sys::eacces;
     }
     const int error = fs_canonical_path((found.share->path + rest).c_str(), found.path);
-    found.right.write = found.right.write && !(holds_secrets(found.path) && accounts_exist());
+    found.right.write = found.right.write &&
+                        !(accounts_exist() && (holds_secrets(found.path) || belongs_to_owner(found.path)));
     return error;
 }
 

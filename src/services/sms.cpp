@@ -18,6 +18,7 @@
 #include "os/task.h"
 #include "os/thread.h"
 #include "reports/sms.h"
+#include "reports/unsent.h"
 #include "services/gsm.h"
 #include "services/smscommands.h"
 #include "sysvars/shared.h"
@@ -27,6 +28,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <mutex>
 #include <optional>
 
 namespace {
@@ -39,7 +41,7 @@ constexpr auto SIGNAL_PAUSE = 6s;
 constexpr auto REFUSED_PAUSE = 5s;
 constexpr int MOST_REFUSALS = 3;
 constexpr size_t LONGEST_LINE = 256;
-constexpr size_t MOST_LINES = 1000; // more wait in the pipe
+constexpr size_t MOST_LINES = 1000;
 constexpr uint16_t SERVER_PORT = 87;
 constexpr int MOST_PINGS = 10;
 constexpr int64_t LARGEST_SERVER_LOG = 20480;
@@ -325,63 +327,108 @@ void gsm_service::read_signal() {
 // Messages on their way out, one after the other
 class outbox {
   public:
-    void take_lines();
+    void start();
     void deliver(gsm_service& gsm);
 
   private:
-    void done();
-    void refused(const message& sent);
+    void take_lines();
+    void add(std::string line);
+    std::string first();
+    void done(const std::string& line);
+    bool refused(const message& sent); // often enough
 
-    std::string text; // without a line end yet
+    std::mutex lock; // for the lines
     std::deque<std::string> lines;
+    unsent_texts unsent;
+
     int refusals = 0; // of the first line
     growing_pause pause{1s, 60s};
     os_clock::time_point next;
 };
 
+// A modem may keep the one who delivers busy for long.
+void outbox::start() {
+    unsent.start(
+        "messages",
+        [this] {
+            std::lock_guard guard(lock);
+            return unsent_texts::texts(lines.begin(), lines.end());
+        },
+        [this](const unsent_texts::texts& left) {
+            std::lock_guard guard(lock);
+            lines.insert(lines.begin(), left.begin(), left.end());
+        });
+    zqthread_create("SMS_IN", [this] { take_lines(); });
+}
+
+void outbox::add(std::string line) {
+    if (line.empty()) {
+        return;
+    }
+    std::unique_lock guard(lock);
+    while (lines.size() >= MOST_LINES) { // more wait in the pipe
+        guard.unlock();
+        os_sleep_for(LOOK);
+        guard.lock();
+    }
+    lines.push_back(std::move(line));
+    unsent.changed();
+}
+
 void outbox::take_lines() {
+    std::string text;
     char piece[4096];
-    ssize_t length;
-    while (lines.size() < MOST_LINES && (length = sys::read(message_pipe, piece, sizeof piece)) > 0) {
+    for (ssize_t length; (length = sys::read(message_pipe, piece, sizeof piece)) > 0;) {
         text.append(piece, size_t(length));
         for (size_t end; (end = text.find('\n')) != text.npos; text.erase(0, end + 1)) {
-            lines.push_back(text.substr(0, std::min(end, LONGEST_LINE)));
+            add(text.substr(0, std::min(end, LONGEST_LINE)));
         }
         text.resize(std::min(text.size(), LONGEST_LINE));
     }
 }
 
-void outbox::done() {
-    lines.pop_front();
+std::string outbox::first() {
+    std::lock_guard guard(lock);
+    return lines.empty() ? "" : lines.front();
+}
+
+void outbox::done(const std::string& line) {
+    {
+        std::lock_guard guard(lock);
+        lines.erase(std::ranges::find(lines, line)); // what the last run has left may have come before it
+    }
+    unsent.changed();
     refusals = 0;
     pause.reset();
     next = {};
 }
 
-void outbox::refused(const message& sent) {
+bool outbox::refused(const message& sent) {
     log_printf(LOG_DEBUG, "SMS_DRV: failed to send: %s,%s\n", sent.number.c_str(), sent.text.c_str());
     next = os_clock::now() + REFUSED_PAUSE;
-    if (++refusals == MOST_REFUSALS) {
-        log_printf(LOG_ERROR, "SMS_DRV: the message to %s is given up\n", sent.number.c_str());
-        done();
+    if (++refusals < MOST_REFUSALS) {
+        return false;
     }
+    log_printf(LOG_ERROR, "SMS_DRV: the message to %s is given up\n", sent.number.c_str());
+    return true;
 }
 
 void outbox::deliver(gsm_service& gsm) {
-    if (lines.empty() || os_clock::now() < next) {
+    const std::string line = os_clock::now() < next ? "" : first();
+    if (line.empty()) {
         return;
     }
-    const message sent = message_of(lines.front());
+    const message sent = message_of(line);
     const std::string server = sms_dest_url.get();
     if (!server.empty() && send_to_server(sent, server)) {
-        done();
+        done(line);
     } else if (!gsm.is_ready() || sent.number == server) {
         next = os_clock::now() + pause.after_failure();
-    } else if (gsm.send(sent) == gsm_modem::sending::refused) {
-        refused(sent);
-    } else {
+    } else if (gsm.send(sent) != gsm_modem::sending::refused) {
         log_printf(LOG_DEBUG, "SMS_DRV: message delivered over GSM network\n");
-        done();
+        done(line);
+    } else if (refused(sent)) {
+        done(line);
     }
 }
 
@@ -408,10 +455,10 @@ class position_reports {
 void serve() {
     gsm_service gsm;
     outbox out;
+    out.start();
     position_reports reports;
     for (;; os_sleep_for(LOOK)) {
         gsm.look_after();
-        out.take_lines();
         out.deliver(gsm);
         gsm.read_messages();
         gsm.read_signal();
@@ -433,7 +480,7 @@ void sms_init() {
         {"sms_signal", signal_level, SV_READ_ONLY | SV_NO_STORE},
         {"sms_berr", signal_errors, SV_READ_ONLY | SV_NO_STORE},
     });
-    message_pipe = sys::open("/tool/pipe/sms_msg", sys::open_read);
+    message_pipe = sys::open("/tool/spipe/sms_msg", sys::open_read);
 }
 
 void sms_start() {

@@ -6,17 +6,21 @@
 #include "base/ip4.h"
 #include "base/number.h"
 #include "base/random.h"
+#include "base/text.h"
 #include "board/media/loudspeaker.h"
 #include "hub/config.h"
+#include "hub/login.h"
 #include "hub/tool.h"
 #include "net/socket.h"
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "os/thread.h"
+#include "peers/owner.h"
 #include "pictures/audiochannels.h"
 #include "pictures/sound.h"
 #include "sound/audiooutput.h"
+#include "sound/soundsettings.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
@@ -186,6 +190,16 @@ bool speaks_to(uint32_t peer) {
     });
 }
 
+// Once the pages have accounts, nobody speaks through the loudspeakers who isn't expected.
+bool may_speak(uint32_t peer) {
+    const std::string others = network_speakers.get();
+    return login_required(login_kind::web) == login_state::open || speaks_to(peer) ||
+           peer_owner_is_at(peer) ||
+           std::ranges::any_of(str_split(others, " ,;"), [peer](std::string_view one) {
+               return ip4_address(std::string(one)) == peer;
+           });
+}
+
 // Hearing: one at a time, who has said hello and not goodbye. Whoever falls silent without one gives way.
 
 class listener {
@@ -302,7 +316,7 @@ void take_report(uint32_t peer, std::span<const uint8_t> report) {
         return;
     }
     if (report.size() == HELLO_SIZE) {
-        hearing.greeted(peer);
+        may_speak(peer) ? hearing.greeted(peer) : void();
         return;
     }
     hearing.left(peer);

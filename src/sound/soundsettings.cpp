@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <atomic>
 
+sv_text<256> network_speakers;
+
 namespace {
 
 std::atomic<int32_t> play_volume;
@@ -62,6 +64,7 @@ void sound_settings_init() {
         {"aud_record_fs", record_rate, 8000, set_record_mode},
         {"aud_record_gain", record_gain, 15, sv_within(0, 15), set_codec},
         {"aud_record_L16", record_plain, 0, sv_on_off, set_record_mode},
+        {"audio_in_ip", network_speakers},
     });
     create_sysvars<SV_SYSTEM>({
         {"aud_mic_bias_enabled", microphone_bias, 0, sv_on_off, set_codec},

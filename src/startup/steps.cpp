@@ -51,6 +51,7 @@
 #include "drivers/systemboard.h"
 #include "drivers/uart.h"
 #include "drives/allocation.h"
+#include "drives/cardtrouble.h"
 #include "drives/diskmonitor.h"
 #include "drives/drives.h"
 #include "drives/usbnames.h"
@@ -400,6 +401,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, init_clock_sysvars},
     {0, always, record_vars_init},
     {0, always, drives_sysvars_init},
+    {0, always, card_trouble_init},
     {0, always, drive_mgr_sysvars_init},
     {0, always, vidcfg_sysvars_init},
     {0, always, store_init},
@@ -505,6 +507,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, network_sound_start},
     {0, normal, recorder_start},
     {0, normal, record_trouble_start},
+    {0, normal, card_trouble_start},
     {0, normal, vmd_alarms_start},
     {0, normal, vmd_start},
     {0, normal, route_tracking_start},

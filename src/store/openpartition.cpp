@@ -9,6 +9,7 @@
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -207,6 +208,7 @@ void open_partition::give_up() {
             errlog_printf("Recording: the disk of this machine is full, the oldest recordings make room");
         }
         of->avoid_new_until = until;
+        of->lacks_room = true;
     } else if (++of->failures >= MAX_FAULTS) {
         log_printf(LOG_DEBUG, "FSIMAGEP: Detected failure of realm %d on path %s\n", of->number,
                    of->path.c_str());
@@ -244,6 +246,11 @@ bool open_partition::close() {
     }
     publish(span, true);
     save_realm(of);
+    if (!faulty) {
+        std::lock_guard guard(store_lock);
+        const bool is_new = before.order == 0;
+        of->lacks_room &= !is_new && std::ranges::count(of->partitions, 0u, &partition_state::order) > 0;
+    }
     if (!faulty && of->failures.exchange(0) >= MAX_FAULTS) {
         log_printf(LOG_DEBUG, "FSIMAGEP: Detected recovery of realm %d on path %s\n", of->number,
                    of->path.c_str());

@@ -33,6 +33,7 @@ class open_partition {
     partition_place place() const { return {of->number, file}; }
     bool is_begun() const { return begun; }
     bool is_committed() const { return committed; }
+    bool is_announced() const { return announced; }
     bool is_given_up() const { return given_up; }
     int32_t first_time() const { return oldest; }
     int32_t last_time() const { return newest; }

@@ -60,6 +60,7 @@ struct realm {
     std::atomic<int> failures = 0; // partitions given up one after the other
     int64_t avoid_until = 0;       // after some of them, unless no other realm is left
     int64_t avoid_new_until = 0;   // its image has no room on the host for what was never written
+    bool lacks_room = false;       // the same, until that has changed
 
     std::mutex files; // held while its control files are written, and taken before store_lock
 };

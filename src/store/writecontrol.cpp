@@ -18,6 +18,7 @@ namespace {
 constexpr auto COMMIT_EVERY = 500ms;
 constexpr auto RETRY_AFTER = 500ms;
 constexpr auto PATIENCE = 5s;
+constexpr auto SLOWEST = 20s;              // that a disk may be without being called broken
 constexpr size_t MOST_GATHERED = 64 << 20; // bytes that the disks have yet to take
 constexpr int32_t LASTING = 60;            // seconds of failing writes, after which a person is told
 constexpr uint32_t NO_OUTPUT = 255;        // number of a layout that nobody shows
@@ -322,7 +323,8 @@ bool write_control::is_stuck() {
     if (gathered() == 0 && now - last_came >= 2 * PATIENCE) {
         waiting_since.reset(); // what came is lost, and nothing more is to be stored
     }
-    return waiting_since && now - *waiting_since >= PATIENCE;
+    const bool fails = refused || !current || losses.failing_since != 0;
+    return waiting_since && now - *waiting_since >= (fails ? PATIENCE : SLOWEST);
 }
 
 soon_task::duration write_control::commit_all() {
@@ -354,14 +356,19 @@ bool write_control::commit(const partition_pointer& partition, bool with_index) 
     held.unlock();
     if (!partition->commit(with_index)) {
         partition->next_try = os_clock::now() + RETRY_AFTER;
+        held.lock();
+        refused = true;
+        held.unlock();
         if (partition->has_failed()) {
             replace(partition);
         }
         return false;
     }
     held.lock();
-    if (const uint32_t stored = partition->take_stored(); stored > 0) {
-        losses.stored += stored;
+    refused = false;
+    const uint32_t pictures = partition->take_stored();
+    losses.stored += pictures;
+    if (pictures > 0 || (waiting > 0 && partition->is_announced())) { // else nobody would find it
         waiting_since.reset();
     }
     partition->waiting -= waiting;

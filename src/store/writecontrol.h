@@ -87,6 +87,7 @@ struct write_control {
     // Pictures come in the host's time.
     using arrival = std::chrono::steady_clock;
     std::optional<arrival::time_point> waiting_since; // for a disk to take any of the blocks
+    bool refused = false;                             // the last write, or there is no disk
     arrival::time_point last_came;
     bool warned = false;
     std::string xml;

@@ -205,6 +205,11 @@ std::string fs_get_realm_trouble(domain_number domain) {
                         : "All recordings are protected";
 }
 
+bool fs_lacks_room() {
+    std::lock_guard guard(store_lock);
+    return std::ranges::any_of(realms, [](const realm_pointer& of) { return of && of->lacks_room; });
+}
+
 void fs_set_camera_xml(domain_selector domains, const std::string& xml) {
     {
         std::lock_guard guard(controls_lock);

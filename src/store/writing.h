@@ -53,6 +53,7 @@ write_losses fs_get_write_losses(domain_number domain);
 // empty when they have, or nothing came.
 std::string fs_get_write_trouble(domain_number domain);
 std::string fs_get_realm_trouble(domain_number domain); // why it has no disk to write to, or can't use it
+bool fs_lacks_room(); // the host has none for all that the disks should hold: recordings reach less far back
 
 // What the cameras say of themselves, as XML. The open partition and all later ones carry it.
 void fs_set_camera_xml(domain_selector domains, const std::string& xml);

@@ -264,7 +264,7 @@ const char* change_user(user_realm& realm, user_account& user, const admin_reque
 const char* administrate(const admin_request& request, bool& done) {
     std::lock_guard guard(user_sem);
     // The realms of the other services are there as soon as somebody gets an account in them.
-    static constexpr std::string_view services[] = {"Telnet", "FTP", "Serial"};
+    static constexpr std::string_view services[] = {"Telnet", "FTP", "Admin FTP", "Serial"};
     const bool service = std::ranges::find(services, request.realm) != std::end(services);
     if (!find_user_realm(request.realm) && !(service && request.user.empty())) {
         return "Invalid submission.";

@@ -190,7 +190,7 @@ bool write_users_file() {
         file_size += FILE_STEP;
     }
     text.resize(file_size, '\0');
-    if (!write_whole_file(NEW_USERS_FILE, text)) {
+    if (!write_lasting_file(NEW_USERS_FILE, text)) {
         log_printf(LOG_ERROR, "USERACC: failed to write %s\n", NEW_USERS_FILE);
         sys::unlink(NEW_USERS_FILE);
         return false;

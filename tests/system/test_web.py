@@ -309,10 +309,11 @@ class Accounts(unittest.TestCase):
             ftp = lambda *options: subprocess.run(["curl", "-s", *options], input=b"x").returncode
             self.assertEqual(ftp("-T", "-", url + "ETC/PROFILES"), 0)
             self.administrate(username="owner", password="pass")
-            for name in ("ETC/USER.DB", "etc/userdb.new", "etc/secwebuser.ini", "etc/daemons.ini"):
+            for name in ("ETC/USER.DB", "etc/userdb.new", "etc/secwebuser.ini", "etc/daemons.ini", "frame.js",
+                         "qnc/default.c", "new.html"):
                 self.assertNotEqual(ftp("-T", "-", url + name), 0, name)
                 self.assertNotEqual(ftp(url, "-Q", f"DELE /mdd0/{name}"), 0, name)
-            self.assertEqual(ftp("-T", "-", url + "etc/other.txt"), 0)
+            self.assertEqual(ftp("-T", "-", url + "other.txt"), 0)
 
     def test_who_guesses_waits(self):
         with Unit("--movable-time") as self.unit:

@@ -210,7 +210,7 @@ class requests : public archiving {
         }));
     }
     std::string original(size_t partition) const {
-        return contents(fs_partition_path(before[partition].place));
+        return contents(chosen_cameras_path(before[partition].place, {}));
     }
 
     static inline uint32_t last_id = 0;

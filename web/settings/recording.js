@@ -6,7 +6,7 @@ const CODECS = { 0: "JPEG", 3: "MPEG-4", 4: "H.264" };
 
 async function show(main) {
     const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2),
-        variables(["vid_storage", "utc_offset", "current_julian"])]);
+        variables(["vid_storage", "record_shortage", "utc_offset", "current_julian"])]);
     const card = element("div", { className: "card" }, element("h2", { textContent: "How far back it reaches" }));
     if (parts.length) {
         const { first, last } = reach(parts, Number(values.get("current_julian")));
@@ -17,8 +17,9 @@ async function show(main) {
         card.append(element("p", { textContent: "Nothing has been recorded yet." }));
     }
     const gigabytes = Math.round(Number(values.get("vid_storage")) / 100) / 10;
-    card.append(element("p", { className: "quiet",
-        textContent: `There is room for ${gigabytes} GB; when it is full, the oldest pictures make room.` }));
+    const shortage = values.get("record_shortage");
+    card.append(element("p", { className: "quiet", textContent: shortage ? `${shortage}: the oldest pictures make room.`
+        : `There is room for ${gigabytes} GB; when it is full, the oldest pictures make room.` }));
     main.querySelector("h1").nextElementSibling.after(card);
 }
 

@@ -69,6 +69,8 @@ export default {
         { variable: "aud_play_volume", name: "Loudspeaker", choices: LOUDNESS },
         { variable: "audio_out_ip[0]", name: "Speak to the unit at",
             sentence: "Its address, until that one hangs up or this one starts again. 0.0.0.0: nobody hears the microphone." },
+        { variable: "audio_in_ip", name: "May speak here",
+            sentence: "Addresses of units, beside the one above and the one that uses these cameras. All may while the pages are open." },
     ],
     show,
 };

@@ -4,7 +4,8 @@ import { element } from "/form.js";
 import { maskOf, read, variables } from "/unit.js";
 import { secret } from "/settings/password.js";
 
-const SERVICES = { Web: "Web pages", Telnet: "Telnet and SSH", FTP: "FTP", Serial: "Serial console" };
+const SERVICES = { Web: "Web pages", Telnet: "Telnet and SSH", FTP: "FTP",
+    "Admin FTP": "FTP, programs and pages too: may do everything", Serial: "Serial console" };
 const ALL_CAMERAS = "f".repeat(16);
 const MOST_CAMERAS = 64;
 
@@ -108,7 +109,8 @@ function askPassword(name) {
 }
 
 function deletion(realm, name) {
-    return users[realm].length > 1 ? `Delete ${name}?`
+    const beside = { FTP: "Admin FTP", "Admin FTP": "FTP" }[realm]; // one log-in serves both
+    return users[realm].length > 1 || users[beside]?.length ? `Delete ${name}?`
         : `${name} is the last user for “${SERVICES[realm]}”. Without one everybody who can reach the unit may use ` +
             "it. Delete the account all the same?";
 }
@@ -135,7 +137,8 @@ async function list() {
     try {
         const found = await Promise.all(realms.map(readUsers));
         users = Object.fromEntries(realms.map((realm, i) => [realm, found[i]]));
-        const open = realms.filter(realm => !users[realm].length);
+        const open = realms.filter(realm => !users[realm].length && realm !== "Admin FTP"
+            && !(realm === "FTP" && users["Admin FTP"].length));
         warning.hidden = !open.length;
         warning.textContent = "Open to everybody who can reach the unit, because nobody has an account there yet: " +
             open.map(realm => SERVICES[realm]).join(", ") + ".";

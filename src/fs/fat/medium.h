@@ -13,12 +13,15 @@ class medium {
   public:
     open_device device;
     mutable std::atomic<bool> has_failed = false; // so the volume may be left half changed
+    mutable std::atomic<bool> refuses = false;    // the latest write
 
     int read(int64_t place, void* buffer, size_t size) const {
         return is_other ? int(sys::emediachanged) : noted(read_all(device, place, buffer, size));
     }
     int write(int64_t place, const void* data, size_t size) const {
-        return is_other ? int(sys::emediachanged) : noted(write_all(device, place, data, size));
+        const int error = is_other ? int(sys::emediachanged) : noted(write_all(device, place, data, size));
+        refuses = error != 0 && error != sys::emediachanged;
+        return error;
     }
     int clear(int64_t place, uint64_t size) const {
         return is_other ? int(sys::emediachanged) : noted(clear_all(device, place, size));

@@ -1,0 +1,7 @@
+#pragma once
+
+// What the unit runs, and what it shows to its owner: whoever writes there can soon do all that he can.
+
+#include <string>
+
+bool belongs_to_owner(const std::string& canonical_path); // or leads there
