@@ -62,6 +62,9 @@ function put(input, value = "") {
 
 let latest = Promise.resolve(); // the change that was made last: the next one waits for it
 
+// A field tells its change when it is left, which a page that goes away doesn't do.
+addEventListener("pagehide", () => document.activeElement?.blur());
+
 // Shows beside a setting what became of it. Resolves to whether it is in force. A function as its value is asked
 // once all earlier changes are in force.
 export function saveAndTell(variable, value, outcome) {

@@ -3,7 +3,7 @@
 
 import { archiveTrouble } from "/archive.js";
 import { duration, oldest } from "/timeline.js";
-import { variables, watch } from "/unit.js";
+import { has, membersOf, variables, watch } from "/unit.js";
 
 const PAGES = [
     ["/", "Live"],
@@ -13,8 +13,16 @@ const PAGES = [
 ];
 
 const RENEWAL = 60_000; // ms: how far back the recordings reach
+const LOOK = 10_000; // ms: so often the unit is asked whether it is there, and so long it may take to answer
+const known = new Map();
 const members = mask => [mask ?? []].flat().some(Number);
 const lasts = mask => members(mask) && "Alarm";
+
+function failedCameras(mask) {
+    const failed = membersOf(mask).filter(camera => has(known.get("live_cam") ?? [], camera));
+    const first = known.get("c_title")?.[failed[0] - 1];
+    return first && (failed.length === 1 ? `${first} gives no picture` : `${first} and ${failed.length - 1} more give no picture`);
+}
 
 // What the lamp tells, the gravest first: while "tells" gives a text, it leads to the page that helps.
 const CAUSES = [
@@ -26,6 +34,7 @@ const CAUSES = [
     { variable: "card_trouble", page: "/settings/disks.html", tells: reason => reason },
     { variable: "zone_active", page: "/events.html", tells: lasts },
     { variable: "vmd_active", page: "/events.html", tells: lasts },
+    { variable: "cam_fail_mask", page: "/", tells: failedCameras },
     { variable: "arch_status", page: "/settings/archive.html", tells: archiveTrouble },
     { variable: "open_to_all", page: "/settings/users.html", tells: what => what && `Open to everybody: ${what}` },
     { variable: "safemode", page: "/settings/system.html", tells: reason => reason && `Safe mode: ${reason}` },
@@ -55,8 +64,9 @@ reach.href = "/recordings.html";
 head.append(name, ...PAGES.map(([address, text]) => link(address, text)), lamp, reach);
 document.body.prepend(head);
 
-const known = new Map();
 let back = ""; // how far, in words
+let missed = 0; // answers, one after the other
+let renewed = -Infinity;
 
 function showReach() {
     const records = members(known.get("record_active"));
@@ -67,13 +77,28 @@ function showReach() {
     reach.replaceChildren(...back ? [long, `${back} back`] : records ? ["Recording"] : []);
 }
 
-async function renewReach() {
-    if (!document.hidden) {
-        const now = Number((await variables(["current_julian"])).get("current_julian"));
-        const first = await oldest(now);
-        back = first ? duration(now - first) : "";
-        showReach();
+async function renewReach(now) {
+    renewed = performance.now();
+    const first = await oldest(now);
+    back = first ? duration(now - first) : "";
+    showReach();
+}
+
+// A unit that has lost its power says nothing, and connections to it stay as they are.
+async function look() {
+    if (document.hidden) {
+        return;
     }
+    try {
+        const values = await variables(["current_julian"], undefined, AbortSignal.timeout(LOOK));
+        missed = 0;
+        if (performance.now() - renewed > RENEWAL) {
+            renewReach(Number(values.get("current_julian"))).catch(() => {}); // this account may not ask
+        }
+    } catch ({ status }) {
+        missed = status ? 0 : missed + 1;
+    }
+    show(new Map());
 }
 
 function show(values) {
@@ -81,16 +106,17 @@ function show(values) {
     name.textContent = known.get("site_id") || "Network video";
     const causes = CAUSES.filter(({ variable }) => known.has(variable))
         .map(({ variable, page, tells }) => ({ page, text: tells(known.get(variable)) }));
-    const { page, text } = causes.find(cause => cause.text) ?? {};
+    const isAway = missed > 1;
+    const { page, text } = isAway ? { text: "The unit doesn't answer" } : causes.find(cause => cause.text) ?? {};
     lamp.hidden = !text;
     lamp.href = page ?? "";
     lamp.textContent = lamp.title = text || "";
+    reach.hidden = isAway;
     showReach();
 }
 
 name.textContent = "Network video";
-watch(["site_id", "record_active", ...CAUSES.map(({ variable }) => variable)], show);
-const renew = () => renewReach().catch(() => {}); // the unit is away for a moment, or this account may not ask
-setInterval(renew, RENEWAL);
-document.addEventListener("visibilitychange", renew);
-renew();
+watch(["site_id", "record_active", "live_cam", "c_title", ...CAUSES.map(({ variable }) => variable)], show);
+setInterval(look, LOOK);
+document.addEventListener("visibilitychange", look);
+look();

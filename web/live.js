@@ -4,7 +4,7 @@ import { showPad } from "/pad.js";
 import { pictures, Tile, Wall } from "/pictures.js";
 import { loudspeaker, Speaker } from "/sound.js";
 import { Timeline } from "/timeline.js";
-import { ask, has, keep, maskOf, mayChange, membersOf, placeForPictures, save, variables, watch } from "/unit.js";
+import { askPictures, has, keep, maskOf, mayChange, membersOf, placeForPictures, save, variables, watch } from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
 const MINUTE = 60_000;
@@ -152,8 +152,8 @@ async function show(connection) {
         wall.keepOnly(cameras);
         const size = cameras.length <= MOST_LARGE ? "hi" : "med";
         const sound = only ? "&audio=1&audmode=inline" : ""; // it is there when somebody wants to hear it
-        const answer = await ask(`/display_pic.cgi?seq=${maskOf(cameras)}&fields=0&res=${size}&repcamfail=1${sound}`,
-            { signal: connection.signal });
+        const answer = await askPictures(`/display_pic.cgi?seq=${maskOf(cameras)}&fields=0&res=${size}&repcamfail=1${sound}`,
+            connection.signal);
         if (!answer.ok) {
             wall.keepOnly([]);
             page.dataset.state = refusals[answer.status] ?? "The unit has no room for another viewer now.";

@@ -5,7 +5,7 @@ import { drawFrames, MotionSearch } from "/moved.js";
 import { decode, describe, pictures, Tile, Wall } from "/pictures.js";
 import { loudspeaker, Speaker } from "/sound.js";
 import { Timeline, duration, filmLength, reach, recorded } from "/timeline.js";
-import { ask, maskOf, mayChange, read, variables } from "/unit.js";
+import { askPictures, maskOf, mayChange, read, variables } from "/unit.js";
 
 const MOST_CAMERAS = 16;
 const MOST_LARGE = 4; // so many cameras are shown in full size
@@ -111,7 +111,7 @@ const refusals = {
 // The unit's reply, or null when it refuses, which the page then tells
 async function request(query, signal, cameras = chosen) {
     const size = chosen.length <= MOST_LARGE ? "hi" : "med";
-    const reply = await ask(`/replay_pic.cgi?seq=${maskOf(cameras)}&res=${size}&${query}`, { signal })
+    const reply = await askPictures(`/replay_pic.cgi?seq=${maskOf(cameras)}&res=${size}&${query}`, signal)
         .catch(() => ({ status: 0 }));
     if (!reply.ok && !signal.aborted) {
         wall.keepOnly([]);
@@ -396,8 +396,8 @@ async function fullPicture(camera) {
     const { clock, isStatus } = painted.get(camera) ?? { isStatus: true };
     const leaving = new AbortController();
     const second = Math.floor(clock / 1000);
-    const reply = !isStatus && await ask(`/replay_pic.cgi?seq=${maskOf([camera])}&control=PLAY&rate=1&time=${second}&duration=5`,
-        { signal: leaving.signal });
+    const reply = !isStatus && await askPictures(
+        `/replay_pic.cgi?seq=${maskOf([camera])}&control=PLAY&rate=1&time=${second}&duration=5`, leaving.signal);
     if (reply?.ok) {
         for await (const picture of pictures(reply)) {
             if (picture.clock >= clock) {

@@ -12,6 +12,9 @@ const REFUSALS = {
 // The whole address: a relative one fails on a page that was opened with a name and password in its own.
 export const ask = (path, options) => fetch(location.origin + path, options);
 
+// Pictures that follow each other. Browsers built on WebKit refuse them as "multipart", but take plain bytes.
+export const askPictures = (path, signal) => ask(path, { signal, headers: { Accept: "application/octet-stream" } });
+
 // The answer as text. Every refusal is an error that says why.
 export async function read(path, options) {
     const answer = await ask(path, options).catch(() => {
@@ -40,8 +43,8 @@ function parse(text) {
 }
 
 // Values by the names of their variables: a text, or a list of texts. One that doesn't exist is missing.
-export async function variables(names, groups = ["SV_NONE"]) {
-    return parse(await read(`/notify.cgi?format=jsdeclare&groups=${groups}&svars=${names}`));
+export async function variables(names, groups = ["SV_NONE"], signal = null) {
+    return parse(await read(`/notify.cgi?format=jsdeclare&groups=${groups}&svars=${names}`, { signal }));
 }
 
 // Sets of cameras and the like count from 1. The unit takes them in hexadecimal, and its variables hold words of 32 bits.
@@ -52,7 +55,7 @@ export const membersOf = words => Array.from({ length: 64 }, (_, index) => index
 const same = (a, b) => a === b || (a.trim() !== "" && b.trim() !== "" && Number(a) === Number(b));
 
 export const change = (name, value) =>
-    read("/settings.frm?", { method: "POST", body: new URLSearchParams({ NOCACHE: "1", [name]: value }) });
+    read("/settings.frm?", { method: "POST", keepalive: true, body: new URLSearchParams({ NOCACHE: "1", [name]: value }) });
 
 // Sets "name" or "name[3]" and resolves to what the unit says afterwards: "Saved" only if it has kept the value.
 export async function save(name, value) {

@@ -27,7 +27,7 @@ constexpr struct {
 bool leads_here(std::string_view url) {
     uint32_t address = 0;
     const std::string host(url.substr(0, url.find_first_of(":/")));
-    return net_resolve(host.c_str(), address) == resolve_status::found && address == THIS_MACHINE;
+    return net_resolve_here(host.c_str(), address) && address == THIS_MACHINE;
 }
 
 source_type type_of(std::string_view url) {

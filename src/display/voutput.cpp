@@ -75,6 +75,7 @@ class video_outputs {
         for (int index = 0; index < monitors * MAX_SEGMENTS; ++index) {
             take_connection(index);
         }
+        ending.start("voutend", [this] { return end_sources(); });
         task.start("voutput", [this] { return update(); });
         task.run_soon();
     }
@@ -246,8 +247,25 @@ class video_outputs {
             source->set_segments(kept);
             left |= all_segments(request.segments) & ~all_segments(kept);
         }
-        std::erase_if(connected, [&](const auto& each) { return next_of(each.first) == wanted.end(); });
+        const auto gone = std::ranges::stable_partition(
+            connected, [&](const auto& each) { return next_of(each.first) != wanted.end(); });
+        {
+            std::lock_guard guard(lock);
+            for (auto& each : gone) {
+                ended.push_back(std::move(each.second));
+            }
+        }
+        connected.erase(gone.begin(), gone.end());
+        ending.run_soon();
         forget_jfif(left);
+    }
+
+    // They show nothing any more, but may still wait for the name of their unit.
+    soon_task::duration end_sources() {
+        std::vector<std::unique_ptr<picture_source>> now;
+        std::lock_guard guard(lock);
+        std::swap(now, ended);
+        return soon_task::DONE;
     }
 
     // Segments that show the same ask once, together for all their cameras. Those of this unit come alone.
@@ -291,7 +309,8 @@ class video_outputs {
     std::mutex lock;
     std::array<segment_source, size_t(MAX_MONITORS) * MAX_SEGMENTS> sources;
     std::array<std::vector<std::pair<const shown_meanwhile*, segment_source>>, MAX_SEGMENTS> borrowers;
-    soon_task task;
+    std::vector<std::unique_ptr<picture_source>> ended;
+    soon_task task, ending;
     std::atomic<bool> running = false;
     std::atomic<int> holders = 0;
 

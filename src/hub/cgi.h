@@ -83,6 +83,7 @@ struct web_client {
     mask64 replay_cameras = mask64(~uint64_t(0));
     bool has_version = true; // the request names its HTTP version
     bool takes_gzip = false; // he says so
+    bool wants_bytes = false; // what comes in many parts isn't named as such
 };
 
 struct web_head {

@@ -95,8 +95,9 @@ void http_send_response_code(int socket, int status) {
     zq_write(socket, text + "\r\nContent-Length: 0\r\n\r\n");
 }
 
-std::string http_push_header() {
-    return http_header_text({200, "", std::string("multipart/x-mixed-replace;boundary=") + BOUNDARY, ""});
+std::string http_push_header(bool as_bytes) {
+    const std::string parts = std::string("multipart/x-mixed-replace;boundary=") + BOUNDARY;
+    return http_header_text({200, "", as_bytes ? "application/octet-stream" : parts, ""});
 }
 
 std::string http_push_part(std::string_view content_type, int64_t length) {

@@ -24,6 +24,7 @@ std::string http_text_type(std::string_view type); // with the character set, wh
 void http_send_response_code(int socket, int status);
 
 // An answer of many parts, each a picture with its own header.
-std::string http_push_header();
+// Browsers built on WebKit refuse such a type to scripts: they ask for plain bytes.
+std::string http_push_header(bool as_bytes = false);
 std::string http_push_part(std::string_view content_type, int64_t length);
 std::string http_push_close();

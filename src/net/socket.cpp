@@ -406,13 +406,17 @@ FILE* socket_stream(int socket, const char* mode) {
     return stream;
 }
 
-resolve_status net_resolve(const char* name, uint32_t& address) {
+bool net_resolve_here(const char* name, uint32_t& address) {
     if (const auto dotted = ip4_address(name)) {
         address = *dotted;
-        return resolve_status::found;
+        return true;
     }
     const host_lookup lookup = host_table;
-    if (lookup && lookup(name, address)) {
+    return lookup && lookup(name, address);
+}
+
+resolve_status net_resolve(const char* name, uint32_t& address) {
+    if (net_resolve_here(name, address)) {
         return resolve_status::found;
     }
     switch (host_resolve(name, address)) {

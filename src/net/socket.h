@@ -98,6 +98,7 @@ void socket_note_waits(waiting_note* note); // those of the calling thread
 // A name or dotted address: the unit's own host table is asked before the network.
 enum class resolve_status { found = 0, unknown_name = 8, failed = 1 };
 resolve_status net_resolve(const char* name, uint32_t& address);
+bool net_resolve_here(const char* name, uint32_t& address); // by the unit's own table: waits for nobody
 
 // The modules that know the rules; until they have started, everybody may connect and no name is known.
 using firewall_check = bool (*)(ip_endpoint peer, uint16_t port, bool udp);

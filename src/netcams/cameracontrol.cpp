@@ -270,14 +270,14 @@ void camera_control_start() {
     zqthread_create("TLM_UDP", read_pipe);
 }
 
-int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter) {
+int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter, bool ends) {
     constexpr int CANT_NOW = 500; // and above. Others will refuse it the next time, too.
     return ipcam_queue_work(
         camera,
         [=] {
             std::string answer;
             const int status = ask_camera(camera, request, answer, UNWANTED);
-            return status != 0 && status < CANT_NOW;
+            return is_good(status) || (!ends && status != 0 && status < CANT_NOW);
         },
         matter);
 }

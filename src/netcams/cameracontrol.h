@@ -20,7 +20,8 @@ void camera_control_start();
 // Requests about the same matter, a number above 0, say how the camera shall be, and the newest holds: it is
 // sent again until the camera has heard it, however long that takes. One that answers but can't do it is asked
 // for two minutes. Others are sent once.
-int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter = 0);
+// "ends": a movement, which goes on where the camera refuses this.
+int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter = 0, bool ends = false);
 
 // The same for what takes several requests; true when nothing of it needs to be sent again
 int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter = 0);

@@ -110,6 +110,18 @@ std::vector<camera_type> read_camera_types(std::string_view text) {
     return types;
 }
 
+std::string copy_camera_type(std::string_view text, size_t type, const std::string& name) {
+    std::vector<text_section> sections = read_sections(text);
+    std::erase_if(sections, [](const text_section& one) { return one.name.empty(); });
+    std::string changed(text.substr(0, text.find('\0')));
+    changed += (changed.ends_with('\n') ? "[" : "\n[") + name + "]\n";
+    for (const section_line& line : sections.at(type).lines) {
+        const bool is_own = holds_login(line.text) || row_of(line.key) == &keys[0]; // its name
+        changed += is_own ? "" : line.text + "\n";
+    }
+    return changed;
+}
+
 std::string change_camera_login(std::string_view text, size_t type, const std::string& user,
                                 const std::string& password) {
     std::string changed;

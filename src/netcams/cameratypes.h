@@ -34,6 +34,9 @@ struct camera_address {
 std::string change_camera_login(std::string_view text, size_t type, const std::string& user,
                                 const std::string& password);
 
+// The text of the file with one more type: as the one at this place, but without its log-in.
+std::string copy_camera_type(std::string_view text, size_t type, const std::string& name);
+
 // An address as people write it, "http://10.0.0.7:81/snap.jpg": what comes before "://", what after it, and
 // the host with its port.
 std::string_view address_scheme(std::string_view address);

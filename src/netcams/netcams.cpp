@@ -549,6 +549,25 @@ void read_types() {
     }
 }
 
+// A camera's own kind, such as "MJPEG_3", is made once it is chosen: as "MJPEG", but with a log-in of its own.
+void kind_chosen() {
+    for (const camera_number camera : EVERY_CAMERA.cameras()) {
+        const std::string name = chosen_types.get(camera.index());
+        const size_t end = name.rfind('_');
+        const auto model = end == name.npos || type_of(name) ? std::nullopt : type_of(name.substr(0, end));
+        std::string text;
+        if (model && read_whole_file(TYPES_FILE, text)) {
+            const std::vector<camera_type> known = read_camera_types(text);
+            const auto at = std::ranges::find(known, model->name, &camera_type::name);
+            if (at != known.end() && known.size() < size_t(MOST_TYPES) &&
+                write_whole_file(TYPES_FILE, copy_camera_type(text, size_t(at - known.begin()), name))) {
+                read_types();
+            }
+        }
+    }
+    settings_changed();
+}
+
 // Log-ins stand where people write them, too.
 void logins_changed() {
     {
@@ -610,7 +629,7 @@ void netcams_init() {
         {"ip_cam_type_user", type_users, SV_NO_STORE | SV_MAY_WAIT, one_line, logins_changed},
         {"ip_cam_type_password", type_passwords, SV_NO_STORE | SV_NO_ECHO | SV_MAY_WAIT, one_line,
          logins_changed},
-        {"ip_cam_type", chosen_types, settings_changed},
+        {"ip_cam_type", chosen_types, SV_MAY_WAIT, kind_chosen},
         {"ip_cam_res_high", resolution_codes[0], shown},
         {"ip_cam_res_med", resolution_codes[1], shown},
         {"ip_cam_res_low", resolution_codes[2], shown},

@@ -59,7 +59,7 @@ class film_sound {
         }
         const std::vector<int16_t> samples = audio_block_samples(block);
         const int64_t late = end - time; // it begins in what is there, or before the film
-        const bool follows = std::abs(late) < MOST_APART;
+        const bool follows = end > 0 && std::abs(late) < MOST_APART;
         const int64_t begin = follows ? end : std::max(time, end);
         const size_t cut = follows || late < 0 ? 0 : std::min(size_t(late * rate / 1000), samples.size());
         const auto left = size_t(std::max<int64_t>(duration - begin, 0) * rate / 1000);

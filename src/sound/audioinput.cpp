@@ -12,10 +12,10 @@ class input_channel {
   public:
     static constexpr size_t MOST_READERS = 15;
 
-    bool add(audio_input& reader) {
+    bool add(audio_input& reader, bool always) {
         std::lock_guard switching(switch_lock);
         std::unique_lock guard(lock);
-        if (readers.size() == MOST_READERS) {
+        if (readers.size() >= MOST_READERS && !always) {
             return false;
         }
         readers.push_back(&reader);
@@ -62,8 +62,8 @@ std::array<input_channel, MOST_SOUND_CHANNELS>& channels =
 
 } // namespace
 
-audio_input::audio_input(int channel, int rate) : channel(channel), converter(rate) {
-    opened = channels[size_t(channel)].add(*this);
+audio_input::audio_input(int channel, int rate, reader who) : channel(channel), converter(rate) {
+    opened = channels[size_t(channel)].add(*this, who == reader::unit);
 }
 
 audio_input::~audio_input() {

@@ -14,7 +14,8 @@
 
 class audio_input {
   public:
-    audio_input(int channel, int rate);
+    enum class reader { client, unit }; // the unit itself always has a place
+    audio_input(int channel, int rate, reader who = reader::client);
     ~audio_input();
     audio_input(const audio_input&) = delete;
     audio_input& operator=(const audio_input&) = delete;

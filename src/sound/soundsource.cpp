@@ -45,7 +45,7 @@ class block_time {
 class channel_reader {
   public:
     channel_reader(int channel, sound_form form)
-        : form(form), input(channel, audio_type_sample_rate(form.type)) {
+        : form(form), input(channel, audio_type_sample_rate(form.type), audio_input::reader::unit) {
         thread.start("audio input " + std::to_string(channel), [this] { run(); });
     }
     ~channel_reader() {

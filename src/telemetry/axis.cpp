@@ -19,13 +19,13 @@ struct camera_speeds {
 };
 std::array<camera_speeds, MAX_CAMERAS> speeds;
 
-int ask(const tlm_cam_t& camera, matter about, const std::string& request) {
+int ask(const tlm_cam_t& camera, matter about, const std::string& request, bool ends = false) {
     const int number = get_camera_source(camera.number).number;
     if (number < 1 || number > CAMERAS) {
         return TLM_BAD_PARAMETER;
     }
     return ipcam_queue_tcp_out(
-        camera.number, strprintf("axis-cgi/com/ptz.cgi?%s&camera=%d", request.c_str(), number), about);
+        camera.number, strprintf("axis-cgi/com/ptz.cgi?%s&camera=%d", request.c_str(), number), about, ends);
 }
 
 int signed_speed(const tlm_cam_t& camera, int speed, uint32_t forwards, uint32_t backwards) {
@@ -37,13 +37,15 @@ int turn(const tlm_cam_t& camera) {
     return ask(camera, TURNING,
                strprintf("continuouspantiltmove=%d,%d",
                          signed_speed(camera, of.pan, TLM_PAN_RIGHT, TLM_PAN_LEFT),
-                         signed_speed(camera, of.tilt, TLM_TILT_UP, TLM_TILT_DOWN)));
+                         signed_speed(camera, of.tilt, TLM_TILT_UP, TLM_TILT_DOWN)),
+               !(camera.motion & (TLM_PAN | TLM_TILT)));
 }
 
 int zoom(const tlm_cam_t& camera) {
     const int speed = speeds[camera.number.index()].zoom;
     return ask(camera, ZOOMING,
-               strprintf("continuouszoommove=%d", signed_speed(camera, speed, TLM_ZOOM_IN, TLM_ZOOM_OUT)));
+               strprintf("continuouszoommove=%d", signed_speed(camera, speed, TLM_ZOOM_IN, TLM_ZOOM_OUT)),
+               !(camera.motion & TLM_ZOOM));
 }
 
 int set_speed(const tlm_cam_t& camera, int& kept, int speed, uint32_t moves, int (*send)(const tlm_cam_t&)) {

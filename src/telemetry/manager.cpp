@@ -26,6 +26,8 @@ namespace {
 
 constexpr int VARIABLES = 64; // the settings of as many cameras are kept
 constexpr auto HELD = 1000ms; // after the holder's last command
+constexpr auto LOST = 2min;    // nobody holds a stick so long without a word
+constexpr auto ALARM_WAITS = 1min; // for whoever moves the camera
 constexpr auto SETTLING = 1000ms;
 constexpr auto TRAVELLING = 10s; // to a preset
 constexpr auto PARKS_AGAIN = 1min;
@@ -45,6 +47,9 @@ struct managed_camera : tlm_cam_t {
     os_clock::time_point vmd_resumes = NEVER;
     std::optional<os_clock::time_point> left; // by who used it last; none: it went home since
     os_clock::time_point parks = NEVER;
+    int alarm_preset = 0; // to which it shall go once nobody moves it
+    os_clock::time_point alarm_asks = NEVER;
+    os_clock::time_point alarm_gives_up = NEVER;
 };
 
 std::mutex commands; // one after the other, and all that follows
@@ -123,9 +128,32 @@ void park_minutes_changed() {
     std::ranges::for_each(cameras, plan_parking);
 }
 
+void leave_standing(managed_camera& camera);
+
+// Whoever moves the camera isn't disturbed, but the alarm isn't forgotten either.
+void ask_for_alarm(camera_number number, int preset) {
+    const int result = tlm_preset(number, TLM_BY_ALARM, preset, TLM_GO_TO);
+    std::lock_guard guard(commands);
+    managed_camera& camera = cameras[number.index()];
+    const auto now = os_clock::now();
+    const bool waits = result == TLM_CAMERA_BUSY && now < camera.alarm_gives_up;
+    camera.alarm_preset = preset;
+    camera.alarm_asks = waits ? now + HELD : NEVER;
+    timer.run_within(0ms);
+}
+
+void take_alarm(camera_number number, int preset) {
+    {
+        std::lock_guard guard(commands);
+        cameras[number.index()].alarm_gives_up = os_clock::now() + ALARM_WAITS;
+    }
+    ask_for_alarm(number, preset);
+}
+
 // Returns when the next one is due.
 soon_task::duration look_at_time() {
     std::vector<camera_number> parking;
+    std::vector<std::pair<camera_number, int>> alarms;
     auto next = NEVER;
     std::unique_lock guard(commands);
     const auto now = os_clock::now();
@@ -139,13 +167,26 @@ soon_task::duration look_at_time() {
             camera.parks = now + PARKS_AGAIN; // unless it goes
             parking.push_back(camera.number);
         }
-        next = std::min({next, camera.vmd_resumes, camera.parks});
+        if (camera.motion != 0 && camera.last_command + LOST <= now) {
+            log_printf(LOG_DEBUG, "TLM_MGR: camera %d stops: nothing more came from who moved it\n",
+                       camera.number.number());
+            leave_standing(camera);
+        }
+        if (camera.alarm_asks <= now) {
+            camera.alarm_asks = NEVER;
+            alarms.emplace_back(camera.number, camera.alarm_preset);
+        }
+        const auto lost = camera.motion != 0 ? camera.last_command + LOST : NEVER;
+        next = std::min({next, camera.vmd_resumes, camera.parks, camera.alarm_asks, lost});
     }
     guard.unlock();
     for (const camera_number camera : parking) {
         const int preset = tlm_home_preset(camera);
         log_printf(LOG_DEBUG, "TLM_MGR: cam %d going to park preset %d\n", camera.number(), preset);
         tlm_preset(camera, TLM_BY_PARKING, preset, TLM_GO_TO);
+    }
+    for (const auto& [camera, preset] : alarms) {
+        ask_for_alarm(camera, preset);
     }
     return next == NEVER ? soon_task::DONE : std::chrono::ceil<std::chrono::milliseconds>(next - now);
 }
@@ -484,9 +525,13 @@ void telemetry_manager_start() {
             restart_parking(camera);
         }
     }
-    alarm_preset_wanted.listen(
-        [](camera_number camera, int preset) { tlm_preset(camera, TLM_BY_ALARM, preset, TLM_GO_TO); });
+    alarm_preset_wanted.listen(take_alarm);
     stop_hook_add("telemetry", stop_moving_cameras);
+}
+
+void tlm_stand_still() {
+    std::lock_guard guard(commands);
+    std::ranges::for_each(cameras, leave_standing);
 }
 
 int motion_control(camera_number number, int source, uint32_t mask) {

@@ -50,6 +50,8 @@ tlm_cam_t tlm_get_camera_state(camera_number camera);
 int tlm_home_preset(camera_number camera);
 bool tlm_is_vmd_inhibited(camera_number camera); // motion counts for nothing: it moves, or isn't home
 
+void tlm_stand_still(); // all cameras, before something changes on their way
+
 // A port (1: COM1) that serves a protocol from now on, or none (0). Its cameras stand still before it is
 // taken away.
 int tlm_set_port(int port, int protocol);

@@ -20,7 +20,8 @@ std::array<lens_state, MAX_CAMERAS> lenses;
 enum matter : int { ONCE, TURNING, ZOOMING, FOCUSING };
 
 int ask(const tlm_cam_t& camera, matter about, const std::string& request) {
-    return ipcam_queue_tcp_out(camera.number, "command/ptzf.cgi?" + request, about);
+    const bool ends = request.starts_with("Move=stop");
+    return ipcam_queue_tcp_out(camera.number, "command/ptzf.cgi?" + request, about, ends);
 }
 
 int scaled(int speed, int most) { // a speed that was set is never 0

@@ -19,10 +19,12 @@ namespace {
 
 constexpr int CAMERAS = 64; // in the saved settings
 constexpr auto RETRY = std::chrono::seconds(1);
+constexpr auto LONGEST_WORD = std::chrono::milliseconds(500);
 
 sv_array<int32_t, CAMERAS> camera_protocols;
 sv_array<int32_t, SERIAL_PORTS> port_protocols; // in force while the port's use is telemetry
 sv_mask coax_cameras, rs485_cameras;
+std::atomic<int32_t> wanted_offset;
 std::atomic<int32_t> matrix_monitor, queue, port_number, port_mode, delay, single_port; // kept for scripts
 
 soon_task& configuration = *new soon_task;
@@ -76,6 +78,8 @@ bool configure_ports() {
     for (int port = 1; port <= SERIAL_PORTS; ++port) {
         const int wanted = wanted_protocol(port);
         if (apply && tlm_open_ports().has(port)) {
+            tlm_stand_still();
+            tlm_wait_until_sent(LONGEST_WORD);
             ser_set_apply_port(port);
         }
         if (are_back[size_t(port)].exchange(false) || wanted != served[size_t(port)]) {
@@ -118,6 +122,10 @@ void update_masks() {
 }
 
 soon_task::duration configure() {
+    if (telm_offset != wanted_offset) {
+        tlm_stand_still(); // by the addresses that heard the movement
+        telm_offset = wanted_offset.load();
+    }
     const bool all = configure_ports();
     configure_cameras();
     update_masks();
@@ -165,7 +173,7 @@ void add_telem_sysvars() {
     create_sysvars<SV_TELEM>({
         {"telm_cam_protocol", camera_protocols, numbers, configure_soon},
         {"telm_port_protocol", port_protocols, numbers, configure_soon},
-        {"telm_offset", telm_offset, 0, sv_within(-MAX_CAMERAS, 255)},
+        {"telm_offset", wanted_offset, 0, sv_within(-MAX_CAMERAS, 255), configure_soon},
         {"telm_mon", matrix_monitor, [] { tlm_set_matrix_context(matrix_monitor); }},
         {"coax_telm_enable_mask", coax_cameras},
         {"rs485_telm_enable_mask", rs485_cameras},

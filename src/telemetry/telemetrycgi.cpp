@@ -92,8 +92,9 @@ using movement = std::array<int, axes.size()>;
 // First the speeds, then one command for all that starts and stops
 int move(page& from, camera_number camera, const movement& wanted) {
     const bool moves = std::ranges::any_of(wanted, [](int speed) { return speed != 0; });
-    if (!moves && tlm_get_camera_state(camera).owner != from.source) {
-        return TLM_SUCCESS; // what moves there is somebody else's
+    const tlm_cam_t before = tlm_get_camera_state(camera);
+    if (!moves && (before.owner != from.source || before.motion == 0)) {
+        return TLM_SUCCESS; // what moves there is somebody else's, and who moves nothing holds no camera
     }
     if (const int refused = motion_control(camera, from.source, 0); refused != TLM_SUCCESS) {
         return refused;

@@ -336,6 +336,7 @@ void process_get_command(daemon_connection& connection, const http_request& requ
     call.client.address = connection.peer.address;
     call.client.has_version = request.has_version;
     call.client.takes_gzip = request.accept_encoding.find("gzip") != std::string::npos;
+    call.client.wants_bytes = request.accept == "application/octet-stream";
     web_answer to(connection.socket, call.client);
     if (!take_apart(call, target)) {
         return refuse(call, 400, "GET malformed request");

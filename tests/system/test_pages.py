@@ -1,5 +1,6 @@
 """The unit's pages as a browser sees them, once their scripts have run."""
 
+import glob
 import hashlib
 import html
 import http.server
@@ -277,28 +278,37 @@ class Listener(http.server.BaseHTTPRequestHandler):
         pass
 
 
-def not_shown(unit, expected, login=""):
-    """Opens these pages in a browser until each shows its text. Returns what the last one shows if it doesn't. "login"
-    is "NAME:PASSWORD@"."""
+def chromium(profile):
     options = ["--headless", "--disable-gpu", "--disable-background-networking", "--disable-component-update",
                "--disable-sync", "--no-first-run", "--autoplay-policy=no-user-gesture-required",
                "--remote-debugging-port=0"]  # which keeps it running
     if os.geteuid() == 0:
         options.append("--no-sandbox")  # the browser won't start as root with it
+    return ["chromium", *options, f"--user-data-dir={profile}"]
+
+
+def webkit(_):
+    """The engine of every browser on a phone that Debian's libwebkit2gtk has too"""
+    return ["xvfb-run", "-a", *glob.glob("/usr/lib/*/webkit2gtk-4.1/MiniBrowser"), "--private"]
+
+
+def not_shown(unit, expected, login="", browser=chromium):
+    """Opens these pages in a browser until each shows its text. Returns what the last one shows if it doesn't. "login"
+    is "NAME:PASSWORD@"."""
     with (http.server.ThreadingHTTPServer(("127.0.0.1", 0), Listener) as listener,
           tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as profile):
         listener.expected = dict(expected)
         listener.latest = "nothing"
         threading.Thread(target=listener.serve_forever, daemon=True).start()
         paths = ",".join([f"http://127.0.0.1:{listener.server_port}", *expected])
-        browser = subprocess.Popen(["chromium", *options, f"--user-data-dir={profile}",
-                                    f"http://{login}127.0.0.1:{unit.port(80)}/showing.html#{paths}"],
+        address = f"http://{login}127.0.0.1:{unit.port(80)}/showing.html#{paths}"
+        running = subprocess.Popen([*browser(profile), address],
                                    stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         try:
             return None if becomes_true(lambda: not listener.expected) else (listener.expected, listener.latest)
         finally:
-            os.killpg(browser.pid, signal.SIGKILL)
-            browser.wait()
+            os.killpg(running.pid, signal.SIGKILL)
+            running.wait()
             listener.shutdown()
 
 
@@ -337,6 +347,15 @@ class Pages(unittest.TestCase):
             recorder.get(f"/settings.frm?{alarm}&NOCACHE=1")
 
             self.assertIsNone(not_shown(recorder, shown))
+
+    def test_a_browser_built_on_webkit_shows_pictures(self):
+        picture = r'(?s)class="date">20\d\d-.*Camera 4'  # there once one was drawn
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING})
+            recorder.start()
+            record_little(recorder)
+            self.assertIsNone(not_shown(recorder, {"/": picture, "/recordings.html": picture}, browser=webkit))
 
     def test_a_pause_is_no_recording_and_is_not_waited_for(self):
         def last_recorded():

@@ -7,13 +7,14 @@ import json
 import os
 import re
 import select
+import socket
 import threading
 import time
 import unittest
 import urllib.parse
 
 from test_web import curl
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put
 
 PELCO_D, AXIS, SONY, CANON = 17, 34, 36, 37
 LOGIN = "Basic " + base64.b64encode(b"op:secret").decode()
@@ -275,6 +276,49 @@ class Telemetry(unittest.TestCase):
             self.unit.control("time +60")
         server.missed.clear()
         self.assert_asked(server, "=0,0")
+
+    def test_a_stop_that_a_camera_refuses_is_said_again(self):
+        for protocol, moves, stops in ((AXIS, "move=33,0", "move=0,0"), (SONY, "=right,8", "=stop,motor")):
+            server = self.use_network_camera(protocol)
+            server.missed += [(stops, "forbids")] * 3
+            self.move(cam=5, page=protocol, step=1, pan=5)
+            self.assert_asked(server, moves)
+            self.move(cam=5, page=protocol, step=2)
+            self.assert_asked(server, moves, "forbids", "forbids", "forbids", stops)
+
+    def test_a_camera_stops_whose_operator_is_lost(self):
+        self.line.close()
+        self.unit.stop()
+        put(self.unit, {"etc/daemons.ini": b"[keys]\nport=9001\npath=/tool/spipe/tlm\ninput_format=text\ndelim=10\n"
+                                           b"total_field_size=1000\npersistent=1\n"})
+        self.unit.start()
+        self.line = Line(self.unit, 4)
+        self.use_serial_camera()
+        with socket.create_connection(("127.0.0.1", self.unit.port(9001))) as keys:
+            keys.sendall(b"42,1,167772161,7\n112,15,167772161,7\n109,256,167772161,7\n")
+            self.assertTrue(self.line.hears(LEFT))
+        self.unit.control("time +121")
+        self.assertTrue(self.line.hears(STILL))
+
+    def test_an_alarm_waits_for_whoever_moves_the_camera(self):
+        self.use_serial_camera()
+        self.set(alarm_title_at0="Door", zone_base_at0=1, zone_cams_lo_at0=1, acam_bitmask_at0=1, alarm_preset_at0=5,
+                 alarm_mode_at0=0x90)
+        self.move(cam=1, page=7, step=1, pan=-15)
+        self.assertTrue(self.line.hears(LEFT))
+        self.unit.control("contact 1 closed")
+        for step in range(2, 6):
+            self.move(cam=1, page=7, step=step, pan=-15)
+            time.sleep(0.4)
+        self.move(cam=1, page=7, step=6)
+        self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 07 00 05 0d")))
+
+    def test_new_addresses_leave_no_camera_turning(self):
+        self.use_serial_camera()
+        self.move(cam=1, page=7, step=1, pan=-15)
+        self.assertTrue(self.line.hears(LEFT))
+        self.set(telm_offset=3)
+        self.assertTrue(self.line.hears(STILL))
 
     def test_a_stop_that_a_camera_missed_is_said_after_a_restart(self):
         server = self.use_network_camera(SONY)

@@ -1,6 +1,6 @@
 import { element, line, saveAndTell } from "/form.js";
 import { decode, pictures } from "/pictures.js";
-import { ask, keep, variables } from "/unit.js";
+import { askPictures, keep, variables } from "/unit.js";
 
 const MOST = 32;
 const UNUSED = "0", OWN = "2", NETWORK = "3", OTHER_UNIT = "4"; // cam_mode
@@ -48,6 +48,22 @@ function refuse(reason, outcome) {
     outcome.textContent = reason;
 }
 
+// All cameras of a kind have one log-in: one that needs another gets a kind of its own. Resolves to the kind's place.
+async function ownKind(camera, outcome) {
+    const values = await variables(NAMES);
+    const kinds = values.get("ip_cams").filter(Boolean), chosen = values.get("ip_cam_type");
+    const kindOf = index => kinds.includes(chosen[index]) ? chosen[index] : kinds[0];
+    const kind = kindOf(camera - 1);
+    const isShared = values.get("cam_mode").some((mode, index) =>
+        mode === NETWORK && index !== camera - 1 && values.get("ip_cam_url")[index] && kindOf(index) === kind);
+    if (!isShared) {
+        return kinds.indexOf(kind);
+    }
+    const own = `${kind.replace(/_\d+$/, "")}_${camera}`;
+    await saveAndTell(`ip_cam_type[${camera - 1}]`, own, outcome);
+    return (await variables(["ip_cams"])).get("ip_cams").filter(Boolean).indexOf(own);
+}
+
 // Its input, and what a change of it does
 function control(field, camera, values) {
     if (field.recodes) {
@@ -64,9 +80,10 @@ function control(field, camera, values) {
             : field.secret ? { type: "password", autocomplete: "new-password" }
             : { placeholder: field.placeholder ?? "", autocapitalize: "off", autocomplete: "off", spellcheck: false });
     input.value = values.get(name)?.[at] || input.options?.[0]?.value || "";
-    return [input, outcome => {
+    return [input, async outcome => {
         const refusal = field.refuses?.(input.value.trim(), camera);
-        return refusal ? refuse(refusal, outcome) : saveAndTell(`${name}[${at}]`, input.value.trim(), outcome);
+        const place = field.variable.endsWith("{}") ? await ownKind(camera, outcome) : at;
+        return refusal ? refuse(refusal, outcome) : saveAndTell(`${name}[${place}]`, input.value.trim(), outcome);
     }];
 }
 
@@ -168,7 +185,7 @@ class Source {
         if (!this.isUsed) {
             return;
         }
-        const answer = await ask(`/display_pic.cgi?cam=${camera}&fields=0&res=med&repcamfail=1`, { signal: connection.signal });
+        const answer = await askPictures(`/display_pic.cgi?cam=${camera}&fields=0&res=med&repcamfail=1`, connection.signal);
         for await (const picture of pictures(answer)) {
             if (picture.camera !== this.camera) {
                 return;

@@ -1,6 +1,6 @@
 import { element, saveAndTell, withBit } from "/form.js";
 import { decode, pictures } from "/pictures.js";
-import { ask, keep, variables } from "/unit.js";
+import { askPictures, keep, variables } from "/unit.js";
 import { Areas, prepareAreas, REACTIONS } from "./areas.js";
 
 const CELL = { width: 5, height: 4 };
@@ -235,7 +235,7 @@ async function show(main) {
         ...await choices(drawing, home),
         mails(Number(values.get("smtp_enabled")), values.get("smtp_mail_server"))));
     keep(async connection => {
-        const answer = await ask(`/display_pic.cgi?cam=${camera}&res=med`, { signal: connection.signal });
+        const answer = await askPictures(`/display_pic.cgi?cam=${camera}&res=med`, connection.signal);
         for await (const picture of pictures(answer)) {
             await drawing.show(picture);
         }
