@@ -151,8 +151,8 @@ void holidays_init() {
         {"holiday_profile", profiles, 0, sv_within(0, PROFILES - 1)},
         {"holiday_on", starts, DAY, second_of_day},
         {"holiday_off", ends, DAY, second_of_day},
-        {"holiday_add", sv_action(add_holiday)},
-        {"parse_holiday_dates", sv_action([](std::string_view) { drop_passed_days(); })},
+        {"holiday_add", sv_action(add_holiday), SV_NO_STORE},
+        {"parse_holiday_dates", sv_action([](std::string_view) { drop_passed_days(); }), SV_NO_STORE},
     });
     timerfn_add_moment_hook(3600, 0, [](int32_t) { drop_passed_days(); });
     web_cgi_register("holiday.cgi", holiday_page, cgi_effect::reads);

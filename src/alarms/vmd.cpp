@@ -11,8 +11,10 @@
 #include "unit/records.h"
 #include "video/cameras.h"
 #include "video/capture.h"
+#include "video/levels.h"
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -159,6 +161,7 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
         if (!shrink(frame)) {
             return;
         }
+        measure();
         motion_zone_list wanted = {};
         if (watched_cameras.has(camera) || cameras_for_units.has(camera)) {
             std::lock_guard guard(lock);
@@ -220,6 +223,22 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
             std::copy_n(small.data + line * small.pitch(), MOTION_WIDTH, image[size_t(line)].begin());
         }
         return true;
+    }
+
+    // The contrast's level rises as the picture gets flatter: from its threshold on the lens may be covered.
+    void measure() const {
+        int64_t sum = 0, squares = 0;
+        const int64_t count = int64_t(MOTION_WIDTH) * lines;
+        for (int line = 0; line < lines; ++line) {
+            for (const int pixel : image[size_t(line)]) {
+                sum += pixel;
+                squares += pixel * pixel;
+            }
+        }
+        const double mean = double(sum) / double(count);
+        const double deviation = std::sqrt(std::max(double(squares) / double(count) - mean * mean, 0.0));
+        safe_set_light_level(camera, int(std::lround(mean)));
+        safe_set_contrast_level(camera, 255 - int(std::lround(2 * deviation)));
     }
 
     void keep(const grid_mask& fired, moment now) {

@@ -140,6 +140,7 @@ class distributed_source : public picture_source {
         if (const auto picture =
                 decoding.decode(*img.pic, pic_header_text(img.pic), {img.data(), img.size()})) {
             picture->in_alarm = is_in_alarm(camera);
+            picture->lens = camera_full_picture(camera).lens;
             show(camera.number(), picture);
         }
     }

@@ -2,6 +2,7 @@
 
 #include "board/media/ffmpeg.h"
 #include "board/screen.h"
+#include "display/lens.h"
 #include "display/lettering.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
@@ -64,6 +65,7 @@ struct wall_segment {
     pixel_area area; // on the monitor; empty when the layout hasn't so many
     vout_segment layout;
     picture_place place;
+    lens_straightener straight;
     frame_scaler scaler;
     std::vector<uint32_t> scaled; // as large as the place's target
     caption name;
@@ -263,7 +265,9 @@ class picture_wall {
         if (!shown.picture) {
             return;
         }
-        const frame_view& frame = shown.picture->frame;
+        const double lens = shown.picture->lens;
+        const frame_view frame =
+            lens > 0 ? shown.straight.straighten(shown.picture->frame, lens) : shown.picture->frame;
         const double monitor_pixel =
             mode.pixel_aspect_y > 0 ? double(mode.pixel_aspect_x) / mode.pixel_aspect_y : 1;
         const picture_place place =

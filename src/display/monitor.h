@@ -22,6 +22,7 @@ struct monitor_picture {
     std::shared_ptr<const void> owner; // keeps the frame
     pic_struct header{};               // whose picture it is, and when it was taken; else all zero
     double pixel = 0;                  // its shape, see placing.h
+    double lens = 0;                   // see lens.h; 0: an ordinary one
     bool in_alarm = false;
 };
 using shown_picture = std::shared_ptr<const monitor_picture>; // null: nothing but black

@@ -1,8 +1,10 @@
 #include "display/osd.h"
 
+#include "display/chiposd.h"
 #include "display/lettering.h"
 #include "display/monitor.h"
 #include "os/log.h"
+#include "video/dmsd.h"
 
 #include <algorithm>
 #include <array>
@@ -181,23 +183,25 @@ class osd_plane {
 };
 
 osd_plane& plane = *new osd_plane;
+bool on_chip = false; // a chip draws it, and the plane stays empty
 
 } // namespace
 
 void osd_start(int width, int height) {
+    on_chip = dmsd_check_engine_type();
     plane.start(width, height);
 }
 
 int osd_draw_text(const osd_text& text) {
-    return plane.draw_text(text);
+    return on_chip ? chip_osd_draw_text(text) : plane.draw_text(text);
 }
 
 int osd_clear() {
-    return plane.clear(plane.whole());
+    return on_chip ? chip_osd_clear() : plane.clear(plane.whole());
 }
 
 int osd_clear_area(int x, int y, int width, int lines) {
-    return x & 1 ? -1 : plane.clear({x, y, width, lines});
+    return on_chip || x & 1 ? -1 : plane.clear({x, y, width, lines});
 }
 
 void osd_set_text_origin(int x, int y) {
@@ -205,19 +209,20 @@ void osd_set_text_origin(int x, int y) {
 }
 
 void osd_set_graphics_origin(int x, int y) {
-    plane.set_graphics_origin(x, y);
+    on_chip ? chip_osd_set_origin(x, y) : plane.set_graphics_origin(x, y);
 }
 
 void osd_set_transparent(uint32_t colour) {
-    plane.set_transparent(colour);
+    on_chip ? chip_osd_set_transparent(colour) : plane.set_transparent(colour);
 }
 
 int osd_draw_graphic(int x, int y, const uint32_t* first, int width, int height, int stride) {
-    return plane.draw({x, y, width, height}, first, stride);
+    return on_chip ? -1 : plane.draw({x, y, width, height}, first, stride);
 }
 
 int osd_draw_rl_graphic(std::span<const osd_run> runs, int x, int y, int width, int height) {
-    return plane.draw_runs(runs, {x, y, width, height});
+    return on_chip ? chip_osd_draw_rl_graphic(runs, x, y, width, height)
+                   : plane.draw_runs(runs, {x, y, width, height});
 }
 
 void osd_draw_bars(std::initializer_list<uint32_t> colours) {

@@ -4,27 +4,11 @@
 // Colours come as their own format has them: bytes of Cb, Y, Cr and Y for two pixels, or numbers of a palette
 // for texts. Calls that fail draw nothing and return -1.
 
+#include "display/osdforms.h"
+
 #include <cstdint>
 #include <initializer_list>
 #include <span>
-#include <string_view>
-
-inline constexpr uint8_t OSD_TRANSPARENT = 255; // as a background
-
-struct osd_text {
-    int column = 0;         // of 12 pixels, from the text origin
-    int row = 0;            // of 8 lines
-    uint8_t foreground = 7; // 0 to 8: white is 7
-    uint8_t background = OSD_TRANSPARENT;
-    bool inverse = false;
-    int font = 0; // 0: letters of 12x8 pixels, 1: of 24x16
-    std::u32string_view text;
-};
-
-struct osd_run { // of one colour; pixels count in pairs
-    uint32_t colour;
-    uint32_t pairs;
-};
 
 void osd_start(int width, int height);
 

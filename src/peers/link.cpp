@@ -1,5 +1,6 @@
 #include "peers/link.h"
 
+#include "alarms/analytics.h"
 #include "alarms/vmd.h"
 #include "base/errors.h"
 #include "base/format.h"
@@ -291,6 +292,23 @@ void peer_link::take_activity(const pic_struct& header, std::span<const uint8_t>
     }
 }
 
+// A length, and what the camera's analytics tell
+void peer_link::take_analytics(const pic_struct& header, std::span<const uint8_t> result) {
+    constexpr size_t LONGEST = 4096;
+    uint32_t length = 0;
+    if (result.size() < sizeof length) {
+        return;
+    }
+    std::memcpy(&length, result.data(), sizeof length);
+    const auto text = result.subspan(sizeof length);
+    if (length > text.size() || length > LONGEST) {
+        return;
+    }
+    for (const int camera : cameras_like(uint32_t(header.cam))) {
+        analytics_events(camera_number(camera), {reinterpret_cast<const char*>(text.data()), length});
+    }
+}
+
 // It may be of several cameras here.
 void peer_link::take_sound(const pic_struct& header, std::span<const uint8_t> content) {
     audio_block block;
@@ -325,6 +343,8 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
         take_motion(start.header, behind_header);
     } else if (start.message.type == DATA_ACTIVITY) {
         take_activity(start.header, behind_header);
+    } else if (start.message.type == DATA_ANALYTICS) {
+        take_analytics(start.header, behind_header);
     } else if (start.message.type == DATA_AUDIO) {
         take_sound(start.header, behind_header);
     }

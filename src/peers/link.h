@@ -56,6 +56,7 @@ class peer_link {
     void take_document(const pic_struct& header, std::span<const uint8_t> message);
     void take_motion(const pic_struct& header, std::span<const uint8_t> result);
     void take_activity(const pic_struct& header, std::span<const uint8_t> result);
+    void take_analytics(const pic_struct& header, std::span<const uint8_t> result);
     void take_sound(const pic_struct& header, std::span<const uint8_t> content);
     std::set<int> cameras_like(uint32_t camera);
     void deliver(std::vector<uint8_t>& message, os_clock::duration patience);

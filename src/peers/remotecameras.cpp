@@ -109,10 +109,10 @@ soon_task::duration update() {
 }
 
 // The number behind "KEY=" in the capability
-int value_of(std::string_view capability, std::string_view key) {
+double value_of(std::string_view capability, std::string_view key) {
     for (const std::string_view item : str_split(capability, ";")) {
         if (item.starts_with(key)) {
-            return leading_number(item.substr(key.size())).value_or(0);
+            return strtod(std::string(item.substr(key.size())).c_str(), nullptr);
         }
     }
     return 0;
@@ -160,9 +160,13 @@ void remote_camera_learnt(camera_number camera, std::string_view capability) {
                                      ", or doesn't let this unit in yet");
         return;
     }
-    const camera_picture told{value_of(capability, "width="), value_of(capability, "height="),
-                              value_of(capability, "rate=")};
+    camera_picture picture = camera_full_picture(camera);
+    const camera_picture told{int(value_of(capability, "width=")), int(value_of(capability, "height=")),
+                              int(value_of(capability, "rate="))};
     if (told.width > 0 && told.height > 0 && told.rate > 0) {
-        camera_set_full_picture(camera, told);
+        picture = told;
     }
+    const double type = value_of(capability, "lens_type="), radius = value_of(capability, "lens_ratio=");
+    picture.lens = type != 1 && type != 2 ? 0 : radius > 0 ? std::clamp(radius, 0.1, 10.0) : 1;
+    camera_set_full_picture(camera, picture);
 }

@@ -544,6 +544,7 @@ constexpr start_step bring_up_steps[] = {
     {0, with_scripts, qnc_default},
     {0, with_scripts, basic_start},
     {10, always, announce},
+    {0, normal, analytics_run},
     {0, normal, mail_start},
     {0, normal, arc_start},
     {0, normal, unit_reports_start},

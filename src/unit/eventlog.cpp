@@ -7,6 +7,7 @@
 #include "unit/unitclock.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdarg>
 #include <utility>
@@ -45,6 +46,8 @@ int put_event(const std::string& line) {
     errlog_lines.put(line);
     return int(line.size());
 }
+
+std::atomic<uint32_t> wanted_kinds = UINT32_MAX;
 
 } // namespace
 
@@ -89,11 +92,19 @@ bool line_queue::flush(int ms) {
                        [this] { return !started || (text.empty() && !writing); });
 }
 
+void errlog_logging(uint32_t kinds) {
+    wanted_kinds = kinds;
+}
+
 int errlog_printf(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
     const std::string text = format_cut(EVENT_SIZE, format, arguments);
     va_end(arguments);
+    if ((text.starts_with("Alarm-Log") && !(wanted_kinds & 8)) ||
+        (text.starts_with("Connection-Status") && !(wanted_kinds & 16))) {
+        return 0;
+    }
     return put_event(text + errlog_time_string(time_current_secs()) + ' ' + utc_offset_text() + "\r\n");
 }
 

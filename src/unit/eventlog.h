@@ -19,6 +19,10 @@ void set_last_critical_warning(const char* text);
 // They return the length of the line.
 int errlog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 int errlog_printf_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// A bit for each kind of line: 8 for "Alarm-Log", 16 for "Connection-Status". Without it errlog_printf()
+// drops them.
+void errlog_logging(uint32_t kinds);
 std::string errlog_time_string(int32_t utc); // " at 14:03:09 on 05-03-2012", local time
 
 // What the drive code says about the failure that it reports with EXCEPTION_DISK.

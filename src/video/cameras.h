@@ -53,7 +53,8 @@ void camera_set_fault(camera_number camera, std::string_view fault);
 struct camera_picture {
     int width = 704;
     int height = 576;
-    int rate = 25; // pictures a second
+    int rate = 25;   // pictures a second
+    double lens = 0; // radius in half widths of what a wide-angle lens shows; 0: an ordinary one
 };
 camera_picture camera_full_picture(camera_number camera); // the usual one until it is known
 void camera_set_full_picture(camera_number camera, const camera_picture& picture);

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <mutex>
 #include <random>
 #include <string>
 #include <thread>
@@ -36,6 +37,11 @@ class session {
     std::string printed;
     basic_interpreter interpreter{[this](std::string_view text) { printed += text; }};
 };
+
+void start_pipes() {
+    static std::once_flag started;
+    std::call_once(started, named_pipes_init);
+}
 
 TEST(Basic, PrintsWhatItIsAsked) {
     const std::pair<const char*, const char*> lines[] = {
@@ -81,6 +87,24 @@ TEST(Basic, RunsPrograms) {
     EXPECT_EQ(one.say("NEW\n10 INPUT \"name\";N$\n20 PRINT \"hi \";N$\nRUN\nBo"), "name? hi Bo\n");
 }
 
+// It would take the recorder along. What is left by GOTO is no fault: many programs do it.
+TEST(Basic, no_program_grows_without_end) {
+    start_pipes();
+    for (const std::string program :
+         {"10 ON 1 GOSUB 10", "10 WHILE 1\n20 WHILE 1\n30 GOTO 10", "10 WHILE 1\n20 FOR I=1 TO 2\n30 GOTO 10",
+          "10 OPEN \"/tool/pipe/fields\" FOR RANDOM AS #1\n20 FIELD #1,4 AS A$\n30 GOTO 20",
+          "10 PRINT TAB(90);1:WIDTH 10:PRINT 1,2:END"}) {
+        session one;
+        one.say(program + "\nRUN");
+        EXPECT_LT(one.printed.size(), 400) << program << one.printed;
+        EXPECT_EQ(one.printed.find("ERROR"), std::string::npos) << one.printed;
+        for (const basic_process& each : one.interpreter.processes) {
+            EXPECT_LT(each.loops.size(), 1100) << program;
+        }
+        EXPECT_LT(one.interpreter.devices.at(1).fields.size(), 10);
+    }
+}
+
 TEST(Basic, RunsProcessesSideBySide) {
     kernel::make_time_movable();
     session one;
@@ -107,7 +131,7 @@ TEST(Basic, RunsProcessesSideBySide) {
 
 // While one process waits for a device, the others and whoever types go on.
 TEST(Basic, waits_for_a_device_without_the_others) {
-    named_pipes_init();
+    start_pipes();
     for (const std::string device : {"/tool/spipe/scale", "/tool/pipe/scale"}) { // the second one never waits
         session one;
         EXPECT_EQ(one.say("10 OPEN \"" + device +

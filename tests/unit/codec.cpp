@@ -1,12 +1,14 @@
 // The codec processor's services through its link: what is compressed looks the same afterwards.
 
 #include "board/media/camera_source.h"
+#include "board/media/fieldjoiner.h"
 #include "board/memory.h"
 #include "os/timerfn.h"
 #include "pictures/pictext.h"
 #include "video/capture.h"
 #include "video/dsp.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -75,6 +77,40 @@ class Codec : public testing::Test {
     std::shared_ptr<uint8_t> record_memory = codec_buffer(sizeof(records)), frame, decoded, data;
     records* shared;
 };
+
+// A bright wall moves to the right; each field sees it a little later than the one before.
+TEST(FieldJoiner, makes_whole_pictures_of_fields) {
+    constexpr int STEP = 8, LINES = 64, COLUMNS = 256;
+    const auto picture_at = [](int time, bool has_fields) {
+        ffmpeg_pointer<AVFrame> made(av_frame_alloc());
+        made->width = COLUMNS;
+        made->height = LINES;
+        made->format = AV_PIX_FMT_GRAY8;
+        made->interlaced_frame = made->top_field_first = has_fields;
+        av_frame_get_buffer(made.get(), 0);
+        for (int y = 0; y < LINES; ++y) {
+            const int edge = STEP * (2 * time + (has_fields ? y % 2 : 0));
+            for (int x = 0; x < COLUMNS; ++x) {
+                made->data[0][y * made->linesize[0] + x] = x < edge ? 200 : 20;
+            }
+        }
+        return made;
+    };
+    const auto edge_of = [](const AVFrame& picture, int y) {
+        return int(std::count_if(picture.data[0] + y * picture.linesize[0],
+                                 picture.data[0] + y * picture.linesize[0] + COLUMNS,
+                                 [](uint8_t pixel) { return pixel > 110; }));
+    };
+    field_joiner joiner;
+    EXPECT_TRUE(joiner.join(*picture_at(1, false))); // as it was, and at once
+    for (int time = 2; time < 12; ++time) {
+        const auto picture = picture_at(time, true);
+        ASSERT_EQ(joiner.join(*picture), time > 2);
+        for (int y = 8; time > 2 && y < LINES - 8; ++y) { // one picture late, and no more than that
+            EXPECT_NEAR(edge_of(*picture, y), 2 * STEP * (time - 1), STEP / 4) << time << " " << y;
+        }
+    }
+}
 
 } // namespace
 

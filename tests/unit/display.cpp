@@ -1,3 +1,5 @@
+#include "board/chips/osdchip.h"
+#include "display/chiposd.h"
 #include "display/connectionstring.h"
 #include "display/edid.h"
 #include "display/placing.h"
@@ -109,6 +111,42 @@ TEST(display, chooses_what_a_digital_monitor_can_show) {
     extension.back() = uint8_t(-std::accumulate(extension.begin(), extension.end(), 0));
     EXPECT_TRUE(parse_edid_block(extension, one, "TEST"));
     EXPECT_EQ(one.timings.size(), 1u);
+}
+
+TEST(display, draws_into_a_chip_that_does_it_by_itself) {
+    EXPECT_EQ(chip_osd_clear(), 1);
+    // The blanks that clear a page of texts fit, and so does what stands there.
+    const std::u32string blanks(52, U' ');
+    EXPECT_EQ(chip_osd_draw_text({.column = 3, .row = 29, .text = blanks}), 0);
+    EXPECT_EQ(chip_osd_draw_text({.column = 3, .row = 10, .foreground = 4, .background = 7, .text = U"H"}),
+              0);
+    int red = 0, white = 0;
+    for (int y = 176; y < 184; ++y) {
+        for (int x = 72; x < 84; ++x) {
+            red += osd_chip_point(x, y) == 0x30;
+            white += osd_chip_point(x, y) == 0x3F;
+        }
+    }
+    EXPECT_GT(red, 10);
+    EXPECT_EQ(red + white, 12 * 8);
+    EXPECT_EQ(chip_osd_draw_text({.column = 30, .row = 0, .text = U"H"}), -1);
+
+    const osd_run run{0x80F080F0, 50};
+    EXPECT_EQ(chip_osd_draw_rl_graphic({&run, 1}, 620, 500, 100, 1), 0);
+    EXPECT_EQ(chip_osd_draw_rl_graphic({&run, 1}, 622, 500, 100, 1), -1);
+    EXPECT_EQ(osd_chip_point(619, 500), 255);
+    EXPECT_EQ(osd_chip_point(620, 500), osd_chip_point(719, 500));
+
+    const osd_box box{100, 300, 200, 400};
+    EXPECT_EQ(chip_osd_draw_box(true, 0, 235, 128, 128, box), 0);
+    EXPECT_EQ(osd_chip_point(150, 300), 0x3F);
+    EXPECT_EQ(osd_chip_point(150, 350), 255);
+    EXPECT_EQ(osd_chip_point(97, 350), 0x3F);
+    chip_osd_set_box(box);
+    EXPECT_EQ(chip_osd_clear_box(true, 0), 0);
+    EXPECT_EQ(osd_chip_point(150, 300), 255);
+    EXPECT_EQ(osd_chip_point(97, 350), 255);
+    EXPECT_EQ(chip_osd_draw_box(false, 4, 0, 0, 0, box), -1);
 }
 
 } // namespace

@@ -18,6 +18,13 @@ bool source_decoder::open(const AVCodec* kind, const AVCodecParameters* paramete
     return avcodec_open2(codec.get(), kind, nullptr) >= 0;
 }
 
+int source_decoder::receive() {
+    int received;
+    while ((received = avcodec_receive_frame(codec.get(), picture.get())) == 0 && !fields.join(*picture)) {
+    }
+    return received;
+}
+
 frame_view source_decoder::convert() {
     int width = picture->width, height = picture->height;
     if (width > FRAME_MAX_WIDTH || height > FRAME_MAX_HEIGHT) {

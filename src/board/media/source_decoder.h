@@ -3,6 +3,7 @@
 // Decodes what a camera sends, picture by picture.
 
 #include "board/media/ffmpeg.h"
+#include "board/media/fieldjoiner.h"
 
 #include <vector>
 
@@ -10,8 +11,11 @@ class source_decoder {
   public:
     bool open(const AVCodec* kind, const AVCodecParameters* parameters); // null: the data tell them
     void send(const AVPacket* packet) { avcodec_send_packet(codec.get(), packet); } // damage gives no picture
-    int receive() { return avcodec_receive_frame(codec.get(), picture.get()); }     // 0, or FFmpeg's error
-    void restart() { avcodec_flush_buffers(codec.get()); }
+    int receive();                                                                  // 0, or FFmpeg's error
+    void restart() {
+        avcodec_flush_buffers(codec.get());
+        fields.end();
+    }
 
     const AVFrame& latest() const { return *picture; }
     frame_view convert(); // at most of the largest size; valid until the next call
@@ -19,6 +23,7 @@ class source_decoder {
   private:
     ffmpeg_pointer<AVCodecContext> codec;
     ffmpeg_pointer<AVFrame> picture{av_frame_alloc()};
+    field_joiner fields;
     frame_scaler scaler;
     std::vector<uint8_t> pixels;
 };

@@ -65,7 +65,11 @@ void on(basic_interpreter& unit, basic_words& words) {
     }
     const basic_place target = unit.find_line(lines[size_t(chosen) - 1]);
     if (is_call) {
-        unit.current().loops.push_back({loop::gosub, here(unit, words)});
+        std::vector<loop>& loops = unit.current().loops;
+        if (loops.size() > 1000) { // subroutines that are left by GOTO never return
+            loops.erase(loops.begin(), loops.begin() + 500);
+        }
+        loops.push_back({loop::gosub, here(unit, words)});
     }
     unit.go_to(target);
 }
@@ -174,8 +178,15 @@ void while_(basic_interpreter& unit, basic_words& words) {
     const basic_place begin = unit.current().next;
     const bool holds = unit.evaluate(words).number() != 0;
     std::vector<loop>& loops = unit.current().loops;
-    const bool is_again = !loops.empty() && loops.back().kind == loop::while_wend &&
-                          loops.back().place.line == begin.line && loops.back().place.word == begin.word;
+    // What has begun within it was left by GOTO.
+    const auto latest = std::ranges::find_if(loops.rbegin(), loops.rend(), [&begin](const loop& each) {
+        return each.kind == loop::gosub || (each.kind == loop::while_wend && each.place.line == begin.line &&
+                                            each.place.word == begin.word);
+    });
+    const bool is_again = latest != loops.rend() && latest->kind == loop::while_wend;
+    if (is_again) {
+        loops.erase(latest.base(), loops.end());
+    }
     if (holds) {
         if (!is_again) {
             loops.push_back({loop::while_wend, begin});
@@ -487,7 +498,9 @@ const basic_command CONTROL[] = {
      }},
     {"FNCS",
      [](basic_interpreter& unit, basic_words&) {
-         unit.print(in_columns(basic_functions(), [](const auto& each) { return each.first; }));
+         auto all = basic_functions();
+         all["INARRAY"] = all["DIFFARRAY"] = nullptr; // they take a whole array
+         unit.print(in_columns(all, [](const auto& each) { return each.first; }));
      }},
 };
 

@@ -119,7 +119,7 @@ void basic_devices::write(int number, std::string_view text) {
     std::string out;
     for (size_t i = 0; i < text.size(); i++) {
         if (text[i] == TAB_TO && i + 1 < text.size()) {
-            const int column = uint8_t(text[++i]);
+            const int column = std::min<int>(uint8_t(text[++i]), device.width);
             if (device.column > column) {
                 put(device, out, '\n');
             }
@@ -129,7 +129,7 @@ void basic_devices::write(int number, std::string_view text) {
         } else if (text[i] == '\t') {
             do {
                 put(device, out, ' ');
-            } while (device.column % ZONE != 0);
+            } while (device.column % ZONE != 0 && device.column <= device.width);
         } else {
             put(device, out, text[i] == '\'' ? '"' : text[i]);
         }

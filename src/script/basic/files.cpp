@@ -225,6 +225,10 @@ void field(basic_interpreter& unit, basic_words& words) {
         made.variable = variable;
         variable->at(made.place) = std::string(made.length, ' ');
         begin += made.length;
+        std::erase_if(device.fields, [&made](const basic_device::field& each) {
+            const auto known = each.variable.lock();
+            return !known || (known == made.variable.lock() && each.place == made.place);
+        });
         device.fields.push_back(made);
     }
 }

@@ -13,17 +13,25 @@
 #include "net/line/dialup.h"
 #include "net/netmgr.h"
 #include "net/ping.h"
+#include "os/clock.h"
+#include "os/os.h"
+#include "os/thread.h"
 #include "os/timerfn.h"
 #include "script/basic/interpreter.h"
 #include "script/memorywords.h"
 #include "store/protection.h"
 #include "sysvars/clock.h"
 #include "sysvars/forms.h"
+#include "unit/eventlog.h"
 #include "unit/restart.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <iterator>
+#include <memory>
+#include <mutex>
+#include <optional>
 
 namespace {
 
@@ -94,6 +102,44 @@ void console_line(const std::string& line) {
     }
 }
 
+// On a thread, so that only the process that asked waits for a line that takes long, or never ends.
+void execute(basic_interpreter& unit, basic_words& words) {
+    constexpr auto SOON = std::chrono::milliseconds(50);
+    struct running_line {
+        std::mutex lock;
+        std::condition_variable ended;
+        std::optional<int> result;
+    };
+    const std::string line = unit.text(words);
+    const auto running = std::make_shared<running_line>();
+    const bool runs = zqthread_create("ZUVIDO line", [running, line, screen = OS_THREAD_STDOUT_GET()] {
+        if (screen) {
+            OS_THREAD_STDOUT_SET(screen);
+        }
+        const int result = tn_cmd_run_line(line.c_str());
+        std::lock_guard guard(running->lock);
+        running->result = result;
+        running->ended.notify_all();
+    });
+    if (!runs) {
+        basic_fail(BASIC_NO_MEMORY);
+    }
+    std::unique_lock guard(running->lock);
+    if (os_wait_for(running->ended, guard, SOON, [&] { return running->result.has_value(); })) {
+        if (*running->result != 0) {
+            basic_fail(BASIC_SYSTEM_COMMAND);
+        }
+        return;
+    }
+    unit.wait(
+        basic_waits::input,
+        [running] {
+            std::lock_guard guard(running->lock);
+            return running->result.has_value();
+        },
+        os_clock::duration::max());
+}
+
 template <int BIT_VALUE> void set_bit(basic_interpreter& unit, basic_words& words) {
     std::shared_ptr<basic_variable> variable;
     basic_subscripts place;
@@ -129,8 +175,8 @@ const basic_command SYSTEM[] = {
     {"DSET", set_date},
     {"TSET", set_time},
     {"SETZONE", set_zone},
-    // What the unit tells of itself and when it restarts is its own affair.
-    {"LOGGING", [](basic_interpreter& unit, basic_words& words) { unit.integer(words); }},
+    {"LOGGING",
+     [](basic_interpreter& unit, basic_words& words) { errlog_logging(uint32_t(unit.integer(words))); }},
     {"VARSET", set_variable},
     {"SVARS", list_variables},
     {"SSET",
@@ -146,7 +192,7 @@ const basic_command SYSTEM[] = {
          console_line("SHUTDOWN" +
                       (words.at_end() ? std::string() : " " + std::to_string(unit.integer(words))));
      }},
-    {"EXEC", [](basic_interpreter& unit, basic_words& words) { console_line(unit.text(words)); }},
+    {"EXEC", execute},
     {"DFILE",
      [](basic_interpreter& unit, basic_words& words) {
          const std::string file = unit.text(words);

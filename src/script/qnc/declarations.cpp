@@ -241,6 +241,14 @@ void script_parser::declare_variable(const specifiers& common, const declared& i
     if (has_value && common.storage == TOKEN_EXTERN) {
         fail(INITIALIZATION_ERROR);
     }
+    if (!is_global && common.storage == TOKEN_EXTERN) { // the one outside of all functions
+        const auto outer = scopes.front().find(item.name);
+        if (outer == scopes.front().end() || outer->second.is != symbol::what::variable) {
+            fail(UNRESOLVED_EXTERN);
+        }
+        declare(item.name, symbol(outer->second));
+        return;
+    }
     const size_t begin = at + 1;
     const script_type* whole = item.type;
     if (type.is(type_kind::array) && type.count < 0 && common.storage != TOKEN_EXTERN) {
@@ -639,7 +647,9 @@ int script_parser::count_elements(const script_type* element) {
     if (element->is(type_kind::record)) {
         scalars = std::max(int(element->record->members.size()), 1);
     }
-    const bool in_braces = tokens[at + 1].code == '{' || element->is_scalar();
+    const bool in_braces = tokens[at + 1].code == '{' || element->is_scalar() ||
+                           (element->is(type_kind::array) && element->of->is(type_kind::character) &&
+                            tokens[at + 1].code == TOKEN_TEXT);
     int items = 0, inside = 0;
     bool is_open = false; // an item that has begun
     for (; !is(TOKEN_END); next()) {

@@ -85,7 +85,18 @@ script_operand script_parser::chosen(bool first) {
     if (first) {
         code.drop_since(written);
     }
-    return first ? one : other;
+    script_operand result = first ? one : other;
+    if (one.type->is_number() && other.type->is_number()) {
+        if (one.type->is(type_kind::real) || other.type->is(type_kind::real)) {
+            return code.convert(result, type_table::basic(type_kind::real));
+        }
+        result = code.value(result);
+        if (one.type->is_unsigned || other.type->is_unsigned)
+            result.type = type_table::basic(
+                type_kind::integer, (one.type->is(type_kind::integer) && one.type->is_unsigned) ||
+                                        (other.type->is(type_kind::integer) && other.type->is_unsigned));
+    }
+    return result;
 }
 
 // "||" and, one level stronger, "&&"

@@ -43,10 +43,12 @@ class serial_bridge {
         return port >= 0 && cw_uart_set_line(port, &line) == 0 && worker.start("modbus", [this] { move(); });
     }
     int socket() const { return ends[0]; } // its user closes it
+    int asked() const { return first_byte; } // whom the last message is for
 
   private:
     void move() {
         uint8_t bytes[256];
+        bool is_silent = true;
         while (!ended) {
             const ssize_t sent = socket_receive(ends[1], bytes, sizeof bytes, 0);
             if (sent > 0) {
@@ -54,11 +56,15 @@ class serial_bridge {
             }
             if (const int first = cw_uart_getc_timeout(port, 1); first >= 0) {
                 bytes[0] = uint8_t(first);
+                first_byte = is_silent ? first : first_byte.load();
+                is_silent = false;
                 size_t count = 1;
                 for (int next; count < sizeof bytes && (next = cw_uart_getc(port)) >= 0; count++) {
                     bytes[count] = uint8_t(next);
                 }
                 socket_send(ends[1], bytes, count);
+            } else {
+                is_silent = true;
             }
         }
     }
@@ -66,6 +72,7 @@ class serial_bridge {
     std::array<int, 2> ends = {-1, -1};
     int port = -1;
     std::atomic<bool> ended = false;
+    std::atomic<int> first_byte = 0;
     joined_thread worker;
 };
 
@@ -106,6 +113,12 @@ class field_bus {
             }
         }
         return false;
+    }
+
+    void answer_everybody() { // the script sees whom a question is for
+        if (bridge) {
+            modbus_set_slave(context, bridge->asked());
+        }
     }
 
     void close() {
@@ -258,6 +271,7 @@ host_value listen(script_run& run, const host_value* a, int) {
     run.will_wait();
     while (used && used->socket >= 0 && !run.stop && size < 0) {
         if (socket_readable(used->socket, LOOK_MS)) {
+            used->answer_everybody();
             size = modbus_receive(used->context, query);
             if (size < 0) {
                 break; // it has left

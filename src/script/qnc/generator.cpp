@@ -491,13 +491,17 @@ script_operand script_generator::combine_pointers(int sign, const script_operand
 }
 
 script_operand script_generator::negate(const script_operand& of) {
-    const script_operand fetched = value(of);
+    script_operand fetched = value(of);
     if (!fetched.type->is_number()) {
         fail(NOT_NUMERIC);
     }
     const bool is_real = fetched.type->is(type_kind::real);
     if (fetched.at == script_operand::where::constant) {
-        return is_real ? real(-fetched.real) : constant(int32_t(-uint32_t(fetched.number)));
+        if (is_real) {
+            return real(-fetched.real);
+        }
+        fetched.number = int32_t(-uint32_t(fetched.number));
+        return fetched;
     }
     return result(is_real ? OP_REAL_NEGATE : OP_NEGATE, fetched.type, fetched.number);
 }
@@ -730,6 +734,8 @@ void script_generator::keep(either& result, const script_operand& given) {
         fetched = convert(fetched, REAL);
     } else if (fetched.type->is(type_kind::pointer)) { // "c ? 0 : pointer"
         result.value.type = fetched.type;
+    } else if (fetched.type->is_unsigned && result.value.type->is_integer()) {
+        result.value.type = UNSIGNED;
     }
     const int32_t from = slot(fetched);
     emit(access_operation(FROM_FRAME, result.value.type), result.value.number, from);

@@ -35,6 +35,9 @@ void script_machine::enter(const script_call& call, int number) {
     if (number < 0 || size_t(number) >= program.functions.size() || number == program.setup) {
         throw script_fault{INVALID_CALL, {}};
     }
+    if (stop.load(std::memory_order_relaxed)) {
+        throw script_fault{INTERRUPTED, {}};
+    }
     const script_function& called = program.functions[size_t(number)];
     uint8_t* const next = frame + function->frame_size;
     if (next + called.frame_size > memory.data() + script_memory::WINDOW) {

@@ -7,6 +7,7 @@
 #include <map>
 #include <set>
 #include <string_view>
+#include <utility>
 
 namespace {
 
@@ -229,7 +230,7 @@ class preprocessor {
                 fail(MISMATCHED_MACRO_ARGUMENTS);
             }
         }
-        const std::string text = filled_in(used, arguments);
+        const std::string text = filled_in(used, arguments, expanding);
         macro_text += text.size() + 1;
         if (macro_text > LONGEST_SCRIPT || expanding.size() == MOST_EXPANDING) {
             fail(macro_text > LONGEST_SCRIPT ? OUT_OF_MEMORY : NESTING_TOO_DEEP);
@@ -274,9 +275,24 @@ class preprocessor {
         fail(SYNTAX_ERROR);
     }
 
+    // An argument as it stands for itself
+    std::string expanded(std::string_view argument, const std::set<std::string, std::less<>>& expanding) {
+        const std::string before = std::exchange(result.text, "");
+        const char last_before = std::exchange(last, ' ');
+        const bool gap_before = std::exchange(gap, false);
+        while (!argument.empty()) {
+            copy_item(argument, expanding);
+        }
+        last = last_before;
+        gap = gap_before;
+        return std::exchange(result.text, before);
+    }
+
     // A macro's body with its arguments in it
-    std::string filled_in(const macro& used, const std::vector<std::string>& arguments) const {
+    std::string filled_in(const macro& used, const std::vector<std::string>& arguments,
+                          const std::set<std::string, std::less<>>& expanding) {
         std::string text;
+        bool joined = false;    // "##" stands before
         bool in_quotes = false; // "#" stands before the next parameter
         for (std::string_view rest = used.body; !rest.empty();) {
             const char c = rest.front();
@@ -286,6 +302,8 @@ class preprocessor {
                 text = trimmed(text);
                 rest.remove_prefix(2);
                 skip_blanks(rest);
+                joined = true;
+                continue;
             } else if (c == '#' && used.takes_arguments) {
                 rest.remove_prefix(1);
                 skip_blanks(rest);
@@ -297,7 +315,12 @@ class preprocessor {
                     parameter == used.parameters.end()
                         ? word
                         : std::string_view(arguments[size_t(parameter - used.parameters.begin())]);
-                text += in_quotes ? quoted(put_in) : std::string(put_in);
+                std::string_view behind = rest;
+                skip_blanks(behind);
+                const bool stays = joined || behind.starts_with("##") || parameter == used.parameters.end();
+                text += in_quotes ? quoted(put_in)
+                        : stays   ? std::string(put_in)
+                                  : expanded(put_in, expanding);
                 in_quotes = false;
                 if (text.size() > LONGEST_SCRIPT) {
                     fail(OUT_OF_MEMORY);
@@ -306,6 +329,7 @@ class preprocessor {
                 text += c;
                 rest.remove_prefix(1);
             }
+            joined = false;
         }
         return text;
     }

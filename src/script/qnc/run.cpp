@@ -60,8 +60,13 @@ script_run::opening::~opening() {
 }
 
 void script_run::print(std::string_view text) {
+    constexpr auto SOON = std::chrono::milliseconds(200);
     if (!console.write(text)) {
         stop = true;
+    }
+    if (const auto now = std::chrono::steady_clock::now(); now - flushed > SOON) {
+        flushed = now;
+        console.flush();
     }
 }
 

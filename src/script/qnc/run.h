@@ -108,7 +108,8 @@ class script_run {
     std::map<std::type_index, std::shared_ptr<void>> parts;
     std::map<std::string, uint32_t> places;
     int32_t last_number = STREAMS;
-    std::function<void()> first_wait; // whoever started the script goes on meanwhile
+    std::chrono::steady_clock::time_point flushed; // what it printed
+    std::function<void()> first_wait;              // whoever started the script goes on meanwhile
 };
 
 struct script_exit { // thrown by exit()

@@ -31,6 +31,7 @@ struct open_stream {
     FILE* const file;
     const std::string name;
     const bool may_wait; // for a device
+    const bool pauses;   // it has no end, but often nothing to read
     const bool is_temporary;
     ~open_stream() {
         fclose(file);
@@ -50,11 +51,12 @@ std::shared_ptr<FILE> file_of(script_run& run, const host_value& stream) {
 }
 
 // Some devices don't wait by themselves.
-int get_when_it_comes(script_run& run, FILE* file) {
+int get_when_it_comes(script_run& run, FILE* file, bool pauses) {
     constexpr std::chrono::milliseconds A_MOMENT(20);
     run.will_wait();
     int character;
-    while ((character = fgetc(file)) == EOF && ferror(file) && sys::error() == sys::eagain && !run.stop) {
+    while ((character = fgetc(file)) == EOF && (pauses || (ferror(file) && sys::error() == sys::eagain)) &&
+           !run.stop) {
         clearerr(file);
         run.sleep(A_MOMENT);
     }
@@ -64,7 +66,9 @@ int get_when_it_comes(script_run& run, FILE* file) {
 int get(script_run& run, const host_value& stream) {
     if (!is_console(stream)) {
         const auto opened = run.find<open_stream>(stream.number);
-        return !opened ? EOF : opened->may_wait ? get_when_it_comes(run, opened->file) : fgetc(opened->file);
+        return !opened            ? EOF
+               : opened->may_wait ? get_when_it_comes(run, opened->file, opened->pauses)
+                                  : fgetc(opened->file);
     }
     const int kept = std::exchange(run.put_back, EOF);
     return kept != EOF ? kept : run.read_key();
@@ -153,8 +157,8 @@ host_value keep_stream(script_run& run, const std::string& name, const char* mod
         return host_address(0);
     }
     const bool may_wait = is_below(name, "/device/") || is_below(name, "/tool/");
-    return host_address(
-        uint32_t(run.keep(std::make_shared<open_stream>(opened, name, may_wait, is_temporary))));
+    return host_address(uint32_t(run.keep(
+        std::make_shared<open_stream>(opened, name, may_wait, is_below(name, "/tool/com"), is_temporary))));
 }
 
 host_value fopen_(script_run& run, const host_value* a, int) {

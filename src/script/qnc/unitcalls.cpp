@@ -60,6 +60,11 @@ class text_storage : public sv_text_store {
 class creations {
   public:
     host_value create(int group, const std::string& name, bool is_text, int size, int count) {
+        // What a settings file couldn't hold, or would take for another one
+        if (name.starts_with('#') ||
+            std::ranges::any_of(name, [](char c) { return uint8_t(c) <= ' ' || c == '=' || c == '['; })) {
+            return address(nullptr);
+        }
         std::lock_guard guard(lock);
         const auto known = variables.find(name);
         if (known != variables.end()) { // of another run, or the same script once more
