@@ -87,7 +87,9 @@ std::optional<gps_fix> gps_parse_rmc(std::string_view sentence) {
     record.utc_date = fields.number();
     record.magnetic_variation = float(fields.real());
     record.mv_heading = fields.at_end() ? 0 : uint8_t(fields.letter());
-    return if_complete(fields, fix);
+    const bool is_on_earth =
+        fix.latitude >= 0 && fix.latitude <= 9000 && fix.longitude >= 0 && fix.longitude <= 18000;
+    return is_on_earth ? if_complete(fields, fix) : std::nullopt;
 }
 
 std::optional<gps_gsa_t> gps_parse_gsa(std::string_view sentence) {

@@ -215,8 +215,8 @@ void examine_ring(const primary_header& primary, const secondary_header& seconda
         ring.first = primary.first.slot;
         ring.latest = primary.latest.slot;
         // Events that were written after the headers have larger identifiers than those tell of.
-        range = {uint64_t(int64_t(primary.first.id)),
-                 uint64_t(primary.counter - primary.first.id) + content.size};
+        const auto first = uint64_t(int64_t(primary.first.id));
+        range = {first, uint64_t(int64_t(primary.counter)) - first + content.size};
     }
     if (secondary_valid && secondary.gap) {
         ring.before_gap = secondary.before_gap.slot;

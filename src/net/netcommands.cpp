@@ -120,7 +120,7 @@ void ip_debug_command(tn_session& session) {
         return;
     }
     constexpr int ALL = -99;
-    const uint32_t bit = 1u << (std::abs(*topic) & 31);
+    const uint32_t bit = 1u << (std::abs(int64_t(*topic)) & 31);
     debug_topics = *topic == 0     ? 0
                    : *topic == ALL ? ~0u
                    : *topic > 0    ? debug_topics | bit

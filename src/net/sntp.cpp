@@ -142,6 +142,7 @@ bool exchange(int socket, ip_endpoint server, const sntp_packet& request, int ti
 
 bool acceptable(const sntp_packet& reply, const sntp_packet& request) {
     return (reply[0] & 7) == SERVER_MODE && reply[0] >> 6 != UNSYNCHRONISED && reply[STRATUM_BYTE] != 0 &&
+           !is_zero(reply, RECEIVE) && !is_zero(reply, TRANSMIT) &&
            (is_zero(reply, ORIGINATE) || memcmp(&reply[ORIGINATE], &request[ORIGINATE], 8) == 0);
 }
 

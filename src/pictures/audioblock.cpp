@@ -100,7 +100,8 @@ std::vector<int16_t> audio_block_samples(const audio_block& block) {
     std::vector<int16_t> samples;
     if (audio_type_is_pcm16(block.header.type)) {
         samples.resize(block.data.size() / sizeof(int16_t));
-        std::memcpy(samples.data(), block.data.data(), samples.size() * sizeof(int16_t));
+        std::copy_n(block.data.data(), samples.size() * sizeof(int16_t),
+                    reinterpret_cast<uint8_t*>(samples.data())); // also of none
     } else if (block.data.size() > ADPCM_BLOCK_HEADER) {
         samples.resize(2 * (block.data.size() - ADPCM_BLOCK_HEADER));
         adpcm_decode_block(samples.data(), block.data.data(), block.data.size());

@@ -106,7 +106,7 @@ int32_t parse_time(std::string_view text) {
         return -1;
     }
     const auto days = std::chrono::sys_days(date).time_since_epoch().count();
-    return int32_t(days * 86400 + hours * 3600 + minutes * 60 + seconds);
+    return int32_t(days * 86400 + hours * int64_t(3600) + minutes * int64_t(60) + seconds);
 }
 
 template <size_t SIZE> void store(char (&field)[SIZE], const std::string& value) {

@@ -120,7 +120,8 @@ void message_command(tn_session& session) {
         return;
     }
     sys::file_status status;
-    if (!has_board() && sys::stat(("/appdrive/" + message_path(*number - 1)).c_str(), &status) != 0) {
+    if (!has_board() &&
+        (*number < 1 || sys::stat(("/appdrive/" + message_path(*number - 1)).c_str(), &status) != 0)) {
         console_printf("There is no message %d\r\n", *number);
         return;
     }

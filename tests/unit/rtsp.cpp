@@ -81,12 +81,14 @@ std::string description(const std::string& media) {
 TEST(RtspCamera, SenselessAnswersAreFaults) {
     const std::string senseless = "the camera's answer makes no sense";
     const std::string ended = "the camera has ended the connection";
+    const std::string header_line = "a: " + std::string(40'000, 'x') + "\r\n";
     const std::string video =
         "m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\na=fmtp:96 sprop-parameter-sets=%%%,,=;";
     for (const auto& [answers, fault] : std::vector<std::pair<std::vector<std::string>, std::string>>{
              {{""}, ended},
              {{"\r\n\r\n"}, senseless},
              {{"RTSP/1.0 200 OK\r\nContent-Length: 999999\r\n\r\n"}, senseless},
+             {{"RTSP/1.0 200 OK\r\n" + header_line + header_line + "\r\n"}, senseless}, // it may never end
              {{"RTSP/1.0 404 Not Found\r\n\r\n"}, "the camera doesn't know the address"},
              {{description("m=audio 0 RTP/AVP 0\r\na=rtpmap")}, "another kind"},
              {{description("m=video\na=rtpmap:\na=fmtp:\na=control:")}, "another kind"},

@@ -13,6 +13,7 @@ class video_decoder : public picture_decoder {
         const AVCodec* decoder = avcodec_find_decoder(kind);
         codec.reset(avcodec_alloc_context3(decoder));
         codec->thread_count = 1;
+        codec->max_pixels = LARGEST_DECODED;
         codec->flags |= AV_CODEC_FLAG_LOW_DELAY;
         avcodec_open2(codec.get(), decoder, nullptr);
     }

@@ -4,6 +4,7 @@
 
 #include "board/media/frame.h"
 
+#include <cstdint>
 #include <memory>
 
 extern "C" {
@@ -18,6 +19,9 @@ struct ffmpeg_deleter {
     void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
 };
 template <class T> using ffmpeg_pointer = std::unique_ptr<T, ffmpeg_deleter>;
+
+// Pixels of a picture that is decoded. A few bytes may promise any size, and a decoder keeps up to 17 of them.
+inline constexpr int64_t LARGEST_DECODED = 24 << 20;
 
 // Scales pictures and keeps what it needs for the next one of the same kind.
 class frame_scaler {

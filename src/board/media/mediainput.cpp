@@ -1,10 +1,12 @@
 #include "board/media/mediainput.h"
 
+#include "board/media/ffmpeg.h"
 #include "board/resolver.h"
 #include "board/sockets.h"
 
 #include <algorithm>
 #include <iterator>
+#include <vector>
 
 namespace {
 
@@ -64,7 +66,15 @@ std::string media_input::open(const std::string& address, const AVInputFormat* k
         return why.empty() ? nothing : why;
     }
     opened.reset(context);
-    if (avformat_find_stream_info(context, nullptr) < 0) {
+    std::vector<AVDictionary*> limits(context->nb_streams); // it decodes some pictures, too
+    for (AVDictionary*& each : limits) {
+        av_dict_set_int(&each, "max_pixels", LARGEST_DECODED, 0);
+    }
+    const int found = avformat_find_stream_info(context, limits.data());
+    for (AVDictionary*& each : limits) {
+        av_dict_free(&each);
+    }
+    if (found < 0) {
         return nothing;
     }
     index = av_find_best_stream(context, wanted, -1, -1, &decoder, 0);

@@ -23,7 +23,7 @@ constexpr auto SILENCE = std::chrono::seconds(5);   // without data the camera h
 constexpr auto THINKING = std::chrono::seconds(15); // before it answers
 constexpr auto KEEP_ALIVE = std::chrono::seconds(20);
 constexpr size_t LONGEST_ANSWER = 65536;
-constexpr size_t MOST_EARLY = 4096;
+constexpr size_t MOST_EARLY = 4 << 20; // bytes of pictures before the answer to PLAY
 
 std::string md5(std::string_view text) {
     std::array<uint8_t, 16> sum;
@@ -211,16 +211,30 @@ std::string rtsp_client::authorization(const char* method, const std::string& ta
 }
 
 bool rtsp_client::read_answer(answer& reply) {
+    const auto refuse = [this] {
+        host.set_fault("the camera's answer makes no sense");
+        return false;
+    };
+    size_t early_size = 0;
     while (need(4) && waiting().starts_with('$')) { // the pictures may be faster
         const std::span<const uint8_t> packet = take_piece();
-        if (!packet.empty() && early.size() < MOST_EARLY) {
+        early_size += 4 + packet.size();
+        if (early_size > MOST_EARLY) {
+            return refuse();
+        }
+        if (!packet.empty()) {
             early.emplace_back(packet.begin(), packet.end());
         }
     }
     std::string line = take_line();
     reply.status =
         leading_number(std::string_view(line).substr(std::min(line.find(' '), line.size()))).value_or(0);
+    size_t head_size = 0;
     while (!(line = take_line()).empty()) {
+        head_size += line.size();
+        if (head_size > LONGEST_ANSWER) {
+            return refuse();
+        }
         const size_t colon = std::min(line.find(':'), line.size());
         std::string& value = reply.headers[str_copy_lower(line.substr(0, colon))];
         value += (value.empty() ? "" : ", ") +
@@ -231,8 +245,7 @@ bool rtsp_client::read_answer(answer& reply) {
         return false;
     }
     if (reply.status == 0 || length > LONGEST_ANSWER) {
-        host.set_fault("the camera's answer makes no sense");
-        return false;
+        return refuse();
     }
     if (!need(length)) {
         return false;

@@ -2,19 +2,13 @@
 
 #include <algorithm>
 
-namespace {
-
-constexpr int64_t MOST_PIXELS = 64 << 20; // whatever size a few bytes from the network promise
-
-}
-
 bool source_decoder::open(const AVCodec* kind, const AVCodecParameters* parameters) {
     codec.reset(avcodec_alloc_context3(kind));
     if (parameters) {
         avcodec_parameters_to_context(codec.get(), parameters);
     }
     codec->thread_count = 1; // more of them would delay each frame
-    codec->max_pixels = MOST_PIXELS;
+    codec->max_pixels = LARGEST_DECODED;
     return avcodec_open2(codec.get(), kind, nullptr) >= 0;
 }
 
