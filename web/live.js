@@ -10,7 +10,7 @@ const SILENCE = 4000; // of the whole connection: the unit may have gone without
 const MINUTE = 60_000;
 const DAY = 86400; // seconds
 const MOST_LARGE = 4; // so many cameras are shown in full size
-const FAR = 10_000; // ms: so far from that of the others a picture shows its time
+const FAR = 10_000; // ms: so far from the unit's clock a picture shows its time
 const BACK = 30; // seconds
 
 // Those in which something moves, and those that belong to an alarm of the site
@@ -174,18 +174,24 @@ async function show(connection) {
     }
 }
 
+let begun = NaN; // ms: the unit's clock when the page's own began
+
+async function followClock() {
+    begun = (await variables(["current_julian"])).get("current_julian") * 1000 - performance.now();
+    await new Promise(resolve => setTimeout(resolve, MINUTE));
+}
+
 function checkTimes() {
-    const tiles = [...wall.tiles.values()];
-    const times = tiles.map(({ taken }) => taken).filter(Boolean).sort((a, b) => a - b);
-    tiles.forEach(tile => {
+    wall.tiles.forEach(tile => {
         tile.checkAge();
-        tile.markFar(times[times.length >> 1], FAR);
+        tile.markFar(begun + performance.now(), FAR);
     });
 }
 
 setInterval(checkTimes, 500);
 page.dataset.state = "Waiting for pictures …";
 keep(show);
+keep(followClock);
 watch(MARKS.flatMap(({ variables }) => variables), values => {
     values.forEach((value, name) => known.set(name, value));
     wall.tiles.forEach(showMarks);

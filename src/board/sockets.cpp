@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <linux/errqueue.h>
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/ip_icmp.h>
 #include <netinet/tcp.h>
@@ -412,6 +413,11 @@ int host_socket_unconfirmed(int socket) {
     int bytes = 0;
     ip_endpoint peer;
     return ioctl(socket, TIOCOUTQ, &bytes) == 0 && host_socket_peer(socket, peer) ? bytes : -1;
+}
+
+int host_socket_unsent(int socket) {
+    int bytes = 0;
+    return ioctl(socket, SIOCOUTQNSD, &bytes) == 0 ? bytes : -1;
 }
 
 int host_socket_no_delay(int socket, bool on) {

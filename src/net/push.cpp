@@ -336,6 +336,10 @@ size_t push_connection::sent_bytes() const {
     return record->sent;
 }
 
+size_t push_connection::unsent_bytes() const {
+    return size_t(std::max(host_socket_unsent(record->socket), 0));
+}
+
 unsigned push_connection::dropped() const {
     return record->dropped;
 }

@@ -44,7 +44,8 @@ class push_connection {
 
     bool ended() const;
     size_t sent_bytes() const;
-    unsigned dropped() const; // messages, since the start
+    size_t unsent_bytes() const; // of those that still are in this machine
+    unsigned dropped() const;    // messages, since the start
 
   private:
     bool send(std::shared_ptr<const push_message>&& message, push_queue& queue);

@@ -316,9 +316,10 @@ void socket_receive_buffer(int socket, int bytes) {
     host_socket_receive_buffer(socket, bytes);
 }
 
-int socket_udp_group(ip_endpoint group) {
+int socket_udp_group(ip_endpoint group, uint32_t interface) {
     const int socket = checked(host_socket_udp(group));
-    if (socket >= 0 && checked(host_socket_join(socket, group.address, bind_address())) < 0) {
+    if (socket >= 0 &&
+        checked(host_socket_join(socket, group.address, socket_served_address(interface))) < 0) {
         socket_close(socket);
         return -1;
     }

@@ -57,7 +57,7 @@ ssize_t socket_reply_pieces(int socket, std::span<const std::string_view> pieces
 
 // Multicast. Its ports are those on the wire, without an offset, since whoever listens is told them. It goes
 // through the interface that the unit serves; where it serves all, through the one named here by its address.
-int socket_udp_group(ip_endpoint group); // receives what is sent to the group
+int socket_udp_group(ip_endpoint group, uint32_t interface); // receives what is sent to the group
 int socket_multicast_from(int socket, uint32_t interface);
 uint32_t socket_served_address(uint32_t interface); // the one that others see then
 ssize_t socket_send_pieces_to(int socket, std::span<const std::string_view> pieces, ip_endpoint to);

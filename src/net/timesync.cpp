@@ -2,6 +2,7 @@
 
 #include "hub/sysvar.h"
 #include "net/sntp.h"
+#include "os/clock.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "sysvars/clock.h"
@@ -16,12 +17,19 @@ using namespace std::chrono_literals;
 
 constexpr auto FIRST_WAIT = 60s;
 constexpr auto WAIT_AFTER_CHANGE = 10s;
+constexpr auto FIRST_ANSWER = 5min; // so long a server is relied on that has not answered yet
 constexpr int64_t TOLERANCE_MS = 2000;
 
 std::atomic<int32_t> interval_seconds;
 sv_text<128> server_name;
 
+std::atomic<os_clock::time_point> relied_on_until;
+
 soon_task synchroniser;
+
+bool is_set() {
+    return interval_seconds != 0 && !server_name.get().empty();
+}
 
 void synchronise() {
     const std::string server = server_name.get();
@@ -30,6 +38,7 @@ void synchronise() {
         log_printf(LOG_DEBUG, "TIMESYNC: Failed to obtain time from SNTP server\r\n");
         return;
     }
+    relied_on_until = os_clock::now() + 3 * std::chrono::seconds(interval_seconds) + FIRST_ANSWER;
     if (std::abs(answer.offset_ms) > TOLERANCE_MS) {
         log_printf(LOG_DEBUG, "TIMESYNC: Adjusting clock by %dms to SNTP (%u)\n",
                    int(std::abs(answer.offset_ms)), uint32_t(time_current_secs() + answer.offset_ms / 1000));
@@ -38,7 +47,7 @@ void synchronise() {
 }
 
 soon_task::duration synchronise_if_wanted() {
-    if (!has_time_server()) {
+    if (!is_set()) {
         return soon_task::DONE;
     }
     synchronise();
@@ -47,7 +56,8 @@ soon_task::duration synchronise_if_wanted() {
 
 void setting_changed() {
     static std::atomic<bool> started = false;
-    if (has_time_server()) {
+    if (is_set()) {
+        relied_on_until = os_clock::now() + FIRST_ANSWER;
         synchroniser.run_after(started.exchange(true) ? WAIT_AFTER_CHANGE : FIRST_WAIT);
     }
 }
@@ -63,5 +73,5 @@ void timesync_sysvars_register() {
 }
 
 bool has_time_server() {
-    return interval_seconds != 0 && !server_name.get().empty();
+    return is_set() && os_clock::now() < relied_on_until.load();
 }

@@ -190,8 +190,12 @@ std::unique_ptr<tool_device> udp_mcast_open(const char* name, uint32_t flags) {
         return nullptr;
     }
     const std::optional<uint32_t> group = wanted->host.empty() ? std::nullopt : find_host(wanted->host);
-    const bool joins = group && ip4_is_group(*group);
-    return device_of(joins ? socket_udp_group({*group, wanted->port}) : socket_udp(wanted->port), {}, false);
+    if (!group || !ip4_is_group(*group)) {
+        return device_of(socket_udp(wanted->port), {}, false);
+    }
+    uint32_t address = 0; // without it the host would look for a route to the group
+    net_link_addr_get("eth0", address);
+    return device_of(socket_udp_group({*group, wanted->port}, address), {}, false);
 }
 
 ssize_t udp_send_to(const char* host, uint16_t port, const void* data, size_t size) {

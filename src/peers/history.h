@@ -9,7 +9,8 @@
 
 class datagram_history {
   public:
-    bool has_room(size_t size) const { return written - confirmed + size <= UDP_WINDOW; }
+    size_t room() const { return size_t(UDP_WINDOW - (written - confirmed)); }
+    bool has_room(size_t size) const { return size <= room(); }
     void add(std::string_view piece); // for which there is room
 
     // A datagram of the bytes from a position on, without the word that goes ahead of them

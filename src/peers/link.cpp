@@ -234,7 +234,7 @@ std::vector<uint32_t> peer_link::cameras_of(uint32_t camera, uint32_t number) {
     const uint32_t source = known != streams.end() ? known->second.asked_camera : 0;
     for (auto& [key, wanted] : streams) {
         if (key.second == number && (key.first == camera || (source != 0 && wanted.asked_camera == source))) {
-            wanted.last_sign = os_clock::now();
+            wanted.last_sign = wanted.last_picture = os_clock::now();
             cameras.push_back(key.first);
         }
     }
@@ -391,7 +391,12 @@ void peer_link::mark_silent() {
         const auto longest = SILENCE + std::chrono::milliseconds(3 * wanted.request.interval);
         if (wanted.request.state != STREAM_CLOSE && os_clock::now() - wanted.last_sign > longest) {
             wanted.due = true;
-            if (connected && wanted.asked_camera != 0) {
+            // On a slow line one that is only watched comes seldom beside one that is recorded.
+            const bool comes = std::ranges::any_of(streams, [&](const auto& entry) {
+                return entry.first.first == key.first &&
+                       os_clock::now() - entry.second.last_picture <= SILENCE;
+            });
+            if (connected && wanted.asked_camera != 0 && !comes) {
                 camera_set_fault(camera_number(key.first), host + " sends no pictures of it");
             }
         }

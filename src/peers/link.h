@@ -43,6 +43,7 @@ class peer_link {
         bool due = false;
         bool heard = false;             // it was asked for with its sound
         os_clock::time_point last_sign; // of a picture, or of the request
+        os_clock::time_point last_picture;
     };
     using stream_key = std::pair<uint32_t, uint32_t>; // camera of this unit, stream number
 

@@ -27,7 +27,6 @@ using namespace std::chrono_literals;
 
 constexpr int COMMAND_MS = 4000;
 constexpr auto OWNER_PATIENCE = 20s; // until a command tells who has connected
-constexpr size_t MOST_WAITING = 8 << 20;
 
 sv_mask motion_cameras; // ip_stream_vmd_enable
 std::atomic<int32_t> setup_is_locked;
@@ -201,18 +200,23 @@ void serve_command(daemon_connection& connection) {
 
 class tcp_line : public peer_line {
   public:
-    explicit tcp_line(int socket) : connection(socket, INT32_MAX) {}
+    explicit tcp_line(int socket) : connection(socket, INT32_MAX, INT32_MAX) {}
 
-    bool has_room(size_t) override {
+    size_t room() override {
         const size_t waiting = queued - connection.sent_bytes();
-        return waiting < MOST_WAITING && img_heap_has_room(waiting);
+        return waiting < MOST_WAITING && img_heap_has_room(waiting) ? MOST_WAITING - waiting : 0;
     }
-    void send(std::shared_ptr<const push_message> block) override {
+    size_t waiting() override { return queued - connection.sent_bytes() + connection.unsent_bytes(); }
+    void send(std::shared_ptr<const push_message> block, bool ahead) override {
         queued += block->header.size();
         for (const std::string_view piece : block->pieces) {
             queued += piece.size();
         }
-        connection.send(std::move(block));
+        if (ahead) {
+            connection.send_ahead(std::move(block));
+        } else {
+            connection.send(std::move(block));
+        }
     }
     bool has_ended(int timeout_ms) { return connection.wait_end(timeout_ms); }
 

@@ -17,7 +17,11 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr int PROFILES = 8;
+constexpr auto WATCHED_PAUSE = 2s;      // after it one picture goes although the recordings fill the line
+constexpr size_t MOST_AHEAD = 64 << 10; // bytes that wait when a picture goes that builds on the last one
 
 template <class T> std::string_view bytes(const T& record) {
     return {reinterpret_cast<const char*>(&record), sizeof record};
@@ -99,7 +103,10 @@ class served_stream : public picture_reader {
     }
 
   private:
-    bool has_room() override { return line.has_room(); }
+    // After a loss it begins again when it can go on for a while.
+    bool has_room() override {
+        return is_recorded() ? line.room() >= peer_line::MOST_WAITING / 2 : line.waiting() == 0;
+    }
 
     bool take(IMG_STRUCT* img) override {
         const size_t length = sizeof(data_message) + img->total();
@@ -107,16 +114,37 @@ class served_stream : public picture_reader {
             imgrequest_release_image_structure(img);
             return true;
         }
-        if (!line.has_room(length)) {
+        if (length > line.room() || !(is_recorded() || has_turn(vid_format_is_key(img->pic->vid_format)))) {
             return false;
         }
-        line.send(make_block(img, DATA_VIDEO, asked.stream, asked.server_camera));
+        line.send(make_block(img, DATA_VIDEO, asked.stream, asked.server_camera), !is_recorded());
+        return true;
+    }
+
+    bool is_recorded() const { return asked.stream == STREAM_RECORD || asked.stream == STREAM_RECORD_ALARM; }
+
+    // What is only watched there takes what the recordings leave free, one stream after the other.
+    bool has_turn(bool is_key) {
+        const auto now = os_clock::now();
+        const void* first = nullptr;
+        if (line.waiting() > (is_key ? 0 : MOST_AHEAD) && now - line.last.load() < WATCHED_PAUSE) {
+            line.next.compare_exchange_strong(first, this);
+            return false;
+        }
+        first = line.next;
+        if (is_key && first && first != this && first != yielded_to) {
+            yielded_to = first;
+            return false;
+        }
+        line.next = yielded_to = nullptr;
+        line.last = now;
         return true;
     }
 
     const stream_request_record asked;
     peer_line& line;
     const stream_request_record local;
+    const void* yielded_to = nullptr;
     attachment* reader; // the last member: pictures may come at once
 };
 
@@ -139,9 +167,9 @@ transport_state& state_of(peer_transport transport) {
 
 // What is known of the camera, for one who may not have heard of the last change
 void tell_document(const stream_request_record& asked, peer_line& line) {
-    IMG_STRUCT* document = line.has_room() ? xml_config_picture(camera_number(asked.source_camera)) : nullptr;
+    IMG_STRUCT* document = line.room() > 0 ? xml_config_picture(camera_number(asked.source_camera)) : nullptr;
     if (document) {
-        line.send(make_block(document, DATA_XML, 0, asked.server_camera));
+        line.send(make_block(document, DATA_XML, 0, asked.server_camera), true);
     }
 }
 
@@ -169,10 +197,10 @@ void follow_sounds(transport_state& state) {
         const auto send = [line = state.line, camera = int(key.first),
                            shown_as = key.second](const sound_block& sound) {
             const bool is_on = safe_get_live_cam_mask().has(camera);
-            if (is_on && line->has_room(sound->data.size())) {
+            if (is_on && line->room() > sound->data.size()) {
                 const std::string_view samples(reinterpret_cast<const char*>(sound->data.data()),
                                                sound->data.size());
-                line->send(make_result(DATA_AUDIO, shown_as, {bytes(sound->header), samples}));
+                line->send(make_result(DATA_AUDIO, shown_as, {bytes(sound->header), samples}), true);
             }
         };
         state.sounds.try_emplace(key, audio_channels_of(mask64::only(int(key.first))), send);
@@ -197,7 +225,7 @@ void tell_viewers(camera_number camera, const std::function<void(peer_line& line
         const auto shown = std::ranges::find_if(state.streams, [camera](const auto& entry) {
             return camera_number(entry.first.first) == camera;
         });
-        if (state.line && state.line->has_room() && shown != state.streams.end()) {
+        if (state.line && state.line->room() > 0 && shown != state.streams.end()) {
             tell(*state.line, shown->second.asked.server_camera);
         }
     }
@@ -269,7 +297,7 @@ void serving_end(peer_transport transport) {
 void serving_tell(IMG_STRUCT* document) {
     tell_viewers(document->pic->camera(), [document](peer_line& line, uint32_t camera) {
         imgrequest_hold_image_structure(document);
-        line.send(make_block(document, DATA_XML, 0, camera));
+        line.send(make_block(document, DATA_XML, 0, camera), true);
     });
 }
 
@@ -277,7 +305,7 @@ void serving_tell_motion(camera_number camera, mask64 triggered, const activity&
     tell_viewers(camera, [&](peer_line& line, uint32_t shown_as) {
         const peer_motion motion = {triggered.low, 0, 0, 0, 0, 0};
         const peer_activity activity = {found.seen, 0, found.fired};
-        line.send(make_result(DATA_MOTION, shown_as, {bytes(motion)}));
-        line.send(make_result(DATA_ACTIVITY, shown_as, {bytes(activity)}));
+        line.send(make_result(DATA_MOTION, shown_as, {bytes(motion)}), true);
+        line.send(make_result(DATA_ACTIVITY, shown_as, {bytes(activity)}), true);
     });
 }

@@ -6,9 +6,11 @@
 
 #include "alarms/vmd.h"
 #include "net/push.h"
+#include "os/clock.h"
 #include "peers/protocol.h"
 #include "pictures/picture.h"
 
+#include <atomic>
 #include <memory>
 
 enum class peer_transport { tcp, udp };
@@ -16,9 +18,16 @@ enum class peer_transport { tcp, udp };
 // The way to the other unit. Called on the distributing thread, so it must not wait.
 class peer_line {
   public:
+    static constexpr size_t MOST_WAITING = 8 << 20;
+
     virtual ~peer_line() = default;
-    virtual bool has_room(size_t size = 0) = 0;
-    virtual void send(std::shared_ptr<const push_message> block) = 0;
+    virtual size_t room() = 0;    // for more bytes
+    virtual size_t waiting() = 0; // bytes that have not left this machine
+    virtual void send(std::shared_ptr<const push_message> block, bool ahead) = 0; // of what waits, if it can
+
+    // Of the pictures that are only watched there
+    std::atomic<const void*> next = nullptr; // the stream that was turned away first
+    std::atomic<os_clock::time_point> last = {};
 };
 
 // A request that was checked. Its pictures come once there is a line.

@@ -6,20 +6,25 @@
 #include "os/thread.h"
 #include "peers/history.h"
 #include "peers/owner.h"
+#include "peers/pace.h"
 #include "peers/serving.h"
 
 #include <algorithm>
 #include <cstring>
+#include <deque>
+#include <map>
 #include <mutex>
+#include <numeric>
 
 namespace {
 
 using namespace std::chrono_literals;
 
 constexpr auto CLIENT_SILENCE = 15s;
-constexpr size_t SPARE = 1 << 20; // for what others bring at the same time
-constexpr size_t SIGN = 4;        // bytes that are repeated to show where the stream stands
+constexpr size_t SIGN = 4; // bytes that are repeated to show where the stream stands
 constexpr size_t BATCH = 32;
+constexpr auto SEND_AGAIN = 200ms;
+constexpr auto SETTLES = 300ms; // so long what waits on the way still tells of the rate before
 
 size_t payload_towards(uint32_t address) {
     const int mtu = socket_path_mtu(address);
@@ -29,31 +34,69 @@ size_t payload_towards(uint32_t address) {
 std::mutex lock;
 std::condition_variable& changed = *new std::condition_variable;
 datagram_history& history = *new datagram_history;
-uint32_t client = 0; // 0: none
+datagram_pace pace;
+uint64_t known = 0;               // up to this position the client has told what has come
+uint64_t paced_from = 0;          // what leaves at the present rate: from this position on,
+os_clock::time_point paced_since; // and again since then
+uint32_t client = 0;              // 0: none
 os_clock::time_point last_sign;
 size_t payload = 0;
 int output = -1;
 
+// Blocks wait here until all before them has left, so that some can go ahead.
+struct waiting_blocks {
+    std::deque<std::shared_ptr<const push_message>> usual, ahead;
+    size_t size = 0;
+};
+waiting_blocks& blocks = *new waiting_blocks;
+
+size_t size_of(const push_message& block) {
+    return std::accumulate(block.pieces.begin(), block.pieces.end(), block.header.size(),
+                           [](size_t sum, std::string_view piece) { return sum + piece.size(); });
+}
+
 class udp_line : public peer_line {
-    bool has_room(size_t size) override {
+    size_t room() override {
         std::lock_guard guard(lock);
-        return history.has_room(size + SPARE);
+        return blocks.size < MOST_WAITING && img_heap_has_room(blocks.size) ? MOST_WAITING - blocks.size : 0;
     }
-    void send(std::shared_ptr<const push_message> block) override {
+    size_t waiting() override {
         std::lock_guard guard(lock);
-        history.add(block->header);
-        std::ranges::for_each(block->pieces, [](std::string_view piece) { history.add(piece); });
+        return blocks.size + size_t(history.written - history.sent);
+    }
+    void send(std::shared_ptr<const push_message> block, bool ahead) override {
+        std::lock_guard guard(lock);
+        blocks.size += size_of(*block);
+        (ahead ? blocks.ahead : blocks.usual).push_back(std::move(block));
         changed.notify_one();
     }
 };
 
-// Sends some of what lies between two positions, and moves the first one on. False when there was no room.
+void write_next() {
+    auto& from = blocks.ahead.empty() ? blocks.usual : blocks.ahead;
+    if (history.sent < history.written || from.empty() || !history.has_room(size_of(*from.front()))) {
+        return;
+    }
+    history.add(from.front()->header);
+    std::ranges::for_each(from.front()->pieces, [](std::string_view piece) { history.add(piece); });
+    blocks.size -= size_of(*from.front());
+    from.pop_front();
+}
+
+// Sends some of what lies between two positions, and moves the first one on. False when there was no room, on
+// this machine or on the way.
 // Under the lock, since the history must not change meanwhile.
 bool send_some(uint64_t& next, uint64_t to, ip_endpoint receiver) {
     std::array<uint32_t, BATCH> positions;
     std::array<datagram_pieces, BATCH> datagrams;
     std::array<uint64_t, BATCH> ends;
     size_t count = 0;
+    const uint64_t start = next;
+    const size_t room = pace.room(os_clock::now(), size_t(to - next)) / payload * payload;
+    to = std::min(to, next + std::max(room, to - next == SIGN ? SIGN : 0));
+    if (to <= next) {
+        return false;
+    }
     for (uint64_t from = next; from < to && count < BATCH;) {
         const size_t size = size_t(std::min<uint64_t>(payload, to - from));
         positions[count] = uint32_t(from) & POSITION_MASK;
@@ -64,12 +107,71 @@ bool send_some(uint64_t& next, uint64_t to, ip_endpoint receiver) {
     }
     const size_t sent = socket_send_many(output, std::span(datagrams).first(count), receiver);
     next = sent > 0 ? ends[sent - 1] : next;
+    pace.sent(next - start);
     return sent == count;
 }
 
-void send_again(uint64_t from, uint64_t to, ip_endpoint receiver) {
-    while (from < to && send_some(from, to, receiver)) {
+// What the receiver misses goes before all that is new, and again only after a while: it asks more often than
+// an answer can be there.
+struct missing_part {
+    uint64_t next, end; // of what is to be sent again
+    os_clock::time_point sent;
+};
+std::map<uint64_t, missing_part>& missing = *new std::map<uint64_t, missing_part>; // by their beginnings
+
+void learn(uint64_t arrived, uint64_t lost) {
+    if (pace.learn(arrived, lost)) {
+        paced_from = history.sent;
+        paced_since = os_clock::now() + SETTLES;
     }
+}
+
+// The client tells that it has all from what is known to a position, but not what follows.
+void learn_of_new(uint64_t position, uint64_t until) {
+    const uint64_t from = std::max(known, paced_from), gap = std::max(from, position);
+    if (os_clock::now() >= paced_since) {
+        learn(gap - from, until > gap ? until - gap : 0);
+    }
+    known = std::max(known, until);
+}
+
+void miss(uint64_t from, uint64_t to) {
+    missing_part& part = missing[from];
+    if (part.next != part.end || os_clock::now() - part.sent < SEND_AGAIN) {
+        return;
+    }
+    if (part.end > from && part.sent >= paced_since) {
+        learn(0, part.end - from);
+    }
+    part = {from, to, {}};
+}
+
+void confirm(uint64_t position) {
+    history.confirmed = position;
+    for (auto part = missing.begin(); part != missing.end() && part->first < position;) {
+        if (part->second.sent >= paced_since) {
+            learn(part->second.next - part->first, 0);
+        }
+        part = missing.erase(part);
+    }
+}
+
+auto next_missing() {
+    return std::ranges::find_if(missing,
+                                [](const auto& entry) { return entry.second.next < entry.second.end; });
+}
+
+bool has_work() {
+    return blocks.size > 0 || history.sent < history.written || next_missing() != missing.end();
+}
+
+bool send_next(ip_endpoint receiver) {
+    if (const auto found = next_missing(); found != missing.end()) {
+        found->second.sent = os_clock::now();
+        return send_some(found->second.next, found->second.end, receiver);
+    }
+    write_next();
+    return send_some(history.sent, history.written, receiver);
 }
 
 void take_report(const peer_resend& report, uint32_t from) {
@@ -88,14 +190,16 @@ void take_report(const peer_resend& report, uint32_t from) {
     if (!history.is_kept(position)) {
         return;
     }
-    const ip_endpoint receiver{from, PEER_DATAGRAM_PORT};
+    const uint64_t until = std::min(position + uint64_t(std::max(report.length, 0)), history.sent);
+    learn_of_new(position, until);
     if (report.length > 0) {
-        send_again(position, std::min(position + uint64_t(report.length), history.sent), receiver);
+        miss(position, until);
     } else if (position != history.confirmed) {
-        history.confirmed = position;
+        confirm(position);
     } else if (history.sent >= SIGN) {
-        send_again(history.sent - SIGN, history.sent, receiver);
+        miss(history.sent - SIGN, history.sent);
     }
+    changed.notify_one();
 }
 
 int open_port(uint16_t port) {
@@ -131,12 +235,11 @@ void serve_client(uint32_t served) {
     auto last_look = os_clock::now();
     bool is_owner = true;
     while (client == served && is_owner && os_clock::now() - last_sign < CLIENT_SILENCE) {
-        os_wait_for(changed, guard, 1s,
-                    [served] { return client != served || history.sent < history.written; });
-        const bool had_room = send_some(history.sent, history.written, {served, PEER_DATAGRAM_PORT});
+        os_wait_for(changed, guard, 1s, [served] { return client != served || has_work(); });
+        const bool had_room = send_next({served, PEER_DATAGRAM_PORT});
         guard.unlock(); // for those who bring pictures
         if (!had_room) {
-            socket_wait(output, SOCKET_WRITE, 100);
+            os_sleep_for(5ms);
         }
         if (os_clock::now() - last_look >= 1s) {
             last_look = os_clock::now();
@@ -158,7 +261,8 @@ void send_thread() {
             changed.wait(guard, [] { return client != 0; });
             served = client;
             payload = payload_towards(served);
-            history.sent = history.confirmed = history.written;
+            history.sent = history.confirmed = known = paced_from = history.written;
+            pace = {};
         }
         log_printf(LOG_DEBUG, "IP_STREAMS: ip_stream_udp_write_task() connected\n");
         const peer_session owned(served);
@@ -166,6 +270,11 @@ void send_thread() {
         serving_begin(peer_transport::udp, line);
         serve_client(served);
         serving_end(peer_transport::udp);
+        {
+            std::lock_guard guard(lock);
+            blocks = {};
+            missing.clear();
+        }
         log_printf(LOG_DEBUG, "IP_STREAMS: ip_stream_udp_write_task() ends\n");
     }
 }

@@ -37,9 +37,13 @@ bool is_recorded(camera_number camera, size_t row) {
            (get_cam_mode(camera) != CAMERA_NETWORK || recorded_netcams[row].has(camera));
 }
 
-// The stream that has the pictures of a record profile already, or would have them
+// The stream that has the pictures of a record profile already, or would have them. Other units share theirs
+// themselves, and have to know what is recorded: it has the line first.
 int stream_for(camera_number camera, int profile) {
     const int own = int(STREAM_RECORD) + profile;
+    if (get_cam_mode(camera) == CAMERA_REMOTE) {
+        return own;
+    }
     const int alike = profile_find_alike(profile_request(camera, own), own);
     return alike >= 0 ? alike : own;
 }

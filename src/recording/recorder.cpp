@@ -122,6 +122,7 @@ class domain_recorder {
     uint32_t missing = 0;     // between them
     uint32_t lost_sounds = 0; // blocks
     std::atomic<uint32_t> known_lost = 0;
+    std::atomic<uint32_t> left_out = 0; // by other units
 
     std::mutex lock; // guards what follows
     std::condition_variable moved;
@@ -268,14 +269,21 @@ void domain_recorder::take_pictures(write_control& store, const recording_cipher
 void domain_recorder::count_missing(const IMG_STRUCT& img) {
     constexpr uint32_t MOST = 1000; // more is another encoder's count
     const camera_number camera = img.pic->camera();
-    if (!is_local_camera(camera)) {
+    const bool is_other_units = get_cam_mode(camera) == CAMERA_REMOTE;
+    if (!is_local_camera(camera) && !is_other_units) {
         return; // what others send may be fewer on purpose
     }
     const std::string_view text(reinterpret_cast<const char*>(img.pic + 1), img.pic->start_offset);
     const numbered_frame frame = {img.frame_tag >> 16, read_frame_number(text)};
     const numbered_frame last = std::exchange(last_frames[camera.index()], frame);
     const uint32_t step = frame.number - last.number;
-    if (last.number != 0 && frame.stream == last.stream && step > 1 && step < MOST) {
+    if (last.number == 0 || frame.stream != last.stream || step <= 1 || step >= MOST) {
+        return;
+    }
+    if (is_other_units) {
+        left_out += step - 1;
+        record_trouble_note_left_out(step - 1, camera_source_host(camera));
+    } else {
         missing += step - 1;
     }
 }
@@ -341,9 +349,9 @@ void domain_recorder::note_without_data(const pic_struct& pic) {
 
 std::string domain_recorder::report() {
     const write_losses losses = fs_get_write_losses(domain);
-    std::string text =
-        strprintf("Domain %d: cameras %s, %u pictures stored, %u lost\r\n", int(domain),
-                  mask64_to_list(recorded.get()).c_str(), losses.stored, known_lost + losses.blocks);
+    std::string text = strprintf("Domain %d: cameras %s, %u pictures stored, %u lost\r\n", int(domain),
+                                 mask64_to_list(recorded.get()).c_str(), losses.stored,
+                                 known_lost + left_out + losses.blocks);
     if (const std::string trouble = fs_get_write_trouble(domain); !trouble.empty()) {
         text += "Nothing is stored now, later pictures wait in memory: " + trouble + "\r\n";
     }

@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <mutex>
 
 using namespace std::chrono_literals;
 
@@ -28,12 +29,17 @@ constexpr auto EVERY = 1s;
 constexpr auto PATIENCE = 5s;
 constexpr size_t LONGEST = 64;
 constexpr const char* TOO_SLOW = "This machine is too slow";
-constexpr int MANY = 5; // seconds with losses; as many without make up for them
+constexpr uint32_t MANY_LEFT_OUT = 50; // pictures
+constexpr uint32_t REMEMBERED = 120;   // seconds: they are noticed together, once others come
+constexpr int MANY = 5;                // seconds with losses; as many without make up for them
 
 sv_text<LONGEST> trouble;
 sv_text<LONGEST> shortage;
-std::atomic<uint32_t> lost = 0;      // pictures, since the last look
-soon_task& watcher = *new soon_task; // it runs as long as the program
+std::atomic<uint32_t> lost = 0; // pictures, since the last look
+std::mutex lock;
+std::string& slow_line = *new std::string; // to this unit
+uint32_t left_out = 0;                     // less one each second
+soon_task& watcher = *new soon_task;       // it runs as long as the program
 
 // A camera that nobody gave a disk leaves recording to its recorder.
 bool ought_to_record() {
@@ -65,6 +71,14 @@ bool is_too_slow() {
     return too_slow;
 }
 
+std::string find_slow_line() {
+    static bool too_slow = false;
+    std::lock_guard guard(lock);
+    too_slow = left_out >= MANY_LEFT_OUT || (too_slow && left_out > 0);
+    left_out -= left_out > 0 ? 1 : 0;
+    return too_slow ? "The line to " + slow_line + " is too slow" : "";
+}
+
 std::string find_trouble() {
     for (const domain_number domain : {domain_number::primary, domain_number::secondary}) {
         if (const std::string found = fs_get_write_trouble(domain); !found.empty()) {
@@ -72,7 +86,8 @@ std::string find_trouble() {
         }
     }
     const std::string found = why_not_begun();
-    return is_too_slow() && found.empty() ? TOO_SLOW : found;
+    const std::string line = find_slow_line();
+    return !found.empty() ? found : is_too_slow() ? TOO_SLOW : line;
 }
 
 void tell(const std::string& state, const std::string& why) {
@@ -108,9 +123,9 @@ soon_task::duration look() {
     if (is_settled(now) && now != trouble.get()) {
         trouble.set(now);
         sysvar_changed("record_trouble");
-        tell(now.empty()       ? "Recording goes on"
-             : now == TOO_SLOW ? "Pictures are lost"
-                               : "Nothing is recorded",
+        tell(now.empty()                 ? "Recording goes on"
+             : now.ends_with("too slow") ? "Pictures are lost"
+                                         : "Nothing is recorded",
              now);
     }
     look_for_room();
@@ -125,6 +140,12 @@ std::string record_trouble() {
 
 void record_trouble_note_lost(uint32_t pictures) {
     lost += pictures;
+}
+
+void record_trouble_note_left_out(uint32_t pictures, const std::string& unit) {
+    std::lock_guard guard(lock);
+    left_out = std::min(left_out + pictures, REMEMBERED);
+    slow_line = unit;
 }
 
 void record_trouble_init() {

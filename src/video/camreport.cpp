@@ -30,14 +30,17 @@ std::atomic<int32_t> report_limit;
 
 std::array<failure_history, MAX_CAMERAS + 1> histories; // from 1
 
-void end_omissions(int32_t now) {
+mask64 end_omissions(int32_t now) {
+    mask64 ended;
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
         const int failures = histories[size_t(camera)].end_omission(now, report_limit);
         if (failures >= 0) {
             errlog_printf("Alarm-Log: Restoring camera %d, %d activations in last %d minutes", camera,
                           failures, HOUR / 60);
+            ended.put(camera, true);
         }
     }
+    return ended;
 }
 
 void tell(int camera, const char* event, const char* what) {
@@ -75,15 +78,16 @@ void show_on_panel(mask64 failed) {
 void every_second(int32_t now, uintptr_t) {
     static mask64 before;
     const mask64 failed = camfail_get_mask();
-    end_omissions(now);
-    const mask64 changed = (failed ^ before) & safe_get_live_cam_mask();
-    if (failed == before) {
+    const mask64 live = safe_get_live_cam_mask(), ended = end_omissions(now);
+    const mask64 changed = (failed ^ before) & live;
+    const mask64 untold = ended & failed & before & live; // they failed during the omission, and still do
+    if (failed == before && untold.empty()) {
         return;
     }
     before = failed;
     rtcvar_add_cam_fail_mask(failed);
     show_on_panel(failed);
-    const camera_report report = judge(changed & failed, changed & ~failed, now);
+    const camera_report report = judge((changed & failed) | untold, changed & ~failed, now);
     for (const int camera : report.failed) {
         tell(camera, "Camera fail", "failed");
     }

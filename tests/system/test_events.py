@@ -79,13 +79,20 @@ class Events(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: not listed(unit, "range=1000")))
 
     def test_a_camera_fails(self):
-        with Unit() as unit:
+        """The third time within an hour it is left out for an hour, but not forgotten."""
+        with Unit("--movable-time") as unit:
+            for times in (1, 2):
+                unit.control("camera 2 none")
+                self.assertTrue(becomes_true(lambda: listed(unit).count((2, "Camera fail", 8)) == times))
+                self.assertTrue(becomes_true(lambda: "line 2: Camera fail: 2\nbuzzer off" in unit.control("panel")))
+                unit.control("camera 2 test")
+                self.assertTrue(becomes_true(lambda: listed(unit).count((2, "Camera Restored", 8)) == times))
+                self.assertTrue(becomes_true(lambda: "fault open" in unit.control("panel")))
             unit.control("camera 2 none")
-            self.assertTrue(becomes_true(lambda: (2, "Camera fail", 8) in listed(unit)))
-            self.assertTrue(becomes_true(lambda: "line 2: Camera fail: 2\nbuzzer off" in unit.control("panel")))
-            unit.control("camera 2 test")
-            self.assertTrue(becomes_true(lambda: (2, "Camera Restored", 8) in listed(unit)))
-            self.assertTrue(becomes_true(lambda: "fault open" in unit.control("panel")))
+            self.assertTrue(becomes_true(lambda: "Camera fail: 2" in unit.control("panel")))
+            self.assertEqual(listed(unit).count((2, "Camera fail", 8)), 2)
+            unit.control("time +3700")
+            self.assertTrue(becomes_true(lambda: listed(unit).count((2, "Camera fail", 8)) == 3))
 
     def test_get_the_room_that_was_asked_for_at_the_next_start(self):
         with Unit(*NO_CAMERAS) as unit:

@@ -2,6 +2,7 @@
 #include "peers/blocks.h"
 #include "peers/history.h"
 #include "peers/ordering.h"
+#include "peers/pace.h"
 
 #include <algorithm>
 #include <deque>
@@ -190,6 +191,24 @@ TEST(Datagrams, KeepTheirRoomUntilTheyAreConfirmed) {
     EXPECT_FALSE(history.has_room(101));
     history.confirmed = 50;
     EXPECT_TRUE(history.has_room(150));
+}
+
+// A line that loses a fiftieth anyway, and all that it has no room for
+TEST(DatagramPace, FollowsTheLine) {
+    for (const size_t line : {2'000, 20'000, 200'000}) { // bytes in 10 ms
+        datagram_pace pace;
+        auto now = os_clock::now();
+        size_t sent = 0, arrived = 0;
+        for (int step = 0; step < 12'000; ++step, now += 10ms) {
+            const size_t size = pace.room(now, 1 << 20), through = std::min(size, line) * 49 / 50;
+            pace.sent(size);
+            pace.learn(through, size - through);
+            sent += step < 6'000 ? 0 : size;
+            arrived += step < 6'000 ? 0 : through;
+        }
+        EXPECT_LT(sent, line * 6'000 * 11 / 10);
+        EXPECT_GT(arrived, line * 6'000 * 8 / 10);
+    }
 }
 
 // A sender and a receiver with a bad line between them, in both directions
