@@ -24,8 +24,6 @@ namespace {
 
 constexpr int ATTEMPTS = 3; // to reach the server, and for a file whose connection breaks
 constexpr int PAUSE = 10;   // seconds
-constexpr int REFUSED = -3; // of a transfer
-constexpr int TOO_SLOW = -8;
 constexpr const char* UNFINISHED = "/datadrive/dload/unfinished.txt";
 
 std::string server_text() {
@@ -116,7 +114,7 @@ int ftp_folder::connect() {
     // A transfer that broke has left a part of a file, which would pass for the whole. Another server may
     // have the whole one under that name.
     if (std::string cut; read_whole_file(UNFINISHED, cut) && cut.starts_with(server)) {
-        if (ftpcli_delete(conn, cut.substr(server.size())) == -3) {
+        if (ftpcli_delete(conn, cut.substr(server.size())) == FTPCLI_LOST) {
             return ARCHIVE_NO_SERVER;
         }
         sys::unlink(UNFINISHED);
@@ -168,8 +166,8 @@ int ftp_folder::list(const std::string& folder) {
     const int result = ftpcli_dir(conn, true, folder, [&](const std::string& line) {
         found.insert(str_copy_upper(path_file_part(line)));
     });
-    if (result < 0 && result != REFUSED) {
-        return result == TOO_SLOW ? ARCHIVE_TOO_SLOW : ARCHIVE_NO_SERVER;
+    if (result < 0 && result != FTPCLI_TRANSFER_REFUSED) {
+        return result == FTPCLI_TOO_SLOW ? ARCHIVE_TOO_SLOW : ARCHIVE_NO_SERVER;
     }
     names[folder] = std::move(found);
     return ARCHIVE_DONE;
@@ -222,7 +220,7 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
     log_printf(LOG_DEBUG, "DOWNLOAD: sending %s failed (%lld), %s\n", path.c_str(),
                static_cast<long long>(sent), reply.c_str());
     // A refused file has left nothing: what has its name there is an earlier one.
-    if (sent == REFUSED || ftpcli_delete(conn, path) != -3) {
+    if (sent == FTPCLI_TRANSFER_REFUSED || ftpcli_delete(conn, path) != FTPCLI_LOST) {
         sys::unlink(UNFINISHED);
     }
     if (source.is_aborted()) {
@@ -230,11 +228,11 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
     }
     const bool is_full = reply.starts_with("452") || reply.starts_with("552");
     const bool is_refused = reply.starts_with("45") || reply.starts_with("5"); // some say so of a full disk
-    return sent == -5         ? ARCHIVE_INCOMPLETE
-           : sent == TOO_SLOW ? ARCHIVE_TOO_SLOW
-           : is_full          ? ARCHIVE_FULL
-           : is_refused       ? ARCHIVE_NO_FOLDER
-                              : ARCHIVE_NO_SERVER;
+    return sent == FTPCLI_UNREADABLE ? ARCHIVE_INCOMPLETE
+           : sent == FTPCLI_TOO_SLOW ? ARCHIVE_TOO_SLOW
+           : is_full                 ? ARCHIVE_FULL
+           : is_refused              ? ARCHIVE_NO_FOLDER
+                                     : ARCHIVE_NO_SERVER;
 }
 
 int ftp_folder::put(archive_source& source, std::string& path, const std::string& tag) {

@@ -20,7 +20,8 @@ int archive_progress::percent() const {
 }
 
 bool archive_progress::rest(int seconds) const {
-    for (int i = 0; i < 10 * seconds && !aborted; ++i) {
+    const os_clock::time_point end = os_clock::now() + std::chrono::seconds(seconds);
+    while (os_clock::now() < end && !aborted) {
         os_sleep_for(std::chrono::milliseconds(100));
     }
     return !aborted;

@@ -80,13 +80,4 @@ FILE* fdopen(int file, const char* mode); // closing the descriptor's last strea
 int descriptor_of(FILE* stream);
 int fsync(FILE* stream); // flushes it first
 
-// Descriptors below 10000 are connections. Who owns them tells how they are used, so that read, write, close
-// and streams work for them too.
-struct connection_calls {
-    ssize_t (*read)(int file, void* buffer, size_t size) = nullptr;
-    ssize_t (*write)(int file, const void* data, size_t size) = nullptr;
-    int (*close)(int file) = nullptr;
-};
-void serve_connections(const connection_calls& calls);
-
 } // namespace sys

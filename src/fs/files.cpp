@@ -39,8 +39,6 @@ std::array<std::shared_ptr<file_entry>, MAX_FILES> table;
 
 thread_local const void* owner_of_opened = nullptr;
 
-sys::connection_calls connections;
-
 int64_t result_or_fail(int64_t result) {
     return result < 0 ? sys::fail(int(-result)) : result;
 }
@@ -246,10 +244,6 @@ void fs_end_waits(const void* owner) {
 
 namespace sys {
 
-void serve_connections(const connection_calls& calls) {
-    connections = calls;
-}
-
 int open(const char* path, uint32_t flags, uint32_t mode) {
     if (!path || (flags & (open_read | open_write)) == 0) {
         return fail(einval);
@@ -271,9 +265,6 @@ int end_waits(int file) {
 }
 
 int close(int file) {
-    if (file >= 0 && file < FIRST_DESCRIPTOR && connections.close) {
-        return connections.close(file);
-    }
     std::shared_ptr<file_entry> entry;
     {
         std::lock_guard guard(table_lock);
@@ -291,9 +282,6 @@ int close(int file) {
 }
 
 ssize_t read(int file, void* buffer, size_t size) {
-    if (file >= 0 && file < FIRST_DESCRIPTOR && connections.read) {
-        return connections.read(file, buffer, size);
-    }
     auto entry = find_file(file);
     if (!entry) {
         return -1;
@@ -309,9 +297,6 @@ ssize_t read(int file, void* buffer, size_t size) {
 }
 
 ssize_t write(int file, const void* data, size_t size) {
-    if (file >= 0 && file < FIRST_DESCRIPTOR && connections.write) {
-        return connections.write(file, data, size);
-    }
     auto entry = find_file(file);
     if (!entry) {
         return -1;

@@ -369,10 +369,6 @@ gps_fix gps_last_fix() {
     return last_fix;
 }
 
-gps_status gps_get_status() {
-    return gps_status(status.load());
-}
-
 gps_received gps_last_received() {
     std::lock_guard guard(lock);
     gps_received now = received;

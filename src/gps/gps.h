@@ -32,7 +32,6 @@ enum gps_status : int {
     GPS_DISABLED,
     GPS_BAD_INPUT,
 };
-gps_status gps_get_status();
 
 // What the receiver said last, for self-tests
 struct gps_received {

@@ -29,6 +29,14 @@ struct ftpcli_conn {
 int ftpcli_connect(ftpcli_conn& conn, uint32_t address, const std::string& user, const std::string& password);
 int ftpcli_quit(ftpcli_conn& conn);
 
+// What programs of the unit's owner get to see, too: hence one number for two things.
+enum ftpcli_failure : int { FTPCLI_REFUSED = -1, FTPCLI_LOST = -3 };
+enum ftpcli_transfer_failure : int {
+    FTPCLI_TRANSFER_REFUSED = -3,
+    FTPCLI_UNREADABLE = -5, // the file here
+    FTPCLI_TOO_SLOW = -8,
+};
+
 // 0; -1 when the server refused it, -3 when the connection has failed.
 int ftpcli_delete(ftpcli_conn& conn, const std::string& path);
 int ftpcli_rmdir(ftpcli_conn& conn, const std::string& path);

@@ -154,10 +154,6 @@ std::unique_ptr<live_attachment> profile_attach_live(mask64 cameras, int profile
     return live;
 }
 
-void profile_restart_live(const live_attachment& live) {
-    std::ranges::for_each(live, imgrequest_restart_attachment);
-}
-
 void profile_detach_live(std::unique_ptr<live_attachment> live) {
     std::ranges::for_each(*live, imgrequest_detach);
 }

@@ -44,5 +44,4 @@ void profile_set_record(int stream, const record_rates& rates);
 // One reader of the same profile of several cameras
 using live_attachment = std::vector<attachment*>;
 std::unique_ptr<live_attachment> profile_attach_live(mask64 cameras, int profile, picture_reader& reader);
-void profile_restart_live(const live_attachment& live); // all its cameras begin again with a key picture
 void profile_detach_live(std::unique_ptr<live_attachment> live);

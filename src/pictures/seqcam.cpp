@@ -108,13 +108,6 @@ void seqcam_set_event(seqcam* stream, uint32_t bits) {
     OS_EVENT_FLAG_SET(&stream->events, bits, OS_FLAG_OR);
 }
 
-void seqcam_restart(seqcam* stream) {
-    std::lock_guard guard(stream->lock);
-    for (const auto& [camera, live] : stream->cameras) {
-        profile_restart_live(*live);
-    }
-}
-
 void seqcam_flush_camera(seqcam* stream, int camera) {
     std::vector<buffqueue_entry> entries(size_t(buffqueue_size(stream->queue)));
     const int count = buffqueue_get_entries(stream->queue, entries.data(), int(entries.size()));

@@ -36,5 +36,4 @@ IMG_STRUCT* seqcam_take_one(int camera, int profile);
 int seqcam_wait_event(seqcam* stream, uint32_t bits, uint32_t* found, int ticks); // takes the bits it finds
 void seqcam_set_event(seqcam* stream, uint32_t bits);
 
-void seqcam_restart(seqcam* stream);                  // all cameras go on with a key picture
 void seqcam_flush_camera(seqcam* stream, int camera); // drops what waits of this camera, from 1

@@ -1,7 +1,9 @@
 """Recordings on their way to servers and drives, with what goes wrong there."""
 
 import contextlib
+import ftplib
 import hashlib
+import io
 import pathlib
 import re
 import socket
@@ -13,7 +15,7 @@ import unittest
 import urllib.parse
 
 from test_recorder import recorded, seconds_shown
-from unit import NO_CAMERAS, Unit, becomes_true, make_usb_drive
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, make_usb_drive
 
 SERVER_PORT = 121
 ENDED, RUNS, WAITS = "3", "2", "1"
@@ -67,6 +69,9 @@ class ArchiveTest(unittest.TestCase):
     def setUp(self):
         self.server.say("well")
 
+    def pass_time(self):
+        """Between two looks at what is waited for"""
+
     @classmethod
     def ask(cls, **arguments):
         return cls.unit.get("/manual_archive.cgi?" + urllib.parse.urlencode(arguments))[2].decode()
@@ -77,7 +82,7 @@ class ArchiveTest(unittest.TestCase):
         self.assertTrue(becomes_true(lambda: time.time() > end + 2))
         number = next(self.ids)
         wish = {"request": "archive", "id": number, "ranges": f"{self.recorded_from}-{end}-{cameras}"}
-        self.assertTrue(becomes_true(lambda: self.ask(**wish, **options) == "MANARCH:0:0:0:0:OK\r\n"))
+        self.assertTrue(becomes_true(lambda: self.pass_time() or self.ask(**wish, **options) == "MANARCH:0:0:0:0:OK\r\n"))
         return number
 
     def state(self, number):
@@ -86,7 +91,7 @@ class ArchiveTest(unittest.TestCase):
         return state, int(result)
 
     def wait_for(self, number, state, result):
-        self.assertTrue(becomes_true(lambda: self.state(number) == (state, result)), self.state(number))
+        self.assertTrue(becomes_true(lambda: self.pass_time() or self.state(number) == (state, result)), self.state(number))
 
     def add_event(self):
         query = {"event_name": "Door", "start_time": self.recorded_from, "duration": 1, "camera": 1, "archive": 1}
@@ -156,12 +161,28 @@ class ToServer(ArchiveTest):
         self.assertEqual(len(list(folder.iterdir())), 2)
         self.assertEqual((folder / "day.txt").read_text(), "of yesterday")
 
-    def test_a_request_waits_for_its_server(self):
-        self.unit.console("svars ftp_srv_port 122")
-        number = self.archive()
-        self.wait_for(number, WAITS, NO_SERVER)
-        self.unit.console(f"svars ftp_srv_port {SERVER_PORT}")
-        self.wait_for(number, ENDED, DONE)
+    def test_what_is_written_while_it_is_sent_goes_with_the_next_archive(self):
+        self.unit.console("MKDIR /datadrive/grows", "COPY /logdrive/logs/log.txt /datadrive/grows/day.txt",
+                          "svars ftp_user_local_folder /datadrive/grows", "svars ftp_user_remote_folder GROWS",
+                          "svars ftp_data_options 10")
+        self.addCleanup(self.unit.console, "svars ftp_data_options 0")
+        self.server.say("stuck 0")
+        self.unit.console("ARCHFTP")
+        self.assertTrue(becomes_true(lambda: self.server.files("GROWS/*")))
+        with ftplib.FTP() as ftp:
+            ftp.connect("127.0.0.1", self.unit.port(21), PATIENCE)
+            ftp.login()
+            ftp.storbinary("APPE /datadrive/grows/day.txt", io.BytesIO(b"written meanwhile"))
+        self.server.say("well")
+        self.assertTrue(becomes_true(lambda: self.unit.console("ARCHFTP") and any(
+            b"written meanwhile" in file.read_bytes() for file in self.server.files("GROWS/*"))))
+
+    def test_the_recorder_writes_less_only_meanwhile(self):
+        self.unit.console("svars forced_override_enable 1", "svars ftp_rec_override 1",
+                          f"svars forced_override {int(time.time()) + 1000}")
+        self.addCleanup(self.unit.console, "svars ftp_rec_override 0", "svars forced_override 0")
+        self.wait_for(self.archive(), ENDED, DONE)
+        self.assertTrue(becomes_true(lambda: re.search(r"forced_override = 0\b", self.unit.console("svars forced_override"))))
 
     def test_a_copy_can_be_stopped(self):
         before = self.server.files("USER/*/*.PAR")
@@ -233,7 +254,7 @@ class ToDisc(ArchiveTest):
 
     def test_a_disc_that_can_not_be_read_back_counts_for_nothing(self):
         self.unit.control("disc blank cd-rw")
-        self.unit.control("disc scratch 100")
+        self.unit.control("disc scratch 40")  # within the first files
         number = self.archive(destination="cd")
         self.wait_for(number, WAITS, 7)
         self.unit.control("disc blank cd")  # it goes on with another one
@@ -273,6 +294,47 @@ class AfterTheLastPicture(ArchiveTest):
         self.assertTrue(becomes_true(goes_later))
 
 
+class DeadServer(ArchiveTest):
+    """A server that can't be reached is tried for half a minute, which needn't be waited for."""
+    options = ("--movable-time",)
+
+    def pass_time(self):
+        self.unit.control("time +1")
+
+    def test_a_request_waits_for_its_server(self):
+        self.unit.console("svars ftp_srv_port 122")
+        number = self.archive()
+        self.wait_for(number, WAITS, NO_SERVER)
+        self.unit.console(f"svars ftp_srv_port {SERVER_PORT}")
+        self.wait_for(number, ENDED, DONE)
+
+    def test_nobody_waits_behind_a_dead_server(self):
+        self.unit.console("svars ftp_srv_port 122")
+        self.addCleanup(self.unit.console, f"svars ftp_srv_port {SERVER_PORT}")
+        self.archive()
+        self.unit.console("ARCHFTP")  # there is always one of the two whose time has come
+        self.wait_for(self.archive(destination="drive"), WAITS, NO_DRIVE)
+
+    def test_a_wish_is_tried_though_the_attempt_before_it_fails(self):
+        self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
+        self.add_event()
+        attempts = []
+
+        def hang_up(listener):
+            with contextlib.suppress(OSError):  # until it is closed
+                while True:
+                    listener.accept()[0].close()
+                    attempts.append(1)
+
+        listener = self.enterContext(socket.create_server(("127.0.0.1", self.unit.port(122))))
+        threading.Thread(target=hang_up, args=[listener], daemon=True).start()
+        self.unit.console("svars ftp_poll 10000", "svars ftp_srv_port 122", "ARCHFTP")
+        self.addCleanup(self.unit.console, "svars ftp_poll 2", f"svars ftp_srv_port {SERVER_PORT}")
+        self.assertTrue(becomes_true(lambda: attempts))
+        self.unit.console("ARCHFTP")
+        self.assertTrue(becomes_true(lambda: self.pass_time() or len(attempts) > 3))
+
+
 class Requests(ArchiveTest):
     def test_answers(self):
         self.assertTrue(becomes_true(lambda: "In Progress 0" in self.ask(request="progress")))
@@ -307,32 +369,6 @@ class Requests(ArchiveTest):
         self.unit.start()
         self.assertTrue(becomes_true(lambda: not self.ask(request="id_progress", id=number).startswith("MANARCH:8")))
         self.assertEqual(self.state(number), (ENDED, DONE))
-
-    def test_nobody_waits_behind_a_dead_server(self):
-        self.unit.console("svars ftp_srv_port 122")
-        self.addCleanup(self.unit.console, f"svars ftp_srv_port {SERVER_PORT}")
-        self.archive()
-        self.unit.console("ARCHFTP")  # there is always one of the two whose time has come
-        self.wait_for(self.archive(destination="drive"), WAITS, NO_DRIVE)
-
-    def test_a_wish_is_tried_though_the_attempt_before_it_fails(self):
-        self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
-        self.add_event()
-        attempts = []
-
-        def hang_up(listener):
-            with contextlib.suppress(OSError):  # until it is closed
-                while True:
-                    listener.accept()[0].close()
-                    attempts.append(1)
-
-        listener = self.enterContext(socket.create_server(("127.0.0.1", self.unit.port(122))))
-        threading.Thread(target=hang_up, args=[listener], daemon=True).start()
-        self.unit.console("svars ftp_poll 10000", "svars ftp_srv_port 122", "ARCHFTP")
-        self.addCleanup(self.unit.console, "svars ftp_poll 2", f"svars ftp_srv_port {SERVER_PORT}")
-        self.assertTrue(becomes_true(lambda: attempts))
-        self.unit.console("ARCHFTP")
-        self.assertTrue(becomes_true(lambda: len(attempts) > 3))
 
     def test_what_is_still_to_come_is_left_out(self):
         self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))

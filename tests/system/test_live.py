@@ -100,6 +100,13 @@ class Live(unittest.TestCase):
         self.unit.control("camera 3 test:640x360")
         self.unit.console("svars cam_mode[1] 2", "svars trans_codec[3] 3", "svars trans_codec[4] 3", "svars trans_rate[4] 25")
 
+    def plug_in(self, *sources):
+        """For tests that want every picture: a busy machine hasn't the time for those of the four usual cameras."""
+        for camera, source in enumerate(sources, 1):
+            self.unit.control(f"camera {camera} {source}")
+        for camera in 1, 4:
+            self.addCleanup(self.unit.control, f"camera {camera} test")
+
     def test_a_single_picture_is_a_file_with_its_text(self):
         status, headers, jpeg = self.unit.get("/display_pic.cgi?cam=1&fields=1&res=hi")
         self.assertEqual((200, "image/jpeg", len(jpeg)),
@@ -125,6 +132,7 @@ class Live(unittest.TestCase):
                 self.assertEqual(list(range(frames[0], frames[0] + len(own))), frames)
                 self.assertEqual(len(own), len(set(own)))
 
+        self.plug_in("test:320x240", "test:320x240", "test:320x240", "none")
         eventually(attempt)
 
     def test_pictures_as_datagrams(self):
@@ -236,7 +244,7 @@ class Live(unittest.TestCase):
         with tempfile.NamedTemporaryFile(suffix=".mp4") as film:
             subprocess.run(["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", "testsrc=s=320x240:r=60:d=2", film.name],
                            check=True)
-            self.unit.control(f"camera 3 {film.name}")
+            self.plug_in("none", "none", film.name, "none")
             for rate, least, most in (25, 37, 43), (50, 18.5, 22), (60, 15, 18):  # ms
                 self.unit.console(f"svars trans_rate[4] {rate}")
                 self.assertTrue(becomes_true(lambda: least <= usual_step() <= most), rate)

@@ -345,7 +345,7 @@ class Monitors(unittest.TestCase):
             unit.console("svars layouts[0] 0", "svars zone_base[0] 1,2", f"svars alarm_mode[0] {0x1010},{0x1010}",
                          "svars zone_cams_lo[0] 1")
             self.assertTrue(viewer.shows(640, 700, RED))
-            path = f"/display_pic.cgi?cam=1&slaveip={two.address}&opchan=0"
+            path = f"/display_pic.cgi?cam=2&slaveip={two.address}&opchan=0"  # "two" sees that camera here, but not there
             self.assertEqual(curl(unit, path, "--digest", "-u", "two:pass")[0], 403)
             address = f"http://127.0.0.1:{unit.port(80)}{path}"
             with subprocess.Popen(["curl", "-s", *owner, address], stdout=subprocess.DEVNULL) as client:

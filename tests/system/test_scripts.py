@@ -379,6 +379,20 @@ class Scripts(unittest.TestCase):
             session.sendall(b"PRINT 6*7\r")
             self.assertNotIn(b"Reloading", receive_until(session, b" 42\r\n"))
 
+    def test_basic_gives_up_a_program_that_always_fails(self):
+        unit = self.unit_with({"BASIC/SYSTEM.BAS": b"10 PRINT 1/0\r\n"}, "--movable-time")
+        with unit.connect(23) as session:
+            session.sendall(b"ZUVIDO\r\n")
+            for reloads in (True,) * 5 + (False,):
+                session.sendall(b"PRINT 6*7\r")  # whoever gets an answer finds the fault noted
+                receive_until(session, b" 42\r\n")
+                unit.control("time +31")
+                if reloads:
+                    receive_until(session, b"Divide by zero")
+            unit.console("version")  # gives it time to begin once more
+            session.sendall(b"PRINT 6*7\r")
+            self.assertNotIn(b"Reloading", receive_until(session, b" 42\r\n"))
+
 
 if __name__ == "__main__":
     unittest.main()

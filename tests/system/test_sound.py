@@ -14,6 +14,7 @@ import wave
 
 from test_listening import Part, parts
 from test_monitors import Viewer
+from test_recorder import seconds_shown
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually, receive_until
 
 TONE = 440  # of the source "tone"
@@ -77,11 +78,11 @@ class Sound(unittest.TestCase):
                 ftp.storbinary(f"STOR /appdrive/messages/message{number:02}.wav",
                                io.BytesIO(make_wav(frequency, 0.5, extra=extra)))
             ftp.storbinary("STOR /appdrive/messages/message02.wav", io.BytesIO(make_wav(500, 0.5, rate=9000)))
-        self.unit.console("svars message_radio 1", "zone_message 2")
-        self.assertTrue(becomes_true(lambda: self.played.exists() and self.played.stat().st_size > 64000))
+        self.unit.console("svars message_radio 1", "zone_message 2", "svars message_radio 1")  # again while it is heard
+        self.assertTrue(becomes_true(lambda: self.played.exists() and self.played.stat().st_size > 96000))
         rate, samples = read_wav(str(self.played))
-        self.assertAlmostEqual(len(samples) / rate, 1, delta=0.02)
-        for begin, frequency in ((0.1, 300), (0.6, 700)):
+        self.assertAlmostEqual(len(samples) / rate, 1.5, delta=0.02)
+        for begin, frequency in ((0.1, 300), (0.6, 700), (1.1, 300)):
             part = samples[int(begin * rate):int((begin + 0.3) * rate)]
             self.assertAlmostEqual(pitch(part, rate), frequency, delta=1)
         self.assertIn("There is no message 9", self.unit.console("zone_message 9", "zone_message 3"))
@@ -233,7 +234,8 @@ class NetworkSound(unittest.TestCase):
 
     def test_minutes_of_sound_sent_at_once_fill_no_disk(self):
         self.unit.console("svars aud_rec_rx 1")
-        begun = int(time.time())
+        begun = int(time.time())  # sound is found by the pictures: what came before the first one isn't heard
+        self.assertTrue(becomes_true(lambda: seconds_shown(self.unit, 1, begun)))
         self.peer.report(HELLO)
         packet = b"\x80\5" + bytes(14) + b"\x77" * 1000  # a quarter of a second
         self.assertTrue(becomes_true(lambda: self.peer.say([packet]) or

@@ -1,5 +1,6 @@
 """The console over SSH, with the ordinary client."""
 
+import ctypes
 import http.client
 import os
 import pathlib
@@ -8,7 +9,7 @@ import tempfile
 import time
 import unittest
 
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
 
 FREE_PORT = 22800  # nominal, beside the unit's own
 
@@ -16,7 +17,7 @@ FREE_PORT = 22800  # nominal, beside the unit's own
 class Ssh(unittest.TestCase):
     def setUp(self):
         self.folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
-        self.unit = self.enterContext(Unit(*NO_CAMERAS))
+        self.unit = self.enterContext(Unit(*NO_CAMERAS, "--movable-time"))
 
     def command(self, *options, user="guard"):
         return ["ssh", "-p", str(self.unit.port(22)), "-o", "StrictHostKeyChecking=no", "-o",
@@ -61,8 +62,31 @@ class Ssh(unittest.TestCase):
         # Who hasn't shown who he is gets no way into the network.
         self.assertNotEqual(self.say("-o", "ExitOnForwardFailure=yes", "-W", "127.0.0.1:80")[0], 0)
 
+        self.assertFalse(self.forwards_for_any_password())
+
         self.say(text="\x1bM\\SECURITY\\ENG\\OFF\nquit\n")
         self.assertTrue(becomes_true(lambda: self.say()[0] == 255))
+
+    def forwards_for_any_password(self):
+        """The ordinary client never names one where it gets in without."""
+        ssh = ctypes.CDLL("libssh.so.4")
+        ssh.ssh_new.restype = ssh.ssh_channel_new.restype = ctypes.c_void_p
+        session = ctypes.c_void_p(ssh.ssh_new())
+        for option, value in (0, "127.0.0.1"), (2, str(self.unit.port(22))), (4, "guard"):
+            ssh.ssh_options_set(session, option, value.encode())
+        self.assertEqual(ssh.ssh_connect(session), 0)
+        self.assertEqual(ssh.ssh_userauth_password(session, None, b"any"), 0)
+        console, way = (ctypes.c_void_p(ssh.ssh_channel_new(session)) for _ in range(2))
+        self.assertEqual(ssh.ssh_channel_open_session(console), 0)
+        is_open = ssh.ssh_channel_open_forward(way, b"127.0.0.1", 80, b"127.0.0.1", 0) == 0
+        ssh.ssh_free(session)
+        return is_open
+
+    def test_who_says_nothing_makes_room(self):
+        with self.unit.connect(22) as silent:
+            self.assertIn(b"SSH-2.0", silent.recv(100))
+            self.unit.control("time +61")
+            receive_all(silent)  # which ends
 
     def test_accounts_and_keys(self):
         key, public = self.make_key()
@@ -136,10 +160,12 @@ class Ssh(unittest.TestCase):
                     return connection.getresponse().read()
                 except OSError:
                     return None
-            first = becomes_true(page)
-            self.assertTrue(first)
-            self.assertEqual([page(), page()], [first, first])
-            tunnel.terminate()
+            try:
+                first = becomes_true(page)
+                self.assertTrue(first)
+                self.assertEqual([page(), page()], [first, first])
+            finally:
+                tunnel.terminate()  # else a failure would wait for it for ever
 
 
 if __name__ == "__main__":

@@ -131,7 +131,10 @@ class Telemetry(unittest.TestCase):
         self.assertEqual(self.line.unread, b"")
         self.assertEqual(self.move(cam=1, page=8, step=2, preset=5)["preset"], 5)
         self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 07 00 05 0d")))
-        self.assertEqual(self.move(cam=2, page=8, step=3, pan=15)["status"], "Telemetry Off")
+        self.move(cam=1, page=8, step=3, zoom=5)
+        self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 20 00 00 21")))
+        self.assertTrue(self.line.hears(STILL))
+        self.assertEqual(self.move(cam=2, page=8, step=4, pan=15)["status"], "Telemetry Off")
 
     def test_a_camera_turns_without_a_stop_while_the_finger_is_down(self):
         self.use_serial_camera()

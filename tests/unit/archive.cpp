@@ -87,7 +87,8 @@ TEST_F(archiving, drives_get_whole_files_under_free_names) {
     open();
     record(60);
     close();
-    insert("DT8", "/udd0", std::make_shared<memory_disk>(3 * MIB), true);
+    const auto stick = std::make_shared<memory_disk>(3 * MIB);
+    insert("DT8", "/udd0", stick, true);
     archive_progress progress;
     const auto target = drive_target(progress);
     ASSERT_EQ(target->open(), ARCHIVE_DONE);
@@ -105,6 +106,9 @@ TEST_F(archiving, drives_get_whole_files_under_free_names) {
     file_op_walk_tree("/udd0", 0, [&](const std::string&, const FS_DSTAT&) { ++files; });
     EXPECT_EQ(files, 2);
     EXPECT_EQ(target->finish(), ARCHIVE_DONE);
+    stick->broken = sys::eio;
+    EXPECT_NE(target->finish(), ARCHIVE_DONE); // what can't be kept for good isn't archived
+    stick->broken = 0;
 
     fs_mktree("/hdd0/new/viewer.html");
     write_whole_file("/udd0/viewer.html", "of last year");

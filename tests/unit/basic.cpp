@@ -120,6 +120,9 @@ TEST(Basic, RunsProcessesSideBySide) {
               "on\n");
     EXPECT_EQ(one.say("NEW\n10 VAREVENT 100,X:X=7\n20 VARWAIT D,1:END\n100 PRINT \"event\";N@%:D=1\nRUN"),
               "event 7\n");
+    EXPECT_EQ(one.say("NEW\n10 VAREVENT 100,X,2:FOR I=1 TO 5:X=I:SLEEP 0:SLEEP 0:NEXT:END\n"
+                      "100 PRINT \"event\";N@%:END\nRUN"),
+              "event 1\nevent 2\n");
     EXPECT_EQ(one.say("NEW\n10 VAREVENT 100,X,5,7:X=6:SLEEP 0:SLEEP 0:X=7:SLEEP 0:SLEEP 0:END\n"
                       "100 PRINT \"only\";N@%:END\nRUN"),
               "only 7\n");
@@ -173,6 +176,9 @@ TEST(Basic, KeepsOwnersApart) {
         {"10 START 50:SEMAPHORE S:PRINT \"a\";:SLEEP 0:SLEEP 0:SLEEP 0:PRINT \"b\";:RELEASE S:END\n"
          "50 SLEEP 0:SEMAPHORE S:PRINT \"c\":END\nRUN",
          "abc\n"},
+        {"10 START 50:VARWAIT R,1:LOCK:END\n"
+         "50 R=1:SLEEP 0:SLEEP 0:PRINT \"goes on\":END\nRUN",
+         "goes on\n"},
         {"10 SEMAPHORE DBASE:PRINT \"held\":STOP\nRUN", "held\n"},
     };
     for (const auto& [program, printed] : programs) {

@@ -280,6 +280,7 @@ TEST_F(Telemetry, a_slow_line_never_falls_behind) {
     }
     EXPECT_EQ(tlm_aux_control(FIRST, GUARD, TLM_SWITCH_ON, 1), TLM_QUEUE_FULL);
     EXPECT_EQ(tlm_aux_control(SECOND, OTHER_GUARD, TLM_SWITCH_ON, 1), TLM_SUCCESS);
+    EXPECT_EQ(motion_control(FIRST, GUARD, TLM_STOP_ALL), TLM_SUCCESS); // for a stop there is always room
 }
 
 TEST_F(Telemetry, a_stop_of_two_messages_is_said_in_full) {
@@ -368,6 +369,19 @@ TEST_F(Telemetry, motion_rests_as_long_as_was_chosen) {
         time_pass(2s);
         EXPECT_TRUE(becomes_true([&] { return tlm_is_vmd_inhibited(FIRST) == row.settled; }));
     }
+    set_sysvar("activity_mode", "0");
+}
+
+TEST_F(Telemetry, motion_rests_until_the_last_axis_stands_still) {
+    speak(17, {FIRST, SECOND});
+    set_sysvar("activity_mode", "1");
+    motion_control(FIRST, GUARD, TLM_PAN_LEFT | TLM_TILT_UP);
+    motion_control(FIRST, GUARD, TLM_STOP_TILT);
+    motion_control(SECOND, OTHER_GUARD, TLM_TILT_UP);
+    motion_control(SECOND, OTHER_GUARD, TLM_STOP_TILT);
+    time_pass(2s);
+    EXPECT_TRUE(becomes_true([] { return !tlm_is_vmd_inhibited(SECOND); })); // looked at after the first one
+    EXPECT_TRUE(tlm_is_vmd_inhibited(FIRST));
     set_sysvar("activity_mode", "0");
 }
 

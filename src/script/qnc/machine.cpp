@@ -130,6 +130,7 @@ int32_t script_machine::execute(const script_function& first, const std::vector<
                     SCRIPT_WIDTHS(OPERATION)
 #undef OPERATION
     };
+    static_assert(std::size(LABELS) == SCRIPT_OPERATIONS);
 
     callers.assign(1, {nullptr, nullptr, nullptr, nullptr});
     function = &first;

@@ -105,6 +105,7 @@ enum script_operation : uint16_t {
         OP_STORE_##name,
                 SCRIPT_WIDTHS(OPERATION)
 #undef OPERATION
+                    SCRIPT_OPERATIONS // how many there are
 };
 
 struct script_instruction {
