@@ -9,6 +9,7 @@
 #include <memory>
 #include <string_view>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 namespace {
@@ -84,7 +85,9 @@ class guarded_viewer {
     }
 
     void pass_messages() {
-        if (pass_greeting()) {
+        wait_at_most(FIRST_WORDS);
+        if (pass_greeting() && pass_message()) {
+            wait_at_most({}); // for ever: who sees a still picture has nothing to say
             while (pass_message()) {
             }
         }
@@ -95,6 +98,12 @@ class guarded_viewer {
     }
 
   private:
+    static constexpr timeval FIRST_WORDS{10, 0};
+
+    void wait_at_most(const timeval& time) const {
+        setsockopt(viewer, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time);
+    }
+
     static bool pass(int to, const uint8_t* data, size_t size) {
         while (size > 0) {
             const ssize_t sent = send(to, data, size, MSG_NOSIGNAL);

@@ -56,7 +56,7 @@ login_text split_login(std::string_view text) {
 // Takes the camera out of the question. What follows it stays.
 std::optional<segment_source> choose_camera(std::string url) {
     if (url.find("dwell=") != url.npos) {
-        return segment_source{type_of(url), url.substr(0, url.find(';')), 0};
+        return segment_source{type_of(url), url.substr(0, url.find(';')), 0, {}};
     }
     for (const std::string_view key : {"?cam=", "&cam=", "?seq=", "&seq="}) {
         const size_t at = url.find(key);
@@ -73,7 +73,7 @@ std::optional<segment_source> choose_camera(std::string url) {
         const size_t end = std::min(url.find('&', at + 1), url.size());
         const bool is_first = key[0] == '?';
         url.erase(at + is_first, end - at - is_first + (is_first && end < url.size()));
-        return segment_source{type_of(url), url, camera};
+        return segment_source{type_of(url), url, camera, {}};
     }
     return {};
 }
@@ -89,17 +89,16 @@ std::optional<named_login> connection_login(std::string_view text) {
                                   : std::optional<named_login>({parts.host, parts.user, parts.password});
 }
 
-std::optional<dissected_connection> dissect_connection(std::string_view text, std::string_view command,
-                                                       int monitor, int segment) {
+std::optional<segment_source> dissect_connection(std::string_view text, std::string_view command, int monitor,
+                                                 int segment) {
     if (text.empty() || text.starts_with(',')) {
-        return dissected_connection{};
+        return segment_source();
     }
     const auto refuse = [=](const char* why) {
         log_printf(LOG_DEBUG, "VOUTPUT2: dissect_connection (%d/%d), %s\n", monitor, segment, why);
         return std::nullopt;
     };
-    dissected_connection connection;
-    std::string url(text);
+    std::string url(text), user;
     if (text.starts_with(OLD_STYLE)) {
         const login_text parts = split_login(text.substr(OLD_STYLE.size()));
         if (!parts.complete) {
@@ -108,25 +107,22 @@ std::optional<dissected_connection> dissect_connection(std::string_view text, st
         if (parts.user.size() > LONGEST_LOGIN || parts.password.size() > LONGEST_LOGIN) {
             return refuse("username or password string too long");
         }
-        if (!parts.user.empty()) {
-            connection.login = {str_copy_lower(std::string(parts.host)), std::string(parts.user),
-                                std::string(parts.password)};
-        }
+        user = parts.user;
         url = str_copy_lower(std::string(parts.host) + "/" + std::string(command) + std::string(parts.rest));
     }
     if (url.size() > LONGEST) {
         return refuse("strings are too long");
     }
-    const std::optional<segment_source> source = choose_camera(std::move(url));
+    std::optional<segment_source> source = choose_camera(std::move(url));
     if (!source) {
         return refuse("no seq or cam parameter found in connection string");
     }
-    connection.source = *source;
+    source->user = user;
     if (source->type == SOURCE_LOCAL_LIVE && source->camera > MAX_CAMERAS) {
-        connection.source.camera -= MAX_CAMERAS;
+        source->camera -= MAX_CAMERAS;
     }
-    if (connection.source.type == SOURCE_NONE || connection.source.camera > MAX_CAMERAS) {
+    if (source->type == SOURCE_NONE || source->camera > MAX_CAMERAS) {
         return refuse("no such source");
     }
-    return connection;
+    return source;
 }

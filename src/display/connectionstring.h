@@ -15,26 +15,15 @@
 
 struct segment_source {
     source_type type = SOURCE_NONE;
-    std::string url; // host, "/" and what is asked for there, without the camera
-    int camera = 0;  // 0: whatever it sends
-    bool operator==(const segment_source&) const = default;
-};
-
-struct source_login {
-    std::string host; // as in the source's url
-    std::string user;
-    std::string password;
-};
-
-struct dissected_connection {
-    segment_source source;
-    std::optional<source_login> login;
+    std::string url;  // host, "/" and what is asked for there, without the camera
+    int camera = 0;   // 0: whatever it sends
+    std::string user; // who logs in there
 };
 
 // The command is what other units are asked when only their address is given. Nothing when the text makes no
 // sense.
-std::optional<dissected_connection> dissect_connection(std::string_view text, std::string_view command,
-                                                       int monitor, int segment);
+std::optional<segment_source> dissect_connection(std::string_view text, std::string_view command, int monitor,
+                                                 int segment);
 
 // Whose log-in a connection names, and where its password stands in the text. Nothing without one.
 struct named_login {

@@ -163,7 +163,8 @@ void display_commands_init(std::function<void(bool wanted)> want) {
     tn_cmd_add("VODUMP", dump_port, "dump last output image\r\n");
     tn_cmd_add(
         "OSD", [](tn_session& session) { osdgraphics_command(tn_cmd_arguments(session)); },
-        "Boxes, digital zoom and privacy zones: OSD setzoom(0,50,50,50)\r\n");
+        "Boxes, digital zoom, and privacy zones, which keep to the screen, not to a camera, and end with a "
+        "restart: OSD setzoom(0,50,50,50)\r\n");
     tn_cmd_add(
         "CLEAROSD", [](tn_session&) { osd_clear(); }, "Clear OSD Text\r\n");
     tn_cmd_add(

@@ -93,16 +93,12 @@ class distributed_source : public picture_source {
     }
 
     ~distributed_source() override {
-        stop();
+        if (stream) {
+            seqcam_set_event(stream, STOP);
+        }
         thread.join();
         if (stream) {
             seqcam_destroy(stream);
-        }
-    }
-
-    void stop() override {
-        if (stream) {
-            seqcam_set_event(stream, STOP);
         }
     }
 

@@ -20,8 +20,9 @@ namespace {
 
 constexpr uint32_t BLACK = 0xFF000000, WHITE = 0xFFFFFFFF;
 constexpr uint32_t ALARM_COLOUR = 0xFFFF0000;
-constexpr int LETTERS = 18;      // lines of a letter's size, on a picture of
-constexpr int USUAL_LINES = 720; // lines
+constexpr int LETTERS = 18;                      // lines of a letter's size, on a picture of
+constexpr int USUAL_LINES = 720;                 // lines
+constexpr int LETTERS_HIGH = 15, LEAST_SIZE = 9; // so many at least have room in the height of a small place
 constexpr int ALARM_EDGE = 4, BOX_EDGE = 2;
 
 constexpr int BOX_WIDTH = 720, BOX_HEIGHT = 576; // of the picture on which boxes are drawn
@@ -35,8 +36,10 @@ sv_array<int32_t, 16> web_features;
 // One line of text over a picture, drawn anew only when it changes
 class caption {
   public:
-    const letter_image& image(const std::string& wanted, int size) {
-        if (std::exchange(text, wanted) != wanted) {
+    const letter_image& image(const std::string& wanted, int wanted_size) {
+        if (text != wanted || size != wanted_size) {
+            text = wanted;
+            size = wanted_size;
             letters = draw_letters(text, size);
         }
         return letters;
@@ -44,6 +47,7 @@ class caption {
 
   private:
     std::string text;
+    int size = 0;
     letter_image letters;
 };
 
@@ -233,31 +237,17 @@ class picture_wall {
     }
 
     void lay_out(const vout_layout& layout) {
-        const pixel_area screen{0, 0, width, height};
         order.clear();
         for (size_t number = 0; number < MAX_SEGMENTS; ++number) {
             wall_segment& shown = segments[number];
             shown.layout = number < layout.segments.size() ? layout.segments[number] : vout_segment();
-            shown.area = common_area(screen, on_screen(shown.layout));
+            shown.area = vout_segment_area(mode, shown.layout);
             if (!shown.area.empty()) {
                 order.push_back(&shown);
             }
         }
         std::ranges::stable_sort(order, std::greater(),
                                  [](const wall_segment* shown) { return shown->layout.plane; });
-    }
-
-    // Pixels come in pairs: an edge left of the middle moves out to the left, one right of it to the right.
-    pixel_area on_screen(const vout_segment& laid) const {
-        const auto edge = [this](int64_t x) {
-            return int(
-                std::clamp<int64_t>(x <= width / 2 ? x & ~1 : (x + 1) & ~1, INT32_MIN / 4, INT32_MAX / 4));
-        };
-        const int left = edge(int64_t(mode.start_pixel) + laid.top_left_x);
-        const int right = edge(int64_t(mode.start_pixel) + laid.top_left_x + laid.width);
-        const auto top = int(
-            std::clamp<int64_t>(int64_t(mode.start_line) + laid.top_left_y, INT32_MIN / 4, INT32_MAX / 4));
-        return {left, top, right - left, std::min(laid.height, INT32_MAX / 4)};
     }
 
     void scale(wall_segment& shown) {
@@ -367,7 +357,8 @@ class picture_wall {
     void write_caption(wall_segment& shown) {
         const pic_struct& header = shown.picture->header;
         const pixel_area& picture = shown.place.target;
-        const int size = std::max(9, LETTERS * height / USUAL_LINES);
+        const int size =
+            std::max(LEAST_SIZE, std::min(LETTERS * height / USUAL_LINES, shown.area.height / LETTERS_HIGH));
         const letter_image& name =
             shown.name.image({header.title, strnlen(header.title, sizeof header.title)}, size);
         const letter_image& time = shown.time.image(

@@ -33,19 +33,17 @@ class received_source : public picture_source {
   public:
     received_source(const source_request& request) : picture_source(request.segments), asked(request) {}
 
-    void stop() override {
-        std::lock_guard guard(lock);
-        stopped = true;
-        changed.notify_all();
-        interrupt();
-    }
-
   protected:
     void start(const std::string& name) {
         thread.start(name, [this] { run(); });
     }
     void end() { // of each that is one of these, before what it reads from goes
-        stop();
+        {
+            std::lock_guard guard(lock);
+            stopped = true;
+            changed.notify_all();
+            interrupt();
+        }
         thread.join();
     }
 
@@ -146,7 +144,7 @@ class received_source : public picture_source {
 
 class unit_source : public received_source {
   public:
-    explicit unit_source(const source_request& request) : received_source(request), url(url_new()) {
+    explicit unit_source(const source_request& request) : received_source(request) {
         start("VO_" + request.url.substr(0, request.url.find('/')));
     }
     ~unit_source() override {
@@ -160,7 +158,8 @@ class unit_source : public received_source {
     const char* read() override {
         const size_t slash = asked.url.find('/');
         announce("connecting.jpg");
-        if (open_url(url, asked.url.substr(0, slash), question()) != 0) {
+        url = url < 0 ? url_new() : url.load(); // there may have been none left
+        if (open_url(url, asked.url.substr(0, slash), question(), URL_TIMEOUT_MS, asked.user) != 0) {
             return "failedcon.jpg";
         }
         announce("connected.jpg");
@@ -180,7 +179,7 @@ class unit_source : public received_source {
         return url_ioctl(url, URL_HAS_PEER) == 1 ? "lostcon.jpg" : "slaveclosed.jpg";
     }
 
-    const int url;
+    std::atomic<int> url = url_new();
 };
 
 class recordings_source : public received_source {

@@ -30,23 +30,24 @@ uint32_t all_segments(const camera_segments& segments);
 struct source_request {
     source_type type = SOURCE_NONE;
     std::string url;      // host, "/" and what is asked for there, without the cameras
+    std::string user;     // who logs in there
     uint32_t cameras = 0; // those that are wanted; 0: whatever it sends
     int mode = 0;         // of one of this unit's cameras: how its pictures come in
     camera_segments segments{};
 
     bool is_same_source(const source_request& other) const {
-        return type == other.type && url == other.url && cameras == other.cameras && mode == other.mode;
+        return type == other.type && url == other.url && user == other.user && cameras == other.cameras &&
+               mode == other.mode;
     }
 };
 
 class picture_source {
   public:
     explicit picture_source(const camera_segments& segments) : segments(segments) {}
-    virtual ~picture_source() = default; // by then nothing of it runs any more
+    virtual ~picture_source() = default; // by then nothing of it runs any more; it may wait for that
     picture_source(const picture_source&) = delete;
     picture_source& operator=(const picture_source&) = delete;
 
-    virtual void stop() {}                         // what it waits for ends, so that its end is quick
     void set_segments(const camera_segments& now); // new ones get what there is at once
 
   protected:

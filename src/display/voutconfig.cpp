@@ -11,6 +11,7 @@
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "unit/eeprom.h"
+#include "unit/eventlog.h"
 #include "unit/records.h"
 
 #include <algorithm>
@@ -22,6 +23,7 @@
 namespace {
 
 constexpr const char* MODES_FILE = "/appdrive/etc/voutconfig.ini";
+constexpr const char* USUAL_MODE = "HD Default";
 constexpr const char* SELECTION_FILE = "/appdrive/ETC/vo_conf.dat";
 constexpr size_t MOST_MODES = 12;
 constexpr size_t LONGEST_NAME = 23, LONGEST_LAYOUT_NAME = 11;
@@ -156,7 +158,7 @@ void add_built_in_modes() {
         add("PAL Reduced", {640, 512, 40, 32, VIDEO_PAL, 1, 4, 3, 15, 16});
     }
     const vout_config high{1280, 720, 0, 0, VIDEO_720P, 0, 16, 9, 1, 1};
-    add("HD Default", high, lay_out(wide_layouts(), 1280, 720));
+    add(USUAL_MODE, high, lay_out(wide_layouts(), 1280, 720));
     add("HD 4x3", high, lay_out(narrow_layouts(), 960, 720));
 }
 
@@ -256,7 +258,7 @@ void read_modes_file() {
         return;
     }
     join_lines(text);
-    for (const text_section& section : read_sections(text)) {
+    for (text_section& section : read_sections(text)) {
         if (section.name.empty()) {
             continue;
         }
@@ -266,7 +268,8 @@ void read_modes_file() {
         log_printf(LOG_DEBUG, "VOUTCONFIG: parse_ini_file, parsing config \"%s\"\n", section.name.c_str());
         output_mode& mode = modes.emplace_back();
         mode.name = section.name.substr(0, LONGEST_NAME);
-        for (const section_line& line : section.lines) {
+        for (section_line& line : section.lines) {
+            line.key = str_copy_lower(line.key);
             read_mode_line(mode, line);
         }
         if (mode.layouts.empty()) {
@@ -302,6 +305,14 @@ void write_selection() {
         return;
     }
     written = now;
+}
+
+bool shows_anything(const output_mode& mode) {
+    return std::ranges::any_of(mode.layouts, [&mode](const vout_layout& layout) {
+        return std::ranges::any_of(layout.segments, [&mode](const vout_segment& segment) {
+            return !vout_segment_area(mode.config, segment).empty();
+        });
+    });
 }
 
 uint32_t mode_named(std::string_view name) {
@@ -423,9 +434,22 @@ vout_size video_mode_size(int32_t mode) {
     return sizes[size_t(mode) < std::size(sizes) ? size_t(mode) : 0];
 }
 
+// Pixels come in pairs: an edge left of the middle moves out to the left, one right of it to the right.
+pixel_area vout_segment_area(const vout_config& config, const vout_segment& segment) {
+    const vout_size screen = video_mode_size(config.mode);
+    const auto within = [](int64_t place) {
+        return int(std::clamp<int64_t>(place, INT32_MIN / 4, INT32_MAX / 4));
+    };
+    const auto edge = [&](int64_t x) { return within(x <= screen.width / 2 ? x & ~1 : (x + 1) & ~1); };
+    const int64_t x = int64_t(config.start_pixel) + segment.top_left_x;
+    const int left = edge(x), top = within(int64_t(config.start_line) + segment.top_left_y);
+    return common_area({0, 0, screen.width, screen.height},
+                       {left, top, edge(x + segment.width) - left, within(segment.height)});
+}
+
 void voutconfig_init() {
     add_built_in_modes();
-    const uint32_t high = mode_named("HD Default");
+    const uint32_t high = mode_named(USUAL_MODE);
     written.fill(UINT32_MAX);
     selected[0] = safe_mode() ? 0 : high;
     if (!safe_mode()) {
@@ -451,6 +475,12 @@ void voutconfig_init() {
 void voutconfig_activate() {
     for (size_t monitor = 0; monitor < MAX_MONITORS; ++monitor) {
         active[monitor] = selected[monitor].load();
+    }
+    const output_mode& wanted = modes[active[0]];
+    if (!safe_mode() && !shows_anything(wanted)) { // such as what an unknown name has selected
+        errlog_printf("The monitor shows \"%s\", since \"%s\" has no visible place", USUAL_MODE,
+                      wanted.name.c_str());
+        active[0] = mode_named(USUAL_MODE);
     }
 }
 

@@ -4,6 +4,8 @@
 // are built in, more come from "/appdrive/etc/voutconfig.ini". Pages read them all as the variables "vo_...".
 // The mode that is selected for a monitor holds from the next start on.
 
+#include "display/placing.h"
+
 #include <array>
 #include <cstdint>
 #include <string>
@@ -60,6 +62,9 @@ struct vout_layout {
     std::string name;
     std::vector<vout_segment> segments;
 };
+
+// Where a segment lies on the monitor; empty when nothing of it is seen
+pixel_area vout_segment_area(const vout_config& config, const vout_segment& segment);
 
 void voutconfig_init();     // builds the modes and registers their variables
 void voutconfig_activate(); // the selected ones, once the settings are read

@@ -20,6 +20,7 @@
 #include "net/urllogin.h"
 #include "os/log.h"
 #include "os/task.h"
+#include "os/thread.h"
 #include "os/timerfn.h"
 #include "video/cameras.h"
 
@@ -68,6 +69,16 @@ std::string without_password(int index, const std::string& text) {
                                      HIDDEN);
 }
 
+std::string_view host_of(const segment_source& source) {
+    return std::string_view(source.url).substr(0, source.url.find('/'));
+}
+
+// What shows nothing any more may still wait for the name of its unit, and nobody else waits for that.
+void end_alone(std::unique_ptr<picture_source> source) {
+    const auto ended = std::make_shared<std::unique_ptr<picture_source>>(std::move(source));
+    zqthread_create("voutend", [ended] { ended->reset(); });
+}
+
 class video_outputs {
   public:
     void start() {
@@ -75,7 +86,6 @@ class video_outputs {
         for (int index = 0; index < monitors * MAX_SEGMENTS; ++index) {
             take_connection(index);
         }
-        ending.start("voutend", [this] { return end_sources(); });
         task.start("voutput", [this] { return update(); });
         task.run_soon();
     }
@@ -117,7 +127,7 @@ class video_outputs {
     bool knows_unit(std::string_view address) {
         std::lock_guard guard(lock);
         return std::ranges::any_of(sources, [address](const segment_source& source) {
-            return equal_without_case(std::string_view(source.url).substr(0, source.url.find('/')), address);
+            return equal_without_case(host_of(source), address);
         });
     }
 
@@ -138,15 +148,15 @@ class video_outputs {
         const int monitor = index / MAX_SEGMENTS, segment = index % MAX_SEGMENTS;
         const auto connection =
             dissect_connection(connections->get(index), commands->get(monitor), monitor, segment);
+        const segment_source source = connection.value_or(segment_source());
         if (!connection) {
             log_printf(LOG_DEBUG, "VOUTPUT2: failed to dissect connection string for  (%d/%d)\n", monitor,
                        segment);
         }
-        const source_login login = connection && connection->login ? *connection->login : source_login();
-        url_profile_set(
-            {"connections[" + std::to_string(index) + "]", login.host, login.user, passwords->get(index)});
+        url_profile_set({"connections[" + std::to_string(index) + "]", std::string(host_of(source)),
+                         source.user, passwords->get(index)});
         std::lock_guard guard(lock);
-        sources[size_t(index)] = connection ? connection->source : segment_source();
+        sources[size_t(index)] = source;
     }
 
     soon_task::duration update() {
@@ -223,7 +233,7 @@ class video_outputs {
         auto segment = now.sources.begin();
         for (const int camera : cameras) {
             if (segment != now.sources.end()) {
-                *segment++ = {SOURCE_LOCAL_LIVE, "", camera};
+                *segment++ = {SOURCE_LOCAL_LIVE, "", camera, ""};
             }
         }
         return now;
@@ -236,36 +246,20 @@ class video_outputs {
                 wanted, [&request](const source_request& each) { return each.is_same_source(request); });
         };
         uint32_t left = 0;
-        for (const auto& [request, source] : connected) {
+        for (auto& [request, source] : connected) {
             const auto next = next_of(request);
             camera_segments kept{};
-            if (next == wanted.end()) {
-                source->stop(); // all at once, so that none waits for another
-            } else {
+            if (next != wanted.end()) {
                 std::ranges::transform(request.segments, next->segments, kept.begin(), std::bit_and());
             }
             source->set_segments(kept);
             left |= all_segments(request.segments) & ~all_segments(kept);
-        }
-        const auto gone = std::ranges::stable_partition(
-            connected, [&](const auto& each) { return next_of(each.first) != wanted.end(); });
-        {
-            std::lock_guard guard(lock);
-            for (auto& each : gone) {
-                ended.push_back(std::move(each.second));
+            if (next == wanted.end()) {
+                end_alone(std::move(source));
             }
         }
-        connected.erase(gone.begin(), gone.end());
-        ending.run_soon();
+        std::erase_if(connected, [](const auto& each) { return each.second == nullptr; });
         forget_jfif(left);
-    }
-
-    // They show nothing any more, but may still wait for the name of their unit.
-    soon_task::duration end_sources() {
-        std::vector<std::unique_ptr<picture_source>> now;
-        std::lock_guard guard(lock);
-        std::swap(now, ended);
-        return soon_task::DONE;
     }
 
     // Segments that show the same ask once, together for all their cameras. Those of this unit come alone.
@@ -273,11 +267,11 @@ class video_outputs {
         const uint32_t camera = mask64::only(source.camera).low;
         const bool is_live = source.type == SOURCE_LOCAL_LIVE;
         auto found = std::ranges::find_if(plans, [&](const source_request& plan) {
-            return plan.type == source.type && plan.url == source.url &&
+            return plan.type == source.type && plan.url == source.url && plan.user == source.user &&
                    (plan.cameras == 0) == (camera == 0) && (!is_live || plan.cameras == camera);
         });
         if (found == plans.end()) {
-            found = plans.insert(found, {source.type, source.url});
+            found = plans.insert(found, {source.type, source.url, source.user});
         }
         found->mode = is_live ? get_cam_mode(camera_number(source.camera)) : 0;
         found->cameras |= camera;
@@ -309,8 +303,7 @@ class video_outputs {
     std::mutex lock;
     std::array<segment_source, size_t(MAX_MONITORS) * MAX_SEGMENTS> sources;
     std::array<std::vector<std::pair<const shown_meanwhile*, segment_source>>, MAX_SEGMENTS> borrowers;
-    std::vector<std::unique_ptr<picture_source>> ended;
-    soon_task task, ending;
+    soon_task task;
     std::atomic<bool> running = false;
     std::atomic<int> holders = 0;
 
@@ -432,7 +425,7 @@ shown_meanwhile::shown_meanwhile(int segment, const std::string& connection)
     : segment(segment < MAX_SEGMENTS ? segment : -1) {
     const auto shown = this->segment < 0 ? std::nullopt : dissect_connection(connection, "", 0, segment);
     if (shown) {
-        outputs.lend(segment, this, shown->source);
+        outputs.lend(segment, this, *shown);
     }
 }
 

@@ -241,7 +241,8 @@ int url_new() {
     return int(place - connections.begin());
 }
 
-int open_url(int handle, const std::string& host, const std::string& path, int timeout_ms) {
+int open_url(int handle, const std::string& host, const std::string& path, int timeout_ms,
+             const std::string& user) {
     const std::shared_ptr<url_connection> url = connection(handle);
     std::string name;
     uint16_t port;
@@ -264,7 +265,7 @@ int open_url(int handle, const std::string& host, const std::string& path, int t
         }
         url->close();
         if (answer.status != HTTP_UNAUTHORISED ||
-            !url_login(host, refused, answer.challenge, "/" + path, login)) {
+            !url_login(host, user, refused, answer.challenge, "/" + path, login)) {
             break;
         }
         login = "Authorization: " + login + "\r\n";

@@ -16,9 +16,11 @@ int url_init(); // reads the accounts in "/appdrive/etc/URLPROFILES"
 int url_new(); // a handle from 0 to 99; -1 when all are in use
 
 // The host may end in ":" and a port, the path has no leading "/". A server that asks for a log-in gets its
-// account, or that of its host. 0, or -1 for whatever else but a good answer within the time-out.
+// account, or that of its host; only that of the user, if one is named. 0, or -1 for whatever else but a good
+// answer within the time-out.
 inline constexpr int URL_TIMEOUT_MS = 20000;
-int open_url(int handle, const std::string& host, const std::string& path, int timeout_ms = URL_TIMEOUT_MS);
+int open_url(int handle, const std::string& host, const std::string& path, int timeout_ms = URL_TIMEOUT_MS,
+             const std::string& user = {});
 int close_url(int handle); // also after open_url() failed
 
 ssize_t url_read(int handle, void* buffer, size_t count); // less only when the connection ends meanwhile

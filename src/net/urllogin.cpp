@@ -19,14 +19,14 @@ std::vector<url_profile> profiles;
 std::vector<url_profile> of_settings; // the newest first
 
 // Several settings may name the same server. The accounts differ from each other.
-std::vector<url_profile> find_profiles(const std::string& server) {
+std::vector<url_profile> find_profiles(const std::string& server, const std::string& user) {
     std::vector<url_profile> found;
-    const auto add = [&found](const std::vector<url_profile>& from, const std::string& host) {
+    const auto add = [&found, &user](const std::vector<url_profile>& from, const std::string& host) {
         for (const url_profile& each : from) {
             const bool is_new = std::ranges::none_of(found, [&each](const url_profile& other) {
                 return other.user == each.user && other.password == each.password;
             });
-            if (each.host == host && is_new) {
+            if (each.host == host && (user.empty() || each.user == user) && is_new) {
                 found.push_back(each);
             }
         }
@@ -167,9 +167,9 @@ bool url_login_possible(std::string_view challenge) {
     return algorithm == asked.end() || equal_without_case(algorithm->second, "MD5");
 }
 
-bool url_login(const std::string& host, size_t refused, std::string_view challenge, const std::string& uri,
-               std::string& answer) {
-    const std::vector<url_profile> accounts = find_profiles(host);
+bool url_login(const std::string& host, const std::string& user, size_t refused, std::string_view challenge,
+               const std::string& uri, std::string& answer) {
+    const std::vector<url_profile> accounts = find_profiles(host, user);
     if (accounts.empty()) {
         log_printf(LOG_DEBUG, "URL: No profile for %s\n", host.c_str());
     }

@@ -23,7 +23,8 @@ size_t url_profiles_read(const std::string& path); // the number of accounts; 0 
 // Whether the challenge, what follows "WWW-Authenticate: ", is of a kind that has an answer here.
 bool url_login_possible(std::string_view challenge);
 
-// The value of the header "Authorization" for a GET, after the server has refused so many accounts. False
-// when it has no other or the challenge lacks what the answer needs.
-bool url_login(const std::string& host, size_t refused, std::string_view challenge, const std::string& uri,
-               std::string& answer);
+// The value of the header "Authorization" for a GET, after the server has refused so many accounts: those of
+// this user, or of all when he is empty. False when it has no other or the challenge lacks what the answer
+// needs.
+bool url_login(const std::string& host, const std::string& user, size_t refused, std::string_view challenge,
+               const std::string& uri, std::string& answer);

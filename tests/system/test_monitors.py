@@ -18,8 +18,8 @@ IMAGES = pathlib.Path(__file__).resolve().parents[2] / "web/webpages/images"
 RED, GREEN, BLUE = (255, 0, 0), (0, 255, 0), (0, 0, 255)
 MEADOW = (74, 117, 60)  # in front of the street that test cameras show
 RECORDED_ALARM = 0x20
-PAIR = b"""[Two cameras]
-width=1280
+PAIR = b"""\xef\xbb\xbf[Two cameras]
+Width=1280
 height=720
 video_mode=hd720p
 pixel_aspect_x=1
@@ -170,6 +170,8 @@ class Monitors(unittest.TestCase):
         """A new unit shows its cameras to all viewers, though one of them doesn't read."""
         with Unit() as unit:
             unit.wait_line("vncviewer")
+            mute = self.enterContext(socket.socket(socket.AF_UNIX))
+            mute.connect(f"{unit.data}/monitor.sock")
             self.assertIn("Failed to write", unit.console("SAVEDISPLAY /nowhere/screen.tga"))
             eventually(lambda: self.save(unit))
             for _ in range(2):
@@ -179,6 +181,8 @@ class Monitors(unittest.TestCase):
             self.turn_away_web_page(unit)
             self.give_nothing(unit)
             self.change_pixels(unit)
+            mute.settimeout(PATIENCE)
+            receive_all(mute)  # which ends: many of them would keep out all others
 
     def change_pixels(self, unit):
         """Viewers who want other pixels while they are being sent, as some do when the line is slow, get these."""
@@ -290,6 +294,12 @@ class Monitors(unittest.TestCase):
             unit.stop()
             unit.start()
             self.assertRegex(unit.console("svars vo_active_config[0]"), r"= ?5\b")
+            self.assertIn("vo_active_width[5] = 1280", unit.console("svars vo_active_width[5]", "svars vo_selected_config_str[0] No such"))
+            unit.stop()
+            unit.start()
+            self.assertRegex(unit.console("svars vo_active_config[0]"), r"= ?3\b")
+            self.assertIn('The monitor shows "HD Default", since "Safe mode" has no visible place',
+                          unit.console("type /logdrive/logs/log.txt"))
 
     def test_other_units(self):
         """Segments that show the same unit ask it once, and its pictures come where they belong."""
@@ -429,6 +439,20 @@ class Monitors(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: sum("seq=2 " in request for request in peer.requests) > 1))
             for request in stranger.requests + [request for request in peer.requests if "seq=2 " in request]:
                 self.assertNotIn("Basic dXNlcjpzZWNyZXQ=", request)
+
+    def test_accounts_of_one_unit(self):
+        """Each place shows what its own account may see there."""
+        seen = {b"Basic b25lOnNlY3JldA==": jpeg(RED), b"Basic dHdvOnNlY3JldA==": jpeg(BLUE)}
+
+        def answer(request):
+            picture = next((picture for account, picture in seen.items() if account in request), None)
+            return PACKETS + packet(1, picture) if picture else \
+                b'HTTP/1.0 401 Unauthorized\r\nWWW-Authenticate: Basic realm="x"\r\n\r\n'
+
+        with Unit(*NO_CAMERAS) as unit, Viewer(unit) as viewer, Peer(unit, answer) as peer:
+            connect(unit, f"slaveip={peer.address};one;secret,cam=1", f"slaveip={peer.address};two;secret,cam=1")
+            self.assertTrue(viewer.shows(320, 180, RED))
+            self.assertTrue(viewer.shows(960, 180, BLUE))
 
     def test_pictures_for_others(self):
         """A client here gets the pictures of a unit that the monitor shows, and they can be recorded."""

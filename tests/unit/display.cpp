@@ -1,11 +1,14 @@
+#include "../network.h"
 #include "board/chips/osdchip.h"
 #include "display/chiposd.h"
 #include "display/connectionstring.h"
 #include "display/edid.h"
 #include "display/placing.h"
 
-#include <gtest/gtest.h>
+#include <cstdlib>
+#include <netinet/in.h>
 #include <numeric>
+#include <sys/socket.h>
 
 namespace {
 
@@ -63,11 +66,11 @@ TEST(display, understands_what_a_segment_shows) {
         {"10.0.0.7/display_pic.cgi?dwell=5;x", SOURCE_REMOTE_LIVE, "10.0.0.7/display_pic.cgi?dwell=5", 0},
     };
     for (const auto& each : cases) {
-        const auto connection = dissect_connection(each.text, "zq_display_pic.cgi?", 0, 0);
-        ASSERT_TRUE(connection) << each.text;
-        EXPECT_EQ(connection->source.type, each.type) << each.text;
-        EXPECT_EQ(connection->source.url, each.url);
-        EXPECT_EQ(connection->source.camera, each.camera) << each.text;
+        const auto source = dissect_connection(each.text, "zq_display_pic.cgi?", 0, 0);
+        ASSERT_TRUE(source) << each.text;
+        EXPECT_EQ(source->type, each.type) << each.text;
+        EXPECT_EQ(source->url, each.url);
+        EXPECT_EQ(source->camera, each.camera) << each.text;
     }
     for (const std::string_view bad :
          {std::string_view("slaveip=10.0.0.7"), std::string_view("slaveip=10.0.0.7;ann,cam=1"),
@@ -80,6 +83,21 @@ TEST(display, understands_what_a_segment_shows) {
     EXPECT_FALSE(dissect_connection("10.0.0.7/display_pic.cgi?cam=1&x=" + std::string(255, 'x'), "", 0, 0));
     EXPECT_EQ(connection_login("slaveip=10.0.0.7;Ann;Secret,cam=3")->password, "Secret");
     EXPECT_EQ(connection_login("slaveip=10.0.0.7;Ann;Sec;ret,cam=3")->password, "Sec;ret");
+}
+
+// They may be silent, as after a power cut, and know nothing of what leads here.
+TEST(display, asks_no_name_server_what_a_segment_shows) {
+    ASSERT_TRUE(enter_test_network());
+    ASSERT_EQ(std::system("ip link set lo up && ip route add local default dev lo"),
+              0); // every server is here
+    const int server = socket(AF_INET, SOCK_DGRAM, 0);
+    const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(53), .sin_addr = {}, .sin_zero = {}};
+    ASSERT_EQ(bind(server, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    const auto source = dissect_connection("office.example/replay_pic.cgi?cam=1", "", 0, 0);
+    EXPECT_EQ(source->type, SOURCE_REMOTE_REPLAY);
+    char question;
+    EXPECT_EQ(recv(server, &question, sizeof question, MSG_DONTWAIT), -1);
+    close(server);
 }
 
 std::array<uint8_t, EDID_BLOCK> edid_with(std::initializer_list<std::array<uint8_t, 18>> timings) {

@@ -1,5 +1,5 @@
 import { element, line } from "/form.js";
-import { change, save, variables, watch } from "/unit.js";
+import { change, has, membersOf, save, variables, watch } from "/unit.js";
 
 const LAYOUTS = 10; // of a mode, as the unit counts them
 const SEGMENTS = 24; // of a layout
@@ -68,19 +68,19 @@ function readLayouts(values) {
     };
 }
 
-// What a rectangle shows: asked in a dialog, which resolves to nothing when it is closed without a choice.
-function ask(source, names, offset) {
+// What a rectangle shows: asked in a dialog, which resolves to nothing when it is closed without a choice. Cameras that were
+// removed still have recordings.
+function ask(source, { names, known, live }, offset) {
     const field = (type, value, properties = {}) => element("input", { type, value, ...properties });
     const local = time => new Date((time + offset) * 1000).toISOString().slice(0, 16);
     const kind = element("select", {}, ...Object.entries(KINDS).map(([value, text]) => new Option(text, value)));
-    const own = element("select", {}, ...names.map((name, index) => new Option(name, index + 1)));
+    const own = element("select");
     const time = field("datetime-local", local(source.time || Date.now() / 1000 - 60), { required: true });
     const address = field("text", source.address ?? "", { required: true, pattern: "[^ ,;\\/?&]+", placeholder: "10.0.0.7" });
     const camera = field("number", source.camera, { min: 1, max: 32 });
     const user = field("text", source.user ?? "", { autocomplete: "off", pattern: "[^,;&]*", maxLength: 31 });
     const password = field("password", source.password ?? "", { autocomplete: "new-password", pattern: "[^,;&]*", maxLength: 31 });
     kind.value = source.kind;
-    own.value = source.camera;
     for (const whose of [address, user]) { // the unit keeps a hidden password only for the same account
         whose.addEventListener("input", () => {
             password.value = password.value === HIDDEN ? "" : password.value;
@@ -97,6 +97,10 @@ function ask(source, names, offset) {
     const fit = () => rows.forEach(([kinds, row]) => {
         row.hidden = !kinds.includes(kind.value);
         row.querySelector("input, select").disabled = row.hidden;
+        const chosen = Number(own.value || source.camera);
+        const isShown = number => source.kind === "own" && number === source.camera;
+        own.replaceChildren(...known.filter(number => kind.value === "recorded" || has(live, number) || isShown(number))
+            .map(number => new Option(names[number - 1], number, false, number === chosen)));
     });
     kind.addEventListener("change", fit);
     fit();
@@ -118,11 +122,11 @@ function ask(source, names, offset) {
 }
 
 async function show(main) {
-    const values = await variables(["c_title", "sys_cam_mask", "utc_offset", "monitor_socket", "vo_active_config",
+    const values = await variables(["c_title", "sys_cam_mask", "live_cam", "utc_offset", "monitor_socket", "vo_active_config",
         "vo_active_width", "vo_active_height", "vo_layout_count", "vo_layout_segments", ...SHAPE]);
     const offset = Number(values.get("utc_offset"));
-    const known = Number(values.get("sys_cam_mask")[0]);
-    const names = values.get("c_title").filter((_, index) => known >>> index & 1);
+    const names = values.get("c_title");
+    const cameras = { names, known: membersOf(values.get("sys_cam_mask")), live: values.get("live_cam") };
     const { width, height, layouts } = readLayouts(values);
     const outcome = element("output");
     const choice = element("div", { className: "layouts" });
@@ -191,7 +195,7 @@ async function show(main) {
             picture.addEventListener("error", () => see(false));
             const box = place(element("button", { type: "button" }, picture, name), area);
             box.addEventListener("click", async () => {
-                const wanted = await ask(source, names, offset);
+                const wanted = await ask(source, cameras, offset);
                 if (wanted) {
                     tell(() => keep(segment, write(wanted, area)));
                 }

@@ -119,22 +119,26 @@ class transmitter {
     const std::vector<uint8_t> edid = monitor_edid();
 };
 
-transmitter& chip = *new transmitter;
+// Made when it is first used: the data folder is known by then.
+transmitter& chip() {
+    static transmitter& made = *new transmitter;
+    return made;
+}
 
 class main_map : public i2c_chip {
     bool read(std::span<const uint8_t> sub_address, std::span<uint8_t> data) override {
-        chip.read(sub_address.empty() ? 0 : sub_address.back(), data);
+        chip().read(sub_address.empty() ? 0 : sub_address.back(), data);
         return true;
     }
     bool write(std::span<const uint8_t> sub_address, std::span<const uint8_t> data) override {
-        chip.write(sub_address.empty() ? 0 : sub_address.back(), data);
+        chip().write(sub_address.empty() ? 0 : sub_address.back(), data);
         return true;
     }
 };
 
 class edid_memory : public i2c_chip {
     bool read(std::span<const uint8_t> sub_address, std::span<uint8_t> data) override {
-        chip.read_edid(sub_address.empty() ? 0 : sub_address.back(), data);
+        chip().read_edid(sub_address.empty() ? 0 : sub_address.back(), data);
         return true;
     }
     bool write(std::span<const uint8_t>, std::span<const uint8_t>) override { return false; }
@@ -145,5 +149,5 @@ class edid_memory : public i2c_chip {
 void hdmi_chip_start() {
     i2c_attach(TRANSMITTER, std::make_unique<main_map>());
     i2c_attach(EDID, std::make_unique<edid_memory>());
-    screen_connect([](bool plugged) { chip.plug(plugged); });
+    screen_connect([](bool plugged) { chip().plug(plugged); });
 }
