@@ -1,5 +1,6 @@
 #include "recording/movie.h"
 
+#include "board/media/resampler.h"
 #include "pictures/jfif.h"
 #include "pictures/pictext.h"
 #include "recording/replay.h"
@@ -39,7 +40,7 @@ class film_clock {
 class film_sound {
   public:
     film_sound(const movie_wish& wish, const movie_facts& facts)
-        : track(wish.sound, wish.domain), rate(facts.sound_rate), duration(facts.duration) {}
+        : track(wish.sound, wish.domain), rate(facts.sound_rate), duration(facts.duration), converter(rate) {}
 
     void follow(movie_writer& film, int64_t clock, int64_t time) {
         std::optional<audio_block> block;
@@ -54,10 +55,8 @@ class film_sound {
   private:
     // Pieces follow each other without a crack, though the clocks of sound and pictures differ a little.
     void add(movie_writer& film, const audio_block& block, int64_t time) {
-        if (audio_type_sample_rate(block.header.type) != rate) {
-            return;
-        }
-        const std::vector<int16_t> samples = audio_block_samples(block);
+        std::vector<int16_t> samples;
+        converter.convert(audio_block_samples(block), audio_type_sample_rate(block.header.type), samples);
         const int64_t late = end - time; // it begins in what is there, or before the film
         const bool follows = end > 0 && std::abs(late) < MOST_APART;
         const int64_t begin = follows ? end : std::max(time, end);
@@ -70,11 +69,12 @@ class film_sound {
         end = begin + int64_t(heard.size()) * 1000 / rate;
     }
 
-    static constexpr int64_t MOST_APART = 200; // ms
+    static constexpr int64_t MOST_APART = 40; // ms: more is seen at the lips
 
     sound_track track;
     const int rate;
     const int64_t duration; // of the film
+    resampler converter;    // the quality may have been changed meanwhile
     int64_t last_clock = 0; // of the picture before
     int64_t last_time = 0;  // in the film
     int64_t end = 0;        // of what is there

@@ -10,12 +10,13 @@
 // the input is switched on and off, since that waits for the thread that brings the samples.
 class input_channel {
   public:
-    static constexpr size_t MOST_READERS = 15;
+    static constexpr int MOST_CLIENTS = 15;
 
-    bool add(audio_input& reader, bool always) {
+    bool add(audio_input& reader) {
         std::lock_guard switching(switch_lock);
         std::unique_lock guard(lock);
-        if (readers.size() >= MOST_READERS && !always) {
+        const auto clients = std::ranges::count(readers, audio_input::reader::client, &audio_input::who);
+        if (reader.who == audio_input::reader::client && clients >= MOST_CLIENTS) {
             return false;
         }
         readers.push_back(&reader);
@@ -62,8 +63,8 @@ std::array<input_channel, MOST_SOUND_CHANNELS>& channels =
 
 } // namespace
 
-audio_input::audio_input(int channel, int rate, reader who) : channel(channel), converter(rate) {
-    opened = channels[size_t(channel)].add(*this, who == reader::unit);
+audio_input::audio_input(int channel, int rate, reader who) : channel(channel), who(who), converter(rate) {
+    opened = channels[size_t(channel)].add(*this);
 }
 
 audio_input::~audio_input() {

@@ -14,13 +14,13 @@
 
 class audio_input {
   public:
-    enum class reader { client, unit }; // the unit itself always has a place
+    enum class reader { client, unit }; // clients have 15 places together, the unit itself always one
     audio_input(int channel, int rate, reader who = reader::client);
     ~audio_input();
     audio_input(const audio_input&) = delete;
     audio_input& operator=(const audio_input&) = delete;
 
-    bool is_open() const { return opened; } // false: the channel has its most readers
+    bool is_open() const { return opened; } // false: the channel has its most clients
 
     size_t read(std::span<int16_t> samples); // what has come; never waits
     // Waits for all of them. False: they didn't come in time, or it was closed meanwhile.
@@ -37,6 +37,7 @@ class audio_input {
     void take(std::span<const int16_t> samples);
     size_t take_out(std::span<int16_t> samples);
 
+    const reader who;
     bool opened = false;
     bool closed = false;
     resampler converter;

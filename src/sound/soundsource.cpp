@@ -5,6 +5,7 @@
 #include "pictures/audiochannels.h"
 #include "pictures/sound.h"
 #include "sound/audioinput.h"
+#include "sound/blocktime.h"
 #include "unit/unitclock.h"
 
 #include <array>
@@ -16,7 +17,6 @@
 namespace {
 
 constexpr int BLOCK_MS = 50;
-constexpr int MOST_APART_MS = 200; // of a block's time and the clock
 
 std::atomic<sound_form> block_form = sound_form();
 
@@ -25,22 +25,6 @@ int64_t clock_ms() {
     time_secs_ms(&seconds, &milliseconds);
     return int64_t(seconds) * 1000 + milliseconds;
 }
-
-// The blocks follow one another without gaps, however late a busy machine has them made.
-class block_time {
-  public:
-    // "later_us": how much has been heard since the block's end
-    int64_t next(int64_t length_us, int64_t later_us) {
-        const int64_t now = clock_ms() * 1000 - later_us - length_us;
-        if (std::abs(now - time) > MOST_APART_MS * 1000) {
-            time = now;
-        }
-        return std::exchange(time, time + length_us) / 1000;
-    }
-
-  private:
-    int64_t time = 0; // microseconds
-};
 
 class channel_reader {
   public:
@@ -63,8 +47,8 @@ class channel_reader {
         adpcm_state state;
         block_time time;
         while (input.read_all(samples)) {
-            const int64_t later_us = int64_t(input.waiting()) * 1000000 / rate;
-            const int64_t begin = time.next(length_us, later_us);
+            const int64_t heard_since = int64_t(input.waiting()) * 1000000 / rate;
+            const int64_t begin = time.next(clock_ms() * 1000 - heard_since - length_us, length_us) / 1000;
             audio_block block = audio_block_of(samples, form.type);
             if (form.as_adpcm) {
                 block = audio_block_as_adpcm(block, state);

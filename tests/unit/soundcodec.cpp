@@ -29,14 +29,12 @@ int loudest(void (*process)(int channel, std::span<int16_t> samples), int channe
     for (size_t at = 0; at < samples.size(); ++at) {
         samples[at] = int16_t(height * std::sin(2 * std::numbers::pi * double(at) / 32));
     }
-    for (int piece = 0; piece < 100; ++piece) { // until the gain control has settled
-        std::vector<int16_t> copy = samples;
+    std::vector<int16_t> copy;
+    for (int piece = 0; piece < 400; ++piece) { // until the gain control has settled
+        copy = samples;
         process(channel, copy);
-        if (piece == 99) {
-            return *std::ranges::max_element(copy);
-        }
     }
-    return 0;
+    return *std::ranges::max_element(copy);
 }
 
 class SoundCodec : public testing::Test {
@@ -93,6 +91,8 @@ TEST_F(SoundCodec, MakesSoundLouderAndLess) {
     EXPECT_NEAR(record(13 << 12, false, 8000), 4000, 40); // 6 dB less
     EXPECT_EQ(record(0, false, 8000), 0);
     EXPECT_NEAR(record(0, true, 32000), 16384, 200); // whatever the volume
+    EXPECT_NEAR(record(0, true, 700), 16384, 200);
+    EXPECT_LE(record(0, true, 100), 100 * 32); // silence is no voice
     const auto play = [](int volume) {
         wm8750_set(codec_setting::output_volume, 0, volume);
         return loudest(sound_codec_play, 0, 8000);

@@ -73,20 +73,27 @@ void multiply(std::span<int16_t> samples, double decibels) {
     }
 }
 
-// Keeps what is loud at its target: down at once, up again slowly.
+// Brings voices to its target: loud ones at once, quiet ones slowly, and leaves silence as it is.
 class level_control {
   public:
     void apply(std::span<int16_t> samples, int setting) {
-        constexpr double MOST = 2.25, UP = 0.1, SILENCE = 300;
+        constexpr double UP = 0.1, SILENCE = 300;
+        constexpr size_t CHANGE = 32; // samples, a millisecond: at once it would be heard as a crack
         int peak = 0;
         for (const int16_t sample : samples) {
             peak = std::max(peak, std::abs(int(sample)));
         }
-        const double wanted = -28.5 + 1.5 * (setting & 15) - 20 * std::log10(std::max(peak, 1) / 32768.0);
+        const double target = -28.5 + 1.5 * (setting & 15), most = -12 + 6 * (setting >> 4 & 7);
+        const double wanted = target - 20 * std::log10(std::max(peak, 1) / 32768.0);
+        const double before = gain;
         if (peak > SILENCE) {
-            gain = std::min({wanted, gain + UP, MOST});
+            gain = std::min({wanted, gain + UP, most});
         }
-        multiply(samples, gain);
+        const size_t changing = std::min(samples.size(), CHANGE);
+        for (size_t at = 0; at < changing; ++at) {
+            multiply(samples.subspan(at, 1), before + (gain - before) * double(at) / CHANGE);
+        }
+        multiply(samples.subspan(changing), gain);
     }
 
   private:
