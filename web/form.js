@@ -10,14 +10,16 @@
 //     choices        {value: text}, or a function that gets them; {0: "Off", 1: "On"} becomes a tick box
 //     secret         it is never shown
 //     bit            a tick box for this bit of a number, whose other bits stay
+//     copies         the variable is a list of so many numbers, which are all set to this one
 //     asks           value => a question, where it could lock somebody out or lose something
+//     warns          values of the page's variables => what is wrong with this one, if anything
 //     tells          value => text: a state, which nobody can change here
 //     when           a state: the field is there only while the unit holds something but 0 in it
 //     title          instead of all this: a heading for what follows
 //   each             {variable, mask, name}: what "[]" picks from
 //   show             main => whatever else the page has
 
-import { has, mayChange, save, variables, watch } from "/unit.js";
+import { changeAll, has, mayChange, saveAll, variables, watch } from "/unit.js";
 
 export function element(tag, properties = {}, ...children) {
     const made = document.createElement(tag);
@@ -61,27 +63,37 @@ function put(input, value = "") {
 }
 
 let latest = Promise.resolve(); // the change that was made last: the next one waits for it
+const waiting = new Set(); // settings that do, as far as their values are known
+addEventListener("pagehide", () => waiting.forEach(changeAll)); // by now the last field has told its change, too
 
-// A field tells its change when it is left, which a page that goes away doesn't do.
-addEventListener("pagehide", () => document.activeElement?.blur());
+// A refusal names the variable; people know the field.
+const nameOf = outcome => outcome.closest(".setting")?.querySelector(".what")?.firstChild.textContent;
+const inWords = (message, outcome) => message.replace(/^Not changed: \S+/, `“${nameOf(outcome) ?? "This"}”`);
 
-// Shows beside a setting what became of it. Resolves to whether it is in force. A function as its value is asked
-// once all earlier changes are in force.
-export function saveAndTell(variable, value, outcome) {
+// Shows beside settings what became of them: {name: value}, or a function that is asked for them once all earlier changes
+// are in force. Resolves to whether they are, too.
+export function saveAllAndTell(settings, outcome) {
     outcome.className = "quiet";
     outcome.textContent = "…";
+    if (typeof settings !== "function") {
+        waiting.add(settings);
+    }
     return latest = latest.then(async () => {
         try {
-            outcome.textContent = await save(variable, typeof value === "function" ? await value() : value);
+            waiting.delete(settings);
+            outcome.textContent = await saveAll(typeof settings === "function" ? await settings() : settings);
             outcome.className = "good";
             return true;
-        } catch (refusal) {
-            outcome.textContent = refusal.message;
+        } catch ({ message }) {
+            outcome.textContent = inWords(message, outcome);
             outcome.className = "bad";
             return false;
         }
     });
 }
+
+export const saveAndTell = (variable, value, outcome) => saveAllAndTell(
+    typeof value === "function" ? async () => ({ [variable]: await value() }) : { [variable]: value }, outcome);
 
 // What a setting becomes when one of its bits is put on or off
 export const withBit = (variable, bit, on) => async () => {
@@ -96,6 +108,7 @@ async function change(field, variable, input, outcome) {
         return;
     }
     const value = field.bit ? withBit(variable, field.bit, input.checked)
+        : field.copies ? Array(field.copies).fill(Number(input.value)).join()
         : input.type === "checkbox" ? String(Number(input.checked)) : input.value;
     const question = field.asks?.(value);
     if (question && !confirm(question)) {
@@ -121,12 +134,16 @@ async function row(field, picked) {
     }
     const input = await control(field);
     input.addEventListener("change", () => change(field, variable, input, outcome));
+    const box = line(field, element("span", { className: "value" }, input, field.unit ?? ""), outcome);
+    const warning = element("small", { className: "bad" });
+    box.firstChild.append(warning);
     return {
-        box: line(field, element("span", { className: "value" }, input, field.unit ?? ""), outcome),
+        box,
         variable,
-        show: value => {
+        show: (value, known) => {
+            warning.textContent = field.warns?.(known) || "";
             if (input !== document.activeElement && !field.secret) {
-                put(input, field.bit ? value & field.bit : value);
+                put(input, field.bit ? value & field.bit : field.copies ? value[0] : value);
             }
         },
     };
@@ -161,7 +178,7 @@ async function showFields({ fields: all, each }, list) {
     const showKnown = () => rows.forEach(({ variable, show }) => {
         const value = variable && valueOf(known, variable);
         if (value !== undefined) { // they come in parts
-            show(value);
+            show(value, known);
         }
     });
     const fill = async picked => {

@@ -3,7 +3,7 @@
 
 import { archiveTrouble } from "/archive.js";
 import { duration, oldest } from "/timeline.js";
-import { has, membersOf, variables, watch } from "/unit.js";
+import { has, mayChange, membersOf, variables, watch, watchAgain } from "/unit.js";
 
 const PAGES = [
     ["/", "Live"],
@@ -17,24 +17,37 @@ const LOOK = 10_000; // ms: so often the unit is asked whether it is there, and 
 const known = new Map();
 const members = mask => [mask ?? []].flat().some(Number);
 const lasts = mask => members(mask) && "Alarm";
+let seesAll = false; // who lacks cameras isn't told how they are
 
-function failedCameras(mask) {
-    const failed = membersOf(mask).filter(camera => has(known.get("live_cam") ?? [], camera));
-    const first = known.get("c_title")?.[failed[0] - 1];
-    return first && (failed.length === 1 ? `${first} gives no picture` : `${first} and ${failed.length - 1} more give no picture`);
+function withoutPicture(failed, live, titles) {
+    const [first, ...others] = seesAll ? membersOf(failed).filter(camera => has(live, camera)) : [];
+    const name = titles[first - 1] || `Camera ${first}`;
+    return first && (others.length ? `${name} and ${others.length} more give no picture` : `${name} gives no picture`);
 }
 
-// What the lamp tells, the gravest first: while "tells" gives a text, it leads to the page that helps.
+// Rates at rest and at an alarm, and the cameras that are chosen, each by the state of the site: unset, set, extra secure
+const STATES = [0, 1, 2, 0, 1, 0, 2]; // by "system_set", whose last four are changes under way
+const RATES = ["global_alm_rec_rate", "system_set", "live_cam", "unset_rec_cam", "set_rec_cam", "override_rec_cam"];
+
+function recordsNothing(atRest, atAlarm, site, live, ...chosen) {
+    const state = STATES[site] ?? 0;
+    return !Number(atRest[state]) && !Number(atAlarm[state]) && membersOf(chosen[state]).some(camera => has(live, camera))
+        && "Nothing is recorded, not even at an alarm";
+}
+
+// What the lamp tells, the gravest first: while "tells" gives a text, it leads to the page that helps. It is told the values
+// of "variable" and "others".
 const CAUSES = [
     { variable: "record_trouble", page: "/settings/disks.html",
         tells: reason => reason && `${reason.includes("too slow") ? "Pictures are lost" : "Not recording"}: `
             + `${reason[0].toLowerCase()}${reason.slice(1)}` },
+    { variable: "global_rec_rate", others: RATES, page: "/settings/recording.html", tells: recordsNothing },
     { variable: "record_shortage", page: "/settings/recording.html",
         tells: reason => reason && `Recordings get shorter: ${reason[0].toLowerCase()}${reason.slice(1)}` },
     { variable: "card_trouble", page: "/settings/disks.html", tells: reason => reason },
     { variable: "zone_active", page: "/events.html", tells: lasts },
     { variable: "vmd_active", page: "/events.html", tells: lasts },
-    { variable: "cam_fail_mask", page: "/", tells: failedCameras },
+    { variable: "cam_fail_mask", others: ["live_cam", "c_title"], page: "/", tells: withoutPicture },
     { variable: "arch_status", page: "/settings/archive.html", tells: archiveTrouble },
     { variable: "open_to_all", page: "/settings/users.html", tells: what => what && `Open to everybody: ${what}` },
     { variable: "safemode", page: "/settings/system.html", tells: reason => reason && `Safe mode: ${reason}` },
@@ -84,39 +97,59 @@ async function renewReach(now) {
     showReach();
 }
 
-// A unit that has lost its power says nothing, and connections to it stay as they are.
-async function look() {
-    if (document.hidden) {
-        return;
+// What is wrong, and the page that helps; nothing while all is well
+function trouble() {
+    if (missed > 1) {
+        return { text: "The unit doesn't answer" };
     }
-    try {
-        const values = await variables(["current_julian"], undefined, AbortSignal.timeout(LOOK));
-        missed = 0;
-        if (performance.now() - renewed > RENEWAL) {
-            renewReach(Number(values.get("current_julian"))).catch(() => {}); // this account may not ask
+    for (const { variable, others = [], page, tells } of CAUSES) {
+        const values = [variable, ...others].map(name => known.get(name));
+        const text = !values.includes(undefined) && tells(...values);
+        if (text) {
+            return { text, page };
         }
-    } catch ({ status }) {
-        missed = status ? 0 : missed + 1;
     }
-    show(new Map());
+    return {};
 }
 
-function show(values) {
+function show(values = new Map()) {
     values.forEach((value, variable) => known.set(variable, value));
     name.textContent = known.get("site_id") || "Network video";
-    const causes = CAUSES.filter(({ variable }) => known.has(variable))
-        .map(({ variable, page, tells }) => ({ page, text: tells(known.get(variable)) }));
-    const isAway = missed > 1;
-    const { page, text } = isAway ? { text: "The unit doesn't answer" } : causes.find(cause => cause.text) ?? {};
+    const { text = "", page } = trouble();
     lamp.hidden = !text;
-    lamp.href = page ?? "";
-    lamp.textContent = lamp.title = text || "";
-    reach.hidden = isAway;
+    lamp.textContent = lamp.title = text;
+    lamp.toggleAttribute("href", Boolean(page));
+    if (page) {
+        lamp.href = page;
+    }
     showReach();
 }
 
+// A unit that has lost its power says nothing, and connections to it stay as they are.
+async function look() {
+    const values = await variables(["current_julian"], { signal: AbortSignal.timeout(LOOK) });
+    if (missed) {
+        watchAgain();
+    }
+    missed = 0;
+    if (performance.now() - renewed > RENEWAL) {
+        renewReach(Number(values.get("current_julian"))).catch(() => {}); // this account may not ask
+    }
+}
+
+async function lookAgain() {
+    if (!document.hidden) {
+        await look().catch(({ status }) => { missed = status ? 0 : missed + 1; });
+        show();
+    }
+}
+
 name.textContent = "Network video";
-watch(["site_id", "record_active", "live_cam", "c_title", ...CAUSES.map(({ variable }) => variable)], show);
-setInterval(look, LOOK);
-document.addEventListener("visibilitychange", look);
-look();
+watch(["site_id", "record_active", ...CAUSES.flatMap(({ variable, others = [] }) => [variable, ...others])], show);
+mayChange().then(may => {
+    seesAll = may;
+    show();
+}, () => {}); // the unit is away for a moment
+setInterval(lookAgain, LOOK);
+document.addEventListener("visibilitychange", lookAgain);
+lookAgain();

@@ -51,13 +51,13 @@ function namedTile(camera) {
     field.addEventListener("keydown", event => event.key === "Enter" && field.blur());
     field.addEventListener("change", async () => {
         const outcome = save(`c_title[${camera - 1}]`, field.value.trim());
-        field.title = await outcome.catch(({ message }) => message);
+        field.title = await outcome.catch(({ message }) => message.replace(/^Not changed: \S+/, "The name"));
         field.classList.toggle("bad", field.title !== "Saved");
     });
     return new Tile(camera, document.createElement("div"), field);
 }
 
-const liveCameras = async () => membersOf((await variables(["live_cam"])).get("live_cam"));
+const liveCameras = async signal => membersOf((await variables(["live_cam"], { signal })).get("live_cam"));
 
 const known = new Map([["record_trouble", ""]]);
 
@@ -148,7 +148,7 @@ async function show(connection) {
     heard = performance.now();
     const silence = setInterval(() => performance.now() - heard > SILENCE && connection.abort(), 500);
     try {
-        const cameras = only ? [only] : await liveCameras();
+        const cameras = only ? [only] : await liveCameras(connection.signal);
         wall.keepOnly(cameras);
         const size = cameras.length <= MOST_LARGE ? "hi" : "med";
         const sound = only ? "&audio=1&audmode=inline" : ""; // it is there when somebody wants to hear it

@@ -51,7 +51,7 @@ function renew() {
     }
 }
 
-function hear(port, { names, wantsPlace }) {
+function hear(port, { names, wantsPlace, wasAway }) {
     const now = Date.now();
     windows.forEach(({ heard }, other) => now - heard > SILENCE && windows.delete(other));
     const window = windows.get(port) ?? { names: [], hasPlace: false };
@@ -60,6 +60,8 @@ function hear(port, { names, wantsPlace }) {
         window.hasPlace = false;
         window.hasPlace = [...windows.values()].filter(({ hasPlace }) => hasPlace).length < PLACES;
         port.postMessage({ place: window.hasPlace });
+    } else if (wasAway) {
+        connection?.abort();
     } else if (names?.length) {
         window.names = names;
         tell(port, names, known);

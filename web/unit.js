@@ -30,7 +30,8 @@ export async function read(path, options) {
 }
 
 // An account that lacks a camera changes nothing but its own password, and the logs aren't for it either.
-export const mayChange = async () => (await ask("/seclog.cgi?n_records=0")).status !== 403;
+let answered = null;
+export const mayChange = () => answered ??= ask("/seclog.cgi?n_records=0").then(({ status }) => status !== 403);
 
 // Lines such as: site_id = "Harbour"; or: var live_cam = new Array(15,0);
 function parse(text) {
@@ -43,7 +44,7 @@ function parse(text) {
 }
 
 // Values by the names of their variables: a text, or a list of texts. One that doesn't exist is missing.
-export async function variables(names, groups = ["SV_NONE"], signal = null) {
+export async function variables(names, { groups = ["SV_NONE"], signal = null } = {}) {
     return parse(await read(`/notify.cgi?format=jsdeclare&groups=${groups}&svars=${names}`, { signal }));
 }
 
@@ -54,15 +55,21 @@ export const membersOf = words => Array.from({ length: 64 }, (_, index) => index
 
 const same = (a, b) => a === b || (a.trim() !== "" && b.trim() !== "" && Number(a) === Number(b));
 
-export const change = (name, value) =>
-    read("/settings.frm?", { method: "POST", keepalive: true, body: new URLSearchParams({ NOCACHE: "1", [name]: value }) });
+const partsOf = name => name.match(/^(.*?)(?:\[(\d+)\])?$/).slice(1); // "c_title[3]"
 
-// Sets "name" or "name[3]" and resolves to what the unit says afterwards: "Saved" only if it has kept the value.
-export async function save(name, value) {
-    const [, variable, index] = name.match(/^(.*?)(?:\[(\d+)\])?$/);
-    const isQuoted = index !== undefined && String(value).startsWith('"'); // else it would be a list
-    await change(name, isQuoted ? `"${value}"` : value);
-    const values = await variables([variable, "safemode"]);
+// A text for an element that begins with a quote would be a list.
+const quoted = ([name, value]) => [name, partsOf(name)[1] && String(value).startsWith('"') ? `"${value}"` : value];
+
+// Sets several at once: {site_id: "Harbour", "c_title[3]": "Gate"}. It arrives also when the page goes away.
+export const changeAll = settings => read("/settings.frm?", { method: "POST", keepalive: true,
+    body: new URLSearchParams([["NOCACHE", "1"], ...Object.entries(settings).map(quoted)]) });
+export const change = (name, value) => changeAll({ [name]: value });
+
+// A field tells its change when it is left, which a page that goes away doesn't do.
+addEventListener("pagehide", () => document.activeElement?.blur());
+
+async function check(name, value, values) {
+    const [variable, index] = partsOf(name);
     const kept = values.get(variable);
     if (kept === undefined) {
         if (await read("/variable.cgi?" + new URLSearchParams({ variable })) === "Undefined") {
@@ -76,6 +83,17 @@ export async function save(name, value) {
     }
     return values.get("safemode") ? "Taken over; in safe mode most settings last until the next start" : "Saved";
 }
+
+// Sets what belongs together, and resolves to what the unit says afterwards: "Saved" only if it has kept all of it.
+export async function saveAll(settings) {
+    await changeAll(settings);
+    const all = Object.entries(settings);
+    const values = await variables([...new Set(all.map(([name]) => partsOf(name)[0])), "safemode"]);
+    const outcomes = await Promise.all(all.map(([name, value]) => check(name, String(value), values)));
+    return outcomes[0];
+}
+
+export const save = (name, value) => saveAll({ [name]: value });
 
 const visible = () =>
     new Promise(resolve => {
@@ -105,6 +123,8 @@ export async function keep(run) {
     }
 }
 
+const SILENCE = 90_000; // ms: while nothing changes the unit says an empty line every minute
+
 // Tells the values of these variables, and again those that have changed, until the connection ends.
 export async function changes(names, signal, tell) {
     const answer = await ask(`/notify.cgi?format=jsupdate&svars=${names}`, { signal });
@@ -114,7 +134,9 @@ export async function changes(names, signal, tell) {
     const source = answer.body.pipeThrough(new TextDecoderStream()).getReader();
     let text = "";
     for (;;) {
+        const silence = setTimeout(() => source.cancel(), SILENCE);
         const { done, value } = await source.read();
+        clearTimeout(silence);
         if (done) {
             return;
         }
@@ -171,6 +193,9 @@ export function placeForPictures() {
         shared.postMessage({ wantsPlace: true });
     });
 }
+
+// After the unit was away: the connection by which one heard of changes may lead nowhere.
+export const watchAgain = () => shared ? shared.postMessage({ wasAway: true }) : following?.abort();
 
 // Calls back with the values of these variables, and again with those that have changed.
 export function watch(names, changed) {

@@ -2,7 +2,12 @@ import { element } from "/form.js";
 import { duration, reach, recorded } from "/timeline.js";
 import { variables } from "/unit.js";
 
+const STATES = 3; // of the site: here they all get the same rate
+
 const CODECS = { 0: "JPEG", 3: "MPEG-4", 4: "H.264" };
+
+const warns = values => ["global_rec_rate", "global_alm_rec_rate"].every(name => values.get(name)?.[0] === "0")
+    && "Nothing is recorded, not even at an alarm";
 
 async function show(main) {
     const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2),
@@ -30,12 +35,13 @@ export default {
     words: "record recorder storage days how long keep back retention fps frame rate protect schedule hours space",
     fields: [
         { title: "At rest" },
-        { variable: "global_rec_rate[0]", name: "Pictures a second", least: 0, most: 60, sentence: "0: none." },
+        { variable: "global_rec_rate", copies: STATES, name: "Pictures a second", least: 0, most: 60, warns,
+            sentence: "0: none." },
         { variable: "rec_codec[0]", name: "Kind", choices: CODECS },
         { variable: "rec_bit_rate[0]", name: "Data rate", unit: "kbit/s", least: 64, most: 50000,
             sentence: "Of each camera. Half of it reaches back twice as far." },
         { title: "At an alarm" },
-        { variable: "global_alm_rec_rate[0]", name: "Pictures a second", least: 0, most: 60,
+        { variable: "global_alm_rec_rate", copies: STATES, name: "Pictures a second", least: 0, most: 60, warns,
             sentence: "0: as at rest." },
         { variable: "rec_bit_rate[1]", name: "Data rate", unit: "kbit/s", least: 64, most: 50000 },
         { title: "Protected recordings" },

@@ -1,19 +1,16 @@
 import { element, saveAndTell, withBit } from "/form.js";
-import { variables } from "/unit.js";
+import { has, membersOf, variables } from "/unit.js";
 
 const MASK = "webcam_mask[0]";
 
 async function show(main) {
-    const values = await variables(["c_title", "sys_cam_mask", "webcam_mask"]);
-    const present = values.get("sys_cam_mask")[0];
-    const chosen = values.get("webcam_mask")[0];
+    const values = await variables(["c_title", "live_cam", "webcam_mask"]);
     const outcome = element("output");
-    const ticks = values.get("c_title").flatMap((name, index) => present >>> index & 1
-        ? [element("input", { type: "checkbox", value: index, checked: chosen >>> index & 1 })] : []);
-    const label = tick => element("label", { className: "choice" }, tick,
-        ` ${values.get("c_title")[tick.value] || `Camera ${Number(tick.value) + 1}`} `);
+    const choice = camera => element("label", { className: "choice" },
+        element("input", { type: "checkbox", value: camera - 1, checked: has(values.get("webcam_mask"), camera) }),
+        ` ${values.get("c_title")[camera - 1] || `Camera ${camera}`} `);
     const card = element("div", { className: "card" }, element("h2", { textContent: "Cameras" }),
-        element("p", {}, ...ticks.map(label)), outcome);
+        element("p", {}, ...membersOf(values.get("live_cam")).map(choice)), outcome);
     card.addEventListener("change", ({ target }) =>
         saveAndTell(MASK, withBit(MASK, 2 ** target.value, target.checked), outcome));
     main.append(card);

@@ -61,7 +61,7 @@ function arrayRow(name, values) {
 // The groups that have members. The unit answers with everything when nothing is chosen, so one name always is.
 async function readGroups() {
     const groups = await Promise.all(GROUPS.map(async group => {
-        const values = await variables([ALWAYS], ["SV_" + group]);
+        const values = await variables([ALWAYS], { groups: ["SV_" + group] });
         if (group !== "SYSTEM") {
             values.delete(ALWAYS);
         }
