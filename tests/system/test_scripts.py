@@ -193,6 +193,17 @@ int main(void)
 }
 """
 
+# More than a pipe holds, then recursion without a loop
+ENDLESS = b"""int count(int n) { return n < 2 ? n : count(n - 1) + count(n - 2); }
+int main(void)
+{
+    int i;
+    for (i = 0; i < 5000; i++) printf("line %d\\n", i);
+    setsysvar("user_type", "counts");
+    return count(60);
+}
+"""
+
 BASIC = b"""10 DIM F$(1):OPEN "/appdrive/two.dat" FOR RANDOM AS #1 LEN=8:FIELD #1,4 AS F$(0),4 AS F$(1)
 12 LSET F$(0)="one":LSET F$(1)="two":PUT #1,1:LSET F$(1)="x":GET #1,1:PRINT "<";F$(0);F$(1);">"
 20 EVENT 100,15,1
@@ -356,6 +367,17 @@ class Scripts(unittest.TestCase):
             receive_until(session, b"output 1\r\n")
             session.sendall(b"\x04")
             receive_until(session, b"HXR2> ")
+
+    def test_basic_waits_for_a_program_with_one_process_alone(self):
+        unit = self.unit_with({"BASIC/SYSTEM.BAS": b'10 EXEC "QNC /appdrive/qnc/endless"\r\n',
+                               "qnc/endless.c": ENDLESS})
+        # It needs nobody who reads what it prints.
+        self.assertTrue(becomes_true(lambda: "counts" in unit.console("svars user_type")))
+        with unit.connect(23) as session:
+            session.sendall(b"ZUVIDO\r\nPRINT 6*7\r")
+            receive_until(session, b" 42\r\n")
+            session.sendall(b"STOP\r")  # and it goes with its process
+            receive_until(session, b"program interrupted")
 
     def test_basic_protects_recordings_for_ever(self):
         unit = self.unit_with({"BASIC/SYSTEM.BAS": b"10 END\r\n"}, "--camera", "1=test:352x288")

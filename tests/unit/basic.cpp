@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <malloc.h>
 #include <mutex>
 #include <random>
 #include <string>
@@ -90,19 +91,39 @@ TEST(Basic, RunsPrograms) {
 // It would take the recorder along. What is left by GOTO is no fault: many programs do it.
 TEST(Basic, no_program_grows_without_end) {
     start_pipes();
-    for (const std::string program :
-         {"10 ON 1 GOSUB 10", "10 WHILE 1\n20 WHILE 1\n30 GOTO 10", "10 WHILE 1\n20 FOR I=1 TO 2\n30 GOTO 10",
-          "10 OPEN \"/tool/pipe/fields\" FOR RANDOM AS #1\n20 FIELD #1,4 AS A$\n30 GOTO 20",
-          "10 PRINT TAB(90);1:WIDTH 10:PRINT 1,2:END"}) {
+    const std::pair<std::string, const char*> programs[] = {
+        {"10 ON 1 GOSUB 10", ""},
+        {"10 WHILE 1\n20 WHILE 1:ON 1 GOSUB 10", ""},
+        {"10 WHILE 1\n20 FOR I=1 TO 2:WHILE 1\n30 GOTO 10", ""},
+        {"10 OPEN \"/tool/pipe/fields\" FOR RANDOM AS #1\n20 FIELD #1,4 AS A$\n30 GOTO 20", ""},
+        {"10 OPEN \"/tool/pipe/fields\" FOR RANDOM AS #1\n20 DIM A$(2):FIELD #1,4 AS A$(1):ERASE A$:GOTO 20",
+         ""},
+        {"10 PRINT TAB(90);1:WIDTH 10:PRINT 1,2:OPEN \"/tool/nil\" FOR OUTPUT AS #1\n"
+         "20 PRINT #1,TAB(130);1:GOTO 20",
+         ""},
+        {"10 I=I+1:EVENT 20,15,I:GOTO 10\n20 END", "Failed to find memory"},
+        {"10 GOSUB 10", "Failed to find memory"},
+    };
+    for (const auto& [program, told] : programs) {
         session one;
         one.say(program + "\nRUN");
-        EXPECT_LT(one.printed.size(), 400) << program << one.printed;
-        EXPECT_EQ(one.printed.find("ERROR"), std::string::npos) << one.printed;
-        for (const basic_process& each : one.interpreter.processes) {
-            EXPECT_LT(each.loops.size(), 1100) << program;
-        }
-        EXPECT_LT(one.interpreter.devices.at(1).fields.size(), 10);
+        EXPECT_EQ(one.printed.find("ERROR") == std::string::npos, *told == 0) << one.printed;
+        EXPECT_NE(one.printed.find(told), std::string::npos) << one.printed;
+        one.printed.clear();
+        const size_t before = mallinfo2().uordblks;
+        one.settle();
+        EXPECT_LT(mallinfo2().uordblks, before + 10000) << program;
     }
+}
+
+// Loops and subroutines that were left by GOTO don't stand in the way.
+TEST(Basic, goes_on_behind_loops_that_were_left) {
+    session one;
+    EXPECT_EQ(one.say("10 WHILE N<3:N=N+1:FOR I=1 TO 9:IF I=N THEN 30\n"
+                      "20 NEXT\n"
+                      "30 PRINT N;:WEND:PRINT \"done\"\n"
+                      "RUN"),
+              " 1 2 3done\n");
 }
 
 TEST(Basic, RunsProcessesSideBySide) {

@@ -13,6 +13,8 @@ namespace {
 
 using loop = basic_process::loop;
 
+constexpr size_t MOST_LOOPS = 1000; // and subroutines, of one process
+
 basic_place here(basic_interpreter& unit, const basic_words& words) {
     return {unit.current().next.line, words.position()};
 }
@@ -31,7 +33,7 @@ void go_to(basic_interpreter& unit, basic_words& words) {
 
 void gosub(basic_interpreter& unit, basic_words& words) {
     const basic_place target = unit.find_line(words.line_number());
-    if (unit.current().loops.size() > 1000) {
+    if (unit.current().loops.size() > MOST_LOOPS) {
         basic_fail(BASIC_NO_MEMORY);
     }
     unit.current().loops.push_back({loop::gosub, here(unit, words)});
@@ -39,7 +41,7 @@ void gosub(basic_interpreter& unit, basic_words& words) {
 }
 
 void return_(basic_interpreter& unit, basic_words&) {
-    std::vector<loop>& loops = unit.current().loops;
+    std::deque<loop>& loops = unit.current().loops;
     while (!loops.empty() && loops.back().kind != loop::gosub) {
         loops.pop_back();
     }
@@ -65,9 +67,9 @@ void on(basic_interpreter& unit, basic_words& words) {
     }
     const basic_place target = unit.find_line(lines[size_t(chosen) - 1]);
     if (is_call) {
-        std::vector<loop>& loops = unit.current().loops;
-        if (loops.size() > 1000) { // subroutines that are left by GOTO never return
-            loops.erase(loops.begin(), loops.begin() + 500);
+        std::deque<loop>& loops = unit.current().loops;
+        while (loops.size() > MOST_LOOPS) { // who chooses his way like this often goes on by GOTO
+            loops.pop_front();
         }
         loops.push_back({loop::gosub, here(unit, words)});
     }
@@ -133,7 +135,7 @@ void for_(basic_interpreter& unit, basic_words& words) {
     }
     const auto variable = unit.variables.find(unit.current().local, name);
     variable->at({}) = first.as(variable->type);
-    std::vector<loop>& loops = unit.current().loops;
+    std::deque<loop>& loops = unit.current().loops;
     std::erase_if(loops,
                   [&](const loop& each) { return each.kind == loop::for_next && each.variable == name; });
     counted.place = here(unit, words);
@@ -145,7 +147,7 @@ void for_(basic_interpreter& unit, basic_words& words) {
 }
 
 void next(basic_interpreter& unit, basic_words& words) {
-    std::vector<loop>& loops = unit.current().loops;
+    std::deque<loop>& loops = unit.current().loops;
     do {
         const std::string name =
             words.peek().is == basic_word::what::name && !words.at_end() ? words.name() : "";
@@ -174,19 +176,23 @@ void next(basic_interpreter& unit, basic_words& words) {
     } while (words.accept(","));
 }
 
+// Whether this WHILE has begun already. What has begun within it since was left by GOTO, and ends.
+bool goes_on(std::deque<loop>& loops, const basic_place& begin) {
+    for (auto each = loops.rbegin(); each != loops.rend() && each->kind != loop::gosub; ++each) {
+        if (each->kind == loop::while_wend && each->place.line->number == begin.line->number &&
+            each->place.word == begin.word) {
+            loops.erase(each.base(), loops.end());
+            return true;
+        }
+    }
+    return false;
+}
+
 void while_(basic_interpreter& unit, basic_words& words) {
     const basic_place begin = unit.current().next;
     const bool holds = unit.evaluate(words).number() != 0;
-    std::vector<loop>& loops = unit.current().loops;
-    // What has begun within it was left by GOTO.
-    const auto latest = std::ranges::find_if(loops.rbegin(), loops.rend(), [&begin](const loop& each) {
-        return each.kind == loop::gosub || (each.kind == loop::while_wend && each.place.line == begin.line &&
-                                            each.place.word == begin.word);
-    });
-    const bool is_again = latest != loops.rend() && latest->kind == loop::while_wend;
-    if (is_again) {
-        loops.erase(latest.base(), loops.end());
-    }
+    std::deque<loop>& loops = unit.current().loops;
+    const bool is_again = goes_on(loops, begin);
     if (holds) {
         if (!is_again) {
             loops.push_back({loop::while_wend, begin});
@@ -200,7 +206,10 @@ void while_(basic_interpreter& unit, basic_words& words) {
 }
 
 void wend(basic_interpreter& unit, basic_words&) {
-    const std::vector<loop>& loops = unit.current().loops;
+    std::deque<loop>& loops = unit.current().loops;
+    while (!loops.empty() && loops.back().kind == loop::for_next) { // left by GOTO
+        loops.pop_back();
+    }
     if (loops.empty() || loops.back().kind != loop::while_wend) {
         basic_fail("WEND without WHILE");
     }
@@ -498,9 +507,7 @@ const basic_command CONTROL[] = {
      }},
     {"FNCS",
      [](basic_interpreter& unit, basic_words&) {
-         auto all = basic_functions();
-         all["INARRAY"] = all["DIFFARRAY"] = nullptr; // they take a whole array
-         unit.print(in_columns(all, [](const auto& each) { return each.first; }));
+         unit.print(in_columns(basic_function_names(), [](std::string_view each) { return each; }));
      }},
 };
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 namespace {
 
@@ -14,6 +15,11 @@ const std::vector<std::vector<std::string_view>> LEVELS = {
     {"+", "-"}, {"MOD"}, {"\\"},  {"*", "/"}};
 constexpr int NOT_LEVEL = 3;
 constexpr int DEEPEST = 100;
+constexpr std::string_view OF_LISTS[] = {"DIFFARRAY", "INARRAY"}; // functions that take them by their names
+
+bool is_of_lists(std::string_view function) {
+    return std::ranges::find(OF_LISTS, function) != std::end(OF_LISTS);
+}
 
 basic_value whole_result(int64_t result) {
     if (result < INT32_MIN || result > INT32_MAX) {
@@ -80,6 +86,17 @@ basic_value apply(const std::string& sign, const basic_value& a, const basic_val
 
 } // namespace
 
+const std::set<std::string_view>& basic_function_names() {
+    static const std::set<std::string_view> NAMES = [] {
+        std::set<std::string_view> found(std::begin(OF_LISTS), std::end(OF_LISTS));
+        for (const auto& [name, function] : basic_functions()) {
+            found.insert(name);
+        }
+        return found;
+    }();
+    return NAMES;
+}
+
 basic_interpreter::level_guard basic_interpreter::deeper() {
     if (depth >= DEEPEST) {
         basic_fail("Expression is nested too deeply");
@@ -142,9 +159,8 @@ basic_value basic_interpreter::primary(basic_words& words) {
     case basic_word::what::text:
         return words.take().text;
     case basic_word::what::name: {
-        const bool is_function = basic_functions().contains(word.text) || functions.contains(word.text) ||
-                                 word.text.starts_with("FN") || word.text == "INARRAY" ||
-                                 word.text == "DIFFARRAY";
+        const bool is_function = basic_function_names().contains(word.text) ||
+                                 functions.contains(word.text) || word.text.starts_with("FN");
         if (is_function) {
             const std::string name = words.take().text;
             return call(name, words);
@@ -183,7 +199,7 @@ basic_value basic_interpreter::look_through(const std::string& name, basic_words
 }
 
 basic_value basic_interpreter::call(const std::string& name, basic_words& words) {
-    if (name == "INARRAY" || name == "DIFFARRAY") {
+    if (is_of_lists(name)) {
         return look_through(name, words);
     }
     std::vector<basic_value> arguments;

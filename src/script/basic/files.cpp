@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t LONGEST_RECORD = 32767;
 constexpr size_t USUAL_RECORD = 128;
+constexpr size_t LONGEST_LINE = 65536; // what comes behind it is left out
 constexpr std::string_view TOOLS = "/tool/", DEVICES = "/device/";
 constexpr std::string_view WITH_PAUSES[] = {"pipe/", "com", "tty", "dbg"}; // without waiting for more
 
@@ -115,7 +116,9 @@ std::optional<std::string> line_of(basic_device& device) {
     std::string line;
     int character;
     while ((character = fgetc(device.stream.get())) != EOF && character != '\n') {
-        line += char(character);
+        if (line.size() < LONGEST_LINE) {
+            line += char(character);
+        }
     }
     if (line.empty() && character == EOF) {
         return {};
@@ -210,6 +213,17 @@ void line_input(basic_interpreter& unit, basic_words& words) {
 
 // Random files
 
+// A variable stands for one field: the latest.
+void forget_field(basic_interpreter& unit, const std::shared_ptr<basic_variable>& of,
+                  const basic_subscripts& place) {
+    for (int number = 0; number < basic_devices::COUNT; number++) {
+        std::erase_if(unit.devices.at(number).fields, [&](const basic_device::field& each) {
+            const auto known = each.variable.lock();
+            return !known || (known == of && each.place == place);
+        });
+    }
+}
+
 void field(basic_interpreter& unit, basic_words& words) {
     basic_device& device = open_for(unit, device_number(unit, words), BASIC_RANDOM);
     size_t begin = 0;
@@ -225,10 +239,7 @@ void field(basic_interpreter& unit, basic_words& words) {
         made.variable = variable;
         variable->at(made.place) = std::string(made.length, ' ');
         begin += made.length;
-        std::erase_if(device.fields, [&made](const basic_device::field& each) {
-            const auto known = each.variable.lock();
-            return !known || (known == made.variable.lock() && each.place == made.place);
-        });
+        forget_field(unit, variable, made.place);
         device.fields.push_back(made);
     }
 }

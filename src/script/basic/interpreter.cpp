@@ -6,6 +6,7 @@
 #include "hub/semaphores.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 namespace {
@@ -14,6 +15,7 @@ constexpr int STATEMENTS_IN_A_TURN = 100;
 constexpr std::chrono::milliseconds LOOK_AT_INPUTS(100);
 constexpr int HIGHEST_LINE = 199998;
 constexpr size_t MOST_PROCESSES = 200;
+constexpr size_t MOST_EVENTS = 10000;
 constexpr int64_t LARGEST_PROGRAM = 1 << 20;
 
 } // namespace
@@ -84,6 +86,12 @@ void basic_interpreter::command(const std::string& text) {
     typed.next = {std::make_shared<const basic_line>(std::move(line)), 0};
 }
 
+int64_t basic_interpreter::program_size() const {
+    return std::accumulate(program.begin(), program.end(), int64_t(0), [](int64_t size, const auto& line) {
+        return size + int64_t(line.second->text.size());
+    });
+}
+
 bool basic_interpreter::wants_line() const {
     return typed.waits == basic_waits::line || std::ranges::any_of(processes, [](const basic_process& each) {
                return each.waits == basic_waits::line;
@@ -101,7 +109,8 @@ void basic_interpreter::take_line(const std::string& line) {
 void basic_interpreter::load(const std::string& file, bool keeps_old) {
     std::string text;
     sys::file_status status;
-    if (sys::stat(file.c_str(), &status) == 0 && status.size > LARGEST_PROGRAM) {
+    const bool is_large = sys::stat(file.c_str(), &status) == 0 && status.size > LARGEST_PROGRAM;
+    if (is_large || (keeps_old && program_size() > LARGEST_PROGRAM)) {
         basic_fail(BASIC_NO_MEMORY);
     }
     if (!read_whole_file(file.c_str(), text)) {
@@ -205,6 +214,7 @@ void basic_interpreter::wait(basic_waits why, std::function<bool()> is_over, os_
     running->end =
         longest == os_clock::duration::max() ? os_clock::time_point::max() : os_clock::now() + longest;
     running->end_line = line;
+    running->waiting_line = line_now;
 }
 
 void basic_interpreter::look_at_waits() {
@@ -213,6 +223,7 @@ void basic_interpreter::look_at_waits() {
             return;
         }
         running = &each;
+        line_now = each.waiting_line;
         const bool came = each.is_over && each.is_over();
         if (!came && os_clock::now() < each.end) {
             return;
@@ -248,6 +259,9 @@ std::optional<std::string> basic_interpreter::typed_line(std::string_view prompt
 
 void basic_interpreter::set_event(basic_event event) {
     remove_event(event.key);
+    if (events.size() >= MOST_EVENTS) {
+        basic_fail(BASIC_NO_MEMORY);
+    }
     event.owner = running->number;
     event.before = event.read();
     events.push_back(std::move(event));

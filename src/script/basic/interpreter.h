@@ -7,11 +7,13 @@
 #include "script/basic/variables.h"
 #include "script/basic/words.h"
 
+#include <deque>
 #include <functional>
 #include <list>
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,15 +45,16 @@ struct basic_process {
 
     int number = 0; // -1: what is typed
     basic_place next;
-    std::vector<loop> loops;
+    std::deque<loop> loops;
     basic_scope local;
 
     basic_waits waits = basic_waits::no;
-    std::function<bool()> is_over; // may take what it finds
+    std::function<bool()> is_over; // may take what it finds, or fail
     os_clock::time_point end = os_clock::time_point::max();
-    int end_line = 0;    // where it goes on when the time has come first; 0: where it is
-    bool asked = false;  // the prompt of its INPUT stands there
-    int32_t awaited = 0; // for the list of processes
+    int end_line = 0;     // where it goes on when the time has come first; 0: where it is
+    int waiting_line = 0; // where it began to wait
+    bool asked = false;   // the prompt of its INPUT stands there
+    int32_t awaited = 0;  // for the list of processes
     int32_t wake_time = 0;
 };
 
@@ -149,6 +152,7 @@ class basic_interpreter {
     void statement(basic_words& words);
     void look_at_waits();
     void look_at_events();
+    int64_t program_size() const;
     bool has_work() const;
     os_clock::duration idle_time() const;
 
@@ -192,3 +196,4 @@ extern const basic_table<basic_command> CONTROL_COMMANDS, OUTPUT_COMMANDS, FILE_
 extern const basic_table<basic_function> TEXT_FUNCTIONS_OF_BASIC, SYSTEM_FUNCTIONS, SITE_FUNCTIONS;
 const std::map<std::string_view, basic_statement>& basic_commands();
 const std::map<std::string_view, const basic_function*>& basic_functions();
+const std::set<std::string_view>& basic_function_names(); // with those that take lists instead of values

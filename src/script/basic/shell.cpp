@@ -52,6 +52,14 @@ class output_pipe {
         }
     }
 
+    FILE* stream() { // for console commands, which would else end when nobody reads what they print
+        const auto write_all = [](void* pipe, const char* text, size_t size) {
+            static_cast<output_pipe*>(pipe)->write({text, size});
+            return ssize_t(size);
+        };
+        return fopencookie(this, "w", {nullptr, write_all, nullptr, nullptr});
+    }
+
   private:
     const int file;
 };
@@ -63,6 +71,7 @@ class basic_task {
     }
 
     void run() {
+        OS_THREAD_STDOUT_SET(pipe.stream());
         zqthread_create("ZUVIDO input", [this] { read_keys(); });
         begin_program();
         for (;;) {
@@ -260,8 +269,5 @@ void basic_start() {
         return;
     }
     basic_task* const task = new basic_task; // for as long as the unit runs
-    zqthread_create("ZUVIDO", [task] {
-        OS_THREAD_STDOUT_SET(sys::fopen(OUTPUT_PIPE, "w"));
-        task->run();
-    });
+    zqthread_create("ZUVIDO", [task] { task->run(); });
 }

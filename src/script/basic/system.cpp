@@ -13,10 +13,8 @@
 #include "net/line/dialup.h"
 #include "net/netmgr.h"
 #include "net/ping.h"
-#include "os/clock.h"
-#include "os/os.h"
-#include "os/thread.h"
 #include "os/timerfn.h"
+#include "script/basic/consoleline.h"
 #include "script/basic/interpreter.h"
 #include "script/memorywords.h"
 #include "store/protection.h"
@@ -27,11 +25,8 @@
 #include "unit/unitclock.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <iterator>
 #include <memory>
-#include <mutex>
-#include <optional>
 
 namespace {
 
@@ -96,48 +91,13 @@ void restart(basic_interpreter& unit, basic_words& words) {
     system_restart(code);
 }
 
-void console_line(const std::string& line) {
-    if (tn_cmd_run_line(line.c_str()) != 0) {
-        basic_fail(BASIC_SYSTEM_COMMAND);
-    }
-}
-
-// On a thread, so that only the process that asked waits for a line that takes long, or never ends.
 void execute(basic_interpreter& unit, basic_words& words) {
-    constexpr auto SOON = std::chrono::milliseconds(50);
-    struct running_line {
-        std::mutex lock;
-        std::condition_variable ended;
-        std::optional<int> result;
-    };
-    const std::string line = unit.text(words);
-    const auto running = std::make_shared<running_line>();
-    const bool runs = zqthread_create("ZUVIDO line", [running, line, screen = OS_THREAD_STDOUT_GET()] {
-        if (screen) {
-            OS_THREAD_STDOUT_SET(screen);
-        }
-        const int result = tn_cmd_run_line(line.c_str());
-        std::lock_guard guard(running->lock);
-        running->result = result;
-        running->ended.notify_all();
-    });
-    if (!runs) {
-        basic_fail(BASIC_NO_MEMORY);
+    constexpr auto A_MOMENT = std::chrono::milliseconds(50); // most lines need no more
+    const auto line = std::make_shared<console_line>(unit.text(words), unit.current().number >= 0);
+    if (!line->has_ended(A_MOMENT)) {
+        unit.wait(
+            basic_waits::input, [line] { return line->has_ended({}); }, os_clock::duration::max());
     }
-    std::unique_lock guard(running->lock);
-    if (os_wait_for(running->ended, guard, SOON, [&] { return running->result.has_value(); })) {
-        if (*running->result != 0) {
-            basic_fail(BASIC_SYSTEM_COMMAND);
-        }
-        return;
-    }
-    unit.wait(
-        basic_waits::input,
-        [running] {
-            std::lock_guard guard(running->lock);
-            return running->result.has_value();
-        },
-        os_clock::duration::max());
 }
 
 template <int BIT_VALUE> void set_bit(basic_interpreter& unit, basic_words& words) {
@@ -189,8 +149,10 @@ const basic_command SYSTEM[] = {
     {"SYSBOOT", restart},
     {"SHUTDOWN",
      [](basic_interpreter& unit, basic_words& words) {
-         console_line("SHUTDOWN" +
-                      (words.at_end() ? std::string() : " " + std::to_string(unit.integer(words))));
+         const std::string reason = words.at_end() ? "" : " " + std::to_string(unit.integer(words));
+         if (tn_cmd_run_line(("SHUTDOWN" + reason).c_str()) != 0) {
+             basic_fail(BASIC_SYSTEM_COMMAND);
+         }
      }},
     {"EXEC", execute},
     {"DFILE",

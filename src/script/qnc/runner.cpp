@@ -15,6 +15,7 @@
 #include "os/log.h"
 #include "os/thread.h"
 #include "os/timerfn.h"
+#include "script/awaited.h"
 #include "script/qnc/engine.h"
 #include "script/qnc/headers.h"
 #include "sysvars/statusline.h"
@@ -317,7 +318,9 @@ script_console thread_console() {
                 }
                 return output && fwrite(lines.data(), 1, lines.size(), output) == lines.size();
             },
-            [=] { return socket < 0 || zq_is_connected(socket); },
+            [=, awaited = program_is_awaited] {
+                return (socket < 0 || zq_is_connected(socket)) && (!awaited || awaited());
+            },
             [=] {
                 if (output) {
                     fflush(output);
