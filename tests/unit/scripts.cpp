@@ -108,6 +108,19 @@ TEST(Scripts, FollowTheLanguage) {
          "12ab3.5"},
         {"", "int i = 0; again: if (i++ < 3) goto again; printf(\"%d\", i);", "4"},
         {"", "printf(\"%.4f %g\", atan2(1.0, 1.0), pow(2.0, 10.0));", "0.7854 1024"},
+        {"int x = 1, g = 7;", "extern int g; g++; printf(\"%d %d\", x, g);", "1 8"},
+        {"", "printf(\"%d %d %d\", -1u > 0, (argc ? 1u : -1) > (argc ? -1 : 1u), ((1 ? 1 : 2.0) / 2) > 0);",
+         "1 1 1"},
+        {"#define MAX(a, b) ((a) > (b) ? (a) : (b))\n#define SQUARE(x) ((x) * (x))\n#define CALL(f) f(3)",
+         "printf(\"%d %d\", MAX(MAX(1, 5), /* one, ) */\n  MAX(2, // another\n 3)), CALL(SQUARE));", "5 9"},
+        {"int count = 5;\n#define count count + 1\n#define SAME(x) x\n#define TEXT(x) #x\n#define SHOW(x) "
+         "TEXT(x)",
+         "printf(\"%d %s\", SAME(count), SHOW(count));", "6 count+1"},
+        {"char names[][8] = {\"one\", \"two\"}; struct { int a[2], b; } list[] = {1, 2, 3, 4, 5, 6, {{7}, "
+         "8}};",
+         "printf(\"%s %d %d\", names[1], sizeof(names), list[sizeof(list) / 12 - 1].b);", "two 16 8"},
+        {"enum { A = 1 || 0, B = A && 1 / 1, C = 0 || 5 }; int t[2 && 3];\ntwice(x) { return 2 * x; }",
+         "switch (1) { case 0 || 1: printf(\"%d%d%d %d %d\", A, B, C, sizeof(t), twice(21)); }", "111 4 42"},
         // No camera moves here: what can't be asked for is refused first.
         {"",
          "printf(\"%d %d %d %d\", tlm_motion_control(0, 257, 256), tlm_zoom_relative(0, 257, 50), "
@@ -153,6 +166,10 @@ TEST(Scripts, TellWhatIsWrongAndWhere) {
         EXPECT_NE(seen.fault.find(":" + std::to_string(line) + ")"), std::string::npos) << text << seen.fault;
     }
     EXPECT_EQ(run("int main() { while (1) ; }\n", 50ms).result, INTERRUPTED);
+    EXPECT_EQ(
+        run("int f(int n) { return n < 2 ? n : f(n - 1) + f(n - 2); }\nint main() { return f(60); }\n", 50ms)
+            .result,
+        INTERRUPTED);
     std::string deep;
     for (int i = 0; i < 100000; i++) {
         deep += "(";
@@ -199,6 +216,8 @@ TEST(Scripts, TakeNoMoreThanTheirShare) {
         {"int " + repeated("*", 400000) + "a; int " + repeated("*", 400000) + "b; int main() { a = b; }\n",
          NESTING_TOO_DEEP},
         {"int a" + repeated("[1]", 100000) + "; int main() { return 0; }\n", NESTING_TOO_DEEP},
+        {"#define F(x) x\nint main() { return " + repeated("F(", 100000) + repeated(")", 100000) + "; }\n",
+         NESTING_TOO_DEEP},
     };
     for (const auto& [text, error] : texts) {
         EXPECT_EQ(run(text).result, error) << text.substr(0, 80);

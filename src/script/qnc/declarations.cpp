@@ -187,15 +187,13 @@ void script_parser::function_header(const declared& item) {
 
 void script_parser::function_body(const specifiers&, const declared& item) {
     declared whole = item;
-    if (!is('{')) {
+    if (whole.type->takes.empty()) { // a list of names, or "()", which means here that there are none
         old_parameters(whole.parameters);
         std::vector<const script_type*> taken;
         for (const parameter& each : whole.parameters) {
             taken.push_back(each.type);
         }
         whole.type = program.types.function(item.type->of, std::move(taken), false);
-    } else if (whole.type->takes.empty()) { // "()" of a definition means that there are none
-        whole.type = program.types.function(item.type->of, {}, false);
     }
     if (!is('{')) {
         fail(MISSING_LEFT_BRACE);
@@ -213,7 +211,7 @@ void script_parser::function_body(const specifiers&, const declared& item) {
     skip_brackets('{', '}', MISSING_RIGHT_BRACE);
 }
 
-// "f(a, b) int a; char* b; {"
+// "f(a, b) int a; char* b; {"; without a type it is an int
 void script_parser::old_parameters(std::vector<parameter>& parameters) {
     while (begins_declaration()) {
         const specifiers common = take_specifiers();
@@ -289,9 +287,7 @@ void script_parser::declare_variable(const specifiers& common, const declared& i
     next();
     if (is_global) { // once all names are known
         initialisers.push_back({variable, at});
-        for (int inside = 0; !is(TOKEN_END) && (inside > 0 || (!is(',') && !is(';'))); next()) {
-            inside += is('{') + is('(') - is('}') - is(')');
-        }
+        skip_value();
     } else if (in_data) { // before the script begins
         std::swap(code.now, setup);
         in_setup = true;
@@ -313,6 +309,13 @@ void script_parser::run_initialisers() {
         code.forget_results();
     }
     at = end;
+}
+
+// Up to the comma, bracket or semicolon behind it
+void script_parser::skip_value() {
+    for (int inside = 0; !is(TOKEN_END) && (inside > 0 || (!is(',') && !is('}') && !is(';'))); next()) {
+        inside += is('{') + is('(') - is('}') - is(')');
+    }
 }
 
 // Types
@@ -640,31 +643,31 @@ int script_parser::count_elements(const script_type* element) {
     if (element->is(type_kind::character) && tokens[at + 1].code == TOKEN_TEXT) {
         return int(tokens[at + 1].text.size()) + 1;
     }
-    int scalars = 1; // an element without braces of its own takes so many values
-    for (const script_type* inner = element; inner->is(type_kind::array); inner = inner->of) {
-        scalars *= std::max(inner->count, 1);
+    next();
+    int count = is('}') ? 0 : 1;
+    for (skip_initialiser(element); take(',') && !is('}'); skip_initialiser(element)) {
+        count++;
     }
-    if (element->is(type_kind::record)) {
-        scalars = std::max(int(element->record->members.size()), 1);
+    return count;
+}
+
+// Passes over what a variable of the type takes, in braces or without.
+void script_parser::skip_initialiser(const script_type* type) {
+    const bool is_text = is(TOKEN_TEXT) && type->is(type_kind::array) && type->of->is(type_kind::character);
+    if (is('{')) {
+        skip_brackets('{', '}', MISSING_RIGHT_BRACE);
+        return;
     }
-    const bool in_braces = tokens[at + 1].code == '{' || element->is_scalar() ||
-                           (element->is(type_kind::array) && element->of->is(type_kind::character) &&
-                            tokens[at + 1].code == TOKEN_TEXT);
-    int items = 0, inside = 0;
-    bool is_open = false; // an item that has begun
-    for (; !is(TOKEN_END); next()) {
-        if (inside == 1 && !is(',') && !is('}') && !is_open) {
-            is_open = true;
-            items++;
+    if (is_text || type->is_scalar()) {
+        skip_value();
+        return;
+    }
+    for (int i = 0; i < places_in(type); i++) {
+        if (i > 0 && !take_comma()) {
+            return;
         }
-        is_open = is_open && !(inside == 1 && is(','));
-        inside += is('{') + is('(') - is('}') - is(')');
-        if (inside == 0) {
-            next();
-            break;
-        }
+        skip_initialiser(type->is(type_kind::array) ? type->of : type->record->members[size_t(i)].type);
     }
-    return in_braces ? items : (items + scalars - 1) / scalars;
 }
 
 void script_parser::initialise(const script_operand& what, bool in_list) {
@@ -705,17 +708,25 @@ void script_parser::initialise(const script_operand& what, bool in_list) {
     }
 }
 
+// How many values the list of an array or record has at most
+int script_parser::places_in(const script_type* type) {
+    if (!type->is(type_kind::record)) {
+        return type->count;
+    }
+    const int members = int(type->record->members.size());
+    return type->record->is_union ? std::min(members, 1) : members;
+}
+
+bool script_parser::take_comma() { // but for one that ends a list
+    return is(',') && tokens[at + 1].code != '}' && take(',');
+}
+
 // Value after value, as far as there are any; the last comma stays.
 void script_parser::initialise_list(const script_operand& what) {
     const bool is_array = what.type->is(type_kind::array);
-    const bool is_union = !is_array && what.type->record->is_union;
-    const int count = is_array ? what.type->count : is_union ? 1 : int(what.type->record->members.size());
-    for (int i = 0; i < count && !is('}'); i++) {
-        if (i > 0) {
-            if (!is(',') || tokens[at + 1].code == '}') {
-                return;
-            }
-            next();
+    for (int i = 0; i < places_in(what.type) && !is('}'); i++) {
+        if (i > 0 && !take_comma()) {
+            return;
         }
         initialise(is_array ? code.element(what, script_generator::constant(i))
                             : code.member(what, what.type->record->members[size_t(i)].name),

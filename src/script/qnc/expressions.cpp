@@ -85,18 +85,10 @@ script_operand script_parser::chosen(bool first) {
     if (first) {
         code.drop_since(written);
     }
-    script_operand result = first ? one : other;
-    if (one.type->is_number() && other.type->is_number()) {
-        if (one.type->is(type_kind::real) || other.type->is(type_kind::real)) {
-            return code.convert(result, type_table::basic(type_kind::real));
-        }
-        result = code.value(result);
-        if (one.type->is_unsigned || other.type->is_unsigned)
-            result.type = type_table::basic(
-                type_kind::integer, (one.type->is(type_kind::integer) && one.type->is_unsigned) ||
-                                        (other.type->is(type_kind::integer) && other.type->is_unsigned));
-    }
-    return result;
+    const script_operand& result = first ? one : other;
+    return one.type->is_number() && other.type->is_number()
+               ? code.convert(result, common_type(one.type, other.type))
+               : result;
 }
 
 // "||" and, one level stronger, "&&"
@@ -105,6 +97,15 @@ script_operand script_parser::logical(int level) {
     const int sign = is_or ? TOKEN_OR : TOKEN_AND;
     const auto side = [&] { return is_or ? logical(1) : binary(0); };
     script_operand left = side();
+    while (left.at == script_operand::where::constant && take(sign)) { // dimensions and labels may use it
+        const bool is_decided = (code.is_zero(left).number == 0) == is_or;
+        const size_t written = code.written();
+        left = code.is_zero(code.is_zero(side()));
+        if (is_decided) {
+            code.drop_since(written);
+            left = script_generator::constant(is_or);
+        }
+    }
     if (!is(sign)) {
         return left;
     }

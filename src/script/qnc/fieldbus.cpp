@@ -42,7 +42,7 @@ class serial_bridge {
         port = host_socket_pair(ends) ? cw_uart_open(device.substr(device.rfind('/') + 1).c_str()) : -1;
         return port >= 0 && cw_uart_set_line(port, &line) == 0 && worker.start("modbus", [this] { move(); });
     }
-    int socket() const { return ends[0]; } // its user closes it
+    int socket() const { return ends[0]; }   // its user closes it
     int asked() const { return first_byte; } // whom the last message is for
 
   private:

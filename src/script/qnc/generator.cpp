@@ -348,10 +348,8 @@ script_operand script_generator::binary(int sign, script_operand a, script_opera
     if (a.type->is(type_kind::pointer) || b.type->is(type_kind::pointer)) {
         return combine_pointers(sign, a, b);
     }
-    if (a.type->is(type_kind::real) || b.type->is(type_kind::real)) {
-        return combine_reals(sign, convert(a, REAL), convert(b, REAL));
-    }
-    return combine(sign, a, b);
+    return common_type(a.type, b.type) == REAL ? combine_reals(sign, convert(a, REAL), convert(b, REAL))
+                                               : combine(sign, a, b);
 }
 
 namespace {
@@ -419,7 +417,7 @@ bool calculate(int sign, bool is_unsigned, int32_t a, int32_t b, int32_t& into) 
 
 script_operand script_generator::combine(int sign, const script_operand& a, const script_operand& b) {
     const bool shifts = sign == TOKEN_SHIFT_LEFT || sign == TOKEN_SHIFT_RIGHT;
-    const bool is_unsigned = a.type->is_unsigned || (b.type->is_unsigned && !shifts);
+    const bool is_unsigned = common_type(a.type, shifts ? INT : b.type)->is_unsigned;
     const script_type* type = compares(sign) || !is_unsigned ? INT : UNSIGNED;
     const bool a_fixed = a.at == script_operand::where::constant;
     const bool b_fixed = b.at == script_operand::where::constant;
@@ -699,6 +697,20 @@ script_operand script_generator::call(const script_operand& function,
     return gives;
 }
 
+// Finds the type of both. The first one becomes a double where it was copied.
+void script_generator::agree(either& result, const script_type* second) const {
+    const script_type* first = result.value.type;
+    if (first->is_number() && second->is_number()) {
+        result.value.type = common_type(first, second);
+    } else if (first->is_integer()) { // "c ? 0 : pointer"
+        result.value.type = second;
+    }
+    if (result.value.type == REAL && first->is_integer()) {
+        now.function->code[result.written].operation =
+            first->is_unsigned ? OP_UNSIGNED_TO_REAL : OP_INT_TO_REAL;
+    }
+}
+
 void script_generator::keep(either& result, const script_operand& given) {
     const bool is_first = result.written == SIZE_MAX;
     if (given.type->is(type_kind::nothing)) {
@@ -725,18 +737,8 @@ void script_generator::keep(either& result, const script_operand& given) {
     if (result.value.type->is(type_kind::nothing)) {
         return;
     }
-    const bool was_real = result.value.type->is(type_kind::real);
-    if (fetched.type->is(type_kind::real) && !was_real) { // the first one becomes a double where it is copied
-        now.function->code[result.written].operation =
-            result.value.type->is_unsigned ? OP_UNSIGNED_TO_REAL : OP_INT_TO_REAL;
-        result.value.type = REAL;
-    } else if (was_real) {
-        fetched = convert(fetched, REAL);
-    } else if (fetched.type->is(type_kind::pointer)) { // "c ? 0 : pointer"
-        result.value.type = fetched.type;
-    } else if (fetched.type->is_unsigned && result.value.type->is_integer()) {
-        result.value.type = UNSIGNED;
-    }
+    agree(result, fetched.type);
+    fetched = convert(fetched, result.value.type, true);
     const int32_t from = slot(fetched);
     emit(access_operation(FROM_FRAME, result.value.type), result.value.number, from);
     result.value.is_place = false;

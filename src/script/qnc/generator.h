@@ -102,6 +102,7 @@ class script_generator {
     script_operand combine(int sign, const script_operand& a, const script_operand& b);
     script_operand combine_reals(int sign, const script_operand& a, const script_operand& b);
     script_operand combine_pointers(int sign, const script_operand& a, const script_operand& b);
+    void agree(either& result, const script_type* second) const;
     bool redirect(const script_operand& from, int32_t to);
     script_operand condition_value(const script_operand& of);
 

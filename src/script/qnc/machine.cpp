@@ -115,22 +115,10 @@ void script_machine::call_host(const script_call& call) {
 
 int32_t script_machine::execute(const script_function& first, const std::vector<int32_t>& arguments) try {
     static const void* const LABELS[] = {
-#define OPERATION(name, ...) &&DO_##name, &&DO_##name##_K,
-        SCRIPT_ARITHMETIC(OPERATION) SCRIPT_DIVISIONS(OPERATION) SCRIPT_SHIFTS(OPERATION)
-#undef OPERATION
-#define OPERATION(name, ...) &&DO_##name, &&DO_##name##_K, &&DO_JUMP_##name, &&DO_JUMP_##name##_K,
-            SCRIPT_COMPARISONS(OPERATION)
-#undef OPERATION
-#define OPERATION(name, ...) &&DO_##name,
-                SCRIPT_REAL_ARITHMETIC(OPERATION) SCRIPT_REAL_COMPARISONS(OPERATION) SCRIPT_OTHERS(OPERATION)
-#undef OPERATION
-#define OPERATION(name, ...)                                                                                 \
-    &&DO_FRAME_LOAD_##name, &&DO_DATA_LOAD_##name, &&DO_LOAD_##name, &&DO_FRAME_STORE_##name,                \
-        &&DO_DATA_STORE_##name, &&DO_STORE_##name,
-                    SCRIPT_WIDTHS(OPERATION)
+#define OPERATION(name) &&DO_##name,
+        SCRIPT_OPERATIONS
 #undef OPERATION
     };
-    static_assert(std::size(LABELS) == SCRIPT_OPERATIONS);
 
     callers.assign(1, {nullptr, nullptr, nullptr, nullptr});
     function = &first;

@@ -73,6 +73,10 @@ class script_parser {
     const script_type* take_parameters(const script_type* returned, std::vector<parameter>& parameters);
     const script_type* take_type_name();
     int count_elements(const script_type* element);
+    void skip_initialiser(const script_type* type);
+    void skip_value();
+    static int places_in(const script_type* type);
+    bool take_comma();
     void initialise(const script_operand& what, bool in_list);
     void initialise_list(const script_operand& what);
     bool initialise_text(const script_operand& what);

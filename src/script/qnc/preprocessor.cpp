@@ -14,7 +14,8 @@ namespace {
 constexpr size_t MOST_PARAMETERS = 10;
 constexpr size_t MOST_CONDITIONS = 25;
 constexpr int MOST_INCLUDES = 10;
-constexpr size_t MOST_EXPANDING = 200; // macros in each other
+constexpr int MOST_EXPANDING = 200; // macros in each other
+constexpr char NO_MACRO = 1;        // stands before a word of an argument that is none any more
 constexpr size_t LONGEST_ERROR_TEXT = 160;
 
 constexpr std::pair<const char*, const char*> PREDEFINED[] = {
@@ -67,12 +68,24 @@ void skip_blanks(std::string_view& rest) {
     }
 }
 
+bool begins(std::string_view rest, std::string_view sign) {
+    skip_blanks(rest);
+    return rest.starts_with(sign);
+}
+
 struct macro {
     bool takes_arguments = false;
     std::vector<std::string> parameters;
     std::string body;
     bool operator==(const macro&) const = default;
 };
+
+struct macro_argument {
+    std::string text;
+    std::optional<std::string> expanded; // once it is wanted
+};
+
+using macro_names = std::set<std::string, std::less<>>;
 
 struct condition {
     bool skips = false;
@@ -156,6 +169,18 @@ class preprocessor {
         last = literal.back();
     }
 
+    // A macro's name within itself. As part of an argument it will be read again.
+    void put_final(std::string_view word) {
+        if (depth_of_arguments == 0) {
+            put_literal(word);
+            return;
+        }
+        result.text += (gap && form_a_token(last, word.front()) ? " " : "") + std::string(1, NO_MACRO);
+        result.text += word;
+        last = word.back();
+        gap = false;
+    }
+
     std::string_view take_literal(std::string_view& rest) const {
         const char quote = rest.front();
         for (size_t i = 1; i < rest.size(); i++) {
@@ -172,14 +197,62 @@ class preprocessor {
 
     void copy_line(std::string_view rest) {
         while (!rest.empty()) {
+            const int begin = place.line;
             if (rest.starts_with("//")) {
                 return;
             }
             if (rest.starts_with("/*")) {
                 rest = behind_comment(rest.substr(2));
                 gap = true;
+            } else if (is_word(rest.front())) {
+                copy_word(take_word(rest), rest);
             } else {
                 copy_item(rest, {});
+            }
+            if (place.line != begin) {
+                mark_line();
+            }
+        }
+    }
+
+    // The arguments of a macro may go on in further lines.
+    void copy_word(std::string_view word, std::string_view& rest) {
+        const auto known = macros.find(word);
+        if (known == macros.end() || !known->second.takes_arguments) {
+            expand(word, rest, {});
+            return;
+        }
+        const std::string brackets = take_brackets(rest);
+        std::string_view arguments = brackets;
+        expand(word, arguments, {});
+    }
+
+    // All up to the last one, without comments and as one line
+    std::string take_brackets(std::string_view& rest) {
+        std::string text;
+        for (int depth = 0;;) {
+            if (rest.empty()) {
+                const auto line = next_line();
+                if (!line) {
+                    fail(SYNTAX_ERROR);
+                }
+                rest = *line;
+                text += ' ';
+            } else if (rest.starts_with("//")) {
+                rest = {};
+            } else if (rest.starts_with("/*")) {
+                rest = behind_comment(rest.substr(2));
+                text += ' ';
+            } else if (rest.front() == '"' || rest.front() == '\'') {
+                text += take_literal(rest);
+            } else {
+                const char c = rest.front();
+                rest.remove_prefix(1);
+                text += c;
+                depth += (c == '(') - (c == ')');
+                if (depth <= 0 && !is_blank(c)) {
+                    return text;
+                }
             }
         }
     }
@@ -197,13 +270,16 @@ class preprocessor {
     }
 
     // One blank, literal, word or character of a line or of a macro's text
-    void copy_item(std::string_view& rest, const std::set<std::string, std::less<>>& expanding) {
+    void copy_item(std::string_view& rest, const macro_names& expanding) {
         const char c = rest.front();
         if (is_blank(c)) {
             gap = true;
             rest.remove_prefix(1);
         } else if (c == '"' || c == '\'') {
             put_literal(take_literal(rest));
+        } else if (c == NO_MACRO && rest.size() > 1 && is_word(rest[1])) {
+            rest.remove_prefix(1);
+            put_final(take_word(rest));
         } else if (is_word(c)) {
             expand(take_word(rest), rest, expanding);
         } else {
@@ -212,57 +288,75 @@ class preprocessor {
         }
     }
 
-    void expand(std::string_view word, std::string_view& rest,
-                const std::set<std::string, std::less<>>& expanding) {
-        const auto found = macros.find(word);
-        if (found == macros.end() || expanding.contains(word)) {
+    void expand(std::string_view word, std::string_view& rest, const macro_names& expanding) {
+        const auto known = macros.find(word);
+        // What a macro within an argument takes may stand in the text into which it comes.
+        if (known == macros.end() ||
+            (depth_of_arguments > 0 && known->second.takes_arguments && !begins(rest, "("))) {
             put_literal(word);
-            return;
-        }
-        const macro& used = found->second;
-        std::vector<std::string> arguments;
-        if (used.takes_arguments) {
-            arguments = take_arguments(rest);
-            const size_t count = used.parameters.empty() && arguments.size() == 1 && arguments[0].empty()
-                                     ? 0
-                                     : arguments.size();
-            if (count != used.parameters.size()) {
-                fail(MISMATCHED_MACRO_ARGUMENTS);
+        } else if (expanding.contains(word)) {
+            put_final(word);
+        } else {
+            if (++depth_of_macros > MOST_EXPANDING) {
+                fail(NESTING_TOO_DEEP);
             }
+            macro_names inner = expanding;
+            inner.emplace(word);
+            const std::string text = text_of(known->second, rest, expanding);
+            gap = true; // what stands beside it never joins its first or last token
+            copy_all(text, inner);
+            gap = true;
+            depth_of_macros--;
+        }
+    }
+
+    std::string text_of(const macro& used, std::string_view& rest, const macro_names& expanding) {
+        std::vector<macro_argument> arguments;
+        if (used.takes_arguments) {
+            arguments = take_arguments(used, rest);
         }
         const std::string text = filled_in(used, arguments, expanding);
         macro_text += text.size() + 1;
-        if (macro_text > LONGEST_SCRIPT || expanding.size() == MOST_EXPANDING) {
-            fail(macro_text > LONGEST_SCRIPT ? OUT_OF_MEMORY : NESTING_TOO_DEEP);
+        if (macro_text > LONGEST_SCRIPT) {
+            fail(OUT_OF_MEMORY);
         }
-        std::set<std::string, std::less<>> inner = expanding;
-        inner.emplace(word);
-        gap = true; // what stands beside it never joins its first or last token
-        for (std::string_view body = text; !body.empty();) {
-            copy_item(body, inner);
-        }
-        gap = true;
+        return text;
     }
 
-    std::vector<std::string> take_arguments(std::string_view& rest) const {
+    void copy_all(std::string_view text, const macro_names& expanding) {
+        while (!text.empty()) {
+            copy_item(text, expanding);
+        }
+    }
+
+    std::vector<macro_argument> take_arguments(const macro& of, std::string_view& rest) const {
+        std::vector<macro_argument> arguments = split_arguments(rest);
+        for (macro_argument& argument : arguments) {
+            argument.text = trimmed(argument.text);
+        }
+        const bool has_none = of.parameters.empty() && arguments.size() == 1 && arguments[0].text.empty();
+        if (!has_none && arguments.size() != of.parameters.size()) {
+            fail(MISMATCHED_MACRO_ARGUMENTS);
+        }
+        return arguments;
+    }
+
+    std::vector<macro_argument> split_arguments(std::string_view& rest) const {
         skip_blanks(rest);
         if (!rest.starts_with('(')) {
             fail(SYNTAX_ERROR);
         }
         rest.remove_prefix(1);
-        std::vector<std::string> arguments(1);
+        std::vector<macro_argument> arguments(1);
         int depth = 0;
         while (!rest.empty()) {
             const char c = rest.front();
             if (c == '"' || c == '\'') {
-                arguments.back() += take_literal(rest);
+                arguments.back().text += take_literal(rest);
                 continue;
             }
             rest.remove_prefix(1);
             if (c == ')' && depth-- == 0) {
-                for (std::string& argument : arguments) {
-                    argument = trimmed(argument);
-                }
                 return arguments;
             }
             if (c == ',' && depth == 0) {
@@ -270,67 +364,86 @@ class preprocessor {
                 continue;
             }
             depth += c == '(';
-            arguments.back() += c;
+            arguments.back().text += c;
         }
         fail(SYNTAX_ERROR);
     }
 
-    // An argument as it stands for itself
-    std::string expanded(std::string_view argument, const std::set<std::string, std::less<>>& expanding) {
-        const std::string before = std::exchange(result.text, "");
-        const char last_before = std::exchange(last, ' ');
-        const bool gap_before = std::exchange(gap, false);
-        while (!argument.empty()) {
-            copy_item(argument, expanding);
-        }
-        last = last_before;
-        gap = gap_before;
-        return std::exchange(result.text, before);
-    }
+    // How an argument comes into a macro's text
+    enum class way { expanded, joined, quoted };
 
-    // A macro's body with its arguments in it
-    std::string filled_in(const macro& used, const std::vector<std::string>& arguments,
-                          const std::set<std::string, std::less<>>& expanding) {
+    // A macro's text with its arguments in it
+    std::string filled_in(const macro& used, std::vector<macro_argument>& arguments,
+                          const macro_names& expanding) {
         std::string text;
-        bool joined = false;    // "##" stands before
-        bool in_quotes = false; // "#" stands before the next parameter
+        way next = way::expanded;
         for (std::string_view rest = used.body; !rest.empty();) {
-            const char c = rest.front();
-            if (c == '"' || c == '\'') {
-                text += take_literal(rest);
-            } else if (rest.starts_with("##")) {
-                text = trimmed(text);
+            if (rest.starts_with("##")) {
                 rest.remove_prefix(2);
-                skip_blanks(rest);
-                joined = true;
-                continue;
-            } else if (c == '#' && used.takes_arguments) {
+                text = trimmed(text);
+                next = way::joined;
+            } else if (rest.front() == '#' && used.takes_arguments) {
                 rest.remove_prefix(1);
-                skip_blanks(rest);
-                in_quotes = true;
-            } else if (is_word(c)) {
-                const std::string_view word = take_word(rest);
-                const auto parameter = std::ranges::find(used.parameters, word);
-                const std::string_view put_in =
-                    parameter == used.parameters.end()
-                        ? word
-                        : std::string_view(arguments[size_t(parameter - used.parameters.begin())]);
-                std::string_view behind = rest;
-                skip_blanks(behind);
-                const bool stays = joined || behind.starts_with("##") || parameter == used.parameters.end();
-                text += in_quotes ? quoted(put_in)
-                        : stays   ? std::string(put_in)
-                                  : expanded(put_in, expanding);
-                in_quotes = false;
+                next = way::quoted;
+            } else {
+                text += take_piece(used, rest, arguments, std::exchange(next, way::expanded), expanding);
                 if (text.size() > LONGEST_SCRIPT) {
                     fail(OUT_OF_MEMORY);
                 }
-            } else {
-                text += c;
-                rest.remove_prefix(1);
+                continue;
             }
-            joined = false;
+            skip_blanks(rest);
         }
+        return text;
+    }
+
+    std::string take_piece(const macro& used, std::string_view& rest, std::vector<macro_argument>& arguments,
+                           way how, const macro_names& expanding) {
+        const char c = rest.front();
+        if (c == '"' || c == '\'') {
+            return std::string(take_literal(rest));
+        }
+        if (!is_word(c)) {
+            rest.remove_prefix(1);
+            return {c};
+        }
+        const std::string_view word = take_word(rest);
+        const auto parameter = std::ranges::find(used.parameters, word);
+        if (parameter == used.parameters.end()) {
+            return std::string(word);
+        }
+        const bool is_joined = how == way::expanded && begins(rest, "##");
+        return put_in(arguments[size_t(parameter - used.parameters.begin())], is_joined ? way::joined : how,
+                      expanding);
+    }
+
+    std::string put_in(macro_argument& argument, way how, const macro_names& expanding) {
+        if (how != way::expanded) {
+            std::string text = argument.text;
+            std::erase(text, NO_MACRO);
+            return how == way::quoted ? quoted(text) : text;
+        }
+        if (!argument.expanded) {
+            depth_of_arguments++;
+            argument.expanded = written_by([&] { copy_all(argument.text, expanding); });
+            depth_of_arguments--;
+        }
+        return *argument.expanded;
+    }
+
+    // What would have come into the result
+    template <class Write> std::string written_by(Write write) {
+        std::string text;
+        char last_of_text = ' ';
+        bool gap_of_text = false;
+        const auto exchange = [&] {
+            std::swap(text, result.text);
+            std::swap(last_of_text, last);
+            std::swap(gap_of_text, gap);
+        };
+        exchange();
+        write();
+        exchange();
         return text;
     }
 
@@ -657,11 +770,8 @@ class preprocessor {
         if (known == macros.end()) {
             return 0;
         }
-        preprocessed_script expanded;
-        std::swap(expanded.text, result.text);
-        expand(word, rest, {});
-        std::swap(expanded.text, result.text);
-        std::string_view text = expanded.text;
+        const std::string expanded = written_by([&] { expand(word, rest, {}); });
+        std::string_view text = expanded;
         if (trimmed(text) == word || nesting > 100) {
             return 0;
         }
@@ -677,8 +787,10 @@ class preprocessor {
     std::vector<condition> conditions;
     std::string_view source; // what is left of the text that is being read
     source_place place;
-    int depth = 0;
+    int depth = 0; // of files in each other
     int nesting = 0;
+    int depth_of_macros = 0;
+    int depth_of_arguments = 0;
     size_t macro_text = 0; // written by all macros together
     char last = '\n';      // the last character written, and whether a blank came since
     bool gap = false;

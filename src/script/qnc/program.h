@@ -90,22 +90,30 @@
     X(CALL_HOST)                                                                                             \
     X(RETURN)
 
+// What a row of the lists above stands for, and all operations in their order. Whoever needs them defines
+// OPERATION(name).
+#define SCRIPT_WITH_CONSTANT(name, ...) OPERATION(name) OPERATION(name##_K)
+#define SCRIPT_WITH_JUMPS(name, ...)                                                                         \
+    SCRIPT_WITH_CONSTANT(name) OPERATION(JUMP_##name) OPERATION(JUMP_##name##_K)
+#define SCRIPT_ALONE(name, ...) OPERATION(name)
+#define SCRIPT_WITH_PLACES(name, ...)                                                                        \
+    OPERATION(FRAME_LOAD_##name)                                                                             \
+    OPERATION(DATA_LOAD_##name)                                                                              \
+    OPERATION(LOAD_##name) OPERATION(FRAME_STORE_##name) OPERATION(DATA_STORE_##name) OPERATION(STORE_##name)
+#define SCRIPT_OPERATIONS                                                                                    \
+    SCRIPT_ARITHMETIC(SCRIPT_WITH_CONSTANT)                                                                  \
+    SCRIPT_DIVISIONS(SCRIPT_WITH_CONSTANT)                                                                   \
+    SCRIPT_SHIFTS(SCRIPT_WITH_CONSTANT)                                                                      \
+    SCRIPT_COMPARISONS(SCRIPT_WITH_JUMPS)                                                                    \
+    SCRIPT_REAL_ARITHMETIC(SCRIPT_ALONE)                                                                     \
+    SCRIPT_REAL_COMPARISONS(SCRIPT_ALONE)                                                                    \
+    SCRIPT_OTHERS(SCRIPT_ALONE)                                                                              \
+    SCRIPT_WIDTHS(SCRIPT_WITH_PLACES)
+
 enum script_operation : uint16_t {
-#define OPERATION(name, ...) OP_##name, OP_##name##_K,
-    SCRIPT_ARITHMETIC(OPERATION) SCRIPT_DIVISIONS(OPERATION) SCRIPT_SHIFTS(OPERATION)
+#define OPERATION(name) OP_##name,
+    SCRIPT_OPERATIONS
 #undef OPERATION
-#define OPERATION(name, ...) OP_##name, OP_##name##_K, OP_JUMP_##name, OP_JUMP_##name##_K,
-        SCRIPT_COMPARISONS(OPERATION)
-#undef OPERATION
-#define OPERATION(name, ...) OP_##name,
-            SCRIPT_REAL_ARITHMETIC(OPERATION) SCRIPT_REAL_COMPARISONS(OPERATION) SCRIPT_OTHERS(OPERATION)
-#undef OPERATION
-#define OPERATION(name, ...)                                                                                 \
-    OP_FRAME_LOAD_##name, OP_DATA_LOAD_##name, OP_LOAD_##name, OP_FRAME_STORE_##name, OP_DATA_STORE_##name,  \
-        OP_STORE_##name,
-                SCRIPT_WIDTHS(OPERATION)
-#undef OPERATION
-                    SCRIPT_OPERATIONS // how many there are
 };
 
 struct script_instruction {

@@ -42,6 +42,16 @@ bool same_type(const script_type* a, const script_type* b) {
            std::ranges::equal(a->takes, b->takes, same_type);
 }
 
+const script_type* common_type(const script_type* a, const script_type* b) {
+    if (a->is(type_kind::real) || b->is(type_kind::real)) {
+        return type_table::basic(type_kind::real);
+    }
+    const auto needs_unsigned = [](const script_type* type) { // shorter ones fit into an int
+        return type->is(type_kind::integer) && type->is_unsigned;
+    };
+    return type_table::basic(type_kind::integer, needs_unsigned(a) || needs_unsigned(b));
+}
+
 const script_type* type_table::basic(type_kind kind, bool is_unsigned) {
     static const std::vector<script_type> TYPES = [] {
         std::vector<script_type> made;

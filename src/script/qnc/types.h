@@ -58,7 +58,8 @@ struct script_type {
     int size() const; // 0 when it has none
 };
 
-bool same_type(const script_type* a, const script_type* b); // but for the sign of integers
+bool same_type(const script_type* a, const script_type* b);                 // but for the sign of integers
+const script_type* common_type(const script_type* a, const script_type* b); // of two numbers that meet
 
 constexpr int round_up_to_4(int size) {
     return (size + 3) & ~3;
