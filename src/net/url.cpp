@@ -35,6 +35,7 @@ struct http_answer {
     int status = 0;
     std::string line;
     std::string challenge; // the first that can be answered
+    std::string location;
 };
 
 class url_connection {
@@ -55,6 +56,8 @@ class url_connection {
     std::atomic<int> timeout_ms = URL_TIMEOUT_MS; // of one receive; below 0: none
     std::atomic<bool> aborted = false;
     std::atomic<int> status = 0;                             // of the server's last answer
+    std::atomic<bool> is_late = false;                       // none came, but it keeps the connection
+    std::string location;                                    // where it has sent the client
     steady::time_point deadline = steady::time_point::max(); // of several receives together
 
   private:
@@ -158,18 +161,22 @@ bool url_connection::read_line(std::string& line) {
 
 // The whole head has to come within the time-out.
 bool url_connection::ask(const std::string& request, http_answer& answer) {
-    constexpr std::string_view ASKS = "WWW-Authenticate:";
+    constexpr std::string_view ASKS = "WWW-Authenticate:", SENDS_ON = "Location:";
     deadline = steady::now() + milliseconds(timeout_ms);
     answer = {};
     const bool answered = socket_send(socket, request.data(), request.size(), timeout_ms) >= 0 &&
                           read_line(answer.line) &&
                           std::sscanf(answer.line.c_str(), "HTTP/%*d.%*d %d", &answer.status) == 1;
+    is_late = !answered && steady::now() >= deadline;
     std::string line;
-    while (answer.status == HTTP_UNAUTHORISED && answer.challenge.empty() && read_line(line) &&
+    const bool has_more = answer.status == HTTP_UNAUTHORISED || answer.status / 100 == 3;
+    while (has_more && answer.challenge.empty() && answer.location.empty() && read_line(line) &&
            !line.empty()) {
-        if (str_nicmp(line, ASKS, ASKS.size()) == 0) {
-            const std::string_view challenge = str_trimmed(std::string_view(line).substr(ASKS.size()));
-            answer.challenge = url_login_possible(challenge) ? challenge : "";
+        const std::string_view value = str_trimmed(std::string_view(line).substr(line.find(':') + 1));
+        if (str_nicmp(line, ASKS, ASKS.size()) == 0 && url_login_possible(value)) {
+            answer.challenge = value;
+        } else if (str_nicmp(line, SENDS_ON, SENDS_ON.size()) == 0) {
+            answer.location = value;
         }
     }
     deadline = steady::time_point::max();
@@ -251,15 +258,17 @@ int open_url(int handle, const std::string& host, const std::string& path, int t
     }
     url->aborted = false;
     url->status = 0;
+    url->is_late = false;
     const std::string request = "GET /" + path + " HTTP/1.0\r\n";
-    std::string login;
+    std::string login = url_login_again(host, user, "/" + path);
     http_answer answer;
     for (size_t refused = 0;; ++refused) {
         if (!url->connect(name, port, timeout_ms)) {
             return -1;
         }
-        url->ask(request + login + "\r\n", answer);
+        url->ask(request + (login.empty() ? "" : "Authorization: " + login + "\r\n") + "\r\n", answer);
         url->status = answer.status;
+        url->location = answer.location;
         if (answer.status == 200 || answer.status == 204) {
             return 0;
         }
@@ -268,10 +277,14 @@ int open_url(int handle, const std::string& host, const std::string& path, int t
             !url_login(host, user, refused, answer.challenge, "/" + path, login)) {
             break;
         }
-        login = "Authorization: " + login + "\r\n";
     }
     log_printf(LOG_DEBUG, "URL: Unhandled response code (%d, %s)\n", answer.status, answer.line.c_str());
     return -1;
+}
+
+std::string url_sent_on_to(int handle) {
+    const std::shared_ptr<url_connection> url = connection(handle);
+    return url ? url->location : "";
 }
 
 int close_url(int handle) {
@@ -404,6 +417,9 @@ int url_ioctl(int handle, url_request request, int* value) {
         return 0;
     case URL_STATUS:
         *value = url->status;
+        return 0;
+    case URL_IS_LATE:
+        *value = url->is_late;
         return 0;
     default:
         url->timeout_ms = std::clamp(*value, 0, INT32_MAX / TICK_MS) * TICK_MS;

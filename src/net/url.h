@@ -21,7 +21,8 @@ int url_new(); // a handle from 0 to 99; -1 when all are in use
 inline constexpr int URL_TIMEOUT_MS = 20000;
 int open_url(int handle, const std::string& host, const std::string& path, int timeout_ms = URL_TIMEOUT_MS,
              const std::string& user = {});
-int close_url(int handle); // also after open_url() failed
+int close_url(int handle);              // also after open_url() failed
+std::string url_sent_on_to(int handle); // after it failed: the address at which the server has this now
 
 ssize_t url_read(int handle, void* buffer, size_t count); // less only when the connection ends meanwhile
 ssize_t url_recv_direct(int handle, void* buffer, size_t size); // what has come, at least one byte
@@ -45,5 +46,6 @@ enum url_request : int {
     URL_NON_BLOCKING = 7, // takes 1: reads return at once, or 0: they wait for ever
     URL_ABORTED = 8,      // tells 1 or 0
     URL_STATUS = 9,       // tells the server's last one, such as 404; 0 when none came
+    URL_IS_LATE = 10,     // tells 1 when none came in time from a server that keeps the connection
 };
 int url_ioctl(int handle, url_request request, int* value = nullptr);

@@ -1,5 +1,6 @@
 #include "net/urllogin.h"
 
+#include "base/format.h"
 #include "base/text.h"
 #include "fs/wholefile.h"
 #include "net/encode.h"
@@ -17,6 +18,14 @@ namespace {
 std::mutex lock;
 std::vector<url_profile> profiles;
 std::vector<url_profile> of_settings; // the newest first
+
+// What a server was told last
+struct known_login {
+    std::string challenge;
+    url_profile account;
+    uint32_t answers = 0; // to this challenge
+};
+std::map<std::pair<std::string, std::string>, known_login> known_logins; // by server and who was asked for
 
 // Several settings may name the same server. The accounts differ from each other.
 std::vector<url_profile> find_profiles(const std::string& server, const std::string& user) {
@@ -82,19 +91,19 @@ std::string client_nonce() {
     return text;
 }
 
-bool digest_answer(const url_profile& profile, std::string_view challenge, const std::string& uri,
-                   std::string& answer) {
-    challenge_values asked = read_challenge(challenge);
+bool digest_answer(const known_login& login, const std::string& uri, std::string& answer) {
+    const url_profile& profile = login.account;
+    challenge_values asked = read_challenge(login.challenge);
     const bool counted = asked.contains("qop");
     if (!asked.contains("realm") || !asked.contains("nonce") ||
         (counted && !offers_plain_auth(asked["qop"]))) {
         return false;
     }
     const std::string nonce = asked["nonce"];
-    const std::string own_nonce = client_nonce();
+    const std::string own_nonce = client_nonce(), count = strprintf("%08x", login.answers);
     const std::string secret = md5_hex(profile.user + ":" + asked["realm"] + ":" + profile.password);
     const std::string request = md5_hex("GET:" + uri);
-    const std::string middle = counted ? ":00000001:" + own_nonce + ":auth:" : ":";
+    const std::string middle = counted ? ":" + count + ":" + own_nonce + ":auth:" : ":";
     const auto field = [&](const char* name, const std::string& value) {
         answer += (answer.ends_with(' ') ? "" : ",") + std::string(name) + "=\"" + value + "\"";
     };
@@ -111,17 +120,27 @@ bool digest_answer(const url_profile& profile, std::string_view challenge, const
     field("uri", uri);
     field("nonce", nonce);
     if (counted) {
-        answer += ",nc=00000001";
+        answer += ",nc=" + count;
         field("cnonce", own_nonce);
     }
     field("response", md5_hex(secret + ":" + nonce + middle + request));
     return true;
 }
 
+bool answer_to(known_login& login, const std::string& uri, std::string& answer) {
+    ++login.answers;
+    if (is_basic(login.challenge)) {
+        answer = "Basic " + base64_encode(login.account.user + ":" + login.account.password);
+        return true;
+    }
+    return is_digest(login.challenge) && digest_answer(login, uri, answer);
+}
+
 } // namespace
 
 void url_profile_add(const url_profile& profile) {
     std::lock_guard guard(lock);
+    known_logins.clear();
     const auto known = std::ranges::find(profiles, profile.host, &url_profile::host);
     if (known == profiles.end()) {
         profiles.push_back(profile);
@@ -132,6 +151,9 @@ void url_profile_add(const url_profile& profile) {
 
 void url_profile_set(const url_profile& profile) {
     std::lock_guard guard(lock);
+    if (std::ranges::find(of_settings, profile) == of_settings.end()) {
+        known_logins.clear();
+    }
     std::erase_if(of_settings, [&profile](const url_profile& each) { return each.name == profile.name; });
     if (!profile.user.empty()) {
         of_settings.insert(of_settings.begin(), profile);
@@ -174,17 +196,25 @@ bool url_login(const std::string& host, const std::string& user, size_t refused,
         log_printf(LOG_DEBUG, "URL: No profile for %s\n", host.c_str());
     }
     if (refused >= accounts.size()) {
+        std::lock_guard guard(lock);
+        known_logins.erase({host, user});
         return false;
     }
-    const url_profile& profile = accounts[refused];
-    log_printf(LOG_DEBUG, "URL: Found profile for %s, username %s\n", host.c_str(), profile.user.c_str());
-    if (is_basic(challenge)) {
-        answer = "Basic " + base64_encode(profile.user + ":" + profile.password);
-        return true;
-    }
-    if (!is_digest(challenge) || !digest_answer(profile, challenge, uri, answer)) {
+    log_printf(LOG_DEBUG, "URL: Found profile for %s, username %s\n", host.c_str(),
+               accounts[refused].user.c_str());
+    std::lock_guard guard(lock);
+    known_login& login = known_logins[{host, user}] = {std::string(challenge), accounts[refused]};
+    if (!answer_to(login, uri, answer)) {
         log_printf(LOG_DEBUG, "URL: Bad authstring\n");
+        known_logins.erase({host, user});
         return false;
     }
     return true;
+}
+
+std::string url_login_again(const std::string& host, const std::string& user, const std::string& uri) {
+    std::lock_guard guard(lock);
+    const auto known = known_logins.find({host, user});
+    std::string answer;
+    return known != known_logins.end() && answer_to(known->second, uri, answer) ? answer : "";
 }

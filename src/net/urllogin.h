@@ -11,6 +11,7 @@ struct url_profile {
     std::string host;
     std::string user;
     std::string password;
+    bool operator==(const url_profile&) const = default;
 };
 void url_profile_add(const url_profile& profile);
 
@@ -23,8 +24,11 @@ size_t url_profiles_read(const std::string& path); // the number of accounts; 0 
 // Whether the challenge, what follows "WWW-Authenticate: ", is of a kind that has an answer here.
 bool url_login_possible(std::string_view challenge);
 
-// The value of the header "Authorization" for a GET, after the server has refused so many accounts: those of
-// this user, or of all when he is empty. False when it has no other or the challenge lacks what the answer
-// needs.
+// The value of the header "Authorization" for a GET from a server that has asked for a log-in before, so that
+// it needn't do so each time; empty for others. Of this user, or of any when he is empty.
+std::string url_login_again(const std::string& host, const std::string& user, const std::string& uri);
+
+// The same after the server has refused so many accounts. False when it has no other or the challenge lacks
+// what the answer needs.
 bool url_login(const std::string& host, const std::string& user, size_t refused, std::string_view challenge,
                const std::string& uri, std::string& answer);
