@@ -13,12 +13,21 @@ namespace {
 constexpr size_t LARGEST = 8 << 20;                // of a picture
 constexpr auto SILENCE = std::chrono::seconds(10); // in which a camera that sends has sent no picture
 
-std::string reason(int status) {
+// Of those that people type; anybody may have written it.
+bool is_address(std::string_view text) {
+    constexpr size_t LONGEST = 200;
+    return !text.empty() && text.size() <= LONGEST && std::ranges::none_of(text, [](char c) {
+        return c <= ' ' || c > '~' || c == '<' || c == '>' || c == '"';
+    });
+}
+
+std::string reason(int status, const std::string& elsewhere) {
     return status == 0         ? "the camera doesn't answer"
            : status == 401     ? "the camera refuses the log-in, or asks for one"
            : status == 403     ? "the log-in may not see the pictures"
            : status == 404     ? "the camera doesn't know the address"
-           : status / 100 == 3 ? "the camera sends its pictures at another address"
+           : status / 100 == 3 ? "the camera sends its pictures at another address" +
+                                     (is_address(elsewhere) ? ": " + elsewhere : "")
                                : "the camera answers with error " + std::to_string(status);
 }
 
@@ -61,7 +70,7 @@ std::string camera_connection::read(const std::string& address, bool is_raw,
     if (open_url(handle, host, std::string(path.substr(path.starts_with('/')))) != 0) {
         int status = 0;
         url_ioctl(handle, URL_STATUS, &status);
-        return reason(status);
+        return reason(status, url_sent_on_to(handle));
     }
     received_answer answer(handle);
     if (!answer.read_head()) {

@@ -4,6 +4,7 @@
 #include "base/format.h"
 #include "base/text.h"
 #include "board/media/camera.h"
+#include "board/media/jpegcheck.h"
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
 #include "hub/command.h"
@@ -52,7 +53,9 @@ constexpr int MOST_TYPES = 100;
 constexpr auto CHECK_INTERVAL = 12s; // of a camera that nobody looks at
 constexpr auto LINGER = 25s;         // after the last one has left
 constexpr auto RETRY = 2s;
-constexpr auto SILENCE = 5s;            // of a camera that is asked for pictures
+constexpr auto SHORTEST_WAIT = 5s;      // for a picture that was asked for,
+constexpr auto LONGEST_WAIT = 16s;      // and of a slow camera
+constexpr int MOST_UNREADABLE = 2;      // pictures in a row that are only left out
 constexpr auto BETWEEN_PICTURES = 10ms; // at least, however fast a camera sends
 constexpr int FIRST_BANDWIDTH = 1000;   // kbit/s
 constexpr const char* UNREADABLE = "its pictures can't be read";
@@ -98,11 +101,12 @@ bool is_remark(uint8_t marker) {
            (marker > FIRST_APPLICATION && marker <= LAST_APPLICATION && marker != COLOURS);
 }
 
-void clean(std::vector<uint8_t>& jpeg) {
+// False for one that can't be shown in full.
+bool clean(std::vector<uint8_t>& jpeg) {
     for (size_t at = 2; at + 4 <= jpeg.size() && jpeg[at] == 0xFF && jpeg[at + 1] != START_OF_SCAN;) {
         const size_t end = at + 2 + load_be<uint16_t>(&jpeg[at + 2]);
         if (end > jpeg.size()) {
-            return;
+            return false;
         }
         if (is_remark(jpeg[at + 1])) {
             jpeg.erase(jpeg.begin() + ptrdiff_t(at), jpeg.begin() + ptrdiff_t(end));
@@ -110,9 +114,11 @@ void clean(std::vector<uint8_t>& jpeg) {
             at = end;
         }
     }
-    if (jfif_find_eoi(jpeg) < 0) { // some cameras leave it out
-        jpeg.insert(jpeg.end(), {0xFF, 0xD9});
+    if (jfif_find_eoi(jpeg) >= 0) {
+        return true;
     }
+    jpeg.insert(jpeg.end(), {0xFF, 0xD9}); // some cameras leave out no more than that
+    return !jpeg_is_cut(jpeg);
 }
 
 std::span<const uint8_t> bytes(std::string_view text) {
@@ -190,8 +196,8 @@ class network_camera {
         if (!setup.is_network) {
             return;
         }
-        if (connection && is_wanted() && fault.empty() && os_clock::now() - last_picture > SILENCE) {
-            set_fault("the camera sends nothing");
+        if (connection && fault.empty() && os_clock::now() - last_picture > patience()) {
+            set_fault(unreadable > 0 ? UNREADABLE : "the camera sends nothing");
         }
         if (fault.empty() || setup.is_recoded) { // the input tells it
             return;
@@ -224,6 +230,10 @@ class network_camera {
     bool is_wanted() const { // with the lock held
         return setup.is_recoded || os_clock::now() < wanted_until ||
                std::ranges::any_of(open, [](const auto& one) { return one.has_value(); });
+    }
+
+    os_clock::duration patience() const {
+        return std::clamp<os_clock::duration>(3 * interval, SHORTEST_WAIT, LONGEST_WAIT);
     }
 
     bool is_recorded() const { return open[STREAM_RECORD] || open[STREAM_RECORD_ALARM]; }
@@ -277,8 +287,8 @@ class network_camera {
             if (changed) {
                 continue; // what it says is about other settings
             }
-            set_fault(failure);
             if (!failure.empty()) {
+                set_fault(failure);
                 initialised = false;
                 forget_counts();
             }
@@ -314,14 +324,13 @@ class network_camera {
         }
         const auto begun = os_clock::now();
         auto last = begun;
-        bool readable = true;
         const auto take = [&](received_item& item) {
             if (last == begun) {
                 const auto waited = os_clock::now() - begun;
                 latencies[camera.index()] =
                     int32_t(std::chrono::duration_cast<std::chrono::milliseconds>(waited).count());
             }
-            readable = deliver(item, now);
+            deliver(item, now);
             std::unique_lock look(lock);
             os_wait_until(wake, look, last + BETWEEN_PICTURES, [this] { return changed; });
             last = os_clock::now();
@@ -332,7 +341,7 @@ class network_camera {
         const std::string fault = own.read(expand_camera_url(url, *type, asked), type->is_raw, take);
         guard.lock();
         connection = nullptr;
-        return !fault.empty() || readable ? fault : UNREADABLE;
+        return !fault.empty() || unreadable <= MOST_UNREADABLE ? fault : UNREADABLE;
     }
 
     // For wherever the camera is asked for something, and only as long as it has these settings
@@ -362,30 +371,31 @@ class network_camera {
         return false;
     }
 
-    // False for one that can't be read.
-    bool deliver(received_item& item, const camera_setup& now) {
+    void deliver(received_item& item, const camera_setup& now) {
         count(item.data.size(), now.rate);
         if (is_too_many(item, now.rate)) {
-            return true;
+            return;
         }
         if (item.header.version != 0) {
             pic_header_adopt(&item.header, camera);
         } else if (!describe(item)) {
-            return false;
+            ++unreadable;
+            return;
         }
+        unreadable = 0;
         camera_set_full_picture(camera, {item.header.width, item.header.height, now.rate});
         {
             std::lock_guard guard(lock);
-            last_picture = os_clock::now();
+            const auto before = std::exchange(last_picture, os_clock::now());
+            interval = std::max(last_picture - before, interval * 3 / 4);
             set_fault("");
         }
         if (now.is_recoded) {
             camera_feed(camera, bytes(build_jfif_image(item.header, item.text, item.data)), now.rate);
-            return true;
+            return;
         }
         item.header.size = int32_t(item.data.size());
         give(item);
-        return true;
     }
 
     void give(received_item& item) {
@@ -400,8 +410,7 @@ class network_camera {
     // A foreign camera's JPEG stays whole: its scan data alone would lose its own tables.
     bool describe(received_item& item) {
         pic_struct& header = item.header;
-        clean(item.data);
-        if (parse_jfif_header(item.data, header) < 0 || header.width > LONGEST_SIDE ||
+        if (!clean(item.data) || parse_jfif_header(item.data, header) < 0 || header.width > LONGEST_SIDE ||
             header.height > LONGEST_SIDE) {
             return false;
         }
@@ -477,7 +486,8 @@ class network_camera {
     std::condition_variable wake;
     std::array<std::optional<open_stream>, STREAM_COUNT> open;
     os_clock::time_point wanted_until;
-    os_clock::time_point last_picture; // or when it was asked for
+    os_clock::time_point last_picture;              // or when it was asked for
+    os_clock::duration interval = LONGEST_WAIT / 3; // the usual one, or a longer one of late
     std::string fault;
     camera_setup setup;
     bool changed = false;
@@ -486,6 +496,7 @@ class network_camera {
 
     // Of the camera's thread
     std::atomic<uint32_t> frames = 0;
+    std::atomic<int> unreadable = 0; // pictures since the last good one
     size_t bytes_now = 0;
     int pictures_now = 0;
     std::atomic<int> bandwidth = FIRST_BANDWIDTH;
