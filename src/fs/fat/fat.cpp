@@ -6,17 +6,10 @@
 #include "fs/fat/volume.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
-#include "os/log.h"
-#include "os/os.h"
 
 #include <algorithm>
 
 namespace {
-
-void say(const std::string& line) {
-    if (FILE* console = OS_THREAD_STDOUT_GET())
-        std::fputs(line.c_str(), console);
-}
 
 bool is_part_of(const std::string& partition, const std::string& disk) {
     std::string physical;
@@ -37,11 +30,13 @@ int rtfs_mount(const std::string& device, std::shared_ptr<file_system>& volume) 
 }
 
 int rtfs_format(const std::string& device) {
-    say("RTFS_FS: Formatting drive " + device + "\r\n");
+    fat::say("RTFS_FS: Formatting drive %s\r\n", device.c_str());
     int error = is_mounted(device) ? int(sys::einuse) : fat::format(device);
-    say(error ? "RTFS_FS: Formatting completed with error status " + std::to_string(error) + ", " +
-                    sys::error_text(error) + "\r\n"
-              : "RTFS_FS: Formatting completed with no errors\r\n");
+    if (error) {
+        fat::say("RTFS_FS: Formatting completed with error status %d, %s\r\n", error, sys::error_text(error));
+    } else {
+        fat::say("RTFS_FS: Formatting completed with no errors\r\n");
+    }
     return error;
 }
 

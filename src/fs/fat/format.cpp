@@ -37,18 +37,6 @@ constexpr format_row format_table[] = {
     {8, 512, 16777216}, {16, 512, 33554432}, {32, 512, 67108864}, {64, 512, UINT32_MAX},
 };
 
-void say(const char* format, ...) __attribute__((format(printf, 1, 2)));
-void say(const char* format, ...) {
-    FILE* console = OS_THREAD_STDOUT_GET();
-    if (!console)
-        return;
-    va_list arguments;
-    va_start(arguments, format);
-    std::vfprintf(console, format, arguments);
-    va_end(arguments);
-    std::fflush(console);
-}
-
 uint32_t divide_up(uint32_t value, uint32_t by) {
     return (value + by - 1) / by;
 }
@@ -296,6 +284,21 @@ int formatter::run() {
 }
 
 } // namespace
+
+// The stream of threads without one of their own is a serial port, at which cameras may hang.
+void say(const char* format, ...) {
+    const OS_THREAD* thread = OS_THREAD_CURRENT_POINTER();
+    FILE* console = thread ? thread->standard_output : nullptr;
+    va_list arguments;
+    va_start(arguments, format);
+    if (console) {
+        std::vfprintf(console, format, arguments);
+        std::fflush(console);
+    } else {
+        log_vprintf(LOG_DEBUG, format, arguments);
+    }
+    va_end(arguments);
+}
 
 // The kind follows from the number of clusters alone, as every reader counts them.
 format_plan plan_format(uint32_t sectors, uint32_t tables) {

@@ -18,7 +18,9 @@ struct format_plan {
 };
 format_plan plan_format(uint32_t sectors, uint32_t tables);
 
-// 0 or an error number. Progress goes to the caller's console.
-int format(const std::string& device);
+int format(const std::string& device); // 0 or an error number
+
+// Progress: to the console on which somebody formats, else into the log
+void say(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 } // namespace fat
