@@ -189,6 +189,22 @@ function homeward(mover, { home, positions: [, last] }) {
         : ["Motion detection is off. Turn the camera back to its usual view, then press ", go("It is home", "")]);
 }
 
+// The same on other pages, as long as it is so
+export function awayFromHome(camera) {
+    const box = element("div", { hidden: true });
+    const show = state => {
+        if (box.hidden === Boolean(state.motion_off)) {
+            box.hidden = !state.motion_off;
+            box.replaceChildren(homeward(mover, state));
+        }
+    };
+    const mover = new Mover(camera, show);
+    const look = () => document.hidden || stateOf(camera).then(show, () => {});
+    const timer = setInterval(() => box.isConnected ? look() : clearInterval(timer), 5000);
+    look();
+    return box;
+}
+
 // The camera draws its own menu into its picture, and the pad leads through it. Some are left by a choice in them only.
 function menuButtons(mover, state) {
     const toggle = button("Menu", "Settings of the camera, in its picture", () =>

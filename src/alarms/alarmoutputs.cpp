@@ -10,7 +10,7 @@
 #include <mutex>
 #include <utility>
 
-notice<camera_number, int> alarm_preset_wanted("alarm wants a preset");
+notice<alarm_kind, camera_number, int> alarm_preset_wanted("alarm wants a preset");
 notice<int> alarm_message_wanted("alarm wants a message");
 notice<camera_wish> alarm_wishes_changed("alarm's wishes for cameras");
 
@@ -80,9 +80,9 @@ void alarm_relay_release(int relay, int alarm) {
     }
 }
 
-void alarm_go_to_preset(camera_number camera, int preset) {
+void alarm_go_to_preset(alarm_kind kind, camera_number camera, int preset) {
     log_printf(LOG_DEBUG, "ALARMS: goto preset %d on camera %d\n", preset, camera.number());
-    alarm_preset_wanted.tell(camera, preset);
+    alarm_preset_wanted.tell(kind, camera, preset);
 }
 
 void alarm_play_message(int message) {

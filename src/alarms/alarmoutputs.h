@@ -22,8 +22,9 @@ constexpr int alarm_of_motion(camera_number camera) {
 void alarm_relay_hold(int relay, int alarm);
 void alarm_relay_release(int relay, int alarm);
 
-void alarm_go_to_preset(camera_number camera, int preset);
-extern notice<camera_number, int> alarm_preset_wanted;
+enum class alarm_kind { zone, motion };
+void alarm_go_to_preset(alarm_kind kind, camera_number camera, int preset);
+extern notice<alarm_kind, camera_number, int> alarm_preset_wanted;
 
 void alarm_play_message(int message);
 extern notice<int> alarm_message_wanted;

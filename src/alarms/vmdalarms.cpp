@@ -196,7 +196,7 @@ void act(const motion_trigger& trigger, uint32_t mode) {
         async_record(camera.number(), "REC", text_of(trigger));
     }
     if (mode & MOVE_CAMERA && trigger.zone != ACTIVITY_ZONE) {
-        alarm_go_to_preset(camera, trigger.zone);
+        alarm_go_to_preset(alarm_kind::motion, camera, trigger.zone);
     }
     if (const int message = messages[camera.index()]; mode & PLAY_MESSAGE && message > 0) {
         alarm_play_message(message);

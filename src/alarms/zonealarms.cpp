@@ -116,7 +116,7 @@ int camera_of(const camera_move& move, size_t zone) {
 void move_cameras(size_t zone) {
     for (const camera_move& move : moves) {
         if (const int camera = camera_of(move, zone); move.preset[zone] > 0 && camera > 0) {
-            alarm_go_to_preset(camera_number(camera), move.preset[zone]);
+            alarm_go_to_preset(alarm_kind::zone, camera_number(camera), move.preset[zone]);
         }
     }
 }

@@ -21,6 +21,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <deque>
+#include <map>
 #include <mutex>
 
 using namespace std::chrono_literals;
@@ -44,18 +45,22 @@ class request_queue {
         zqthread_create("ipcamout" + std::to_string(camera.number()), [this] { run(); });
     }
 
-    void add(std::function<bool()> work, int matter) {
+    void add(std::function<bool()> work, int matter, bool ends_movement) {
         std::lock_guard guard(lock);
         const auto is_older = [=](const request& one) { return one.matter == matter; };
-        const auto older = std::ranges::find_if(waiting, is_older);
+        std::erase_if(waiting, [&](const request& one) { return is_older(one) && one.failed; });
         // Of what wasn't sent yet the latest stays: a camera stops before it goes to a position.
-        const int kept = matter == 0 ? MOST_WAITING - 1 : older != waiting.end() && older->failed ? 0 : 1;
-        if (std::ranges::count_if(waiting, is_older) > kept) {
-            waiting.erase(older);
+        if (std::ranges::count_if(waiting, is_older) > (matter == 0 ? MOST_WAITING - 1 : 1)) {
+            waiting.erase(std::ranges::find_if(waiting, is_older));
         }
         const auto now = os_clock::now();
-        waiting.push_back({std::move(work), matter, now, now + LONGEST, AGAIN});
+        waiting.push_back({std::move(work), matter, ends_movement, now, now + LONGEST, AGAIN});
         changed.notify_all();
+    }
+
+    bool has_newer() {
+        std::lock_guard guard(lock);
+        return !is_newest(under_way);
     }
 
     void wait_until_done(os_clock::time_point end) {
@@ -67,6 +72,7 @@ class request_queue {
     struct request {
         std::function<bool()> work;
         int matter;
+        bool ends_movement;
         os_clock::time_point due;
         os_clock::time_point expires;
         os_clock::duration pause;
@@ -90,24 +96,47 @@ class request_queue {
             request taken = std::move(*next);
             waiting.erase(next);
             busy = true;
+            under_way = taken.matter;
             guard.unlock();
             const bool done = taken.work();
             guard.lock();
             busy = false;
-            if (!done) {
-                repeat(std::move(taken));
-            }
+            finish(std::move(taken), done);
             changed.notify_all();
         }
     }
 
-    void repeat(request failed) {
+    bool is_newest(int matter) const {
+        return std::ranges::find(waiting, matter, &request::matter) == waiting.end();
+    }
+
+    // A camera that has refused a stop turns on where it refuses what came after that, too: then the stop is
+    // said again.
+    void finish(request taken, bool done) {
+        const ipcam_reaction reaction = ipcam_last_reaction(camera);
+        const int matter = taken.matter;
+        const bool is_last = is_newest(matter);
+        const bool was_stop = taken.ends_movement;
+        if (reaction == ipcam_reaction::obeys) {
+            missed_stops.erase(matter);
+        } else if (was_stop) {
+            missed_stops.insert_or_assign(matter, taken);
+        }
+        if (!done && is_last && matter != 0) {
+            repeat(std::move(taken), reaction);
+        }
+        const auto stop = missed_stops.find(matter);
+        if (reaction == ipcam_reaction::refuses && !was_stop && is_last && stop != missed_stops.end()) {
+            waiting.push_front(stop->second);
+        }
+    }
+
+    void repeat(request failed, ipcam_reaction reaction) {
         const auto now = os_clock::now();
-        const bool holds = std::ranges::find(waiting, failed.matter, &request::matter) == waiting.end();
-        if (ipcam_last_reaction(camera) == ipcam_reaction::is_silent && !web_host_of(camera).empty()) {
+        if (reaction == ipcam_reaction::is_silent && !web_host_of(camera).empty()) {
             failed.expires = now + LONGEST; // it may turn until it hears this
         }
-        if (failed.matter != 0 && holds && now < failed.expires) {
+        if (now < failed.expires) {
             failed.due = now + failed.pause;
             failed.pause = std::min<os_clock::duration>(failed.pause * 5 / 4, SELDOM);
             failed.failed = true;
@@ -119,7 +148,9 @@ class request_queue {
     std::mutex lock;
     std::condition_variable changed;
     std::deque<request> waiting;
+    std::map<int, request> missed_stops; // by their matters, until the camera obeys something newer
     bool busy = false;
+    int under_way = 0;
 };
 
 std::mutex queues_lock;
@@ -186,35 +217,44 @@ bool read_answer(int handle, std::string& answer, size_t most) {
     return size > 0;
 }
 
-// The HTTP status of its answer; 0: there was none.
-int ask(const std::string& host, const std::string& request, std::string& answer, size_t most) {
+struct camera_answer {
+    int status = 0;  // of HTTP; 0: there was none
+    int is_late = 0; // else the camera keeps the connection
+    std::string text;
+};
+
+camera_answer ask(const std::string& host, const std::string& request, size_t most) {
+    camera_answer answer;
     const int handle = url_new();
     if (handle < 0) {
-        return 0;
+        return answer;
     }
     const std::string path = request.substr(request.starts_with('/'));
-    int status = 0;
     const bool opened = open_url(handle, host, path, ANSWERS_WITHIN_MS) == 0;
-    url_ioctl(handle, URL_STATUS, &status);
-    const bool answered = !opened || read_answer(handle, answer, most);
+    url_ioctl(handle, URL_STATUS, &answer.status);
+    url_ioctl(handle, URL_IS_LATE, &answer.is_late);
+    if (opened && !read_answer(handle, answer.text, most)) {
+        answer.status = 0;
+    }
     close_url(handle);
-    return answered ? status : 0;
+    return answer;
 }
 
 bool is_good(int status) {
     return status >= 200 && status < 300;
 }
 
-int ask_camera(camera_number camera, const std::string& request, std::string& answer, size_t most) {
+camera_answer ask_camera(camera_number camera, const std::string& request, size_t most) {
     const std::string host = web_host_of(camera);
     if (host.empty()) {
-        return 0;
+        return {};
     }
-    const int status = ask(host, request, answer, most);
-    reactions[camera.index()] = is_good(status) ? ipcam_reaction::obeys
-                                : status != 0   ? ipcam_reaction::refuses
-                                                : ipcam_reaction::is_silent;
-    return status;
+    camera_answer answer = ask(host, request, most);
+    reactions[camera.index()] = is_good(answer.status) ? ipcam_reaction::obeys
+                                : answer.status != 0   ? ipcam_reaction::refuses
+                                : answer.is_late       ? ipcam_reaction::is_slow
+                                                       : ipcam_reaction::is_silent;
+    return answer;
 }
 
 int datagrams = -1; // the socket for all of them
@@ -264,33 +304,39 @@ void read_pipe() {
     log_printf(LOG_ERROR, "IPCAM: failed to open pipe %s for udp telemetry\n", PIPE);
 }
 
-} // namespace
-
-void camera_control_start() {
-    zqthread_create("TLM_UDP", read_pipe);
-}
-
-int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter, bool ends) {
-    constexpr int CANT_NOW = 500; // and above. Others will refuse it the next time, too.
-    return ipcam_queue_work(
-        camera,
-        [=] {
-            std::string answer;
-            const int status = ask_camera(camera, request, answer, UNWANTED);
-            return is_good(status) || (!ends && status != 0 && status < CANT_NOW);
-        },
-        matter);
-}
-
-int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter) {
+int queue_work(camera_number camera, std::function<bool()> work, int matter, bool ends_movement) {
     if (!camera.is_valid() || web_host_of(camera).empty()) {
         return -1;
     }
     std::lock_guard guard(queues_lock);
     request_queue*& queue = queues[camera.index()];
     queue = queue ? queue : new request_queue(camera);
-    queue->add(std::move(work), matter);
+    queue->add(std::move(work), matter, ends_movement);
     return 0;
+}
+
+} // namespace
+
+void camera_control_start() {
+    zqthread_create("TLM_UDP", read_pipe);
+}
+
+int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter, bool ends_movement) {
+    constexpr int CANT_NOW = 500; // and above. Others will refuse it the next time, too.
+    const auto work = [=] {
+        const int status = ask_camera(camera, request, UNWANTED).status;
+        return is_good(status) || (!ends_movement && status != 0 && status < CANT_NOW);
+    };
+    return queue_work(camera, work, matter, ends_movement);
+}
+
+int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter) {
+    return queue_work(camera, std::move(work), matter, false);
+}
+
+bool ipcam_has_newer_work(camera_number camera) {
+    request_queue* queue = queue_of(camera);
+    return queue && queue->has_newer();
 }
 
 void ipcam_wait_until_sent(std::chrono::milliseconds longest) {
@@ -304,7 +350,9 @@ void ipcam_wait_until_sent(std::chrono::milliseconds longest) {
 
 int ipcam_tcp_out_response(camera_number camera, const std::string& request, std::string& answer,
                            size_t most) {
-    return is_good(ask_camera(camera, request, answer, most)) ? int(answer.size()) : -1;
+    camera_answer given = ask_camera(camera, request, most);
+    answer = std::move(given.text);
+    return is_good(given.status) ? int(answer.size()) : -1;
 }
 
 ipcam_reaction ipcam_last_reaction(camera_number camera) {

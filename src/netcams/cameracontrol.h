@@ -18,13 +18,16 @@ void camera_control_start();
 // is not on the network.
 //
 // Requests about the same matter, a number above 0, say how the camera shall be, and the newest holds: it is
-// sent again until the camera has heard it, however long that takes. One that answers but can't do it is asked
-// for two minutes. Others are sent once.
-// "ends": a movement, which goes on where the camera refuses this.
-int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter = 0, bool ends = false);
+// sent again until the camera has heard it, however long that takes. One that answers but can't do it, or
+// that takes too long to answer, is asked for two minutes. Others are sent once.
+//
+// What ends a movement is done only when the camera obeys: one that refuses it turns on.
+int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter = 0,
+                        bool ends_movement = false);
 
 // The same for what takes several requests; true when nothing of it needs to be sent again
 int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter = 0);
+bool ipcam_has_newer_work(camera_number camera); // about the same matter; for work that is under way
 
 void ipcam_wait_until_sent(std::chrono::milliseconds longest);
 
@@ -33,5 +36,5 @@ int ipcam_tcp_out_response(camera_number camera, const std::string& request, std
                            size_t most);
 
 // How it took the last request
-enum class ipcam_reaction { obeys, refuses, is_silent };
+enum class ipcam_reaction { obeys, refuses, is_slow, is_silent };
 ipcam_reaction ipcam_last_reaction(camera_number camera);

@@ -19,13 +19,14 @@ struct camera_speeds {
 };
 std::array<camera_speeds, MAX_CAMERAS> speeds;
 
-int ask(const tlm_cam_t& camera, matter about, const std::string& request, bool ends = false) {
+int ask(const tlm_cam_t& camera, matter about, const std::string& request, bool ends_movement = false) {
     const int number = get_camera_source(camera.number).number;
     if (number < 1 || number > CAMERAS) {
         return TLM_BAD_PARAMETER;
     }
-    return ipcam_queue_tcp_out(
-        camera.number, strprintf("axis-cgi/com/ptz.cgi?%s&camera=%d", request.c_str(), number), about, ends);
+    return ipcam_queue_tcp_out(camera.number,
+                               strprintf("axis-cgi/com/ptz.cgi?%s&camera=%d", request.c_str(), number), about,
+                               ends_movement);
 }
 
 int signed_speed(const tlm_cam_t& camera, int speed, uint32_t forwards, uint32_t backwards) {

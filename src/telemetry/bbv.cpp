@@ -37,7 +37,7 @@ constexpr tlm_bits bits[] = {
 };
 
 tlm_piece packet(const tlm_cam_t& camera, int first, int second, int third, int fourth) {
-    std::string bytes = tlm_bytes({0xB0, tlm_address_from_0(camera), first, second, third, fourth, 0xBF});
+    std::string bytes = tlm_bytes({0xB0, tlm_address(camera), first, second, third, fourth, 0xBF});
     return {bytes += std::accumulate(bytes.begin(), bytes.end(), '\0', std::bit_xor<char>())};
 }
 

@@ -42,6 +42,9 @@ class camera_work {
             request(speed_request())) {
             session().speed = speed;
         }
+        if (motion != 0 && came_too_late()) {
+            return true;
+        }
         if (operation == tlm_op::stop_all) {
             operate(TURNING, "&p=stop");
             operate(TLM_ZOOM, "&z=stop");
@@ -68,7 +71,7 @@ class camera_work {
         constexpr size_t LONGEST = 128;
         std::string answer;
         answered = ipcam_tcp_out_response(camera, "-wvhttp-01-/" + command, answer, LONGEST) >= 0;
-        gone |= ipcam_last_reaction(camera) == ipcam_reaction::is_silent;
+        gone |= ipcam_last_reaction(camera) >= ipcam_reaction::is_slow;
         return answer;
     }
 
@@ -103,6 +106,14 @@ class camera_work {
                        is_good(answer = ask_in_session("OperateCameraEx?mode=manual"))
                    ? true
                    : fail(4, answer);
+    }
+
+    // A slow camera needs many seconds for a session. Whoever wanted this movement may have let go meanwhile.
+    bool came_too_late() {
+        constexpr auto TAP = std::chrono::seconds(2); // which shall move it, too
+        const auto begun = os_clock::now();
+        gone = session().id.empty() && !open();
+        return !gone && os_clock::now() - begun > TAP && ipcam_has_newer_work(camera);
     }
 
     static bool is_good(const std::string& answer) { return !answer.empty() && !answer.starts_with("---"); }
@@ -140,6 +151,8 @@ class camera_work {
         session().motion |= motion & part;
         if (request("OperateCameraEx" + what)) {
             session().motion = (session().motion & ~part) | (motion & part);
+        } else {
+            missed |= !(motion & part); // a stop: the camera turns on
         }
     }
 

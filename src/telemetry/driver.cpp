@@ -38,7 +38,7 @@ const char* tlm_status_text(int status) {
 }
 
 int tlm_address(const tlm_cam_t& camera) {
-    return camera.number.number() + telm_offset;
+    return camera.number.number() + telm_offset - (camera.row->numbering == tlm_numbering::from_0);
 }
 
 int tlm_get_matrix_context() {

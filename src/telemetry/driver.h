@@ -98,12 +98,16 @@ using tlm_driver = int (*)(const tlm_cam_t& camera, tlm_op operation, int first,
 
 enum class tlm_link : int { none, coax, rs485, rs232, ip };
 
+// How a protocol calls its cameras: by their numbers, by one less, by the inputs of a matrix, or not at all
+enum class tlm_numbering : int { from_1, from_0, inputs, only_one };
+
 inline constexpr int TLM_PROTOCOLS = 39;
 struct tlm_protocol_t {
     const char* name;
     tlm_link link;
     const char* tag;   // of the driver's lines in the log
     tlm_driver driver; // null: there is none
+    tlm_numbering numbering;
     bool has_menu;
     int default_speed;
     int baud;
@@ -148,11 +152,7 @@ enum tlm_protocol_number : int {
 
 extern std::atomic<int32_t> telm_offset; // between the numbers of the cameras and their addresses
 
-// Cameras whose address begins at 1, and those that send one less
-int tlm_address(const tlm_cam_t& camera);
-inline int tlm_address_from_0(const tlm_cam_t& camera) {
-    return tlm_address(camera) - 1;
-}
+int tlm_address(const tlm_cam_t& camera); // as its protocol sends it
 
 int tlm_get_matrix_context(); // the monitor on which a matrix shows its cameras
 void tlm_set_matrix_context(int monitor);

@@ -44,7 +44,7 @@ constexpr tlm_bits bits[] = {
 };
 
 tlm_piece frame(const tlm_cam_t& camera, int code, std::initializer_list<int> data, int gap = GAP) {
-    std::string bytes = tlm_bytes({0x02, tlm_address_from_0(camera), code});
+    std::string bytes = tlm_bytes({0x02, tlm_address(camera), code});
     bytes += tlm_bytes(data);
     return {bytes += char(tlm_sum(bytes)), gap};
 }

@@ -60,7 +60,7 @@ int turn(const tlm_cam_t& camera, std::vector<tlm_piece> before = {}) {
 }
 
 uint8_t address_of(const tlm_cam_t& camera) {
-    return uint8_t(tlm_address_from_0(camera));
+    return uint8_t(tlm_address(camera));
 }
 
 // Each goes around once, one after the other.

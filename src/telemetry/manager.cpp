@@ -24,9 +24,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int VARIABLES = 64; // the settings of as many cameras are kept
-constexpr auto HELD = 1000ms; // after the holder's last command
-constexpr auto LOST = 2min;    // nobody holds a stick so long without a word
+constexpr int VARIABLES = 64;      // the settings of as many cameras are kept
+constexpr auto HELD = 1000ms;      // after the holder's last command
+constexpr auto LOST = 2min;        // nobody holds a stick so long without a word
 constexpr auto ALARM_WAITS = 1min; // for whoever moves the camera
 constexpr auto SETTLING = 1000ms;
 constexpr auto TRAVELLING = 10s; // to a preset
@@ -39,6 +39,14 @@ sv_array<uint32_t, VARIABLES> home_presets, park_minutes, flags;
 sv_array<int32_t, MAX_CAMERAS> fixed_zoom_speeds;
 sv_text<256> address_of_domes;
 
+// The position to which an alarm sends a camera, as soon as nobody keeps it from there
+struct alarm_wish {
+    int source = 0;
+    int preset = 0;
+    os_clock::time_point gives_up = NEVER;
+    os_clock::time_point due = NEVER;
+};
+
 struct managed_camera : tlm_cam_t {
     managed_camera() : tlm_cam_t{.row = &tlm_protocols[0]} {}
 
@@ -47,9 +55,7 @@ struct managed_camera : tlm_cam_t {
     os_clock::time_point vmd_resumes = NEVER;
     std::optional<os_clock::time_point> left; // by who used it last; none: it went home since
     os_clock::time_point parks = NEVER;
-    int alarm_preset = 0; // to which it shall go once nobody moves it
-    os_clock::time_point alarm_asks = NEVER;
-    os_clock::time_point alarm_gives_up = NEVER;
+    alarm_wish alarm;
 };
 
 std::mutex commands; // one after the other, and all that follows
@@ -126,69 +132,6 @@ void restart_parking(managed_camera& camera) {
 void park_minutes_changed() {
     std::lock_guard guard(commands);
     std::ranges::for_each(cameras, plan_parking);
-}
-
-void leave_standing(managed_camera& camera);
-
-// Whoever moves the camera isn't disturbed, but the alarm isn't forgotten either.
-void ask_for_alarm(camera_number number, int preset) {
-    const int result = tlm_preset(number, TLM_BY_ALARM, preset, TLM_GO_TO);
-    std::lock_guard guard(commands);
-    managed_camera& camera = cameras[number.index()];
-    const auto now = os_clock::now();
-    const bool waits = result == TLM_CAMERA_BUSY && now < camera.alarm_gives_up;
-    camera.alarm_preset = preset;
-    camera.alarm_asks = waits ? now + HELD : NEVER;
-    timer.run_within(0ms);
-}
-
-void take_alarm(camera_number number, int preset) {
-    {
-        std::lock_guard guard(commands);
-        cameras[number.index()].alarm_gives_up = os_clock::now() + ALARM_WAITS;
-    }
-    ask_for_alarm(number, preset);
-}
-
-// Returns when the next one is due.
-soon_task::duration look_at_time() {
-    std::vector<camera_number> parking;
-    std::vector<std::pair<camera_number, int>> alarms;
-    auto next = NEVER;
-    std::unique_lock guard(commands);
-    const auto now = os_clock::now();
-    for (managed_camera& camera : cameras) {
-        if (camera.vmd_resumes <= now) {
-            log_printf(LOG_DEBUG, "TLM_MGR: temporary VMD inhibit timer expired for Camera %d\n",
-                       camera.number.number());
-            inhibit_vmd(camera, false);
-        }
-        if (camera.parks <= now) {
-            camera.parks = now + PARKS_AGAIN; // unless it goes
-            parking.push_back(camera.number);
-        }
-        if (camera.motion != 0 && camera.last_command + LOST <= now) {
-            log_printf(LOG_DEBUG, "TLM_MGR: camera %d stops: nothing more came from who moved it\n",
-                       camera.number.number());
-            leave_standing(camera);
-        }
-        if (camera.alarm_asks <= now) {
-            camera.alarm_asks = NEVER;
-            alarms.emplace_back(camera.number, camera.alarm_preset);
-        }
-        const auto lost = camera.motion != 0 ? camera.last_command + LOST : NEVER;
-        next = std::min({next, camera.vmd_resumes, camera.parks, camera.alarm_asks, lost});
-    }
-    guard.unlock();
-    for (const camera_number camera : parking) {
-        const int preset = tlm_home_preset(camera);
-        log_printf(LOG_DEBUG, "TLM_MGR: cam %d going to park preset %d\n", camera.number(), preset);
-        tlm_preset(camera, TLM_BY_PARKING, preset, TLM_GO_TO);
-    }
-    for (const auto& [camera, preset] : alarms) {
-        ask_for_alarm(camera, preset);
-    }
-    return next == NEVER ? soon_task::DONE : std::chrono::ceil<std::chrono::milliseconds>(next - now);
 }
 
 void activity_mode_changed() {
@@ -343,18 +286,70 @@ void update_flags(const managed_camera& camera) {
     }
 }
 
-int command(camera_number number, int source, const std::function<int(managed_camera&)>& work) {
-    if (!is_source(source) || !number.is_valid()) {
-        return TLM_BAD_PARAMETER;
-    }
-    std::lock_guard guard(commands);
-    managed_camera& camera = cameras[number.index()];
+using camera_work = std::function<int(managed_camera&)>;
+
+int serve(managed_camera& camera, int source, const camera_work& work) { // with the lock held
     if (stopping || !camera.row->driver) {
         return TLM_OFF;
     }
     const int claimed = claim(camera, source);
     const int result = claimed == TLM_SUCCESS ? work(camera) : claimed;
     update_flags(camera);
+    return result;
+}
+
+int command(camera_number number, int source, const camera_work& work) {
+    if (!is_source(source) || !number.is_valid()) {
+        return TLM_BAD_PARAMETER;
+    }
+    std::lock_guard guard(commands);
+    return serve(cameras[number.index()], source, work);
+}
+
+// Positions
+
+void note_journey(managed_camera& camera, int source, int preset) {
+    const bool is_home = preset == tlm_home_preset(camera.number);
+    if (activity_mode != ALWAYS_ON) {
+        const bool ends = is_home || activity_mode == OFF_WHILE_MOVING;
+        inhibit_vmd(camera, true, ends ? os_clock::now() + TRAVELLING : NEVER);
+    }
+    if (source != TLM_BY_PARKING) {
+        restart_parking(camera);
+    } else {
+        camera.left.reset();
+        camera.parks = NEVER;
+    }
+}
+
+int use_preset(managed_camera& camera, int source, int preset, tlm_op operation) {
+    camera.patrol = camera.autopan = 0;
+    int done = call(camera, operation, preset);
+    if (done == TLM_SUCCESS && camera.row->link != tlm_link::ip) {
+        done = tlm_line_status(camera.protocol); // it is said once: nobody may have heard it
+    }
+    if (done != TLM_SUCCESS || operation == tlm_op::clear_preset) {
+        return done;
+    }
+    camera.preset = preset;
+    if (operation == tlm_op::goto_preset) {
+        note_journey(camera, source, preset);
+    }
+    return done;
+}
+
+int serve_preset(managed_camera& camera, int source, int preset, int action) { // with the lock held
+    constexpr std::pair<const char*, tlm_op> actions[] = {
+        {"Goto", tlm_op::goto_preset}, {"Store", tlm_op::store_preset}, {"Clear", tlm_op::clear_preset}};
+    const auto& [name, operation] = actions[action];
+    const int result = serve(camera, source,
+                             [&](managed_camera& own) { return use_preset(own, source, preset, operation); });
+    if (result != TLM_SUCCESS) {
+        log_printf(LOG_DEBUG, "TLM_MGR: Camera %d, %s Preset, %d failed, Reason: %s\n",
+                   camera.number.number(), name, preset, tlm_status_text(result));
+    } else if (tlm_get_debug()) {
+        log_printf(LOG_DEBUG, "TLM_MGR: Camera %d, %s Preset, %d\n", camera.number.number(), name, preset);
+    }
     return result;
 }
 
@@ -450,6 +445,24 @@ int initialise(managed_camera& camera) {
     return call(camera, tlm_op::init, int(new_ports.low));
 }
 
+// Before something changes on their way, since they wouldn't hear a later stop: whoever moves them, or they
+// themselves
+void stop_cameras_at(mask64 ports) {
+    for (managed_camera& camera : cameras) {
+        if ((tlm_ports_of(camera.protocol) & ports).empty()) {
+            continue;
+        }
+        leave_standing(camera);
+        for (const sequence_kind& kind : {patrols, autopans}) {
+            if (std::exchange(camera.*kind.running, 0) != 0) {
+                call(camera, kind.run, 0);
+                resume_vmd_soon(camera);
+            }
+        }
+        update_flags(camera);
+    }
+}
+
 // However the camera moved, it stands still afterwards.
 int bind(managed_camera& camera, int protocol) {
     constexpr int SILENCE = 50;
@@ -473,6 +486,67 @@ int bind(managed_camera& camera, int protocol) {
     }
     stop_all(camera);
     return TLM_SUCCESS;
+}
+
+// What comes with time
+
+void stop_of_the_lost(managed_camera& camera) {
+    log_printf(LOG_DEBUG, "TLM_MGR: camera %d stops: nothing more came from who moved it\n",
+               camera.number.number());
+    leave_standing(camera);
+}
+
+void go_home(managed_camera& camera) {
+    const int preset = tlm_home_preset(camera.number);
+    camera.parks = os_clock::now() + PARKS_AGAIN; // unless it goes
+    log_printf(LOG_DEBUG, "TLM_MGR: cam %d going to park preset %d\n", camera.number.number(), preset);
+    serve_preset(camera, TLM_BY_PARKING, preset, TLM_GO_TO);
+}
+
+void ask_for_alarm(managed_camera& camera, os_clock::time_point now) {
+    const alarm_wish wish = camera.alarm;
+    const bool is_busy = serve_preset(camera, wish.source, wish.preset, TLM_GO_TO) == TLM_CAMERA_BUSY;
+    camera.alarm.due = is_busy && now < wish.gives_up ? now + HELD : NEVER;
+}
+
+void take_alarm(alarm_kind kind, camera_number number, int preset) {
+    const int source = kind == alarm_kind::motion ? TLM_BY_KEYS : TLM_BY_ALARM;
+    const auto now = os_clock::now();
+    std::lock_guard guard(commands);
+    cameras[number.index()].alarm = {source, preset, now + ALARM_WAITS, now};
+    timer.run_within(0ms);
+}
+
+// Returns when something is due next.
+os_clock::time_point look_at(managed_camera& camera) {
+    const auto now = os_clock::now();
+    if (camera.vmd_resumes <= now) {
+        log_printf(LOG_DEBUG, "TLM_MGR: temporary VMD inhibit timer expired for Camera %d\n",
+                   camera.number.number());
+        inhibit_vmd(camera, false);
+    }
+    if (camera.motion != 0 && camera.last_command + LOST <= now) {
+        stop_of_the_lost(camera);
+    }
+    if (camera.alarm.due <= now) {
+        ask_for_alarm(camera, now);
+    }
+    if (camera.parks <= now) {
+        go_home(camera);
+    }
+    const auto lost = camera.motion != 0 ? camera.last_command + LOST : NEVER;
+    return std::min({camera.vmd_resumes, lost, camera.alarm.due, camera.parks});
+}
+
+soon_task::duration look_at_all() {
+    std::lock_guard guard(commands);
+    auto next = NEVER;
+    for (managed_camera& camera : cameras) {
+        next = std::min(next, look_at(camera));
+    }
+    const auto now = os_clock::now();
+    return next == NEVER ? soon_task::DONE
+                         : std::chrono::ceil<std::chrono::milliseconds>(std::max(next, now) - now);
 }
 
 // Its bytes have left, and cameras on the network have answered, when it returns.
@@ -517,7 +591,7 @@ void telemetry_manager_init() {
 }
 
 void telemetry_manager_start() {
-    timer.start("TLM_TIMER", look_at_time);
+    timer.start("TLM_TIMER", look_at_all);
     activity_mode_changed(); // it was read
     {
         std::lock_guard guard(commands);
@@ -529,9 +603,12 @@ void telemetry_manager_start() {
     stop_hook_add("telemetry", stop_moving_cameras);
 }
 
-void tlm_stand_still() {
+void tlm_set_offset(int offset) {
     std::lock_guard guard(commands);
-    std::ranges::for_each(cameras, leave_standing);
+    if (offset != telm_offset) {
+        stop_cameras_at(tlm_open_ports());
+        telm_offset = offset;
+    }
 }
 
 int motion_control(camera_number number, int source, uint32_t mask) {
@@ -569,44 +646,11 @@ int tlm_speed_control(camera_number number, int source, int kind, int speed) {
 }
 
 int tlm_preset(camera_number number, int source, int preset, int action) {
-    constexpr std::pair<const char*, tlm_op> actions[] = {
-        {"Goto", tlm_op::goto_preset}, {"Store", tlm_op::store_preset}, {"Clear", tlm_op::clear_preset}};
-    if (preset < 0 || action < TLM_GO_TO || action > TLM_CLEAR) {
+    if (!is_source(source) || !number.is_valid() || preset < 0 || action < TLM_GO_TO || action > TLM_CLEAR) {
         return TLM_BAD_PARAMETER;
     }
-    const auto& [name, operation] = actions[action];
-    const int result = command(number, source, [&](managed_camera& camera) {
-        camera.patrol = camera.autopan = 0;
-        int done = call(camera, operation, preset);
-        if (done == TLM_SUCCESS && camera.row->link != tlm_link::ip) {
-            done = tlm_line_status(camera.protocol); // it is said once: nobody may have heard it
-        }
-        if (done != TLM_SUCCESS || action == TLM_CLEAR) {
-            return done;
-        }
-        camera.preset = preset;
-        if (action == TLM_GO_TO) {
-            const bool is_home = preset == tlm_home_preset(number);
-            if (activity_mode != ALWAYS_ON) {
-                const bool ends = is_home || activity_mode == OFF_WHILE_MOVING;
-                inhibit_vmd(camera, true, ends ? os_clock::now() + TRAVELLING : NEVER);
-            }
-            if (source != TLM_BY_PARKING) {
-                restart_parking(camera);
-            } else {
-                camera.left.reset();
-                camera.parks = NEVER;
-            }
-        }
-        return done;
-    });
-    if (result != TLM_SUCCESS) {
-        log_printf(LOG_DEBUG, "TLM_MGR: Camera %d, %s Preset, %d failed, Reason: %s\n", number.number(), name,
-                   preset, tlm_status_text(result));
-    } else if (tlm_get_debug()) {
-        log_printf(LOG_DEBUG, "TLM_MGR: Camera %d, %s Preset, %d\n", number.number(), name, preset);
-    }
-    return result;
+    std::lock_guard guard(commands);
+    return serve_preset(cameras[number.index()], source, preset, action);
 }
 
 int tlm_patrol(camera_number camera, int source, int action, int sequence) {
@@ -682,12 +726,7 @@ int tlm_set_port(int port, int protocol) {
         return TLM_BAD_PARAMETER;
     }
     std::lock_guard guard(commands);
-    for (managed_camera& camera : cameras) {
-        if (camera.motion != 0 && tlm_ports_of(camera.protocol).has(port)) {
-            stop_all(camera);
-            resume_vmd_soon(camera);
-        }
-    }
+    stop_cameras_at(mask64::only(port));
     tlm_release_port(port);
     for (mask64& known : initialised_ports) {
         known.remove(port);

@@ -5,7 +5,7 @@
 //
 // A source is a priority, from 1 (the lowest) to 6, and 256 times the number of who it is. Who moves a camera
 // holds it until nothing came from him for a second, or somebody of a higher priority takes it; he holds one
-// at a time. Whoever loses a camera leaves it standing still.
+// at a time. Whoever loses a camera leaves it standing still, and so does who says nothing for two minutes.
 
 #include "telemetry/driver.h"
 
@@ -50,8 +50,6 @@ tlm_cam_t tlm_get_camera_state(camera_number camera);
 int tlm_home_preset(camera_number camera);
 bool tlm_is_vmd_inhibited(camera_number camera); // motion counts for nothing: it moves, or isn't home
 
-void tlm_stand_still(); // all cameras, before something changes on their way
-
-// A port (1: COM1) that serves a protocol from now on, or none (0). Its cameras stand still before it is
-// taken away.
-int tlm_set_port(int port, int protocol);
+// These stop the cameras that would no longer hear it afterwards.
+int tlm_set_port(int port, int protocol); // a port (1: COM1) serves it from now on, or none (0)
+void tlm_set_offset(int offset);          // "telm_offset"

@@ -45,7 +45,7 @@ std::string packet(const tlm_cam_t& camera, int first, int second, int third, in
         bytes += char(tlm_sum(bytes));
         return '\xFF' + bytes;
     }
-    std::string bytes = tlm_bytes({0xA0, tlm_address_from_0(camera), first, second, third, fourth, 0xAF});
+    std::string bytes = tlm_bytes({0xA0, tlm_address(camera), first, second, third, fourth, 0xAF});
     return bytes += std::accumulate(bytes.begin(), bytes.end(), '\0', std::bit_xor<char>());
 }
 

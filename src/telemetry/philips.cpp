@@ -31,7 +31,7 @@ constexpr tlm_bits bits[] = {
 };
 
 std::string packet(const tlm_cam_t& camera, int begin, int kind, std::string_view data) {
-    const int address = tlm_address_from_0(camera);
+    const int address = tlm_address(camera);
     std::string bytes = tlm_bytes({begin, address >> 8, address, kind});
     bytes += data;
     return bytes += char(tlm_sum(bytes) & 0x7F);

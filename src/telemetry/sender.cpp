@@ -34,6 +34,8 @@ bool is_stop(tlm_op operation) {
 class telemetry_port {
   public:
     explicit telemetry_port(int uart) : uart(uart) {
+        int usage = 0;
+        ser_set_get_port(uart + 1, &line, &usage);
         thread.start("TLM_COM" + std::to_string(uart + 1), [this] { run(); });
     }
     ~telemetry_port() {
@@ -150,15 +152,13 @@ class telemetry_port {
     }
 
     microseconds time_of(size_t bytes) const {
-        serial_data line{};
-        int usage = 0;
-        ser_set_get_port(uart + 1, &line, &usage);
         const bool has_parity = std::string_view(line.parity) != "none";
         const uint64_t bits = bytes * (1 + line.data_bits + has_parity + line.stop_bits);
         return microseconds(bits * 1'000'000 / std::max(line.baud, 1u));
     }
 
     const int uart;
+    serial_data line{};
     std::mutex lock;
     std::condition_variable changed;
     std::deque<entry> waiting;

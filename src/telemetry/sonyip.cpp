@@ -19,9 +19,8 @@ std::array<lens_state, MAX_CAMERAS> lenses;
 
 enum matter : int { ONCE, TURNING, ZOOMING, FOCUSING };
 
-int ask(const tlm_cam_t& camera, matter about, const std::string& request) {
-    const bool ends = request.starts_with("Move=stop");
-    return ipcam_queue_tcp_out(camera.number, "command/ptzf.cgi?" + request, about, ends);
+int ask(const tlm_cam_t& camera, matter about, const std::string& request, bool ends_movement = false) {
+    return ipcam_queue_tcp_out(camera.number, "command/ptzf.cgi?" + request, about, ends_movement);
 }
 
 int scaled(int speed, int most) { // a speed that was set is never 0
@@ -46,7 +45,7 @@ int turn(const tlm_cam_t& camera, uint32_t started) {
 
 // It stops both axes: the other one goes on.
 int stop(const tlm_cam_t& camera, uint32_t other) {
-    const int result = ask(camera, TURNING, "Move=stop,motor");
+    const int result = ask(camera, TURNING, "Move=stop,motor", true);
     return camera.motion & other ? turn(camera, other) : result;
 }
 
@@ -56,7 +55,8 @@ int zoom(const tlm_cam_t& camera) {
     return ask(camera, ZOOMING,
                !lens.zooms
                    ? "Move=stop,zoom"
-                   : strprintf("Move=%s,%d", camera.motion & TLM_ZOOM_IN ? "tele" : "wide", lens.zoom_speed));
+                   : strprintf("Move=%s,%d", camera.motion & TLM_ZOOM_IN ? "tele" : "wide", lens.zoom_speed),
+               !lens.zooms);
 }
 
 int focus(const tlm_cam_t& camera) {
@@ -65,7 +65,8 @@ int focus(const tlm_cam_t& camera) {
     return ask(camera, FOCUSING,
                !lens.focuses ? "Move=stop,focus"
                              : strprintf("Move=%s,%d", camera.motion & TLM_FOCUS_NEAR ? "near" : "far",
-                                         lens.focus_speed));
+                                         lens.focus_speed),
+               !lens.focuses);
 }
 
 // The request for it leaves the lens running.
@@ -77,7 +78,7 @@ int stop_all(const tlm_cam_t& camera) {
     if (lens.focuses) {
         focus(camera);
     }
-    return ask(camera, TURNING, "Cancel=on");
+    return ask(camera, TURNING, "Cancel=on", true);
 }
 
 } // namespace

@@ -19,7 +19,8 @@ namespace {
 
 constexpr int CAMERAS = 64; // in the saved settings
 constexpr auto RETRY = std::chrono::seconds(1);
-constexpr auto LONGEST_WORD = std::chrono::milliseconds(500);
+constexpr const char* LINE_SETTINGS[] = {"baudrate", "databits",   "stopbits",
+                                         "parity",   "port_iface", "port_direction"};
 
 sv_array<int32_t, CAMERAS> camera_protocols;
 sv_array<int32_t, SERIAL_PORTS> port_protocols; // in force while the port's use is telemetry
@@ -28,7 +29,6 @@ std::atomic<int32_t> wanted_offset;
 std::atomic<int32_t> matrix_monitor, queue, port_number, port_mode, delay, single_port; // kept for scripts
 
 soon_task& configuration = *new soon_task;
-std::atomic<bool> lines_changed = false;
 std::array<std::atomic<bool>, SERIAL_PORTS + 1> are_back; // ports whose cameras must be told again
 
 // What can be chosen
@@ -38,6 +38,12 @@ sv_storage of_available(uint32_t (*value)(const tlm_protocol_t& protocol)) {
     return sv_get_array(int(available.size()), [value](int index) {
         return value(tlm_protocols[size_t(available[size_t(index)])]);
     });
+}
+
+// How many positions a camera can have its home among
+uint32_t home_positions(int protocol) {
+    const tlm_positions positions = tlm_positions_of(protocol);
+    return protocol != 0 && positions.first == 1 ? uint32_t(positions.last) : 0;
 }
 
 int wanted_protocol(int port) {
@@ -71,20 +77,33 @@ bool switch_port(int port, int& served, int wanted) {
     return true;
 }
 
-bool configure_ports() {
+std::string line_of(int port) {
+    std::string line;
+    for (const std::string name : LINE_SETTINGS) {
+        std::string value;
+        find_sysvar_value((name + "[" + std::to_string(port - 1) + "]").c_str(), value);
+        line += value + " ";
+    }
+    return line;
+}
+
+bool configure_port(int port) {
     static std::array<int, SERIAL_PORTS + 1> served{};
-    const bool apply = lines_changed.exchange(false);
+    static std::array<std::string, SERIAL_PORTS + 1>& lines = *new std::array<std::string, SERIAL_PORTS + 1>;
+    int& protocol = served[size_t(port)];
+    const int wanted = wanted_protocol(port);
+    const std::string line = line_of(port);
+    if (std::exchange(lines[size_t(port)], line) != line && protocol != 0) {
+        switch_port(port, protocol, 0); // its cameras hear their stops as they heard all before
+    }
+    const bool is_back = are_back[size_t(port)].exchange(false);
+    return (!is_back && wanted == protocol) || switch_port(port, protocol, wanted);
+}
+
+bool configure_ports() {
     bool all = true;
     for (int port = 1; port <= SERIAL_PORTS; ++port) {
-        const int wanted = wanted_protocol(port);
-        if (apply && tlm_open_ports().has(port)) {
-            tlm_stand_still();
-            tlm_wait_until_sent(LONGEST_WORD);
-            ser_set_apply_port(port);
-        }
-        if (are_back[size_t(port)].exchange(false) || wanted != served[size_t(port)]) {
-            all = switch_port(port, served[size_t(port)], wanted) && all;
-        }
+        all = configure_port(port) && all;
     }
     return all;
 }
@@ -122,10 +141,6 @@ void update_masks() {
 }
 
 soon_task::duration configure() {
-    if (telm_offset != wanted_offset) {
-        tlm_stand_still(); // by the addresses that heard the movement
-        telm_offset = wanted_offset.load();
-    }
     const bool all = configure_ports();
     configure_cameras();
     update_masks();
@@ -152,6 +167,12 @@ void list_available() {
          shown},
         {"telm_protocol_name", names, shown},
         {"telm_protocol_interface", of_available([](const auto& row) { return uint32_t(row.link); }), shown},
+        {"telm_protocol_numbering", of_available([](const auto& row) { return uint32_t(row.numbering); }),
+         shown},
+        {"telm_protocol_positions",
+         sv_get_array(int(available.size()),
+                      [](int index) { return home_positions(available[size_t(index)]); }),
+         shown},
         {"telm_default_iface",
          of_available([](const auto& row) { return uint32_t(row.link == tlm_link::rs485); }), shown},
         {"telm_default_baud", of_available([](const auto& row) { return uint32_t(row.baud); }), shown},
@@ -173,7 +194,8 @@ void add_telem_sysvars() {
     create_sysvars<SV_TELEM>({
         {"telm_cam_protocol", camera_protocols, numbers, configure_soon},
         {"telm_port_protocol", port_protocols, numbers, configure_soon},
-        {"telm_offset", wanted_offset, 0, sv_within(-MAX_CAMERAS, 255), configure_soon},
+        {"telm_offset", wanted_offset, 0, sv_within(-MAX_CAMERAS, 255),
+         [] { tlm_set_offset(wanted_offset); }},
         {"telm_mon", matrix_monitor, [] { tlm_set_matrix_context(matrix_monitor); }},
         {"coax_telm_enable_mask", coax_cameras},
         {"rs485_telm_enable_mask", rs485_cameras},
@@ -190,6 +212,7 @@ void add_telem_sysvars() {
 
 void telemetry_init() {
     tlm_set_matrix_context(matrix_monitor);
+    tlm_set_offset(wanted_offset);
     telemetry_manager_start();
     telemetry_pipe_start();
     configuration.start("TLM_CONF", configure);
@@ -198,10 +221,7 @@ void telemetry_init() {
         configuration.run_soon();
     });
     sysvar_watch("port_type", [](sysvar&) { configuration.run_soon(); });
-    for (const char* name : {"baudrate", "databits", "stopbits", "parity", "port_iface", "port_direction"}) {
-        sysvar_watch(name, [](sysvar&) {
-            lines_changed = true;
-            configuration.run_soon();
-        });
+    for (const char* name : LINE_SETTINGS) {
+        sysvar_watch(name, [](sysvar&) { configuration.run_soon(); });
     }
 }

@@ -163,9 +163,9 @@ int act(const web_client& client, const question& ask, camera_number camera) {
 }
 
 int status_of(ipcam_reaction reaction) {
-    return reaction == ipcam_reaction::is_silent ? TLM_TIMEOUT
+    return reaction == ipcam_reaction::obeys     ? TLM_SUCCESS
            : reaction == ipcam_reaction::refuses ? TLM_UNEXPECTED_ANSWER
-                                                 : TLM_SUCCESS;
+                                                 : TLM_TIMEOUT;
 }
 
 bool may_do(const web_client& client, const question& ask, camera_number camera) {

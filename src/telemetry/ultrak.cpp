@@ -42,7 +42,7 @@ constexpr tlm_bits bits[] = {
 
 tlm_piece packet(const tlm_cam_t& camera, std::array<uint8_t, 5> b, int gap = 0) {
     const uint8_t first = b[0];
-    const uint8_t address = uint8_t(tlm_address_from_0(camera));
+    const uint8_t address = uint8_t(tlm_address(camera));
     const uint16_t x = uint16_t((first ^ b[2]) << 2 ^ (address ^ b[3]) << 1 ^ b[1] ^ (b[4] & 0x1F));
     const int check = x ^ x >> 3 ^ x << 3 ^ x << 6;
     return {tlm_bytes({first, address, b[1], b[2], b[3], (b[4] & 0x1F) | (check & 0xE0)}), gap};

@@ -519,7 +519,7 @@ TEST_F(Telemetry, programs_move_the_cameras_that_they_chose) {
 
 TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
     speak(17);
-    alarm_go_to_preset(camera_number(1), 3);
+    alarm_go_to_preset(alarm_kind::zone, camera_number(1), 3);
     EXPECT_TRUE(line->hears_next("FF 01 00 07 00 03 0B"));
 }
 

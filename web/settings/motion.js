@@ -1,4 +1,5 @@
 import { element, saveAndTell, withBit } from "/form.js";
+import { awayFromHome } from "/pad.js";
 import { decode, pictures } from "/pictures.js";
 import { askPictures, keep, variables } from "/unit.js";
 import { Areas, prepareAreas, REACTIONS } from "./areas.js";
@@ -227,7 +228,7 @@ async function show(main) {
     const clear = element("button", { type: "button", textContent: "Remove all areas" });
     clear.addEventListener("click", () => drawing.change(() => drawing.areas.clear()));
     main.querySelector("h1").nextElementSibling.after(element("div", { className: "card settings" },
-        line("Camera", "", select, ""), drawing.canvas,
+        line("Camera", "", select, ""), awayFromHome(camera), drawing.canvas,
         element("p", { className: "quiet", textContent:
             "Motion counts in the framed areas. Draw one on the picture; a click into it removes it. What moves now is yellow." }),
         element("p", {}, clear, " ", drawing.outcome),

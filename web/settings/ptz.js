@@ -1,5 +1,5 @@
 import { element, line, saveAndTell } from "/form.js";
-import { Mover } from "/pad.js";
+import { awayFromHome, Mover } from "/pad.js";
 import { has, save, variables, watch } from "/unit.js";
 
 // Of "port_type"
@@ -10,15 +10,18 @@ const USES = { 1: "the debug log", 2: "dialling", 4: "the alarm I/O board", 8: "
 // Of "telm_protocol_interface"
 const ON_NETWORK = 4;
 
+// What the camera's switches must say, by "telm_protocol_numbering"
+const ADDRESSES = [String, number => `${number}, or ${number - 1} where its switches begin at 0`,
+    number => `Input ${number} of the matrix`, () => "1: this protocol knows one camera at a port"];
+
 const SONY_LENS = 32;
-const WITHOUT_POSITIONS = [SONY_LENS, 37];
-const MATRICES = [28, 29];
-const COUNT_FROM_0 = [7, 10, 12, 16, 18, 22, 27];
+const USUAL_MINUTES = "5"; // until a camera goes home: motion counts for nothing before
 
 const LINE = { baud: "baudrate", data_bits: "databits", stop_bits: "stopbits", parity: "parity", iface: "port_iface" };
 const NAMES = ["c_title", "live_cam", "telm_cam_protocol", "telm_port_protocol", "telm_offset", "telm_park_preset",
     "telm_park_timeout", "telm_open_ports", "port_type", "serial_ports", "telm_protocol_num", "telm_protocol_name",
-    "telm_protocol_interface", ...Object.keys(LINE).map(name => `telm_default_${name}`)];
+    "telm_protocol_interface", "telm_protocol_numbering", "telm_protocol_positions",
+    ...Object.keys(LINE).map(name => `telm_default_${name}`)];
 
 function select(options, value) {
     const made = element("select", {}, ...options.map(([number, text]) => new Option(text, number)));
@@ -33,13 +36,6 @@ function row(name, sentence, input, change) {
 }
 
 const state = (name, sentence, ...shown) => line({ name, sentence }, element("output", {}, ...shown));
-
-// What the camera's switches must say
-function addressOf(protocol, number) {
-    return protocol === SONY_LENS ? "1: this protocol knows one camera at a port"
-        : MATRICES.includes(protocol) ? `Input ${number} of the matrix`
-        : COUNT_FROM_0.includes(protocol) ? `${number}, or ${number - 1} where its switches begin at 0` : String(number);
-}
 
 // One camera: how it is moved, and whether it does
 class Motor {
@@ -70,27 +66,40 @@ class Motor {
         const names = values.get("telm_protocol_name")
             .map((name, place) => [numbers[place], place ? name : "It doesn't move"]);
         const kinds = select([...names, ...known < 0 ? [[protocol, "Something else"]] : []], protocol);
-        this.list.replaceChildren(row("Protocol", "It stands in the camera's manual.", kinds, async outcome =>
-            await saveAndTell(`telm_cam_protocol[${index}]`, kinds.value, outcome) && this.load()),
+        this.list.replaceChildren(row("Protocol", "It stands in the camera's manual.", kinds,
+            outcome => this.choose(index, kinds.value, outcome)),
         ...protocol && known >= 0 ? this.connection(index, protocol, known) : []);
+    }
+
+    // One that nobody sends home would look elsewhere for ever, and motion detection would stay off.
+    async choose(index, protocol, outcome) {
+        const { values } = this;
+        const positions = Number(values.get("telm_protocol_positions")[values.get("telm_protocol_num").indexOf(protocol)]);
+        const stays = positions && !Number(values.get("telm_park_timeout")[index]);
+        if ((!stays || await saveAndTell(`telm_park_timeout[${index}]`, USUAL_MINUTES, outcome)) &&
+            await saveAndTell(`telm_cam_protocol[${index}]`, protocol, outcome)) {
+            this.load();
+        }
     }
 
     connection(index, protocol, known) {
         const { values } = this;
-        const isOnNetwork = Number(values.get("telm_protocol_interface")[known]) === ON_NETWORK;
+        const of = name => Number(values.get(`telm_protocol_${name}`)[known]);
         const number = index + 1 + Number(values.get("telm_offset"));
         const field = (least, most, variable) =>
             element("input", { type: "number", min: least, max: most, value: values.get(variable)[index] });
-        const home = field(1, 32, "telm_park_preset");
+        const home = field(1, of("positions"), "telm_park_preset");
         const minutes = field(0, 1440, "telm_park_timeout");
         return [
-            ...isOnNetwork ? [state("Connection", "", "The network, at the address of its pictures")]
-                : [this.port(protocol, known), state("Address to set at the camera", "", addressOf(protocol, number))],
+            awayFromHome(index + 1),
+            ...of("interface") === ON_NETWORK ? [state("Connection", "", "The network, at the address of its pictures")]
+                : [this.port(protocol, known), state("Address to set at the camera", "", ADDRESSES[of("numbering")](number))],
             this.trial(index + 1, protocol),
-            ...WITHOUT_POSITIONS.includes(protocol) ? [] : [
+            ...!of("positions") ? [] : [
                 row("Home position", "Where it usually looks. Turn it there and save the position on its own page.",
                     home, outcome => saveAndTell(`telm_park_preset[${index}]`, home.value, outcome)),
-                row("Goes home after", "Minutes since it was moved last. 0: it stays.", minutes,
+                row("Goes home after", "Minutes since it was moved last. 0: it stays, and motion detection may stay off.",
+                    minutes,
                     outcome => saveAndTell(`telm_park_timeout[${index}]`, minutes.value, outcome))],
         ];
     }
