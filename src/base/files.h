@@ -63,6 +63,7 @@ int unlink(const char* path);
 int mkdir(const char* path, uint32_t mode = 0);
 int rmdir(const char* path);
 int rename(const char* from, const char* to);
+int replace(const char* from, const char* to); // there is always a whole file at the second path
 int chdir(const char* path);
 char* getcwd(char* buffer, size_t size);
 int mount(const char* device, const char* path, const char* type);

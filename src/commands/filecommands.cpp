@@ -7,6 +7,7 @@
 #include "fs/fileapi.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
+#include "fs/wholefile.h"
 #include "hub/cmdline.h"
 #include "os/clock.h"
 #include "os/os.h"
@@ -377,25 +378,6 @@ bool file_command_path(const std::string& argument, std::string& path) {
         return true;
     }
     report(argument);
-    return false;
-}
-
-std::string place_to_write(const std::string& target) {
-    sys::file_status status;
-    const bool replaces = sys::stat(target.c_str(), &status) == 0 && status.mode & sys::mode_regular;
-    return replaces ? fs_unique_name(inside(folder_of(target), "").c_str(), "") : target;
-}
-
-bool finish_writing(const std::string& written, const std::string& target, bool whole) {
-    if (whole && written == target) {
-        return true;
-    }
-    if (whole && sys::unlink(target.c_str()) == 0) {
-        return sys::rename(written.c_str(), target.c_str()) == 0;
-    }
-    const int error = sys::error();
-    sys::unlink(written.c_str()); // half a file would pass for a whole one
-    sys::set_error(error);
     return false;
 }
 

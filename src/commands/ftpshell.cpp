@@ -8,6 +8,7 @@
 #include "commands/console.h"
 #include "commands/filecommands.h"
 #include "commands/vt100.h"
+#include "fs/wholefile.h"
 #include "hub/cmdline.h"
 #include "net/ftpcli.h"
 #include "net/socket.h"

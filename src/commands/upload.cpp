@@ -1,7 +1,8 @@
 #include "commands/upload.h"
 
 #include "base/files.h"
-#include "commands/filecommands.h"
+#include "fs/wholefile.h"
+#include "hub/command.h"
 
 #include <utility>
 

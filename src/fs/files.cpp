@@ -222,6 +222,9 @@ int file_system::rmdir(std::string_view) {
 int file_system::rename(std::string_view, std::string_view) {
     return sys::eacces;
 }
+int file_system::replace(std::string_view, std::string_view) {
+    return sys::eacces;
+}
 int64_t file_system::control(std::string_view, uint32_t, void*) {
     return -sys::enotsup;
 }
@@ -417,7 +420,9 @@ int rmdir(const char* path) {
     return at ? zero_or_fail(at.volume->rmdir(at.rest)) : -1;
 }
 
-int rename(const char* from, const char* to) {
+using move_call = int (file_system::*)(std::string_view from, std::string_view to);
+
+static int move(const char* from, const char* to, move_call call) {
     place source(from);
     if (!source) {
         return -1;
@@ -426,8 +431,17 @@ int rename(const char* from, const char* to) {
     if (!target) {
         return -1;
     }
-    return source.volume == target.volume ? zero_or_fail(source.volume->rename(source.rest, target.rest))
-                                          : fail(exdev);
+    return source.volume == target.volume
+               ? zero_or_fail((source.volume.get()->*call)(source.rest, target.rest))
+               : fail(exdev);
+}
+
+int rename(const char* from, const char* to) {
+    return move(from, to, &file_system::rename);
+}
+
+int replace(const char* from, const char* to) {
+    return move(from, to, &file_system::replace);
 }
 
 int path_ioctl(const char* path, uint32_t command, void* argument) {

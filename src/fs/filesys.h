@@ -134,6 +134,7 @@ class file_system {
     virtual int mkdir(std::string_view path, uint32_t mode);
     virtual int rmdir(std::string_view path);
     virtual int rename(std::string_view from, std::string_view to);
+    virtual int replace(std::string_view from, std::string_view to); // a file that may be there
     virtual int64_t control(std::string_view path, uint32_t command, void* argument);
 };
 

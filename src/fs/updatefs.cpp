@@ -370,14 +370,15 @@ class update_volume : public file_system {
         sys::unlink((main + std::string(SHADOW_END)).c_str());
         return result_of(sys::unlink(main.c_str()));
     }
-    int rename(std::string_view from, std::string_view to) override {
-        std::string source = main_path(from), target = main_path(to), end(SHADOW_END);
-        auto lock = path_lock(source);
-        std::lock_guard guard(*lock);
-        recover(source, source + end);
-        sys::unlink((source + end).c_str());
-        sys::unlink((target + end).c_str());
-        return result_of(sys::rename(source.c_str(), target.c_str()));
+    int rename(std::string_view from, std::string_view to) override { return move(from, to, sys::rename); }
+    int replace(std::string_view from, std::string_view to) override {
+        std::string target = main_path(to);
+        {
+            auto lock = path_lock(target);
+            std::lock_guard guard(*lock);
+            recover(target, target + std::string(SHADOW_END)); // whole, until the other one takes its place
+        }
+        return move(from, to, sys::replace);
     }
     int mkdir(std::string_view path, uint32_t mode) override {
         return result_of(sys::mkdir(std::string(path).c_str(), mode));
@@ -385,6 +386,17 @@ class update_volume : public file_system {
     int rmdir(std::string_view path) override { return result_of(sys::rmdir(std::string(path).c_str())); }
     int64_t control(std::string_view, uint32_t command, void*) override {
         return command == FS_SYNC ? 0 : -sys::einval;
+    }
+
+  private:
+    static int move(std::string_view from, std::string_view to, int (*call)(const char*, const char*)) {
+        std::string source = main_path(from), target = main_path(to), end(SHADOW_END);
+        auto lock = path_lock(source);
+        std::lock_guard guard(*lock);
+        recover(source, source + end);
+        sys::unlink((source + end).c_str());
+        sys::unlink((target + end).c_str());
+        return result_of(call(source.c_str(), target.c_str()));
     }
 };
 

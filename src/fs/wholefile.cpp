@@ -1,6 +1,7 @@
 #include "fs/wholefile.h"
 
 #include "base/files.h"
+#include "fs/fileapi.h"
 
 #include <mutex>
 
@@ -46,6 +47,27 @@ bool write_whole_file(const char* path, std::string_view text) {
 
 bool write_lasting_file(const char* path, std::string_view text) {
     return write_file(path, text, sys::open_truncate, true);
+}
+
+bool replace_whole_file(const char* path, std::string_view text) {
+    const std::string beside = fs_unique_name(path, "."); // as secret as the file itself
+    return finish_writing(beside, path, write_whole_file(beside.c_str(), text));
+}
+
+std::string place_to_write(const std::string& target) {
+    sys::file_status status;
+    const bool replaces = sys::stat(target.c_str(), &status) == 0 && status.mode & sys::mode_regular;
+    return replaces ? fs_unique_name(target.substr(0, target.rfind('/') + 1).c_str(), "") : target;
+}
+
+bool finish_writing(const std::string& written, const std::string& target, bool whole) {
+    if (whole && (written == target || sys::replace(written.c_str(), target.c_str()) == 0)) {
+        return true;
+    }
+    const int error = sys::error();
+    sys::unlink(written.c_str()); // half a file would pass for a whole one
+    sys::set_error(error);
+    return false;
 }
 
 bool append_to_log(const char* path, const char* older_path, int64_t size, std::string_view text) {

@@ -548,7 +548,7 @@ void read_types() {
     std::string text;
     if (!read_whole_file(TYPES_FILE, text)) {
         fs_mktree(TYPES_FILE);
-        write_whole_file(TYPES_FILE, text = USUAL_TYPES);
+        replace_whole_file(TYPES_FILE, text = USUAL_TYPES);
     }
     types = read_camera_types(text);
     types.resize(std::min(types.size(), size_t(MOST_TYPES)));
@@ -560,7 +560,8 @@ void read_types() {
     }
 }
 
-// A camera's own kind, such as "MJPEG_3", is made once it is chosen: as "MJPEG", but with a log-in of its own.
+// A camera's own kind, such as "MJPEG_3", is made once it is chosen: as "MJPEG", but with a log-in of its
+// own.
 void kind_chosen() {
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
         const std::string name = chosen_types.get(camera.index());
@@ -571,7 +572,7 @@ void kind_chosen() {
             const std::vector<camera_type> known = read_camera_types(text);
             const auto at = std::ranges::find(known, model->name, &camera_type::name);
             if (at != known.end() && known.size() < size_t(MOST_TYPES) &&
-                write_whole_file(TYPES_FILE, copy_camera_type(text, size_t(at - known.begin()), name))) {
+                replace_whole_file(TYPES_FILE, copy_camera_type(text, size_t(at - known.begin()), name))) {
                 read_types();
             }
         }
@@ -597,7 +598,7 @@ void logins_changed() {
         if (text == before) {
             return;
         }
-        if (!is_read || !write_whole_file(TYPES_FILE, text)) {
+        if (!is_read || !replace_whole_file(TYPES_FILE, text)) {
             errlog_printf("Log-ins of network cameras can't be saved: they last until the next start");
         }
         ++types_version;

@@ -41,7 +41,7 @@ std::string key_in(const char* path, ssh_keytypes_e type, int bits) {
         return "";
     }
     text = make_key(type, bits);
-    return !text.empty() && write_whole_file(path, text) ? text : "";
+    return !text.empty() && replace_whole_file(path, text) ? text : "";
 }
 
 } // namespace

@@ -82,7 +82,7 @@ bool has_room_for(const std::string& path) {
 bool write_form(const std::string& name, const std::string& text) {
     const std::string path = FORMS + name + ".sfm";
     sys::mkdir("/appdrive/frm_data");
-    return text.size() <= LARGEST_FORM && has_room_for(path) && write_whole_file(path.c_str(), text);
+    return text.size() <= LARGEST_FORM && has_room_for(path) && replace_whole_file(path.c_str(), text);
 }
 
 // The first setting that an account may not change which lacks cameras; empty when there is none

@@ -25,7 +25,7 @@ void make_missing(const std::string& path, std::string (*contents)()) {
         return;
     }
     fs_mktree(path.c_str());
-    if (!write_whole_file(path.c_str(), contents())) {
+    if (!replace_whole_file(path.c_str(), contents())) {
         log_printf(LOG_ERROR, "WEBFILE: %s could not be made\n", path.c_str());
     }
 }

@@ -19,7 +19,7 @@ std::vector<user_realm> user_realms;
 namespace {
 
 constexpr const char* USERS_FILE = "/appdrive/ETC/USER.DB";
-constexpr const char* NEW_USERS_FILE = "/appdrive/ETC/USERDB.NEW";
+constexpr const char* NEW_USERS_FILE = "/appdrive/ETC/USERDB.NEW"; // of earlier versions, when the power went
 constexpr const char* REALMS_FILE = "/appdrive/ETC/USERS.INI";
 constexpr const char* OLD_USERS_FILE = "/appdrive/ETC/USERS";
 constexpr const char* USERS_NOTE = "accounts"; // in the flash: "1" while there are some
@@ -190,15 +190,8 @@ bool write_users_file() {
         file_size += FILE_STEP;
     }
     text.resize(file_size, '\0');
-    if (!write_lasting_file(NEW_USERS_FILE, text)) {
-        log_printf(LOG_ERROR, "USERACC: failed to write %s\n", NEW_USERS_FILE);
-        sys::unlink(NEW_USERS_FILE);
-        return false;
-    }
-    // The start takes the new file when it finds no other.
-    sys::unlink(USERS_FILE);
-    if (sys::rename(NEW_USERS_FILE, USERS_FILE) != 0) {
-        log_printf(LOG_ERROR, "USERACC: failed to replace %s\n", USERS_FILE);
+    if (!replace_whole_file(USERS_FILE, text)) {
+        log_printf(LOG_ERROR, "USERACC: failed to write %s\n", USERS_FILE);
         return false;
     }
     log_printf(LOG_DEBUG, "USERACC: successfully updated user file\n");

@@ -655,12 +655,28 @@ class power_cut_test : public fat_test, public testing::WithParamInterface<int> 
             volume->rmdir(name);
     }
 
+    // There is always one of the two files.
+    void replace() {
+        const std::string beside = "/folder " + std::to_string(random() % 4) + "/beside";
+        newer = pattern(random() % 60000, int(random()));
+        target = "";
+        if (write_file(beside, newer) == 0 && volume->replace(beside, path) == 0) {
+            files[path] = newer;
+            durable = files;
+        }
+    }
+
     void work(int operations) {
         for (int i = 0; i < operations && !disk->is_cut(); ++i) {
             path = some_path();
             target = some_path();
+            newer = "";
             durable_before = durable;
             unsigned kind = random() % 24;
+            if (kind > 21) {
+                replace();
+                continue;
+            }
             if (kind < 2) {
                 if (kind == 1 && path != target) { // replaces what is there
                     durable_before.erase(target);
@@ -710,7 +726,7 @@ class power_cut_test : public fat_test, public testing::WithParamInterface<int> 
     std::mt19937 random;
     std::map<std::string, std::string> files, durable;
     std::map<std::string, std::string> durable_before; // the last operation, on these two:
-    std::string path, target;
+    std::string path, target, newer;
 };
 
 TEST_P(power_cut_test, loses_nothing_that_was_durable) {
@@ -731,7 +747,9 @@ TEST_P(power_cut_test, loses_nothing_that_was_durable) {
         for (auto& [name, content] : durable_before) {
             bool is_there = read_file(name) == content;
             bool was_in_use = name == path || name == target;
-            EXPECT_TRUE(is_there || (was_in_use && path == target) || read_file(target) == content)
+            bool is_replaced = name == path && !newer.empty() && read_file(name) == newer;
+            EXPECT_TRUE(is_there || is_replaced || (was_in_use && path == target) ||
+                        read_file(target) == content)
                 << name << " after cut " << cut;
         }
         unmount();

@@ -275,6 +275,77 @@ int volume::rename(std::string_view from, std::string_view to) {
     return error;
 }
 
+// Replacing. First the new file loses its name, then the old one's leads to it, and then the old clusters go:
+// each step is durable before the next one. So at any moment the name leads to a whole file.
+
+int volume::start_replacing(std::string_view from, std::string_view to, entry_bytes& nameless,
+                            place& target) {
+    folder_pointer source, destination;
+    int slot, old_slot;
+    if (int error = find(from, source, slot))
+        return error;
+    if (int error = find(to, destination, old_slot))
+        return error;
+    target = {destination->cluster, old_slot};
+    const uint8_t *entry = source->entry(slot), *old = destination->entry(old_slot);
+    if (entry == old || (entry[ENTRY_ATTRIBUTES] | old[ENTRY_ATTRIBUTES]) & FILE_DIRECTORY)
+        return sys::eacces;
+    if (int error = may_remove(*source, slot))
+        return error;
+    if (int error = may_remove(*destination, old_slot))
+        return error;
+    std::copy_n(entry, ENTRY, nameless.begin());
+    if (int error = remove_entry(*source, slot))
+        return error;
+    nodes[target] = std::make_shared<file_node>();
+    nodes[target]->exclusive = true; // keeps others away
+    return 0;
+}
+
+// Afterwards it is the old file that has no name.
+int volume::swap_files(entry_bytes& nameless, place target) {
+    folder_pointer parent;
+    if (int error = folders.get(target.first, parent))
+        return error;
+    uint8_t* entry = parent->entry(target.second);
+    const auto swap = [&] {
+        std::swap(entry[ENTRY_ATTRIBUTES], nameless[ENTRY_ATTRIBUTES]);
+        std::swap_ranges(nameless.begin() + ENTRY_CREATED_TIME, nameless.end(), entry + ENTRY_CREATED_TIME);
+        parent->touch(target.second);
+    };
+    swap();
+    const int error = raw.write_folder(*parent);
+    if (error)
+        swap();
+    return error;
+}
+
+int volume::replace(std::string_view from, std::string_view to) {
+    sys::file_status status;
+    if (stat(to, status) == sys::enoent)
+        return rename(from, to);
+    user here(*this);
+    if (!here)
+        return sys::eacces;
+    entry_bytes nameless;
+    place target;
+    if (int error = change([&] { return start_replacing(from, to, nameless, target); }))
+        return error;
+    int error = sync();
+    if (!error)
+        error = change([&] { return swap_files(nameless, target); });
+    if (!error)
+        error = sync();
+    {
+        std::lock_guard guard(lock);
+        nodes.erase(target);
+    }
+    if (!error) // else they are freed when the volume is mended
+        error = change([&] { return room.free_chain(entry_cluster(nameless.data())); });
+    expect_pass();
+    return error;
+}
+
 // Listing and status
 
 void volume::entry_status(const folder& parent, int slot, sys::file_status& status) const {

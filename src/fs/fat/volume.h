@@ -67,6 +67,7 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     int mkdir(std::string_view path, uint32_t mode) override;
     int rmdir(std::string_view path) override;
     int rename(std::string_view from, std::string_view to) override;
+    int replace(std::string_view from, std::string_view to) override;
     int64_t control(std::string_view path, uint32_t command, void* argument) override;
 
     // Keeps the device open, for one call. False after unmount().
@@ -117,6 +118,8 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     int start_move(std::string_view from, std::string_view to, node_pointer& moving, place& target);
     int finish_move(const node_pointer& moving, place target, int pass_error);
     int remove_file(std::string_view path);
+    int start_replacing(std::string_view from, std::string_view to, entry_bytes& nameless, place& target);
+    int swap_files(entry_bytes& nameless, place target);
     uint32_t root() const { return raw.volume.root_cluster; } // 0: it has a fixed place
 
     // fat_nodes.cpp

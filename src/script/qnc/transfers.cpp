@@ -1,8 +1,8 @@
 // The FTP client of scripts.
 
 #include "base/files.h"
-#include "commands/filecommands.h"
 #include "fs/paths.h"
+#include "fs/wholefile.h"
 #include "net/ftpcli.h"
 #include "net/socket.h"
 #include "os/log.h"
