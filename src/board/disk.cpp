@@ -210,7 +210,11 @@ struct bay_contents {
     int number;
     std::string file;
     std::shared_ptr<disk_image> disk; // null when it was taken out
-    bool is_late = false;             // it wasn't there at the start, and is taken when it comes
+    bool is_late = false;             // it couldn't be opened at the start, and is taken when it can
+
+    std::string name() const {
+        return bay == disk_bay::card ? "The memory card" : "Disk " + std::to_string(number);
+    }
 };
 constexpr int LOOK_FOR_LATE_MS = 5000;
 
@@ -245,6 +249,7 @@ std::string put_in(bay_contents& bay) {
     if (!bay.disk) {
         return "error: " + problem;
     }
+    bay.is_late = false;
     add_event({bay.bay, bay.number, bay.disk, true});
     return "ok";
 }
@@ -341,12 +346,6 @@ void watch_folder() {
     }
 }
 
-// Disks die when the power goes, and some come later than the unit.
-bool is_there(const std::string& path) {
-    host_file image;
-    return host_exists(path) && image.open(path, host_open::read_only) && image.size() >= BLOCK;
-}
-
 bool has_late_disks() {
     std::lock_guard guard(bays_lock);
     return std::ranges::any_of(bays, [](const auto& bay) { return bay.second.is_late; });
@@ -354,10 +353,9 @@ bool has_late_disks() {
 
 void look_for_late_disks() {
     std::lock_guard guard(bays_lock);
-    for (auto& [key, bay] : bays) {
-        if (bay.is_late && is_there(bay.file) && put_in(bay) == "ok") {
-            bay.is_late = false;
-            host_say("Disk " + key + " has come: " + bay.file + ".");
+    for (auto& [_, bay] : bays) {
+        if (bay.is_late && put_in(bay) == "ok") {
+            host_say(bay.name() + " is there now: " + bay.file + ".");
         }
     }
 }
@@ -368,16 +366,18 @@ bool fill_bay(const std::string& key, disk_bay bay, int number, const image_opti
     if (image.usual && !host_exists(image.file)) {
         return true; // an empty bay
     }
-    if (bay == disk_bay::hard_disk && !options.new_folder && !is_there(image.file)) {
-        contents.is_late = true;
-        host_say("Disk " + key + " isn't there: " + image.file + ". The unit takes it as soon as it comes.");
-        return true;
-    }
     contents.disk = disk_image::open(image.file, problem);
     if (contents.disk) {
         add_event({bay, number, contents.disk, true});
+        return true;
     }
-    return contents.disk != nullptr;
+    if (options.new_folder) { // a typing error
+        return false;
+    }
+    // Disks die when the power goes, and some come later than the unit.
+    contents.is_late = true;
+    host_say(contents.name() + " can't be used: " + problem + ". The unit takes it as soon as it can.");
+    return true;
 }
 
 std::string power_cut_command(const std::vector<std::string>& words) {

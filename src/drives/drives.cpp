@@ -16,12 +16,14 @@
 #include "fs/mounts.h"
 #include "fs/paths.h"
 #include "fs/smallfs.h"
+#include "hub/config.h"
 #include "hub/hooks.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "os/thread.h"
 #include "unit/eventlog.h"
 #include "unit/records.h"
+#include "unit/restart.h"
 
 #include <algorithm>
 
@@ -146,14 +148,12 @@ bool make_missing_image(disk_bay bay, int number, const image_option& image, std
     if (image.usual && image.size == 0) {
         return make_image(bay, number, {image.file, usual_disk_size()}, problem);
     }
-    if (image.size == 0 && bay == disk_bay::hard_disk && !options.new_folder) {
-        return true; // it has died, or comes late
-    }
-    if (image.size == 0) {
+    if (image.size == 0 && options.new_folder) {
         problem = image.file + " doesn't exist: add a size to have it made, as in " + image.file + ":4G.";
         return false;
     }
-    return make_image(bay, number, image, problem);
+    // An older unit starts without it: it has died, or comes late.
+    return (image.size != 0 && make_image(bay, number, image, problem)) || !options.new_folder;
 }
 
 bool make_missing_images(std::string& problem) {
@@ -181,7 +181,11 @@ void disk_changed(const disk_event& event) {
 
 void watch_bays() {
     for (;;) {
-        disk_changed(disk_next_event());
+        const disk_event event = disk_next_event();
+        if (event.bay == disk_bay::card && event.present && safe_mode() == SAFE_MODE_DISK_ERROR) {
+            system_restart(RESTART_BY_USER); // at once: settings and accounts lie on the card
+        }
+        disk_changed(event);
     }
 }
 

@@ -65,6 +65,28 @@ class Drives(unittest.TestCase):
             unit.start()
             self.assertTrue(os.path.exists(image))
 
+    def test_a_disk_that_comes_late_is_awaited(self):
+        with Unit(*NO_CAMERAS[2:], "--camera", "1=test:160x120") as unit:
+            unit.disks = ["--disk", "0={data}/disk0.img", "--card", "{data}/card.img"]
+            for image, missing, starts in (("disk0.img", "Nothing is recorded: There is no disk", 1),
+                                           ("card.img", "safe mode (Disk Error)", 2)):  # its settings count at once
+                unit.stop()
+                os.rename(f"{unit.data}/{image}", f"{unit.data}/away")
+                unit.start()
+                unit.wait_line(f"can't be used: {unit.data}/{image}: No such file or directory. The unit takes it")
+                unit.wait_line(missing)
+                os.rename(f"{unit.data}/away", f"{unit.data}/{image}")
+                unit.wait_line(f"is there now: {unit.data}/{image}.")
+                unit.wait_line(" is up", starts)
+                self.assertTrue(becomes_true(lambda: "/HDD0 " in unit.console("mount") and unit.get("/")[0] == 200))
+
+    def test_a_typing_error_makes_no_unit(self):
+        unit = Unit(*NO_CAMERAS, "--disk", "1=/dev/missing")
+        self.addCleanup(unit.__exit__)
+        unit.start(wait_up=False)
+        self.assertEqual(unit.process.wait(PATIENCE), 2)
+        unit.wait_line("/dev/missing doesn't exist")
+
     def test_a_stick_upgrades_only_when_it_brings_an_upgrade(self):
         with Unit(*NO_CAMERAS) as unit:
             unit.stop()
