@@ -73,6 +73,9 @@ std::string http_header_text(const http_header& header) {
     if (header.content_type.starts_with("text/html")) { // no other site may lay its own over a page
         text += "\r\nContent-security-policy: frame-ancestors 'self'";
     }
+    if (header.content_type == "*/*") { // whatever it looks like, it is no page
+        text += "\r\nX-content-type-options: nosniff";
+    }
     return text + "\r\n\r\n";
 }
 

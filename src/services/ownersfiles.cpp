@@ -8,19 +8,33 @@
 
 #include <algorithm>
 
+namespace {
+
+// Programs and settings; reports and mails that wait; what is deleted on the server of the archive.
+constexpr const char* PLACES[] = {"/QNC/", "/BASIC/", "/ETC/", "/UNSENT/", "/DLOAD/UNFINISHED.TXT/"};
+
+// They run wherever a link leads to such a file.
+bool may_hold_scripts(const std::string& path) {
+    const std::string kind = str_copy_upper(path_extension(path));
+    return kind.starts_with("HTM") || kind.starts_with("SHT") || kind == "JS" || kind == "SVG";
+}
+
+// "/MDD0/SETTINGS/": no name is the beginning of another one
+std::string comparable(const std::string& path) {
+    return str_copy_upper(path) + "/";
+}
+
+} // namespace
+
 bool belongs_to_owner(const std::string& canonical_path) {
-    constexpr const char* FOLDERS[] = {"/QNC/", "/BASIC/", "/ETC/"};
-    const std::string path = str_copy_upper(fs_data_path(canonical_path)) + "/";
+    const std::string path = comparable(fs_data_path(canonical_path));
     std::string root;
     fs_canonical_path(web_root().c_str(), root);
-    root = str_copy_upper(root) + "/";
-    const auto is_in = [&](const char* folder) { return path.find(folder) != path.npos; };
-    const auto leads_to = [&](const web_page& page) {
-        return (root + str_copy_upper(page.name) + "/").starts_with(path);
+    const auto lies_here = [&](const char* place) { return path.find(place) != path.npos; };
+    const auto leads_there = [&](const web_page& page) {
+        return comparable(root + "/" + page.name).starts_with(path);
     };
-    const std::string kind =
-        str_copy_upper(path_extension(canonical_path)); // scripts run in what links lead to
-    return kind.starts_with("HTM") || kind.starts_with("SHT") || kind == "JS" || kind == "SVG" ||
-           std::ranges::any_of(FOLDERS, is_in) ||
-           (path.size() > root.size() && std::ranges::any_of(web_pages(), leads_to));
+    return may_hold_scripts(canonical_path) || std::ranges::any_of(PLACES, lies_here) ||
+           path.ends_with("/DLOAD/") ||
+           (path.size() > root.size() + 1 && std::ranges::any_of(web_pages(), leads_there));
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-// What the unit runs, and what it shows to its owner: whoever writes there can soon do all that he can.
+// What the unit runs, what it shows to its owner, and what it does for him: whoever writes there can soon do
+// all that he can.
 
 #include <string>
 

@@ -1,7 +1,9 @@
 """The web server as browsers, scripts and strangers meet it."""
 
 import contextlib
+import ftplib
 import hashlib
+import io
 import os
 import pathlib
 import socket
@@ -232,9 +234,9 @@ class Accounts(unittest.TestCase):
     def status(self, *options, path="/"):
         return curl(self.unit, path, *options)[0]
 
-    def administrate(self, *options, **values):
+    def administrate(self, *options, realm="Web", **values):
         pairs = "&".join(f"{name}={value}" for name, value in values.items())
-        return curl(self.unit, "/useradmin.cgi", "-d", pairs + "&realm=Web&format=csv", *options)[1]
+        return curl(self.unit, "/useradmin.cgi", "-d", f"{pairs}&realm={realm}&format=csv", *options)[1]
 
     def test_first_user_closes_the_unit(self):
         with Unit() as self.unit:
@@ -305,15 +307,49 @@ class Accounts(unittest.TestCase):
 
     def test_no_file_lets_anybody_in(self):
         with Unit() as self.unit:
-            url = f"ftp://127.0.0.1:{self.unit.port(21)}/"
-            ftp = lambda *options: subprocess.run(["curl", "-s", *options], input=b"x").returncode
-            self.assertEqual(ftp("-T", "-", url + "ETC/PROFILES"), 0)
-            self.administrate(username="owner", password="pass")
-            for name in ("ETC/USER.DB", "etc/userdb.new", "etc/secwebuser.ini", "etc/daemons.ini", "frame.js",
-                         "qnc/default.c", "new.html"):
-                self.assertNotEqual(ftp("-T", "-", url + name), 0, name)
-                self.assertNotEqual(ftp(url, "-Q", f"DELE /mdd0/{name}"), 0, name)
-            self.assertEqual(ftp("-T", "-", url + "other.txt"), 0)
+            owner = ["--digest", "-u", "owner:pass"]
+
+            def may(user, *commands):
+                with ftplib.FTP() as client:
+                    client.connect("127.0.0.1", self.unit.port(21), PATIENCE)
+                    client.login(user, "pass")
+                    try:
+                        for command in commands:
+                            client.storbinary(command, io.BytesIO(b"x")) if "STOR" in command else client.sendcmd(command)
+                    except ftplib.error_perm as refusal:
+                        self.assertIn("permission denied", str(refusal))
+                        return False
+                    return True
+
+            def write(name, user="any"):
+                return may(user, "STOR /" + name)
+
+            secrets = "mdd0/ETC/USER.DB", "mdd0/etc/secwebuser.ini", "mdd0/etc/daemons.ini", "mdd0/frm_data/safevars.sfm"
+            owners = ("mdd0/frame.js", "mdd0/STYLE.css", "mdd0/qnc/default.c", "hdd0/basic/system.bas", "mdd0/etc/routes.ini",
+                      "hdd0/new.html", "hdd0/new.svg", "SAFE_UPD/mdd0/new.js.", "mdd0/unsent/1.txt",
+                      "mdd0/dload/unfinished.txt")
+            for name in "mdd0/ETC/PROFILES", "mdd0/new.html":
+                self.assertTrue(write(name), name)
+            self.administrate(username="owner", password="pass", livecams="f" * 16)
+            self.assertFalse(write("mdd0/other.html"))  # though everybody may write other files
+            self.assertTrue(write("mdd0/other.txt"))
+            for realm, user in ("FTP", "guest"), ("Admin+FTP", "owner"):
+                self.assertEqual(self.administrate(*owner, realm=realm, username=user, password="pass"), b"OK")
+            for name in secrets + owners:
+                self.assertFalse(write(name, "guest"), name)
+                self.assertFalse(may("guest", "DELE /" + name), name)
+                self.assertFalse(may("guest", "RNFR /mdd0/other.txt", "RNTO /" + name), name)
+            self.assertFalse(may("guest", "RNFR /mdd0/settings", "RNTO /mdd0/old"))
+            self.assertTrue(write("mdd0/other.txt", "guest"))
+            self.assertEqual([name for name in secrets if write(name, "owner")], [])
+            self.assertEqual([name for name in owners[:4] if not write(name, "owner")], [])
+
+    def test_a_file_of_unknown_kind_is_no_page(self):
+        with Unit() as unit:
+            unit.stop()
+            put(unit, {"note.xhtml": PAGE.encode()})
+            unit.start()
+            self.assertIn(b"\r\nX-content-type-options: nosniff\r\n", raw(unit, b"GET /note.xhtml HTTP/1.0\r\n\r\n"))
 
     def test_who_guesses_waits(self):
         with Unit("--movable-time") as self.unit:
