@@ -6,7 +6,6 @@
 #include "base/ip4.h"
 #include "base/number.h"
 #include "base/random.h"
-#include "base/text.h"
 #include "board/media/loudspeaker.h"
 #include "hub/config.h"
 #include "hub/login.h"
@@ -190,14 +189,10 @@ bool speaks_to(uint32_t peer) {
     });
 }
 
-// Once the pages have accounts, nobody speaks through the loudspeakers who isn't expected.
+// Once the pages have accounts, only who is expected speaks through the loudspeakers and into the recordings.
 bool may_speak(uint32_t peer) {
-    const std::string others = network_speakers.get();
     return login_required(login_kind::web) == login_state::open || speaks_to(peer) ||
-           peer_owner_is_at(peer) ||
-           std::ranges::any_of(str_split(others, " ,;"), [peer](std::string_view one) {
-               return ip4_address(std::string(one)) == peer;
-           });
+           peer_owner_is_at(peer) || is_network_speaker(peer);
 }
 
 // Hearing: one at a time, who has said hello and not goodbye. Whoever falls silent without one gives way.
@@ -205,6 +200,9 @@ bool may_speak(uint32_t peer) {
 class listener {
   public:
     void greeted(uint32_t peer) {
+        if (!may_speak(peer)) {
+            return;
+        }
         std::lock_guard guard(talker_lock);
         const bool gives_way = talker != peer && os_clock::now() - last_heard > SILENCE;
         if (talker == 0 || gives_way) {
@@ -219,7 +217,7 @@ class listener {
     }
 
     void take(uint32_t peer, std::span<const uint8_t> packet) {
-        if (!is_talker(peer)) {
+        if (!may_speak(peer) || !is_talker(peer)) {
             return;
         }
         constexpr uint8_t SECOND_VERSION = 0x80, VERSION_BITS = 0xC0;
@@ -316,8 +314,7 @@ void take_report(uint32_t peer, std::span<const uint8_t> report) {
         return;
     }
     if (report.size() == HELLO_SIZE) {
-        may_speak(peer) ? hearing.greeted(peer) : void();
-        return;
+        return hearing.greeted(peer);
     }
     hearing.left(peer);
     if (speaks_to(peer)) {

@@ -1,5 +1,7 @@
 #include "sound/soundsettings.h"
 
+#include "base/ip4.h"
+#include "base/text.h"
 #include "drivers/wm8750.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
@@ -10,9 +12,16 @@
 #include <algorithm>
 #include <atomic>
 
-sv_text<256> network_speakers;
-
 namespace {
+
+sv_text<256> speakers;
+
+constexpr const char* BETWEEN = " ,;";
+
+const sv_test ONLY_ADDRESSES = {[](const std::string& text) {
+    return std::ranges::all_of(str_split(text, BETWEEN),
+                               [](std::string_view piece) { return piece.empty() || ip4_address(piece); });
+}};
 
 std::atomic<int32_t> play_volume;
 std::atomic<int32_t> gain_control;
@@ -57,6 +66,12 @@ void set_record_mode() {
 
 } // namespace
 
+bool is_network_speaker(uint32_t address) {
+    const std::string named = speakers.get();
+    return std::ranges::any_of(str_split(named, BETWEEN),
+                               [address](std::string_view piece) { return ip4_address(piece) == address; });
+}
+
 void sound_settings_init() {
     create_sysvars<SV_AUDIO>({
         {"aud_play_volume", play_volume, 64, sv_within(0, 255), set_codec},
@@ -64,7 +79,7 @@ void sound_settings_init() {
         {"aud_record_fs", record_rate, 8000, set_record_mode},
         {"aud_record_gain", record_gain, 15, sv_within(0, 15), set_codec},
         {"aud_record_L16", record_plain, 0, sv_on_off, set_record_mode},
-        {"audio_in_ip", network_speakers},
+        {"audio_in_ip", speakers, ONLY_ADDRESSES},
     });
     create_sysvars<SV_SYSTEM>({
         {"aud_mic_bias_enabled", microphone_bias, 0, sv_on_off, set_codec},

@@ -2,9 +2,9 @@
 
 // How the unit records and plays sound: the variables "aud_record_...", "aud_mic_..." and "aud_play_volume".
 
-#include "hub/sysvar.h"
+#include <cstdint>
 
-extern sv_text<256> network_speakers; // "audio_in_ip": units that may speak here, beside those that are known
+bool is_network_speaker(uint32_t address); // named as one that may speak here ("audio_in_ip")
 
 void sound_settings_init();
 void sound_settings_start(); // once they are read

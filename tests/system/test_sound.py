@@ -264,6 +264,25 @@ class NetworkSound(unittest.TestCase):
             self.assertNotIn("message00.wav", self.unit.console("svars img_status_msg"))
             time.sleep(0.1)
 
+    def test_a_closed_unit_hears_only_whom_it_knows(self):
+        played = lambda: self.played.exists() and self.played.stat().st_size
+        packet = b"\x80\5" + bytes(14) + b"\x77" * 1000
+        self.peer.greet(HELLO)
+        self.assertTrue(becomes_true(lambda: self.peer.say([packet]) or played() > 1000))
+        self.unit.get("/useradmin.cgi?realm=Web&username=owner&password=pass&livecams=ffffffffffffffff")
+
+        def is_heard():
+            self.peer.greet(HELLO)
+            before = played()
+            self.peer.say([packet] * 20)
+            return played() > before + 16000
+
+        self.assertTrue(becomes_true(lambda: not is_heard()))  # what had come before may still play
+        self.assertFalse(is_heard())
+        self.unit.console("svars audio_in_ip 127.0.0.3, 127.0.0.2")
+        self.assertTrue(becomes_true(is_heard))
+        self.assertIn("can't be set to this", self.unit.console("svars audio_in_ip 127.0.0.2, gate"))
+
     def test_speaks_to_others_and_hears_one_at_a_time(self):
         self.unit.console("svars audio_out_ip[0] 127.0.0.2")
         hello = self.peer.reports.recv(100)
