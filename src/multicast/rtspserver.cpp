@@ -100,10 +100,15 @@ std::string answer_teardown(const rtsp_connection& client, std::string_view requ
 constexpr struct {
     std::string_view name;
     std::string (*answer)(const rtsp_connection& client, std::string_view request);
+    bool tells_of_camera = false;
 } methods[] = {
-    {"OPTIONS", answer_options}, {"DESCRIBE", answer_describe}, {"SETUP", answer_setup},
-    {"PLAY", answer_play},       {"TEARDOWN", answer_teardown},
+    {"OPTIONS", answer_options}, {"DESCRIBE", answer_describe, true}, {"SETUP", answer_setup, true},
+    {"PLAY", answer_play, true}, {"TEARDOWN", answer_teardown},
 };
+
+bool is_sent(camera_number camera) {
+    return mcast_receivers_mask().has(camera) || mcast_active_mask().has(camera);
+}
 
 std::string answer_to(rtsp_connection& client, std::string_view request) {
     if (const auto number = rtsp_get_field("CSeq", request)) {
@@ -113,7 +118,8 @@ std::string answer_to(rtsp_connection& client, std::string_view request) {
     const std::string_view method = line.substr(0, line.find(' '));
     const auto known = std::ranges::find(methods, method, &std::remove_reference_t<decltype(*methods)>::name);
     std::string answer;
-    if (known != std::end(methods) && line.find("RTSP/1.0") != line.npos) {
+    if (known != std::end(methods) && line.find("RTSP/1.0") != line.npos &&
+        (!known->tells_of_camera || is_sent(CAMERA))) {
         answer = known->answer(client, request);
     }
     return answer.empty() ? client.refusal("404 Stream Not Found") : answer;

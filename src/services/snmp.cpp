@@ -9,6 +9,7 @@
 #include "os/log.h"
 #include "os/thread.h"
 #include "services/snmpobjects.h"
+#include "websrv/guessing.h"
 
 #include <net-snmp/net-snmp-config.h>
 
@@ -48,14 +49,31 @@ bool is_debugging_switch(object_name name) {
     return std::ranges::equal(below_ours(name), DEBUGGING);
 }
 
+uint32_t sender_of(const netsnmp_pdu& pdu) {
+    ip_endpoint peer;
+    if (pdu.transport_data_length == int(sizeof peer)) {
+        std::memcpy(&peer, pdu.transport_data, sizeof peer);
+    }
+    return peer.address;
+}
+
+// A wrong word gets no answer, which tells a guesser as much as a refusal would.
+bool knows_word(const netsnmp_pdu& pdu) {
+    const std::string known = community.get();
+    const std::string_view given(reinterpret_cast<const char*>(pdu.community), pdu.community_len);
+    if (known.empty() || given != known) {
+        guess_was_wrong(sender_of(pdu), guess_way::datagram);
+        return false;
+    }
+    return guess_was_right(sender_of(pdu), "", guess_way::datagram);
+}
+
 // Who asks and what he may. A request comes first as a whole, then for each object.
 int check_access(int, int, void* argument, void*) {
     auto& asked = *static_cast<view_parameters*>(argument);
     const netsnmp_pdu& pdu = *asked.pdu;
     asked.errorcode = VACM_SUCCESS; // the agent's own rules, of which there are none, have refused it
-    const std::string known = community.get();
-    const std::string_view given(reinterpret_cast<const char*>(pdu.community), pdu.community_len);
-    if (pdu.version == SNMP_VERSION_3 || known.empty() || given != known) {
+    if (pdu.version == SNMP_VERSION_3 || !knows_word(pdu)) {
         asked.errorcode = VACM_NOSECNAME;
     } else if (pdu.command == SNMP_MSG_SET && asked.name &&
                !is_debugging_switch({asked.name, asked.namelen})) {

@@ -24,10 +24,13 @@ struct guesser {
 };
 
 std::mutex lock;
-std::map<uint32_t, guesser>& guessers = *new std::map<uint32_t, guesser>;
+using guesser_table = std::map<uint32_t, guesser>;
+guesser_table& by_connection = *new guesser_table;
+guesser_table& by_datagram = *new guesser_table;
 
 // When too many are remembered, the new ones count together.
-guesser& guesser_at(uint32_t peer, os_clock::time_point now) {
+guesser& guesser_at(uint32_t peer, guess_way way, os_clock::time_point now) {
+    guesser_table& guessers = way == guess_way::datagram ? by_datagram : by_connection;
     if (!guessers.contains(peer) && guessers.size() >= MOST_PEERS) {
         std::erase_if(guessers, [now](const auto& entry) { return now - entry.second.last > MEMORY; });
         peer = guessers.size() >= MOST_PEERS ? 0 : peer;
@@ -45,18 +48,18 @@ bool is_hasty(const guesser& from, os_clock::time_point now) {
 
 } // namespace
 
-bool guess_was_wrong(uint32_t peer) {
+bool guess_was_wrong(uint32_t peer, guess_way way) {
     std::lock_guard guard(lock);
     const auto now = os_clock::now();
-    guesser& from = guesser_at(peer, now);
+    guesser& from = guesser_at(peer, way, now);
     from.latest[size_t(from.wrong++) % GUESSES_A_SECOND] = from.last = now;
     return from.wrong > FREE_GUESSES;
 }
 
-bool guess_was_right(uint32_t peer, const std::string& user) {
+bool guess_was_right(uint32_t peer, const std::string& user, guess_way way) {
     std::lock_guard guard(lock);
     const auto now = os_clock::now();
-    guesser& from = guesser_at(peer, now);
+    guesser& from = guesser_at(peer, way, now);
     if (is_hasty(from, now) && !from.known.contains(user)) {
         return false;
     }

@@ -92,6 +92,9 @@ int variable_cgi(web_answer& to, const web_query<asked>& ask) {
     const std::string& name = ask["variable"];
     const std::string& list = ask["varlist"];
     if (ask["slaveip"] != "0.0.0.0") {
+        if (!to.client().sees_all) { // he would learn which units and ports are in the network
+            return 403;
+        }
         const std::string query =
             list.empty() ? "variable=" + link_encode(name) : "varlist=" + link_encode(list);
         return send_values(to, ask["type"],

@@ -1,13 +1,24 @@
 """What monitoring systems are told, and who may ask."""
 
 import re
+import select
+import socket
 import subprocess
 import unittest
 
-from unit import Unit, becomes_true
+from unit import NO_CAMERAS, Unit, becomes_true
 
 OWN = ".1.3.6.1.4.1.32473"
 NAME = ".1.3.6.1.2.1.1.5.0"
+
+
+def question(word, number):
+    """Asks for the unit's name."""
+    def field(kind, content):
+        return bytes([kind, len(content)]) + content
+    asked = field(0x30, field(0x30, field(6, bytes([0x2B, 6, 1, 2, 1, 1, 5, 0])) + field(5, b"")))
+    request = field(0xA0, field(2, bytes([number])) + 2 * field(2, b"\0") + asked)
+    return field(0x30, field(2, b"\1") + field(4, word) + request)
 
 
 class Monitoring(unittest.TestCase):
@@ -15,6 +26,21 @@ class Monitoring(unittest.TestCase):
         command = [tool, "-v2c", "-c", community, "-t", "2", "-r", str(retries), "-Oqn",
                    f"127.0.0.1:{self.unit.port(161)}", *words]
         return subprocess.run(command, capture_output=True, text=True, env={"MIBS": "", "PATH": "/usr/bin:/bin"})
+
+    def test_who_guesses_learns_nothing(self):
+        with Unit(*NO_CAMERAS) as unit, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as guesser:
+            unit.console("svars snmp_community watcher")
+            guesser.connect(("127.0.0.1", unit.port(161)))
+
+            def hears(number):
+                guesser.send(question(b"watcher", number))
+                return select.select([guesser], [], [], 0.5)[0]
+
+            for _ in range(100):
+                guesser.send(question(b"public", 1))
+            guesser.send(question(b"watcher", 1))  # right, but nobody knows
+            self.assertTrue(becomes_true(lambda: hears(2)))
+            self.assertIn(b"\2\1\2\2\1\0\2\1\0", guesser.recv(1000))  # to the second question
 
     def test_only_who_names_the_community_gets_answers(self):
         with Unit() as self.unit:
