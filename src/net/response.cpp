@@ -100,7 +100,8 @@ void http_send_response_code(int socket, int status) {
 
 std::string http_push_header(bool as_bytes) {
     const std::string parts = std::string("multipart/x-mixed-replace;boundary=") + BOUNDARY;
-    return http_header_text({200, "", as_bytes ? "application/octet-stream" : parts, ""});
+    const http_header header = {200, "", as_bytes ? "application/octet-stream" : parts, ""};
+    return http_header_text(header) + "\r"; // VLC knows the first part only behind a whole end of line
 }
 
 std::string http_push_part(std::string_view content_type, int64_t length) {

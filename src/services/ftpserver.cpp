@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "drives/drives.h"
 #include "fs/fileapi.h"
+#include "fs/mounts.h"
 #include "fs/paths.h"
 #include "fs/wholefile.h"
 #include "hub/config.h"
@@ -107,6 +108,7 @@ class ftp_session {
     void execute(const std::string& line);
     void reply(std::string_view text) { lost |= ftp_put_line(control, text) != 0; }
 
+    std::string on_own_drive(const std::string& path) const;
     bool find(const std::string& argument, ftp_mode mode, std::string& path);
     bool go_to(const std::string& path);
     std::string root() const { return "/" + ftp_drive.get(); }
@@ -301,6 +303,15 @@ void ftp_session::type(const std::string& argument) { // files are never convert
 
 // Folders
 
+// "CWD /" leads to the drive's root, and some clients then go on to "TEXT". So "/TEXT" is the same folder.
+std::string ftp_session::on_own_drive(const std::string& path) const {
+    const std::string first = root() + path.substr(0, path.find('/', 1));
+    std::string_view rest;
+    sys::file_status status;
+    const bool is_there = !fs_find_mount(path, rest) && sys::stat(first.c_str(), &status) == 0;
+    return is_there ? root() + path : path;
+}
+
 // The canonical path that an argument means. False, and a refusal, where the user has no right.
 bool ftp_session::find(const std::string& argument, ftp_mode mode, std::string& path) {
     const std::string whole = argument.starts_with('/') ? argument : folder + "/" + argument;
@@ -311,7 +322,7 @@ bool ftp_session::find(const std::string& argument, ftp_mode mode, std::string& 
     while (path == "/.." || path.starts_with("/../")) {
         path.erase(0, 3);
     }
-    path = path.empty() ? "/" : path;
+    path = path.empty() ? "/" : on_own_drive(path);
     const bool opens_the_unit = mode == ftp_mode::write && accounts_exist() &&
                                 (holds_secrets(path) || (realm != "Admin FTP" && belongs_to_owner(path)));
     if (opens_the_unit || !useracc_ftp_access(realm, path.c_str(), mode)) {

@@ -140,6 +140,8 @@ class Server(FtpTest):
         client.cwd("../two")
         client.voidcmd("RNTO b")
         self.assertEqual(read(client, "b"), b"a")
+        client.cwd("/")  # the drive's root, from which some clients go on
+        self.assertEqual([read(client, name) for name in ("two/b", "/two/b")], [b"a", b"a"])
         self.assertEqual(refusal(client.sendcmd, "RNTO b")[:3], "503")
 
     def test_the_console_has_a_client(self):

@@ -9,7 +9,7 @@ TEST(Response, PushesPartsAsClientsKnowThem) {
     const std::string boundary = "0plm(Zarno-Connected:Server-Push:Boundary-String)1qaz";
     EXPECT_EQ(http_push_header(), "HTTP/1.0 200 Document follows\r\nServer: KWV-Web\r\n"
                                   "Content-type: multipart/x-mixed-replace;boundary=" +
-                                      boundary + "\r\n\r\n");
+                                      boundary + "\r\n\r\n\r");
     EXPECT_EQ(http_push_part("image/jpeg", 50004),
               "\n--" + boundary +
                   "\nHTTP/1.0 200 Document follows\r\nServer: KWV-Web\r\n"
