@@ -233,7 +233,7 @@ class report_listener {
             return true;
         }
         const std::string name = device_name(wanted.address, wanted.port + 1);
-        at.device = udp_mcast_open(name.c_str(), sys::open_read);
+        at.device = udp_mcast_open(name.c_str(), sys::open_read, wanted.interface);
         if (!at.device) {
             if (!std::exchange(at.has_failed, true)) {
                 log_printf(LOG_DEBUG, "MULTICAST: rtcp_task %d, udp_mcast_open %s failed, errno %d\n",

@@ -28,9 +28,10 @@ std::atomic<int> pages_port = 0;
 
 daemon_entry script_server; // none on a unit without scripts
 
-daemon_row built_in(const char* name, int port, login_kind login, bool client_first) {
+daemon_row built_in(const char* name, const char* title, int port, login_kind login, bool client_first) {
     daemon_row row;
     row.name = name;
+    row.title = title;
     row.port = port;
     row.backlog = 4096; // a burst of browsers must not wait for a second try
     row.login = login;
@@ -39,18 +40,18 @@ daemon_row built_in(const char* name, int port, login_kind login, bool client_fi
 }
 
 std::vector<daemon_row> rows = {
-    built_in("debug", 5201, login_kind::telnet, false),
-    built_in("telnet", 23, login_kind::telnet, false),
-    built_in("ftp", FTP_PORT, login_kind::ftp, false),
-    built_in("sshd", 22, login_kind::ssh, false),
-    built_in("www", 80, login_kind::web, true),
-    built_in("https", 443, login_kind::web, true),
-    built_in("smb", 445, login_kind::web, true),
-    built_in("netbios", 139, login_kind::web, true),
-    built_in("notify_srv", 5202, login_kind::telnet, false),
-    built_in("rtsp", 554, login_kind::web, true),
-    built_in("unit_commands", 50002, login_kind::web, true),
-    built_in("unit_pictures", 50000, login_kind::web, false),
+    built_in("debug", "The debug log", 5201, login_kind::telnet, false),
+    built_in("telnet", "The console over telnet", 23, login_kind::telnet, false),
+    built_in("ftp", "FTP", FTP_PORT, login_kind::ftp, false),
+    built_in("sshd", "The console over SSH", 22, login_kind::ssh, false),
+    built_in("www", "The pages", 80, login_kind::web, true),
+    built_in("https", "The pages over HTTPS", 443, login_kind::web, true),
+    built_in("smb", "Network drives", 445, login_kind::web, true),
+    built_in("netbios", "Network drives for old computers", 139, login_kind::web, true),
+    built_in("notify_srv", "Changes of settings and states", 5202, login_kind::telnet, false),
+    built_in("rtsp", "RTSP for players", 554, login_kind::web, true),
+    built_in("unit_commands", "Other units' commands", 50002, login_kind::web, true),
+    built_in("unit_pictures", "Pictures for other units", 50000, login_kind::web, false),
 };
 
 int number(std::string_view text) {
@@ -120,6 +121,7 @@ constexpr ini_key ini_keys[] = {
 // False at a fault that ends the reading; what was read so far stays.
 bool read_service(const text_section& section, daemon_row& row) {
     row.name = section.name.substr(0, 31);
+    row.title = "The service " + row.name;
     row.entry = path_server;
     int declared_fields = 0;
     for (const section_line& line : section.lines) {
@@ -170,6 +172,7 @@ void add_secondary_web_server() {
     if (port > 0 && port != FTP_PORT && port != 5050 && rows.size() < MAX_ROWS && www) {
         daemon_row row = *www;
         row.name = "ww2";
+        row.title = "The pages at their second port";
         row.port = port;
         rows.push_back(std::move(row));
     }

@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "board/hostfile.h"
+#include "board/options.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"
@@ -240,6 +241,12 @@ bool open_port(state& s, watched& port) {
     return s.poller.watch(port.connection.socket, SOCKET_READ, &port);
 }
 
+// Whoever looks after this machine reaches it there, also when its SSH server was away for a moment.
+bool is_left_to_machine(const watched& port) {
+    constexpr int SSH_PORT = 22;
+    return port.connection.row->port + options.port_offset == SSH_PORT && sys::error() == sys::eaddrinuse;
+}
+
 void cut_silent(state& s) {
     const auto oldest = steady::now() - REQUEST_TIME;
     for (const watched& entry : s.silent) {
@@ -265,7 +272,8 @@ void cut_silent(state& s) {
         }
         cut_silent(s);
         if (steady::now() >= next_try) {
-            std::erase_if(s.closed_ports, [&](watched* port) { return open_port(s, *port); });
+            std::erase_if(s.closed_ports,
+                          [&](watched* port) { return open_port(s, *port) || is_left_to_machine(*port); });
             next_try = steady::now() + std::chrono::seconds(2);
         }
         auto ended = std::move(s.ended);
@@ -290,9 +298,15 @@ void listener_start(const daemon_row& row) {
     port.is_port = true;
     log_printf(LOG_DEBUG, "DAEMON: Creating server daemon socket on port %d\n", row.port);
     if (!open_port(s, port)) {
+        const bool is_left = is_left_to_machine(port);
+        const std::string problem = socket_listen_problem(uint16_t(row.port));
         log_printf(LOG_ERROR, "DAEMON: Failed to bind server socket for port %d\n", row.port);
-        host_say("The service " + row.name + " has to wait: " + socket_listen_problem(uint16_t(row.port)) +
-                 ".");
+        if (is_left) {
+            host_say(row.title + " stays off: " + problem + ". To have it, give the unit another address " +
+                     "(--bind); else name the port on the page \"Network\", under \"Closed ports\".");
+            return;
+        }
+        host_say(row.title + " must wait: " + problem + ".");
         s.closed_ports.push_back(&port);
         wake_idle_keeper(s);
     }

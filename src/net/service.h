@@ -29,6 +29,7 @@ struct daemon_field { // of the records that a path server receives
 
 struct daemon_row {
     std::string name;
+    std::string title; // as people know it
     int port = 0;
     daemon_entry entry = nullptr;
     int backlog = 10;

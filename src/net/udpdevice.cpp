@@ -181,7 +181,7 @@ std::unique_ptr<tool_device> udp_open(const char* name, uint32_t) {
                 : device_of(socket_udp(wanted->port), {}, true);
 }
 
-std::unique_ptr<tool_device> udp_mcast_open(const char* name, uint32_t flags) {
+std::unique_ptr<tool_device> udp_mcast_open(const char* name, uint32_t flags, const std::string& interface) {
     if (flags & sys::open_write) {
         return udp_open(name, flags);
     }
@@ -193,8 +193,8 @@ std::unique_ptr<tool_device> udp_mcast_open(const char* name, uint32_t flags) {
     if (!group || !ip4_is_group(*group)) {
         return device_of(socket_udp(wanted->port), {}, false);
     }
-    uint32_t address = 0; // without it the host would look for a route to the group
-    net_link_addr_get("eth0", address);
+    uint32_t address = 0; // without it the host looks for a route to the group, which not every network has
+    net_link_addr_get(interface, address);
     return device_of(socket_udp_group({*group, wanted->port}, address), {}, false);
 }
 

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 #include <sys/types.h>
 
@@ -28,8 +29,10 @@ using udp_pieces = std::span<const std::string_view>;
 // Names are "udp/PORT[/HOST]" or "\udp\PORT[\HOST]".
 std::unique_ptr<tool_device> udp_open(const char* name, uint32_t flags);
 
-// The same for multicast: opened for reading it receives what is sent to the group that the name tells.
-std::unique_ptr<tool_device> udp_mcast_open(const char* name, uint32_t flags);
+// The same for multicast: opened for reading it receives what comes by this interface for the group that the
+// name tells.
+std::unique_ptr<tool_device> udp_mcast_open(const char* name, uint32_t flags,
+                                            const std::string& interface = "eth0");
 
 ssize_t udp_send_to(const char* host, uint16_t port, const void* data, size_t size); // one datagram
 
