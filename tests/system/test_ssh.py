@@ -1,6 +1,7 @@
 """The console over SSH, with the ordinary client."""
 
 import ctypes
+import ctypes.util
 import http.client
 import os
 import pathlib
@@ -11,7 +12,10 @@ import unittest
 
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
 
-FREE_PORT = 22800  # nominal, beside the unit's own
+TUNNEL_PORT = 800  # nominal, beside the unit's own
+
+# What the client library calls SSH_OPTIONS_...
+HOST, PORT, USER = 0, 2, 4
 
 
 class Ssh(unittest.TestCase):
@@ -69,10 +73,10 @@ class Ssh(unittest.TestCase):
 
     def forwards_for_any_password(self):
         """The ordinary client never names one where it gets in without."""
-        ssh = ctypes.CDLL("libssh.so.4")
+        ssh = ctypes.CDLL(ctypes.util.find_library("ssh"))
         ssh.ssh_new.restype = ssh.ssh_channel_new.restype = ctypes.c_void_p
         session = ctypes.c_void_p(ssh.ssh_new())
-        for option, value in (0, "127.0.0.1"), (2, str(self.unit.port(22))), (4, "guard"):
+        for option, value in (HOST, "127.0.0.1"), (PORT, str(self.unit.port(22))), (USER, "guard"):
             ssh.ssh_options_set(session, option, value.encode())
         self.assertEqual(ssh.ssh_connect(session), 0)
         self.assertEqual(ssh.ssh_userauth_password(session, None, b"any"), 0)
@@ -151,7 +155,7 @@ class Ssh(unittest.TestCase):
 
     def forward(self, key):
         """Pages through the unit, one after the other."""
-        port = self.unit.port(FREE_PORT - 22000)
+        port = self.unit.port(TUNNEL_PORT)
         with subprocess.Popen(self.command("-N", "-i", str(key), "-L", f"{port}:127.0.0.1:80")) as tunnel:
             def page():
                 try:

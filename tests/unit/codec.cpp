@@ -199,4 +199,10 @@ TEST_F(Codec, AJpegFileIsDecodedAndDamageIsTold) {
     EXPECT_EQ(CODEC_OVERSIZE,
               visualDecoderDecode(decoder, data.get(), uint32_t(file.size()), &shared->result, 1000, {}));
     EXPECT_EQ(CODEC_NO_PICTURE, visualDecoderDecode(decoder, data.get(), 50, &shared->result, capacity, {}));
+
+    const size_t frame_header = file.find("\xFF\xC0"); // whatever size it promises takes no memory
+    const uint8_t huge[] = {0x1F, 0x40, 0x1F, 0x40};
+    std::ranges::copy(huge, data.get() + frame_header + 5);
+    EXPECT_EQ(CODEC_NO_PICTURE,
+              visualDecoderDecode(decoder, data.get(), uint32_t(file.size()), &shared->result, capacity, {}));
 }

@@ -88,6 +88,8 @@ TEST_F(Sntp, RefusesWhatIsNoTime) {
         {48, [](packet& reply) { reply[0] |= 0xC0; }}, // a server that knows no time
         {48, [](packet& reply) { reply[1] = 0; }},
         {48, [](packet& reply) { reply[24] ^= 1; }}, // the answer to another request
+        {48, [](packet& reply) { std::fill(reply.begin() + 32, reply.end(), 0); }}, // a clock never set
+        {48, [](packet& reply) { std::fill(reply.begin() + 40, reply.end(), 0); }},
     };
     for (const auto& [size, change] : answers) {
         std::thread server = serve(5, size, change);
