@@ -14,6 +14,7 @@ const PAGES = [
 
 const RENEWAL = 60_000; // ms: how far back the recordings reach
 const LOOK = 10_000; // ms: so often the unit is asked whether it is there, and so long it may take to answer
+const SOME = "1"; // pictures are lost, but others recorded: "record_loss"
 const known = new Map();
 const members = mask => [mask ?? []].flat().some(Number);
 const lasts = mask => members(mask) && "Alarm";
@@ -38,8 +39,8 @@ function recordsNothing(atRest, atAlarm, site, live, ...chosen) {
 // What the lamp tells, the gravest first: while "tells" gives a text, it leads to the page that helps. It is told the values
 // of "variable" and "others".
 const CAUSES = [
-    { variable: "record_trouble", page: "/settings/disks.html",
-        tells: reason => reason && `${reason.includes("too slow") ? "Pictures are lost" : "Not recording"}: `
+    { variable: "record_trouble", others: ["record_loss"], page: "/settings/disks.html",
+        tells: (reason, loss) => reason && `${loss === SOME ? "Pictures are lost" : "Not recording"}: `
             + `${reason[0].toLowerCase()}${reason.slice(1)}` },
     { variable: "global_rec_rate", others: RATES, page: "/settings/recording.html", tells: recordsNothing },
     { variable: "record_shortage", page: "/settings/recording.html",

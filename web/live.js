@@ -12,6 +12,7 @@ const DAY = 86400; // seconds
 const MOST_LARGE = 4; // so many cameras are shown in full size
 const FAR = 10_000; // ms: so far from the unit's clock a picture shows its time
 const BACK = 30; // seconds
+const NONE_KEPT = "2"; // "record_loss": all pictures are lost
 
 // Those in which something moves, and those that belong to an alarm of the site
 const alarmed = (motion, alarms, low, high) => [low, high].map((cameras, word) =>
@@ -19,8 +20,8 @@ const alarmed = (motion, alarms, low, high) => [low, high].map((cameras, word) =
 
 // Signs (live.css) on the tiles of some cameras, which "members" makes out of the variables
 const MARKS = [
-    { kind: "recorded", text: "Recorded", variables: ["record_active", "record_trouble"],
-        members: (recorded, trouble) => trouble ? [0, 0] : recorded },
+    { kind: "recorded", text: "Recorded", variables: ["record_active", "record_loss"],
+        members: (recorded, loss) => loss === NONE_KEPT ? [0, 0] : recorded },
     { kind: "alarm", text: "Alarm", variables: ["vmd_active", "zone_active", "zone_cams_lo", "zone_cams_hi"],
         members: alarmed },
 ];
@@ -59,7 +60,7 @@ function namedTile(camera) {
 
 const liveCameras = async signal => membersOf((await variables(["live_cam"], { signal })).get("live_cam"));
 
-const known = new Map([["record_trouble", ""]]);
+const known = new Map([["record_loss", "0"]]);
 
 function showMarks(tile) {
     for (const { kind, text, variables, members } of MARKS) {

@@ -192,7 +192,7 @@ void peer_link::read_datagrams(uint32_t address) {
     const datagram_source source(address, {[&reader](std::span<const uint8_t> bytes) { reader.add(bytes); },
                                            [this, &reader] {
                                                reader.restart();
-                                               lose_pictures();
+                                               miss_pictures();
                                            }});
     set_connected(true);
     while (is_wanted() && os_clock::now() - std::max(start, source.last_sign()) < DATAGRAM_SILENCE) {
@@ -213,7 +213,7 @@ bool peer_link::has_consent() {
 }
 
 // Their readers go on with pictures that a decoder can begin with.
-void peer_link::lose_pictures() {
+void peer_link::miss_pictures() {
     std::vector<stream_key> all;
     {
         std::lock_guard guard(lock);
@@ -222,7 +222,7 @@ void peer_link::lose_pictures() {
         }
     }
     for (const auto& [camera, number] : all) {
-        imgrequest_picture_lost(camera_number(camera), int(number));
+        imgrequest_picture_missing(camera_number(camera), int(number));
     }
 }
 

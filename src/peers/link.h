@@ -63,7 +63,7 @@ class peer_link {
     void deliver(std::vector<uint8_t>& message, os_clock::duration patience);
     std::vector<uint32_t> cameras_of(uint32_t camera, uint32_t number);
     bool put(std::vector<uint8_t>& message, os_clock::duration patience);
-    void lose_pictures();
+    void miss_pictures();
 
     soon_task::duration send_requests();
     void mark_silent();

@@ -15,6 +15,7 @@ struct attachment {
     bool incomplete = true; // what follows builds on a picture that it doesn't have
     bool asked = true;      // for a key picture
     bool begun = false;
+    bool excused = false; // that picture never came here
 };
 
 namespace {
@@ -47,14 +48,14 @@ void ask_for_key(const attachment& reader) {
 void miss(attachment& to) {
     ++dropped_img_requests;
     to.incomplete = true;
-    to.asked = false;
+    to.asked = to.excused = false;
     to.reader.missed();
 }
 
 void deliver(attachment& to, IMG_STRUCT* img) {
     const bool has_data = img->pic->size > 0;
     if (has_data && to.incomplete && !vid_format_is_key(img->pic->vid_format)) {
-        if (to.begun) {
+        if (to.begun && !to.excused) {
             to.reader.missed();
         }
         if (!to.asked && to.reader.has_room()) {
@@ -134,6 +135,17 @@ void imgrequest_picture_lost(camera_number camera, int stream) {
         std::lock_guard guard(to->lock);
         for (attachment& reader : to->attachments) {
             miss(reader);
+        }
+    }
+}
+
+void imgrequest_picture_missing(camera_number camera, int stream) {
+    if (stream_readers* to = readers_of(camera, stream)) {
+        std::lock_guard guard(to->lock);
+        for (attachment& reader : to->attachments) {
+            reader.excused = reader.excused || !reader.incomplete;
+            reader.incomplete = true;
+            reader.asked = false;
         }
     }
 }

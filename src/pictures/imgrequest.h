@@ -15,7 +15,7 @@ class picture_reader {
     // with a picture that a decoder can begin with, which is asked for as soon as there is room again.
     virtual bool take(IMG_STRUCT* img) = 0;
     virtual bool has_room() = 0;
-    virtual void missed() {} // for each picture that it didn't get
+    virtual void missed() {} // for each picture that it didn't get, though it came to this unit
 };
 
 struct attachment;
@@ -30,6 +30,7 @@ void imgrequest_restart_attachment(attachment* reader); // asks for a key pictur
 
 // Hands a picture to everybody who wants it, never waiting, and frees it when nobody did.
 void imgrequest_distribute_img_struct(camera_number camera, int stream, IMG_STRUCT* img);
-void imgrequest_picture_lost(camera_number camera, int stream); // none of its readers got it
+void imgrequest_picture_lost(camera_number camera, int stream);    // none of its readers got it
+void imgrequest_picture_missing(camera_number camera, int stream); // it never came here
 
 int imgrequest_return_image_structures(int queue); // releases all that is left in a buffer queue

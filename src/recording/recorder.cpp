@@ -8,6 +8,7 @@
 #include "hub/config.h"
 #include "hub/hooks.h"
 #include "hub/sysvar.h"
+#include "os/clock.h"
 #include "os/log.h"
 #include "os/os.h"
 #include "os/thread.h"
@@ -17,6 +18,7 @@
 #include "pictures/cameraxml.h"
 #include "pictures/recordprofiles.h"
 #include "pictures/seqcam.h"
+#include "recording/framegaps.h"
 #include "recording/keys.h"
 #include "recording/recorderhealth.h"
 #include "recording/recordtrouble.h"
@@ -103,6 +105,7 @@ class domain_recorder {
     void store_document(write_control& store, const IMG_STRUCT& img);
     void note_without_data(const pic_struct& pic);
     void count_missing(const IMG_STRUCT& img);
+    bool loses_pictures();
     uint32_t count_lost();
     void serve(write_control& store, uint32_t events);
     void update_cameras();
@@ -114,13 +117,12 @@ class domain_recorder {
     sv_mask recorded;
     mask64 failed; // of which that was said
 
-    struct numbered_frame {
-        uint32_t stream = 0;
-        uint32_t number = 0;
-    };
-    std::array<numbered_frame, MAX_CAMERAS> last_frames;
-    uint32_t missing = 0;     // between them
-    uint32_t lost_sounds = 0; // blocks
+    frame_gaps gaps;
+    mask64 planned;                     // cameras, at the last look
+    uint32_t missing = 0;               // in its gaps
+    uint32_t dropped = 0;               // here, from the queue,
+    os_clock::time_point dropped_until; // and so long others may miss what was
+    uint32_t lost_sounds = 0;           // blocks
     std::atomic<uint32_t> known_lost = 0;
     std::atomic<uint32_t> left_out = 0; // by other units
 
@@ -211,7 +213,7 @@ void domain_recorder::record(write_control& store) {
         take_pictures(store, cipher);
         lost_sounds += sound.store(store);
         serve(store, events);
-        health.check(own_inputs(recorded_cameras()), count_lost());
+        health.check(own_inputs(recorded_cameras()), count_lost() + left_out);
     }
     sound.finish(store);
     recorded = mask64();
@@ -225,8 +227,11 @@ void domain_recorder::record(write_control& store) {
 }
 
 void domain_recorder::update_cameras() {
-    const mask64 now =
-        paused ? mask64() : record_profiles_mask() & domain_cameras(domain) & ~camfail_get_mask();
+    const mask64 wanted = paused ? mask64() : record_profiles_mask() & domain_cameras(domain);
+    for (const camera_number camera : (wanted ^ std::exchange(planned, wanted)).cameras()) {
+        gaps.forget(camera); // nobody misses what came in between
+    }
+    const mask64 now = wanted & ~camfail_get_mask();
     if (now != recorded.get()) {
         recorded = now;
         update_record_active();
@@ -265,27 +270,29 @@ void domain_recorder::take_pictures(write_control& store, const recording_cipher
     }
 }
 
-// The encoder numbers the frames that are due, also those for which it has no time.
+// What network cameras send may be fewer on purpose.
 void domain_recorder::count_missing(const IMG_STRUCT& img) {
-    constexpr uint32_t MOST = 1000; // more is another encoder's count
+    constexpr int SHORTEST_MS = 40;
     const camera_number camera = img.pic->camera();
-    const bool is_other_units = get_cam_mode(camera) == CAMERA_REMOTE;
-    if (!is_local_camera(camera) && !is_other_units) {
-        return; // what others send may be fewer on purpose
+    const uint32_t between = gaps.missing_before(img);
+    if (is_local_camera(camera)) {
+        missing += between;
+    } else if (get_cam_mode(camera) == CAMERA_REMOTE && between > 0 && !loses_pictures()) {
+        left_out += between;
+        if (!failed.has(camera)) { // else its line was broken, not slow
+            record_trouble_note_left_out(between * std::max(img.pic->interval_ms, SHORTEST_MS) / 1e3,
+                                         camera_source_host(camera));
+        }
     }
-    const std::string_view text(reinterpret_cast<const char*>(img.pic + 1), img.pic->start_offset);
-    const numbered_frame frame = {img.frame_tag >> 16, read_frame_number(text)};
-    const numbered_frame last = std::exchange(last_frames[camera.index()], frame);
-    const uint32_t step = frame.number - last.number;
-    if (last.number == 0 || frame.stream != last.stream || step <= 1 || step >= MOST) {
-        return;
+}
+
+// Or did a moment ago: what waits in the queue is older.
+bool domain_recorder::loses_pictures() {
+    constexpr auto MOMENT = std::chrono::minutes(1);
+    if (const uint32_t now = seqcam_lost(stream); now != std::exchange(dropped, now)) {
+        dropped_until = os_clock::now() + MOMENT;
     }
-    if (is_other_units) {
-        left_out += step - 1;
-        record_trouble_note_left_out(step - 1, camera_source_host(camera));
-    } else {
-        missing += step - 1;
-    }
+    return os_clock::now() < dropped_until;
 }
 
 // Frames that were compressed, but found no room in the queue, are missing too.
@@ -301,11 +308,11 @@ void domain_recorder::store_picture(write_control& store, const recording_cipher
     if (paused) {
         return;
     }
+    count_missing(img);
     if (failed.has(camera)) {
         log_printf(LOG_DEBUG, "RECORD: Camera %d restored\n", camera);
         failed.remove(camera);
     }
-    count_missing(img);
     static thread_local std::vector<uint8_t> room;
     const std::optional<stored_picture> picture = make_stored_picture(img, cipher, room);
     if (!picture) {
@@ -318,7 +325,7 @@ void domain_recorder::store_picture(write_control& store, const recording_cipher
         return;
     }
     health.stored(camera_number(camera));
-    if (record_trouble().empty()) { // else it waits in memory, and may be lost
+    if (record_trouble_loss() != record_loss::all) { // else it waits in memory, and may be lost
         picture_recorded.tell();
     }
 }

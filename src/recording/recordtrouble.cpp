@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <mutex>
 
 using namespace std::chrono_literals;
@@ -27,19 +28,30 @@ namespace {
 
 constexpr auto EVERY = 1s;
 constexpr auto PATIENCE = 5s;
-constexpr size_t LONGEST = 64;
-constexpr const char* TOO_SLOW = "This machine is too slow";
-constexpr uint32_t MANY_LEFT_OUT = 50; // pictures
-constexpr uint32_t REMEMBERED = 120;   // seconds: they are noticed together, once others come
-constexpr int MANY = 5;                // seconds with losses; as many without make up for them
+constexpr size_t LONGEST = 192; // with the name of another unit
+constexpr int MANY = 5;         // seconds with losses; as many without make up for them
+
+struct recording_trouble {
+    record_loss loss = record_loss::none;
+    std::string reason = {};
+};
 
 sv_text<LONGEST> trouble;
+std::atomic<int32_t> loss = 0; // a record_loss
 sv_text<LONGEST> shortage;
-std::atomic<uint32_t> lost = 0; // pictures, since the last look
+std::atomic<uint32_t> lost = 0;      // pictures, since the last look
+soon_task& watcher = *new soon_task; // it runs as long as the program
+
+// What a unit left out is seen when its next picture comes, and on a slow line that takes a while each time.
+// So its line stays slow for two minutes after it.
+constexpr double MUCH_LEFT_OUT = MANY;            // seconds
+constexpr double FORGOTTEN = MUCH_LEFT_OUT / 120; // each second
+struct line_losses {
+    double seconds = 0;
+    bool is_slow = false;
+};
 std::mutex lock;
-std::string& slow_line = *new std::string; // to this unit
-uint32_t left_out = 0;                     // less one each second
-soon_task& watcher = *new soon_task;       // it runs as long as the program
+std::map<std::string, line_losses>& lines = *new std::map<std::string, line_losses>; // by their units
 
 // A camera that nobody gave a disk leaves recording to its recorder.
 bool ought_to_record() {
@@ -72,22 +84,29 @@ bool is_too_slow() {
 }
 
 std::string find_slow_line() {
-    static bool too_slow = false;
     std::lock_guard guard(lock);
-    too_slow = left_out >= MANY_LEFT_OUT || (too_slow && left_out > 0);
-    left_out -= left_out > 0 ? 1 : 0;
-    return too_slow ? "The line to " + slow_line + " is too slow" : "";
+    std::string slow;
+    for (auto& [unit, losses] : lines) {
+        losses.is_slow = losses.is_slow || losses.seconds >= MUCH_LEFT_OUT;
+        losses.seconds -= FORGOTTEN;
+        slow = slow.empty() && losses.is_slow ? unit : slow;
+    }
+    std::erase_if(lines, [](const auto& line) { return line.second.seconds <= 0; });
+    return slow;
 }
 
-std::string find_trouble() {
+recording_trouble find_trouble() {
     for (const domain_number domain : {domain_number::primary, domain_number::secondary}) {
         if (const std::string found = fs_get_write_trouble(domain); !found.empty()) {
-            return found;
+            return {record_loss::all, found};
         }
     }
-    const std::string found = why_not_begun();
-    const std::string line = find_slow_line();
-    return !found.empty() ? found : is_too_slow() ? TOO_SLOW : line;
+    const std::string found = why_not_begun(), unit = find_slow_line();
+    const bool too_slow = is_too_slow();
+    return !found.empty()  ? recording_trouble{record_loss::all, found}
+           : too_slow      ? recording_trouble{record_loss::some, "This machine is too slow"}
+           : !unit.empty() ? recording_trouble{record_loss::some, "The line to " + unit + " is too slow"}
+                           : recording_trouble{};
 }
 
 void tell(const std::string& state, const std::string& why) {
@@ -118,15 +137,19 @@ bool is_settled(const std::string& now) {
     return now.empty() || trouble.get().empty() || os_clock::now() - since >= PATIENCE;
 }
 
+void change(const recording_trouble& now) {
+    constexpr const char* STATES[] = {"Recording goes on", "Pictures are lost", "Nothing is recorded"};
+    loss = int32_t(now.loss);
+    trouble.set(now.reason);
+    sysvar_changed("record_loss");
+    sysvar_changed("record_trouble");
+    tell(STATES[size_t(now.loss)], now.reason);
+}
+
 soon_task::duration look() {
-    const std::string now = find_trouble();
-    if (is_settled(now) && now != trouble.get()) {
-        trouble.set(now);
-        sysvar_changed("record_trouble");
-        tell(now.empty()                 ? "Recording goes on"
-             : now.ends_with("too slow") ? "Pictures are lost"
-                                         : "Nothing is recorded",
-             now);
+    const recording_trouble now = find_trouble();
+    if (is_settled(now.reason) && now.reason != trouble.get()) {
+        change(now);
     }
     look_for_room();
     return EVERY;
@@ -138,21 +161,29 @@ std::string record_trouble() {
     return trouble.get();
 }
 
+record_loss record_trouble_loss() {
+    return record_loss(loss.load());
+}
+
 void record_trouble_note_lost(uint32_t pictures) {
     lost += pictures;
 }
 
-void record_trouble_note_left_out(uint32_t pictures, const std::string& unit) {
+void record_trouble_note_left_out(double seconds, const std::string& unit) {
     std::lock_guard guard(lock);
-    left_out = std::min(left_out + pictures, REMEMBERED);
-    slow_line = unit;
+    double& all = lines[unit].seconds;
+    all = std::min(all + seconds, MUCH_LEFT_OUT);
 }
 
 void record_trouble_init() {
-    create_sysvar(SV_SYSTEM, {"record_trouble", trouble, SV_READ_ONLY | SV_NO_STORE});
-    create_sysvar(SV_SYSTEM, {"record_shortage", shortage, SV_READ_ONLY | SV_NO_STORE});
+    create_sysvars<SV_SYSTEM>({
+        {"record_trouble", trouble, SV_READ_ONLY | SV_NO_STORE},
+        {"record_loss", loss, SV_READ_ONLY | SV_NO_STORE},
+        {"record_shortage", shortage, SV_READ_ONLY | SV_NO_STORE},
+    });
     if (safe_mode() != SAFE_MODE_OFF) {
         trouble.set("The unit is in safe mode");
+        loss = int32_t(record_loss::all);
     }
 }
 

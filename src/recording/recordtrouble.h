@@ -13,10 +13,15 @@
 // dark, has none.
 // "record_shortage" is another one: why recordings reach less far back than they should.
 std::string record_trouble();
+
+// The variable "record_loss": how many of the pictures are lost meanwhile
+enum class record_loss : int32_t { none, some, all };
+record_loss record_trouble_loss();
+
 extern notice<std::string> record_trouble_changed; // the sentence that tells it
 
-void record_trouble_note_lost(uint32_t pictures); // since this machine is too slow
-void record_trouble_note_left_out(uint32_t pictures, const std::string& unit); // by it, since its line is
+void record_trouble_note_lost(uint32_t pictures);                           // since this machine is too slow
+void record_trouble_note_left_out(double seconds, const std::string& unit); // by it, since its line is
 
 void record_trouble_init();
 void record_trouble_start(); // once the recorder has; not in safe mode, which is the reason there

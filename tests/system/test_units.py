@@ -17,6 +17,7 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, re
 CAMERA = 5  # of the recorder; 1 of the other unit
 MAGIC = 0xFAB1
 STREAM_REQUEST, TEXT, CAPABILITY, KEEP_ALIVE = 0, 1, 2, 6
+RECORDED = 6  # the stream that a recorder asks for
 
 
 def command(unit, kind, body, size=None, magic=MAGIC, source="127.0.0.1"):
@@ -47,6 +48,51 @@ def receive_much(pictures):
         assert piece
         assert struct.pack("<III", 0xAB12EF89, 1, 1) not in piece
         missing -= len(piece)
+
+
+def picture_block(camera, stream, number, second):
+    """A picture on its way to another unit, as small as one can be"""
+    text, data = f"FrameNum: {number:08}\r\n".encode(), bytes(100)
+    header = struct.pack("<13I116x", 0xDECADE11, 0, camera, 3, len(text), len(data), 0, 40, 0, 0, 0, second, 0)
+    message = struct.pack("<5I", 0xAB12EF89, 1, 0, 1, stream) + header + text + data
+    return struct.pack("<4I", len(message), 0, len(message), len(message)) + message
+
+
+class Branch:
+    """In place of a unit: it sends these pictures to whoever records its camera, and then nothing more."""
+
+    def __init__(self, address, offset, blocks):
+        self.blocks = blocks
+        self.is_recorded = threading.Event()
+        self.stack = contextlib.ExitStack()
+        for port, serve in ((50002, self.answer), (50000, self.send)):
+            listener = self.stack.enter_context(socket.create_server((address, offset + port)))
+            threading.Thread(target=self.listen, args=(listener, serve), daemon=True).start()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.stack.close()
+
+    def listen(self, listener, serve):
+        with contextlib.suppress(OSError):  # until it is closed
+            while True:
+                connection = self.stack.enter_context(listener.accept()[0])
+                with contextlib.suppress(ConnectionError):
+                    serve(connection)
+
+    def answer(self, connection):
+        kind, size, _ = struct.unpack("<III", connection.recv(12, socket.MSG_WAITALL))
+        body = connection.recv(size, socket.MSG_WAITALL)
+        if kind in (STREAM_REQUEST, CAPABILITY):
+            connection.sendall(b"width=704;height=576;rate=25;".ljust(512, b"\0"))
+        if kind == STREAM_REQUEST and body[0] == RECORDED:
+            self.is_recorded.set()
+
+    def send(self, connection):
+        self.is_recorded.wait(PATIENCE)
+        connection.sendall(b"".join(self.blocks))
 
 
 def setUpModule():
@@ -362,6 +408,18 @@ class Units(unittest.TestCase):
                     return any(pictures.recv(2000) == first[:104] for _ in range(100))
 
             self.assertTrue(becomes_true(comes_again))
+
+
+class Branches(unittest.TestCase):
+    def test_what_a_slow_line_leaves_out_counts_as_lost(self):
+        with Unit(*NO_CAMERAS, meets_others=True) as recorder:
+            numbers = [1, 2, 3, 504, 505]
+            blocks = [picture_block(CAMERA, RECORDED, number, 1_800_000_000 + number // 25) for number in numbers]
+            with Branch("127.0.0.2", recorder.offset, blocks):
+                recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+                recorder.wait_line("Pictures are lost: The line to 127.0.0.2 is too slow.")
+                self.assertIn("500 lost", recorder.console("record_stats"))
+                self.assertIn("record_loss = 1", recorder.console("svars record_loss"))
 
 
 if __name__ == "__main__":

@@ -95,6 +95,14 @@ TEST_F(Distribution, AfterALossAReaderGoesOnWithAKeyPictureThatItAsksForOnce) {
     send(1, PIC_MODE_H264_P);
     EXPECT_EQ(0, buffqueue_entries(slow.queue));
     EXPECT_EQ(1, key_requests());
+    EXPECT_EQ(6, slow.lost);
+
+    send(1, PIC_MODE_H264_I);
+    imgrequest_picture_missing(camera_number(1), 0);
+    send(1, PIC_MODE_H264_P);
+    EXPECT_EQ(1, buffqueue_entries(slow.queue));
+    EXPECT_EQ(1, key_requests());
+    EXPECT_EQ(6, slow.lost); // not by this reader
 }
 
 TEST_F(Distribution, WhoDoesNotReadLeavesMemoryForTheOthers) {
