@@ -25,6 +25,11 @@ bool host_socket_pair(std::array<int, 2>& ends) {
     return socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0, ends.data()) == 0;
 }
 
+int host_socket_next_byte(int socket) {
+    uint8_t next;
+    return recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 1 ? next : -1;
+}
+
 void host_socket_wait_any(std::span<const socket_interest> sockets, int timeout_ms) {
     std::vector<pollfd> entries;
     for (const auto& [socket, events] : sockets) {

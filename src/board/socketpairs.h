@@ -7,6 +7,7 @@
 int host_socket_duplicate(int socket);           // for a library that closes what it gets
 int host_socket_low(int socket);                 // instead of it, for a library that waits by select(); or -1
 bool host_socket_pair(std::array<int, 2>& ends); // joined to each other
+int host_socket_next_byte(int socket);           // which stays there, or -1
 
 struct socket_interest {
     int socket;

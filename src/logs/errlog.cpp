@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/format.h"
+#include "fs/wholefile.h"
 #include "hub/hooks.h"
 #include "hub/sysvar.h"
 #include "logs/logwriter.h"
@@ -26,6 +27,9 @@ constexpr char EVENT_FILE[] = "/logdrive/logs/log.txt";
 constexpr char PREVIOUS_FILE[] = "/logdrive/logs/bak.txt";
 constexpr char REPORT_FILE[] = "/logdrive/logs/arc_log.txt"; // of the current run
 constexpr int64_t LARGEST_SIZE = 20480;
+constexpr char DUMPS_FILE[] = "/logdrive/logs/DBGLOG.TXT"; // when the debug log was written to files
+constexpr char OLDER_DUMPS_FILE[] = "/logdrive/logs/DBGLOG_BAK.TXT";
+constexpr int64_t LARGEST_DUMPS_FILE = 102400;
 constexpr int RESTART_WAIT_MS = 60000;
 constexpr unsigned LAST_VARIABLE = 255;
 
@@ -296,5 +300,7 @@ std::string errlog_debug_to_file(const std::string& name, const std::string& dri
         log_printf(LOG_DEBUG, "ERRLOG: Failed to write to %s\n", path.c_str());
         return "Failed to write to " + path;
     }
+    append_to_log(DUMPS_FILE, OLDER_DUMPS_FILE, LARGEST_DUMPS_FILE,
+                  "\nDebug log @ " + local_time_text(time_current_secs(), "%c") + '\n');
     return strprintf("Debug (%zu kBytes) written to file %s", log.size() / 1024, path.c_str());
 }

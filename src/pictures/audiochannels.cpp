@@ -74,8 +74,9 @@ void audio_channels_init() {
 // Two cameras share an input where there are fewer inputs than cameras.
 void audio_channels_start() {
     const int inputs = local_inputs();
+    const bool has_sound = !config.audio_inputs.empty();
     for (int camera = 0; camera < MAX_CAMERAS; ++camera) {
-        const bool is_remote = get_cam_mode(camera_number::at(camera)) == CAMERA_REMOTE;
+        const bool is_remote = has_sound && get_cam_mode(camera_number::at(camera)) == CAMERA_REMOTE;
         const int channel = is_remote             ? FIRST_OF_UNITS + camera
                             : camera < 2 * inputs ? audio_map_channel(audio_place::local, camera % inputs,
                                                                       audio_direction::input)

@@ -284,6 +284,13 @@ void report_clock() {
                local_time_text(time_current_secs(), "%I:%M:%S %p, %A %d %B %Y").c_str());
 }
 
+void leave_out_sound() {
+    log_printf(LOG_DEBUG,
+               "MAIN: Don't initialise audio driver (config.audio_in 0x%x%08x), forced disable = %d\n",
+               config.audio_inputs.high, config.audio_inputs.low, force_audio_disabled.load());
+    config.audio_inputs = config.audio_outputs = {};
+}
+
 // What a client adds to the address; nothing when it is the port that clients expect.
 std::string port_text(uint16_t port, const char* before) {
     return options.port_offset == 0 ? "" : before + std::to_string(port + options.port_offset);
@@ -432,6 +439,7 @@ constexpr start_step bring_up_steps[] = {
     {6, normal, video_init},
     {0, normal, camera_reports_init},
     {0, normal, imgrequest_init},
+    {0, [] { return force_audio_disabled != 0; }, leave_out_sound},
     {0, normal, audio_channels_init},
     {0, normal, audio_device_init},
     {0, normal, sound_settings_init},

@@ -12,17 +12,21 @@
 #include <algorithm>
 
 std::atomic<uint32_t> dropped_img_requests;
+std::atomic<int32_t> force_audio_disabled;
 
 namespace {
 
 constexpr int MAX_INPUTS = 32;
 
 // Nothing in the unit acts on these: pages and programs keep them here.
+std::atomic<int32_t> browser_startup_mode, browser_display_mode, browser_switch_mode;
+std::atomic<int32_t> default_decoder_mode;
 std::atomic<int32_t> force_engmode;
 std::atomic<int32_t> hide_mouse_cursor;
 std::atomic<int32_t> language;
 std::atomic<int32_t> pan_speed;
 std::atomic<int32_t> tilt_speed;
+sv_array<uint32_t, 2> sys_hres, sys_vres = {576, 480}; // of pictures with 50 and with 60 fields a second
 sv_array<int32_t, 256> user_data;
 sv_text<80> user_type;
 sv_text<50> pc_app_sw_version;
@@ -114,12 +118,19 @@ void create_states() {
 
 void unitvars_init() {
     create_sysvars<SV_SYSTEM>({
+        {"browser_startup_mode", browser_startup_mode, 0},
+        {"browser_display_mode", browser_display_mode, SV_NO_STORE},
+        {"browser_switch_mode", browser_switch_mode, 0},
+        {"default_decoder_mode", default_decoder_mode, 0, SV_NO_STORE},
         {"download_file_list", download_file_list},
+        {"force_audio_disabled", force_audio_disabled, 0, sv_on_off},
         {"force_engmode", force_engmode, 0, sv_on_off},
         {"hide_mouse_cursor", hide_mouse_cursor, 0, sv_on_off},
         {"language", language, 0},
         {"pan_speed", pan_speed, 0},
         {"pc_app_sw_version", pc_app_sw_version},
+        {"sys_hres", sys_hres, 704},
+        {"sys_vres", sys_vres},
         {"tilt_speed", tilt_speed, 0},
         {"user_data", user_data, 0},
         {"user_type", user_type},
@@ -128,4 +139,9 @@ void unitvars_init() {
     create_states();
     create_measurements();
     create_notices();
+    if (safe_mode() == SAFE_MODE_OFF) { // these are wanted before the others are read
+        read_sysvar_from_disk("browser_startup_mode");
+        read_sysvar_from_disk("force_audio_disabled");
+    }
+    browser_display_mode = browser_startup_mode.load();
 }

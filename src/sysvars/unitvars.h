@@ -8,3 +8,4 @@
 void unitvars_init();
 
 extern std::atomic<uint32_t> dropped_img_requests; // of clients that were too slow
+extern std::atomic<int32_t> force_audio_disabled;  // from the next start on there is no sound

@@ -47,7 +47,17 @@ int put_event(const std::string& line) {
     return int(line.size());
 }
 
-std::atomic<uint32_t> wanted_kinds = UINT32_MAX;
+std::atomic<uint32_t> errlog_options = UINT32_MAX;
+
+bool is_wanted(std::string_view line) {
+    static constexpr std::pair<std::string_view, errlog_option> kinds[] = {
+        {"Alarm-Log", ERRLOG_ALARMS},
+        {"Connection-Status", ERRLOG_CONNECTIONS},
+    };
+    return std::ranges::none_of(kinds, [line](const auto& kind) {
+        return line.starts_with(kind.first) && !(errlog_options & kind.second);
+    });
+}
 
 } // namespace
 
@@ -92,8 +102,8 @@ bool line_queue::flush(int ms) {
                        [this] { return !started || (text.empty() && !writing); });
 }
 
-void errlog_logging(uint32_t kinds) {
-    wanted_kinds = kinds;
+void errlog_logging(uint32_t options) {
+    errlog_options = options;
 }
 
 int errlog_printf(const char* format, ...) {
@@ -101,11 +111,9 @@ int errlog_printf(const char* format, ...) {
     va_start(arguments, format);
     const std::string text = format_cut(EVENT_SIZE, format, arguments);
     va_end(arguments);
-    if ((text.starts_with("Alarm-Log") && !(wanted_kinds & 8)) ||
-        (text.starts_with("Connection-Status") && !(wanted_kinds & 16))) {
-        return 0;
-    }
-    return put_event(text + errlog_time_string(time_current_secs()) + ' ' + utc_offset_text() + "\r\n");
+    return is_wanted(text)
+               ? put_event(text + errlog_time_string(time_current_secs()) + ' ' + utc_offset_text() + "\r\n")
+               : 0;
 }
 
 int errlog_printf_plain(const char* format, ...) {

@@ -20,9 +20,10 @@ void set_last_critical_warning(const char* text);
 int errlog_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 int errlog_printf_plain(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// A bit for each kind of line: 8 for "Alarm-Log", 16 for "Connection-Status". Without it errlog_printf()
-// drops them.
-void errlog_logging(uint32_t kinds);
+// Which lines errlog_printf() writes, a bit for each kind. At the start it is all, and other lines always
+// are.
+enum errlog_option : uint32_t { ERRLOG_ALARMS = 0x8, ERRLOG_CONNECTIONS = 0x10 };
+void errlog_logging(uint32_t options);
 std::string errlog_time_string(int32_t utc); // " at 14:03:09 on 05-03-2012", local time
 
 // What the drive code says about the failure that it reports with EXCEPTION_DISK.

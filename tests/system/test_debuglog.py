@@ -2,7 +2,7 @@
 
 import unittest
 
-from unit import Unit, receive_until
+from unit import NO_CAMERAS, Unit, receive_until
 
 START = ["MAIN: Starting up", "MAIN: get cal_eeprom", "MAIN: get boot_eeprom", "HDWR_DRV: checking reboot count",
          "MAIN: logger started on /tool/com2", "MAIN: * Product <HXR2>", "OS Started"]
@@ -18,6 +18,12 @@ class DebugLog(unittest.TestCase):
         self.assertEqual(places, sorted(places))
         self.assertEqual(text.count("\n"), text.count("\r\n"))
         self.assertRegex(text, r"(?m)^[0-9]{7,}: '[^']*' MAIN: Starting up\r$")
+
+    def test_is_kept_in_files_of_which_a_list_tells(self):
+        with Unit(*NO_CAMERAS) as unit:
+            self.assertIn("written to file /logdrive/logs/tn_log.txt", unit.console("logfile"))
+            self.assertIn("MAIN: Starting up", unit.console("type /logdrive/logs/tn_log.txt"))
+            self.assertRegex(unit.console("type /logdrive/logs/DBGLOG.TXT"), r"Debug log @ \w+ .* \d{4}")
 
     def test_is_shown_on_the_console_of_another_unit(self):
         with Unit() as unit, unit.connect(23) as session:

@@ -1,5 +1,6 @@
 """The owner's programs: in C, as a compiler of this machine runs them, and in BASIC."""
 
+import contextlib
 import os
 import socket
 import subprocess
@@ -102,7 +103,9 @@ SHARES = b"""int main(void)
     set_events(gate, 5);
     printf("%d ", retrieve_events(gate, 4, count, 0) * *count);
     printf("%d ", retrieve_events(gate, 7, count, -1) * *count);
-    printf("%d\\n", retrieve_events(gate, 7, count, 1));
+    printf("%d ", retrieve_events(gate, 7, count, 1));
+    /* A name that would set another variable at the next start */
+    printf("%d %d\\n", sv_create_numeric(1, "x\\nsite_id", 1) == 0, sv_create_numeric(1, "gate.count", 1) == 0);
     return 0;
 }
 """
@@ -167,6 +170,35 @@ int main(void)
 }
 """
 
+# Number 7 of several on a serial line, and a program that reads what a scale says.
+SERIAL_SLAVE = b"""#include <modbus.h>
+int main(void)
+{
+    modbus_param_t line;
+    modbus_mapping_t data;
+    unsigned char question[MAX_MESSAGE_LENGTH];
+    int size;
+    modbus_init_rtu(&line, "/tool/com3", 9600, "none", 8, 1);
+    modbus_connect(&line);
+    modbus_mapping_new(&data, 0, 0, 4, 0);
+    data.tab_holding_registers[1] = 777;
+    while (modbus_listen(&line, question, &size) == 0)
+        if (question[0] == 7) modbus_manage_query(&line, question, size, &data);
+    return 0;
+}
+"""
+
+SCALE = b"""#include <stdio.h>
+int main(void)
+{
+    char line[40];
+    FILE *scale = fopen("/tool/com4", "r");
+    printf("waiting\\n");
+    while (fgets(line, 40, scale)) printf("<%s>\\n", line);
+    return 0;
+}
+"""
+
 FETCH = b"""#include <stdio.h>
 int main(void)
 {
@@ -222,6 +254,16 @@ def compiled(source):
         return subprocess.run([program], capture_output=True, check=True).stdout.decode()
 
 
+def rtu(message):
+    """A Modbus message for a serial line: with its checksum."""
+    rest = 0xFFFF
+    for byte in message:
+        rest ^= byte
+        for _ in range(8):
+            rest = rest >> 1 ^ (0xA001 if rest & 1 else 0)
+    return message + rest.to_bytes(2, "little")
+
+
 class Scripts(unittest.TestCase):
     def unit_with(self, files, *options):
         unit = self.enterContext(Unit(*NO_CAMERAS, *options))
@@ -241,7 +283,7 @@ class Scripts(unittest.TestCase):
 
     def test_programs_at_the_start_on_pages_and_without_end(self):
         unit = self.unit_with({"qnc/startup.c": STARTUP, "qnc/page.c": PAGE,
-                               "qnc/loop.c": b"int main(void) { while (1) ; }\n",
+                               "qnc/loop.c": b'int main(void) { puts("begun"); while (1) ; }\n',
                                "qnc/text.cpp": b"/*\n*/\nint main(void) { return 1 / 0; }\n",
                                "qnc/bad.c": b"int main(void)\n{\n    int a = 0;\n    return 1 / a;\n}\n"})
         # A variable that a program brings is saved like all others.
@@ -257,7 +299,8 @@ class Scripts(unittest.TestCase):
         # Without a client an endless one ends.
         with unit.connect(23) as session:
             session.sendall(b"QNC /appdrive/qnc/loop\r\n")
-            self.assertTrue(becomes_true(lambda: "CSCRIPT" in unit.console("svars cscript_language")))
+            receive_until(session, b"begun")
+            self.assertIn("CSCRIPT", unit.console("svars cscript_language"))
         self.assertTrue(becomes_true(lambda: "NOSCRIPT" in unit.console("svars cscript_language")))
         # With a mistake in the program its variable is missing for one start, and not forgotten.
         unit.stop()
@@ -278,7 +321,7 @@ class Scripts(unittest.TestCase):
             subprocess.run(["curl", "-sS", "-T", "-", f"{address}.{kind}"], input=contents, check=True)
             return unit.console("QNC /appdrive/qnc/gate")
 
-        self.assertIn("1 -1 0 1 -1 0 7 1 1\r\n4 1 0\r\n", unit.console("QNC /appdrive/qnc/shares"))
+        self.assertIn("1 -1 0 1 -1 0 7 1 1\r\n4 1 0 1 0\r\n", unit.console("QNC /appdrive/qnc/shares"))
         self.assertIn("\none\r\n", upload("c", b'int main(void) { return puts("one"); }\n'))
         # What is wrong with a program stands over the pictures until one runs well.
         upload("c", b"int main(void) { return oops; }\n")
@@ -327,6 +370,34 @@ class Scripts(unittest.TestCase):
         with unit.connect(1502) as master:
             master.sendall(bytes.fromhex("000700000006010300010001"))
             receive_until(master, bytes.fromhex("0007000000050103020309"))
+
+    def test_programs_serve_and_read_serial_lines(self):
+        unit = self.unit_with({"qnc/slave.c": SERIAL_SLAVE, "qnc/scale.c": SCALE})
+        unit.console("QNCEXEC /appdrive/qnc/slave")
+        line = os.open(f"{unit.data}/serial/com3", os.O_RDWR | os.O_NOCTTY | os.O_NONBLOCK)
+        self.addCleanup(os.close, line)
+        heard = b""
+
+        def answers():
+            nonlocal heard
+            # Another one's question and answer, noise, and then what is for this one
+            for message in (rtu(b"\2\3\0\0\0\1"), rtu(b"\2\3\2\0\5"), b"\7\7\7", rtu(b"\7\3\0\1\0\1")):
+                os.write(line, message)
+                time.sleep(0.1)
+            with contextlib.suppress(BlockingIOError):
+                heard += os.read(line, 1000)
+            return heard
+
+        self.assertTrue(becomes_true(answers))
+        self.assertEqual(heard[:7], rtu(b"\7\3\2\3\x09"))
+        with unit.connect(23) as session:
+            session.sendall(b"QNC /appdrive/qnc/scale\r\n")
+            receive_until(session, b"waiting")
+            with open(f"{unit.data}/serial/com4", "wb", buffering=0) as scale:
+                scale.write(b"12.5 kg\n")
+                receive_until(session, b"<12.5 kg")
+                scale.write(b"13 kg\n")
+                receive_until(session, b"<13 kg")
 
     def test_a_program_ends_whatever_it_waits_for(self):
         silent = self.enterContext(socket.create_server(("127.0.0.1", 0)))

@@ -233,6 +233,9 @@ class Site(unittest.TestCase):
         self.set(holiday_add=f"{date},3")
         self.assertEqual(self.unit.get("/holiday.cgi?format=csv")[2].decode(), f"{date}, 3\n")
         self.assertIn(f"\tthis[1] = new holiday({date}, 3);\n", self.unit.get("/holiday.cgi")[2].decode())
+        self.unit.stop()
+        self.unit.start()
+        self.assertNotIn("TIMER: invalid parameter", self.unit.console("debuglog"))
         self.let_pass(10 * DAY)
         self.assertTrue(becomes_true(lambda: self.unit.get("/holiday.cgi?format=csv")[2] == b""))
 

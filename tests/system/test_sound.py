@@ -283,6 +283,14 @@ class NetworkSound(unittest.TestCase):
         self.assertTrue(becomes_true(is_heard))
         self.assertIn("can't be set to this", self.unit.console("svars audio_in_ip 127.0.0.2, gate"))
 
+    def test_is_off_from_the_next_start_on(self):
+        with Unit(*NO_CAMERAS, "--microphone", "1=tone") as unit:
+            unit.console("svars force_audio_disabled 1")
+            self.assertEqual(unit.get("/audio.cgi?channel=0&length=800")[0], 200)
+            unit.stop()
+            unit.start()
+            self.assertEqual(unit.get("/audio.cgi?channel=0&length=800")[0], 404)
+
     def test_speaks_to_others_and_hears_one_at_a_time(self):
         self.unit.console("svars audio_out_ip[0] 127.0.0.2")
         hello = self.peer.reports.recv(100)

@@ -3,6 +3,7 @@
 #include "hub/namedpipe.h"
 #include "hub/semaphores.h"
 #include "script/basic/interpreter.h"
+#include "unit/eventlog.h"
 
 #include <gtest/gtest.h>
 
@@ -84,6 +85,7 @@ TEST(Basic, RunsPrograms) {
                       "300 DATA x y, 7\n"
                       "RUN\n"),
               " 6\n 3\nb\ntwo\nx y 7\n");
+    EXPECT_NE(one.say("FNCS").find("INARRAY"), std::string::npos);
     EXPECT_EQ(one.say("10\nLIST 20-30"), "20 PRINT S\n30 WHILE N<3:N=N+1:WEND:PRINT N\n");
     EXPECT_EQ(one.say("NEW\n10 INPUT \"name\";N$\n20 PRINT \"hi \";N$\nRUN\nBo"), "name? hi Bo\n");
 }
@@ -212,6 +214,17 @@ TEST(Basic, KeepsOwnersApart) {
     EXPECT_EQ(one.say("PRINT ERR"), " 19\n"); // only what went wrong by itself counts
 }
 
+TEST(Basic, ChoosesWhatTheEventLogTells) {
+    session one;
+    one.say("LOGGING 16");
+    EXPECT_EQ(errlog_printf("Alarm-Log : contact 1"), 0);
+    EXPECT_GT(errlog_printf("Connection-Status : closed"), 0);
+    one.say("LOGGING 0");
+    EXPECT_EQ(errlog_printf("Connection-Status : closed"), 0);
+    EXPECT_GT(errlog_printf("System-Error : always told"), 0);
+    one.say("LOGGING &HFFFF");
+}
+
 TEST(Basic, TakesNoMoreThanItsShare) {
     const std::pair<std::string, const char*> lines[] = {
         {"PRINT " + std::string(200000, '-') + "1", "nested too deeply"},
@@ -242,6 +255,8 @@ TEST(Basic, TellsFaultsWithTheirLine) {
         {"PRINT #40,1", "Requested device number is out of range.", BASIC_OTHER},
         {"NEXT", "NEXT without FOR", BASIC_NEXT_WITHOUT_FOR},
         {"GOTO 5", "Line number 5 not found", BASIC_OTHER},
+        {"VSIZE 1,5", "in bas_vsize(): number where string was expected for image type", BASIC_OTHER},
+        {"VSIZE 1,\"hi\"", "This unit has nothing of the kind", BASIC_OTHER},
         {"PRINT LEFT$(\"a\")", "Not enough parameters (1) to function LEFT$().", BASIC_OTHER},
     };
     for (const auto& [lines, text, number] : faults) {

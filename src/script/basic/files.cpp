@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "fs/fileapi.h"
 #include "script/basic/interpreter.h"
+#include "script/reading.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -14,8 +15,6 @@ namespace {
 constexpr size_t LONGEST_RECORD = 32767;
 constexpr size_t USUAL_RECORD = 128;
 constexpr size_t LONGEST_LINE = 65536; // what comes behind it is left out
-constexpr std::string_view TOOLS = "/tool/", DEVICES = "/device/";
-constexpr std::string_view WITH_PAUSES[] = {"pipe/", "com", "tty", "dbg"}; // without waiting for more
 
 struct wanted_mode {
     const char* word;
@@ -73,14 +72,9 @@ void open(basic_interpreter& unit, basic_words& words) {
     }
     basic_device& device = unit.devices.at(number);
     device = basic_device();
-    const auto is_below = [&](std::string_view folder) {
-        return str_nicmp(name, folder, folder.size()) == 0;
-    };
-    if (mode->mode == BASIC_INPUT && (is_below(TOOLS) || is_below(DEVICES))) {
-        const auto is_named = [&](std::string_view begin) {
-            return str_nicmp(std::string_view(name).substr(TOOLS.size()), begin, begin.size()) == 0;
-        };
-        device.lines = std::make_shared<basic_lines>(stream, std::ranges::any_of(WITH_PAUSES, is_named));
+    const program_reading reading = reading_of(name);
+    if (mode->mode == BASIC_INPUT && reading.waits) {
+        device.lines = std::make_shared<basic_lines>(stream, reading.pauses);
     } else {
         device.stream.reset(stream);
     }

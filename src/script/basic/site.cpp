@@ -55,6 +55,12 @@ void camera_title(basic_interpreter& unit, basic_words& words) {
                 text_operand(unit, words, "in bas_ctitle(): number where string was expected for cam_title"));
 }
 
+void picture_size(basic_interpreter& unit, basic_words& words) { // all cameras have those of their profiles
+    unit.integer(words);
+    text_operand(unit, words, "in bas_vsize(): number where string was expected for image type");
+    basic_fail(BASIC_NOT_HERE);
+}
+
 void picture_rate(basic_interpreter& unit, basic_words& words) {
     const std::string rate = std::to_string(unit.integer(words));
     for (int profile = 0; profile < 6; profile++) {
@@ -171,13 +177,27 @@ void log_bus(basic_interpreter& unit, basic_words& words) {
 }
 
 const basic_command SITE[] = {
-    {"CAMMODE", camera_mode},    {"CTITLE", camera_title},   {"VRATE", picture_rate},
-    {"ALARMPIC", alarm_picture}, {"ALARMREC", alarm_record}, {"DRIVE", drive},
-    {"VMDENABLE", ignored},      {"VMDDISABLE", ignored},    {"VMDRESET", ignored},
-    {"VMDSET", ignored},         {"RECMODE", record_mode},   {"AUDIOFMT", audio_format},
-    {"AUTOCAL", ignored},        {"CBUSFILE", log_bus},      {"CONNECT", connect},
-    {"DISCONNECT", disconnect},  {"TXRATE", ignored},        {"TELMCMD", telemetry_keys},
-    {"TELMFMT", ignored},        {"TELMSPEED", ignored},
+    {"CAMMODE", camera_mode},
+    {"CTITLE", camera_title},
+    {"VRATE", picture_rate},
+    {"VSIZE", picture_size},
+    {"ALARMPIC", alarm_picture},
+    {"ALARMREC", alarm_record},
+    {"DRIVE", drive},
+    {"VMDENABLE", ignored},
+    {"VMDDISABLE", ignored},
+    {"VMDRESET", ignored},
+    {"VMDSET", ignored},
+    {"RECMODE", record_mode},
+    {"AUDIOFMT", audio_format},
+    {"AUTOCAL", ignored},
+    {"CBUSFILE", log_bus},
+    {"CONNECT", connect},
+    {"DISCONNECT", disconnect},
+    {"TXRATE", ignored},
+    {"TELMCMD", telemetry_keys},
+    {"TELMFMT", ignored},
+    {"TELMSPEED", ignored},
 };
 
 constexpr int32_t OWN_RELAYS = 1; // of alarms/alarmio.h

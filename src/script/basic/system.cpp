@@ -128,7 +128,7 @@ void protect(basic_interpreter& unit, basic_words& words) {
 }
 
 void not_here(basic_interpreter&, basic_words&) {
-    basic_fail("This unit has nothing of the kind");
+    basic_fail(BASIC_NOT_HERE);
 }
 
 const basic_command SYSTEM[] = {
@@ -171,7 +171,6 @@ const basic_command SYSTEM[] = {
     {"IOCTL", not_here},
     {"MDEBUG", not_here},
     {"RESPOND", not_here},
-    {"VSIZE", not_here}, // all cameras have the sizes of their profiles
 };
 
 basic_value moment_text(int64_t seconds) {

@@ -37,6 +37,7 @@ enum basic_error : int {
 };
 const char* basic_error_text(int error); // as it stands in the table; empty above 22
 int basic_error_number(const std::string& text);
+inline constexpr const char* BASIC_NOT_HERE = "This unit has nothing of the kind";
 [[noreturn]] void basic_fail(basic_error error);
 [[noreturn]] void basic_fail(std::string text);
 

@@ -21,6 +21,8 @@ namespace {
 constexpr int USUAL_PORT = 502;
 constexpr int LOOK_MS = 100; // within which a run that has to end does so
 constexpr int MOST_VALUES = 2000;
+constexpr int LINE_SILENCE_MS = 20; // between messages
+constexpr int MOST_UNREAD = 100;
 
 uint32_t place(const host_value& value) {
     return uint32_t(value.number);
@@ -42,13 +44,11 @@ class serial_bridge {
         port = host_socket_pair(ends) ? cw_uart_open(device.substr(device.rfind('/') + 1).c_str()) : -1;
         return port >= 0 && cw_uart_set_line(port, &line) == 0 && worker.start("modbus", [this] { move(); });
     }
-    int socket() const { return ends[0]; }   // its user closes it
-    int asked() const { return first_byte; } // whom the last message is for
+    int socket() const { return ends[0]; } // its user closes it
 
   private:
     void move() {
         uint8_t bytes[256];
-        bool is_silent = true;
         while (!ended) {
             const ssize_t sent = socket_receive(ends[1], bytes, sizeof bytes, 0);
             if (sent > 0) {
@@ -56,15 +56,11 @@ class serial_bridge {
             }
             if (const int first = cw_uart_getc_timeout(port, 1); first >= 0) {
                 bytes[0] = uint8_t(first);
-                first_byte = is_silent ? first : first_byte.load();
-                is_silent = false;
                 size_t count = 1;
                 for (int next; count < sizeof bytes && (next = cw_uart_getc(port)) >= 0; count++) {
                     bytes[count] = uint8_t(next);
                 }
                 socket_send(ends[1], bytes, count);
-            } else {
-                is_silent = true;
             }
         }
     }
@@ -72,7 +68,6 @@ class serial_bridge {
     std::array<int, 2> ends = {-1, -1};
     int port = -1;
     std::atomic<bool> ended = false;
-    std::atomic<int> first_byte = 0;
     joined_thread worker;
 };
 
@@ -115,9 +110,24 @@ class field_bus {
         return false;
     }
 
-    void answer_everybody() { // the script sees whom a question is for
-        if (bridge) {
-            modbus_set_slave(context, bridge->asked());
+    // The next question, whomever it is for: its first byte tells the script. On a serial line the answers of
+    // others pass by, too, and look like broken questions. Below 0: the master has left.
+    int take_question(uint8_t* question) {
+        if (!bridge) {
+            return modbus_receive(context, question);
+        }
+        modbus_set_slave(context, host_socket_next_byte(socket));
+        const int size = modbus_receive(context, question);
+        if (size < 0) {
+            forget_waiting(LINE_SILENCE_MS);
+        }
+        return std::max(size, 0);
+    }
+
+    void forget_waiting(int silence_ms = 0) { // what came too late
+        uint8_t unread[MODBUS_MAX_ADU_LENGTH];
+        for (int i = 0; i < MOST_UNREAD && socket_receive(socket, unread, sizeof unread, silence_ms) > 0;
+             i++) {
         }
     }
 
@@ -178,18 +188,28 @@ host_value init_rtu(script_run& run, const host_value* a, int) {
     return keep(run, a[0], std::make_shared<field_bus>(context, run.memory.text(place(a[1])), line));
 }
 
-// Asks a slave. The values lie in the script's memory, each in so many bytes.
-template <class VALUE, int (*ASK)(modbus_t*, int, int, VALUE*)>
-host_value ask(script_run& run, const host_value* a, int) {
-    const auto used = session(run, a[0]);
-    if (!used || used->socket < 0 || a[3].number < 1 || a[3].number > MOST_VALUES) {
-        return host_number(-1);
+// The session, about to ask a slave; null without a connection
+std::shared_ptr<field_bus> asking(script_run& run, const host_value* a) {
+    std::shared_ptr<field_bus> used = session(run, a[0]);
+    if (!used || used->socket < 0) {
+        return nullptr;
     }
     run.will_wait();
+    used->forget_waiting();
+    modbus_set_slave(used->context, a[1].number);
+    return used;
+}
+
+// The values lie in the script's memory, each in so many bytes.
+template <class VALUE, int (*ASK)(modbus_t*, int, int, VALUE*)>
+host_value ask(script_run& run, const host_value* a, int) {
+    const auto used = asking(run, a);
+    if (!used || a[3].number < 1 || a[3].number > MOST_VALUES) {
+        return host_number(-1);
+    }
     std::vector<VALUE> values(size_t(a[3].number));
     uint8_t* const data = run.memory.at(place(a[4]), uint32_t(values.size() * sizeof(VALUE)));
     memcpy(values.data(), data, values.size() * sizeof(VALUE));
-    modbus_set_slave(used->context, a[1].number);
     const int result = ASK(used->context, a[2].number, a[3].number, values.data());
     memcpy(data, values.data(), values.size() * sizeof(VALUE));
     return host_number(result);
@@ -203,24 +223,20 @@ int write_registers(modbus_t* context, int address, int count, uint16_t* values)
 }
 
 template <bool IS_BIT> host_value write_one(script_run& run, const host_value* a, int) {
-    const auto used = session(run, a[0]);
-    if (!used || used->socket < 0) {
+    const auto used = asking(run, a);
+    if (!used) {
         return host_number(-1);
     }
-    run.will_wait();
-    modbus_set_slave(used->context, a[1].number);
     return host_number(IS_BIT ? modbus_write_bit(used->context, a[2].number, a[3].number)
                               : modbus_write_register(used->context, a[2].number, uint16_t(a[3].number)));
 }
 
 host_value report_slave(script_run& run, const host_value* a, int) {
-    const auto used = session(run, a[0]);
+    const auto used = asking(run, a);
     uint8_t answer[MODBUS_MAX_PDU_LENGTH];
-    if (!used || used->socket < 0) {
+    if (!used) {
         return host_number(-1);
     }
-    run.will_wait();
-    modbus_set_slave(used->context, a[1].number);
     const int size = modbus_report_slave_id(used->context, sizeof answer, answer);
     if (size > 0) {
         memcpy(run.memory.at(place(a[2]), uint32_t(size)), answer, size_t(size));
@@ -269,20 +285,17 @@ host_value listen(script_run& run, const host_value* a, int) {
     uint8_t query[MODBUS_MAX_ADU_LENGTH];
     int32_t size = -1;
     run.will_wait();
-    while (used && used->socket >= 0 && !run.stop && size < 0) {
+    for (bool is_there = used && used->socket >= 0; is_there && !run.stop && size <= 0;) {
         if (socket_readable(used->socket, LOOK_MS)) {
-            used->answer_everybody();
-            size = modbus_receive(used->context, query);
-            if (size < 0) {
-                break; // it has left
-            }
+            size = used->take_question(query);
+            is_there = size >= 0;
         }
     }
     if (size > 0) {
         memcpy(run.memory.at(place(a[1]), uint32_t(size)), query, size_t(size));
     }
     memcpy(run.memory.at(place(a[2]), 4), &size, 4);
-    return host_number(size < 0 ? -1 : 0);
+    return host_number(size > 0 ? 0 : -1);
 }
 
 host_value answer(script_run& run, const host_value* a, int) {

@@ -5,6 +5,7 @@
 #include "fs/fileapi.h"
 #include "fs/paths.h"
 #include "script/qnc/run.h"
+#include "script/reading.h"
 
 #include <algorithm>
 #include <cstring>
@@ -30,8 +31,7 @@ bool is_console(const host_value& stream) {
 struct open_stream {
     FILE* const file;
     const std::string name;
-    const bool may_wait; // for a device
-    const bool pauses;   // it has no end, but often nothing to read
+    const program_reading reading;
     const bool is_temporary;
     ~open_stream() {
         fclose(file);
@@ -40,10 +40,6 @@ struct open_stream {
         }
     }
 };
-
-bool is_below(std::string_view name, std::string_view folder) {
-    return str_icmp(name.substr(0, folder.size()), folder) == 0;
-}
 
 std::shared_ptr<FILE> file_of(script_run& run, const host_value& stream) {
     const auto opened = run.find<open_stream>(stream.number);
@@ -66,9 +62,9 @@ int get_when_it_comes(script_run& run, FILE* file, bool pauses) {
 int get(script_run& run, const host_value& stream) {
     if (!is_console(stream)) {
         const auto opened = run.find<open_stream>(stream.number);
-        return !opened            ? EOF
-               : opened->may_wait ? get_when_it_comes(run, opened->file, opened->pauses)
-                                  : fgetc(opened->file);
+        return !opened                 ? EOF
+               : opened->reading.waits ? get_when_it_comes(run, opened->file, opened->reading.pauses)
+                                       : fgetc(opened->file);
     }
     const int kept = std::exchange(run.put_back, EOF);
     return kept != EOF ? kept : run.read_key();
@@ -156,9 +152,8 @@ host_value keep_stream(script_run& run, const std::string& name, const char* mod
         }
         return host_address(0);
     }
-    const bool may_wait = is_below(name, "/device/") || is_below(name, "/tool/");
-    return host_address(uint32_t(run.keep(
-        std::make_shared<open_stream>(opened, name, may_wait, is_below(name, "/tool/com"), is_temporary))));
+    return host_address(
+        uint32_t(run.keep(std::make_shared<open_stream>(opened, name, reading_of(name), is_temporary))));
 }
 
 host_value fopen_(script_run& run, const host_value* a, int) {
@@ -203,7 +198,7 @@ host_value fread_(script_run& run, const host_value* a, int) {
     uint8_t* const to = run.memory.at(place(a[0]), uint32_t(size));
     int64_t done = 0;
     const auto opened = run.find<open_stream>(a[3].number);
-    if (opened && !opened->may_wait) {
+    if (opened && !opened->reading.waits) {
         done = int64_t(fread(to, 1, size_t(size), opened->file));
     } else {
         for (int c; done < size && (c = get(run, a[3])) != EOF; done++) {

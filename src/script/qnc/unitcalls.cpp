@@ -57,24 +57,26 @@ class text_storage : public sv_text_store {
         : sv_text_store(static_cast<char*>(first), size_t(size), count) {}
 };
 
+// Other characters would break its line of the settings file, or make it another variable's.
+bool can_name_variable(std::string_view name) {
+    const auto is_wrong = [](char c) { return is_control(c) || c == ' ' || c == '=' || c == '['; };
+    return !name.empty() && name.size() <= SV_LONGEST_NAME && name[0] != '#' &&
+           std::ranges::none_of(name, is_wrong);
+}
+
 class creations {
   public:
     host_value create(int group, const std::string& name, bool is_text, int size, int count) {
-        // What a settings file couldn't hold, or would take for another one
-        if (name.starts_with('#') ||
-            std::ranges::any_of(name, [](char c) { return uint8_t(c) <= ' ' || c == '=' || c == '['; })) {
-            return address(nullptr);
-        }
         std::lock_guard guard(lock);
         const auto known = variables.find(name);
         if (known != variables.end()) { // of another run, or the same script once more
             created_variable same = {known->second.storage, is_text, size, count};
             return address(same == known->second ? same.storage : nullptr);
         }
-        void* const storage =
-            size >= 1 && count >= 1 && int64_t(size) * count <= LARGEST && !find_sysvar(name)
-                ? script_memory::take_shared(size_t(size) * size_t(count))
-                : nullptr;
+        void* const storage = size >= 1 && count >= 1 && int64_t(size) * count <= LARGEST &&
+                                      can_name_variable(name) && !find_sysvar(name)
+                                  ? script_memory::take_shared(size_t(size) * size_t(count))
+                                  : nullptr;
         std::string problem;
         if (!storage || !sysvar_add(group, row(name, storage, is_text, size, count), problem)) {
             return address(nullptr);
