@@ -1,5 +1,6 @@
 #include "display/hdmi.h"
 
+#include "base/format.h"
 #include "display/edid.h"
 #include "drivers/gpiopins.h"
 #include "drivers/i2cdrv.h"
@@ -17,6 +18,8 @@
 #include <cstring>
 #include <mutex>
 #include <span>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -26,7 +29,8 @@ constexpr int LAST_REGISTER = 206;
 constexpr int MOST_TRIES = 4;
 
 constexpr uint8_t PLUG = 0x80, MONITOR_SENSE = 0x40, RECEIVER_SENSE = 0x20,
-                  EDID_READY = 0x04; // in 0x94 and 0x96
+                  EDID_READY = 0x04;                           // in 0x94 and 0x96
+constexpr uint8_t PROTECTION_FAILED = 0x80, KEYS_READY = 0x40; // in 0x95 and 0x97
 
 struct setting {
     uint8_t at, mask, value;
@@ -35,18 +39,27 @@ struct setting {
 // How the two differ
 struct chip {
     const char* tag;
-    const char* name;
+    const char *registers_help, *dump_help;
     bool has_identity; // in 0xF5 and 0xF6
     std::array<setting, 2> power_up;
     std::array<setting, 2> presets; // once the EDID is known
+    uint8_t heard[2];               // of a monitor that is plugged in
 };
 constexpr chip chips[] = {
-    {"HDMI_DRV_AD7523", "AD7523", true, {{{0xA1, 0x40, 0}, {0xA1, 0x3C, 0}}}, {}},
+    {"HDMI_DRV_AD7523",
+     "Set / Enquire AD7523 regs\r\n",
+     "Dump register set AD7523\r\n",
+     true,
+     {{{0xA1, 0x40, 0}, {0xA1, 0x3C, 0}}},
+     {},
+     {PLUG | MONITOR_SENSE | EDID_READY, 0x80}},
     {"HDMI_DRV_AD9889",
-     "AD9889",
+     "Set / Enquire AD9889 regs\r\n",
+     "Dump register set AD9889\r\n",
      false,
      {{{0x41, 0x40, 0}, {0xA1, 0x3C, 0}}},
-     {{{0xBA, 0xE0, 0x60}, {0x47, 0xF0, 0x80}}}},
+     {{{0xBA, 0xE0, 0x60}, {0x47, 0xF0, 0x80}}},
+     {PLUG | EDID_READY, PROTECTION_FAILED | KEYS_READY}},
 };
 
 constexpr struct {
@@ -59,6 +72,90 @@ constexpr struct {
                    {44100, 1, 6272, 1, " 44.1 kHz"},
                    {48000, 2, 6144, 1, " 48 kHz"},
                    {96000, 4, 12288, 0, " 96 kHz"}};
+
+uint8_t get(uint8_t at) {
+    uint8_t value = 0;
+    i2c_get_wait(TRANSMITTER, 1, at, 1, &value);
+    return value;
+}
+
+void put(const setting& wanted) {
+    const uint8_t value = uint8_t((get(wanted.at) & ~wanted.mask) | wanted.value);
+    i2c_put_wait(TRANSMITTER, 1, wanted.at, 1, &value);
+}
+
+void put(std::span<const setting> list) {
+    for (const setting& each : list) {
+        if (each.mask != 0) {
+            put(each);
+        }
+    }
+}
+
+std::string hex_text(std::span<const uint8_t> bytes) {
+    std::string text;
+    for (const uint8_t byte : bytes) {
+        text += strprintf("%02X", byte);
+    }
+    return text;
+}
+
+// What an AD9889 and a monitor with HDCP have to say to each other; the chip itself compares their keys.
+class copy_protection {
+  public:
+    void forget() { *this = {}; }
+
+    // That of the monitor, and then, if it is a repeater, those of what is behind it
+    void keys_are_ready() {
+        if (!(get(REQUEST) & REQUESTED)) {
+            log_printf(LOG_ERROR, "HDMI_DRV_AD9889:Error: BKSV Interrupt with no Request\n");
+            return;
+        }
+        const int count = get(0xC7) & 0x7F;
+        if (count > 0) {
+            read_list(count);
+            return;
+        }
+        std::array<uint8_t, KEY> key{};
+        i2c_get_wait(TRANSMITTER, 1, 0xBF, KEY, key.data());
+        log_printf(LOG_DEBUG, "HDMI_DRV_AD9889: key %s, repeater %d\n", hex_text(key).c_str(),
+                   get(0xC6) >> 4 & 1);
+        keys_read = 0;
+    }
+
+    void check() {
+        log_printf(LOG_DEBUG, "HDMI_DRV_AD9889:check hdcp\n");
+        if ((get(0xC8) & 0x0F) == 15) {
+            log_printf(LOG_DEBUG, "HDMI_DRV_AD9889:disabling hdcp\n");
+            put({REQUEST, REQUESTED, 0});
+        }
+        const bool was_authenticated = std::exchange(is_authenticated, (get(0xB8) & 0x40) != 0);
+        const bool is_encrypting = get(0xC6) & 0x04;
+        if (was_authenticated && !is_authenticated && is_encrypting) {
+            log_printf(LOG_DEBUG,
+                       "HDMI_DRV_AD9889:Unexpected loss of HDCP, Stop audio/video transmission and "
+                       "reauthenticate\n");
+            put({REQUEST, REQUESTED, REQUESTED});
+        }
+    }
+
+  private:
+    static constexpr uint8_t REQUEST = 0xAF, REQUESTED = 0x80;
+    static constexpr int KEY = 5, HEADER = 249; // in the memory that else has the EDID
+
+    void read_list(int count) {
+        uint8_t devices = 0;
+        i2c_get_wait(EDID, 1, HEADER, 1, &devices);
+        std::vector<uint8_t> keys(size_t(std::min(count, HEADER / KEY) * KEY));
+        i2c_get_wait(EDID, 1, 0, int(keys.size()), keys.data());
+        keys_read += int(keys.size()) / KEY;
+        log_printf(LOG_DEBUG, "HDMI_DRV_AD9889: keys %s, %d of %d\n", hex_text(keys).c_str(), keys_read,
+                   devices & 0x7F);
+    }
+
+    int keys_read = 0; // of the list, which comes in pieces
+    bool is_authenticated = false;
+};
 
 class transmitter_driver {
   public:
@@ -81,6 +178,7 @@ class transmitter_driver {
         return zqthread_create("HDMI Event handler", [this] { run(); });
     }
 
+    const chip& model() const { return *used; }
     int state() const { return plugged ? 1 : 0; }
 
     int set_audio_rate(int rate) {
@@ -139,25 +237,6 @@ class transmitter_driver {
         log_printf(LOG_DEBUG, "%s: %s\n", used ? used->tag : "HDMI_DRV", text.c_str());
     }
 
-    static uint8_t get(uint8_t at) {
-        uint8_t value = 0;
-        i2c_get_wait(TRANSMITTER, 1, at, 1, &value);
-        return value;
-    }
-
-    static void put(const setting& wanted) {
-        const uint8_t value = uint8_t((get(wanted.at) & ~wanted.mask) | wanted.value);
-        i2c_put_wait(TRANSMITTER, 1, wanted.at, 1, &value);
-    }
-
-    static void put(std::span<const setting> list) {
-        for (const setting& each : list) {
-            if (each.mask != 0) {
-                put(each);
-            }
-        }
-    }
-
     static void unmute() { put(std::array<setting, 2>{{{0x40, 0x80, 0x80}, {0x4B, 0xC0, 0x80}}}); }
 
     void run() {
@@ -175,7 +254,7 @@ class transmitter_driver {
         for (;;) {
             const uint8_t first = get(0x96) & get(0x94), second = get(0x97) & get(0x95);
             if (first == 0 && second == 0) {
-                return;
+                break;
             }
             i2c_put_wait(TRANSMITTER, 1, 0x96, 1, &first);
             i2c_put_wait(TRANSMITTER, 1, 0x97, 1, &second);
@@ -194,8 +273,16 @@ class transmitter_driver {
             if (first & MONITOR_SENSE && known) {
                 set_video_mode();
             }
+            if (second & KEYS_READY) {
+                protection.keys_are_ready();
+            }
+        }
+        if (has_protection()) {
+            protection.check();
         }
     }
+
+    bool has_protection() const { return used->heard[1] & KEYS_READY; }
 
     void plug_changed() {
         plugged = get(0x42) & 0x40;
@@ -203,14 +290,18 @@ class transmitter_driver {
         log(plugged ? "HPD plugged" : "HPD unplugged");
         known = false;
         tries = 0;
+        protection.forget();
         if (!plugged) {
             put({0xE6, 0x01, 0});
             put({used->power_up[0].at, used->power_up[0].mask, used->power_up[0].mask});
             return;
         }
+        if (has_protection()) {
+            log_printf(LOG_DEBUG, "%s:POWER DOWN TMDS\n", used->tag);
+        }
         put(used->power_up);
-        put({0x94, PLUG | MONITOR_SENSE | EDID_READY, PLUG | MONITOR_SENSE | EDID_READY});
-        put({0x95, 0x80, 0x80});
+        put({0x94, PLUG | MONITOR_SENSE | EDID_READY, used->heard[0]});
+        put({0x95, PROTECTION_FAILED | KEYS_READY, used->heard[1]});
         put({0xC9, 0x0F, 5});
         ask_for_edid(0);
     }
@@ -273,6 +364,7 @@ class transmitter_driver {
 
     // Of the thread alone
     edid_record record;
+    copy_protection protection;
     bool known = false;
     int tries = 0;
 };
@@ -284,9 +376,9 @@ transmitter_driver& driver = *new transmitter_driver;
 void hdmi_start() {
     if (driver.start()) {
         tn_cmd_add(
-            "HDMI", [](tn_session& session) { driver.command(session); }, "Set / Enquire AD7523 regs\r\n");
+            "HDMI", [](tn_session& session) { driver.command(session); }, driver.model().registers_help);
         tn_cmd_add(
-            "HD_REGS", [](tn_session&) { driver.dump(); }, "Dump register set AD7523\r\n");
+            "HD_REGS", [](tn_session&) { driver.dump(); }, driver.model().dump_help);
     }
 }
 

@@ -25,8 +25,7 @@ constexpr int USUAL_LINES = 720;                 // lines
 constexpr int LETTERS_HIGH = 15, LEAST_SIZE = 9; // so many at least have room in the height of a small place
 constexpr int ALARM_EDGE = 4, BOX_EDGE = 2;
 
-constexpr int BOX_WIDTH = 720, BOX_HEIGHT = 576; // of the picture on which boxes are drawn
-constexpr uint32_t PRIVACY_ZONES = 4;            // in the first word of "web_features"
+constexpr uint32_t PRIVACY_ZONES = 4; // in the first word of "web_features"
 enum privacy_kind : int { PRIVACY_MOSAIC = 2, PRIVACY_FIRST_COLOUR = 3 }; // else black
 
 std::atomic<int32_t> aspect; // an aspect_conversion
@@ -150,6 +149,10 @@ class picture_wall {
     }
 
     vout_size size() const { return {width, height}; }
+    pixel_area area_of(int number) {
+        std::lock_guard guard(drawing);
+        return segments[size_t(number)].area;
+    }
 
     int pictures_held() {
         std::lock_guard guard(drawing);
@@ -302,10 +305,10 @@ class picture_wall {
 
     void draw_box(const pixel_area& picture, const monitor_box& box) {
         const auto x = [&](int at) {
-            return picture.x + std::clamp(at, 0, BOX_WIDTH) * picture.width / BOX_WIDTH;
+            return picture.x + std::clamp(at, 0, BOX_COLUMNS) * picture.width / BOX_COLUMNS;
         };
         const auto y = [&](int at) {
-            return picture.y + std::clamp(at, 0, BOX_HEIGHT) * picture.height / BOX_HEIGHT;
+            return picture.y + std::clamp(at, 0, BOX_LINES) * picture.height / BOX_LINES;
         };
         const int left = std::min(x(box.x1), x(box.x2)), right = std::max(x(box.x1), x(box.x2));
         const int top = std::min(y(box.y1), y(box.y2)), bottom = std::max(y(box.y1), y(box.y2));
@@ -499,6 +502,10 @@ void monitor_set_zoom(int segment, const zoom_window& zoom) {
 
 void monitor_set_overlay(std::shared_ptr<const std::vector<uint32_t>> overlay) {
     wall.set_overlay(std::move(overlay));
+}
+
+pixel_area monitor_segment_area(int segment) {
+    return wall.area_of(segment);
 }
 
 vout_size monitor_size() {

@@ -42,9 +42,11 @@ void monitor_show_instead(int segment, shown_picture picture, uint64_t pictures)
 
 // What lies over the pictures of a segment
 
+inline constexpr int BOX_COLUMNS = 720, BOX_LINES = 576; // of the picture on which boxes are drawn
+
 struct monitor_box {
     uint32_t colour = 0; // red, green, blue
-    int x1, y1, x2, y2;  // corners, in a picture of 720x576
+    int x1, y1, x2, y2;  // corners
 };
 void monitor_set_boxes(int segment, std::vector<monitor_box> boxes);
 void monitor_set_privacy_zone(int segment, const pixel_area& zone); // on the monitor; empty: none
@@ -59,7 +61,8 @@ extern std::atomic<bool> display_updates; // false: the picture stands still
 void monitor_enable_updates(bool enable);
 
 vout_size monitor_size();
-bool monitor_is_complete(); // each segment shows something
+pixel_area monitor_segment_area(int segment); // empty when the layout hasn't so many
+bool monitor_is_complete();                   // each segment shows something
 int monitor_pictures_held();
 
 struct monitor_image {

@@ -3,12 +3,14 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "display/monitor.h"
+#include "display/osd.h"
 #include "os/log.h"
 
 #include <algorithm>
 #include <array>
 #include <iterator>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -18,9 +20,12 @@ constexpr int FIRST_TEMPORARY = 1000; // of the identifiers that remove(SEGMENT)
 constexpr int LEAST_ZOOM = 100;
 constexpr int MOST_NUMBERS = 7;
 
+constexpr int CHIP_OUTLINE = 0; // its number: a chip that draws outlines takes only small ones
+
 struct box {
     int id;
     monitor_box drawn;
+    std::optional<osd_box> on_chip; // where a chip has drawn its outline
 };
 
 std::mutex lock;
@@ -36,33 +41,90 @@ void draw_boxes(int segment) {
     monitor_set_boxes(segment, std::move(drawn));
 }
 
+void take_off_chip(box& shown) {
+    if (shown.on_chip) {
+        osd_set_box(*shown.on_chip);
+        osd_clear_box(true, CHIP_OUTLINE);
+        shown.on_chip.reset();
+    }
+}
+
+osd_colour video_colour(uint32_t rgb) {
+    const int r = int(rgb >> 16 & 0xFF), g = int(rgb >> 8 & 0xFF), b = int(rgb & 0xFF);
+    return {uint8_t(std::min(((66 * r + 129 * g + 25 * b) >> 8) + 16, 235)),
+            uint8_t(std::clamp(((112 * b - 39 * r - 74 * g) >> 8) + 128, 16, 240)),
+            uint8_t(std::clamp(((112 * r - 94 * g - 18 * b) >> 8) + 128, 16, 240))};
+}
+
+// Where the chip has the segment, in its own picture
+osd_box chip_box(const pixel_area& segment, const monitor_box& box) {
+    const vout_size screen = monitor_size();
+    const auto x = [&](int at) {
+        return segment.x * BOX_COLUMNS / screen.width +
+               std::clamp(at, 0, BOX_COLUMNS) * segment.width / screen.width;
+    };
+    const auto y = [&](int at) {
+        return segment.y * BOX_LINES / screen.height +
+               std::clamp(at, 0, BOX_LINES) * segment.height / screen.height;
+    };
+    return {x(std::min(box.x1, box.x2)), y(std::min(box.y1, box.y2)), x(std::max(box.x1, box.x2)),
+            y(std::max(box.y1, box.y2))};
+}
+
+void put_on_chip(box& shown, int segment) {
+    const pixel_area area = monitor_segment_area(segment);
+    if (area.empty()) {
+        return;
+    }
+    const osd_box outline = chip_box(area, shown.drawn);
+    if (osd_draw_box(true, CHIP_OUTLINE, video_colour(shown.drawn.colour), outline) == 0) {
+        shown.on_chip = outline;
+    }
+}
+
 using numbers = std::span<const int>;
 
-void put_box(numbers n) {
+box& put(numbers n) {
     std::vector<box>& boxes = boxes_of[size_t(n[1])];
-    const auto found = std::ranges::find(boxes, n[0], &box::id);
-    const monitor_box drawn{uint32_t(n[2]) & 0xFFFFFF, n[3], n[4], n[5], n[6]};
+    auto found = std::ranges::find(boxes, n[0], &box::id);
     if (found == boxes.end()) {
-        boxes.push_back({n[0], drawn});
-    } else {
-        found->drawn = drawn;
+        found = boxes.insert(boxes.end(), {.id = n[0]});
     }
+    take_off_chip(*found);
+    found->drawn = {uint32_t(n[2]) & 0xFFFFFF, n[3], n[4], n[5], n[6]};
     draw_boxes(n[1]);
+    return *found;
+}
+
+void put_box(numbers n) {
+    put(n);
+}
+
+void put_box2(numbers n) {
+    put_on_chip(put(n), n[1]);
+}
+
+template <class Condition> void remove_if(int segment, Condition is_removed) {
+    std::erase_if(boxes_of[size_t(segment)], [&](box& each) {
+        const bool removed = is_removed(each);
+        if (removed) {
+            take_off_chip(each);
+        }
+        return removed;
+    });
+    draw_boxes(segment);
 }
 
 void remove_box(numbers n) {
-    std::erase_if(boxes_of[size_t(n[1])], [n](const box& each) { return each.id == n[0]; });
-    draw_boxes(n[1]);
+    remove_if(n[1], [n](const box& each) { return each.id == n[0]; });
 }
 
 void remove_temporary(numbers n) {
-    std::erase_if(boxes_of[size_t(n[0])], [](const box& each) { return each.id >= FIRST_TEMPORARY; });
-    draw_boxes(n[0]);
+    remove_if(n[0], [](const box& each) { return each.id >= FIRST_TEMPORARY; });
 }
 
 void clear(numbers n) {
-    boxes_of[size_t(n[0])].clear();
-    draw_boxes(n[0]);
+    remove_if(n[0], [](const box&) { return true; });
 }
 
 void set_zoom(numbers n) {
@@ -146,7 +208,7 @@ constexpr struct {
     {"remove", 1, 0, remove_temporary},
     {"clear", 1, 0, clear},
     {"telemctrl", 3, 0, telemctrl},
-    {"box2", 7, 1, put_box},
+    {"box2", 7, 1, put_box2},
     {"remove2", 2, 1, remove_box},
     {"remove2", 1, 0, remove_temporary},
     {"setzoom", 4, 0, set_zoom},

@@ -1,6 +1,7 @@
 #include "video/cameras.h"
 
 #include "board/media/camera.h"
+#include "base/format.h"
 #include "hub/command.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
@@ -243,8 +244,8 @@ std::string get_camconfig(camera_number camera) {
         return "";
     }
     const camera_picture full = camera_full_picture(camera);
-    char text[128];
-    std::snprintf(text, sizeof text, "lens_type=0;pixel_aspect=1:1;width=%d;height=%d;rate=%d;", full.width,
-                  full.height, full.rate);
-    return text;
+    const std::string lens =
+        full.lens > 0 ? strprintf("lens_type=1;lens_pitch=0;lens_ratio=%g;", full.lens) : "lens_type=0;";
+    return lens +
+           strprintf("pixel_aspect=1:1;width=%d;height=%d;rate=%d;", full.width, full.height, full.rate);
 }

@@ -1,8 +1,8 @@
 #include "../network.h"
-#include "board/chips/osdchip.h"
-#include "display/chiposd.h"
+#include "board/chips/multiplexer.h"
 #include "display/connectionstring.h"
 #include "display/edid.h"
+#include "display/osdchip.h"
 #include "display/placing.h"
 
 #include <cstdlib>
@@ -132,39 +132,64 @@ TEST(display, chooses_what_a_digital_monitor_can_show) {
 }
 
 TEST(display, draws_into_a_chip_that_does_it_by_itself) {
-    EXPECT_EQ(chip_osd_clear(), 1);
+    const osd_calls& chip = osd_chip_calls;
+    const auto point = multiplexer_point;
+    osd_chip_start();
+    EXPECT_EQ(chip.clear(), 1);
     // The blanks that clear a page of texts fit, and so does what stands there.
     const std::u32string blanks(52, U' ');
-    EXPECT_EQ(chip_osd_draw_text({.column = 3, .row = 29, .text = blanks}), 0);
-    EXPECT_EQ(chip_osd_draw_text({.column = 3, .row = 10, .foreground = 4, .background = 7, .text = U"H"}),
-              0);
+    EXPECT_EQ(chip.draw_text({.column = 3, .row = 29, .text = blanks}), 0);
+    EXPECT_EQ(chip.draw_text({.column = 3, .row = 10, .foreground = 4, .background = 7, .text = U"H"}), 0);
     int red = 0, white = 0;
     for (int y = 176; y < 184; ++y) {
         for (int x = 72; x < 84; ++x) {
-            red += osd_chip_point(x, y) == 0x30;
-            white += osd_chip_point(x, y) == 0x3F;
+            red += point(x, y) == 0x30;
+            white += point(x, y) == 0x3F;
         }
     }
     EXPECT_GT(red, 10);
     EXPECT_EQ(red + white, 12 * 8);
-    EXPECT_EQ(chip_osd_draw_text({.column = 30, .row = 0, .text = U"H"}), -1);
+    EXPECT_EQ(chip.draw_text({.column = 30, .row = 0, .text = U"H"}), -1);
 
     const osd_run run{0x80F080F0, 50};
-    EXPECT_EQ(chip_osd_draw_rl_graphic({&run, 1}, 620, 500, 100, 1), 0);
-    EXPECT_EQ(chip_osd_draw_rl_graphic({&run, 1}, 622, 500, 100, 1), -1);
-    EXPECT_EQ(osd_chip_point(619, 500), 255);
-    EXPECT_EQ(osd_chip_point(620, 500), osd_chip_point(719, 500));
+    EXPECT_EQ(chip.draw_rl_graphic({&run, 1}, 620, 500, 100, 1), 0);
+    EXPECT_EQ(chip.draw_rl_graphic({&run, 1}, 622, 500, 100, 1), -1);
+    EXPECT_EQ(point(619, 500), MULTIPLEXER_NOTHING);
+    EXPECT_EQ(point(620, 500), point(719, 500));
 
+    // What was cleared doesn't come back beside what is drawn later in the same four points.
+    EXPECT_EQ(chip.clear(), 1);
+    EXPECT_EQ(chip.draw_rl_graphic({&run, 1}, 78, 180, 2, 1), 0);
+    EXPECT_EQ(point(77, 180), MULTIPLEXER_NOTHING);
+    EXPECT_NE(point(78, 180), MULTIPLEXER_NOTHING);
+}
+
+TEST(display, draws_boxes_and_bars_with_a_chip) {
+    const osd_calls& chip = osd_chip_calls;
+    const auto point = multiplexer_point;
+    chip.clear();
     const osd_box box{100, 300, 200, 400};
-    EXPECT_EQ(chip_osd_draw_box(true, 0, 235, 128, 128, box), 0);
-    EXPECT_EQ(osd_chip_point(150, 300), 0x3F);
-    EXPECT_EQ(osd_chip_point(150, 350), 255);
-    EXPECT_EQ(osd_chip_point(97, 350), 0x3F);
-    chip_osd_set_box(box);
-    EXPECT_EQ(chip_osd_clear_box(true, 0), 0);
-    EXPECT_EQ(osd_chip_point(150, 300), 255);
-    EXPECT_EQ(osd_chip_point(97, 350), 255);
-    EXPECT_EQ(chip_osd_draw_box(false, 4, 0, 0, 0, box), -1);
+    const osd_colour white{235, 128, 128};
+    EXPECT_EQ(chip.draw_box(true, 0, white, box), 0);
+    EXPECT_EQ(point(150, 300), 0x3F);
+    EXPECT_EQ(point(150, 350), MULTIPLEXER_NOTHING);
+    EXPECT_EQ(point(97, 350), 0x3F);
+    chip.set_box(box);
+    EXPECT_EQ(chip.clear_box(true, 0), 0);
+    for (const auto& [x, y] :
+         {std::pair(150, 300), std::pair(97, 350), std::pair(199, 350), std::pair(150, 401)}) {
+        EXPECT_EQ(point(x, y), MULTIPLEXER_NOTHING) << x << " " << y;
+    }
+    EXPECT_EQ(chip.draw_box(false, 4, white, box), -1);
+    EXPECT_EQ(chip.draw_box(true, 0, white, {700, 0, 721, 10}), -1);
+
+    const std::array<uint32_t, 3> colours = {0xFFFFFF, 0xFF0000, 0x0000FF};
+    EXPECT_EQ(chip.draw_bars(colours), 0);
+    EXPECT_EQ(point(0, 0), 0x3F);
+    EXPECT_EQ(point(360, 575), 0x30);
+    EXPECT_EQ(point(719, 288), 0x03);
+    EXPECT_EQ(chip.fill_screen(0x0C0C0C0C), 0);
+    EXPECT_EQ(point(719, 575), 0x0C);
 }
 
 } // namespace

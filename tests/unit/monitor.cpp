@@ -4,12 +4,14 @@
 #include "../patience.h"
 #include "base/bytes.h"
 #include "base/files.h"
+#include "board/chips/multiplexer.h"
 #include "display/browsermessage.h"
 #include "display/osd.h"
 #include "display/osdgraphics.h"
 #include "display/voutconfig.h"
 #include "hub/namedpipe.h"
 #include "hub/sysvar.h"
+#include "video/dmsd.h"
 
 #include <algorithm>
 #include <cstring>
@@ -277,6 +279,31 @@ TEST_F(monitor, browser_gets_each_picture_once) {
     EXPECT_FALSE(received().empty());
     browsermessage_close(pipe);
     sys::close(reader);
+}
+
+// Last, since from then on the chip draws texts and graphics, too
+TEST_F(monitor, draws_outlines_with_the_chip_of_a_multiplexer) {
+    constexpr int MULTIPLEXER = 5;
+    static constexpr dmsd_ops decoder{};
+    dmsd_register_driver(0, MULTIPLEXER, &decoder);
+    osd_start(monitor_size().width, monitor_size().height);
+    const struct {
+        const char* command;
+        uint8_t before, after; // at the first place of the box, and at the second
+    } cases[] = {
+        {"box2(1000,0,16711680,72,58,288,288)", 0x30, MULTIPLEXER_NOTHING},
+        {"box2(1000,0,16711680,360,58,500,288)", MULTIPLEXER_NOTHING, 0x30},
+        {"remove2(0)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING},
+        {"box2(1,0,16711680,72,58,288,288)", 0x30, MULTIPLEXER_NOTHING},
+        {"remove2(1,0)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING},
+        {"box2(1,0,16711680,72,58,288,288);clear(0)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING},
+        {"box(1,0,16711680,72,58,288,288);clear(0)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING},
+    };
+    for (const auto& each : cases) {
+        osdgraphics_command(each.command);
+        EXPECT_EQ(multiplexer_point(100, 58), each.before) << each.command;
+        EXPECT_EQ(multiplexer_point(400, 58), each.after) << each.command;
+    }
 }
 
 } // namespace

@@ -1,0 +1,10 @@
+#pragma once
+
+// The driver of a TW2836, which lays texts and graphics over the video by itself, and has four boxes of its
+// own. A copy of its plane is kept here, since it can't be read.
+
+#include "display/osdcalls.h"
+
+extern const osd_calls osd_chip_calls;
+
+void osd_chip_start(); // once, before the other calls
