@@ -6,6 +6,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <fcntl.h>
+#include <linux/videodev2.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
 
 extern "C" {
 #include <libavdevice/avdevice.h>
@@ -21,6 +25,28 @@ bool is_device(const std::string& address) {
 
 bool is_live(const std::string& address) {
     return is_device(address) || address.find("://") != std::string::npos;
+}
+
+// Which field of a capture card's pictures is the older one: FFmpeg doesn't ask.
+AVFieldOrder field_order(const std::string& device) {
+    constexpr uint32_t LINES_60_HZ = 486; // at most; there the lower field comes first
+    v4l2_format format{};
+    format.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
+    const int file = open(device.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    const bool known = file >= 0 && ioctl(file, VIDIOC_G_FMT, &format) == 0;
+    if (file >= 0) {
+        close(file);
+    }
+    switch (known ? format.fmt.pix.field : uint32_t(V4L2_FIELD_NONE)) {
+    case V4L2_FIELD_INTERLACED:
+        return format.fmt.pix.height <= LINES_60_HZ ? AV_FIELD_BB : AV_FIELD_TT;
+    case V4L2_FIELD_INTERLACED_TB:
+        return AV_FIELD_TT;
+    case V4L2_FIELD_INTERLACED_BT:
+        return AV_FIELD_BB;
+    default:
+        return AV_FIELD_PROGRESSIVE;
+    }
 }
 
 class media_source : public camera_source {
@@ -41,6 +67,9 @@ class media_source : public camera_source {
             av_dict_set(&options, "loop", "1", 0); // a single picture is shown again and again
         }
         const std::string fault = input.open(address, kind, options);
+        if (fault.empty() && is_device(address)) {
+            input.stream()->codecpar->field_order = field_order(address);
+        }
         if (!fault.empty() || !open_decoder()) {
             host->set_fault(fault.empty() ? "there is no video in it" : fault);
             return false;

@@ -25,13 +25,28 @@ bool field_joiner::begin(const AVFrame& picture) {
 }
 
 bool field_joiner::join(AVFrame& picture) {
-    if (!graph && !picture.interlaced_frame) {
+    if (has_failed || (!graph && !picture.interlaced_frame)) {
         return true;
     }
     const bool fits = graph && picture.width == width && picture.height == height && picture.format == format;
-    if (!fits && !begin(picture)) {
-        graph.reset();
-        return true; // better with combs than none
+    if ((!fits && !begin(picture)) ||
+        av_buffersrc_add_frame_flags(in, &picture, AV_BUFFERSRC_FLAG_KEEP_REF) < 0) {
+        return give_up();
     }
-    return av_buffersrc_add_frame(in, &picture) >= 0 && av_buffersink_get_frame(out, &picture) >= 0;
+    const int result = av_buffersink_get_frame(out, joined.get());
+    if (result == AVERROR(EAGAIN)) {
+        return false;
+    }
+    if (result < 0) {
+        return give_up();
+    }
+    av_frame_unref(&picture);
+    av_frame_move_ref(&picture, joined.get());
+    return true;
+}
+
+bool field_joiner::give_up() { // better with combs than none
+    graph.reset();
+    has_failed = true;
+    return true;
 }

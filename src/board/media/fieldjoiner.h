@@ -21,8 +21,11 @@ class field_joiner {
         void operator()(AVFilterGraph* all) const { avfilter_graph_free(&all); }
     };
     bool begin(const AVFrame& picture);
+    bool give_up();
 
     std::unique_ptr<AVFilterGraph, deleter> graph; // since the first picture with fields
     AVFilterContext *in = nullptr, *out = nullptr;
+    ffmpeg_pointer<AVFrame> joined{av_frame_alloc()};
     int width = 0, height = 0, format = 0;
+    bool has_failed = false;
 };
