@@ -75,6 +75,20 @@ class Motion(unittest.TestCase):
                 self.assertEqual(found(cammask="2"), [])
                 self.assertEqual(unit.get("/activity.cgi?actmask=12")[0], 400)
 
+    def test_a_covered_lens_is_told_by_its_picture(self):
+        with tempfile.NamedTemporaryFile(suffix=".y4m") as film:
+            write_film(film.name, [(30, 30)] * 3 + [(30, 200)] * 3)
+            with Unit(*only_camera(film)) as unit:
+                def levels():
+                    return [int(unit.get(f"/variable.cgi?variable={name}[0]")[2])
+                            for name in ("contrast_level", "light_level")]
+
+                def comes(flat, light):
+                    return becomes_true(lambda: (levels()[0] > 240) == flat and abs(levels()[1] - light) < 10)
+
+                self.assertTrue(comes(flat=True, light=30), levels())
+                self.assertTrue(comes(flat=False, light=157), levels())
+
     def watch(self):
         unit = self.unit
         unit.console("svars global_rec_rate[0] 0", "svars global_alm_rec_rate[0] 25")

@@ -2,11 +2,15 @@
 #include "board/chips/multiplexer.h"
 #include "display/connectionstring.h"
 #include "display/edid.h"
+#include "display/lens.h"
 #include "display/osdchip.h"
 #include "display/placing.h"
 
+#include <cmath>
 #include <cstdlib>
+#include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <numbers>
 #include <numeric>
 #include <sys/socket.h>
 
@@ -129,6 +133,31 @@ TEST(display, chooses_what_a_digital_monitor_can_show) {
     extension.back() = uint8_t(-std::accumulate(extension.begin(), extension.end(), 0));
     EXPECT_TRUE(parse_edid_block(extension, one, "TEST"));
     EXPECT_EQ(one.timings.size(), 1u);
+}
+
+// A lens that sees half a room, as one would who stands before a wall with an upright bar
+TEST(display, straightens_what_a_wide_angle_lens_bends) {
+    constexpr int WIDTH = 704, HEIGHT = 576, BAR = 120, HALF_BAR = 4;
+    constexpr double RADIUS = 1.2, FOCAL = RADIUS * WIDTH / std::numbers::pi;
+    const frame_view size{nullptr, WIDTH, HEIGHT};
+    std::vector<uint8_t> pixels(size.size());
+    const frame_view bent{pixels.data(), WIDTH, HEIGHT};
+    const frame_plane seen = bent.plane(0);
+    for (int y = 0; y < HEIGHT; ++y) {
+        for (int x = 0; x < WIDTH; ++x) {
+            const double across = x - (WIDTH - 1) / 2.0, down = y - (HEIGHT - 1) / 2.0;
+            const double distance = std::hypot(across, down), on_wall = FOCAL * std::tan(distance / FOCAL);
+            seen.data[y * seen.pitch + x] = std::abs(across * on_wall / distance - BAR) < HALF_BAR ? 255 : 0;
+        }
+    }
+    lens_straightener lens;
+    const frame_plane straight = lens.straighten(bent, RADIUS).plane(0);
+    for (int y = 0; y < HEIGHT; y += 25) {
+        const uint8_t* const line = straight.data + y * straight.pitch;
+        const auto bar = std::max_element(line, line + WIDTH) - line;
+        EXPECT_GT(line[bar], 128) << y;
+        EXPECT_NEAR(double(bar), (WIDTH - 1) / 2.0 + BAR, HALF_BAR + 1) << y;
+    }
 }
 
 TEST(display, draws_into_a_chip_that_does_it_by_itself) {
