@@ -12,7 +12,7 @@ import time
 import threading
 import unittest
 
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, receive_all, receive_until
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, put, receive_all, receive_until
 
 CAMERA = 5  # of the recorder; 1 of the other unit
 MAGIC = 0xFAB1
@@ -50,12 +50,33 @@ def receive_much(pictures):
         missing -= len(piece)
 
 
-def picture_block(camera, stream, number, second):
-    """A picture on its way to another unit, as small as one can be"""
-    text, data = f"FrameNum: {number:08}\r\n".encode(), bytes(100)
+def block(kind, camera, stream, text, data, second=0):
+    """Something on its way to another unit, behind the header of a picture"""
     header = struct.pack("<13I116x", 0xDECADE11, 0, camera, 3, len(text), len(data), 0, 40, 0, 0, 0, second, 0)
-    message = struct.pack("<5I", 0xAB12EF89, 1, 0, 1, stream) + header + text + data
-    return struct.pack("<4I", len(message), 0, len(message), len(message)) + message
+    message = struct.pack("<5I", 0xAB12EF89, 1, kind, 1, stream) + header + text + data
+    return struct.pack("<4I", len(message), 0, len(message), len(message)) + message + bytes(-len(message) % 4)
+
+
+def picture_block(camera, stream, number, second):
+    """A picture as small as one can be"""
+    return block(0, camera, stream, f"FrameNum: {number:08}\r\n".encode(), bytes(100), second)
+
+
+def analytics_block(camera, text, length=None):
+    return block(4, camera, RECORDED, struct.pack("<I", len(text) if length is None else length), text)
+
+
+# It hands on what the analytics of camera 5 tell.
+LISTENER = b"""int main(void)
+{
+    char text[80];
+    int *pipe = fopen("/tool/pipe/va_events_04", "r");
+    setsysvar("va_script_running_04", "1");
+    fgets(text, 80, pipe);
+    setsysvar("user_type", text);
+    return 0;
+}
+"""
 
 
 class Branch:
@@ -420,6 +441,21 @@ class Branches(unittest.TestCase):
                 recorder.wait_line("Pictures are lost: The line to 127.0.0.2 is too slow.")
                 self.assertIn("500 lost", recorder.console("record_stats"))
                 self.assertIn("record_loss = 1", recorder.console("svars record_loss"))
+
+    def test_what_a_cameras_analytics_find_goes_to_the_program_for_it(self):
+        with Unit(*NO_CAMERAS, meets_others=True) as recorder:
+            recorder.console("mkdir /appdrive/qnc")
+            recorder.stop()
+            put(recorder, {"qnc/listener.c": LISTENER})
+            recorder.start()
+            self.assertIn("va_run = 1", recorder.console("svars va_run"))
+            recorder.console("qncexec /appdrive/qnc/listener")
+            self.assertTrue(becomes_true(lambda: "04 = 1" in recorder.console("svars va_script_running_04")))
+            blocks = [analytics_block(CAMERA, b"cut off", 100), analytics_block(CAMERA, b"long" * 2000),
+                      analytics_block(CAMERA + 1, b"another's\n"), analytics_block(CAMERA, b"a car at the gate\n")]
+            with Branch("127.0.0.2", recorder.offset, blocks):
+                recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+                self.assertTrue(becomes_true(lambda: "= a car at the gate" in recorder.console("svars user_type")))
 
 
 if __name__ == "__main__":
