@@ -140,6 +140,15 @@ const refusals = {
     404: only ? `There is no camera ${only}.` : "No camera is in use.",
 };
 
+let ahead = NaN; // ms: the unit's clock, less the page's own
+let home = NaN; // minutes: its time zone
+
+async function readClock(signal) {
+    const values = await variables(["current_julian", "utc_offset"], { signal });
+    ahead = values.get("current_julian") * 1000 - performance.now();
+    home = values.get("utc_offset") / 60;
+}
+
 async function show(connection) {
     if (!await placeForPictures()) {
         wall.keepOnly([]);
@@ -149,6 +158,7 @@ async function show(connection) {
     heard = performance.now();
     const silence = setInterval(() => performance.now() - heard > SILENCE && connection.abort(), 500);
     try {
+        await readClock(connection.signal);
         const cameras = only ? [only] : await liveCameras(connection.signal);
         wall.keepOnly(cameras);
         const size = cameras.length <= MOST_LARGE ? "hi" : "med";
@@ -164,7 +174,7 @@ async function show(connection) {
         for await (const picture of pictures(answer, part => speaker.play(part))) {
             heard = performance.now();
             const tile = wall.tile(picture.camera);
-            tile.show(picture);
+            tile.show({ ...picture, zone: picture.offset === home ? "" : picture.locale });
             showMarks(tile);
             if (!only && !seesAll) {
                 sessionStorage.setItem("cameras", JSON.stringify([...wall.tiles.keys()]));
@@ -175,24 +185,17 @@ async function show(connection) {
     }
 }
 
-let begun = NaN; // ms: the unit's clock when the page's own began
-
-async function followClock() {
-    begun = (await variables(["current_julian"])).get("current_julian") * 1000 - performance.now();
-    await new Promise(resolve => setTimeout(resolve, MINUTE));
-}
-
 function checkTimes() {
     wall.tiles.forEach(tile => {
         tile.checkAge();
-        tile.markFar(begun + performance.now(), FAR);
+        tile.markFar(ahead + performance.now(), FAR);
     });
 }
 
 setInterval(checkTimes, 500);
 page.dataset.state = "Waiting for pictures …";
 keep(show);
-keep(followClock);
+setInterval(() => document.hidden || readClock().catch(() => {}), MINUTE);
 watch(MARKS.flatMap(({ variables }) => variables), values => {
     values.forEach((value, name) => known.set(name, value));
     wall.tiles.forEach(showMarks);

@@ -82,11 +82,14 @@ function readText(jpeg) {
     const [day, month, year] = value("Date").split("/").map(Number);
     const [hours, minutes, seconds] = value("Time").split(":").map(Number);
     const utc = Date.UTC(year, month - 1, day, hours, minutes, seconds);
+    const offset = Number(value("UTCoffset")); // minutes
     return {
         camera: Number(value("Number")),
         name: value("Name"),
         fault: value("Camera-fail"),
-        time: new Date(utc + Number(value("UTCoffset")) * 60000), // the unit's own: to be shown as if it were UTC
+        time: new Date(utc + offset * 60000), // the unit's own: to be shown as if it were UTC
+        offset,
+        locale: value("Locale"), // the short name of its time zone
         clock: utc + Number(value("MSec")), // ms since 1970 UTC
         isStatus: value("MSec") === "", // it only says that there is none
         said: saidIn(text),
@@ -184,14 +187,14 @@ export class Tile {
         picture.close();
     }
 
-    describe({ name, time, clock: taken, fault, said }) {
+    describe({ name, time, clock: taken, fault, said, zone = "" }) {
         this.taken = taken;
         setText(this.said, said);
         this.box.classList.toggle("speaks", said !== "");
         this.box.dataset.fault = fault.charAt(0).toUpperCase() + fault.slice(1);
         const [date, clock] = isNaN(time) ? ["", ""] : time.toISOString().slice(0, 19).split("T");
         setText(this.date, date);
-        setText(this.clock, clock);
+        setText(this.clock, `${clock} ${zone}`.trim());
         if (this.name.localName !== "input") {
             setText(this.name, name);
         } else if (this.name !== document.activeElement && this.name.value !== name) {

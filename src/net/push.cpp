@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -20,14 +19,19 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr int WRITERS = 4;
 constexpr size_t MAX_PIECES = 16;
 constexpr int MOST_UNSENT = 65536; // else the host keeps megabytes, and a slow viewer sees the past
 
-// A viewer that takes nothing for these seconds has left.
 constexpr uint32_t USUAL_PATIENCE = 5;
 std::atomic<uint32_t> push_timeout; // instead, when the mode isn't 0
 std::atomic<uint32_t> push_mode;
+
+std::chrono::seconds viewers_patience() {
+    return std::chrono::seconds(push_mode ? push_timeout.load() : USUAL_PATIENCE);
+}
 
 class push_writer;
 
@@ -43,6 +47,7 @@ struct push_record {
     int socket;
     std::shared_ptr<tls_session> tls;
     push_writer* writer;
+    std::chrono::seconds patience;
     std::atomic<size_t> sent = 0;
     std::atomic<unsigned> dropped = 0;
     std::atomic<bool> ended = false;
@@ -210,7 +215,6 @@ class push_writer {
             return;
         }
         last_check = now;
-        const auto oldest = now - std::chrono::seconds(push_mode ? push_timeout.load() : USUAL_PATIENCE);
         std::vector<std::shared_ptr<push_record>> all;
         {
             std::lock_guard guard(lock);
@@ -220,7 +224,8 @@ class push_writer {
         }
         for (const auto& record : all) {
             std::lock_guard guard(record->lock);
-            if (record->blocked_since < oldest) {
+            const auto patience = record->patience > 0s ? record->patience : viewers_patience();
+            if (record->blocked_since < now - patience) {
                 record->end();
             }
         }
@@ -248,7 +253,7 @@ push_writer& next_writer() {
 
 } // namespace
 
-push_connection::push_connection(int socket, int max_waiting, int max_ahead)
+push_connection::push_connection(int socket, int max_waiting, int max_ahead, std::chrono::seconds patience)
     : record(std::make_shared<push_record>()) {
     zq_is_connected(socket); // sends what this task has still collected
     host_socket_no_delay(socket, true);
@@ -258,6 +263,7 @@ push_connection::push_connection(int socket, int max_waiting, int max_ahead)
     record->socket = socket;
     record->tls = sock_ssl(socket);
     record->writer = &next_writer();
+    record->patience = patience;
     record->usual.most = size_t(std::max(max_waiting, 1));
     record->ahead.most = size_t(max_ahead);
     record->writer->add(record);

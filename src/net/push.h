@@ -3,6 +3,7 @@
 // Pictures for many viewers at once. A few threads write to all connections without ever waiting for one of
 // them; a viewer that falls behind loses whole messages. The data are shared, never copied.
 
+#include <chrono>
 #include <cstddef>
 #include <memory>
 #include <string>
@@ -24,8 +25,9 @@ struct push_queue;
 class push_connection {
   public:
     // At most this many messages wait for the viewer, and so many that go ahead of them; a new one beyond
-    // that is dropped.
-    explicit push_connection(int socket, int max_waiting = 2, int max_ahead = 0);
+    // that is dropped. A viewer that takes nothing for so long has left; 0: as the settings of the pages say.
+    explicit push_connection(int socket, int max_waiting = 2, int max_ahead = 0,
+                             std::chrono::seconds patience = {});
     ~push_connection(); // what waits is dropped; no thread touches the socket afterwards
     push_connection(const push_connection&) = delete;
     push_connection& operator=(const push_connection&) = delete;

@@ -16,4 +16,4 @@ void sntp_server_start(uint16_t port);
 void sntp_command_init(); // the console command SNTP
 
 void timesync_sysvars_register(); // keeps the clock close to the server that "sntp_server" names
-bool has_time_server();           // that has answered within its last intervals
+bool has_time_server();           // that answers, or may still do so for the first time

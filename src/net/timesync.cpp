@@ -17,13 +17,13 @@ using namespace std::chrono_literals;
 
 constexpr auto FIRST_WAIT = 60s;
 constexpr auto WAIT_AFTER_CHANGE = 10s;
-constexpr auto FIRST_ANSWER = 5min; // so long a server is relied on that has not answered yet
+constexpr auto TRUST = 5min; // in a server that doesn't answer
 constexpr int64_t TOLERANCE_MS = 2000;
 
 std::atomic<int32_t> interval_seconds;
 sv_text<128> server_name;
 
-std::atomic<os_clock::time_point> relied_on_until;
+std::atomic<os_clock::time_point> trusted_until;
 
 soon_task synchroniser;
 
@@ -38,7 +38,7 @@ void synchronise() {
         log_printf(LOG_DEBUG, "TIMESYNC: Failed to obtain time from SNTP server\r\n");
         return;
     }
-    relied_on_until = os_clock::now() + 3 * std::chrono::seconds(interval_seconds) + FIRST_ANSWER;
+    trusted_until = os_clock::now() + 3 * std::chrono::seconds(interval_seconds) + TRUST;
     if (std::abs(answer.offset_ms) > TOLERANCE_MS) {
         log_printf(LOG_DEBUG, "TIMESYNC: Adjusting clock by %dms to SNTP (%u)\n",
                    int(std::abs(answer.offset_ms)), uint32_t(time_current_secs() + answer.offset_ms / 1000));
@@ -57,7 +57,7 @@ soon_task::duration synchronise_if_wanted() {
 void setting_changed() {
     static std::atomic<bool> started = false;
     if (is_set()) {
-        relied_on_until = os_clock::now() + FIRST_ANSWER;
+        trusted_until = os_clock::now() + TRUST;
         synchroniser.run_after(started.exchange(true) ? WAIT_AFTER_CHANGE : FIRST_WAIT);
     }
 }
@@ -73,5 +73,5 @@ void timesync_sysvars_register() {
 }
 
 bool has_time_server() {
-    return is_set() && os_clock::now() < relied_on_until.load();
+    return is_set() && os_clock::now() < trusted_until.load();
 }

@@ -48,12 +48,13 @@ int exchange(const std::string& host, peer_command_type type, std::string_view b
     return done ? 0 : -1;
 }
 
-int ask(const std::string& host, peer_command_type type, std::string_view body, std::string& answer) {
+int ask(const std::string& host, peer_command_type type, std::string_view body, peer_camera& told) {
     peer_text_reply reply;
     if (exchange(host, type, body, reply) != 0) {
         return -1;
     }
-    answer.assign(reply.begin(), std::ranges::find(reply, '\0'));
+    told.capability.assign(reply.begin(), std::ranges::find(reply, '\0'));
+    told.comes_from_here = told.capability.empty() && reply[1] == REFUSED_CIRCLE[1];
     return 0;
 }
 
@@ -66,14 +67,13 @@ peer_sender own_sender() {
     return sender;
 }
 
-int ip_stream_request(const std::string& host, const stream_request_record& request,
-                      std::string& capability) {
-    return ask(host, IP_STREAMS_STREAM_REQ, bytes(peer_stream_request{request, own_sender()}), capability);
+int ip_stream_request(const std::string& host, const stream_request_record& request, peer_camera& told) {
+    return ask(host, IP_STREAMS_STREAM_REQ, bytes(peer_stream_request{request, own_sender()}), told);
 }
 
-int ip_stream_capability_request(const std::string& host, int camera, std::string& capability) {
+int ip_stream_capability_request(const std::string& host, int camera, peer_camera& told) {
     const peer_capability_request asked{uint32_t(camera), own_sender()};
-    return ask(host, IP_STREAMS_CAPABILITY_REQ, bytes(asked), capability);
+    return ask(host, IP_STREAMS_CAPABILITY_REQ, bytes(asked), told);
 }
 
 int ip_stream_set_activity(const std::string& host, peer_activity_setup setup) {

@@ -9,9 +9,13 @@
 
 peer_sender own_sender(); // this unit
 
-// The capability is what the other unit tells of its camera: empty when it has none, or refuses.
-int ip_stream_request(const std::string& host, const stream_request_record& request, std::string& capability);
-int ip_stream_capability_request(const std::string& host, int camera, std::string& capability);
+// What the other unit tells of its camera
+struct peer_camera {
+    std::string capability; // empty when it has none, or refuses
+    bool comes_from_here = false;
+};
+int ip_stream_request(const std::string& host, const stream_request_record& request, peer_camera& told);
+int ip_stream_capability_request(const std::string& host, int camera, peer_camera& told);
 
 // Their cameras count as at the other unit; the sender is filled in.
 int ip_stream_set_activity(const std::string& host, peer_activity_setup setup);

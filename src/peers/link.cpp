@@ -459,10 +459,10 @@ bool peer_link::send_next() {
         return true;
     }
     guard.unlock();
-    std::string capability;
-    const bool done = ip_stream_request(host, request, capability) == 0;
+    peer_camera told;
+    const bool done = ip_stream_request(host, request, told) == 0;
     if (done && !closes) {
-        remote_camera_learnt(camera_number(key.first), capability);
+        remote_camera_learnt(camera_number(key.first), told);
     }
     if (!done) {
         tell_fault(host + " can't be reached");
@@ -473,7 +473,7 @@ bool peer_link::send_next() {
         return done;
     }
     asked->second.last_sign = os_clock::now();
-    asked->second.asked_camera = capability.empty() || closes ? 0 : camera;
+    asked->second.asked_camera = told.capability.empty() || closes ? 0 : camera;
     asked->second.due = asked->second.due || !done;
     if (done && closes && asked->second.request.state == STREAM_CLOSE) {
         streams.erase(asked);

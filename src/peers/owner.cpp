@@ -153,10 +153,7 @@ void keep_owner() {
 
 bool shows_cameras_of(uint32_t unit) {
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
-        uint32_t address = 0;
-        if (get_cam_mode(camera) == CAMERA_REMOTE &&
-            net_resolve(camera_source_host(camera).c_str(), address) == resolve_status::found &&
-            address == unit) {
+        if (peer_camera_is_of(camera, unit)) {
             return true;
         }
     }
@@ -225,6 +222,13 @@ bool peer_owner_admit(const mac_address& mac, uint32_t address) {
 bool peer_owner_is_at(uint32_t address) {
     std::lock_guard guard(lock);
     return owner.get().is_set() && owner.address == address;
+}
+
+bool peer_camera_is_of(camera_number camera, uint32_t unit) {
+    uint32_t address = 0;
+    return get_cam_mode(camera) == CAMERA_REMOTE &&
+           net_resolve(camera_source_host(camera).c_str(), address) == resolve_status::found &&
+           address == unit;
 }
 
 peer_session::peer_session(uint32_t address) : address(address) {

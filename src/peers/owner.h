@@ -3,6 +3,7 @@
 // Which unit may use this one's cameras: the one that was let in, or else, while the pages have no accounts,
 // the first that asks, until its pictures end.
 
+#include "base/cameranumber.h"
 #include "peers/protocol.h"
 
 void peer_owner_init(); // registers the settings
@@ -13,6 +14,8 @@ int ip_stream_mac_check(const mac_address& mac, uint32_t address); // 1 when it 
 bool peer_owner_admit(const mac_address& mac, uint32_t address);
 
 bool peer_owner_is_at(uint32_t address); // that of the owner's last command
+
+bool peer_camera_is_of(camera_number camera, uint32_t unit); // this unit shows it, and gets it from there
 
 // While one of these lives, pictures go to the owner, whose clock this unit follows. The last one releases
 // the unit.

@@ -103,4 +103,5 @@ struct peer_activity {
 };
 static_assert(sizeof(peer_activity) == 40);
 
-using peer_text_reply = std::array<char, 512>; // a text and zeros; empty when the command was refused
+using peer_text_reply = std::array<char, 512>;   // a text and zeros; empty when the command was refused
+inline constexpr char REFUSED_CIRCLE[] = "\0\1"; // an empty one, too: the camera is one of the unit that asks

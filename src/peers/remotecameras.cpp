@@ -6,7 +6,6 @@
 #include "hub/sysvar.h"
 #include "os/log.h"
 #include "os/task.h"
-#include "peers/commands.h"
 #include "peers/link.h"
 #include "peers/remotesettings.h"
 #include "pictures/sound.h"
@@ -83,14 +82,14 @@ bool is_watched(camera_number camera) {
 void check(camera_number camera) {
     const camera_source source = get_camera_source(camera);
     const std::string host = camera_source_host(camera);
-    std::string capability;
+    peer_camera told;
     if (host.empty()) {
         camera_set_fault(camera, "its unit has no address");
-    } else if (ip_stream_capability_request(host, source.number, capability) != 0) {
+    } else if (ip_stream_capability_request(host, source.number, told) != 0) {
         camera_set_fault(camera, host + " can't be reached");
     } else {
         camera_set_fault(camera, "");
-        remote_camera_learnt(camera, capability);
+        remote_camera_learnt(camera, told);
     }
 }
 
@@ -153,18 +152,22 @@ void remote_cameras_without_datagrams(const std::string& host) {
     updater.run_soon();
 }
 
-void remote_camera_learnt(camera_number camera, std::string_view capability) {
-    if (capability.empty()) {
+void remote_camera_learnt(camera_number camera, const peer_camera& told) {
+    if (told.capability.empty()) {
         const camera_source source = get_camera_source(camera);
-        camera_set_fault(camera, source.address + " has no camera " + std::to_string(source.number) +
-                                     ", or doesn't let this unit in yet");
+        const std::string number = std::to_string(source.number);
+        camera_set_fault(camera, told.comes_from_here
+                                     ? source.address + " gets its camera " + number + " from this unit"
+                                     : source.address + " has no camera " + number +
+                                           ", or doesn't let this unit in yet");
         return;
     }
+    const std::string_view capability = told.capability;
     camera_picture picture = camera_full_picture(camera);
-    const camera_picture told{int(value_of(capability, "width=")), int(value_of(capability, "height=")),
+    const camera_picture full{int(value_of(capability, "width=")), int(value_of(capability, "height=")),
                               int(value_of(capability, "rate="))};
-    if (told.width > 0 && told.height > 0 && told.rate > 0) {
-        picture = told;
+    if (full.width > 0 && full.height > 0 && full.rate > 0) {
+        picture = full;
     }
     const double type = value_of(capability, "lens_type="), radius = value_of(capability, "lens_ratio=");
     picture.lens = type != 1 && type != 2 ? 0 : radius > 0 ? std::clamp(radius, 0.1, 10.0) : 1;

@@ -4,15 +4,15 @@
 // camera's number there in "ip_cam_number".
 
 #include "base/cameranumber.h"
+#include "peers/commands.h"
 
 #include <string>
-#include <string_view>
 
 void remote_cameras_init();
 void remote_cameras_start(); // once the settings are read
 
-// What another unit has told of its camera, which this unit knows by this number; empty when it has none.
-void remote_camera_learnt(camera_number camera, std::string_view capability);
+// What another unit has told of its camera, which this unit knows by this number
+void remote_camera_learnt(camera_number camera, const peer_camera& told);
 
 // The other unit has agreed to send datagrams, and none has come: its cameras go on over TCP.
 void remote_cameras_without_datagrams(const std::string& host);

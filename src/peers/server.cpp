@@ -43,24 +43,33 @@ struct command {
     }
 };
 
-void reply(const command& to, const std::string& text) {
+bool is_camera(uint32_t number) {
+    return number >= 1 && number <= uint32_t(camera_count());
+}
+
+void reply(const command& to, std::string_view text) {
     peer_text_reply answer{};
     text.copy(answer.data(), answer.size() - 1);
     socket_send(to.connection.socket, answer.data(), answer.size(), COMMAND_MS);
 }
 
-bool is_camera(uint32_t number) {
-    return number >= 1 && number <= uint32_t(camera_count());
+// What is told of a camera; nothing when the unit that asks can't have it. Two units that showed each other
+// the same one would send "no picture" round and round.
+std::string tell_capability(const command& to, uint32_t number) {
+    const bool is_there = is_camera(number);
+    const bool is_circle =
+        is_there && peer_camera_is_of(camera_number(int(number)), to.connection.peer.address);
+    const std::string capability = is_there && !is_circle ? get_camconfig(camera_number(int(number))) : "";
+    reply(to, is_circle ? std::string_view(REFUSED_CIRCLE, 2) : capability);
+    return capability;
 }
 
 void answer_stream_request(const command& from) {
     stream_request_record request = from.as<peer_stream_request>().request;
     request.state &= ~STREAM_RESEND;
-    const bool sound = is_camera(request.source_camera) && request.server_camera >= 1 &&
-                       request.server_camera <= uint32_t(MAX_CAMERAS) &&
+    const bool sound = request.server_camera >= 1 && request.server_camera <= uint32_t(MAX_CAMERAS) &&
                        get_stream_class(int(std::min(request.stream, uint32_t(STREAM_COUNT)))) == 1;
-    const std::string capability = sound ? get_camconfig(camera_number(request.source_camera)) : "";
-    reply(from, capability);
+    const std::string capability = tell_capability(from, sound ? request.source_camera : 0);
     log_printf(LOG_DEBUG, "IP_STREAMS: camera %d->%d, stream %d, state %d, flags 0x%08X%s\n",
                int(request.server_camera), int(request.source_camera), int(request.stream),
                int(request.state), request.flags, capability.empty() ? ", refused" : "");
@@ -75,8 +84,7 @@ void answer_stream_request(const command& from) {
 }
 
 void answer_capability_request(const command& from) {
-    const uint32_t camera = from.as<peer_capability_request>().camera;
-    reply(from, is_camera(camera) ? get_camconfig(camera_number(camera)) : "");
+    tell_capability(from, from.as<peer_capability_request>().camera);
 }
 
 void answer_keep_alive(const command& from) {

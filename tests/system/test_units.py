@@ -250,6 +250,8 @@ class Units(unittest.TestCase):
         self.camera.control("time +61")
         time.sleep(2)
         self.assertGreater(time_of(self.recorder) - time_of(self.camera), 19_000)
+        self.camera.control("time +301")  # but it never answers
+        self.assertTrue(becomes_true(follows))
 
     def test_hears_of_motion_that_the_other_unit_has_found(self):
         """Also a third unit, which shows the camera of the recorder"""
@@ -456,6 +458,16 @@ class Branches(unittest.TestCase):
             with Branch("127.0.0.2", recorder.offset, blocks):
                 recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
                 self.assertTrue(becomes_true(lambda: "= a car at the gate" in recorder.console("svars user_type")))
+
+    def test_units_that_show_each_other_the_same_camera_say_so(self):
+        with (Unit(*NO_CAMERAS, address="127.0.0.2", meets_others=True) as first,
+              Unit(*NO_CAMERAS, address="127.0.0.3", beside=first) as second):
+            for unit, other in ((first, second), (second, first)):
+                unit.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]={other.address}"
+                         f"&ip_cam_number[{CAMERA - 1}]={CAMERA}&cam_mode[{CAMERA - 1}]=4")
+            for unit, other in ((first, second), (second, first)):
+                why = f"{other.address} gets its camera {CAMERA} from this unit"
+                self.assertTrue(becomes_true(lambda: why in unit.console("cameras")))
 
 
 if __name__ == "__main__":

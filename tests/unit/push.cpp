@@ -142,7 +142,10 @@ TEST(Push, AStuckViewerIsGivenUp) {
     const viewer quiet = connect_viewer(); // gets nothing and owes nothing
     push_connection to_stuck(stuck.server);
     push_connection to_quiet(quiet.server);
+    const viewer behind_a_break = connect_viewer();
+    push_connection to_patient(behind_a_break.server, 2, 0, 1'000'000h);
     std::atomic<int> alive = 0;
+    to_patient.send(picture('x', 64 << 20));
     to_stuck.send(picture('x', 64 << 20, &alive));
     ASSERT_TRUE(becomes_true([&] { return to_stuck.sent_bytes() > 0; }));
     EXPECT_TRUE(becomes_true([&] { // until the host's buffers are full it isn't stuck
@@ -151,6 +154,7 @@ TEST(Push, AStuckViewerIsGivenUp) {
     }));
     EXPECT_TRUE(becomes_true([&] { return alive == 0; }));
     EXPECT_FALSE(to_quiet.ended());
+    EXPECT_FALSE(to_patient.ended());
 }
 
 TEST(Push, NoticesThatTheViewerHasLeft) {
