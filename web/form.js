@@ -19,7 +19,7 @@
 //   each             {variable, mask, name}: what "[]" picks from
 //   show             main => whatever else the page has
 
-import { changeAll, has, mayChange, saveAll, variables, watch } from "/unit.js";
+import { changeAll, has, latest, mayChange, remember, saveAll, variables, watch } from "/unit.js";
 
 export function element(tag, properties = {}, ...children) {
     const made = document.createElement(tag);
@@ -62,26 +62,45 @@ function put(input, value = "") {
     input.value = value;
 }
 
-let latest = Promise.resolve(); // the change that was made last: the next one waits for it
-const waiting = new Set(); // settings that do, as far as their values are known
-addEventListener("pagehide", () => waiting.forEach(changeAll)); // by now the last field has told its change, too
+let before = Promise.resolve(); // the change that was made last: the next one waits for it
+const waiting = new Set(); // functions that tell the settings of each that does
+
+// When the page goes away nothing waits any more. By now the last field has told its change, too.
+addEventListener("pagehide", () => {
+    const all = {};
+    for (const make of waiting) {
+        const settings = make(latest);
+        remember(settings);
+        Object.assign(all, settings);
+    }
+    if (waiting.size) {
+        changeAll(all);
+    }
+});
 
 // A refusal names the variable; people know the field.
 const nameOf = outcome => outcome.closest(".setting")?.querySelector(".what")?.firstChild.textContent;
 const inWords = (message, outcome) => message.replace(/^Not changed: \S+/, `“${nameOf(outcome) ?? "This"}”`);
 
-// Shows beside settings what became of them: {name: value}, or a function that is asked for them once all earlier changes
-// are in force. Resolves to whether they are, too.
-export function saveAllAndTell(settings, outcome) {
+async function settingsOf(make, readFirst) {
+    try {
+        await (readFirst.length && variables(readFirst));
+        return make(latest);
+    } finally {
+        waiting.delete(make);
+    }
+}
+
+// Shows beside settings what became of them, and resolves to whether they are in force: {name: value}, or a function that
+// makes them out of the latest values. Another page may have changed the rest of a number: such variables are read first.
+export function saveAllAndTell(settings, outcome, readFirst = []) {
     outcome.className = "quiet";
     outcome.textContent = "…";
-    if (typeof settings !== "function") {
-        waiting.add(settings);
-    }
-    return latest = latest.then(async () => {
+    const make = typeof settings === "function" ? settings : () => settings;
+    waiting.add(make);
+    return before = before.then(async () => {
         try {
-            waiting.delete(settings);
-            outcome.textContent = await saveAll(typeof settings === "function" ? await settings() : settings);
+            outcome.textContent = await saveAll(await settingsOf(make, readFirst));
             outcome.className = "good";
             return true;
         } catch ({ message }) {
@@ -92,21 +111,18 @@ export function saveAllAndTell(settings, outcome) {
     });
 }
 
-export const saveAndTell = (variable, value, outcome) => saveAllAndTell(
-    typeof value === "function" ? async () => ({ [variable]: await value() }) : { [variable]: value }, outcome);
+// The value may be such a function, too.
+export const saveAndTell = (variable, value, outcome) => typeof value !== "function"
+    ? saveAllAndTell({ [variable]: value }, outcome)
+    : saveAllAndTell(values => ({ [variable]: value(values) }), outcome, [bare(variable)]);
 
 // What a setting becomes when one of its bits is put on or off
-export const withBit = (variable, bit, on) => async () => {
-    const now = Number(valueOf(await variables([bare(variable)]), variable));
+export const withBit = (variable, bit, on) => values => {
+    const now = Number(valueOf(values, variable));
     return String((on ? now | bit : now & ~bit) >>> 0);
 };
 
 async function change(field, variable, input, outcome) {
-    if (!input.checkValidity()) {
-        outcome.className = "bad";
-        outcome.textContent = input.validationMessage;
-        return;
-    }
     const value = field.bit ? withBit(variable, field.bit, input.checked)
         : field.copies ? Array(field.copies).fill(Number(input.value)).join()
         : input.type === "checkbox" ? String(Number(input.checked)) : input.value;
@@ -122,19 +138,31 @@ async function change(field, variable, input, outcome) {
 export const line = ({ name, sentence = "" }, ...parts) => element("label", { className: "setting" },
     element("span", { className: "what" }, name, element("small", { textContent: sentence })), ...parts);
 
+// One with an input, which calls "save" with its outcome once somebody has changed it to what it takes
+export function inputLine(field, input, save) {
+    const outcome = element("output");
+    input.addEventListener("change", () => {
+        if (input.checkValidity()) {
+            save(outcome);
+        } else {
+            Object.assign(outcome, { className: "bad", textContent: input.validationMessage });
+        }
+    });
+    return line(field, element("span", { className: "value" }, input, field.unit ?? ""), outcome);
+}
+
 // The field on the page, and what shows the value of its variable there
 async function row(field, picked) {
     if (field.title) {
         return { box: element("h2", { textContent: field.title }) };
     }
     const variable = field.variable.replace("[]", `[${picked}]`);
-    const outcome = element("output");
     if (field.tells) {
+        const outcome = element("output");
         return { box: line(field, outcome), variable, show: value => outcome.textContent = field.tells(value) };
     }
     const input = await control(field);
-    input.addEventListener("change", () => change(field, variable, input, outcome));
-    const box = line(field, element("span", { className: "value" }, input, field.unit ?? ""), outcome);
+    const box = inputLine(field, input, outcome => change(field, variable, input, outcome));
     const warning = element("small", { className: "bad" });
     box.firstChild.append(warning);
     return {

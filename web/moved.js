@@ -11,6 +11,12 @@ const CLICK = 0.02; // of the picture's size: less is no frame
 const MOST = 5000;
 const NETWORK = 3; // cam_mode
 
+// Motion is looked for in pictures that the unit compresses itself.
+export const WATCHED = ["cam_mode", "ipc_recode_mask"];
+export const isWatched = (values, camera) =>
+    Number(values.get("cam_mode")[camera - 1]) !== NETWORK || has(values.get("ipc_recode_mask"), camera);
+export const UNWATCHED = "The unit doesn't look for motion in the pictures of this camera";
+
 const between = (value, least, most) => Math.min(Math.max(value, least), most);
 
 // "actmask" of the cells that an area touches
@@ -30,13 +36,11 @@ export class MotionSearch {
     }
 
     async begin(area) {
-        const values = await variables(["vmd_height", "cam_mode", "ipc_recode_mask"]);
-        const isSeen = Number(values.get("cam_mode")[this.camera - 1]) !== NETWORK
-            || has(values.get("ipc_recode_mask"), this.camera);
+        const values = await variables(["vmd_height", ...WATCHED]);
         this.hours.clear();
-        this.cells = isSeen ? cellsIn(area, Number(values.get("vmd_height"))) : null;
-        if (!isSeen) {
-            this.tell("The unit doesn't look for motion in the pictures of this camera");
+        this.cells = isWatched(values, this.camera) ? cellsIn(area, Number(values.get("vmd_height"))) : null;
+        if (!this.cells) {
+            this.tell(UNWATCHED);
         }
     }
 

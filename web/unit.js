@@ -43,9 +43,13 @@ function parse(text) {
     return values;
 }
 
+export const latest = new Map(); // values, as this page was told them last or has set them
+
 // Values by the names of their variables: a text, or a list of texts. One that doesn't exist is missing.
 export async function variables(names, { groups = ["SV_NONE"], signal = null } = {}) {
-    return parse(await read(`/notify.cgi?format=jsdeclare&groups=${groups}&svars=${names}`, { signal }));
+    const values = parse(await read(`/notify.cgi?format=jsdeclare&groups=${groups}&svars=${names}`, { signal }));
+    values.forEach((value, name) => latest.set(name, value));
+    return values;
 }
 
 // Sets of cameras and the like count from 1. The unit takes them in hexadecimal, and its variables hold words of 32 bits.
@@ -60,9 +64,25 @@ const partsOf = name => name.match(/^(.*?)(?:\[(\d+)\])?$/).slice(1); // "c_titl
 // A text for an element that begins with a quote would be a list.
 const quoted = ([name, value]) => [name, partsOf(name)[1] && String(value).startsWith('"') ? `"${value}"` : value];
 
+export function remember(settings) {
+    for (const [name, value] of Object.entries(settings)) {
+        const [variable, index] = partsOf(name);
+        const known = latest.get(variable);
+        if (Array.isArray(known)) {
+            latest.set(variable, index ? known.with(index, String(value)) : String(value).split(","));
+        } else if (!index) {
+            latest.set(variable, String(value));
+        }
+    }
+}
+
 // Sets several at once: {site_id: "Harbour", "c_title[3]": "Gate"}. It arrives also when the page goes away.
-export const changeAll = settings => read("/settings.frm?", { method: "POST", keepalive: true,
-    body: new URLSearchParams([["NOCACHE", "1"], ...Object.entries(settings).map(quoted)]) });
+export function changeAll(settings) {
+    remember(settings);
+    return read("/settings.frm?", { method: "POST", keepalive: true,
+        body: new URLSearchParams([["NOCACHE", "1"], ...Object.entries(settings).map(quoted)]) });
+}
+
 export const change = (name, value) => changeAll({ [name]: value });
 
 // A field tells its change when it is left, which a page that goes away doesn't do.
@@ -149,8 +169,10 @@ export async function changes(names, signal, tell) {
 
 const watchers = [];
 const watched = () => [...new Set(watchers.flatMap(({ names }) => names))];
-const tellWatchers = values =>
+function tellWatchers(values) {
+    values.forEach((value, name) => latest.set(name, value));
     watchers.filter(({ names }) => names.some(name => values.has(name))).forEach(({ changed }) => changed(values));
+}
 
 // Browsers have six connections to the unit. All windows share the one by which they hear of changes, and each may have
 // one for its pictures as long as there is one left: sharing.js.

@@ -110,16 +110,25 @@ std::vector<camera_type> read_camera_types(std::string_view text) {
     return types;
 }
 
-std::string copy_camera_type(std::string_view text, size_t type, const std::string& name) {
-    std::vector<text_section> sections = read_sections(text);
-    std::erase_if(sections, [](const text_section& one) { return one.name.empty(); });
-    std::string changed(text.substr(0, text.find('\0')));
-    changed += (changed.ends_with('\n') ? "[" : "\n[") + name + "]\n";
-    for (const section_line& line : sections.at(type).lines) {
-        const bool is_own = holds_login(line.text) || row_of(line.key) == &keys[0]; // its name
-        changed += is_own ? "" : line.text + "\n";
+std::string camera_type_text(const camera_type& type) {
+    const std::pair<const char*, std::string> lines[] = {
+        {"image_url", type.jpeg_url},
+        {"mpeg_image_url", type.mpeg_url},
+        {"init_url", type.init_url},
+        {"high", type.resolutions[0]},
+        {"med", type.resolutions[1]},
+        {"low", type.resolutions[2]},
+        {"user", type.user},
+        {"pass", type.password},
+        {"multiple", type.has_resolutions ? "true" : ""},
+        {"zarno", type.native > 0 ? std::to_string(type.native) : ""},
+        {"stream", type.is_raw ? "jfif-raw" : ""},
+    };
+    std::string text = "[" + type.name + "]\n";
+    for (const auto& [key, value] : lines) {
+        text += value.empty() ? "" : strprintf("%s=%s\n", key, value.c_str());
     }
-    return changed;
+    return text;
 }
 
 std::string change_camera_login(std::string_view text, size_t type, const std::string& user,

@@ -18,6 +18,8 @@ struct camera_type {
     bool has_resolutions = false;
     int native = 0;      // 1: it is a unit like this one; 2: it speaks like one
     bool is_raw = false; // it sends JPEG files without any frame
+
+    bool operator==(const camera_type&) const = default;
 };
 
 std::vector<camera_type> read_camera_types(std::string_view text);
@@ -34,8 +36,8 @@ struct camera_address {
 std::string change_camera_login(std::string_view text, size_t type, const std::string& user,
                                 const std::string& password);
 
-// The text of the file with one more type: as the one at this place, but without its log-in.
-std::string copy_camera_type(std::string_view text, size_t type, const std::string& name);
+// As it stands in the file
+std::string camera_type_text(const camera_type& type);
 
 // An address as people write it, "http://10.0.0.7:81/snap.jpg": what comes before "://", what after it, and
 // the host with its port.

@@ -560,27 +560,46 @@ void read_types() {
     }
 }
 
-// A camera's own kind, such as "MJPEG_3", is made once it is chosen: as "MJPEG", but with a log-in of its
-// own.
-void kind_chosen() {
+// Log-ins stand where people write them, too.
+void keep_types(bool is_read, const std::string& text) {
+    if (!is_read || !replace_whole_file(TYPES_FILE, text)) {
+        errlog_printf("Log-ins of network cameras can't be saved: they last until the next start");
+    }
+    ++types_version;
+}
+
+// All cameras of a kind have one log-in. "JPEG_3" is a kind for camera 3 alone: as "JPEG", but with the
+// log-in that was set before at its place, the one behind all others.
+void make_own_kind(camera_number camera) {
+    std::lock_guard guard(types_lock);
+    const std::string name = chosen_types.get(camera.index());
+    const std::string model_name = name.substr(0, name.rfind('_'));
+    const auto model = std::ranges::find(types, model_name, &camera_type::name);
+    const bool is_known = std::ranges::find(types, name, &camera_type::name) != types.end();
+    const int place = int(types.size());
+    if (name != model_name + "_" + std::to_string(camera.number()) || model == types.end() || is_known ||
+        place == MOST_TYPES) {
+        return;
+    }
+    camera_type own = *model;
+    own.name = name;
+    own.user = type_users.get(place);
+    own.password = type_passwords.get(place);
+    std::string text;
+    const bool is_read = read_whole_file(TYPES_FILE, text);
+    keep_types(is_read, text.c_str() + ("\n" + camera_type_text(own))); // it may be filled up with zeros
+    types.push_back(own);
+    type_names.set(name, place);
+    type_count = int(types.size());
+}
+
+void kinds_chosen() {
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
-        const std::string name = chosen_types.get(camera.index());
-        const size_t end = name.rfind('_');
-        const auto model = end == name.npos || type_of(name) ? std::nullopt : type_of(name.substr(0, end));
-        std::string text;
-        if (model && read_whole_file(TYPES_FILE, text)) {
-            const std::vector<camera_type> known = read_camera_types(text);
-            const auto at = std::ranges::find(known, model->name, &camera_type::name);
-            if (at != known.end() && known.size() < size_t(MOST_TYPES) &&
-                replace_whole_file(TYPES_FILE, copy_camera_type(text, size_t(at - known.begin()), name))) {
-                read_types();
-            }
-        }
+        make_own_kind(camera);
     }
     settings_changed();
 }
 
-// Log-ins stand where people write them, too.
 void logins_changed() {
     {
         std::lock_guard guard(types_lock);
@@ -598,10 +617,7 @@ void logins_changed() {
         if (text == before) {
             return;
         }
-        if (!is_read || !replace_whole_file(TYPES_FILE, text)) {
-            errlog_printf("Log-ins of network cameras can't be saved: they last until the next start");
-        }
-        ++types_version;
+        keep_types(is_read, text);
     }
     settings_changed();
 }
@@ -641,7 +657,7 @@ void netcams_init() {
         {"ip_cam_type_user", type_users, SV_NO_STORE | SV_MAY_WAIT, one_line, logins_changed},
         {"ip_cam_type_password", type_passwords, SV_NO_STORE | SV_NO_ECHO | SV_MAY_WAIT, one_line,
          logins_changed},
-        {"ip_cam_type", chosen_types, SV_MAY_WAIT, kind_chosen},
+        {"ip_cam_type", chosen_types, SV_MAY_WAIT, kinds_chosen},
         {"ip_cam_res_high", resolution_codes[0], shown},
         {"ip_cam_res_med", resolution_codes[1], shown},
         {"ip_cam_res_low", resolution_codes[2], shown},

@@ -9,7 +9,12 @@ import unittest
 
 from unit import CARD_VOLUME, Unit, becomes_true, put
 
-LOGIN = "Basic " + base64.b64encode(b"op:secret").decode()
+
+def login_of(name, password="secret"):
+    return "Basic " + base64.b64encode(f"{name}:{password}".encode()).decode()
+
+
+LOGIN = login_of("op")
 
 
 def make_picture(colour):
@@ -40,19 +45,23 @@ class Camera(http.server.BaseHTTPRequestHandler):
             self.wfile.write(b"--edge\r\nContent-Type: image/jpeg\r\n" + length.encode() + b"\r\n" + self.picture
                              + b"\r\n")
 
+    def is_logged_in(self, login):
+        if self.headers["Authorization"] == login:
+            return True
+        self.send_response(401)
+        self.send_header("WWW-Authenticate", 'Basic realm="camera"')
+        self.end_headers()
+        return False
+
     def do_GET(self):
         self.server.asked.add(self.requestline)
         if self.path == "/single":
             self.answer("image/jpeg")
             self.wfile.write(self.picture)
-        elif self.path == "/locked?c=2":
-            if self.headers["Authorization"] != LOGIN:
-                self.send_response(401)
-                self.send_header("WWW-Authenticate", 'Basic realm="camera"')
-                self.end_headers()
-                return
-            self.answer("image/jpeg", len(self.picture))
-            self.wfile.write(self.picture)
+        elif self.path == "/locked?c=2" or self.path.startswith("/of/"):
+            if self.is_logged_in(login_of(self.path[4:]) if self.path.startswith("/of/") else LOGIN):
+                self.answer("image/jpeg", len(self.picture))
+                self.wfile.write(self.picture)
         elif self.path == "/unit":  # it writes lines of its own into the picture, and a small one, but no end
             self.answer("image/jpeg")
             self.wfile.write(self.picture[:20])
@@ -169,6 +178,27 @@ class NetworkCameras(unittest.TestCase):
             unit.console("svars cam_mode[4] 0", "svars ip_cam_type[6] Yard")
             self.show(unit, 7, "locked?c=2")
             self.assertTrue(becomes_true(lambda: refused() == 2))
+
+    def test_a_camera_can_have_a_kind_with_a_log_in_of_its_own(self):
+        def kinds():
+            return re.findall(r'"(\w+)"', unit.get("/variable.cgi?variable=ip_cams")[2].decode())
+        def all_show():
+            return all(Camera.scan in self.picture(unit, camera) for camera in (5, 6, 7))
+        with Unit() as unit:
+            for camera, name in enumerate(("anna", "ben", "cara"), 5):
+                self.show(unit, camera, f"of/{name}")
+            unit.get("/settings.frm?ip_cam_type_user[0]=anna&ip_cam_type_password[0]=secret")
+            for place, (camera, name) in enumerate(((6, "ben"), (7, "cara")), len(kinds())):
+                unit.get(f"/settings.frm?ip_cam_type_user[{place}]={name}&ip_cam_type_password[{place}]=secret"
+                         f"&ip_cam_type[{camera - 1}]=JPEG_{camera}")
+                self.assertTrue(becomes_true(lambda: f"JPEG_{camera}" in kinds()))
+            self.assertTrue(becomes_true(all_show))
+            unit.get("/settings.frm?ip_cam_type[7]=JPEG_9&ip_cam_type[8]=OTHER_9&ip_cam_type[9]=JPEG_10")
+            self.assertTrue(becomes_true(lambda: "JPEG_10" in kinds()))
+            self.assertEqual(kinds(), ["JPEG", "MJPEG", "JPEG_6", "JPEG_7", "JPEG_10"])
+            unit.stop()
+            unit.start()
+            self.assertTrue(becomes_true(all_show))
 
     def test_takes_a_log_in_at_once_and_keeps_it(self):
         with Unit() as unit:

@@ -62,6 +62,33 @@ for (const [path, first, second, variable] of [["alarms", "Protect the", "Put pi
 }
 </script>"""
 
+# Types into fields as a person does, leaves their pages without leaving the fields, and tells what the unit then holds.
+TYPING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700"></iframe><script type="module">
+import { variables } from "/unit.js";
+const frame = document.querySelector("iframe");
+const until = async look => {
+    for (let found;; await new Promise(done => setTimeout(done, 50))) {
+        if ((found = await look())) {
+            return found;
+        }
+    }
+};
+for (const [path, name, typed, variable, expected] of [["settings/system", "Name of this unit", "Harbour", "site_id", "Harbour"],
+        ["settings/alarms", "Switch on relay", "3", "alarm_mode", "256"],
+        ["settings/cameras", "Password", "secret", "ip_cam_type_user", "anna,,anna"], ["camera", "", "Gate", "c_title", "Gate,"]]) {
+    frame.src = `/${path}.html?camera=6&cam=1`;
+    const field = await until(() => name ? [...frame.contentDocument.querySelectorAll("label.setting")].find(label =>
+        frame.contentDocument.URL.includes(path) && label.textContent.startsWith(name))?.querySelector("input")
+        : frame.contentDocument.querySelector("input.name"));
+    field.focus();
+    field.select();
+    frame.contentDocument.execCommand("insertText", false, typed);
+    frame.contentWindow.location = "/settings.html";
+    await until(async () => String((await variables([variable])).get(variable)).startsWith(expected));
+    document.querySelector("pre").append(`${variable} `);
+}
+</script>"""
+
 # Opens only some UDP ports on the page of the firewall, and tells which the unit then lets through.
 RULES = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/firewall.html"></iframe><script type="module">
 import { variables } from "/unit.js";
@@ -438,6 +465,17 @@ class Pages(unittest.TestCase):
             put(recorder, {"showing.html": SHOWING, "twice.html": TWICE})
             recorder.start()
             self.assertIsNone(not_shown(recorder, {"/twice.html": "alarm_mode 96\nwebcam_mask 3"}))
+
+    def test_what_was_typed_outlives_its_page(self):
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "typing.html": TYPING})
+            recorder.start()
+            cameras = "&".join(f"ip_cam_url[{place}]=127.0.0.9&cam_mode[{place}]=3" for place in (4, 5))
+            recorder.get(f"/settings.frm?{cameras}&ip_cam_type_user[0]=anna&NOCACHE=1")
+            self.assertIsNone(not_shown(recorder, {"/typing.html": "site_id alarm_mode ip_cam_type_user c_title"}))
+            # The second camera has a log-in of its own now, with the name that stood in its field.
+            self.assertIn(b'"JPEG","MJPEG","JPEG_6"', recorder.get("/variable.cgi?variable=ip_cams")[2])
 
     def test_rules_of_the_firewall_arrive_whole(self):
         with Unit(*NO_CAMERAS) as recorder:

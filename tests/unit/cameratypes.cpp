@@ -27,6 +27,8 @@ TEST(CameraTypes, MakeTheAddressesOfPictures) {
     EXPECT_EQ(types[1].mpeg_url, "<ip>/video");
     EXPECT_EQ(types[1].native, 2);
     EXPECT_TRUE(types[1].is_raw);
+    const std::string copies = camera_type_text(types[0]) + camera_type_text(types[1]);
+    EXPECT_EQ(read_camera_types(copies), types);
     EXPECT_EQ(expand_camera_url("10.0.0.7/a.jpg", types[0], gate), "10.0.0.7/a.jpg");
     EXPECT_EQ(expand_camera_url("a<ip", types[0], gate), "a"); // never ends
     for (const auto& [resolution, rate, expected] :

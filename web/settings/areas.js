@@ -1,8 +1,6 @@
 // The areas of a camera in which motion counts, as "vmd_chan" keeps them: 16 rectangles in a picture of 90 x 64 points,
 // each with what must change in it.
 
-import { save, variables } from "/unit.js";
-
 const SLOTS = 16;
 const WORDS = 8; // left, top, right, bottom, mode, contrast, part, duration
 const QUICK = 1; // the mode: against the picture of a second ago
@@ -53,6 +51,7 @@ export class Areas {
         this.slots = Array.from({ length: SLOTS }, (_, index) =>
             words.slice(1 + index * WORDS, 1 + (index + 1) * WORDS).map(Number));
         this.isAsMade = isAsMade(this.slots);
+        this.kept = this.text;
     }
 
     // Each with its frame and the numbers of its rectangles, from 0
@@ -144,16 +143,26 @@ export class Areas {
     get text() {
         return [this.camera, ...this.slots.flat()].join();
     }
+
+    // What the unit must be told
+    get settings() {
+        return this.text === this.kept ? {} : { [`vmd_chan${this.camera}`]: this.text };
+    }
 }
 
-// For whoever switches motion on at a camera, from 1: unless somebody has drawn its areas, they see a person anywhere.
-export async function prepareAreas(camera, home = 0) {
-    const name = `vmd_chan${camera}`;
-    const values = await variables([name, "vmd_height"]);
-    const areas = new Areas(camera, values.get(name), Number(values.get("vmd_height")), home);
+// What the areas of a camera are made of
+export const AREAS = camera => [`vmd_chan${camera}`, "vmd_height"];
+
+export function areasOf(values, camera, home = 0) {
+    const [words, height] = AREAS(camera).map(name => values.get(name));
+    return new Areas(camera, words, Number(height), home);
+}
+
+// For whoever switches motion on at a camera: unless somebody has drawn its areas, they see a person anywhere.
+export function preparedAreas(values, camera, home) {
+    const areas = areasOf(values, camera, home);
     if (areas.isAsMade) {
         areas.watch(PERSON);
-        await save(name, areas.text);
     }
     return areas;
 }

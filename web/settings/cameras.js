@@ -1,16 +1,17 @@
-import { element, line, saveAndTell } from "/form.js";
+import { element, inputLine, line, saveAllAndTell, saveAndTell, withBit } from "/form.js";
 import { decode, pictures } from "/pictures.js";
-import { askPictures, keep, variables } from "/unit.js";
+import { askPictures, keep, latest, variables } from "/unit.js";
 
 const MOST = 32;
+const RECODED = "ipc_recode_mask[0]";
 const UNUSED = "0", OWN = "2", NETWORK = "3", OTHER_UNIT = "4"; // cam_mode
 const SOURCES = { [UNUSED]: "Not used", [OWN]: "An input of this unit", [NETWORK]: "A camera on the network",
     [OTHER_UNIT]: "A camera of another unit" };
-const NAMES = ["c_title", "cam_mode", "live_cam", "ip_cam_url", "ip_cam_port", "ip_cam_number", "ip_cam_type",
-    "ip_cam_fps", "ip_cams", "ip_cam_type_user", "ipc_recode_mask", "drawn_cams", "cam_fail_mask",
-    "sync_level"]; // the last has a value for each input
+const KINDS = ["cam_mode", "ip_cam_url", "ip_cams", "ip_cam_type", "ip_cam_type_user"];
+const NAMES = [...KINDS, "c_title", "live_cam", "ip_cam_port", "ip_cam_number", "ip_cam_fps", "ipc_recode_mask", "drawn_cams",
+    "cam_fail_mask", "sync_level"]; // the last has a value for each input
 
-// Where its pictures come from decides what else there is to say. "[]" stands for the camera, "{}" for its kind.
+// Where its pictures come from decides what else there is to say. "[]" stands for the camera.
 const FIELDS = {
     [NETWORK]: [
         { variable: "ip_cam_url[]", name: "Address of its pictures", placeholder: "10.0.0.7/snap.jpg",
@@ -23,9 +24,9 @@ const FIELDS = {
             sentence: "For kinds whose address asks for it." },
         { variable: "ip_cam_fps[]", name: "Pictures a second", least: 1, most: 30 },
         { variable: "ip_cam_type[]", name: "Kind", kinds: true,
-            sentence: "All cameras of a kind have the same log-in. The file ETC/IP_CAMS.INI of the unit can name more kinds." },
-        { variable: "ip_cam_type_user{}", name: "Log in as", sentence: "Only if the camera asks for a name and a password." },
-        { variable: "ip_cam_type_password{}", name: "Password", secret: true },
+            sentence: "How it gives its pictures. The file ETC/IP_CAMS.INI of the unit can name more kinds." },
+        { login: "ip_cam_type_user", name: "Log in as", sentence: "Only if the camera asks for a name and a password." },
+        { login: "ip_cam_type_password", name: "Password", secret: true },
         { recodes: true, name: "Motion, and recordings that take little room",
             sentence: "The unit compresses its pictures itself, as those of its own inputs, which is more work for it." },
     ],
@@ -35,62 +36,55 @@ const FIELDS = {
     ],
 };
 
-const bit = camera => 2 ** ((camera - 1) & 31);
+const recode = (camera, on) => ({ [RECODED]: withBit(RECODED, 2 ** (camera - 1), on)(latest) });
 
-// The mask as it is now: another page may have changed it.
-async function recode(camera, on, outcome) {
-    const [low, high] = (await variables(["ipc_recode_mask"])).get("ipc_recode_mask").map(Number);
-    return saveAndTell("ipc_recode_mask", `${(on ? low | bit(camera) : low & ~bit(camera)) >>> 0},${high}`, outcome);
+// Kinds of network cameras. All cameras of a kind have one log-in, but "JPEG_3" is as "JPEG", and for camera 3 alone.
+const kinds = () => latest.get("ip_cams").filter(Boolean);
+const kindOf = camera => kinds().find(kind => kind === latest.get("ip_cam_type")[camera - 1]) ?? kinds()[0];
+
+function modelOf(kind) {
+    const [, model, camera] = kind.match(/^(.*)_(\d+)$/) ?? [];
+    return camera <= MOST && kinds().includes(model) ? model : kind;
 }
 
-function refuse(reason, outcome) {
-    outcome.className = "bad";
-    outcome.textContent = reason;
-}
+const isAlone = camera => !latest.get("cam_mode").some((mode, index) => mode === NETWORK && index !== camera - 1
+    && latest.get("ip_cam_url")[index] && kindOf(index + 1) === kindOf(camera));
 
-// All cameras of a kind have one log-in: one that needs another gets a kind of its own. Resolves to the kind's place.
-async function ownKind(camera, outcome) {
-    const values = await variables(NAMES);
-    const kinds = values.get("ip_cams").filter(Boolean), chosen = values.get("ip_cam_type");
-    const kindOf = index => kinds.includes(chosen[index]) ? chosen[index] : kinds[0];
-    const kind = kindOf(camera - 1);
-    const isShared = values.get("cam_mode").some((mode, index) =>
-        mode === NETWORK && index !== camera - 1 && values.get("ip_cam_url")[index] && kindOf(index) === kind);
-    if (!isShared) {
-        return kinds.indexOf(kind);
+// Where another camera has the same kind, this one gets its own, with all that stands in the fields.
+function loginOf(camera, changed, inputs) {
+    const own = `${modelOf(kindOf(camera))}_${camera}`;
+    if (isAlone(camera) || kindOf(camera) === own) {
+        return { [`${changed}[${kinds().indexOf(kindOf(camera))}]`]: inputs[changed].value };
     }
-    const own = `${kind.replace(/_\d+$/, "")}_${camera}`;
-    await saveAndTell(`ip_cam_type[${camera - 1}]`, own, outcome);
-    return (await variables(["ip_cams"])).get("ip_cams").filter(Boolean).indexOf(own);
+    const place = kinds().includes(own) ? kinds().indexOf(own) : kinds().length; // the unit makes it there
+    if (place === latest.get("ip_cams").length) {
+        throw new Error("The unit has no room for one more log-in.");
+    }
+    return { ...Object.fromEntries(Object.entries(inputs).map(([name, { value }]) => [`${name}[${place}]`, value])),
+        [`ip_cam_type[${camera - 1}]`]: own };
 }
 
-// Its input, and what a change of it does
-function control(field, camera, values) {
-    if (field.recodes) {
-        const checked = Boolean(values.get("ipc_recode_mask")[0] >>> (camera - 1) & 1);
-        const input = element("input", { type: "checkbox", checked });
-        return [input, outcome => recode(camera, input.checked, outcome)];
-    }
-    const kinds = values.get("ip_cams").filter(Boolean);
-    const at = field.variable.endsWith("{}") ? Math.max(kinds.indexOf(values.get("ip_cam_type")[camera - 1]), 0) : camera - 1;
-    const name = field.variable.slice(0, -2);
-    const input = field.kinds
-        ? element("select", {}, ...kinds.map(kind => new Option(kind.replaceAll("_", " "), kind)))
-        : element("input", field.most ? { type: "number", min: field.least, max: field.most }
+function fillKinds(select, camera) {
+    const now = kindOf(camera);
+    select.replaceChildren(...kinds().filter(kind => kind === now || kind === modelOf(kind)).map(kind =>
+        new Option(modelOf(kind).replaceAll("_", " ") + (kind === modelOf(kind) ? "" : ", log-in of its own"), kind)));
+    select.value = now;
+}
+
+function inputFor(field, camera) {
+    const made = field.kinds ? element("select") : element("input",
+        field.recodes ? { type: "checkbox", checked: latest.get("ipc_recode_mask")[0] >>> (camera - 1) & 1 }
+            : field.most ? { type: "number", min: field.least, max: field.most }
             : field.secret ? { type: "password", autocomplete: "new-password" }
             : { placeholder: field.placeholder ?? "", autocapitalize: "off", autocomplete: "off", spellcheck: false });
-    input.value = values.get(name)?.[at] || input.options?.[0]?.value || "";
-    return [input, async outcome => {
-        const refusal = field.refuses?.(input.value.trim(), camera);
-        const place = field.variable.endsWith("{}") ? await ownKind(camera, outcome) : at;
-        return refusal ? refuse(refusal, outcome) : saveAndTell(`${name}[${place}]`, input.value.trim(), outcome);
-    }];
-}
-
-function row(field, input, change) {
-    const outcome = element("output");
-    input.addEventListener("change", () => change(outcome));
-    return line(field, element("span", { className: "value" }, input), outcome);
+    if (field.kinds) {
+        fillKinds(made, camera);
+    } else if (field.variable) {
+        made.value = latest.get(field.variable.slice(0, -2))[camera - 1];
+    } else if (field.login && !field.secret) {
+        made.value = latest.get(field.login)[kinds().indexOf(kindOf(camera))];
+    }
+    return made;
 }
 
 // One camera: its live picture, or why there is none, and where it comes from
@@ -160,23 +154,40 @@ class Source {
         source.value = mode;
         const title = element("input", { value: this.values.get("c_title")[camera - 1], maxLength: 30 });
         this.list.replaceChildren(
-            row({ name: "Name", sentence: "Stands below its picture and in recordings." }, title,
+            inputLine({ name: "Name", sentence: "Stands below its picture and in recordings." }, title,
                 async outcome => {
                     if (await saveAndTell(`c_title[${camera - 1}]`, title.value.trim(), outcome) && live) {
                         this.picker.selectedOptions[0].textContent = `${camera}: ${title.value.trim()}`;
                     }
                 }),
-            row({ name: "Where its pictures come from" }, source, async outcome => {
+            inputLine({ name: "Where its pictures come from" }, source, async outcome => {
                 const isNew = source.value === NETWORK && !this.values.get("ip_cam_url")[camera - 1];
-                if (await saveAndTell(`cam_mode[${camera - 1}]`, source.value, outcome) &&
-                    (!isNew || await recode(camera, true, outcome))) {
+                if (await saveAllAndTell(() => ({ [`cam_mode[${camera - 1}]`]: source.value, ...isNew ? recode(camera, true) : {} }),
+                    outcome, ["ipc_recode_mask"])) {
                     this.load(camera);
                 }
             }),
-            ...(FIELDS[mode] ?? []).map(field => {
-                const [input, change] = control(field, camera, this.values);
-                return row(field, input, async outcome => await change(outcome) && field.kinds && this.load(camera));
-            }));
+            ...this.sourceLines(FIELDS[mode] ?? [], camera));
+    }
+
+    sourceLines(fields, camera) {
+        const inputs = new Map(fields.map(field => [field, inputFor(field, camera)]));
+        const logins = Object.fromEntries([...inputs].filter(([{ login }]) => login).map(([{ login }, input]) => [login, input]));
+        const save = async (field, input, outcome) => {
+            const refusal = field.refuses?.(input.value.trim(), camera);
+            if (refusal) {
+                Object.assign(outcome, { className: "bad", textContent: refusal });
+            } else if (field.recodes) {
+                saveAllAndTell(() => recode(camera, input.checked), outcome, ["ipc_recode_mask"]);
+            } else if (field.login) {
+                await saveAllAndTell(() => loginOf(camera, field.login, logins), outcome, KINDS);
+                await variables(KINDS);
+                inputs.forEach((select, { kinds }) => kinds && fillKinds(select, camera));
+            } else if (await saveAndTell(field.variable.replace("[]", `[${camera - 1}]`), input.value.trim(), outcome) && field.kinds) {
+                this.load(camera);
+            }
+        };
+        return [...inputs].map(([field, input]) => inputLine(field, input, outcome => save(field, input, outcome)));
     }
 
     async follow(connection) {

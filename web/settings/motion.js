@@ -1,8 +1,9 @@
-import { element, saveAndTell, withBit } from "/form.js";
+import { element, inputLine, line, saveAllAndTell, saveAndTell, withBit } from "/form.js";
+import { isWatched, UNWATCHED, WATCHED } from "/moved.js";
 import { awayFromHome } from "/pad.js";
 import { decode, pictures } from "/pictures.js";
-import { askPictures, keep, variables } from "/unit.js";
-import { Areas, prepareAreas, REACTIONS } from "./areas.js";
+import { askPictures, has, keep, membersOf, variables } from "/unit.js";
+import { AREAS, areasOf, preparedAreas, REACTIONS } from "./areas.js";
 
 const CELL = { width: 5, height: 4 };
 const LEAST = 3; // of an area's width and height: less is a click
@@ -26,12 +27,14 @@ const NUMBERS = [
         "A switch of the unit, for a lamp or a siren. It is on as long as the alarm lasts. 0: none."],
     [0x200, "vmd_audio", 100, "Play message", "From the loudspeaker; the page Sound has them. 0: none."],
 ];
+const OWN = ["vmd_mode", ...NUMBERS.map(([, variable]) => variable)]; // each has a value for every camera
+const ENABLED = "vmd_enable[0]";
 const MAILS = 8; // in "smtp_enabled"
 const PROPOSED = 0x805; // for a camera that has never been set up
 
-const line = (name, sentence, input, outcome) => element("label", { className: "setting" },
-    element("span", { className: "what" }, name, element("small", { textContent: sentence })),
-    element("span", { className: "value" }, input), outcome);
+const TOO_MANY = "These are too many areas: remove one first.";
+
+const row = (name, input) => line({ name }, element("span", { className: "value" }, input));
 
 // The areas of a camera on its live picture: one is drawn with the pointer, and goes by a click into it.
 class Drawing {
@@ -84,7 +87,7 @@ class Drawing {
         const before = this.areas.slots;
         if (how() === false) {
             this.outcome.className = "bad";
-            this.outcome.textContent = "These are too many areas: remove one first.";
+            this.outcome.textContent = TOO_MANY;
         } else if (!await saveAndTell(`vmd_chan${this.areas.camera}`, this.areas.text, this.outcome)) {
             this.areas.slots = before;
         }
@@ -133,21 +136,17 @@ class Drawing {
     }
 }
 
-// When motion at the camera is an alarm, and what happens then
-async function choices(drawing, home) {
+// When motion at the camera is an alarm, and what happens then. Whatever changes, all of it goes in one request.
+function choices(drawing, home, values) {
     const { camera } = drawing.areas;
     const actions = home ? [...ACTIONS, TURNS] : ACTIONS;
-    const outcome = element("output");
     const when = element("select", {}, ...Object.entries(WHEN).map(([bits, text]) => new Option(text, bits)));
     const boxes = actions.map(() => element("input", { type: "checkbox" }));
     const chosenNumbers = NUMBERS.map(([, , max]) => element("input", { type: "number", min: 0, max }));
-    const read = async () => {
-        const names = ["vmd_mode", ...NUMBERS.map(([, variable]) => variable)];
-        const values = await variables(["vmd_enable", ...names]);
-        return [(values.get("vmd_enable")[0] >>> (camera - 1)) & 1,
-            ...names.map(name => Number([values.get(name)].flat()[camera - 1]))];
-    };
-    let state = await read();
+    const read = values => [Number(has(values.get("vmd_enable"), camera)),
+        ...OWN.map(name => Number([values.get(name)].flat()[camera - 1]))];
+    let state = read(values);
+    let sent = state;
     const fill = () => {
         const [isEnabled, mode, ...numbers] = state;
         const shown = mode || PROPOSED;
@@ -155,86 +154,83 @@ async function choices(drawing, home) {
         boxes.forEach((box, index) => box.checked = (shown & actions[index][0]) === actions[index][0]);
         chosenNumbers.forEach((input, index) => input.value = shown & NUMBERS[index][0] ? numbers[index] : 0);
     };
-    const save = async () => {
-        const latest = await read();
-        if (String(latest) !== String(state)) {
-            state = latest;
+    const modeWith = others => {
+        const mine = [...actions, ...NUMBERS].reduce((bits, [own]) => bits | own, ARMED);
+        const chosen = [...boxes.map(({ checked }, index) => checked && actions[index][0]),
+            ...chosenNumbers.map(({ value }, index) => Number(value) && NUMBERS[index][0])];
+        return chosen.reduce((bits, own) => bits | own, others & ~mine | when.value);
+    };
+    const settings = values => {
+        const now = read(values);
+        if (String(now) !== String(state)) {
+            state = now;
             fill();
             throw new Error("Another page has changed this camera. Here is what holds now: change it again.");
         }
-        const own = chosenNumbers.reduce((bits, { value }, index) => bits | (Number(value) ? NUMBERS[index][0] : 0),
-            Number(when.value));
-        const chosen = boxes.reduce((bits, { checked }, index) => bits | (checked ? actions[index][0] : 0), own);
-        const others = state[1] & ~[...actions, ...NUMBERS].reduce((bits, [own]) => bits | own, ARMED);
-        const turnsTo = chosen & TURNS[0] ? home : 0;
-        const counts = when.value !== "0";
-        if (counts) {
-            drawing.areas = await prepareAreas(camera, drawing.areas.home);
+        const counts = Number(when.value !== "0");
+        const mode = modeWith(state[1]);
+        const areas = (counts ? preparedAreas : areasOf)(values, camera, drawing.areas.home);
+        const turnsTo = mode & TURNS[0] ? home : 0;
+        if (turnsTo !== areas.home && !areas.turnTo(turnsTo)) {
+            throw new Error(TOO_MANY);
         }
-        for (const [index, [, variable]] of NUMBERS.entries()) {
-            if (!await saveAndTell(`${variable}[${camera - 1}]`, chosenNumbers[index].value, outcome)) {
-                return;
-            }
-        }
-        if (await saveAndTell(`vmd_mode[${camera - 1}]`, String(others | chosen), outcome)) {
-            await saveAndTell("vmd_enable[0]", withBit("vmd_enable[0]", 2 ** (camera - 1), counts), outcome);
-        }
-        if (turnsTo !== drawing.areas.home) {
-            drawing.change(() => drawing.areas.turnTo(turnsTo));
-        }
+        drawing.areas = areas;
+        sent = [counts, mode, ...chosenNumbers.map(({ value }) => Number(value))];
+        return { ...areas.settings, ...Object.fromEntries(OWN.map((name, index) => [`${name}[${camera - 1}]`, sent[index + 1]])),
+            [ENABLED]: withBit(ENABLED, 2 ** (camera - 1), counts)(values) };
     };
-    let work = Promise.resolve(); // one change after the other
-    const change = () => work = work.then(async () => {
-        try {
-            await save();
-            state = await read();
-        } catch ({ message }) {
-            Object.assign(outcome, { className: "bad", textContent: message });
+    const choice = (name, sentence, input) => inputLine({ name, sentence }, input, async outcome => {
+        if (await saveAllAndTell(settings, outcome, ["vmd_enable", ...OWN, ...AREAS(camera)])) {
+            state = sent;
         }
     });
     fill();
-    [when, ...chosenNumbers, ...boxes].forEach(input => input.addEventListener("change", change));
-    return [line("Motion is an alarm", "The site is set while nobody is there: the page “When nobody is there” says when.", when, outcome),
-        ...actions.map(([, name, sentence], index) => line(name, sentence, boxes[index], "")),
-        ...NUMBERS.map(([, , , name, sentence], index) => line(name, sentence, chosenNumbers[index], ""))];
+    return [choice("Motion is an alarm", "The site is set while nobody is there: the page “When nobody is there” says when.", when),
+        ...actions.map(([, name, sentence], index) => choice(name, sentence, boxes[index])),
+        ...NUMBERS.map(([, , , name, sentence], index) => choice(name, sentence, chosenNumbers[index]))];
 }
 
 // One setting holds who is told of what by mail.
 function mails(causes, server) {
-    const outcome = element("output");
     const box = element("input", { type: "checkbox", checked: Boolean(causes & MAILS) });
-    box.addEventListener("change", () =>
+    const sentence = "Of motion at any camera" + (server ? "." : ", once the page Messages names a mail server.");
+    return inputLine({ name: "Tell by mail", sentence }, box, outcome =>
         saveAndTell("smtp_enabled", withBit("smtp_enabled", MAILS, box.checked), outcome));
-    return line("Tell by mail", "Of motion at any camera" + (server ? "." : ", once the page Messages names a mail server."),
-        box, outcome);
+}
+
+function areasAndChoices(drawing, home, values) {
+    const clear = element("button", { type: "button", className: "plain", textContent: "Remove all areas" });
+    clear.addEventListener("click", () => drawing.change(() => drawing.areas.clear()));
+    return [element("p", { className: "quiet", textContent:
+        "Motion counts in the framed areas. Draw one on the picture; a click into it removes it. What moves now is yellow." }),
+    element("p", {}, clear, " ", drawing.outcome), row("What counts there", drawing.reacts),
+    ...choices(drawing, home, values), mails(Number(values.get("smtp_enabled")), values.get("smtp_mail_server"))];
 }
 
 async function show(main) {
-    const camera = Number(new URL(location).searchParams.get("camera")) || 1;
-    const own = `vmd_chan${camera}`;
-    const values = await variables(["c_title", "live_cam", "vmd_channels", "vmd_height", "vmd_mode",
-        "smtp_enabled", "smtp_mail_server", "telm_cam_protocol", "telm_park_preset", own]);
-    const [low] = values.get("live_cam");
-    const names = values.get("c_title").slice(0, Number(values.get("vmd_channels")));
-    const select = element("select", {}, ...names.flatMap((name, index) =>
-        low >>> index & 1 || index + 1 === camera ? [new Option(name, index + 1)] : []));
+    const known = await variables(["c_title", "live_cam", "vmd_channels"]);
+    const cameras = membersOf(known.get("live_cam")).filter(camera => camera <= known.get("vmd_channels"));
+    const asked = Number(new URL(location).searchParams.get("camera"));
+    const camera = cameras.includes(asked) ? asked : cameras[0];
+    const card = element("div", { className: "card settings" }, camera ? "" : "No camera is in use.");
+    main.querySelector("h1").nextElementSibling.after(card);
+    if (!camera) {
+        return;
+    }
+    const values = await variables([...AREAS(camera), ...WATCHED, ...OWN, "vmd_enable", "smtp_enabled", "smtp_mail_server",
+        "telm_cam_protocol", "telm_park_preset"]);
+    const select = element("select", {},
+        ...cameras.map(number => new Option(known.get("c_title")[number - 1] || `Camera ${number}`, number)));
     select.value = camera;
     select.addEventListener("change", () => location.search = `?camera=${select.value}`);
-
     const of = name => Number([values.get(name)].flat()[camera - 1]);
     const home = of("telm_cam_protocol") ? of("telm_park_preset") || NOWHERE : 0;
-    const drawing = new Drawing(new Areas(camera, values.get(own), Number(values.get("vmd_height")),
-        of("vmd_mode") & TURNS[0] ? home : 0));
-    const clear = element("button", { type: "button", textContent: "Remove all areas" });
-    clear.addEventListener("click", () => drawing.change(() => drawing.areas.clear()));
-    main.querySelector("h1").nextElementSibling.after(element("div", { className: "card settings" },
-        line("Camera", "", select, ""), awayFromHome(camera), drawing.canvas,
-        element("p", { className: "quiet", textContent:
-            "Motion counts in the framed areas. Draw one on the picture; a click into it removes it. What moves now is yellow." }),
-        element("p", {}, clear, " ", drawing.outcome),
-        line("What counts there", "", drawing.reacts, ""),
-        ...await choices(drawing, home),
-        mails(Number(values.get("smtp_enabled")), values.get("smtp_mail_server"))));
+    const drawing = new Drawing(areasOf(values, camera, of("vmd_mode") & TURNS[0] ? home : 0));
+    drawing.canvas.inert = !isWatched(values, camera);
+    card.append(row("Camera", select), awayFromHome(camera), drawing.canvas, ...drawing.canvas.inert
+        ? [element("p", { className: "bad" }, `${UNWATCHED}. It does once “Motion, and recordings that take little room” is ticked `
+            + "on the page ", element("a", { href: `/settings/cameras.html?camera=${camera}`, textContent: "Cameras" }), ".")]
+        : areasAndChoices(drawing, home, values));
     keep(async connection => {
         const answer = await askPictures(`/display_pic.cgi?cam=${camera}&res=med`, connection.signal);
         for await (const picture of pictures(answer)) {

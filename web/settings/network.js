@@ -1,5 +1,5 @@
 import { element } from "/form.js";
-import { save, watch } from "/unit.js";
+import { saveAll, watch } from "/unit.js";
 
 const PAGES = /(^|,) *(80|443) *(,|$)/;
 const NONE = "0.0.0.0";
@@ -15,8 +15,7 @@ async function show(main) {
     const outcome = element("output", { className: "bad" });
     const letIn = async (address, mac) => {
         try {
-            await save("ip_stream_locked_ip", address);
-            await save("ip_stream_locked_mac", mac);
+            await saveAll({ ip_stream_locked_ip: address, ip_stream_locked_mac: mac });
             outcome.textContent = "";
         } catch ({ message }) {
             outcome.textContent = message;

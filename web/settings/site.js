@@ -1,5 +1,5 @@
 import { element, saveAndTell } from "/form.js";
-import { change, read, save, variables } from "/unit.js";
+import { change, read, saveAll, variables } from "/unit.js";
 
 const HALF_HOUR = 1800;
 const DAY = 48 * HALF_HOUR;
@@ -64,11 +64,9 @@ const tellDay = (date, profile) => change("holiday_add", `${date},${profile}`);
 // A new unit has no times for days off yet: then they last from midnight to midnight.
 async function addDay(date) {
     const values = await variables(["holiday_on", "holiday_off", "schedule_mode"]);
-    if (values.get("holiday_on")[0] === values.get("holiday_off")[0]) {
-        await save("holiday_on[0]", "0");
-        await save("holiday_off[0]", String(DAY));
-    }
-    await save("schedule_mode", String(Number(values.get("schedule_mode")) | WINDOWS));
+    const isNew = values.get("holiday_on")[0] === values.get("holiday_off")[0];
+    await saveAll({ ...isNew ? { "holiday_on[0]": 0, "holiday_off[0]": DAY } : {},
+        schedule_mode: Number(values.get("schedule_mode")) | WINDOWS });
     await tellDay(date, 1);
     if (!(await daysOff()).includes(date)) {
         throw new Error("The unit has not taken it: it takes up to 30 days, from tomorrow on.");
