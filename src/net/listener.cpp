@@ -247,6 +247,19 @@ bool is_left_to_machine(const watched& port) {
     return port.connection.row->port + options.port_offset == SSH_PORT && sys::error() == sys::eaddrinuse;
 }
 
+// Of a port that could not be opened; says why.
+bool is_tried_again(const watched& port) {
+    constexpr const char* WAYS_OUT =
+        ". Give the unit another address (--bind) to have it, or name the port on "
+        "the page \"Network\", under \"Closed ports\".";
+    const daemon_row& row = *port.connection.row;
+    const bool is_left = is_left_to_machine(port);
+    const std::string problem = socket_listen_problem(uint16_t(row.port));
+    log_printf(LOG_ERROR, "DAEMON: Failed to bind server socket for port %d\n", row.port);
+    host_say(row.title + (is_left ? " stays off: " : " must wait: ") + problem + (is_left ? WAYS_OUT : "."));
+    return !is_left;
+}
+
 void cut_silent(state& s) {
     const auto oldest = steady::now() - REQUEST_TIME;
     for (const watched& entry : s.silent) {
@@ -297,16 +310,7 @@ void listener_start(const daemon_row& row) {
     port.connection.row = &s.rows.emplace_back(row);
     port.is_port = true;
     log_printf(LOG_DEBUG, "DAEMON: Creating server daemon socket on port %d\n", row.port);
-    if (!open_port(s, port)) {
-        const bool is_left = is_left_to_machine(port);
-        const std::string problem = socket_listen_problem(uint16_t(row.port));
-        log_printf(LOG_ERROR, "DAEMON: Failed to bind server socket for port %d\n", row.port);
-        if (is_left) {
-            host_say(row.title + " stays off: " + problem + ". To have it, give the unit another address " +
-                     "(--bind); else name the port on the page \"Network\", under \"Closed ports\".");
-            return;
-        }
-        host_say(row.title + " must wait: " + problem + ".");
+    if (!open_port(s, port) && is_tried_again(port)) {
         s.closed_ports.push_back(&port);
         wake_idle_keeper(s);
     }

@@ -5,7 +5,8 @@ import { maskOf, read, variables } from "/unit.js";
 import { secret } from "/settings/password.js";
 
 const SERVICES = { Web: "Web pages", Telnet: "Telnet and SSH", FTP: "FTP",
-    "Admin FTP": "FTP, programs and pages too: may do everything", Serial: "Serial console" };
+    "Admin FTP": "FTP, with programs and pages", Serial: "Serial console" };
+const FOR_THE_FIRST = ["Web", "Telnet", "Admin FTP"]; // so all is closed that the network reaches
 const ALL_CAMERAS = "f".repeat(16);
 const MOST_CAMERAS = 64;
 
@@ -21,6 +22,7 @@ const MARKUP = `
         </div>
         <p><span class="quiet">May use</span></p>
         <p id="realms"></p>
+        <p class="quiet">Programs and pages of the unit may do everything, and so can whoever writes them by FTP.</p>
         <details>
             <summary>Cameras: <span id="chosen">all</span></summary>
             <p id="cameras"></p>
@@ -169,7 +171,8 @@ async function add(event) {
     const outcome = part("outcome");
     const name = form.user.value.trim();
     const password = form.password.value;
-    const realms = [...form.querySelectorAll("[name=realm]:checked")].map(box => box.value);
+    const chosen = [...form.querySelectorAll("[name=realm]:checked")].map(box => box.value);
+    const realms = chosen.filter(realm => realm !== "FTP" || !chosen.includes("Admin FTP")); // which holds all of it
     const tell = (text, className) => Object.assign(outcome, { className, textContent: text });
     if (password !== form.again.value) {
         return tell("The passwords differ", "bad");
@@ -199,11 +202,10 @@ async function add(event) {
 
 async function show(main) {
     main.insertAdjacentHTML("beforeend", MARKUP);
-    // The first account closes all that the network reaches.
     const known = await Promise.all(Object.keys(SERVICES).map(readUsers));
-    const first = known.every(users => !users.length);
+    const usual = known.every(users => !users.length) ? FOR_THE_FIRST : ["Web"];
     part("realms").append(...Object.entries(SERVICES).map(
-        ([realm, name]) => choice("realm", realm, name, realm === "Web" || (first && realm !== "Serial"))));
+        ([realm, name]) => choice("realm", realm, name, usual.includes(realm))));
     part("add").addEventListener("submit", add);
     const values = await variables(["c_title", "sys_cam_mask"]);
     names = values.get("c_title");
