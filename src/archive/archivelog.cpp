@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/format.h"
+#include "base/path.h"
 #include "base/text.h"
 #include "fs/wholefile.h"
 #include "net/netmgr.h"
@@ -25,6 +26,14 @@ std::string cameras_of(const archive_item& item) {
     const mask64 cameras = chosen.empty() ? ~mask64() : chosen;
     return cameras.count() == 1 ? strprintf("Cam %d, ", *cameras.begin())
                                 : strprintf("Cams %08X%08X, ", cameras.high, cameras.low);
+}
+
+// An entry of the partition log whose recording has been written over
+bool is_gone(const std::string& entry) {
+    partition_place place;
+    int start;
+    return std::sscanf(entry.c_str(), "%d,%d,%d", &place.realm, &place.file, &start) != 3 ||
+           !is_recorded(place, start);
 }
 
 } // namespace
@@ -101,16 +110,22 @@ std::string partition_log::line(const archive_part& part) const {
            owner;
 }
 
+// Whoever asks for a stretch finds all of it in his own folder: only events share theirs.
 bool partition_log::find(archive_part& part) const {
     const std::string begin = line(part);
-    const auto found =
-        std::ranges::find_if(known, [&](const std::string& entry) { return entry.starts_with(begin); });
-    if (found == known.end()) {
+    const auto is_it = [&](const std::string& entry) { return entry.starts_with(begin); };
+    const auto is_beside_it = [&, folder = begin + path_dir_part(part.target)](const std::string& entry) {
+        return entry.starts_with(folder);
+    };
+    const auto earlier = std::ranges::find_if(known, is_it);
+    const auto older = std::ranges::find_if(completed[path], is_beside_it);
+    if (earlier == known.end() && older == completed[path].end()) {
         return false;
     }
-    const size_t end = std::min(found->find('\t'), found->size());
-    part.target = found->substr(begin.size(), end - begin.size());
-    part.digest = found->substr(std::min(end + 1, found->size()));
+    const std::string& entry = earlier != known.end() ? *earlier : *older;
+    const size_t end = std::min(entry.find('\t'), entry.size());
+    part.target = entry.substr(begin.size(), end - begin.size());
+    part.digest = entry.substr(std::min(end + 1, entry.size()));
     return true;
 }
 
@@ -119,20 +134,24 @@ void partition_log::add(const archive_part& part) {
     save();
 }
 
-void partition_log::forget(const std::vector<archive_part>& parts) {
+void partition_log::complete(const std::vector<archive_part>& parts) {
+    std::vector<std::string>& remembered = completed[path];
     for (const archive_part& part : parts) {
-        std::erase_if(known, [&](const std::string& entry) { return entry.starts_with(line(part)); });
+        const auto is_it = [begin = line(part)](const std::string& entry) {
+            return entry.starts_with(begin);
+        };
+        if (const auto found = std::ranges::find_if(known, is_it); found != known.end()) {
+            std::erase_if(remembered, is_it);
+            owner.empty() ? remembered.push_back(*found) : void(); // a disc can't be looked into
+            std::erase_if(known, is_it);
+        }
     }
+    std::erase_if(remembered, is_gone);
     save();
 }
 
 void partition_log::save() {
-    std::erase_if(known, [](const std::string& entry) {
-        partition_place place;
-        int start;
-        return std::sscanf(entry.c_str(), "%d,%d,%d", &place.realm, &place.file, &start) != 3 ||
-               !is_recorded(place, start);
-    });
+    std::erase_if(known, is_gone);
     std::string text;
     for (const std::string& entry : known) {
         text += entry + "\n";

@@ -29,14 +29,16 @@ class archive_log { // "archive.txt"
     std::string text;
 };
 
-// "partition.txt", one for each kind of target: what archives have copied that aren't complete yet
+// "partition.txt", one for each kind of target: what archives have copied that aren't complete yet. What
+// complete ones have copied is remembered until the unit restarts, since the next alarm often lies in the
+// same partition.
 class partition_log {
   public:
     partition_log(archive_place place, uint32_t request);
 
     bool find(archive_part& part) const; // and tells where an earlier attempt has put it
     void add(const archive_part& part);
-    void forget(const std::vector<archive_part>& parts);
+    void complete(const std::vector<archive_part>& parts);
 
   private:
     std::string line(const archive_part& part) const;
@@ -48,4 +50,5 @@ class partition_log {
 
     // Without a log drive everything would be copied again, under other names, after each failure.
     static inline std::map<std::string, std::string> unsaved;
+    static inline std::map<std::string, std::vector<std::string>> completed;
 };

@@ -5,6 +5,7 @@
 #include "archive/copying.h"
 #include "archive/recordings.h"
 #include "archive/viewer.h"
+#include "base/format.h"
 #include "base/path.h"
 #include "fs/mounts.h"
 #include "fs/wholefile.h"
@@ -13,6 +14,7 @@
 #include "os/log.h"
 #include "os/task.h"
 #include "recording/eventpictures.h"
+#include "reports/unsent.h"
 #include "store/rotation.h"
 #include "store/storestart.h"
 #include "store/writing.h"
@@ -35,7 +37,7 @@ constexpr auto LOOK_FOR_DISC = 5s;
 constexpr duration TURN_OF_OTHERS = 3s; // between the parts of an archive that never ends
 constexpr size_t REMEMBERED = 5;        // results
 constexpr uint32_t DAY = 86400;
-constexpr int32_t LONGEST_REST = 3600;
+constexpr int32_t AFTER_ALARM = 10; // seconds, which it protects, too
 
 struct result_row {
     int result;
@@ -52,13 +54,14 @@ constexpr result_row RESULTS[] = {
     {ARCHIVE_FULL, "no room is left"},
     {ARCHIVE_NO_FOLDER, "the folder can't be written"},
     {ARCHIVE_TOO_SLOW, "the server takes the data too slowly"},
+    {ARCHIVE_CUT, "files don't get there whole"},
     {ARCHIVE_ABORTED, "stopped"},
     {ARCHIVE_UNKNOWN_SERVER, "no server has this name"},
 };
 
 bool lacks_medium(int result) {
     return result == ARCHIVE_NO_DRIVE || result == ARCHIVE_NOT_BLANK || result == ARCHIVE_NO_SERVER ||
-           result == ARCHIVE_TOO_SLOW || result == ARCHIVE_UNKNOWN_SERVER;
+           result == ARCHIVE_TOO_SLOW || result == ARCHIVE_CUT || result == ARCHIVE_UNKNOWN_SERVER;
 }
 
 constexpr const char* LOG_NAMES[ARCHIVE_PLACES] = {"ftp", "cd", "drive"};
@@ -82,6 +85,7 @@ void show_status(uint32_t id, uint32_t word) {
     arch_status[0] = id;
     arch_status[1] = word;
     sysvar_changed("arch_status");
+    sysvar_changed("arch_waiting");
 }
 
 class archiver {
@@ -95,6 +99,8 @@ class archiver {
     std::optional<archive_now> now();
     archive_report report_of(uint32_t id);
     bool abort(uint32_t id);
+    bool forget(archive_place place);
+    std::string list_waiting();
 
     std::atomic<bool> is_ready = false; // the recordings are known
 
@@ -109,6 +115,8 @@ class archiver {
         bool is_outdated = false; // since it began its medium has come, or somebody has asked for more
     };
 
+    unsent_texts::texts wishes();
+    void take_wishes(const unsent_texts::texts& places);
     void begin_soon(const request_key& request);
     duration work();
     void find_requests();
@@ -122,7 +130,8 @@ class archiver {
     void tell(archive_place place, int result);
 
     soon_task task;
-    std::mutex changing; // a request and its stretches come and go together; taken before the other one
+    unsent_texts kept_wishes; // those for events: a person's stretches are among the user events
+    std::mutex changing;      // a request and its stretches come and go together; taken before the other one
     std::mutex lock;
     std::map<request_key, attempt> waiting;
     std::shared_ptr<run> running;
@@ -144,6 +153,31 @@ void archiver::start() {
     last_archive = time_current_secs();
     task.start("FTP_DL", [this] { return work(); });
     task.run_soon();
+    kept_wishes.start(
+        "archives", [this] { return wishes(); },
+        [this](const unsent_texts::texts& places) { take_wishes(places); });
+}
+
+// To copy all events somewhere now: by the names of the places
+unsent_texts::texts archiver::wishes() {
+    std::lock_guard guard(lock);
+    unsent_texts::texts places;
+    for (int place = 0; place < ARCHIVE_PLACES; ++place) {
+        const request_key wish = {archive_place(place), request_kind::events};
+        if (waiting.contains(wish) || (running && running->request == wish)) {
+            places.emplace_back(LOG_NAMES[place]);
+        }
+    }
+    return places;
+}
+
+void archiver::take_wishes(const unsent_texts::texts& places) {
+    std::lock_guard guard(lock);
+    for (const std::string& name : places) {
+        const auto place = std::ranges::find(LOG_NAMES, name);
+        place != std::end(LOG_NAMES) ? begin_soon({archive_place(place - LOG_NAMES), request_kind::events})
+                                     : void();
+    }
 }
 
 // With the lock held
@@ -157,8 +191,11 @@ void archiver::begin_soon(const request_key& request) {
 
 void archiver::trigger(archive_place place) {
     log_printf(LOG_DEBUG, "DOWNLOAD: trigger_%s_download()\n", LOG_NAMES[size_t(place)]);
-    std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
     begin_soon({place, request_kind::events});
+    guard.unlock();
+    kept_wishes.changed();
+    sysvar_changed("arch_waiting");
 }
 
 void archiver::medium_has_come(archive_place place) {
@@ -178,9 +215,11 @@ void archiver::request(const std::vector<user_event>& wanted) {
     std::lock_guard change(changing);
     user_events_add(wanted);
     const request_key request = {wanted[0].place, request_kind::manual, wanted[0].id};
-    std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
     std::erase_if(results, [&](const auto& result) { return result.first == request.id; });
     begin_soon(request);
+    guard.unlock();
+    sysvar_changed("arch_waiting");
 }
 
 std::optional<archive_now> archiver::now() {
@@ -226,7 +265,51 @@ bool archiver::abort(uint32_t id) {
     if (waited && arch_status[0] == id) { // which says why it waits
         show_status(id, ARCHIVE_ENDED | uint32_t(ARCHIVE_ABORTED));
     }
+    sysvar_changed("arch_waiting");
     return waited;
+}
+
+bool archiver::forget(archive_place place) {
+    std::unique_lock guard(lock);
+    const bool waited = waiting.erase({place, request_kind::events}) > 0;
+    guard.unlock();
+    kept_wishes.changed();
+    sysvar_changed("arch_waiting");
+    return waited;
+}
+
+// Of what a person asked for
+time_span span_of(const request_key& request) {
+    time_span span = {0, 0};
+    for (const user_event& event : user_events_waiting(request.place)) {
+        if (request.is_manual() && event.id == request.id) {
+            span = {span.from ? std::min(span.from, event.start) : event.start,
+                    std::max(span.to, event.end())};
+        }
+    }
+    return span;
+}
+
+// "id,place,state,result,from,to;...": what people have asked for. All events have the id 0.
+std::string archiver::list_waiting() {
+    std::unique_lock guard(lock);
+    std::map<request_key, archive_report> known;
+    for (const auto& [request, attempt] : waiting) {
+        known[request] = {archive_state::waits, attempt.result};
+    }
+    if (running) {
+        known[running->request] = {archive_state::runs};
+    }
+    guard.unlock();
+    std::string list;
+    for (const auto& [request, report] : known) {
+        if (request.kind != request_kind::automatic) {
+            const time_span span = span_of(request);
+            list += strprintf("%s%u,%d,%d,%d,%d,%d", list.empty() ? "" : ";", request.id, int(request.place),
+                              int(report.state), report.result, span.from, span.to);
+        }
+    }
+    return list;
 }
 
 // The task
@@ -261,10 +344,14 @@ void archiver::find_requests() {
             found.push_back({event.place, request_kind::manual, event.id});
         }
     }
-    std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
+    const size_t known = waiting.size();
     for (const request_key& request : found) {
         waiting.try_emplace(request);
     }
+    const bool is_more = waiting.size() > known;
+    guard.unlock();
+    is_more ? sysvar_changed("arch_waiting") : void();
 }
 
 bool archiver::waits_for_disc() {
@@ -305,24 +392,23 @@ duration archiver::until_next() {
     return std::max(wait, duration(0));
 }
 
-// What waits in the database. By themselves events go once their recording is closed, or has rested for long:
-// a domain may record nothing for weeks.
+// What waits in the database. Where nothing is recorded there is nothing to copy.
 std::vector<archive_item> waiting_events(request_kind kind) {
     std::vector<archive_item> items;
     if (ftp_disable_auto_events) {
         return items;
     }
     const int32_t now = time_current_secs();
-    auto open = kind == request_kind::automatic ? open_recordings() : std::vector<stored_partition>();
-    std::erase_if(open,
-                  [=](const stored_partition& one) { return now - one.record.end_time > LONGEST_REST; });
-    const int32_t limit = open.empty() ? now : open[0].record.start_time;
-    for (const archive_event& event : dbase_list_archive_events(limit)) {
-        archive_item& item = items.emplace_back();
+    for (const archive_event& event : dbase_list_archive_events(now)) {
+        archive_item item;
         item.event = event.id;
         item.camera = event.camera;
         item.asked.start = event.start;
         item.asked.duration = event.length;
+        const bool is_over = item.asked.end() + AFTER_ALARM <= now;
+        item.asked.duration += is_over ? AFTER_ALARM : 0;
+        const bool may_go = kind == request_kind::events || (is_over && is_ready(item));
+        may_go && !partitions_of(item).empty() ? items.push_back(item) : void();
     }
     return items;
 }
@@ -423,6 +509,7 @@ void archiver::archive(const request_key& request) {
         tried_disc = blank_disc();
     }
     result = settle(request, result);
+    kept_wishes.changed();
     if (is_ftp) {
         ftp_last_action = result == ARCHIVE_DONE ? 2 : 1;
         sysvar_changed("ftp_download_last_action");
@@ -514,6 +601,8 @@ void archiver_init() {
         {"ftp_dload", trigger(archive_place::ftp), SV_NO_STORE},
         {"cd_dload", trigger(archive_place::disc), SV_NO_STORE},
         {"drive_dload", trigger(archive_place::drive), SV_NO_STORE},
+        {"arch_waiting", sv_get_text([] { return the_archiver().list_waiting(); }),
+         SV_READ_ONLY | SV_NO_STORE},
         {"cont_arch_last_vid", cont_last_video, 0, archive_wake},
         {"cont_arch_force_arch_secs", cont_force_seconds, 600, archive_wake},
     });
@@ -557,4 +646,8 @@ archive_report archive_report_of(uint32_t id) {
 
 bool archive_abort(uint32_t id) {
     return the_archiver().abort(id);
+}
+
+bool archive_forget(archive_place place) {
+    return the_archiver().forget(place);
 }

@@ -16,6 +16,7 @@ namespace {
 constexpr int64_t DAY = 86400;
 constexpr size_t AT_ONCE = 8; // partitions; then others have their turn
 constexpr int32_t LOOK = 120; // seconds until the next one, unless an archive has failed
+constexpr int64_t REST = 60;  // without a picture
 
 std::atomic<int64_t> fired_day = -1;
 std::atomic<int> paused = 0;
@@ -48,6 +49,21 @@ bool poll_is_due(int64_t last_archive) {
     }
     log_printf(LOG_DEBUG, "DOWNLOAD: download poll timer expired\n");
     return true;
+}
+
+int64_t between_archives() {
+    return ftp_timed == ARCHIVE_DAILY ? DAY : ftp_timed == ARCHIVE_POLLED ? int64_t(ftp_poll) : 0;
+}
+
+bool may_be_closed(const partition_record& record) {
+    const int64_t now = time_current_secs();
+    const int64_t age = std::max(now - record.start_time, between_archives());
+    return now - record.end_time > REST || (cont_force_seconds > 0 && age > cont_force_seconds);
+}
+
+// Those that are opened ahead still hold what was recorded long ago.
+bool is_being_written(const stored_partition& partition) {
+    return partition.record.busy && !fs_is_complete(partition.place);
 }
 
 // A quiet camera fills no partition for hours.
@@ -98,6 +114,12 @@ void schedule_begins() {
     fired_day = -1;
 }
 
+bool is_ready(const archive_item& event) {
+    return std::ranges::all_of(partitions_of(event), [](const stored_partition& partition) {
+        return fs_is_complete(partition.place) || may_be_closed(partition.record);
+    });
+}
+
 bool archives_continuously() {
     return ftp_timed == ARCHIVE_CONTINUOUS && !paused;
 }
@@ -108,6 +130,9 @@ void pause_continuous() {
 }
 
 std::vector<archive_item> next_continuous() {
+    for (const stored_partition& open : open_recordings()) { // after a restart it may be one that was copied
+        cont_last_video = std::min(cont_last_video.load(), open.record.start_time - 1);
+    }
     close_old_partitions();
     // A clock that was ahead has been set right since the last look.
     if (cont_last_video > time_current_secs()) {
@@ -115,14 +140,12 @@ std::vector<archive_item> next_continuous() {
     }
     // What it recorded in the time to come has had its turn, and would have it again and again.
     auto recordings = fs_partitions_between(domain_selector::any, cont_last_video + 1, time_current_secs());
-    const auto is_written = [](const stored_partition& partition) { return partition.record.busy != 0; };
-    // Another domain's may have begun in the same second.
-    if (const auto open = std::ranges::find_if(recordings, is_written); open != recordings.end()) {
-        const int32_t begin = open->record.start_time;
-        std::erase_if(recordings, [=](const stored_partition& one) { return one.record.start_time >= begin; });
-    }
-    std::erase_if(recordings, [](const stored_partition& partition) {
-        return partition.record.start_time <= cont_last_video;
+    // One time stands for both domains: all that begins in one second goes in one round, and nothing goes
+    // ahead of what is still being written.
+    const auto open = std::ranges::find_if(recordings, is_being_written);
+    const int64_t limit = open != recordings.end() ? open->record.start_time : int64_t(INT32_MAX) + 1;
+    std::erase_if(recordings, [=](const stored_partition& partition) {
+        return partition.record.start_time <= cont_last_video || partition.record.start_time >= limit;
     });
     cont_files_to_do = int32_t(recordings.size());
     warn_when_late(recordings.size());

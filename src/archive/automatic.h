@@ -8,9 +8,13 @@
 
 // Whether events should go to the FTP server now, by "ftp_timed".
 bool events_are_due(int64_t last_archive);
-void schedule_was_set();
-void schedule_begins(); // with the unit: what was due while it was off is due now   // the time of today's archive isn't made up for
+void schedule_was_set();   // the time of today's archive isn't made up for
+void schedule_begins();    // with the unit: what came due while it was off is due now
 bool has_automatic_mode(); // or only what is asked for goes
+
+// Whether an event goes by itself now. It waits for a while for its recordings to be full: what is closed
+// before stays half empty.
+bool is_ready(const archive_item& event);
 
 bool archives_continuously();
 void pause_continuous();                     // or go on

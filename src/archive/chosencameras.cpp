@@ -1,32 +1,21 @@
 #include "archive/chosencameras.h"
 
 #include "base/bytes.h"
-#include "base/files.h"
-#include "base/format.h"
-#include "fs/filesys.h"
 #include "pictures/audiochannels.h"
 #include "store/partitionreader.h"
 #include "store/records.h"
-#include "store/timelist.h"
 
 #include <algorithm>
-#include <array>
-#include <cstdio>
 #include <cstring>
-#include <mutex>
-#include <utility>
 
 namespace {
-
-constexpr const char* MOUNT = "/!chosen";
-constexpr const char* TYPE = "CHOSEN";
 
 constexpr int64_t FIRST_BLOCK = 2 * SECTOR_SIZE;
 
 // A partition file: its headers, the chosen blocks, and an index of them.
 class chosen_file : public open_file {
   public:
-    int open(partition_place place, mask64 cameras);
+    int open(const std::string& path, mask64 cameras);
     int64_t read(int64_t position, void* buffer, size_t size) override;
     int64_t write(int64_t, const void*, size_t) override { return -sys::eacces; }
     int status(sys::file_status& status) override {
@@ -77,8 +66,8 @@ void chosen_file::add(const index_info& info, data_header& data) {
     data_end += info.length;
 }
 
-int chosen_file::open(partition_place place, mask64 cameras) {
-    if (partition.open(fs_partition_path(place)) != 0) {
+int chosen_file::open(const std::string& path, mask64 cameras) {
+    if (partition.open(path) != 0) {
         return sys::failure();
     }
     data_header data = {DATA_MAGIC_NO, 0, 0, 0, 0, 0, SECTOR_SIZE - sizeof(data_header), BLOCK_KINDS, {}};
@@ -153,124 +142,11 @@ int64_t chosen_file::read(int64_t position, void* buffer, size_t size) {
     return int64_t(done);
 }
 
-// A whole partition, which ends where its data end: behind them lie older recordings, and the index.
-class cut_file : public open_file {
-  public:
-    int open(partition_place place) {
-        const std::string path = fs_partition_path(place);
-        file = sys::open(path.c_str(), sys::open_read);
-        if (file < 0 || sys::stat(path.c_str(), &known) != 0) {
-            return sys::failure();
-        }
-        partition_header header = {};
-        if (read_at(0, first.data(), first.size()) != int64_t(first.size())) {
-            return sys::eio;
-        }
-        std::memcpy(&header, first.data(), sizeof header);
-        section_entry* index = nullptr;
-        auto* const sections = reinterpret_cast<section_entry*>(&first[sizeof header]);
-        const size_t most = (first.size() - sizeof header) / sizeof(section_entry);
-        for (size_t i = 0; i < std::min<size_t>(header.sections, most); ++i) {
-            if (sections[i].type == SECTION_INDEX) {
-                index = &sections[i];
-            } else {
-                end = std::max(end, int64_t(whole_sectors(uint64_t(sections[i].offset) + sections[i].size)));
-            }
-        }
-        if (header.magic != PARTITION_MAGIC_NO || !index || index->offset < end) {
-            end = known.size; // as it is
-            return 0;
-        }
-        index_place = std::exchange(index->offset, uint32_t(end));
-        known.size = end + index->size;
-        return 0;
-    }
-    ~cut_file() override { file >= 0 ? void(sys::close(file)) : void(); }
-
-    int64_t read(int64_t position, void* buffer, size_t size) override {
-        size = size_t(std::clamp<int64_t>(known.size - position, 0, int64_t(size)));
-        size_t done = 0;
-        while (done < size) {
-            const int64_t got =
-                read_piece(position + int64_t(done), static_cast<char*>(buffer) + done, size - done);
-            if (got <= 0) {
-                return got;
-            }
-            done += size_t(got);
-        }
-        return int64_t(done);
-    }
-    int64_t write(int64_t, const void*, size_t) override { return -sys::eacces; }
-    int status(sys::file_status& status) override {
-        status = known;
-        return 0;
-    }
-
-  private:
-    int64_t read_piece(int64_t position, char* to, size_t size) {
-        if (position < int64_t(first.size())) {
-            size = std::min(size, first.size() - size_t(position));
-            std::memcpy(to, &first[size_t(position)], size);
-            return int64_t(size);
-        }
-        return position < end ? read_at(position, to, std::min(size, size_t(end - position)))
-                              : read_at(position - end + index_place, to, size);
-    }
-    int64_t read_at(int64_t position, void* buffer, size_t size) {
-        const int64_t done = sys::lseek(file, position, SEEK_SET) < 0 ? -1 : sys::read(file, buffer, size);
-        return done < 0 ? -sys::failure() : done;
-    }
-
-    int file = -1;
-    sys::file_status known = {};
-    alignas(section_entry) std::array<uint8_t, SECTOR_SIZE> first = {};
-    int64_t end = FIRST_BLOCK;
-    int64_t index_place = 0;
-};
-
-// "/2-17-F.PAR": realm, file and cameras
-class chosen_volume : public file_system {
-  public:
-    int open(std::string_view path, uint32_t flags, uint32_t, std::unique_ptr<open_file>& file) override {
-        partition_place place;
-        unsigned long long cameras;
-        if (flags & sys::open_write) {
-            return sys::eacces;
-        }
-        if (std::sscanf(std::string(path).c_str(), "/%d-%d-%llx", &place.realm, &place.file, &cameras) != 3) {
-            return sys::enoent;
-        }
-        if (cameras == 0) {
-            auto whole = std::make_unique<cut_file>();
-            const int error = whole->open(place);
-            file = std::move(whole);
-            return error;
-        }
-        auto chosen = std::make_unique<chosen_file>();
-        const int error = chosen->open(place, mask64(cameras));
-        file = std::move(chosen);
-        return error;
-    }
-    int stat(std::string_view path, sys::file_status& status) override {
-        std::unique_ptr<open_file> file;
-        const int error = open(path, sys::open_read, 0, file);
-        return error ? error : file->status(status);
-    }
-};
-
-int mount_chosen(const std::string&, std::shared_ptr<file_system>& volume) {
-    volume = std::make_shared<chosen_volume>();
-    return 0;
-}
-
 } // namespace
 
-void chosen_cameras_init() {
-    fs_filesys_register({TYPE, mount_chosen});
-    sys::mount("", MOUNT, TYPE);
-}
-
-std::string chosen_cameras_path(partition_place place, mask64 cameras) {
-    return strprintf("%s/%d-%d-%llX.PAR", MOUNT, place.realm, place.file,
-                     static_cast<unsigned long long>(cameras.bits()));
+int open_chosen_cameras(const std::string& partition, mask64 cameras, std::unique_ptr<open_file>& file) {
+    auto chosen = std::make_unique<chosen_file>();
+    const int error = chosen->open(partition, cameras);
+    file = std::move(chosen);
+    return error;
 }

@@ -1,12 +1,9 @@
 #pragma once
 
-// Recordings as some cameras alone have made them: files that look like partitions without the blocks of the
-// others. Nothing is stored for them. Without cameras it is the whole partition, cut where its data end.
+// A partition as some cameras alone have made it: a file that looks like one without the blocks of the
+// others.
 
 #include "base/mask64.h"
-#include "store/store.h"
+#include "fs/filesys.h"
 
-#include <string>
-
-void chosen_cameras_init();
-std::string chosen_cameras_path(partition_place place, mask64 cameras);
+int open_chosen_cameras(const std::string& partition, mask64 cameras, std::unique_ptr<open_file>& file);

@@ -45,7 +45,9 @@ class copying {
 
   private:
     int send_text(const std::string& name, const std::string& text, std::string& path);
+    auto all_items() const { return std::views::iota(size_t(0), job.items.size()); }
     bool has_all(size_t item) const;
+    bool is_done(size_t item) const;
     bool is_in_vain() const;
     int copy_parts();
     int copy_part(archive_part& part);
@@ -67,6 +69,7 @@ class copying {
     partition_log earlier;
     std::vector<archive_part*> copied; // by this archive
     int skipped = 0;
+    bool is_cut_short = false; // not all was tried
     const std::string folder = local_time_text(time_current_secs(), "%d%b%Y");
     const std::string minute = local_time_text(time_current_secs(), "%H%M");
     std::string list; // where the target has the list of what was asked for
@@ -187,17 +190,29 @@ bool copying::has_all(size_t item) const {
     return !parts.empty() && std::ranges::all_of(parts, is_there);
 }
 
+// One time stands for all recordings that began in it. What can't be read is passed over.
+bool copying::is_done(size_t item) const {
+    const auto lacks_other = [&](size_t other) {
+        return job.items[other].is_recording() &&
+               job.items[other].asked.start == job.items[item].asked.start && !has_all(other);
+    };
+    const bool may_pass = !is_cut_short || !job.items[item].is_recording();
+    return has_all(item) && (may_pass || std::ranges::none_of(all_items(), lacks_other));
+}
+
 // Only what the target has for good counts.
 int copying::settle_all() {
     int result = ARCHIVE_DONE;
-    for (size_t i = 0; i < job.items.size(); ++i) {
-        if (has_all(i)) {
+    for (const size_t i : all_items()) {
+        const user_event& asked = job.items[i].asked;
+        if (is_done(i)) {
             settle(job.items[i]);
+            asked.options& ARCHIVE_ENDS_PROTECTION ? end_protection(asked, recordings.of_items[i]) : void();
             continue;
         }
         result = ARCHIVE_INCOMPLETE;
-        if (recordings.of_items[i].empty() && !job.items[i].asked.name.empty()) {
-            user_event_dropped(job.items[i].asked);
+        if (recordings.of_items[i].empty() && !asked.name.empty()) {
+            user_event_dropped(asked);
         }
     }
     return result;
@@ -207,7 +222,7 @@ int copying::settle_all() {
 bool copying::is_in_vain() const {
     const auto lacks_some = [&](size_t item) { return !has_all(item); };
     return copied.empty() && told.contains({job.place, job.id}) &&
-           std::ranges::any_of(std::views::iota(size_t(0), job.items.size()), lacks_some);
+           std::ranges::any_of(all_items(), lacks_some);
 }
 
 int copying::send_log() {
@@ -256,17 +271,23 @@ int copying::complete(int result) {
 
 // The store protects whole partitions: every one of that time has to be there with all its cameras.
 void copying::end_protection(const user_event& asked, const std::vector<size_t>& parts) {
+    const auto is_copied = [&](const stored_partition& partition) {
+        return std::ranges::any_of(parts, [&](size_t index) {
+            const archive_part& part = recordings.parts[index];
+            const bool has_all =
+                part.cameras.empty() || (partition.record.camera_mask & ~part.cameras).empty();
+            return part.place == partition.place && part.start_time == partition.record.start_time &&
+                   part.is_there && has_all;
+        });
+    };
+    if (!std::ranges::all_of(fs_partitions_between(domain_selector::any, asked.start, asked.end()),
+                             is_copied)) {
+        return;
+    }
+    // Those of the other domain may reach far beyond, over what nobody has copied.
     int32_t from = asked.start;
     int32_t to = asked.end();
-    for (const auto& [place, record] : fs_partitions_between(domain_selector::any, from, to)) {
-        const auto is_whole = [&](size_t index) {
-            const archive_part& part = recordings.parts[index];
-            const bool has_all = part.cameras.empty() || (record.camera_mask & ~part.cameras).empty();
-            return part.place == place && part.start_time == record.start_time && part.is_there && has_all;
-        };
-        if (std::ranges::none_of(parts, is_whole)) {
-            return;
-        }
+    for (const auto& [place, record] : fs_partitions_between(domain_selector::primary, from, to)) {
         from = std::min(from, record.start_time);
         to = std::max(to, record.end_time);
     }
@@ -282,6 +303,7 @@ int copying::run() {
     if (concerns_one_file(result)) {
         result = worse(result, copy_parts());
     }
+    is_cut_short = !concerns_one_file(result);
     const int logged = send_log();
     result = complete(worse(result, logged));
     // Without its log nobody can check a copy: it goes along with the next attempt.
@@ -292,11 +314,7 @@ int copying::run() {
         copied.size(), recordings.duplicates, skipped);
     if (result == ARCHIVE_DONE) {
         told.erase({job.place, job.id});
-        earlier.forget(recordings.parts);
-        for (size_t i = 0; i < job.items.size(); ++i) {
-            const user_event& asked = job.items[i].asked;
-            asked.options& ARCHIVE_ENDS_PROTECTION ? end_protection(asked, recordings.of_items[i]) : void();
-        }
+        earlier.complete(recordings.parts);
     }
     return result;
 }

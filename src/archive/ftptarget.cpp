@@ -19,6 +19,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -50,6 +51,9 @@ class ftp_folder : public archive_target {
     int enter(const std::string& folder);
     int reconnect();
     int send(archive_source& source, const std::string& path);
+    bool has_whole(const std::string& path, int64_t size);
+    int why_not(int64_t sent, const std::string& reply);
+    int why_no_file();
     int send_folder(const std::string& local, const std::string& remote, bool deletes);
     int send_local(const std::string& file, const std::string& path, bool deletes);
     file_sample look_into(const std::string& path) override;
@@ -133,7 +137,7 @@ int ftp_folder::enter(const std::string& folder) {
     }
     if (ftpcli_mktree(conn, folder) != 0) {
         log_printf(LOG_DEBUG, "DOWNLOAD: make directory %s failed(1)\n", folder.c_str());
-        return is_connected() ? ARCHIVE_NO_FOLDER : ARCHIVE_NO_SERVER;
+        return is_connected() ? why_no_file() : int(ARCHIVE_NO_SERVER);
     }
     here = drive + (drive.empty() || drive.ends_with('/') ? "" : "/") + folder + "/";
     return ARCHIVE_DONE;
@@ -211,8 +215,8 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
     write_whole_file(UNFINISHED, server + here + path);
     const int64_t sent =
         ftpcli_xfer(conn, path, true, [&](char* buffer, size_t size) { return source.read(buffer, size); });
-    const int64_t there = sent == source.size() ? ftpcli_size(conn, path) : -1; // old servers don't tell it
-    if (sent == source.size() && source.is_whole() && (there < 0 || there >= sent)) {
+    const bool was_taken = sent == source.size() && source.is_whole();
+    if (was_taken && has_whole(path, sent)) {
         sys::unlink(UNFINISHED);
         return ARCHIVE_DONE;
     }
@@ -223,23 +227,48 @@ int ftp_folder::send(archive_source& source, const std::string& path) {
     if (sent == FTPCLI_TRANSFER_REFUSED || ftpcli_delete(conn, path) != FTPCLI_LOST) {
         sys::unlink(UNFINISHED);
     }
-    if (source.is_aborted()) {
-        return ARCHIVE_ABORTED;
+    return source.is_aborted() ? ARCHIVE_ABORTED : was_taken ? ARCHIVE_CUT : why_not(sent, reply);
+}
+
+// Where a proxy or tunnel has lost the end of a file, servers take the rest for the whole. Old ones tell no
+// size.
+bool ftp_folder::has_whole(const std::string& path, int64_t size) {
+    const int64_t there = ftpcli_size(conn, path);
+    return there >= size || there == FTPCLI_REFUSED;
+}
+
+int ftp_folder::why_not(int64_t sent, const std::string& reply) {
+    const bool is_refused = reply.starts_with("45") || reply.starts_with("5");
+    if (sent == FTPCLI_UNREADABLE) {
+        return ARCHIVE_INCOMPLETE;
     }
-    const bool is_full = reply.starts_with("452") || reply.starts_with("552");
-    const bool is_refused = reply.starts_with("45") || reply.starts_with("5"); // some say so of a full disk
-    return sent == FTPCLI_UNREADABLE ? ARCHIVE_INCOMPLETE
-           : sent == FTPCLI_TOO_SLOW ? ARCHIVE_TOO_SLOW
-           : is_full                 ? ARCHIVE_FULL
-           : is_refused              ? ARCHIVE_NO_FOLDER
-                                     : ARCHIVE_NO_SERVER;
+    if (sent == FTPCLI_TOO_SLOW || !is_refused) {
+        return sent == FTPCLI_TOO_SLOW ? ARCHIVE_TOO_SLOW : ARCHIVE_NO_SERVER;
+    }
+    const bool says_full = reply.starts_with("452") || reply.starts_with("552");
+    return says_full || sent != FTPCLI_TRANSFER_REFUSED ? int(ARCHIVE_FULL) : why_no_file();
+}
+
+// A full server can't make folders either, and then refuses what belongs into them. It still begins a file,
+// and can't write it.
+int ftp_folder::why_no_file() {
+    constexpr const char* NAME = "room.tmp";
+    size_t left = SAMPLE;
+    const int64_t sent = ftpcli_xfer(conn, NAME, true, [&](char* buffer, size_t size) {
+        const size_t piece = std::min(std::exchange(left, 0), size);
+        std::fill_n(buffer, piece, ' ');
+        return ssize_t(piece);
+    });
+    sent == FTPCLI_TRANSFER_REFUSED ? 0 : ftpcli_delete(conn, NAME);
+    return sent == FTPCLI_NOT_TAKEN ? ARCHIVE_FULL : is_connected() ? ARCHIVE_NO_FOLDER : ARCHIVE_NO_SERVER;
 }
 
 int ftp_folder::put(archive_source& source, std::string& path, const std::string& tag) {
     const std::string wanted = path;
     const std::string folder = folder_of(wanted);
     int result = is_too_slow ? ARCHIVE_TOO_SLOW : ARCHIVE_NO_SERVER;
-    for (int attempt = 1; attempt <= ATTEMPTS && result == ARCHIVE_NO_SERVER; ++attempt) {
+    const auto may_go_better = [&] { return result == ARCHIVE_NO_SERVER || result == ARCHIVE_CUT; };
+    for (int attempt = 1; attempt <= ATTEMPTS && may_go_better(); ++attempt) {
         result = is_connected() ? int(ARCHIVE_DONE) : reconnect();
         if (result == ARCHIVE_DONE && !names.contains(folder)) {
             make_folder(folder);

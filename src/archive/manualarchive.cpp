@@ -145,7 +145,8 @@ int start_archive(web_answer& to, const std::vector<user_event>& wanted) {
 }
 
 int check(web_answer& to, const std::vector<user_event>& wanted) {
-    const int megabytes = int(archive_size(wanted) / (1 << 20));
+    constexpr int64_t MB = 1 << 20;
+    const int megabytes = int((archive_size(wanted) + MB - 1) / MB); // 0 is nothing
     return reply(to, strprintf("%d:1:%d:0:USED %d MB\r\n", MANUAL_DONE, megabytes, megabytes));
 }
 
@@ -190,6 +191,13 @@ int abort(web_answer& to, const query& ask) {
                                                  : "No current archive to abort."));
 }
 
+// All events, which have no number of their own
+int forget(web_answer& to, const query& ask) {
+    const bool waited = archive_forget(*place_named(ask["destination"]));
+    return reply(to, strprintf("%d:0:0:0:%s\r\n", waited ? MANUAL_DONE : MANUAL_FAILED,
+                               waited ? "Forgotten" : "No such archive waits"));
+}
+
 int32_t end_of_filling(const query& ask) {
     const int64_t end = ask.number("endtime", 0, INT32_MAX);
     return end ? int32_t(end) : time_current_secs();
@@ -230,6 +238,7 @@ constexpr struct {
     {"progress", show_progress},
     {"id_progress", show_progress_of},
     {"abort", abort},
+    {"forget", forget},
     {"fill_media", fill_disc},
     {"fill_drive_media", fill_drive},
     {"cdeject", eject},

@@ -1,6 +1,6 @@
 #include "archive/recordings.h"
 
-#include "archive/chosencameras.h"
+#include "archive/partitioncopy.h"
 #include "base/format.h"
 #include "base/path.h"
 #include "os/clock.h"
@@ -20,14 +20,6 @@ using namespace std::chrono_literals;
 
 constexpr auto CLOSING_TIME = 30s;
 
-std::vector<stored_partition> partitions_of(const archive_item& item) {
-    auto found = fs_partitions_between(domain_selector::any, item.asked.start, item.asked.end());
-    std::erase_if(found, [&](const stored_partition& partition) {
-        return item.is_recording() && partition.place != item.partition;
-    });
-    return found;
-}
-
 std::string folder_of(const archive_item& item) {
     const user_event& asked = item.asked;
     return asked.name.empty() ? "video" : "USER/" + (asked.folder.empty() ? asked.name : asked.folder);
@@ -44,6 +36,14 @@ bool is_recorded(partition_place place, int32_t start_time) {
     return fs_get_partition(place, record) && record.start_time == start_time;
 }
 
+std::vector<stored_partition> partitions_of(const archive_item& item) {
+    auto found = fs_partitions_between(domain_selector::any, item.asked.start, item.asked.end());
+    std::erase_if(found, [&](const stored_partition& partition) {
+        return item.is_recording() && partition.place != item.partition;
+    });
+    return found;
+}
+
 std::vector<stored_partition> open_recordings() {
     auto found = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
     std::erase_if(found,
@@ -52,26 +52,22 @@ std::vector<stored_partition> open_recordings() {
 }
 
 void close_recording(partition_place place) {
-    log_printf(LOG_DEBUG, "DOWNLOAD: Forcing move from write partition so can archive\n");
-    for (const realm_facts& realm : fs_get_realms()) {
-        if (realm.number == place.realm) {
-            record_move_to_next_write_partition(number_of(realm.domain));
+    if (fs_is_write_partition(place)) {
+        log_printf(LOG_DEBUG, "DOWNLOAD: Forcing move from write partition so can archive\n");
+        for (const realm_facts& realm : fs_get_realms()) {
+            realm.number == place.realm ? record_move_to_next_write_partition(number_of(realm.domain))
+                                        : void();
         }
     }
-    const auto end = os_clock::now() + CLOSING_TIME;
-    for (partition_record record; fs_get_partition(place, record) && record.busy && os_clock::now() < end;) {
+    for (const auto end = os_clock::now() + CLOSING_TIME; !fs_is_complete(place) && os_clock::now() < end;) {
         os_sleep_for(100ms);
     }
 }
 
 void close_recordings(const archive_job& job) {
-    for (const auto& [place, record] : open_recordings()) {
-        const auto is_in = [&](const archive_item& item) {
-            const auto wanted = partitions_of(item);
-            return std::ranges::count(wanted, place, &stored_partition::place) > 0;
-        };
-        if (std::ranges::any_of(job.items, is_in)) {
-            close_recording(place);
+    for (const archive_item& item : job.items) {
+        for (const stored_partition& partition : partitions_of(item)) {
+            fs_is_complete(partition.place) ? void() : close_recording(partition.place);
         }
     }
 }
@@ -90,7 +86,7 @@ archive_recordings find_recordings(const archive_job& job) {
             const auto [found, is_new] =
                 known.try_emplace({place.realm, place.file, cameras.bits()}, parts.size());
             if (is_new) {
-                parts.push_back({place, record.start_time, cameras, chosen_cameras_path(place, cameras),
+                parts.push_back({place, record.start_time, cameras, partition_copy_path(place, cameras),
                                  path_cat(folder_of(item), path_file_part(fs_partition_path(place)))});
             } else {
                 ++duplicates;

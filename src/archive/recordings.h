@@ -30,6 +30,7 @@ struct archive_recordings {
 };
 archive_recordings find_recordings(const archive_job& job);
 
+std::vector<stored_partition> partitions_of(const archive_item& item);
 std::vector<stored_partition> open_recordings(); // that are being written, the oldest first
-void close_recording(partition_place place);
-void close_recordings(const archive_job& job); // those that it needs
+void close_recording(partition_place place);     // and waits until it can be copied
+void close_recordings(const archive_job& job);   // those that it needs

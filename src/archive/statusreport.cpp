@@ -19,7 +19,8 @@ constexpr std::string_view HOME = "{my_home=";
 
 bool is_due() {
     const int64_t frequency = config.recorder ? ftp_health_frequency.load() : 0;
-    return frequency == 0 || time_current_secs() - int64_t(ftp_last_health) >= frequency;
+    const int64_t passed = time_current_secs() - int64_t(ftp_last_health); // below 0: the clock was set back
+    return passed < 0 || passed >= frequency;
 }
 
 void send(uint32_t server, const std::string& report) {

@@ -22,6 +22,7 @@ enum archive_result : int {
     ARCHIVE_FULL = 9,
     ARCHIVE_NO_FOLDER = 10,
     ARCHIVE_TOO_SLOW = 12,
+    ARCHIVE_CUT = 13, // the server has less of a file than it was sent
     ARCHIVE_ABORTED = 14,
     ARCHIVE_UNKNOWN_SERVER = 15,
 };

@@ -42,9 +42,9 @@ std::vector<user_event> read_user_events(std::string_view text, archive_place pl
 std::string user_event_text(const user_event& event);
 
 void user_events_init(); // reads what waits, and registers the console's list
-void user_events_add(const std::vector<user_event>& events); // those that it hasn't
+void user_events_add(const std::vector<user_event>& events);      // those that it hasn't
 std::vector<user_event> user_events_waiting(archive_place place); // that are over
-bool user_events_are_done(uint32_t id); // all of that request
+bool user_events_are_done(uint32_t id);                           // all of that request
 void user_event_done(const user_event& event, const std::string& to);
 void user_event_dropped(const user_event& event); // its pictures are gone
 // Those of a request that wait, for one place or all

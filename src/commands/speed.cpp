@@ -1,9 +1,11 @@
 // FSREAD, NETREAD, TAP, BUCKET and PARROT measure how fast files and the network are.
 
 #include "base/files.h"
+#include "board/options.h"
 #include "commands/builtin.h"
 #include "hub/cmdline.h"
 #include "hub/command.h"
+#include "net/daemon.h"
 
 #include <algorithm>
 #include <chrono>
@@ -121,7 +123,7 @@ void read_and_report(int file, double open_time, size_t block) {
 void netread_command(tn_session& session) {
     const words line = cmd_words(session.line);
     double open_time = 0;
-    const int file = connect_to("127.0.0.1", 80, open_time);
+    const int file = connect_to("127.0.0.1", daemon_pages_port() + options.port_offset, open_time);
     if (file < 0) {
         return;
     }

@@ -25,7 +25,7 @@ constexpr size_t BUFFER_SIZE = 65536;
 constexpr int64_t LONGEST_LISTING = 8 << 20;
 constexpr milliseconds GREETING_TIME(10000);
 constexpr int LOOK_MS = 500; // at what the peer has taken
-constexpr int TOO_SLOW = -8;
+constexpr uint16_t USUAL_PORT = 21;
 constexpr int NO_REPLY = -1;
 constexpr int BAD_ARGUMENT = 501;
 
@@ -99,7 +99,7 @@ int process_command(ftpcli_conn& conn, const char* command, const std::string& a
 
 int simple_command(ftpcli_conn& conn, const char* command, const std::string& argument) {
     const int code = process_command(conn, command, argument, FINAL);
-    return code < 0 ? -3 : code >= REFUSED ? -1 : 0;
+    return code < 0 ? int(FTPCLI_LOST) : code >= REFUSED ? int(FTPCLI_REFUSED) : 0;
 }
 
 int give_up(ftpcli_conn& conn, int result) {
@@ -150,10 +150,10 @@ int pace::trouble() {
         begun = now;
     }
     if (now - begun > buffer_time) {
-        return TOO_SLOW;
+        return FTPCLI_TOO_SLOW;
     }
     const bool is_over = left < 0 || host_waits_until::are_over();
-    return is_over || now - heard > milliseconds(FTP_DATA_MS) ? -7 : 0;
+    return is_over || now - heard > milliseconds(FTP_DATA_MS) ? int(FTPCLI_STUCK) : 0;
 }
 
 // One file or listing on its way. The server connects to us, or we to it if it refuses that.
@@ -188,12 +188,12 @@ int transfer::open(const char* command, const std::string& path) {
         port.is_open() && process_command(conn, "PORT", port.text(), FINAL) / 100 == FINAL / 100;
     if (!server_comes && !connect_passive()) {
         log_printf(LOG_DEBUG, "FTPCLI: failed to create data socket\n");
-        return -4;
+        return FTPCLI_NO_DATA_CONNECTION;
     }
     const int code = process_command(conn, command, path, ANY);
     if (code < 0 || code >= REFUSED) {
         log_printf(LOG_DEBUG, "FTPCLI: command (file %s) returned %d\n", path.c_str(), code);
-        return code < 0 ? -1 : -3;
+        return code < 0 ? FTPCLI_TRANSFER_LOST : FTPCLI_TRANSFER_REFUSED;
     }
     if (code >= FINAL) {
         final_reply = code;
@@ -201,7 +201,7 @@ int transfer::open(const char* command, const std::string& path) {
     data = server_comes ? port.accept(false) : data;
     if (data < 0) {
         outcome();
-        return -4;
+        return FTPCLI_NO_DATA_CONNECTION;
     }
     return 0;
 }
@@ -229,11 +229,11 @@ int64_t transfer::send(const ftpcli_data& fill) {
     ssize_t size;
     while ((size = fill(buffer.data(), buffer.size())) > 0) {
         if (refused_meanwhile()) {
-            return -6;
+            return FTPCLI_NOT_TAKEN;
         }
         if (const int trouble = hand_over({buffer.data(), size_t(size)}); trouble != 0) {
             close();
-            return outcome() >= REFUSED && trouble != TOO_SLOW ? -6 : trouble;
+            return outcome() >= REFUSED && trouble != FTPCLI_TOO_SLOW ? int(FTPCLI_NOT_TAKEN) : trouble;
         }
         total += size;
     }
@@ -241,9 +241,12 @@ int64_t transfer::send(const ftpcli_data& fill) {
     close();
     const int code = outcome();
     if (size < 0) {
-        return -5;
+        return FTPCLI_UNREADABLE;
     }
-    return code >= FINAL && code < REFUSED ? total : trouble == TOO_SLOW ? TOO_SLOW : -6;
+    if (code >= FINAL && code < REFUSED) {
+        return total;
+    }
+    return trouble == FTPCLI_TOO_SLOW ? FTPCLI_TOO_SLOW : FTPCLI_NOT_TAKEN;
 }
 
 int transfer::hand_over(std::string_view text) {
@@ -251,7 +254,7 @@ int transfer::hand_over(std::string_view text) {
     while (true) {
         const ssize_t sent = host_socket_send(data, {&text, 1});
         if (sent < 0 && host_socket_cause() != socket_cause::again) {
-            return -7;
+            return FTPCLI_STUCK;
         }
         text.remove_prefix(size_t(std::max<ssize_t>(sent, 0)));
         if (text.empty()) {
@@ -293,7 +296,7 @@ int transfer::no_data(int result) {
     const bool is_refused = refused_meanwhile();
     close();
     outcome();
-    return is_refused ? -6 : result;
+    return is_refused ? int(FTPCLI_NOT_TAKEN) : result;
 }
 
 int64_t transfer::receive(const ftpcli_data& take) {
@@ -305,10 +308,10 @@ int64_t transfer::receive(const ftpcli_data& take) {
     while (more) {
         const ssize_t got = socket_receive(data, buffer.data() + filled, buffer.size() - filled, FTP_DATA_MS);
         if (got < 0 && sys::error() == sys::eagain) {
-            return no_data(-7);
+            return no_data(FTPCLI_STUCK);
         }
         if (steady::now() > end) {
-            return no_data(TOO_SLOW);
+            return no_data(FTPCLI_TOO_SLOW);
         }
         more = got > 0;
         filled += more ? size_t(got) : 0;
@@ -317,7 +320,7 @@ int64_t transfer::receive(const ftpcli_data& take) {
                 console_printf("Write to disk failed\r\n");
                 close();
                 outcome();
-                return -6;
+                return FTPCLI_NOT_TAKEN;
             }
             total += int64_t(filled);
             filled = 0;
@@ -347,24 +350,25 @@ int transfer::outcome() {
 
 int ftpcli_connect(ftpcli_conn& conn, uint32_t address, const std::string& user,
                    const std::string& password) {
-    conn.socket = socket_connect({address, conn.port});
+    const ip_endpoint server = {address, conn.port};
+    conn.socket = conn.port == USUAL_PORT ? socket_connect(server) : socket_connect_named(server);
     if (conn.socket < 0) {
         log_printf(LOG_DEBUG, "FTPCLI: connection failed (%d/%s)\n", sys::error(),
                    sys::error_text(sys::error()));
-        return -1;
+        return FTPCLI_NO_SERVER;
     }
     int code = wait_for_greeting(conn);
     if (code < 0 || code >= REFUSED) {
-        return give_up(conn, code < 0 ? -1 : -2);
+        return give_up(conn, code < 0 ? FTPCLI_NO_SERVER : FTPCLI_USER_REFUSED);
     }
     if (code == READY) {
         code = process_command(conn, "USER", user, FINAL);
         if (code != LOGGED_IN && code != NEEDS_PASSWORD) {
-            return give_up(conn, -2);
+            return give_up(conn, FTPCLI_USER_REFUSED);
         }
     }
     if (code == NEEDS_PASSWORD && process_command(conn, "PASS", password, FINAL) != LOGGED_IN) {
-        return give_up(conn, -3);
+        return give_up(conn, FTPCLI_PASSWORD_REFUSED);
     }
     return 0;
 }

@@ -51,7 +51,8 @@ ssize_t socket_receive(int socket, void* buffer, size_t size, int timeout_ms = -
 ssize_t socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);
 ssize_t socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from, int timeout_ms);
 
-// Answers a datagram. Its sender's port is no nominal one, so socket_send_to() would miss it on this host.
+// Answers a datagram, or sends one to a port as somebody has named it: socket_send_to() would miss both on
+// this host.
 ssize_t socket_reply(int socket, const void* data, size_t size, ip_endpoint from);
 ssize_t socket_reply_pieces(int socket, std::span<const std::string_view> pieces, ip_endpoint from);
 

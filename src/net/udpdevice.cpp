@@ -2,7 +2,6 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "base/format.h"
 #include "base/ip4.h"
 #include "base/number.h"
 #include "base/text.h"
@@ -196,11 +195,6 @@ std::unique_ptr<tool_device> udp_mcast_open(const char* name, uint32_t flags, co
     uint32_t address = 0; // without it the host looks for a route to the group, which not every network has
     net_link_addr_get(interface, address);
     return device_of(socket_udp_group({*group, wanted->port}, address), {}, false);
-}
-
-ssize_t udp_send_to(const char* host, uint16_t port, const void* data, size_t size) {
-    const std::unique_ptr<tool_device> device = udp_open(strprintf("udp/%d/%s", port, host).c_str(), 0);
-    return device ? device->write(data, size) : -1;
 }
 
 void udp_drv_init() {

@@ -34,6 +34,4 @@ std::unique_ptr<tool_device> udp_open(const char* name, uint32_t flags);
 std::unique_ptr<tool_device> udp_mcast_open(const char* name, uint32_t flags,
                                             const std::string& interface = "eth0");
 
-ssize_t udp_send_to(const char* host, uint16_t port, const void* data, size_t size); // one datagram
-
 void udp_drv_init();

@@ -10,6 +10,7 @@
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "net/netmgr.h"
+#include "net/socket.h"
 #include "net/udpdevice.h"
 #include "os/log.h"
 #include "os/task.h"
@@ -30,6 +31,7 @@
 namespace {
 
 constexpr uint32_t IBUS = 1;
+constexpr uint16_t USUAL_PORT = 22000;
 constexpr int QUERY_ANSWER = 11;
 constexpr size_t HEAD_SIZE = 22;
 constexpr size_t LARGEST_QUERY = 128;
@@ -174,6 +176,16 @@ std::string tell_condition(const subject& what) {
 
 // Packets
 
+// The usual port is that of a unit; another one is meant as it stands.
+bool send_to(const std::string& host, std::string_view text) {
+    ip_endpoint to = {0, uint16_t(udp_status_port)};
+    const int socket = net_resolve(host.c_str(), to.address) == resolve_status::found ? socket_udp(0) : -1;
+    const auto send = to.port == USUAL_PORT ? socket_send_to : socket_reply;
+    const bool sent = socket >= 0 && send(socket, text.data(), text.size(), to) >= 0;
+    socket_close(socket);
+    return sent;
+}
+
 void send_packet(const ibus_packet& packet) {
     const std::string host = udp_status_ip.get();
     if (host.empty()) {
@@ -184,7 +196,7 @@ void send_packet(const ibus_packet& packet) {
     if (udp_status_idebug) {
         log_printf(LOG_DEBUG, "UDP_STATUS: %s\n", text.c_str());
     }
-    if (udp_send_to(host.c_str(), uint16_t(udp_status_port), text.data(), text.size()) < 0) {
+    if (!send_to(host, text)) {
         log_printf(LOG_DEBUG, "UDP_STATUS: abort send, failed to open socket: %s\n", host.c_str());
     }
 }
@@ -365,8 +377,8 @@ void udp_status_register() {
         {"udp_status_enabled", udp_status_enabled, 0, sv_on_off},
         {"udp_status_idebug", udp_status_idebug, 0, sv_on_off},
         {"udp_status_protocol", udp_status_protocol, 0, sv_on_off},
-        {"udp_status_local_port", udp_status_local_port, 22000, port},
-        {"udp_status_port", udp_status_port, 22000, port},
+        {"udp_status_local_port", udp_status_local_port, USUAL_PORT, port},
+        {"udp_status_port", udp_status_port, USUAL_PORT, port},
         {"udp_status_ip", udp_status_ip},
         {"udp_status_startup", udp_status_startup, 0, sv_on_off},
         {"udp_status_interval", udp_status_interval, 0, sv_on_off, change_interval},

@@ -146,7 +146,8 @@ bool picture_upload::go_to_folder() {
 bool picture_upload::connect() {
     log_printf(LOG_DEBUG, "WEBCAM: Connect to ftp server.\r\n");
     if (const int result = ftpcli_connect(conn, address, user.get(), password.get()); result != 0) {
-        tell(result == -1 ? "The server doesn't answer" : "The server refuses the log-in", false);
+        tell(result == FTPCLI_NO_SERVER ? "The server doesn't answer" : "The server refuses the log-in",
+             false);
         return false;
     }
     if (ftpcli_type(conn, "I") != 0 || !go_to_folder()) {

@@ -19,10 +19,10 @@
 #include "alarms/zones.h"
 #include "archive/archivecommands.h"
 #include "archive/archiver.h"
-#include "archive/chosencameras.h"
 #include "archive/discdrive.h"
 #include "archive/manualarchive.h"
 #include "archive/mediamessages.h"
+#include "archive/partitioncopy.h"
 #include "base/ip4.h"
 #include "base/random.h"
 #include "board/chips/contacts.h"
@@ -452,7 +452,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, archiver_init},
     {0, normal, archive_commands_init},
     {0, normal, manual_archive_init},
-    {0, normal, chosen_cameras_init},
+    {0, normal, partition_copies_init},
     {0, normal, arc_init},
     {0, normal, site_state_init},
     {0, normal, grelay_init},

@@ -139,6 +139,13 @@ bool fs_get_partition(partition_place place, partition_record& record) {
     return true;
 }
 
+bool fs_is_complete(partition_place place) {
+    std::lock_guard guard(store_lock);
+    const realm_pointer of = size_t(place.realm) < realms.size() ? realms[size_t(place.realm)] : nullptr;
+    const partition_state* const state = of ? partition_of(of, place.file) : nullptr;
+    return !state || state->complete;
+}
+
 std::string fs_partition_path(partition_place place) {
     std::lock_guard guard(store_lock);
     const realm_pointer of = size_t(place.realm) < realms.size() ? realms[size_t(place.realm)] : nullptr;

@@ -24,6 +24,7 @@ std::vector<stored_partition> fs_partitions_between(domain_selector domain, int3
 
 // False for a place that doesn't exist or whose realm is disabled.
 bool fs_get_partition(partition_place place, partition_record& record);
+bool fs_is_complete(partition_place place);           // nothing more comes into it, and its index is durable
 std::string fs_partition_path(partition_place place); // "/hdd0/video/DIR00000/VID00007.PAR", or empty
 
 // A partition that should hold recordings can't be opened: what it holds is found again from its data.

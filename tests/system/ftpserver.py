@@ -1,7 +1,8 @@
-"""An FTP server that keeps its files in a folder: ftpserver.py PORT FOLDER. Commands on its input make it fail at the
-next file: "full 1000000", "broken 1000000", "gone 1000000" and "dead 1000000" after so many bytes, "refused 0" before
-the first, "well" no more. "stuck 0" stops it until the next command, "unproven 0" refuses the logs of copies, and
-"impatient 0" hangs up on whoever breaks off a file."""
+"""An FTP server that keeps its files in a folder, and prints its port: ftpserver.py FOLDER. Commands on its input make it
+fail at the next file: "full 1000000", "broken 1000000", "gone 1000000" and "dead 1000000" after so many bytes, "refused 0"
+before the first, "well" no more. "cut 1000000" keeps so many bytes of each file and says that it has all of it, "stuck 0"
+stops until the next command, "unproven 0" refuses the logs of copies, and "impatient 0" hangs up on whoever breaks off a
+file."""
 
 import os
 import sys
@@ -44,6 +45,10 @@ class Control(FTPHandler):
             return None
         return super().ftp_STOR(file, mode)
 
+    def on_file_received(self, file):
+        if os.path.getsize(file) > trouble.get("cut", float("inf")):
+            os.truncate(file, trouble["cut"])
+
     def on_incomplete_file_sent(self, file):
         if "impatient" in trouble:
             self.close()
@@ -58,8 +63,8 @@ def obey():
         print("understood", flush=True)
 
 
-Control.authorizer.add_user("op", "pw", sys.argv[2], perm="elradfmwMT")
+Control.authorizer.add_user("op", "pw", sys.argv[1], perm="elradfmwMT")
 threading.Thread(target=obey, daemon=True).start()
-server = FTPServer(("127.0.0.1", int(sys.argv[1])), Control)
-print("listening", flush=True)
+server = FTPServer(("127.0.0.1", 0), Control)
+print(server.address[1], flush=True)
 server.serve_forever()

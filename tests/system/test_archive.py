@@ -17,17 +17,17 @@ import urllib.parse
 from test_recorder import recorded, seconds_shown
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, make_usb_drive
 
-SERVER_PORT = 121
+NOBODY = 122  # listens there
 ENDED, RUNS, WAITS = "3", "2", "1"
-DONE, NO_DRIVE, NO_SERVER, FULL, NO_FOLDER, ABORTED = 0, 3, 8, 9, 10, 14
+DONE, NO_DRIVE, NO_SERVER, FULL, NO_FOLDER, CUT, ABORTED = 0, 3, 8, 9, 10, 13, 14
 
 
 class Server:
-    def __init__(self, port, folder):
+    def __init__(self, folder):
         self.folder = pathlib.Path(folder)
-        self.process = subprocess.Popen(["/usr/bin/python3", "ftpserver.py", str(port), folder], text=True,
+        self.process = subprocess.Popen(["/usr/bin/python3", "ftpserver.py", folder], text=True,
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
-        self.process.stdout.readline()
+        self.port = int(self.process.stdout.readline())
 
     def say(self, command):
         self.process.stdin.write(command + "\n")
@@ -52,8 +52,8 @@ class ArchiveTest(unittest.TestCase):
     def setUpClass(cls):
         cls.unit = cls.enterClassContext(Unit(*cls.options))
         cls.folder = cls.enterClassContext(tempfile.TemporaryDirectory())
-        cls.server = cls.enterClassContext(Server(cls.unit.port(SERVER_PORT), cls.folder))
-        cls.unit.console("svars ftp_server 127.0.0.1", f"svars ftp_srv_port {SERVER_PORT}", "svars ftp_username op",
+        cls.server = cls.enterClassContext(Server(cls.folder))
+        cls.unit.console("svars ftp_server 127.0.0.1", f"svars ftp_srv_port {cls.server.port}", "svars ftp_username op",
                          "svars ftp_password pw", "svars ftp_poll 2")
         assert becomes_true(lambda: cls.ask(request="check").startswith("MANARCH:0"))
         assert becomes_true(cls.has_recorded)
@@ -68,6 +68,8 @@ class ArchiveTest(unittest.TestCase):
 
     def setUp(self):
         self.server.say("well")
+        for file in self.server.files("*.PAR"):  # or it needn't go again
+            file.unlink()
 
     def pass_time(self):
         """Between two looks at what is waited for"""
@@ -105,11 +107,15 @@ class ToServer(ArchiveTest):
     def sums(self):
         return "".join(log.read_text() for log in self.server.files("archive*.txt"))
 
+    def expect_whole(self, pattern):
+        for file in self.server.files(pattern):
+            self.assertIn(hashlib.sha256(file.read_bytes()).hexdigest().upper(), self.sums())
+
     def test_events_of_the_database(self):
         self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
         self.add_event()
         self.assertIn("Awaiting archive", self.event())
-        self.server.say("full 30000")
+        self.server.say("full 10000")
         self.unit.console("ARCHFTP")
         self.assertTrue(becomes_true(lambda: f"{0x200000 | FULL}" in self.unit.console("svars arch_status")))
         self.assertIn("Awaiting archive", self.event())
@@ -117,25 +123,26 @@ class ToServer(ArchiveTest):
 
         self.server.say("well")  # it goes on by itself
         self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
-        (partition,) = self.server.files("video/*.PAR")
-        self.assertIn(hashlib.sha256(partition.read_bytes()).hexdigest().upper(), self.sums())
-        self.assertIn("Event, ", self.server.files("req*.txt")[-1].read_text())
+        self.assertTrue(self.server.files("video/*.PAR"))
+        self.expect_whole("video/*.PAR")
+        self.assertTrue(any(file.read_text().startswith("Event, ") for file in self.server.files("req*.txt")))
 
     def test_a_server_that_hangs_up_in_a_file(self):
-        self.server.say("gone 30000")
+        self.server.say("gone 10000")
         number = self.archive()
         self.wait_for(number, ENDED, DONE)
-        files = self.server.files("USER/*/*.PAR")
-        self.assertTrue(files)
-        for file in files:  # the part that came first has gone
-            self.assertIn(hashlib.sha256(file.read_bytes()).hexdigest().upper(), self.sums())
+        self.assertTrue(self.server.files("USER/*/*.PAR"))
+        self.expect_whole("USER/*/*.PAR")  # the part that came first has gone
 
-    def test_a_server_that_can_not_write(self):
-        self.server.say("broken 30000")
-        number = self.archive()
-        self.wait_for(number, WAITS, NO_FOLDER)
-        self.server.say("well")
-        self.wait_for(number, ENDED, DONE)
+    def test_a_server_that_keeps_less_than_it_gets(self):
+        for failure, result in ("broken", FULL), ("cut", CUT):  # some say no more of a full disk
+            with self.subTest(failure):
+                self.server.say(f"{failure} 10000")
+                number = self.archive()
+                self.wait_for(number, WAITS, result)
+                self.server.say("well")
+                self.wait_for(number, ENDED, DONE)
+                self.expect_whole("USER/*/*.PAR")
 
     def test_a_refused_file_leaves_the_earlier_one(self):
         self.wait_for(self.archive(), ENDED, DONE)
@@ -302,15 +309,15 @@ class DeadServer(ArchiveTest):
         self.unit.control("time +1")
 
     def test_a_request_waits_for_its_server(self):
-        self.unit.console("svars ftp_srv_port 122")
+        self.unit.console(f"svars ftp_srv_port {self.unit.port(NOBODY)}")
         number = self.archive()
         self.wait_for(number, WAITS, NO_SERVER)
-        self.unit.console(f"svars ftp_srv_port {SERVER_PORT}")
+        self.unit.console(f"svars ftp_srv_port {self.server.port}")
         self.wait_for(number, ENDED, DONE)
 
     def test_nobody_waits_behind_a_dead_server(self):
-        self.unit.console("svars ftp_srv_port 122")
-        self.addCleanup(self.unit.console, f"svars ftp_srv_port {SERVER_PORT}")
+        self.unit.console(f"svars ftp_srv_port {self.unit.port(NOBODY)}")
+        self.addCleanup(self.unit.console, f"svars ftp_srv_port {self.server.port}")
         self.archive()
         self.unit.console("ARCHFTP")  # there is always one of the two whose time has come
         self.wait_for(self.archive(destination="drive"), WAITS, NO_DRIVE)
@@ -326,10 +333,10 @@ class DeadServer(ArchiveTest):
                     listener.accept()[0].close()
                     attempts.append(1)
 
-        listener = self.enterContext(socket.create_server(("127.0.0.1", self.unit.port(122))))
+        listener = self.enterContext(socket.create_server(("127.0.0.1", 0)))
         threading.Thread(target=hang_up, args=[listener], daemon=True).start()
-        self.unit.console("svars ftp_poll 10000", "svars ftp_srv_port 122", "ARCHFTP")
-        self.addCleanup(self.unit.console, "svars ftp_poll 2", f"svars ftp_srv_port {SERVER_PORT}")
+        self.unit.console("svars ftp_poll 10000", f"svars ftp_srv_port {listener.getsockname()[1]}", "ARCHFTP")
+        self.addCleanup(self.unit.console, "svars ftp_poll 2", f"svars ftp_srv_port {self.server.port}")
         self.assertTrue(becomes_true(lambda: attempts))
         self.unit.console("ARCHFTP")
         self.assertTrue(becomes_true(lambda: self.pass_time() or len(attempts) > 3))
@@ -352,15 +359,16 @@ class Requests(ArchiveTest):
         self.add_event()
         self.unit.console("ARCHFTP")
         self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
-        before = self.server.files("video/*.PAR")
-        with Server(self.unit.port(122), self.enterContext(tempfile.TemporaryDirectory())) as other:
-            other.say("dead 30000")
+        before = {file: file.read_bytes() for file in self.server.files("video/*.PAR")}
+        with Server(self.enterContext(tempfile.TemporaryDirectory())) as other:
+            other.say("dead 10000")
             self.add_event()
-            self.unit.console("svars ftp_srv_port 122", "ARCHFTP")
+            self.unit.console(f"svars ftp_srv_port {other.port}", "ARCHFTP")
             self.assertTrue(becomes_true(lambda: f"{0x200000 | NO_SERVER}" in self.unit.console("svars arch_status")))
-        self.unit.console(f"svars ftp_srv_port {SERVER_PORT}")
+        self.unit.console(f"svars ftp_srv_port {self.server.port}")
         self.assertTrue(becomes_true(lambda: "Awaiting archive" not in self.unit.console("DATABASE")))
-        self.assertEqual(len(self.server.files("video/*.PAR")), len(before) + 1)
+        for file, contents in before.items():
+            self.assertEqual(file.read_bytes(), contents)
 
     def test_results_outlive_a_restart(self):
         number = self.archive()

@@ -113,9 +113,10 @@ class Sound(unittest.TestCase):
 class Status(unittest.TestCase):
     def test_answers_its_host(self):
         with Unit("--camera", "2=none") as unit, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as host:
-            host.bind(("127.0.0.1", unit.port(8001)))
+            host.bind(("127.0.0.1", 0))
             host.settimeout(PATIENCE)
-            for setting in ("enabled 1", "protocol 1", "requests 1", "ip 127.0.0.1", "port 8001", "local_port 8000"):
+            for setting in ("enabled 1", "protocol 1", "requests 1", "ip 127.0.0.1", f"port {host.getsockname()[1]}",
+                            "local_port 8000"):
                 unit.console(f"svars udp_status_{setting}")
             unit.stop()
             unit.start()

@@ -160,6 +160,7 @@ class Site(unittest.TestCase):
         self.assertTrue(becomes_true(lambda: self.unit.control("relay 2") == "on"))
         self.assertTrue(becomes_true(
             lambda: b"Door" in self.unit.get("/events.cgi?format=csv&almmask=ffffffff")[2]))
+        self.assertIn("(-10/", self.unit.console("DATABASE").split("Door")[-1])  # archives take what is protected before it
         self.let_pass(20)
         self.assertTrue(becomes_true(lambda: self.unit.control("relay 2") == "off"))
         self.unit.control("contact 1 open")

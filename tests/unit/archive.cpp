@@ -3,10 +3,12 @@
 
 #include "archive/archivesettings.h"
 #include "archive/automatic.h"
-#include "archive/chosencameras.h"
 #include "archive/copying.h"
 #include "archive/filetree.h"
+#include "archive/partitioncopy.h"
+#include "board/chips/clock.h"
 #include "commands/filecommands.h"
+#include "os/clock.h"
 #include "recorded.h"
 #include "store/protection.h"
 #include "store/rotation.h"
@@ -19,6 +21,8 @@
 #include <map>
 
 namespace {
+
+using namespace std::chrono_literals;
 
 class archiving : public store_test {
   protected:
@@ -36,6 +40,48 @@ std::vector<stored_partition> recordings() {
     return fs_partitions_between(domain_selector::any, 0, INT32_MAX);
 }
 
+// All blocks of a partition, and what else it holds
+std::vector<std::string> contents_of(const std::string& path) {
+    std::vector<std::string> found;
+    partition_reader partition;
+    EXPECT_EQ(partition.open(path), 0) << path;
+    for (int i = 0; i < partition.entries(); ++i) {
+        index_info info;
+        std::vector<uint8_t> block;
+        EXPECT_TRUE(partition.get_index_info(i, info));
+        EXPECT_EQ(partition.read_block(info, block), 0);
+        found.emplace_back(block.begin(), block.end());
+    }
+    for (const section_type type : {SECTION_TEXT, SECTION_DATABASE, SECTION_XML}) {
+        EXPECT_EQ(partition.read_content(type, found.emplace_back()), 0);
+    }
+    return found;
+}
+
+TEST_F(archiving, copies_end_where_the_recording_ends) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    fs_set_camera_xml(domain_selector::any, "<camera/>");
+    open();
+    record(600); // goes round: the next one lies over an older one
+    close();
+    clock += 4'000'000; // and begins a partition
+    open();
+    record(5);
+    partition_copies_init();
+    ASSERT_EQ(fs_flush_write(control), 0);
+    const partition_place place = recordings().back().place;
+    const std::string copy = partition_copy_path(place);
+    EXPECT_FALSE(fs_is_complete(place));
+    close();
+    EXPECT_TRUE(fs_is_complete(place));
+    ASSERT_TRUE(file_copy_silent(copy, "/hdd0/copy.par"));
+    EXPECT_LT(contents(copy).size(), size_t(MIB / 4));
+    const std::vector<std::string> found = contents_of("/hdd0/copy.par");
+    EXPECT_EQ(found, contents_of(fs_partition_path(place)));
+    EXPECT_EQ(found.size(), 5U + 3);
+    EXPECT_EQ(found.back(), "<camera/>");
+}
+
 TEST_F(archiving, other_cameras_are_left_out) {
     record_on(std::make_shared<memory_disk>(16 * MIB));
     open();
@@ -43,9 +89,9 @@ TEST_F(archiving, other_cameras_are_left_out) {
     const audio_block_header elsewhere = {AUDIO_VERSION, AUDIO_PCM_8000, 2, 0, 800, int32_t(clock / 1000), 0};
     ASSERT_EQ(fs_write_audio(control, elsewhere, std::vector<uint8_t>(800)), WRITE_STORED); // not of camera 2
     close();
-    chosen_cameras_init();
+    partition_copies_init();
     const partition_place place = recordings().at(0).place;
-    const std::string chosen = chosen_cameras_path(place, mask64::only(2));
+    const std::string chosen = partition_copy_path(place, mask64::only(2));
     EXPECT_EQ(sys::open(chosen.c_str(), sys::open_write), -1);
     ASSERT_TRUE(file_copy_silent(chosen, "/hdd0/copy.par"));
     partition_reader copy;
@@ -164,7 +210,8 @@ class some_target : public archive_target {
   private:
     static bool is_log(const std::string& path) { return path.find("/archive") != path.npos; }
     file_sample look_into(const std::string& path) override {
-        return {tells_sizes ? int64_t(files[path].size()) : -1, files[path].substr(0, SAMPLE)};
+        const std::string file = has(path) ? files[path] : "";
+        return {tells_sizes ? int64_t(file.size()) : -1, file.substr(0, SAMPLE)};
     }
 };
 
@@ -176,7 +223,7 @@ class requests : public archiving {
         fs_set_logname("/datadrive", "/mdd0");
         fs_set_logname("/logdrive", "/mdd0");
         fs_mktree("/mdd0/logs/x");
-        chosen_cameras_init();
+        partition_copies_init();
         record_on(std::make_shared<memory_disk>(24 * MIB));
         max_prot_part_percent = 100;
         open();
@@ -214,7 +261,7 @@ class requests : public archiving {
         }));
     }
     std::string original(size_t partition) const {
-        return contents(chosen_cameras_path(before[partition].place, {}));
+        return contents(partition_copy_path(before[partition].place, {}));
     }
 
     static inline uint32_t last_id = 0;
@@ -362,9 +409,110 @@ TEST_F(requests, of_one_camera_leave_the_others_protected) {
     const auto files = target.recordings();
     ASSERT_EQ(files.size(), before.size());
     for (const stored_partition& partition : before) {
-        const std::string chosen = contents(chosen_cameras_path(partition.place, mask64::only(2)));
+        const std::string chosen = contents(partition_copy_path(partition.place, mask64::only(2)));
         EXPECT_TRUE(std::ranges::any_of(files, [&](const auto& file) { return file.second == chosen; }));
     }
+}
+
+TEST_F(requests, end_the_protection_of_each_stretch_that_is_there) {
+    record_on(std::make_shared<memory_disk>(4 * MIB), MIB, domain_number::secondary);
+    write_control* const second = fs_open_write(domain_number::secondary, true);
+    for (const int64_t time : {START, clock}) { // reaches over all the others
+        ASSERT_EQ(write_picture(second, 4, time), WRITE_STORED);
+    }
+    fs_close_write(second);
+    for (const size_t partition : {size_t(0), before.size() - 1}) {
+        user_event event;
+        event.name = "USER_" + std::to_string(partition);
+        event.start = before[partition].record.start_time + 1;
+        event.id = job.id = last_id + 1;
+        event.options = ARCHIVE_ENDS_PROTECTION;
+        job.items.emplace_back().asked = event;
+        user_events_add({event});
+    }
+    target.most = 2; // the first one's, and that of the second domain
+    EXPECT_EQ(archive(), ARCHIVE_NO_SERVER);
+    EXPECT_EQ(still_protected(), before.size() - 1);
+    target.most = INT_MAX;
+    std::erase_if(job.items, [](const archive_item& item) { return item.asked.name == "USER_0"; });
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_EQ(still_protected(), before.size() - 2);
+}
+
+TEST_F(requests, copy_the_partition_of_several_alarms_once) {
+    archive_item& alarm = job.items.emplace_back();
+    alarm.event = 1;
+    alarm.asked.start = before[0].record.start_time + 1;
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(archive(), ARCHIVE_DONE);
+        EXPECT_EQ(target.recordings().size(), 1U);
+        EXPECT_NE(target.log.find("File  video/"), std::string::npos);
+    }
+    target.files.clear(); // somebody has taken it away
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_EQ(target.recordings().size(), 1U);
+    job.items.clear();
+    EXPECT_EQ(archive(), ARCHIVE_DONE); // a person's stretch has a folder of its own
+    EXPECT_EQ(target.recordings().size(), 1 + before.size());
+}
+
+TEST_F(archiving, both_domains_go_on_where_the_last_archive_ended) {
+    for (const domain_number domain : {domain_number::primary, domain_number::secondary}) {
+        record_on(std::make_shared<memory_disk>(16 * MIB), MIB, domain);
+    }
+    partition_copies_init();
+    cont_last_video = 0;
+    open();
+    write_control* const second = fs_open_write(domain_number::secondary, true);
+    ASSERT_EQ(write_picture(second, 1, clock), WRITE_STORED);
+    ASSERT_EQ(fs_flush_write(second), 0);
+    record(90);
+    close();
+    EXPECT_TRUE(next_continuous().empty()); // they would be behind the one that is still written
+    fs_close_write(second);
+
+    some_target target;
+    for (target.most = 1; !next_continuous().empty(); target.most = INT_MAX) { // the server goes away once
+        archive_job job;
+        job.items = next_continuous();
+        archive_progress progress;
+        copy_recordings(target, job, progress);
+    }
+    EXPECT_EQ(target.recordings().size(), recordings().size());
+
+    open(); // and goes on in the newest one
+    record(1);
+    const int32_t begin = recordings().back().record.start_time;
+    next_continuous();
+    EXPECT_LT(cont_last_video, begin);
+}
+
+TEST_F(archiving, events_wait_for_a_while_until_their_partition_is_full) {
+    kernel::make_time_movable();
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    ftp_timed = ARCHIVE_ALWAYS;
+    cont_force_seconds = 600;
+    archive_item event;
+    event.asked.start = int32_t(timerfn_clock() / 1000);
+    const auto write = [&] {
+        ASSERT_EQ(write_picture(control, 1, timerfn_clock()), WRITE_STORED);
+        ASSERT_EQ(fs_flush_write(control), 0);
+    };
+    for (int pictures = 0; pictures < 20; ++pictures, time_pass(30s)) {
+        write();
+        EXPECT_FALSE(is_ready(event)) << pictures;
+    }
+    ftp_timed = ARCHIVE_DAILY; // which closes one a day
+    EXPECT_TRUE(is_ready(event));
+    ftp_timed = ARCHIVE_ALWAYS;
+    time_pass(5s);
+    write();
+    EXPECT_TRUE(is_ready(event));
+    cont_force_seconds = 0;
+    EXPECT_FALSE(is_ready(event));
+    time_pass(65s); // without a picture
+    EXPECT_TRUE(is_ready(event));
 }
 
 TEST_F(requests, of_all_recordings_go_on_where_the_last_ended) {
@@ -405,11 +553,16 @@ TEST(automatic_archives, have_their_times) {
     EXPECT_TRUE(is_due(MIDNIGHT + 3600));
     EXPECT_FALSE(is_due(MIDNIGHT + DAY - 1));
     EXPECT_FALSE(is_due(MIDNIGHT + DAY));
+    EXPECT_TRUE(is_due(MIDNIGHT + DAY + 7200));
+    schedule_was_set(); // as at a start
+    EXPECT_FALSE(is_due(MIDNIGHT + DAY + 7200));
+    schedule_begins();
     EXPECT_TRUE(is_due(MIDNIGHT + DAY + 7200)); // the unit was off at the time
     ftp_timed = ARCHIVE_POLLED;
     ftp_poll = 900;
     EXPECT_FALSE(is_due(MIDNIGHT + 900, MIDNIGHT));
     EXPECT_TRUE(is_due(MIDNIGHT + 901, MIDNIGHT));
+    EXPECT_TRUE(is_due(MIDNIGHT, MIDNIGHT + DAY)); // the clock was set back
     ftp_timed = 3;
     EXPECT_FALSE(is_due(MIDNIGHT + 3 * DAY));
 }

@@ -56,15 +56,17 @@ class store_test : public testing::Test {
         std::string mount;  // "/hdd0"
     };
 
-    void record_on(std::shared_ptr<memory_disk> disk, int64_t file_size = MIB) {
+    void record_on(std::shared_ptr<memory_disk> disk, int64_t file_size = MIB,
+                   domain_number domain = domain_number::primary) {
         const std::string number = std::to_string(disks.size());
         const used_disk& used = disks.emplace_back(disk, "DT" + number, "/hdd" + number);
         insert(used.device.c_str(), used.mount.c_str(), disk, true);
         const std::string realm = used.mount + "/video";
         fs_mktree((realm + "/x").c_str());
         ASSERT_TRUE(write_whole_file((realm + "/realm.vidcfg.ini").c_str(),
-                                     "file_size=" + std::to_string(file_size) + "\r\n"));
-        ASSERT_EQ(fs_add_full_realm(realm, 0, 0, domain_number::primary), 1);
+                                     "file_size=" + std::to_string(file_size) +
+                                         "\r\nrecord_domain=" + std::to_string(int(domain)) + "\r\n"));
+        ASSERT_EQ(fs_add_full_realm(realm, 0, 0, domain), 1);
         ASSERT_EQ(vid_allocate(used.mount), 1);
     }
 
