@@ -11,18 +11,25 @@ class datagram_pace {
   public:
     using time = os_clock::time_point;
 
-    size_t room(time now, size_t wanted); // bytes that may leave now
+    double room(time now, size_t wanted); // bytes that may leave now
     void sent(size_t bytes) { credit -= double(bytes); }
 
-    // So many bytes that left at this rate have arrived, and so many not. True when the rate is a new one.
-    bool learn(uint64_t arrived, uint64_t missing);
+    // Which measurement something belongs to that leaves now; 0: to none, since what left before it still
+    // waits on the way.
+    uint32_t measurement(time now) const { return now < settled ? 0 : count; }
+    void learn(uint32_t measurement, size_t size, bool has_arrived, time now);
 
   private:
-    double rate = 250e3; // bytes a second
+    void change_rate();
+
+    double rate = 64e3; // bytes a second
     double credit = 0;
     time last{};
     bool was_short = false;   // more would have left
     bool found_limit = false; // of the line
-    uint64_t known = 0;       // bytes that left at this rate,
-    uint64_t lost = 0;        // and those of them that didn't arrive
+
+    uint32_t count = 1;
+    time settled{};
+    double known = 0; // bytes of this measurement,
+    double lost = 0;  // and those of them that didn't arrive
 };

@@ -26,6 +26,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int COMMAND_MS = 4000;
+constexpr auto BREAK = 10s;          // of a line, that costs no picture
 constexpr auto OWNER_PATIENCE = 20s; // until a command tells who has connected
 
 sv_mask motion_cameras; // ip_stream_vmd_enable
@@ -208,13 +209,10 @@ void serve_command(daemon_connection& connection) {
 
 class tcp_line : public peer_line {
   public:
-    explicit tcp_line(int socket) : connection(socket, INT32_MAX, INT32_MAX) {}
+    explicit tcp_line(int socket) : connection(socket, INT32_MAX, INT32_MAX, BREAK) {}
 
-    size_t room() override {
-        const size_t waiting = queued - connection.sent_bytes();
-        return waiting < MOST_WAITING && img_heap_has_room(waiting) ? MOST_WAITING - waiting : 0;
-    }
-    size_t waiting() override { return queued - connection.sent_bytes() + connection.unsent_bytes(); }
+    size_t kept() override { return queued - connection.sent_bytes(); }
+    size_t waiting() override { return kept() + connection.unsent_bytes(); }
     void send(std::shared_ptr<const push_message> block, bool ahead) override {
         queued += block->header.size();
         for (const std::string_view piece : block->pieces) {

@@ -1,5 +1,6 @@
 #include "peers/serving.h"
 
+#include "os/clock.h"
 #include "peers/blocks.h"
 #include "pictures/audiochannels.h"
 #include "pictures/cameraxml.h"
@@ -20,8 +21,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int PROFILES = 8;
-constexpr auto WATCHED_PAUSE = 2s;      // after it one picture goes although the recordings fill the line
-constexpr size_t MOST_AHEAD = 64 << 10; // bytes that wait when a picture goes that builds on the last one
+constexpr auto FAILURE_PAUSE = 500ms;
 
 template <class T> std::string_view bytes(const T& record) {
     return {reinterpret_cast<const char*>(&record), sizeof record};
@@ -105,46 +105,43 @@ class served_stream : public picture_reader {
   private:
     // After a loss it begins again when it can go on for a while.
     bool has_room() override {
-        return is_recorded() ? line.room() >= peer_line::MOST_WAITING / 2 : line.waiting() == 0;
+        return is_recorded() ? line.room() >= peer_line::MOST_KEPT / 2 : line.waiting() == 0;
     }
 
     bool take(IMG_STRUCT* img) override {
         const size_t length = sizeof(data_message) + img->total();
-        if (length > LONGEST_MESSAGE) { // the other unit would hang up
+        if (length > LONGEST_MESSAGE || is_repeated(*img->pic)) { // the other unit would hang up
             imgrequest_release_image_structure(img);
             return true;
         }
-        if (length > line.room() || !(is_recorded() || has_turn(vid_format_is_key(img->pic->vid_format)))) {
+        if (length > line.room() || !(is_recorded() || has_turn(*img->pic))) {
             return false;
         }
         line.send(make_block(img, DATA_VIDEO, asked.stream, asked.server_camera), !is_recorded());
         return true;
     }
 
+    // Recordings have the line first.
     bool is_recorded() const { return asked.stream == STREAM_RECORD || asked.stream == STREAM_RECORD_ALARM; }
 
-    // What is only watched there takes what the recordings leave free, one stream after the other.
-    bool has_turn(bool is_key) {
+    bool has_turn(const pic_struct& pic) {
+        return line.turns.take({asked.source_camera, asked.stream}, vid_format_is_key(pic.vid_format),
+                               line.waiting(), os_clock::now());
+    }
+
+    // That there is no picture is said once a second. In a circle of units it would come back, more each
+    // time.
+    bool is_repeated(const pic_struct& pic) {
         const auto now = os_clock::now();
-        const void* first = nullptr;
-        if (line.waiting() > (is_key ? 0 : MOST_AHEAD) && now - line.last.load() < WATCHED_PAUSE) {
-            line.next.compare_exchange_strong(first, this);
-            return false;
-        }
-        first = line.next;
-        if (is_key && first && first != this && first != yielded_to) {
-            yielded_to = first;
-            return false;
-        }
-        line.next = yielded_to = nullptr;
-        line.last = now;
-        return true;
+        const bool is_failure = pic.size <= 0, is_repeated = is_failure && now - last_failure < FAILURE_PAUSE;
+        last_failure = is_failure && !is_repeated ? now : last_failure;
+        return is_repeated;
     }
 
     const stream_request_record asked;
     peer_line& line;
     const stream_request_record local;
-    const void* yielded_to = nullptr;
+    os_clock::time_point last_failure = {};
     attachment* reader; // the last member: pictures may come at once
 };
 
@@ -232,6 +229,11 @@ void tell_viewers(camera_number camera, const std::function<void(peer_line& line
 }
 
 } // namespace
+
+size_t peer_line::room() {
+    const size_t size = kept();
+    return size < MOST_KEPT && img_heap_has_room(size) ? MOST_KEPT - size : 0;
+}
 
 void serving_request(peer_transport transport, const stream_request_record& request) {
     transport_state& state = state_of(transport);

@@ -6,11 +6,10 @@
 
 #include "alarms/vmd.h"
 #include "net/push.h"
-#include "os/clock.h"
 #include "peers/protocol.h"
+#include "peers/turns.h"
 #include "pictures/picture.h"
 
-#include <atomic>
 #include <memory>
 
 enum class peer_transport { tcp, udp };
@@ -18,16 +17,15 @@ enum class peer_transport { tcp, udp };
 // The way to the other unit. Called on the distributing thread, so it must not wait.
 class peer_line {
   public:
-    static constexpr size_t MOST_WAITING = 8 << 20;
+    static constexpr size_t MOST_KEPT = 8 << 20; // for breaks of the line
 
     virtual ~peer_line() = default;
-    virtual size_t room() = 0;    // for more bytes
-    virtual size_t waiting() = 0; // bytes that have not left this machine
+    virtual size_t kept() = 0;    // bytes of what it was given
+    virtual size_t waiting() = 0; // the same, until they have left this machine
     virtual void send(std::shared_ptr<const push_message> block, bool ahead) = 0; // of what waits, if it can
 
-    // Of the pictures that are only watched there
-    std::atomic<const void*> next = nullptr; // the stream that was turned away first
-    std::atomic<os_clock::time_point> last = {};
+    size_t room(); // for more bytes
+    watched_turns turns;
 };
 
 // A request that was checked. Its pictures come once there is a line.

@@ -2,7 +2,8 @@
 #include "peers/blocks.h"
 #include "peers/history.h"
 #include "peers/ordering.h"
-#include "peers/pace.h"
+#include "peers/sender.h"
+#include "peers/turns.h"
 
 #include <algorithm>
 #include <deque>
@@ -193,22 +194,105 @@ TEST(Datagrams, KeepTheirRoomUntilTheyAreConfirmed) {
     EXPECT_TRUE(history.has_room(150));
 }
 
-// A line that loses a fiftieth anyway, and all that it has no room for
-TEST(DatagramPace, FollowsTheLine) {
-    for (const size_t line : {2'000, 20'000, 200'000}) { // bytes in 10 ms
-        datagram_pace pace;
-        auto now = os_clock::now();
-        size_t sent = 0, arrived = 0;
-        for (int step = 0; step < 12'000; ++step, now += 10ms) {
-            const size_t size = pace.room(now, 1 << 20), through = std::min(size, line) * 49 / 50;
-            pace.sent(size);
-            pace.learn(through, size - through);
-            sent += step < 6'000 ? 0 : size;
-            arrived += step < 6'000 ? 0 : through;
+// What goes into a line of so many bytes a millisecond, with a router that keeps 200 ms of them, comes out 20
+// ms later. It loses one datagram in so many by itself.
+struct narrow_line {
+    void put(std::string datagram, os_clock::time_point now) {
+        free = std::max(free, now);
+        offered += datagram.size();
+        if (free - now < 200ms && random() % loses_one_in != 0) {
+            free += std::chrono::microseconds(datagram.size() * 1000 / speed);
+            way.push_back({free + 20ms, std::move(datagram)});
         }
-        EXPECT_LT(sent, line * 6'000 * 11 / 10);
-        EXPECT_GT(arrived, line * 6'000 * 8 / 10);
     }
+
+    size_t speed;
+    unsigned loses_one_in;
+    std::mt19937 random = std::mt19937(1);
+    size_t offered = 0;
+    os_clock::time_point free = {};
+    std::deque<std::pair<os_clock::time_point, std::string>> way = {};
+};
+
+// Two units with such a line between them
+struct datagram_road {
+    void pass(os_clock::duration time) {
+        for (const auto end = to.now + time; to.now < end; to.now += 1ms) {
+            const auto datagrams = from.next(to.now);
+            for (const datagram_pieces& pieces : datagrams) {
+                line.put(std::string(pieces[0]).append(pieces[1]).append(pieces[2]), to.now);
+            }
+            from.have_left(datagrams.size(), to.now);
+            for (; !line.way.empty() && line.way.front().first <= to.now; line.way.pop_front()) {
+                to.order.take(as_bytes(line.way.front().second), to.now);
+            }
+            std::vector<resend_request> requests;
+            to.order.collect(to.now, requests);
+            for (const resend_request& asked : requests) {
+                reports.push_back({to.now + 20ms, asked});
+            }
+            for (; !reports.empty() && reports.front().first <= to.now; reports.pop_front()) {
+                const resend_request& asked = reports.front().second;
+                from.take_report(asked.position, asked.length, to.now);
+            }
+        }
+    }
+
+    void add(size_t size) {
+        auto block = std::make_shared<push_message>();
+        block->header = std::string(size, char('a' + blocks++ % 26));
+        all += block->header;
+        from.add(std::move(block), false);
+    }
+
+    narrow_line line;
+    datagram_sender from{PAYLOAD, (1 << 24) - 10'000};
+    receiver to = {};
+    std::deque<std::pair<os_clock::time_point, resend_request>> reports = {};
+    std::string all = {};
+    int blocks = 0;
+};
+
+TEST(DatagramSender, FillsANarrowLineAndLosesNothing) {
+    for (const size_t speed : {60, 600, 6000}) { // half a megabit, five and fifty
+        for (const unsigned loses_one_in : {100, 1'000'000}) {
+            datagram_road road{{speed, loses_one_in}};
+            const auto keep_full = [&road, speed](int seconds) {
+                for (int step = 0; step < seconds * 25; ++step) {
+                    road.add(road.from.waiting() < speed * 1000 ? speed * 80 : 0);
+                    road.pass(40ms);
+                }
+            };
+            keep_full(20);
+            const size_t offered = road.line.offered, came = road.to.came.size();
+            keep_full(20);
+            EXPECT_LT(road.line.offered - offered, speed * 20'000 * 112 / 100)
+                << speed << ", " << loses_one_in;
+            EXPECT_GT(road.to.came.size() - came, speed * 20'000 * 85 / 100) << speed << ", " << loses_one_in;
+            road.pass(10s);
+            EXPECT_TRUE(road.to.came == road.all) << speed << ", " << loses_one_in;
+            EXPECT_EQ(1, road.to.gaps) << speed << ", " << loses_one_in; // the start
+        }
+    }
+}
+
+TEST(DatagramSender, FollowsALineThatGetsNarrow) {
+    datagram_road road{{2000, 1000}};
+    const auto record = [&road](int seconds) {
+        for (int step = 0; step < seconds * 25; ++step) {
+            road.add(8000); // 200 bytes in a millisecond
+            road.pass(40ms);
+        }
+    };
+    record(10);
+    for (const size_t speed : {300, 2000, 0, 2000, 300}) { // 0: it is broken
+        road.line.loses_one_in = speed == 0 ? 1 : 1000;
+        road.line.speed = std::max<size_t>(speed, 1);
+        record(speed == 0 ? 3 : 10);
+    }
+    road.pass(5s);
+    EXPECT_TRUE(road.to.came == road.all);
+    EXPECT_EQ(1, road.to.gaps);
 }
 
 // A sender and a receiver with a bad line between them, in both directions
@@ -255,4 +339,23 @@ TEST(Datagrams, ArriveWholeOverABadLine) {
     }
     EXPECT_TRUE(to.came == all);
     EXPECT_EQ(1, to.gaps); // the start
+}
+
+TEST(WatchedTurns, TakeWhatRecordingsLeaveFree) {
+    watched_turns turns;
+    const watched_turns::stream one = {1, 0}, two = {2, 0}, three = {3, 0};
+    const auto start = os_clock::now();
+    EXPECT_TRUE(turns.take(one, true, 0, start));
+    EXPECT_FALSE(turns.take(two, true, 1, start));
+    EXPECT_FALSE(turns.take(three, true, 1, start));
+    EXPECT_FALSE(turns.take(one, true, 0, start)); // the second one was turned away first
+    EXPECT_TRUE(turns.take(two, true, 0, start));
+    EXPECT_FALSE(turns.take(three, true, 1, start));
+    EXPECT_FALSE(turns.take(one, true, 0, start));
+    EXPECT_TRUE(turns.take(one, true, 0, start)); // the third may have gone
+    EXPECT_TRUE(turns.take(one, false, 10'000, start));
+    EXPECT_FALSE(turns.take(one, false, 100'000, start));
+    EXPECT_FALSE(turns.take(one, true, 8 << 20, start + 1s)); // recordings fill the line
+    EXPECT_TRUE(turns.take(one, true, 8 << 20, start + 2s));
+    EXPECT_FALSE(turns.take(one, true, 8 << 20, start + 3s));
 }
