@@ -10,7 +10,6 @@
 #include "os/os.h"
 #include "os/thread.h"
 #include "unit/eventlog.h"
-#include "unit/records.h"
 
 #include <algorithm>
 #include <list>
@@ -106,8 +105,7 @@ void raise_alarm(bool failed) {
 }
 
 void send_mail(const std::string& name, uint32_t state) {
-    drive_mail_wanted.tell("Site-Id: " + field_text(boot_data_in_force().site_id) + "<br>\r\nDrive " + name +
-                           ": " + condition_text(state));
+    drive_mail_wanted.tell("Drive " + name + ": " + condition_text(state));
 }
 
 void set_standby(const std::string& name, bool standby, uint32_t& state) {

@@ -1,39 +1,64 @@
 #include "drives/cardtrouble.h"
 
+#include "base/errors.h"
 #include "board/hostfile.h"
 #include "disks/drivemgr.h"
 #include "fs/mounts.h"
 #include "fs/paths.h"
 #include "hub/sysvar.h"
+#include "os/clock.h"
 #include "os/task.h"
+
+#include <algorithm>
 
 using namespace std::chrono_literals;
 
 namespace {
 
 constexpr auto EVERY = 2s;
+constexpr auto PROOF = 1min; // without a failure: a worn card may take some writes, and refuse others
 
-sv_text<64> trouble;
+sv_text<80> trouble;
 soon_task& watcher = *new soon_task;
 
-bool card_refuses_writes() {
+struct card_fault {
+    int error;
+    const char* tells;
+    const char* helps;
+};
+constexpr card_fault faults[] = {
+    {sys::eio, "The memory card can't be written", "Copy it onto a new one"},
+    {sys::enospc, "The memory card can't be written: this machine's disk is full", "Make room there"},
+};
+
+std::shared_ptr<file_system> find_card() {
     std::string path;
     std::string_view rest;
-    const auto volume = fs_canonical_path("/appdrive", path) == 0 ? fs_find_mount(path, rest) : nullptr;
-    return volume && volume->refuses_writes();
+    return fs_canonical_path("/appdrive", path) == 0 ? fs_find_mount(path, rest) : nullptr;
+}
+
+void tell(const std::string& now, const std::string& said) {
+    trouble.set(now);
+    sysvar_changed("card_trouble");
+    host_say(said + ".");
+    drive_mail_wanted.tell(said);
 }
 
 // Asked from outside: whoever writes holds the volume's lock, and mails and logs are written there, too.
 soon_task::duration look() {
-    const std::string now = card_refuses_writes() ? "The memory card can't be written" : "";
-    if (now != trouble.get()) {
-        trouble.set(now);
-        sysvar_changed("card_trouble");
-        const std::string said =
-            now.empty() ? "The memory card can be written again"
-                        : now + ": events and settings are lost at the next restart. Put in another one";
-        host_say(said + ".");
-        drive_mail_wanted.tell(said);
+    static os_clock::time_point last_failure;
+    const auto card = find_card();
+    const int error = card ? card->write_error() : int(sys::enomedium);
+    const auto fault = std::ranges::find(faults, error, &card_fault::error);
+    const std::string before = trouble.get();
+    if (fault != std::end(faults)) {
+        last_failure = os_clock::now();
+        if (before != fault->tells) {
+            tell(fault->tells, std::string(fault->tells) +
+                                   ". Events and settings are lost at the next restart. " + fault->helps);
+        }
+    } else if (error == 0 && !before.empty() && os_clock::now() - last_failure >= PROOF) {
+        tell("", "The memory card can be written again");
     }
     return EVERY;
 }

@@ -123,8 +123,8 @@ class open_folder {
 class file_system {
   public:
     virtual ~file_system() = default;
-    virtual int unmount() { return 0; }                   // makes everything durable
-    virtual bool refuses_writes() const { return false; } // its disk is there, and failed the latest one
+    virtual int unmount() { return 0; }           // makes everything durable
+    virtual int write_error() const { return 0; } // why its disk takes no writes; 0: it does
 
     // flags are sys::open_flag, mode a permission mask. Folders of the path are there.
     virtual int open(std::string_view path, uint32_t flags, uint32_t mode, std::unique_ptr<open_file>& file);

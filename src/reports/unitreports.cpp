@@ -84,6 +84,10 @@ void tell_cameras(const camera_report& report) {
     }
 }
 
+void mail_drive(const std::string& text) {
+    send_mail({.subject = "Disk", .text = mail_line("Site-Id", safe_get_site_id()) + text});
+}
+
 void mail_recording(const std::string& state) {
     if (mail_wanted(MAIL_CAMERAS)) {
         send_mail({.subject = "System Exception",
@@ -104,6 +108,6 @@ void unit_reports_start() {
     }
     arc_report_startup();
     camera_reports.listen(tell_cameras);
-    drive_mail_wanted.listen([](const std::string& text) { send_mail({.subject = "Disk", .text = text}); });
+    drive_mail_wanted.listen(mail_drive);
     record_trouble_changed.listen(mail_recording);
 }

@@ -248,8 +248,8 @@ bool open_partition::close() {
     save_realm(of);
     if (!faulty) {
         std::lock_guard guard(store_lock);
-        const bool is_new = before.order == 0;
-        of->lacks_room &= !is_new && std::ranges::count(of->partitions, 0u, &partition_state::order) > 0;
+        const bool has_new = std::ranges::count(of->partitions, 0u, &partition_state::order) > 0;
+        of->lacks_room = of->lacks_room && before.order != 0 && has_new;
     }
     if (!faulty && of->failures.exchange(0) >= MAX_FAULTS) {
         log_printf(LOG_DEBUG, "FSIMAGEP: Detected recovery of realm %d on path %s\n", of->number,

@@ -191,6 +191,7 @@ void write_control::count_result(write_result result) {
         losses.failing_since = 0;
         warned = false;
     } else if (result == WRITE_FAILED) {
+        refused = true;
         ++losses.blocks;
         if (losses.failing_since == 0) {
             losses.failing_since = now;
@@ -206,8 +207,9 @@ int write_control::store(std::span<const uint8_t> header, std::span<const uint8_
     const size_t size = header.size() + content.size();
     const size_t text = pending_text(domain);
     guard held(lock);
-    last_came = arrival::now();
-    waiting_since = waiting_since.value_or(last_came);
+    const arrival::time_point now = arrival::now();
+    waiting_since = is_waiting(now) ? waiting_since : now;
+    last_came = now;
     const write_result result = make_room(held, size, text, time);
     count_result(result);
     if (result != WRITE_STORED) {
@@ -317,14 +319,15 @@ write_losses write_control::get_losses() {
     return losses;
 }
 
+// What came and is lost counts until nothing more is to be stored.
+bool write_control::is_waiting(arrival::time_point now) const {
+    return waiting_since && (gathered() > 0 || now - last_came < 2 * PATIENCE);
+}
+
 bool write_control::is_stuck() {
     guard held(lock);
     const arrival::time_point now = arrival::now();
-    if (gathered() == 0 && now - last_came >= 2 * PATIENCE) {
-        waiting_since.reset(); // what came is lost, and nothing more is to be stored
-    }
-    const bool fails = refused || !current || losses.failing_since != 0;
-    return waiting_since && now - *waiting_since >= (fails ? PATIENCE : SLOWEST);
+    return is_waiting(now) && now - *waiting_since >= (refused ? PATIENCE : SLOWEST);
 }
 
 soon_task::duration write_control::commit_all() {
@@ -365,10 +368,10 @@ bool write_control::commit(const partition_pointer& partition, bool with_index) 
         return false;
     }
     held.lock();
-    refused = false;
     const uint32_t pictures = partition->take_stored();
     losses.stored += pictures;
-    if (pictures > 0 || (waiting > 0 && partition->is_announced())) { // else nobody would find it
+    if (partition->is_announced() && (waiting > 0 || pictures > 0)) { // else nobody would find it
+        refused = false;
         waiting_since.reset();
     }
     partition->waiting -= waiting;

@@ -46,6 +46,7 @@ struct write_control {
   private:
     using partition_list = std::deque<partition_pointer>;
     using guard = std::unique_lock<std::mutex>;
+    using arrival = std::chrono::steady_clock; // pictures come in the host's time
 
     // With the lock held
     write_result make_room(guard& held, size_t size, size_t text, int32_t time);
@@ -55,6 +56,7 @@ struct write_control {
     void leave_current();
     size_t gathered() const;
     int uncommitted() const; // blocks that no disk has taken
+    bool is_waiting(arrival::time_point now) const;
     partition_list all_on(const realm_pointer& of) const;
     void count_result(write_result result);
 
@@ -84,11 +86,9 @@ struct write_control {
     int flushes_done = 0;
     int flush_result = 0;
     write_losses losses;
-    // Pictures come in the host's time.
-    using arrival = std::chrono::steady_clock;
     std::optional<arrival::time_point> waiting_since; // for a disk to take any of the blocks
-    bool refused = false;                             // the last write, or there is no disk
     arrival::time_point last_came;
+    bool refused = false; // a block, or a write to a disk, and none has been taken since
     bool warned = false;
     std::string xml;
     std::map<uint32_t, std::vector<uint8_t>> layouts; // the latest of each output, with its header

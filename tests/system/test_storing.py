@@ -6,6 +6,7 @@ import tempfile
 import unittest
 
 from test_recorder import recorded, seconds_shown
+from test_reports import MailServer
 from unit import NO_CAMERAS, Unit, becomes_true
 
 ONE_CAMERA = [*NO_CAMERAS[2:], "--camera", "1=test:160x120"]
@@ -49,6 +50,28 @@ class Storing(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: recorded(unit)))
             unit.get("/drv_alloc.cgi?table=drv&action=deallocate&mountpoint=/hdd0")
             unit.wait_line("Nothing is recorded: No disk is used for recordings.")
+
+    def test_a_unit_that_stores_sound_alone_records(self):
+        patience = 20  # seconds for a slow disk
+        with Unit(*NO_CAMERAS, "--microphone", "1=tone") as unit:
+            unit.console("svars aud_rec_mask[0] 1")
+            self.assertTrue(becomes_true(lambda: any(last - first > patience + 3 for first, last in recorded(unit))))
+            self.assertEqual(trouble(unit), "")
+            self.assertNotIn("Nothing is recorded", unit.output())
+
+    def test_a_memory_card_that_takes_no_more_writes_is_told(self):
+        with Unit("--movable-time", *NO_CAMERAS) as unit, MailServer(unit.port(25)) as server:
+            unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1", "svars smtp_recipient a@x.org")
+            unit.control(f"disk card fail-write {2**31 - 1}")
+            unit.console("svars site_id Harbour")
+            unit.wait_line("The memory card can't be written. Events and settings are lost at the next restart.")
+            self.assertIn("card_trouble = The memory card can't be written", unit.console("svars card_trouble"))
+            self.assertTrue(becomes_true(lambda: server.sessions and "QUIT" in server.sessions[0]))
+            self.assertIn("Subject: Disk", server.sessions[0])
+            unit.control("disk card fail-write 0")
+            unit.console("svars site_id Depot")
+            self.assertTrue(becomes_true(
+                lambda: unit.control("time +60") and "The memory card can be written again." in unit.output()))
 
     def test_a_data_folder_without_its_disk_gets_a_new_one(self):
         unit = Unit()

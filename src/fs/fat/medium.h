@@ -13,22 +13,23 @@ class medium {
   public:
     open_device device;
     mutable std::atomic<bool> has_failed = false; // so the volume may be left half changed
-    mutable std::atomic<bool> refuses = false;    // the latest write
+    mutable std::atomic<int> write_error = 0;     // until something written after it has become durable
 
     int read(int64_t place, void* buffer, size_t size) const {
         return is_other ? int(sys::emediachanged) : noted(read_all(device, place, buffer, size));
     }
     int write(int64_t place, const void* data, size_t size) const {
-        const int error = is_other ? int(sys::emediachanged) : noted(write_all(device, place, data, size));
-        refuses = error != 0 && error != sys::emediachanged;
-        return error;
+        return is_other ? int(sys::emediachanged) : written(write_all(device, place, data, size));
     }
     int clear(int64_t place, uint64_t size) const {
-        return is_other ? int(sys::emediachanged) : noted(clear_all(device, place, size));
+        return is_other ? int(sys::emediachanged) : written(clear_all(device, place, size));
     }
-    int sync() const { // what was written is durable
-        int64_t result = device.ioctl(IOC_SYNC_CACHE);
-        return noted(result < 0 ? int(-result) : 0);
+    int sync() const { // what was written is durable: many disks tell only now that they can't write
+        const int64_t result = device.ioctl(IOC_SYNC_CACHE);
+        const int error = noted(result < 0 ? int(-result) : 0);
+        if (error || is_unproven.exchange(false))
+            write_error = error;
+        return error;
     }
 
   private:
@@ -39,8 +40,15 @@ class medium {
             is_other = true;
         return error;
     }
+    int written(int error) const {
+        is_unproven = error == 0;
+        if (error)
+            write_error = error;
+        return noted(error);
+    }
 
-    mutable std::atomic<bool> is_other = false; // than the one that was mounted: hands off
+    mutable std::atomic<bool> is_unproven = false; // since the latest write
+    mutable std::atomic<bool> is_other = false;    // than the one that was mounted: hands off
 };
 
 } // namespace fat

@@ -59,7 +59,7 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     ~volume() override { unmount(); }
 
     int unmount() override;
-    bool refuses_writes() const override { return !gone && raw.refuses; }
+    int write_error() const override { return raw.write_error; }
     int open(std::string_view path, uint32_t flags, uint32_t mode, std::unique_ptr<open_file>& file) override;
     int opendir(std::string_view path, std::unique_ptr<open_folder>& opened) override;
     int stat(std::string_view path, sys::file_status& status) override;
