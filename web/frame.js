@@ -2,6 +2,7 @@
 // lamp that leads to what is wrong.
 
 import { archiveTrouble } from "/archive.js";
+import { mailTrouble } from "/mailing.js";
 import { duration, oldest } from "/timeline.js";
 import { has, mayChange, membersOf, variables, watch, watchAgain } from "/unit.js";
 
@@ -18,6 +19,7 @@ const SOME = "1"; // pictures are lost, but others recorded: "record_loss"
 const known = new Map();
 const members = mask => [mask ?? []].flat().some(Number);
 const lasts = mask => members(mask) && "Alarm";
+const small = sentence => `${sentence[0].toLowerCase()}${sentence.slice(1)}`;
 let seesAll = false; // who lacks cameras isn't told how they are
 
 function withoutPicture(failed, live, titles) {
@@ -41,14 +43,16 @@ function recordsNothing(atRest, atAlarm, site, live, ...chosen) {
 const CAUSES = [
     { variable: "record_trouble", others: ["record_loss"], page: "/settings/disks.html",
         tells: (reason, loss) => reason && `${loss === SOME ? "Pictures are lost" : "Not recording"}: `
-            + `${reason[0].toLowerCase()}${reason.slice(1)}` },
+            + small(reason) },
     { variable: "global_rec_rate", others: RATES, page: "/settings/recording.html", tells: recordsNothing },
     { variable: "record_shortage", page: "/settings/recording.html",
-        tells: reason => reason && `Recordings get shorter: ${reason[0].toLowerCase()}${reason.slice(1)}` },
+        tells: reason => reason && `Recordings get shorter: ${small(reason)}` },
     { variable: "card_trouble", page: "/settings/disks.html", tells: reason => reason },
     { variable: "zone_active", page: "/events.html", tells: lasts },
     { variable: "vmd_active", page: "/events.html", tells: lasts },
     { variable: "cam_fail_mask", others: ["live_cam", "c_title"], page: "/", tells: withoutPicture },
+    { variable: "mail_trouble", page: "/settings/messages.html", // the page tells it whole
+        tells: trouble => trouble && `Mail doesn't arrive: ${small(mailTrouble(trouble)).replace(/\.( .*)?$/, "")}` },
     { variable: "arch_status", page: "/settings/archive.html", tells: archiveTrouble },
     { variable: "open_to_all", page: "/settings/users.html", tells: what => what && `Open to everybody: ${what}` },
     { variable: "safemode", page: "/settings/system.html", tells: reason => reason && `Safe mode: ${reason}` },

@@ -216,8 +216,11 @@ void tell_people(const motion_trigger& trigger, uint32_t mode) {
         sms_report("VMD", {camera, zone});
     }
     if (mail_wanted(MAIL_MOTION)) {
+        const std::string where = safe_get_cam_title(trigger.camera) +
+                                  local_time_text(time_current_secs(), ", at %H:%M:%S on %d-%m-%Y");
         const std::string text = mail_line("Site-Id", safe_get_site_id()) +
-                                 mail_line("Activating-Channel", camera) + mail_line("Zone", zone);
+                                 mail_line("Activating-Channel", camera) + mail_line("Zone", zone) +
+                                 mail_line("Camera", where);
         send_mail({.subject = "VMD-Report",
                    .text = text,
                    .camera = mode & MAIL_PICTURE ? trigger.camera.number() : 0,

@@ -117,6 +117,7 @@ class archiver {
 
     unsent_texts::texts wishes();
     void take_wishes(const unsent_texts::texts& places);
+    void forget_wishes();
     void begin_soon(const request_key& request);
     duration work();
     void find_requests();
@@ -153,9 +154,9 @@ void archiver::start() {
     last_archive = time_current_secs();
     task.start("FTP_DL", [this] { return work(); });
     task.run_soon();
-    kept_wishes.start(
-        "archives", [this] { return wishes(); },
-        [this](const unsent_texts::texts& places) { take_wishes(places); });
+    kept_wishes.start("archives", {[this] { return wishes(); },
+                                   [this](const unsent_texts::texts& places) { take_wishes(places); },
+                                   [this] { forget_wishes(); }});
 }
 
 // To copy all events somewhere now: by the names of the places
@@ -178,6 +179,11 @@ void archiver::take_wishes(const unsent_texts::texts& places) {
         place != std::end(LOG_NAMES) ? begin_soon({archive_place(place - LOG_NAMES), request_kind::events})
                                      : void();
     }
+}
+
+void archiver::forget_wishes() {
+    std::lock_guard guard(lock);
+    std::erase_if(waiting, [](const auto& wish) { return wish.first.kind == request_kind::events; });
 }
 
 // With the lock held

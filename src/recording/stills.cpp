@@ -11,6 +11,32 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
+
+namespace {
+
+replay_wish wish_for(int camera, int32_t time) {
+    replay_wish wish;
+    wish.cameras = mask64::only(camera);
+    wish.clock = time * int64_t(1000);
+    wish.pictures = 1;
+    return wish;
+}
+
+int store_first(const replay_wish& wish, const std::string& path,
+                const std::function<bool(const replayed_picture&)>& suits) {
+    bool written = false;
+    const auto show = [&](const replayed_picture& picture) {
+        written =
+            suits(picture) &&
+            write_whole_file(path.c_str(), build_jfif_image(picture.header, picture.text, picture.data));
+        return written;
+    };
+    replay_run(wish, {show, [] { return true; }});
+    return written ? 0 : -1;
+}
+
+} // namespace
 
 int record_alarm_pic(int camera, const std::string& path, const std::string& resolution,
                      const std::string& alarm_text) {
@@ -38,23 +64,16 @@ int record_pic(int camera, const std::string& drive, const std::string& name) {
 
 int record_stored_pic(int camera, const std::string& path, int32_t time, int window,
                       const std::string& alarm_text) {
-    replay_wish wish;
-    wish.cameras = mask64::only(camera);
-    wish.clock = time * int64_t(1000);
-    wish.pictures = 1;
+    replay_wish wish = wish_for(camera, time);
     wish.text = alarm_text;
     wish.text_window = window;
-    bool written = false;
-    const auto show = [&](const replayed_picture& picture) {
-        if (window > 0 && std::abs(picture.header.session_time - time) > window) {
-            return false;
-        }
-        const std::string jpeg = build_jfif_image(picture.header, picture.text, picture.data);
-        written = write_whole_file(path.c_str(), jpeg);
-        return true;
-    };
-    replay_run(wish, {show, [] { return true; }});
-    return written ? 0 : -1;
+    return store_first(wish, path, [](const replayed_picture&) { return true; });
+}
+
+int record_past_pic(int camera, const std::string& path, int32_t time, int window) {
+    return store_first(wish_for(camera, time), path, [=](const replayed_picture& picture) {
+        return std::abs(int64_t(picture.header.session_time) - time) <= window;
+    });
 }
 
 int delete_stored_pic(const std::string& path) {

@@ -10,7 +10,8 @@ int record_alarm_pic(int camera, const std::string& path, const std::string& res
                      const std::string& alarm_text = "");
 int record_pic(int camera, const std::string& drive, const std::string& name); // "/drive/name"
 
-// A recorded one, within so many seconds of the time: that with the alarm text, or the nearest.
+// A recorded one: that with the alarm text within so many seconds of the time, or the nearest.
 int record_stored_pic(int camera, const std::string& path, int32_t time, int window,
                       const std::string& alarm_text);
+int record_past_pic(int camera, const std::string& path, int32_t time, int window); // none from further away
 int delete_stored_pic(const std::string& path);

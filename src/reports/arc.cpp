@@ -24,9 +24,10 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
 #include <mutex>
 #include <optional>
+#include <sstream>
+#include <utility>
 
 notice<bool> arc_failing("reports fail");
 
@@ -95,9 +96,8 @@ std::string crlf(const std::string& line) {
 
 // Events
 
+// With the lock held
 void insert(arc_event event) {
-    std::lock_guard guard(lock);
-    event.number = ++last_number;
     const auto is_of_source = [&](const arc_event& other) {
         return other.list == event.list && other.source == event.source;
     };
@@ -109,7 +109,6 @@ void insert(arc_event event) {
         const auto place = std::ranges::upper_bound(events, order(event), {}, order);
         events.insert(place, std::move(event));
     }
-    task.run_soon();
 }
 
 void add(arc_event event, const std::string& log) {
@@ -117,7 +116,12 @@ void add(arc_event event, const std::string& log) {
         return;
     }
     errlog_printf("Alarm-Log : %s", log.c_str());
-    insert(std::move(event));
+    {
+        std::lock_guard guard(lock);
+        event.number = ++last_number;
+        insert(std::move(event));
+    }
+    task.run_soon();
     unsent.changed();
 }
 
@@ -125,25 +129,41 @@ unsent_texts::texts events_as_texts() {
     std::lock_guard guard(lock);
     unsent_texts::texts texts;
     for (const arc_event& event : events) {
-        texts.push_back(strprintf("%d,%d,%u,%d,", event.list, event.source, event.wanted_by, event.time) +
+        texts.push_back(strprintf("%d %d %u %d ", event.list, event.source, event.wanted_by, event.time) +
                         event.lines);
     }
     return texts;
 }
 
-void insert_texts(const unsent_texts::texts& texts) {
-    for (const std::string& text : texts) {
-        arc_event event = {};
-        int list = 0;
-        int length = 0;
-        if (std::sscanf(text.c_str(), "%d,%d,%u,%d,%n", &list, &event.source, &event.wanted_by, &event.time,
-                        &length) == 4 &&
-            length > 0 && list >= ZONE_ALARMS && list <= DETECTORS) {
-            event.list = event_list(list);
-            event.lines = text.substr(size_t(length));
-            insert(std::move(event));
+std::optional<arc_event> event_of(const std::string& text) {
+    arc_event event = {};
+    int list = -1;
+    std::istringstream fields(text);
+    fields >> list >> event.source >> event.wanted_by >> event.time;
+    std::getline(fields.ignore(), event.lines, '\0');
+    event.list = event_list(std::clamp<int>(list, ZONE_ALARMS, DETECTORS));
+    return fields && event.list == list ? std::optional(event) : std::nullopt;
+}
+
+// What has been reported since the start comes behind it.
+void add_left(const unsent_texts::texts& texts) {
+    {
+        std::lock_guard guard(lock);
+        std::vector<arc_event> newer = std::exchange(events, {});
+        for (const std::string& text : texts) {
+            if (std::optional<arc_event> event = event_of(text)) {
+                event->number = ++last_number;
+                insert(std::move(*event));
+            }
         }
+        std::ranges::for_each(newer, [](arc_event& event) { insert(std::move(event)); });
     }
+    task.run_soon();
+}
+
+void forget_events() {
+    std::lock_guard guard(lock);
+    events.clear();
 }
 
 void add_exception(event_list list, int source, const std::string& line, const std::string& log) {
@@ -507,5 +527,5 @@ void arc_init() {
 
 void arc_start() {
     task.start("ADIAL", report_all);
-    unsent.start("reports", events_as_texts, insert_texts);
+    unsent.start("reports", {events_as_texts, add_left, forget_events});
 }

@@ -7,7 +7,6 @@
 #include "base/number.h"
 #include "commands/mci.h"
 #include "fs/wholefile.h"
-#include "hub/hooks.h"
 #include "hub/sysvar.h"
 #include "net/connection.h"
 #include "net/netmgr.h"
@@ -42,7 +41,7 @@ std::atomic<uint32_t> enabled, test, picture_4_by_3 = 1, picture_as_file, loggin
 sv_text<32> dial_profile;
 sv_text<132> mail_server;
 sv_text<80> recipients, recipient_names, reply_to, reply_to_name, sender, sender_name;
-sv_text<256> user, password, last_error;
+sv_text<256> user, password, last_error, trouble;
 
 mail_queue& queue = *new mail_queue;
 soon_task& task = *new soon_task;
@@ -178,6 +177,20 @@ void keep_result(const smtp_result& result, bool is_test) {
     sysvar_changed("smtp_test");
 }
 
+// Why the latest mail hasn't arrived, as "535 ..." with the code of "smtp_test". A test can only take it
+// back. Who has neither a server nor chosen what is mailed misses none.
+void keep_trouble(const smtp_result& result, bool is_test) {
+    const bool is_missed = enabled != 0 || !mail_server.get().empty();
+    if (result.code != 0 && (is_test || !is_missed || queue.is_early())) {
+        return;
+    }
+    const std::string before = trouble.get();
+    trouble.set(result.code == 0 ? "" : strprintf("%d ", result.code) + one_line(result.error));
+    if (trouble.get() != before) {
+        sysvar_changed("mail_trouble");
+    }
+}
+
 // The event log hears once that mail fails, and once that it arrives again.
 void tell_change(const smtp_result& result) {
     static bool works = true;
@@ -224,6 +237,7 @@ bool send_now(waiting_mail& mail) {
         errlog_printf("Mail: dropped, since it was refused: %s", subject.c_str());
     }
     keep_result(result, mail.is_test);
+    keep_trouble(result, mail.is_test);
     return result.code == 0 || result.is_final || mail.is_test;
 }
 
@@ -242,24 +256,25 @@ bool network_is_ready() {
 }
 
 soon_task::duration send_waiting() {
-    if (const auto pause = queue.pause(); pause > soon_task::duration(0)) {
+    if (const auto pause = queue.pause(mail_step::sending); pause > soon_task::duration(0)) {
         return pause;
     }
     if (!network_is_ready()) {
         return 1s;
     }
-    if (std::optional<waiting_mail> next = queue.take()) {
-        send_now(*next) ? queue.end(*next) : queue.give_back(std::move(*next));
+    if (std::optional<waiting_mail> next = queue.take(mail_step::sending)) {
+        send_now(*next) ? queue.end(*next) : queue.put_off(std::move(*next));
     }
     return 0s;
 }
 
-// Live, or from the recording when the unit has started again since
+// Live, or from the recording when that moment has passed, as after a restart. Its name has never been taken.
 std::string take_picture(const mail_message& message) {
-    const std::string path = strprintf("/datadrive/vmd_cam%d_%d.jpg", message.camera, int(timerfn_now()));
+    const std::string path =
+        strprintf("/datadrive/vmd_cam%d_%d.jpg", message.camera, int(timerfn_clock() & INT32_MAX));
     const std::string size = get_trans_profile_number(message.size, false) >= 0 ? message.size : "LO";
-    const bool is_late = message.shown != 0 && time_current_secs() - message.shown > LATE;
-    const int result = is_late ? record_stored_pic(message.camera, path, message.shown, LATE, "")
+    const bool is_late = time_current_secs() - message.shown > LATE;
+    const int result = is_late ? record_past_pic(message.camera, path, message.shown, LATE)
                                : record_alarm_pic(message.camera, path, size);
     if (result != 0) {
         log_printf(LOG_DEBUG, "MAILSRV: no picture of camera %d for the mail\n", message.camera);
@@ -268,11 +283,18 @@ std::string take_picture(const mail_message& message) {
 }
 
 soon_task::duration take_pictures() {
-    while (const std::optional<mail_message> next = queue.without_picture()) {
-        queue.add_picture(next->message_id, take_picture(*next));
+    while (std::optional<waiting_mail> next = queue.take(mail_step::picture)) {
+        next->message.attachment = take_picture(next->message);
+        next->message.camera = 0;
+        queue.give_back(std::move(*next));
         task.run_soon();
     }
-    return queue.pause_for_pictures();
+    return queue.pause(mail_step::picture);
+}
+
+void work_soon() {
+    task.run_soon();
+    photographer.run_soon();
 }
 
 // So that whoever gets a mail twice sees it once
@@ -291,8 +313,7 @@ void post(waiting_mail mail) {
         mail.message.shown = time_current_secs();
     }
     queue.add(std::move(mail));
-    task.run_soon();
-    photographer.run_soon();
+    work_soon();
 }
 
 std::string site_line() {
@@ -345,14 +366,13 @@ void mail_init() {
         {"smtp_logging", logging, 1},
         {"smtp_test", test, SV_NO_STORE | SV_MAY_WAIT, test_changed},
         {"smtp_error", last_error, SV_READ_ONLY | SV_NO_STORE},
+        {"mail_trouble", trouble, SV_READ_ONLY | SV_NO_STORE},
     });
     mci_add(mci_table::main, {{"MAILTEST", send_test_mail}});
-    factory_reset.listen([] { queue.clear(); });
 }
 
 void mail_start() {
+    queue.start(work_soon);
     task.start("MAIL", send_waiting);
-    task.run_soon(); // for what the last run has left
     photographer.start("MAIL_PICTURES", take_pictures);
-    photographer.run_soon();
 }

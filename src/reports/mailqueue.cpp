@@ -3,8 +3,8 @@
 #include "base/files.h"
 #include "base/format.h"
 #include "base/number.h"
+#include "base/sections.h"
 #include "base/text.h"
-#include "fs/wholefile.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
@@ -18,14 +18,10 @@ using namespace std::chrono_literals;
 constexpr size_t MOST_WAITING = 100;
 constexpr std::chrono::minutes PAUSES[] = {1min, 5min, 15min, 30min};
 constexpr int MOST_TRIES = 50; // which take a day
-constexpr auto UNTIL_DRIVE_IS_THERE = 10s;
+constexpr auto EARLY = 2min;
+constexpr int32_t LONGEST_MOVE = 3600; // seconds that a camera may take to show something
 
-constexpr char FOLDER[] = "/datadrive/unsent";
 constexpr std::string_view PICTURES = "/datadrive/";
-
-std::string path_of(int file) {
-    return strprintf("%s/%d.txt", FOLDER, file);
-}
 
 // Only what can't be anything but a picture: others may write into the folder.
 std::string picture_name(std::string_view path) {
@@ -46,7 +42,7 @@ template <class Number> std::string optional_text(const std::optional<Number>& v
 }
 
 // Lines of "name=value", an empty one, and the text
-std::string file_text(const waiting_mail& mail) {
+std::string text_of(const waiting_mail& mail) {
     const mail_message& message = mail.message;
     std::string text;
     const auto add = [&](const char* name, const std::string& value) {
@@ -72,7 +68,7 @@ std::string file_text(const waiting_mail& mail) {
     return text + "\n" + message.text;
 }
 
-waiting_mail read_text(const std::string& text) {
+waiting_mail mail_of(const std::string& text) {
     const size_t end = std::min(text.find("\n\n"), text.size());
     const std::vector<text_section> sections = read_sections("[mail]\n" + text.substr(0, end));
     const auto value = [&](std::string_view name) {
@@ -104,9 +100,16 @@ waiting_mail read_text(const std::string& text) {
             .tries = number("tries").value_or(0)};
 }
 
-// The clock may be set meanwhile.
+// The clock may have been set back since.
 os_clock::time_point when_shown(const mail_message& message) {
-    return os_clock::now() + std::chrono::seconds(std::clamp(message.shown - time_current_secs(), 0, 3600));
+    const int64_t left = int64_t(message.shown) - time_current_secs();
+    return os_clock::now() + std::chrono::seconds(left > LONGEST_MOVE ? 0 : std::max<int64_t>(left, 0));
+}
+
+void delete_picture(const waiting_mail& mail) {
+    if (!mail.message.attachment.empty()) {
+        sys::unlink(mail.message.attachment.c_str());
+    }
 }
 
 } // namespace
@@ -116,151 +119,125 @@ void mail_message::count(const mail_message& later) {
     last = std::max(later.time, later.last);
 }
 
-// What the last run has left, once the drive is there
-void mail_queue::load() {
-    if (loaded) {
-        return;
-    }
-    sys::mkdir(FOLDER);
-    sys::directory* folder = sys::opendir(FOLDER);
-    loaded = folder != nullptr;
-    for (sys::directory_entry entry; loaded && sys::readdir(folder, &entry);) {
-        const int number = leading_number(entry.name).value_or(0);
-        std::string text;
-        if (number > 0 && read_whole_file(path_of(number).c_str(), text)) {
-            waiting.push_back(read_text(text));
-            waiting.back().file = number;
-            waiting.back().due = when_shown(waiting.back().message);
-            last_file = std::max(last_file.load(), number);
-        }
-    }
-    if (folder) {
-        sys::closedir(folder);
-    }
+void mail_queue::start(std::function<void()> wake) {
+    started = os_clock::now();
+    const auto add = [this, wake](const unsent_texts::texts& texts) {
+        add_left(texts);
+        wake();
+    };
+    unsent.start("mails", {[this] { return as_texts(); }, add, [this] { forget(); }});
 }
 
-// The old file stays until the new one is whole.
-void mail_queue::keep(waiting_mail& mail) {
-    if (mail.is_test || !loaded) {
+bool mail_queue::is_early() const {
+    return os_clock::now() - started < EARLY;
+}
+
+// Nobody else waits while the pictures of what is gone are deleted.
+void mail_queue::change(const std::function<void(mails& gone)>& work) {
+    mails gone;
+    {
+        std::lock_guard guard(lock);
+        work(gone);
+    }
+    std::ranges::for_each(gone, delete_picture);
+    unsent.changed();
+}
+
+mail_queue::mails::iterator mail_queue::find(const waiting_mail& mail) {
+    return std::ranges::find(waiting, mail.message.message_id,
+                             [](const waiting_mail& other) { return other.message.message_id; });
+}
+
+// Of one cause only the first one waits, and counts the next.
+void mail_queue::join(const std::string& cause, mails& gone) {
+    const auto is_same = [&](const waiting_mail& mail) {
+        return !mail.is_taken && !cause.empty() && mail.message.cause == cause;
+    };
+    const auto first = std::ranges::find_if(waiting, is_same);
+    const auto next = std::find_if(first == waiting.end() ? first : first + 1, waiting.end(), is_same);
+    if (next == waiting.end()) {
         return;
     }
-    const int newer = ++last_file;
-    if (!write_lasting_file(path_of(newer).c_str(), file_text(mail))) {
-        sys::unlink(path_of(newer).c_str()); // the older one stays
-        return;
-    }
-    if (const int older = std::exchange(mail.file, newer); older != 0) {
-        sys::unlink(path_of(older).c_str());
-    }
+    first->message.count(next->message);
+    first->tries = std::min(first->tries, int(std::size(PAUSES))); // what has just happened has its own day
+    gone.push_back(std::move(*next));
+    waiting.erase(next);
 }
 
 void mail_queue::add(waiting_mail mail) {
-    std::unique_lock guard(lock);
-    load();
-    if (const auto same = find_same(mail); same != waiting.end()) {
-        same->message.count(mail.message);
-        same->tries = std::min(same->tries, int(std::size(PAUSES))); // what has just happened has its own day
-        guard.unlock();
-        end(mail);
-        return;
-    }
-    if (waiting.size() >= MOST_WAITING) {
-        guard.unlock();
-        errlog_printf("Mail: dropped, since %d others wait: %s", int(MOST_WAITING),
-                      one_line(mail.message.subject).c_str());
-        end(mail);
-        return;
-    }
-    guard.unlock();
+    const std::string cause = mail.message.cause;
+    const std::string subject = one_line(mail.message.subject);
+    bool has_room = true;
     mail.due = when_shown(mail.message);
-    keep(mail);
-    guard.lock();
-    waiting.push_back(std::move(mail));
-}
-
-std::deque<waiting_mail>::iterator mail_queue::find_same(const waiting_mail& mail) {
-    return std::ranges::find_if(waiting, [&cause = mail.message.cause](const waiting_mail& other) {
-        return !cause.empty() && other.message.cause == cause;
+    change([&](mails& gone) {
+        waiting.push_back(std::move(mail));
+        join(cause, gone);
+        has_room = !gone.empty() || waiting.size() <= MOST_WAITING;
+        if (!has_room) {
+            gone.push_back(std::move(waiting.back()));
+            waiting.pop_back();
+        }
     });
+    if (!has_room) {
+        errlog_printf("Mail: dropped, since %d others wait: %s", int(MOST_WAITING), subject.c_str());
+    }
 }
 
-std::optional<waiting_mail> mail_queue::take() {
+std::optional<waiting_mail> mail_queue::take(mail_step step) {
     std::lock_guard guard(lock);
-    const auto now = os_clock::now();
-    const auto next = std::ranges::min_element(waiting, {}, [now](const waiting_mail& mail) {
-        return std::tuple(mail.due > now || mail.message.camera > 0, !mail.is_test, mail.tries);
+    const auto is_due = [step, now = os_clock::now()](const waiting_mail& mail) {
+        return !mail.is_taken && mail.step() == step && mail.due <= now;
+    };
+    const auto next = std::ranges::min_element(waiting, {}, [&](const waiting_mail& mail) {
+        return std::tuple(!is_due(mail), !mail.is_test, mail.tries);
     });
-    if (next == waiting.end() || next->due > now || next->message.camera > 0) {
+    if (next == waiting.end() || !is_due(*next)) {
         return {};
     }
-    waiting_mail taken = std::move(*next);
-    waiting.erase(next);
-    return taken;
+    next->is_taken = true;
+    return *next;
 }
 
 void mail_queue::give_back(waiting_mail mail) {
-    if (++mail.tries >= MOST_TRIES) {
+    mail.is_taken = false;
+    change([&](mails& gone) {
+        const auto known = find(mail);
+        if (known == waiting.end()) { // forgotten meanwhile
+            gone.push_back(mail);
+            return;
+        }
+        *known = mail;
+        join(mail.message.cause, gone); // others may have come meanwhile
+    });
+}
+
+void mail_queue::put_off(waiting_mail mail) {
+    const bool counts = !is_early();
+    mail.tries += counts;
+    if (mail.tries >= MOST_TRIES) {
         errlog_printf("Mail: given up after a day: %s", one_line(mail.message.subject).c_str());
         end(mail);
         return;
     }
-    mail.due = os_clock::now() + PAUSES[std::min(size_t(mail.tries), std::size(PAUSES)) - 1];
-    std::optional<waiting_mail> newer;
-    {
-        std::lock_guard guard(lock);
-        const auto same = find_same(mail);
-        if (same != waiting.end()) { // it came while this one was on its way
-            newer = std::move(*same);
-            waiting.erase(same);
-            mail.message.count(newer->message);
-            mail.tries = std::min(mail.tries, int(std::size(PAUSES)));
-        }
-    }
-    keep(mail);
-    if (newer) {
-        end(*newer);
-    }
-    std::lock_guard guard(lock);
-    waiting.push_back(std::move(mail));
+    const size_t pause = counts ? size_t(mail.tries - 1) : 0;
+    mail.due = os_clock::now() + PAUSES[std::min(pause, std::size(PAUSES) - 1)];
+    give_back(std::move(mail));
 }
 
 void mail_queue::end(const waiting_mail& mail) {
-    if (mail.file != 0) {
-        sys::unlink(path_of(mail.file).c_str());
-    }
-    if (!mail.message.attachment.empty()) {
-        sys::unlink(mail.message.attachment.c_str());
-    }
-}
-
-std::optional<mail_message> mail_queue::without_picture() {
-    std::lock_guard guard(lock);
-    const auto next = std::ranges::find_if(waiting, [now = os_clock::now()](const waiting_mail& mail) {
-        return mail.message.camera > 0 && mail.due <= now;
+    change([&](mails& gone) {
+        gone.push_back(mail);
+        if (const auto known = find(mail); known != waiting.end()) {
+            waiting.erase(known);
+        }
     });
-    return next == waiting.end() ? std::nullopt : std::optional(next->message);
 }
 
-void mail_queue::add_picture(const std::string& message_id, const std::string& path) {
+soon_task::duration mail_queue::pause(mail_step step) {
     std::lock_guard guard(lock);
-    const auto mail = std::ranges::find_if(waiting, [&](const waiting_mail& other) {
-        return other.message.camera > 0 && other.message.message_id == message_id;
-    });
-    if (mail == waiting.end()) {
-        sys::unlink(path.c_str());
-        return;
-    }
-    mail->message.attachment = path;
-    mail->message.camera = 0;
-    keep(*mail);
-}
-
-soon_task::duration mail_queue::pause_for(bool pictures) {
-    std::lock_guard guard(lock);
-    load();
-    auto next = loaded ? soon_task::DONE : UNTIL_DRIVE_IS_THERE;
+    auto next = soon_task::DONE;
     for (const waiting_mail& mail : waiting) {
-        if ((mail.message.camera > 0) == pictures) {
+        if (!mail.is_taken && mail.step() == step) {
             const auto left = std::chrono::ceil<soon_task::duration>(mail.due - os_clock::now());
             next = std::clamp(left, soon_task::duration(0), next);
         }
@@ -268,18 +245,31 @@ soon_task::duration mail_queue::pause_for(bool pictures) {
     return next;
 }
 
-soon_task::duration mail_queue::pause() {
-    return pause_for(false);
+unsent_texts::texts mail_queue::as_texts() {
+    std::lock_guard guard(lock);
+    unsent_texts::texts texts;
+    for (const waiting_mail& mail : waiting) {
+        if (!mail.is_test) {
+            texts.push_back(text_of(mail));
+        }
+    }
+    return texts;
 }
 
-soon_task::duration mail_queue::pause_for_pictures() {
-    return pause_for(true);
+void mail_queue::add_left(const unsent_texts::texts& texts) {
+    mails left;
+    std::ranges::transform(texts, std::back_inserter(left), mail_of);
+    for (waiting_mail& mail : left) {
+        mail.due = when_shown(mail.message);
+    }
+    change([&](mails& gone) {
+        waiting.insert(waiting.begin(), left.begin(), left.end());
+        for (const waiting_mail& mail : left) {
+            join(mail.message.cause, gone);
+        }
+    });
 }
 
-void mail_queue::clear() {
-    std::unique_lock guard(lock);
-    load();
-    const std::deque<waiting_mail> dropped = std::exchange(waiting, {});
-    guard.unlock();
-    std::ranges::for_each(dropped, end);
+void mail_queue::forget() {
+    change([&](mails& gone) { gone.swap(waiting); });
 }

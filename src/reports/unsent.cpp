@@ -6,24 +6,21 @@
 #include "fs/wholefile.h"
 #include "hub/hooks.h"
 
+#include <utility>
+
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto UNTIL_DRIVE_IS_THERE = 10s;
+constexpr auto UNTIL_DRIVE_IS_THERE = 10s; // or takes writes again
 constexpr std::string_view END("\0", 1);
 
 } // namespace
 
-void unsent_texts::start(const std::string& name, std::function<texts()> now_waiting,
-                         std::function<void(const texts&)> last_left) {
-    path = "/SAFE_UPD/datadrive/unsent/" + name + ".dat"; // mails have numbers there
-    waiting = std::move(now_waiting);
-    left = std::move(last_left);
-    factory_reset.listen([this] {
-        forgotten = true;
-        sys::unlink(path.c_str());
-    });
+void unsent_texts::start(const std::string& name, owner whose) {
+    path = "/SAFE_UPD/datadrive/unsent/" + name + ".dat";
+    of = std::move(whose);
+    factory_reset.listen([this] { forget(); });
     task.start("UNSENT_" + name, [this] { return keep(); });
     task.run_soon();
 }
@@ -34,29 +31,36 @@ bool unsent_texts::load() {
     }
     fs_mktree(path.c_str());
     read_whole_file(path.c_str(), kept);
-    texts found;
+    texts left;
     for (const std::string_view text : str_split(kept, END)) {
         if (!text.empty()) {
-            found.emplace_back(text);
+            left.emplace_back(text);
         }
     }
-    left(found);
+    of.add_left(left);
     return true;
 }
 
 soon_task::duration unsent_texts::keep() {
+    std::lock_guard guard(file);
     loaded = loaded || load();
-    std::string text;
-    for (const std::string& one : waiting()) {
-        text += one;
-        text += END;
-    }
-    if (forgotten || (loaded && text == kept)) {
-        return soon_task::DONE;
-    }
-    if (!loaded || !write_whole_file(path.c_str(), text)) {
+    if (!loaded) {
         return UNTIL_DRIVE_IS_THERE;
     }
-    kept = text;
+    std::string now;
+    for (const std::string& text : of.waiting()) {
+        now.append(text).append(END);
+    }
+    if (now != kept && !write_whole_file(path.c_str(), now)) {
+        return UNTIL_DRIVE_IS_THERE;
+    }
+    kept = std::move(now);
     return soon_task::DONE;
+}
+
+void unsent_texts::forget() {
+    std::lock_guard guard(file);
+    of.forget();
+    sys::unlink(path.c_str());
+    kept.clear();
 }

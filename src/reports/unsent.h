@@ -1,31 +1,36 @@
 #pragma once
 
-// Texts that wait until somebody has taken them, in a file on the data drive for the case of a restart.
+// Texts that wait until somebody has taken them, in a file on the data drive for the case of a restart. A
+// task writes it: whoever reports something doesn't wait for a drive.
 
 #include "os/task.h"
 
 #include <functional>
+#include <mutex>
 #include <string>
 #include <vector>
 
 class unsent_texts {
   public:
     using texts = std::vector<std::string>;
+    struct owner {
+        std::function<texts()> waiting;             // now, in their order
+        std::function<void(const texts&)> add_left; // by the last run: they come before all others
+        std::function<void()> forget;               // a new owner of the unit has nothing to do with them
+    };
 
-    // Both run on a task: "waiting" gives what waits now, "left" takes what the last run has left.
-    void start(const std::string& name, std::function<texts()> waiting,
-               std::function<void(const texts&)> left);
+    void start(const std::string& name, owner whose);
     void changed() { task.run_soon(); }
 
   private:
     soon_task::duration keep();
     bool load();
+    void forget();
 
     std::string path;
-    std::function<texts()> waiting;
-    std::function<void(const texts&)> left;
+    owner of;
+    std::mutex file; // for these
     std::string kept;
     bool loaded = false;
-    std::atomic<bool> forgotten = false; // a new owner has nothing to do with them
     soon_task task;
 };

@@ -22,6 +22,7 @@
 #include "services/gsm.h"
 #include "services/smscommands.h"
 #include "sysvars/shared.h"
+#include "unit/eventlog.h"
 #include "unit/records.h"
 #include "unit/serial.h"
 #include "unit/unitclock.h"
@@ -38,8 +39,7 @@ using namespace std::chrono_literals;
 constexpr auto LOOK = 250ms;
 constexpr auto POLL_PAUSE = 2s;
 constexpr auto SIGNAL_PAUSE = 6s;
-constexpr auto REFUSED_PAUSE = 5s;
-constexpr int MOST_REFUSALS = 3;
+constexpr auto LONGEST_WAIT = 24h;
 constexpr size_t LONGEST_LINE = 256;
 constexpr size_t MOST_LINES = 1000;
 constexpr uint16_t SERVER_PORT = 87;
@@ -324,7 +324,16 @@ void gsm_service::read_signal() {
     next_signal = os_clock::now() + SIGNAL_PAUSE;
 }
 
-// Messages on their way out, one after the other
+struct waiting_line {
+    std::string line;
+    uint32_t number = 0;
+    os_clock::time_point since = os_clock::now();
+    os_clock::time_point due{};
+    growing_pause pause{5s, 30min}; // between refusals
+};
+
+// Messages on their way out. The network may refuse one because of its number, or because it is in trouble
+// itself: such a message comes again for a day, and holds up no other.
 class outbox {
   public:
     void start();
@@ -332,47 +341,30 @@ class outbox {
 
   private:
     void take_lines();
-    void add(std::string line);
-    std::string first();
-    void done(const std::string& line);
-    bool refused(const message& sent); // often enough
+    void add(const std::string& line);
+    std::optional<waiting_line> first_due();
+    void end(const waiting_line& sent);
+    void put_off(waiting_line refused);
 
-    std::mutex lock; // for the lines
-    std::deque<std::string> lines;
+    unsent_texts::texts as_texts();
+    void add_left(const unsent_texts::texts& texts);
+    void forget();
+
+    std::mutex lock; // for these
+    std::deque<waiting_line> waiting;
+    uint32_t last_number = 0;
     unsent_texts unsent;
 
-    int refusals = 0; // of the first line
-    growing_pause pause{1s, 60s};
-    os_clock::time_point next;
+    growing_pause pause{1s, 60s}; // while there is no way out
+    os_clock::time_point next_try;
 };
 
-// A modem may keep the one who delivers busy for long.
+// With a reader of its own, since a modem may keep the one who delivers busy for long.
 void outbox::start() {
-    unsent.start(
-        "messages",
-        [this] {
-            std::lock_guard guard(lock);
-            return unsent_texts::texts(lines.begin(), lines.end());
-        },
-        [this](const unsent_texts::texts& left) {
-            std::lock_guard guard(lock);
-            lines.insert(lines.begin(), left.begin(), left.end());
-        });
+    unsent.start("messages",
+                 {[this] { return as_texts(); },
+                  [this](const unsent_texts::texts& texts) { add_left(texts); }, [this] { forget(); }});
     zqthread_create("SMS_IN", [this] { take_lines(); });
-}
-
-void outbox::add(std::string line) {
-    if (line.empty()) {
-        return;
-    }
-    std::unique_lock guard(lock);
-    while (lines.size() >= MOST_LINES) { // more wait in the pipe
-        guard.unlock();
-        os_sleep_for(LOOK);
-        guard.lock();
-    }
-    lines.push_back(std::move(line));
-    unsent.changed();
 }
 
 void outbox::take_lines() {
@@ -387,48 +379,86 @@ void outbox::take_lines() {
     }
 }
 
-std::string outbox::first() {
-    std::lock_guard guard(lock);
-    return lines.empty() ? "" : lines.front();
-}
-
-void outbox::done(const std::string& line) {
-    {
-        std::lock_guard guard(lock);
-        lines.erase(std::ranges::find(lines, line)); // what the last run has left may have come before it
-    }
-    unsent.changed();
-    refusals = 0;
-    pause.reset();
-    next = {};
-}
-
-bool outbox::refused(const message& sent) {
-    log_printf(LOG_DEBUG, "SMS_DRV: failed to send: %s,%s\n", sent.number.c_str(), sent.text.c_str());
-    next = os_clock::now() + REFUSED_PAUSE;
-    if (++refusals < MOST_REFUSALS) {
-        return false;
-    }
-    log_printf(LOG_ERROR, "SMS_DRV: the message to %s is given up\n", sent.number.c_str());
-    return true;
-}
-
-void outbox::deliver(gsm_service& gsm) {
-    const std::string line = os_clock::now() < next ? "" : first();
+void outbox::add(const std::string& line) {
     if (line.empty()) {
         return;
     }
-    const message sent = message_of(line);
+    std::unique_lock guard(lock);
+    while (waiting.size() >= MOST_LINES) { // more wait in the pipe
+        guard.unlock();
+        os_sleep_for(LOOK);
+        guard.lock();
+    }
+    waiting.push_back({.line = line, .number = ++last_number});
+    unsent.changed();
+}
+
+std::optional<waiting_line> outbox::first_due() {
+    std::lock_guard guard(lock);
+    const auto now = os_clock::now();
+    const auto next =
+        std::ranges::find_if(waiting, [=](const waiting_line& line) { return line.due <= now; });
+    return next == waiting.end() ? std::nullopt : std::optional(*next);
+}
+
+void outbox::end(const waiting_line& sent) {
+    std::lock_guard guard(lock);
+    std::erase_if(waiting, [&](const waiting_line& line) { return line.number == sent.number; });
+    unsent.changed();
+}
+
+void outbox::put_off(waiting_line refused) {
+    log_printf(LOG_DEBUG, "SMS_DRV: failed to send: %s\n", refused.line.c_str());
+    refused.due = os_clock::now() + refused.pause.after_failure();
+    if (refused.due - refused.since > LONGEST_WAIT) {
+        errlog_printf("Text message: given up after a day: %s", refused.line.c_str());
+        end(refused);
+        return;
+    }
+    std::lock_guard guard(lock);
+    std::ranges::replace_if(
+        waiting, [&](const waiting_line& line) { return line.number == refused.number; }, refused);
+}
+
+unsent_texts::texts outbox::as_texts() {
+    std::lock_guard guard(lock);
+    unsent_texts::texts texts;
+    std::ranges::transform(waiting, std::back_inserter(texts), &waiting_line::line);
+    return texts;
+}
+
+void outbox::add_left(const unsent_texts::texts& texts) {
+    std::lock_guard guard(lock);
+    std::deque<waiting_line> newer = std::exchange(waiting, {});
+    for (const std::string& text : texts) {
+        waiting.push_back({.line = text, .number = ++last_number});
+    }
+    std::ranges::move(newer, std::back_inserter(waiting));
+}
+
+void outbox::forget() {
+    std::lock_guard guard(lock);
+    waiting.clear();
+}
+
+void outbox::deliver(gsm_service& gsm) {
+    const std::optional<waiting_line> next = os_clock::now() < next_try ? std::nullopt : first_due();
+    if (!next) {
+        return;
+    }
+    const message sent = message_of(next->line);
     const std::string server = sms_dest_url.get();
     if (!server.empty() && send_to_server(sent, server)) {
-        done(line);
+        end(*next);
+        pause.reset();
     } else if (!gsm.is_ready() || sent.number == server) {
-        next = os_clock::now() + pause.after_failure();
+        next_try = os_clock::now() + pause.after_failure();
     } else if (gsm.send(sent) != gsm_modem::sending::refused) {
         log_printf(LOG_DEBUG, "SMS_DRV: message delivered over GSM network\n");
-        done(line);
-    } else if (refused(sent)) {
-        done(line);
+        end(*next);
+        pause.reset();
+    } else {
+        put_off(*next);
     }
 }
 

@@ -1,14 +1,19 @@
-"""Who is told: mail to a server, and reports to alarm receiving centres."""
+"""Who is told: mail to a server, reports to alarm receiving centres, and messages; also after a power cut."""
 
+import base64
+import calendar
 import os
+import re
 import socket
 import ssl
 import subprocess
 import tempfile
 import threading
+import time
 import unittest
 from unittest import mock
 
+from test_recorder import recorded
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
 
 
@@ -213,6 +218,55 @@ class Reports(unittest.TestCase):
         self.assertTrue(becomes_true(lambda: self.value("smtp_test") != "123"))
         self.assertRegex(self.value("smtp_test"), code)
         self.assertIn(reason.lower(), self.value("smtp_error").lower())
+
+
+class PowerCut(unittest.TestCase):
+    """Line, door, power: so burglars come."""
+
+    def setUp(self):
+        self.unit = self.enterContext(Unit("--movable-time", *NO_CAMERAS[2:], "--camera", "1=test:160x120"))
+
+    def value(self, name):
+        return self.unit.get(f"/variable.cgi?variable={name}")[2].decode()
+
+    def test_an_alarm_is_told_by_the_next_run(self):
+        unit = self.unit
+        armed, report, pictures, move = 0x10, 0x8, 0x20, 0x80
+        unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1", "svars smtp_recipient a@x.org",
+                     "svars smtp_enabled 2", "svars sms_dest_url 127.0.0.1", "svars sms_enable 4",
+                     f"svars alm_responder {unit.port(9000)}", "svars alarm_host0 127.0.0.1", "svars alarm_profile0 ether",
+                     "svars alarm_reporting 17", "svars alarm_title[0] Door", "svars zone_base[0] 1",
+                     "svars acam_bitmask[0] 1", "svars alarm_preset[0] 3", "svars alarm_ptz_delay[0] 600",
+                     f"svars alarm_mode[0] {armed | report | pictures | move}")
+        unit.stop()  # which saves them
+        unit.start()
+        unit.control("contact 1 closed")
+        for name, text in (("reports", "Area: Door"), ("messages", "ALARM?"), ("mails", "Area: Door")):
+            self.assertTrue(becomes_true(lambda: text in unit.console(f"type /datadrive/unsent/{name}.dat")), name)
+        unit.kill()
+        unit.start()
+        for port, text in ((9000, "Response-Area: Door\r\n"), (87, "ALARM?")):
+            with socket.create_server(("127.0.0.1", unit.port(port))) as receiver:
+                receiver.settimeout(PATIENCE)
+                with receiver.accept()[0] as connection:
+                    self.assertIn(text, receive_all(connection).decode())
+        self.expect_picture_of_then()
+        self.assertTrue(becomes_true(lambda: "Door" not in unit.console("type /datadrive/unsent/mails.dat")))
+
+    def expect_picture_of_then(self):
+        """The camera has moved when the unit looks elsewhere, so the picture comes from the recording."""
+        unit = self.unit
+        shown = int(re.search(r"shown=(\d+)", unit.console("type /datadrive/unsent/mails.dat"))[1])
+        unit.console(f"svars current_julian {shown}")
+        self.assertTrue(becomes_true(lambda: any(first <= shown + 1 < last for first, last in recorded(unit))))
+        with MailServer(unit.port(25)) as server:
+            unit.control("time +600")
+            self.assertTrue(becomes_true(lambda: server.sessions and "QUIT" in server.sessions[0]))
+        mail = "\n".join(server.sessions[0])
+        picture = base64.b64decode(re.search(r"Content-Disposition: .*\n\n([^-]*)", mail)[1])
+        day, clock = (re.search(rf"{key}: (\S+)".encode(), picture)[1].decode() for key in ("Date", "Time"))
+        moment = calendar.timegm(time.strptime(f"{day} {clock}", "%d/%m/%Y %H:%M:%S"))
+        self.assertAlmostEqual(moment, shown, delta=10)
 
 
 class Cameras(unittest.TestCase):

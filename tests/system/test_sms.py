@@ -21,7 +21,7 @@ class Modem:
         self.stored = {}  # by location
         self.sent = []
         self.refused = []
-        self.ended = False
+        self.refuses = "666"
         self.thread = threading.Thread(target=self.serve, daemon=True)
         self.thread.start()
 
@@ -69,7 +69,7 @@ class Modem:
         elif command.startswith("AT+CMGS="):
             os.write(self.line, b"\r\n> ")
             text = self.read_until(b"\x1a")
-            if "666" in command:
+            if self.refuses in command:
                 self.refused.append(command[8:])
                 self.say("+CMS ERROR: 28")
             else:
@@ -102,7 +102,11 @@ class TextMessages(unittest.TestCase):
             self.assertEqual([number for number, _ in modem.sent], ["+49171,145", "0172,129"])
             self.assertRegex(modem.sent[0][1], r"^REPORT\?.*&\d+&&&&&$")
             self.assertTrue(becomes_true(lambda: not modem.stored))
-            self.assertEqual(modem.refused, ["+49666,145"] * 3)  # it doesn't hold up the others for ever
+            self.assertIn("+49666,145", modem.refused)  # which holds up no other
+            modem.refuses = "none"
+            unit.control("time +1800")
+            self.assertTrue(becomes_true(lambda: len(modem.sent) == 3))  # the network may only have been in trouble
+            self.assertEqual(modem.sent[2][0], "+49666,145")
             self.assertTrue(becomes_true(lambda: listed(unit, "text=Van")))
             self.assertEqual(listed(unit, "text=Van")[0][1], "TIMED Van 7")
             log = unit.console("type /datadrive/logs/sms_srv.txt")
@@ -115,6 +119,21 @@ class TextMessages(unittest.TestCase):
                 with centre.accept()[0] as caller:
                     self.assertRegex(receive_all(caller).decode(),
                                      r"^Local-IP: [\d.]+\r\nSite-Id: .*\r\nUser-Message: Look at the gate\r\n$")
+
+    def test_a_silent_modem_keeps_no_message_from_outliving_the_unit(self):
+        with Unit(*NO_CAMERAS) as unit:
+            unit.console("svars port_type[2] 5", "svars sms_port 3", "svars sms_destination 0172", "svars sms_enable 4",
+                         "svars zone_base[0] 1", "svars alarm_mode[0] 16")
+            unit.stop()  # which saves them
+            unit.start()
+            unit.control("contact 1 closed")
+            self.assertTrue(becomes_true(lambda: "0172,ALARM?" in unit.console("type /datadrive/unsent/messages.dat")))
+            unit.kill()
+            unit.start()
+            modem = Modem(unit)
+            modem.pin = None
+            self.assertTrue(becomes_true(lambda: modem.sent))
+            self.assertRegex(modem.sent[0][1], r"^ALARM\?")
 
     def test_by_server(self):
         with Unit() as unit, socket.create_server(("127.0.0.1", unit.port(87))) as server:

@@ -4,9 +4,15 @@
 #include "board/chips/clock.h"
 #include "board/kernel.h"
 #include "board/options.h"
+#include "fs/fileapi.h"
+#include "fs/paths.h"
+#include "fs/smallfs.h"
+#include "fs/wholefile.h"
+#include "hub/hooks.h"
 #include "hub/sysvar.h"
+#include "memory_disk.h"
 #include "net/socket.h"
-#include "reports/mailtext.h"
+#include "reports/mailqueue.h"
 #include "sysvars/shared.h"
 #include "video/cameras.h"
 
@@ -17,6 +23,17 @@
 namespace {
 
 using namespace std::chrono_literals;
+
+constexpr char REPORTS[] = "/datadrive/unsent/reports.dat";
+
+void mount_data_drive() {
+    static const auto disk = mount_memory_disk(16 << 20, "/mdd0");
+    ASSERT_TRUE(disk);
+    fs_filesys_register(update_file_system());
+    ASSERT_EQ(sys::mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
+    fs_set_logname("/datadrive", "/mdd0");
+    ASSERT_EQ(fs_mktree(REPORTS), 0);
+}
 
 // A receiving centre, which tests answer by hand
 class ReceivingCentre : public testing::Test {
@@ -30,9 +47,20 @@ class ReceivingCentre : public testing::Test {
         init_safe_sysvars();
         cameras_init();
         arc_init();
-        arc_start();
         set("features", "32");
         set("alarm_profile0", "ether");
+        restart();
+    }
+
+    // The last run has left two reports of a camera, and a third one comes before they are read.
+    static void restart() {
+        mount_data_drive();
+        constexpr char LEFT[] = "2 7 2 1000 The oldest\r\n\0damaged\0"
+                                "2 7 2 2000 A later one\r\n\0";
+        ASSERT_TRUE(write_whole_file(REPORTS, {LEFT, sizeof LEFT - 1}));
+        set("alarm_reporting", "2");
+        arc_report_camera(camera_number(7), camera_state::restored);
+        arc_start();
     }
     void SetUp() override { set("alarm_reporting", "17"); }
     void TearDown() override { set("alarm_host0", ""); }
@@ -126,6 +154,78 @@ TEST_F(ReceivingCentre, hears_of_the_first_and_the_last_alarm_of_a_zone) {
     set("alarm_host0", "127.0.0.1");
     EXPECT_NE(take_report().find("Activating-Detector: 1\r\n"), std::string::npos);
     EXPECT_NE(take_report().find("Activating-Detector: 3\r\n"), std::string::npos);
+}
+
+TEST_F(ReceivingCentre, hears_what_the_last_run_has_left_before_the_latest) {
+    std::string left;
+    EXPECT_TRUE(
+        becomes_true([&] { return read_whole_file(REPORTS, left) && left.find("restored") != left.npos; }));
+    set("alarm_reporting", "18");
+    set("alarm_host0", "127.0.0.1");
+    const std::string first = take_report();
+    EXPECT_NE(first.find("The oldest\r\nAlarm-Time: "), std::string::npos) << first;
+    const std::string last = take_report();
+    EXPECT_NE(last.find("Camera 7 restored"), std::string::npos) << last;
+    EXPECT_TRUE(
+        becomes_true([&] { return read_whole_file(REPORTS, left) && left.find("Camera") == left.npos; }));
+}
+
+class WaitingMails : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        kernel::make_time_movable();
+        queue.start([] {});
+    }
+    void TearDown() override { factory_reset.tell(); }
+
+    static void add(const std::string& id, const std::string& cause = "") {
+        queue.add({.message = {.subject = "Door", .text = "", .message_id = id, .cause = cause}});
+    }
+    static waiting_mail take() {
+        const auto taken = queue.take(mail_step::sending);
+        EXPECT_TRUE(taken);
+        return taken.value_or(waiting_mail());
+    }
+
+    static inline mail_queue& queue = *new mail_queue;
+};
+
+TEST_F(WaitingMails, come_again_ever_later_once_the_network_has_had_its_time) {
+    add("1");
+    for (const int minutes : {1, 1, 1, 5, 15, 30, 30}) {
+        queue.put_off(take());
+        const auto pause = queue.pause(mail_step::sending);
+        EXPECT_EQ(std::chrono::round<std::chrono::minutes>(pause).count(), minutes);
+        EXPECT_TRUE(time_pass(pause));
+    }
+}
+
+TEST_F(WaitingMails, of_one_cause_are_one_that_counts_the_others) {
+    add("1", "door");
+    const waiting_mail on_its_way = take();
+    add("2", "door");
+    add("3", "door");
+    add("4", "safe");
+    const waiting_mail next = take();
+    EXPECT_EQ(next.message.message_id, "2");
+    EXPECT_EQ(next.message.more, 1);
+    EXPECT_EQ(take().message.message_id, "4");
+    queue.end(next);
+    add("5", "door");
+    queue.give_back(on_its_way);
+    const waiting_mail first = take();
+    EXPECT_EQ(first.message.message_id, "1");
+    EXPECT_EQ(first.message.more, 1);
+    EXPECT_FALSE(queue.take(mail_step::sending));
+}
+
+TEST_F(WaitingMails, are_forgotten_with_the_owner) {
+    add("1");
+    add("2");
+    const waiting_mail on_its_way = take();
+    factory_reset.tell();
+    queue.put_off(on_its_way);
+    EXPECT_FALSE(queue.take(mail_step::sending));
 }
 
 TEST(Mail, recipients_have_their_own_name_or_that_of_the_one_before) {

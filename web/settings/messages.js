@@ -1,28 +1,10 @@
 import { element, saveAndTell, withBit } from "/form.js";
+import { mailReason, mailTrouble, SILENT } from "/mailing.js";
 import { change, variables } from "/unit.js";
 
 const TEST = 123; // set as "smtp_test", which then tells the result
 const LOOK_AGAIN = 500; // ms
 const LONGEST = 20_000; // so long somebody waits for an answer that most servers give in two seconds
-
-const SILENT = "The server doesn't answer. Check its name, and its port: most providers want one such as :587 behind the name.";
-
-// What to do, by the result, and by the number of the server's own reply
-const REASONS = { 500: "Enter a mail server first.", 502: "Nobody knows a mail server of this name.",
-    504: "Mail is off: choose “Over the network” above." };
-const REPLIES = {
-    530: "The server wants a log-in, which it takes only encrypted: enter user name and password.",
-    534: "The server wants a password for this unit alone, which your provider may call an app password.",
-    535: "Wrong user name or password. Some providers want an app password here, not the one of your mail.",
-    550: "The server refuses the address under “To” or “From”.",
-    553: "The server refuses the address under “From”.",
-};
-
-function reasonOf(result, text) {
-    const reply = text.match(/: ((\d{3})\b.*)/);
-    return REASONS[result] ?? (reply && REPLIES[reply[2]] ? `${REPLIES[reply[2]]} It says: ${reply[1]}`
-        : /failed to find host|no code 220$/.test(text) ? SILENT : text);
-}
 
 // Each with its bit in "smtp_enabled" and in "sms_enable"
 const CAUSES = [["An alarm", 0x2, 0x4], ["Motion", 0x8, 0x40], ["A camera or the recording fails, or works again", 0x4, 0x8],
@@ -62,15 +44,16 @@ async function sendTest(outcome) {
         const result = Number(values.get("smtp_test"));
         outcome.className = result === 0 ? "good" : "bad";
         outcome.textContent =
-            result === 0 ? "The server has taken it: look into your mail." : reasonOf(result, values.get("smtp_error"));
+            result === 0 ? "The server has taken it: look into your mail." : mailReason(result, values.get("smtp_error"));
     } catch (refusal) {
         outcome.className = "bad";
         outcome.textContent = refusal.message;
     }
 }
 
-function testRow() {
-    const outcome = element("output");
+// Until then it tells why the latest mail hasn't arrived.
+function testRow(trouble) {
+    const outcome = element("output", { className: "bad", textContent: trouble && `The latest mail hasn't arrived. ${trouble}` });
     const button = element("button", { type: "button", textContent: "Send a test mail" });
     button.addEventListener("click", async () => {
         button.disabled = true;
@@ -81,8 +64,8 @@ function testRow() {
 }
 
 async function show(main) {
-    const values = await variables(["smtp_enabled", "sms_enable"]);
-    main.append(element("div", { className: "card settings" }, testRow()),
+    const values = await variables(["smtp_enabled", "sms_enable", "mail_trouble"]);
+    main.append(element("div", { className: "card settings" }, testRow(mailTrouble(values.get("mail_trouble")))),
         element("div", { className: "card settings" }, element("h2", { textContent: "Tell when" }),
             ...CAUSES.map(cause => causeRow(values, cause))));
 }
