@@ -4,7 +4,7 @@ import { archive } from "/archiving.js";
 import { drawFrames, MotionSearch } from "/moved.js";
 import { decode, describe, pictures, Tile, Wall } from "/pictures.js";
 import { loudspeaker, Speaker } from "/sound.js";
-import { Timeline, duration, filmLength, reach, recorded } from "/timeline.js";
+import { Timeline, duration, filmLength, reach, recorded, whyNone } from "/timeline.js";
 import { askPictures, maskOf, mayChange, read, variables } from "/unit.js";
 
 const MOST_CAMERAS = 16;
@@ -28,7 +28,7 @@ const outcome = document.getElementById("outcome");
 const playButton = player.querySelector("[data-do=play]");
 
 const address = new URLSearchParams(location.search);
-const words = await variables(["sys_cam_mask", "c_title", "utc_offset", "current_julian", "aud_rec_mask"]);
+const words = await variables(["sys_cam_mask", "c_title", "utc_offset", "current_julian", "aud_rec_mask", "record_trouble"]);
 const offset = Number(words.get("utc_offset")) || 0;
 const titles = words.get("c_title");
 const started = Number(words.get("current_julian")) - performance.now() / 1000;
@@ -673,7 +673,7 @@ const timeline = new Timeline(document.getElementById("time"), {
 });
 
 if (!span.length) {
-    page.dataset.state = "Nothing has been recorded yet.";
+    page.dataset.state = whyNone(words.get("record_trouble"));
     setTimeout(() => location.reload(), 10_000);
 } else {
     const { first, last } = reach(span, Number(words.get("current_julian")));

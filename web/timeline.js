@@ -49,6 +49,9 @@ export async function oldest(now) {
     return !start || (start <= now && now - start < YEAR) ? start || 0 : reach(await recorded(0, 2 ** 31 - 2), now).first;
 }
 
+// What to say where nothing is recorded, by "record_trouble"
+export const whyNone = trouble => trouble ? `${trouble}.` : "Nothing has been recorded yet.";
+
 const closely = new Map(); // by the name of a part: when each camera was recorded in it, and how far that reaches
 
 // A part goes on after a pause, however long that was.

@@ -297,6 +297,15 @@ void take_hosts_zone() {
     }
 }
 
+// "london Europe/London Europe/Jersey ;newyork America/New_York ": what devices call the place where they are
+std::string all_places() {
+    std::string text;
+    for (const zone_file& file : zone_files()) {
+        text.append(text.empty() ? "" : ";").append(file.name).append(file.places);
+    }
+    return text;
+}
+
 time_zone copy_of_zone() {
     std::lock_guard guard(zone_lock);
     return zone;
@@ -342,6 +351,7 @@ void register_zone() {
         {"timezone_name", zone_names, SV_READ_ONLY},
         {"timezone_desc", zone_descriptions, SV_READ_ONLY},
         {"timezones", zone_count, SV_READ_ONLY},
+        {"timezone_places", sv_get_text(all_places), SV_NO_STORE},
         {"timezone_data", chosen_zone, SV_NO_STORE, known_zone, zone_chosen},
     });
 }

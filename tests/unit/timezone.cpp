@@ -57,6 +57,21 @@ TEST_F(TimeZones, NewCardOffersThem) {
     EXPECT_EQ(utc_offset_text(), "-0400");
 }
 
+TEST_F(TimeZones, AreFoundByWhatDevicesCallTheirPlace) {
+    set_clock("2026-07-01 12:00:00");
+    const std::string all = ";" + value("timezone_places");
+    for (const auto& [place, offset] : {std::pair("Europe/Amsterdam", "7200"),
+                                        {"America/Sao_Paulo", "-10800"},
+                                        {"Asia/Calcutta", "19800"},
+                                        {"Asia/Kolkata", "19800"}}) {
+        const size_t found = all.find(std::string(" ") + place + " ");
+        ASSERT_NE(found, all.npos) << place;
+        const size_t name = all.rfind(';', found) + 1;
+        EXPECT_EQ(set_sysvar("timezone_data", all.substr(name, all.find(' ', name) - name).c_str()), 0);
+        EXPECT_EQ(value("utc_offset"), offset) << place;
+    }
+}
+
 TEST_F(TimeZones, ChangeOnTheirDays) {
     const struct {
         const char* zone;

@@ -1,6 +1,6 @@
 import { element } from "/form.js";
 import { duration, reach, recorded } from "/timeline.js";
-import { read, variables } from "/unit.js";
+import { latest, read, variables, watch } from "/unit.js";
 
 const VIDEO = 2; // among the uses of a drive
 const RENEWAL = 2000; // ms, while a disk is being prepared
@@ -117,6 +117,7 @@ async function prepare(page, device) {
 async function renew(page) {
     const [used, all] = await Promise.all([drives(), disks()]);
     const unused = all.filter(({ content }) => CONTENTS[content]);
+    page.trouble.textContent = latest.get("record_trouble") || (used.length + unused.length ? "" : "There is no disk");
     unused.filter(({ device }) => page.preparing.has(device)).forEach(disk => disk.content = "preparing");
     page.list.replaceChildren(...used.map(drive => row(drive,
         drive.video ? `Records video${page.reach(drive.name)}` : "Ready, not used for recordings",
@@ -149,9 +150,11 @@ async function reaches() {
 }
 
 async function show(main) {
-    const page = { main, list: element("div"), outcome: element("output"), preparing: new Set(), reach: await reaches() };
+    const page = { main, trouble: element("p", { className: "bad" }), list: element("div"), outcome: element("output"),
+        preparing: new Set(), reach: await reaches() };
     await renew(page);
-    main.querySelector("h1").nextElementSibling.after(element("div", { className: "card" }, page.list, page.outcome));
+    main.querySelector("h1").nextElementSibling.after(element("div", { className: "card" }, page.trouble, page.list, page.outcome));
+    watch(["record_trouble"], () => renewIn(page, 0)); // a disk may have come or gone
 }
 
 export default {

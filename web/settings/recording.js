@@ -1,5 +1,5 @@
 import { element } from "/form.js";
-import { duration, reach, recorded } from "/timeline.js";
+import { duration, reach, recorded, whyNone } from "/timeline.js";
 import { variables } from "/unit.js";
 
 const STATES = 3; // of the site: here they all get the same rate
@@ -11,7 +11,7 @@ const warns = values => ["global_rec_rate", "global_alm_rec_rate"].every(name =>
 
 async function show(main) {
     const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2),
-        variables(["vid_storage", "record_shortage", "utc_offset", "current_julian"])]);
+        variables(["vid_storage", "record_trouble", "record_shortage", "utc_offset", "current_julian"])]);
     const card = element("div", { className: "card" }, element("h2", { textContent: "How far back it reaches" }));
     if (parts.length) {
         const { first, last } = reach(parts, Number(values.get("current_julian")));
@@ -19,12 +19,12 @@ async function show(main) {
         card.append(element("p", {}, `${duration(last - first)}, from `, element("a", {
             href: `/recordings.html?time=${first}`, textContent: when.slice(0, 16).replace("T", " ") }), "."));
     } else {
-        card.append(element("p", { textContent: "Nothing has been recorded yet." }));
+        card.append(element("p", { textContent: whyNone(values.get("record_trouble")) }));
     }
     const gigabytes = Math.round(Number(values.get("vid_storage")) / 100) / 10;
     const shortage = values.get("record_shortage");
     card.append(element("p", { className: "quiet", textContent: shortage ? `${shortage}: the oldest pictures make room.`
-        : `There is room for ${gigabytes} GB; when it is full, the oldest pictures make room.` }));
+        : gigabytes ? `There is room for ${gigabytes} GB; when it is full, the oldest pictures make room.` : "" }));
     main.querySelector("h1").nextElementSibling.after(card);
 }
 

@@ -1,5 +1,5 @@
 import { element } from "/form.js";
-import { read, save, variables } from "/unit.js";
+import { changeAll, read, variables } from "/unit.js";
 
 const local = (seconds, offset) => new Date((Number(seconds) + Number(offset)) * 1000);
 
@@ -9,21 +9,18 @@ async function zones() {
     return Object.fromEntries(rows.filter(([name]) => name));
 }
 
-// That of this device, if the unit lists its city
-async function setZone() {
-    const city = Intl.DateTimeFormat().resolvedOptions().timeZone?.split("/").at(-1).replaceAll("_", " ");
-    const found = Object.entries(await zones()).find(([, text]) => text.match(/\) (.*) - /)?.[1].split(", ").includes(city));
-    if (found) {
-        await save("timezone_data", found[0]);
-    }
+// By the name that this device has for it; nothing where the unit knows none
+async function zoneHere() {
+    const here = Intl.DateTimeFormat().resolvedOptions().timeZone;
+    const zones = (await variables(["timezone_places"])).get("timezone_places").split(";").map(zone => zone.split(" "));
+    return zones.find(([, ...places]) => places.includes(here))?.[0];
 }
 
-async function setClock(outcome) {
-    await setZone();
-    try {
-        await save("current_julian", String(Math.round(Date.now() / 1000)));
-    } catch { /* it has gone on meanwhile: the time below shows it */ }
-    showClock(outcome);
+async function setClock(clock, outcome) {
+    const zone = await zoneHere();
+    outcome.textContent = await changeAll({ ...zone && { timezone_data: zone }, current_julian: Math.round(Date.now() / 1000) })
+        .then(() => zone ? "" : "Choose the zone above", ({ message }) => message);
+    showClock(clock);
 }
 
 async function showClock(clock) {
@@ -57,11 +54,12 @@ async function end(main, question, values, path = "/shutdown.cgi") {
 
 function show(main) {
     const clock = element("output");
+    const outcome = element("output", { className: "bad" });
     const button = (textContent, onclick) =>
         element("button", { type: "button", className: "plain", textContent, onclick });
     main.append(
         element("div", { className: "card" }, element("h2", { textContent: "Clock of the unit" }),
-            element("div", { className: "actions" }, clock, button("Set it by this device", () => setClock(clock)))),
+            element("div", { className: "actions" }, outcome, clock, button("Set it by this device", () => setClock(clock, outcome)))),
         element("div", { className: "card" }, element("h2", { textContent: "Restart" }),
             element("div", { className: "actions" },
                 button("Restart", () => end(main, "Restart the unit? It shows and records nothing for some seconds.",
