@@ -141,6 +141,7 @@ export function drawFrames(page, box, drawn) {
     page.addEventListener("pointerup", () => {
         begin = null;
         if (frame) {
+            frame.classList.add("drawn");
             drawn(frame.area);
         }
     });

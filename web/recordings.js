@@ -543,11 +543,12 @@ document.addEventListener("keydown", event => {
 });
 document.addEventListener("visibilitychange", () => document.hidden && stop());
 
-// What opens over the pictures closes by Esc and by a click beside it.
+// What opens over the pictures closes by Esc and by a click beside it. Below the pictures is where a stretch to save is chosen.
 const folds = [...player.querySelectorAll("details")];
 let closes = false; // the click means nothing else
 document.addEventListener("pointerdown", ({ target }) => {
-    const left = folds.filter(fold => fold.open && !fold.contains(target));
+    const chooses = player.contains(target) && !folds.some(fold => fold.contains(target));
+    const left = folds.filter(fold => fold.open && !fold.contains(target) && !(chooses && fold.id === "away"));
     left.forEach(fold => { fold.open = false; });
     closes = left.length > 0 && page.contains(target);
 });
