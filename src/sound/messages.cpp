@@ -7,6 +7,7 @@
 #include "base/number.h"
 #include "board/media/loudspeaker.h"
 #include "bus/ioboardlink.h"
+#include "hub/cgi.h"
 #include "hub/command.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
@@ -27,6 +28,7 @@
 namespace {
 
 constexpr size_t MOST_WAITING = 36;
+constexpr int MOST_LISTED = 100;
 constexpr int LOUDEST = 64;
 
 struct playing {
@@ -113,15 +115,27 @@ void play_by_number(uint32_t number) {
     }
 }
 
+bool is_there(int number) {
+    sys::file_status status;
+    return number >= 1 && sys::stat(("/appdrive/" + message_path(number - 1)).c_str(), &status) == 0;
+}
+
+// The numbers of those that can be played, one a line
+int list_messages(web_answer& to, const web_query<>&) {
+    std::string text;
+    for (int number = 1; number <= MOST_LISTED; ++number) {
+        text += is_there(number) ? std::to_string(number) + "\n" : "";
+    }
+    return to.text(text);
+}
+
 void message_command(tn_session& session) {
     const std::optional<int> number = whole_number(tn_cmd_arguments(session));
     if (!number) {
         console_printf("Usage: alm_audio <message number>\r\n");
         return;
     }
-    sys::file_status status;
-    if (!has_board() &&
-        (*number < 1 || sys::stat(("/appdrive/" + message_path(*number - 1)).c_str(), &status) != 0)) {
+    if (!has_board() && !is_there(*number)) {
         console_printf("There is no message %d\r\n", *number);
         return;
     }
@@ -137,6 +151,7 @@ void messages_init() {
         {"message_vol", message_volume, 0},
     });
     tn_cmd_add("ZONE_MESSAGE", message_command, "");
+    web_cgi_register("messages.cgi", list_messages, cgi_effect::reads);
     alarm_message_wanted.listen([](int message) {
         if (!has_board()) {
             audio_play_message(message - 1);

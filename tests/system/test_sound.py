@@ -78,6 +78,7 @@ class Sound(unittest.TestCase):
                 ftp.storbinary(f"STOR /appdrive/messages/message{number:02}.wav",
                                io.BytesIO(make_wav(frequency, 0.5, extra=extra)))
             ftp.storbinary("STOR /appdrive/messages/message02.wav", io.BytesIO(make_wav(500, 0.5, rate=9000)))
+        self.assertEqual(self.unit.get("/messages.cgi")[2], b"1\n2\n3\n")
         self.unit.console("svars message_radio 1", "zone_message 2", "svars message_radio 1")  # again while it is heard
         self.assertTrue(becomes_true(lambda: self.played.exists() and self.played.stat().st_size > 96000))
         rate, samples = read_wav(str(self.played))

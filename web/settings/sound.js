@@ -1,18 +1,8 @@
 import { element, line } from "/form.js";
-import { ask, change, variables } from "/unit.js";
+import { change, read, variables } from "/unit.js";
 
-const MESSAGES = 16; // that are looked for
 const LOUDNESS = { 64: "Full", 56: "Half as loud", 48: "A quarter as loud", 40: "Quiet", 0: "Off" };
 const file = number => `messages/message${String(number - 1).padStart(2, "0")}.wav`;
-
-// Pages can look only at the web drive; where the messages are on another one, all are offered.
-const areOnWebDrive = async () => new Set((await variables(["app_drive", "web_drive"])).values()).size === 1;
-
-async function exists(number) {
-    const answer = await ask(`/${file(number)}`);
-    answer.body?.cancel();
-    return answer.ok;
-}
 
 async function play(number, outcome) {
     outcome.className = "quiet";
@@ -44,13 +34,12 @@ function messageRow(number) {
 }
 
 async function show(main) {
-    const numbers = Array.from({ length: MESSAGES }, (_, index) => index + 1);
-    const there = await areOnWebDrive() ? await Promise.all(numbers.map(exists)) : numbers;
+    const there = (await read("/messages.cgi")).split("\n").filter(Boolean).map(Number);
     main.append(element("div", { className: "card settings" }, element("h2", { textContent: "Messages" }),
         element("p", { className: "quiet" }, "They come from the loudspeaker when an alarm or motion says so on its page. " +
             "Put them into the unit's folder ", element("code", { textContent: "messages" }), " by FTP, as WAV files of one " +
             "channel: ", element("code", { textContent: "message00.wav" }), " is message 1."),
-        ...numbers.filter((_, index) => there[index]).map(messageRow)));
+        ...there.map(messageRow)));
 }
 
 export default {

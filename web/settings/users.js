@@ -1,7 +1,7 @@
 // Who may use the unit: shows, adds, changes and deletes accounts.
 
 import { element } from "/form.js";
-import { maskOf, read, variables } from "/unit.js";
+import { maskOf, membersOf, read, variables } from "/unit.js";
 import { secret } from "/settings/password.js";
 
 const SERVICES = { Web: "Web pages", Telnet: "Telnet and SSH", FTP: "FTP",
@@ -25,7 +25,6 @@ const MARKUP = `
         <p class="quiet">Programs and pages of the unit may do everything, and so can whoever writes them by FTP.</p>
         <details>
             <summary>Cameras: <span id="chosen">all</span></summary>
-            <p id="cameras"></p>
         </details>
         <div class="actions"><output id="outcome"></output><button>Add user</button></div>
     </form>
@@ -48,6 +47,7 @@ const MARKUP = `
 const part = id => document.getElementById(id);
 let users = {}; // by realm
 let names = []; // of the cameras
+let cameras = []; // that there are or were
 
 // Rows of: number, name, live cameras, replay cameras. Names may hold commas.
 async function readUsers(realm) {
@@ -76,15 +76,15 @@ async function change(values) {
     }
 }
 
-function camerasIn(bits) {
-    const all = Array.from({ length: MOST_CAMERAS }, (_, i) => i + 1);
-    return all.filter(camera => bits >> BigInt(camera - 1) & 1n);
+function camerasIn(mask) {
+    const bits = BigInt(`0x${mask}`);
+    return Array.from({ length: MOST_CAMERAS }, (_, index) => index + 1).filter(camera => bits >> BigInt(camera - 1) & 1n);
 }
 
 const nameOf = camera => names[camera - 1] || `Camera ${camera}`;
 
 function camerasText(mask) {
-    const cameras = camerasIn(BigInt("0x" + mask));
+    const cameras = camerasIn(mask);
     return cameras.length === MOST_CAMERAS ? "All cameras" : cameras.map(nameOf).join(", ") || "No camera";
 }
 
@@ -110,6 +110,42 @@ function askPassword(name) {
     });
 }
 
+const choice = (name, value, text, checked) => element("label", { className: "choice" },
+    element("input", { type: "checkbox", name, value, defaultChecked: checked }), text);
+
+// Tick boxes for the cameras that somebody may see
+function cameraBoxes(mask) {
+    const seen = camerasIn(mask);
+    const boxes = element("p", {}, ...cameras.map(camera => choice("camera", camera, nameOf(camera), seen.includes(camera))));
+    const button = (textContent, checked) => element("button", { type: "button", className: "plain", textContent, onclick: () => {
+        boxes.querySelectorAll("input").forEach(box => { box.checked = checked; });
+        boxes.dispatchEvent(new Event("change", { bubbles: true }));
+    } });
+    return element("div", {}, element("p", {}, button("All", true), " ", button("None", false)), boxes);
+}
+
+function chosenIn(part) {
+    const boxes = [...part.querySelectorAll("[name=camera]")];
+    const chosen = boxes.filter(box => box.checked);
+    return chosen.length === boxes.length ? ALL_CAMERAS : maskOf(chosen.map(({ value }) => value)).padStart(16, "0");
+}
+
+// Resolves to nothing when the dialog is closed without a choice.
+function askCameras({ name, live }) {
+    const boxes = cameraBoxes(live);
+    const cancel = element("button", { type: "button", className: "plain", textContent: "Cancel" });
+    const dialog = element("dialog", { className: "card" }, element("form", { method: "dialog" },
+        element("h2", { textContent: `What ${name} may see` }), boxes,
+        element("div", { className: "actions" }, cancel, element("button", { value: "change", textContent: "Change" }))));
+    cancel.addEventListener("click", () => dialog.close());
+    document.body.append(dialog);
+    dialog.showModal();
+    return new Promise(resolve => dialog.addEventListener("close", () => {
+        dialog.remove();
+        resolve(dialog.returnValue && chosenIn(boxes));
+    }));
+}
+
 function deletion(realm, name) {
     const beside = { FTP: "Admin FTP", "Admin FTP": "FTP" }[realm]; // one log-in serves both
     return users[realm].length > 1 || users[beside]?.length ? `Delete ${name}?`
@@ -120,9 +156,16 @@ function deletion(realm, name) {
 function userRow(realm, user) {
     const button = (textContent, onclick) =>
         element("button", { type: "button", className: "plain", textContent, onclick });
-    return element("tr", {}, element("td", { textContent: user.name }),
-        element("td", { className: "quiet", textContent: realm === "Web" ? camerasText(user.live) : "" }),
-        element("td", {}, element("div", { className: "actions" },
+    return element("div", { className: "setting" },
+        element("span", { className: "what" }, user.name,
+            element("small", { textContent: realm === "Web" ? camerasText(user.live) : "" })),
+        element("div", { className: "actions" },
+            ...realm === "Web" ? [button("Change cameras", async () => {
+                const seen = await askCameras(user);
+                if (seen) {
+                    change({ realm, user: user.name, livecams: seen, replaycams: seen });
+                }
+            })] : [],
             button("Change password", async () => {
                 const password = await askPassword(user.name);
                 if (password) {
@@ -130,7 +173,7 @@ function userRow(realm, user) {
                 }
             }),
             button("Delete", () =>
-                confirm(deletion(realm, user.name)) && change({ realm, user: user.name, delete: "1" })))));
+                confirm(deletion(realm, user.name)) && change({ realm, user: user.name, delete: "1" }))));
 }
 
 async function list() {
@@ -145,24 +188,12 @@ async function list() {
         warning.textContent = "Open to everybody who can reach the unit, because nobody has an account there yet: " +
             open.map(realm => SERVICES[realm]).join(", ") + ".";
         part("services").replaceChildren(...realms.filter(realm => users[realm].length).map(realm =>
-            element("section", { className: "card" }, element("h2", { textContent: SERVICES[realm] }),
-                element("table", {}, ...users[realm].map(user => userRow(realm, user))))));
+            element("section", { className: "card settings" }, element("h2", { textContent: SERVICES[realm] }),
+                ...users[realm].map(user => userRow(realm, user)))));
     } catch (refusal) {
         warning.hidden = false;
         warning.textContent = refusal.message;
     }
-}
-
-const choice = (name, value, text, checked) => element("label", { className: "choice" },
-    element("input", { type: "checkbox", name, value, defaultChecked: checked }), text);
-
-function chosenCameras() {
-    const boxes = [...part("add").querySelectorAll("[name=camera]")];
-    const chosen = boxes.filter(box => box.checked);
-    if (chosen.length === boxes.length) {
-        return ALL_CAMERAS;
-    }
-    return maskOf(chosen.map(({ value }) => value)).padStart(16, "0");
 }
 
 async function add(event) {
@@ -180,13 +211,13 @@ async function add(event) {
     if (!realms.length) {
         return tell("Choose what the user may use", "bad");
     }
-    const cameras = chosenCameras();
-    if (realms.includes("Web") && !users.Web.length && cameras !== ALL_CAMERAS) {
+    const seen = chosenIn(form);
+    if (realms.includes("Web") && !users.Web.length && seen !== ALL_CAMERAS) {
         return tell("The first user has to see all cameras: nobody else could manage the unit", "bad");
     }
     for (const realm of realms.reverse()) { // the web pages last: from then on they ask for the password
         const problem = await administrate({ realm, username: name, password: await secret(realm, name, password),
-            livecams: cameras, replaycams: cameras });
+            livecams: seen, replaycams: seen });
         if (problem) {
             return tell(`${SERVICES[realm]}: ${problem}`, "bad");
         }
@@ -209,15 +240,14 @@ async function show(main) {
     part("add").addEventListener("submit", add);
     const values = await variables(["c_title", "sys_cam_mask"]);
     names = values.get("c_title");
-    const [low, high] = values.get("sys_cam_mask");
-    const cameras = part("cameras");
-    cameras.append(...camerasIn(BigInt(high) << 32n | BigInt(low)).map(
-        camera => choice("camera", camera, nameOf(camera), true)));
+    cameras = membersOf(values.get("sys_cam_mask"));
+    const boxes = cameraBoxes(ALL_CAMERAS);
     const showChosen = () => {
-        const mask = chosenCameras();
+        const mask = chosenIn(boxes);
         part("chosen").textContent = mask === ALL_CAMERAS ? "all" : camerasText(mask);
     };
-    cameras.addEventListener("change", showChosen);
+    boxes.addEventListener("change", showChosen);
+    part("add").querySelector("details").append(boxes);
     part("add").addEventListener("reset", () => setTimeout(showChosen));
     list();
 }
