@@ -30,6 +30,7 @@ std::atomic<int32_t> report_limit;
 
 std::array<failure_history, MAX_CAMERAS + 1> histories; // from 1
 
+// Returns the cameras whose failures are told again from now on.
 mask64 end_omissions(int32_t now) {
     mask64 ended;
     for (int camera = 1; camera <= MAX_CAMERAS; ++camera) {
@@ -64,30 +65,10 @@ camera_report judge(mask64 failed, mask64 restored, int32_t now) {
     for (const int camera : restored) {
         report.restored.put(camera, histories[size_t(camera)].restored_is_told());
     }
-    report.failed = report.failed & reported_cameras.get();
-    report.restored = report.restored & reported_cameras.get();
     return report;
 }
 
-void show_on_panel(mask64 failed) {
-    panel_set_line(FAULT_LINE, failed.empty() ? "" : "Camera fail: " + mask64_to_list(failed));
-    panel_set_fault(!failed.empty());
-    panel_set_buzzer(!(failed & buzzer_cameras.get()).empty());
-}
-
-void every_second(int32_t now, uintptr_t) {
-    static mask64 before;
-    const mask64 failed = camfail_get_mask();
-    const mask64 live = safe_get_live_cam_mask(), ended = end_omissions(now);
-    const mask64 changed = (failed ^ before) & live;
-    const mask64 untold = ended & failed & before & live; // they failed during the omission, and still do
-    if (failed == before && untold.empty()) {
-        return;
-    }
-    before = failed;
-    rtcvar_add_cam_fail_mask(failed);
-    show_on_panel(failed);
-    const camera_report report = judge((changed & failed) | untold, changed & ~failed, now);
+void tell_people(const camera_report& report) {
     for (const int camera : report.failed) {
         tell(camera, "Camera fail", "failed");
     }
@@ -100,6 +81,30 @@ void every_second(int32_t now, uintptr_t) {
         log_printf(LOG_DEBUG, "ERRLOG: camera %d repetitive - omitted\n", camera);
     }
     camera_reports.tell(report);
+}
+
+void show_on_panel(mask64 failed) {
+    panel_set_line(FAULT_LINE, failed.empty() ? "" : "Camera fail: " + mask64_to_list(failed));
+    panel_set_fault(!failed.empty());
+    panel_set_buzzer(!(failed & buzzer_cameras.get()).empty());
+}
+
+void every_second(int32_t now, uintptr_t) {
+    static mask64 before;
+    const mask64 failed = camfail_get_mask();
+    const mask64 live = safe_get_live_cam_mask();
+    const mask64 changed = (failed ^ before) & live;
+    const mask64 still_failed = end_omissions(now) & failed & before & live; // which nobody has heard of
+    if (failed == before && still_failed.empty()) {
+        return;
+    }
+    before = failed;
+    rtcvar_add_cam_fail_mask(failed);
+    show_on_panel(failed);
+    camera_report report = judge(changed & failed, changed & ~failed, now);
+    report.failed = (report.failed | still_failed) & reported_cameras.get();
+    report.restored = report.restored & reported_cameras.get();
+    tell_people(report);
 }
 
 } // namespace
@@ -115,7 +120,6 @@ failure_history::verdict failure_history::failed(int32_t now, int limit) {
         }
         return first ? verdict::omitted_now : verdict::omitted;
     }
-    told = told || omitted_until == 0;
     return told ? verdict::told : verdict::omitted;
 }
 
@@ -125,6 +129,7 @@ int failure_history::end_omission(int32_t now, int limit) {
         return -1;
     }
     omitted_until = 0;
+    told = true;
     const int count = int(failures.size());
     failures.clear();
     return count;

@@ -84,6 +84,7 @@ class Camera(http.server.BaseHTTPRequestHandler):
             return
         if "picture" not in path:
             self.server.asked.append(path)
+            time.sleep(self.server.pause)
         answer = next((text for word, text in (("Open", "connection_id=ab"), ("Priority", "priority=10"))
                        if word in path), "OK.")
         self.send_response(200 if "picture" not in path else 404)
@@ -135,6 +136,12 @@ class Telemetry(unittest.TestCase):
         self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 20 00 00 21")))
         self.assertTrue(self.line.hears(STILL))
         self.assertEqual(self.move(cam=2, page=8, step=4, pan=15)["status"], "Telemetry Off")
+        steps = itertools.count()
+
+        def is_free():  # though somebody looks on
+            self.move(cam=1, page="guest", step=next(steps))
+            return self.move(cam=1, page="owner", step=next(steps), pan=-15)["status"] == "Success"
+        self.assertTrue(becomes_true(is_free))
 
     def test_a_camera_turns_without_a_stop_while_the_finger_is_down(self):
         self.use_serial_camera()
@@ -169,6 +176,12 @@ class Telemetry(unittest.TestCase):
         self.set(port_type_at3=5, telm_cam_protocol_at1=2)
         for name, value in (("telm_open_ports", b"0"), ("coax_telm_enable_mask", b"2,0"), ("rs485_telm_enable_mask", b"1,0")):
             self.assertTrue(becomes_true(lambda: self.unit.get(f"/variable.cgi?variable={name}")[2] == value), name)
+
+    def test_the_first_port_moves_cameras_from_the_next_start_on(self):
+        self.set(port_type_at0=3, telm_port_protocol_at0=PELCO_D)
+        self.unit.stop()
+        self.unit.start()
+        self.assertTrue(becomes_true(lambda: self.unit.get("/variable.cgi?variable=telm_open_ports")[2] == b"1"))
 
     def test_an_account_moves_the_cameras_that_it_sees(self):
         self.use_serial_camera()
@@ -218,6 +231,7 @@ class Telemetry(unittest.TestCase):
         server.handle_error = lambda *_: None  # the unit hangs up when a picture is none
         server.daemon_threads = True
         server.asked, server.missed, server.deaf, server.ended = [], [], threading.Event(), threading.Event()
+        server.pause = 0
         threading.Thread(target=server.serve_forever, daemon=True).start()
         self.addCleanup(server.server_close)
         self.addCleanup(server.shutdown)
@@ -289,6 +303,38 @@ class Telemetry(unittest.TestCase):
             self.move(cam=5, page=protocol, step=2)
             self.assert_asked(server, moves, "forbids", "forbids", "forbids", stops)
 
+    def test_a_stop_that_a_camera_refuses_is_said_again_when_it_refuses_the_position_too(self):
+        server = self.use_network_camera(AXIS)
+        self.move(cam=5, page=1, step=1, pan=5)
+        self.assert_asked(server, "=33,0")
+        server.missed += [("move=0,0", "forbids"), ("preset=2", "forbids")]
+        self.move(cam=5, page=1, step=2, preset=2)
+        self.assert_asked(server, "=33,0", "forbids", "forbids", "move=0,0")
+
+    def test_a_slow_camera_is_asked_to_stop_for_two_minutes(self):
+        server = self.use_network_camera(AXIS)
+        self.move(cam=5, page=1, step=1, pan=5)
+        self.assert_asked(server, "=33,0")
+        server.missed += [("move=0,0", "hangs")] * 1000
+        self.move(cam=5, page=1, step=2)
+        self.assert_asked(server, "hangs", "hangs")
+
+        def is_left_alone():
+            self.unit.control("time +60")
+            before = len(server.asked)
+            time.sleep(5)  # longer than the unit waits for an answer
+            return len(server.asked) == before
+        self.assertTrue(becomes_true(is_left_alone))
+
+    def test_a_slow_camera_turns_for_nobody_who_has_let_go(self):
+        server = self.use_network_camera(CANON)
+        server.pause = 0.6
+        self.move(cam=5, page=1, step=1, pan=5)
+        self.assert_asked(server, "OpenCameraServer")
+        self.move(cam=5, page=1, step=2)
+        self.assert_asked(server, "OpenCameraServer", "&p=stop", "CloseCameraServer")
+        self.assertFalse(any("&p=right" in one for one in server.asked), server.asked)
+
     def test_a_camera_stops_whose_operator_is_lost(self):
         self.line.close()
         self.unit.stop()
@@ -297,9 +343,13 @@ class Telemetry(unittest.TestCase):
         self.unit.start()
         self.line = Line(self.unit, 4)
         self.use_serial_camera()
+        self.set(telm_port_protocol_at2=16, port_type_at2=3)
         with socket.create_connection(("127.0.0.1", self.unit.port(9001))) as keys:
             keys.sendall(b"42,1,167772161,7\n112,15,167772161,7\n109,256,167772161,7\n")
             self.assertTrue(self.line.hears(LEFT))
+        self.set(baudrate_at2=2400)  # of others
+        self.assertTrue(becomes_true(lambda: "2400" in self.unit.control("serial 3")))
+        self.assertIn("Panning left", self.unit.console("tlm_cam_status 1"))
         self.unit.control("time +121")
         self.assertTrue(self.line.hears(STILL))
 

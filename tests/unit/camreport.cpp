@@ -17,6 +17,7 @@ TEST(failure_history, leaves_out_a_camera_that_fails_again_and_again) {
     EXPECT_EQ(camera.failed(NOON + 3700, 3), omitted);
     EXPECT_EQ(camera.end_omission(NOON + 7200, 3), -1);
     EXPECT_EQ(camera.end_omission(NOON + 7201, 3), 1);
+    EXPECT_TRUE(camera.restored_is_told());
     EXPECT_EQ(camera.end_omission(NOON + 7202, 3), -1);
     EXPECT_EQ(camera.failed(NOON + 7300, 3), told);
 

@@ -519,8 +519,22 @@ TEST_F(Telemetry, programs_move_the_cameras_that_they_chose) {
 
 TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
     speak(17);
-    alarm_go_to_preset(alarm_kind::zone, camera_number(1), 3);
+    alarm_go_to_preset(alarm_kind::zone, FIRST, 3);
     EXPECT_TRUE(line->hears_next("FF 01 00 07 00 03 0B"));
+    time_pass(2s);
+    motion_control(FIRST, GUARD, TLM_TILT_UP);
+    alarm_go_to_preset(alarm_kind::motion, FIRST, 4); // disturbs him
+    EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 04 0C"));
+    time_pass(2s);
+    motion_control(FIRST, GUARD, TLM_TILT_UP);
+    alarm_go_to_preset(alarm_kind::zone, FIRST, 5); // waits until he has let go
+    for (int i = 0; i < 3; ++i) {
+        motion_control(FIRST, GUARD, 0);
+        time_pass(900ms);
+    }
+    EXPECT_EQ(tlm_get_camera_state(FIRST).motion, uint32_t(TLM_TILT_UP));
+    time_pass(2s);
+    EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 05 0D"));
 }
 
 TEST_F(Telemetry, nothing_moves_when_the_unit_has_stopped) {
