@@ -320,9 +320,10 @@ class Telemetry(unittest.TestCase):
         self.assert_asked(server, "hangs", "hangs")
 
         def is_left_alone():
-            self.unit.control("time +60")
             before = len(server.asked)
-            time.sleep(5)  # longer than the unit waits for an answer
+            for _ in range(2):  # during the first one may be under way
+                self.unit.control("time +60")
+                time.sleep(4)  # longer than the unit waits for an answer
             return len(server.asked) == before
         self.assertTrue(becomes_true(is_left_alone))
 
