@@ -390,9 +390,11 @@ class Scripts(unittest.TestCase):
 
         self.assertTrue(becomes_true(answers))
         self.assertEqual(heard[:7], rtu(b"\7\3\2\3\x09"))
+        unit.console("svars baudrate[3] 4800")
         with unit.connect(23) as session:
             session.sendall(b"QNC /appdrive/qnc/scale\r\n")
             receive_until(session, b"waiting")
+            self.assertIn("4800", unit.control("serial 4"))
             with open(f"{unit.data}/serial/com4", "wb", buffering=0) as scale:
                 scale.write(b"12.5 kg\n")
                 receive_until(session, b"<12.5 kg")

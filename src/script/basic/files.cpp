@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "fs/fileapi.h"
 #include "script/basic/interpreter.h"
-#include "script/reading.h"
+#include "script/devices.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -63,9 +63,9 @@ void open(basic_interpreter& unit, basic_words& words) {
     if (mode == std::end(MODES)) {
         basic_fail(BASIC_SYNTAX);
     }
-    FILE* stream = sys::fopen(name.c_str(), mode->stream);
+    FILE* stream = program_fopen(name, mode->stream);
     if (!stream && mode->mode == BASIC_RANDOM) {
-        stream = sys::fopen(name.c_str(), "w+b");
+        stream = program_fopen(name, "w+b");
     }
     if (!stream) {
         basic_fail(strprintf(basic_error_text(BASIC_OPEN_FAILED), name.c_str()));

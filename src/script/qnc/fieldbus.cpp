@@ -8,6 +8,7 @@
 #include "net/socket.h"
 #include "os/thread.h"
 #include "script/qnc/run.h"
+#include "unit/serial.h"
 
 #include <algorithm>
 #include <array>
@@ -42,7 +43,8 @@ class serial_bridge {
 
     bool open(const std::string& device, const serial_data& line) {
         port = host_socket_pair(ends) ? cw_uart_open(device.substr(device.rfind('/') + 1).c_str()) : -1;
-        return port >= 0 && cw_uart_set_line(port, &line) == 0 && worker.start("modbus", [this] { move(); });
+        return port >= 0 && ser_set_apply_port(port + 1) == 0 && cw_uart_set_line(port, &line) == 0 &&
+               worker.start("modbus", [this] { move(); });
     }
     int socket() const { return ends[0]; } // its user closes it
 

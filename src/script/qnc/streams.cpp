@@ -4,8 +4,8 @@
 #include "base/text.h"
 #include "fs/fileapi.h"
 #include "fs/paths.h"
+#include "script/devices.h"
 #include "script/qnc/run.h"
-#include "script/reading.h"
 
 #include <algorithm>
 #include <cstring>
@@ -145,7 +145,7 @@ host_value take_line(script_run& run, const host_value& to, int64_t room, const 
 host_value keep_stream(script_run& run, const std::string& name, const char* mode,
                        bool is_temporary = false) {
     const script_run::opening owned(run);
-    FILE* const opened = sys::fopen(name.c_str(), mode);
+    FILE* const opened = program_fopen(name, mode);
     if (!opened || run.count<open_stream>() >= MOST_STREAMS) {
         if (opened) {
             fclose(opened);
@@ -232,7 +232,7 @@ int descriptor(script_run& run, const host_value& number) {
 host_value open_(script_run& run, const host_value* a, int) {
     const std::string name = text(run, a[0]);
     const script_run::opening owned(run);
-    const int file = sys::open(name.c_str(), uint32_t(a[1].number));
+    const int file = program_open(name, uint32_t(a[1].number));
     return host_number(file < 0 ? -1 : run.keep(std::make_shared<open_descriptor>(file, name)));
 }
 
