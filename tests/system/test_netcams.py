@@ -40,7 +40,7 @@ class Camera(http.server.BaseHTTPRequestHandler):
         self.end_headers()
 
     def send_stream(self):
-        while not self.server.ended.wait(0.1):
+        while not self.server.ended.wait(0.1) and self.server.gives.wait():
             length = f"Content-Length: {len(self.picture)}\r\n" if "length" in self.path else ""
             self.wfile.write(b"--edge\r\nContent-Type: image/jpeg\r\n" + length.encode() + b"\r\n" + self.picture
                              + b"\r\n")
@@ -55,7 +55,7 @@ class Camera(http.server.BaseHTTPRequestHandler):
 
     def do_GET(self):
         self.server.asked.add(self.requestline)
-        if self.path == "/single":
+        if self.path == "/single" and self.server.gives.wait():
             self.answer("image/jpeg")
             self.wfile.write(self.picture)
         elif self.path == "/locked?c=2" or self.path.startswith("/of/"):
@@ -78,6 +78,13 @@ class Camera(http.server.BaseHTTPRequestHandler):
                 self.server.watchers.remove(self)
         elif self.path == "/liar":
             self.answer("image/jpeg", 1 << 40)
+        elif self.path == "/cut":
+            self.answer("image/jpeg")
+            self.wfile.write(self.picture[:-200])
+        elif self.path == "/moved":
+            self.send_response(302)
+            self.send_header("Location", "/single")
+            self.end_headers()
         else:
             self.send_error(404)
 
@@ -90,10 +97,13 @@ class NetworkCameras(unittest.TestCase):
         self.server.asked = set()
         self.server.watchers = set()  # of streams
         self.server.ended = threading.Event()
+        self.server.gives = threading.Event()
+        self.server.gives.set()
         threading.Thread(target=self.server.serve_forever, daemon=True).start()
 
     def tearDown(self):
         self.server.ended.set()
+        self.server.gives.set()
         self.server.shutdown()
         self.server.server_close()
 
@@ -138,10 +148,30 @@ class NetworkCameras(unittest.TestCase):
             unit.control("time +60")
             self.assertTrue(becomes_true(lambda: not self.server.watchers))
 
+    def test_waits_for_a_slow_camera_but_not_for_a_quick_one(self):
+        with Unit("--movable-time") as unit:
+            now = lambda: int(unit.get("/variable.cgi?variable=current_julian")[2])
+            self.server.gives.clear()
+            self.show(unit, 5, "single")
+            self.assertTrue(becomes_true(lambda: any("single" in one for one in self.server.asked)))
+            unit.control("time +8")
+            begun = now()
+            self.assertTrue(becomes_true(lambda: now() > begun + 3))  # it has looked at the camera meanwhile
+            self.assertNotIn("sends nothing", unit.console("CAMERAS"))
+            self.server.gives.set()
+            self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
+            self.show(unit, 5, "stream")
+            received = lambda: unit.get("/variable.cgi?variable=ip_cam_pic_rx")[2].split(b",")
+            self.assertTrue(becomes_true(lambda: self.server.watchers and int(received()[4]) > 4))
+            self.server.gives.clear()
+            unit.control("time +6")
+            self.assertTrue(becomes_true(lambda: "the camera sends nothing" in unit.console("CAMERAS")))
+
     def test_says_why_there_is_no_picture(self):
         with Unit() as unit:
             reasons = {"nothing": "the camera doesn't know the address", "locked?c=2": "the camera refuses the log-in, or asks for one",
-                       "liar": "there is no picture at this address"}
+                       "liar": "there is no picture at this address", "cut": "its pictures can't be read",
+                       "moved": "the camera sends its pictures at another address: /single"}
             for camera, (path, reason) in enumerate(reasons.items(), 5):
                 self.show(unit, camera, path)
                 with self.subTest(path):

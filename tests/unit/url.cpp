@@ -176,6 +176,24 @@ TEST_F(Url, AnswersDigests) {
     url_profile_add({"", "127.0.0.1", "op", "pw"});
 }
 
+TEST_F(Url, NeedsNoChallengeForEachRequest) {
+    const auto asks = [](const char* nonce) {
+        return refusal("WWW-Authenticate: Digest realm=\"r\", qop=\"auth\", nonce=\"" + std::string(nonce) +
+                       "\"\r\n");
+    };
+    http_server server({{asks("old")}, {OK}, {OK}, {asks("new")}, {OK}});
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(open_url(handle, server.host(), "a"), 0);
+    }
+    const std::vector<std::string> requests = server.requests();
+    ASSERT_EQ(requests.size(), 5);
+    const char* answers[] = {"nonce=\"old\",nc=00000001", "nonce=\"old\",nc=00000002",
+                             "nonce=\"old\",nc=00000003", "nonce=\"new\",nc=00000001"};
+    for (size_t i = 0; i < std::size(answers); ++i) {
+        EXPECT_NE(requests[i + 1].find(answers[i]), std::string::npos) << requests[i + 1];
+    }
+}
+
 TEST_F(Url, FindsWhatComesInPieces) {
     const std::string picture = "\xFF\xD8picture\xFF\xD9";
     http_server server(
