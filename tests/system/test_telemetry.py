@@ -13,6 +13,7 @@ import time
 import unittest
 import urllib.parse
 
+from test_pages import SHOWING, not_shown
 from test_web import curl
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put
 
@@ -21,6 +22,22 @@ LOGIN = "Basic " + base64.b64encode(b"op:secret").decode()
 REFUSALS = {"refuses": 500, "forbids": 403}
 STILL = bytes.fromhex("ff 01 00 00 00 00 01")
 LEFT = bytes.fromhex("ff 01 00 04 3f 00 44")
+
+# Chooses a protocol for camera 2 as a person does, and tells after how many minutes the camera goes home.
+CHOOSING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/ptz.html?camera=2"></iframe>
+<script type="module">
+import { variables } from "/unit.js";
+for (let chosen = false;; await new Promise(done => setTimeout(done, 200))) {
+    const kinds = document.querySelector("iframe").contentDocument.querySelectorAll("select")[1];
+    if (kinds?.querySelector("[value='34']") && !chosen) {
+        chosen = true;
+        kinds.value = 34;
+        kinds.dispatchEvent(new Event("change"));
+    }
+    const values = await variables(["telm_cam_protocol", "telm_park_timeout"]);
+    document.querySelector("pre").textContent = [...values.values()].map(([, second]) => second).join(" ");
+}
+</script>"""
 
 
 class Line:
@@ -142,6 +159,17 @@ class Telemetry(unittest.TestCase):
             self.move(cam=1, page="guest", step=next(steps))
             return self.move(cam=1, page="owner", step=next(steps), pan=-15)["status"] == "Success"
         self.assertTrue(becomes_true(is_free))
+
+    def test_pages_tell_that_motion_detection_waits_for_the_camera(self):
+        self.line.close()
+        self.unit.stop()
+        put(self.unit, {"showing.html": SHOWING, "choosing.html": CHOOSING})
+        self.unit.start()
+        self.line = Line(self.unit, 4)
+        self.use_serial_camera()
+        self.move(cam=1, page=7, step=1, preset=5)
+        self.assertIsNone(not_shown(self.unit, {
+            "/settings/motion.html": "Motion detection is off until the camera is home", "/choosing.html": "<pre>34 5<"}))
 
     def test_a_camera_turns_without_a_stop_while_the_finger_is_down(self):
         self.use_serial_camera()
