@@ -17,6 +17,7 @@ const REASONS = {
     9: "There is no room left. With more room, or another blank disc, the archive goes on.",
     10: "The folder can't be written there. The unit tries again later.",
     12: "The FTP server takes the data too slowly. The unit tries again later.",
+    13: "Files arrive there without their end. The unit tries again later.",
     14: "The archive was stopped.",
     15: "No server has the name that the settings tell. The unit tries again later.",
 };
@@ -26,7 +27,7 @@ export const reason = result => REASONS[result] ?? `The archive has failed (${re
 // In words, from the variable arch_status
 export function archiveState([, word] = []) {
     const status = Number(word);
-    return status & ENDED ? (status & 0xFFFF ? reason(status & 0xFFFF) : "Everything has been copied.")
+    return status & ENDED ? (status & 0xFFFF ? reason(status & 0xFFFF) : "Complete.")
         : status & VERIFIES ? "Checking the disc …"
         : status & RUNS ? "Copying …" : "Nothing has been archived since the unit started.";
 }

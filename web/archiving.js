@@ -13,16 +13,17 @@ const PAUSE = 1000;
 const pause = () => new Promise(resolve => setTimeout(resolve, PAUSE));
 
 // The numbers of an answer such as "MANARCH:1:0:7:0:In progress ..."
-const ask = async query => (await read("/manual_archive.cgi?" + new URLSearchParams(query))).split(":").slice(1, 5);
+export const ask = async query => (await read("/manual_archive.cgi?" + new URLSearchParams(query))).split(":").slice(1, 5);
 
 // Only those that are there, with their room in kB
 async function places() {
-    const [settings, drive, disc] = await Promise.all([variables(["ftp_server"]), ask({ request: "drive_media_info" }),
-        ask({ request: "cd_media_info" })]);
+    const [settings, drive, disc] = await Promise.all([variables(["ftp_server", "disc_image_folder"]),
+        ask({ request: "drive_media_info" }), ask({ request: "cd_media_info" })]);
+    const folder = settings.get("disc_image_folder"); // where there is no writer
     return [
         settings.get("ftp_server") && { value: "ftp", name: `FTP server ${settings.get("ftp_server")}` },
         Number(drive[2]) > 0 && { value: "drive", name: "USB drive", room: Number(drive[3]) },
-        disc[1] & BLANK && { value: "cd", name: "Blank disc", room: Number(disc[3]) },
+        disc[1] & BLANK && { value: "cd", name: folder ? "A disc image in the unit's folder" : "Blank disc", room: Number(disc[3]), folder },
     ].filter(Boolean);
 }
 
@@ -52,7 +53,7 @@ async function follow(id, outcome) {
     }
 }
 
-async function copy(wish, outcome, isStopped) {
+async function copy(wish, outcome, isStopped, folder) {
     outcome.className = "quiet";
     outcome.textContent = "Begins …";
     let [code] = await ask({ ...wish, request: "archive" });
@@ -75,7 +76,8 @@ async function copy(wish, outcome, isStopped) {
         throw new Error(reason(result ?? STOPPED));
     }
     outcome.className = "good";
-    outcome.textContent = wish.destination === "cd" ? "Everything is on the disc, and has been checked." : "Everything has been copied.";
+    outcome.textContent = folder ? `Everything is in a disc image, and has been checked. It lies on the unit's machine, in ${folder}.`
+        : wish.destination === "cd" ? "Everything is on the disc, and has been checked." : "Everything has been copied.";
 }
 
 const tick = (value, checked, text) => element("label", { className: "choice" },
@@ -107,8 +109,9 @@ export async function archive({ from, to }, text, cameras, chosen) {
         const wanted = ticks.map(({ firstChild }) => firstChild).filter(({ checked }) => checked);
         return wanted.length ? `${Math.floor(from)}-${Math.ceil(to)}-${masks(wanted.map(({ value }) => Number(value)), cameras)}` : "";
     };
+    const chosenPlace = () => found.find(({ value }) => value === target.value);
     const measure = async () => {
-        const place = found.find(({ value }) => value === target.value);
+        const place = chosenPlace();
         const megabytes = ranges() && place ? Number((await ask({ request: "check", ranges: ranges() }))[2]) : 0;
         start.disabled = !megabytes;
         room.textContent = megabytes ? `Takes up to ${size(megabytes * 1024)}${place.room ? `; there is room for ${size(place.room)}` : ""}.`
@@ -130,12 +133,13 @@ export async function archive({ from, to }, text, cameras, chosen) {
         };
         start.disabled = true;
         stop.hidden = false;
-        await copy(wish, outcome, () => isStopped).catch(error => {
+        const { folder } = chosenPlace();
+        await copy(wish, outcome, () => isStopped, folder).catch(error => {
             outcome.className = "bad";
             outcome.textContent = error.message;
         });
         stop.hidden = true;
-        eject.hidden = wish.destination !== "cd";
+        eject.hidden = wish.destination !== "cd" || Boolean(folder);
     });
     document.body.append(dialog);
     dialog.showModal();

@@ -10,6 +10,7 @@
 #include "fs/mounts.h"
 #include "fs/wholefile.h"
 #include "hub/config.h"
+#include "logs/eventbase.h"
 #include "net/ftp.h"
 #include "os/log.h"
 #include "os/task.h"
@@ -84,8 +85,15 @@ struct request_key {
 void show_status(uint32_t id, uint32_t word) {
     arch_status[0] = id;
     arch_status[1] = word;
-    sysvar_changed("arch_status");
-    sysvar_changed("arch_waiting");
+    for (const char* name : {"arch_status", "arch_waiting", "arch_events_waiting"}) {
+        sysvar_changed(name);
+    }
+}
+
+// Where the latest word is why this archive waits, that is over.
+void show_dropped(uint32_t id) {
+    const bool waited = arch_status[0] == id && arch_status[1] > ARCHIVE_ENDED;
+    show_status(arch_status[0], waited ? ARCHIVE_ENDED | uint32_t(ARCHIVE_ABORTED) : arch_status[1].load());
 }
 
 class archiver {
@@ -267,20 +275,25 @@ bool archiver::abort(uint32_t id) {
     guard.unlock();
     if (waited) {
         user_events_drop(id);
+        show_dropped(id);
     }
-    if (waited && arch_status[0] == id) { // which says why it waits
-        show_status(id, ARCHIVE_ENDED | uint32_t(ARCHIVE_ABORTED));
-    }
-    sysvar_changed("arch_waiting");
     return waited;
 }
 
 bool archiver::forget(archive_place place) {
+    std::lock_guard change(changing);
     std::unique_lock guard(lock);
-    const bool waited = waiting.erase({place, request_kind::events}) > 0;
+    const bool waited =
+        std::erase_if(waiting, [&](const auto& entry) {
+            const request_key& request = entry.first;
+            return request.place == place && request.id == 0 && request.kind != request_kind::automatic;
+        }) > 0;
     guard.unlock();
-    kept_wishes.changed();
-    sysvar_changed("arch_waiting");
+    if (waited) {
+        user_events_drop(0, place);
+        kept_wishes.changed();
+        show_dropped(0);
+    }
     return waited;
 }
 
@@ -294,6 +307,16 @@ time_span span_of(const request_key& request) {
         }
     }
     return span;
+}
+
+// With those whose alarm goes on, and those that wait for somebody to ask
+uint32_t events_waiting() {
+    uint32_t count = 0;
+    dbase_visit([&](const event_record& event) {
+        count += event.entry.archived == ARCHIVE_WANTED && !(event.entry.status & EVENT_ARCHIVED);
+        return true;
+    });
+    return count;
 }
 
 // "id,place,state,result,from,to;...": what people have asked for. All events have the id 0.
@@ -609,6 +632,7 @@ void archiver_init() {
         {"drive_dload", trigger(archive_place::drive), SV_NO_STORE},
         {"arch_waiting", sv_get_text([] { return the_archiver().list_waiting(); }),
          SV_READ_ONLY | SV_NO_STORE},
+        {"arch_events_waiting", sv_get(events_waiting), SV_READ_ONLY | SV_NO_STORE},
         {"cont_arch_last_vid", cont_last_video, 0, archive_wake},
         {"cont_arch_force_arch_secs", cont_force_seconds, 600, archive_wake},
     });

@@ -3,6 +3,7 @@
 #include "archive/job.h"
 #include "base/errors.h"
 #include "base/path.h"
+#include "board/chips/discbay.h"
 #include "drives/allocation.h"
 #include "fs/mounts.h"
 #include "hub/config.h"
@@ -116,6 +117,7 @@ void archive_settings_init() {
         {"ftp_addr_max_retry", ftp_addr_max_retry, 3},
         {"cd_srv_drive", with_slashes(cd_srv_drive)},
         {"cd_directory", cd_directory, "dload/events"},
+        {"disc_image_folder", sv_get_text(disc_bay_folder), SV_READ_ONLY | SV_NO_STORE},
         {"drive_srv_drive", with_slashes(drive_root)},
         {"drive_directory", drive_directory, "dload/events"},
         {"cont_arch_percent_threshold", cont_threshold, 30},

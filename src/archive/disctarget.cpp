@@ -6,6 +6,7 @@
 
 #include "base/format.h"
 #include "base/path.h"
+#include "board/chips/discbay.h"
 #include "os/log.h"
 
 #include <set>
@@ -126,7 +127,8 @@ int disc_image::finish() {
     }
     const int result = burn();
     cdrw_lock_media(drive, false);
-    if (job.options & ARCHIVE_EJECTED) {
+    const bool is_image = !disc_bay_folder().empty(); // nobody stands there to put in the next one
+    if (job.options & ARCHIVE_EJECTED || (is_image && result == ARCHIVE_DONE)) {
         cdrw_eject(drive);
     }
     return result;

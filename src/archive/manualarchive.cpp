@@ -191,7 +191,6 @@ int abort(web_answer& to, const query& ask) {
                                                  : "No current archive to abort."));
 }
 
-// All events, which have no number of their own
 int forget(web_answer& to, const query& ask) {
     const bool waited = archive_forget(*place_named(ask["destination"]));
     return reply(to, strprintf("%d:0:0:0:%s\r\n", waited ? MANUAL_DONE : MANUAL_FAILED,

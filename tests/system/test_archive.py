@@ -236,6 +236,21 @@ class ToDrive(ArchiveTest):
         self.assertTrue(re.search(r"arch/dload/events/USER/USER_\d+_00/VID\d+\.PAR", listing), listing)
 
 
+    def test_a_wish_outlives_a_power_cut(self):
+        self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
+        self.add_event()
+        waits = lambda: self.unit.get("/variable.cgi?variable=arch_waiting")[2].decode()
+        kept = lambda: "drive" in self.unit.console("TYPE /datadrive/unsent/archives.dat").split("archives.dat")[-1]
+        self.unit.console("ARCHDRV")
+        self.assertTrue(becomes_true(kept))
+        self.unit.kill()
+        self.unit.start()
+        self.assertTrue(becomes_true(lambda: re.fullmatch(rf"0,2,1,{NO_DRIVE},0,0", waits())))
+        self.assertIn("Forgotten", self.ask(request="forget", destination="drive"))
+        self.assertEqual(waits(), "")
+        self.assertTrue(becomes_true(lambda: not kept()))
+
+
 class ToDisc(ArchiveTest):
     def setUp(self):
         self.unit.control("disc blank dvd")
@@ -316,10 +331,10 @@ class DeadServer(ArchiveTest):
         self.wait_for(number, ENDED, DONE)
 
     def test_nobody_waits_behind_a_dead_server(self):
-        self.unit.console(f"svars ftp_srv_port {self.unit.port(NOBODY)}")
-        self.addCleanup(self.unit.console, f"svars ftp_srv_port {self.server.port}")
+        self.unit.console("svars ftp_poll 0", f"svars ftp_srv_port {self.unit.port(NOBODY)}")  # both are always due
+        self.addCleanup(self.unit.console, "svars ftp_poll 2", f"svars ftp_srv_port {self.server.port}")
         self.archive()
-        self.unit.console("ARCHFTP")  # there is always one of the two whose time has come
+        self.unit.console("ARCHFTP")
         self.wait_for(self.archive(destination="drive"), WAITS, NO_DRIVE)
 
     def test_a_wish_is_tried_though_the_attempt_before_it_fails(self):

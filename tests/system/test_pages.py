@@ -356,6 +356,7 @@ class Pages(unittest.TestCase):
             "/settings/alarms.html": "Record Camera 4 as at an alarm",
             "/settings/upload.html": r"(?s)Now.*Off</output>.*Cameras",
             "/settings/site.html": r"(?s)Not set</output>.*Sunday",
+            "/settings/archive.html": r"(?s)discs are images.*Events, to a drive\. The drive isn't there.*>Stop<",
             "/events.html?kind=system": r'(?s)href="/events.html"[^>]*>Alarm<.*Back door<.*The unit was switched on',
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
         }
@@ -371,7 +372,7 @@ class Pages(unittest.TestCase):
                 recorded = f"/vparts.cgi?format=csv&time={clock}&range=3600"
                 self.assertTrue(becomes_true(lambda: b"VID" in recorder.get(recorded)[2]))
             alarm = "alarm_title[0]=Back+door&zone_base[0]=65&alarm_mode[0]=16&system_zone_input_mask[0]=1"
-            recorder.get(f"/settings.frm?{alarm}&NOCACHE=1")
+            recorder.get(f"/settings.frm?{alarm}&drive_dload=1&NOCACHE=1")
 
             self.assertIsNone(not_shown(recorder, shown))
 

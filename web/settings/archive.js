@@ -1,6 +1,7 @@
-import { archiveState } from "/archive.js";
+import { archiveState, reason } from "/archive.js";
+import { ask } from "/archiving.js";
 import { element } from "/form.js";
-import { change, variables } from "/unit.js";
+import { change, variables, watch } from "/unit.js";
 
 const MODES = {
     3: "Only when somebody asks",
@@ -17,10 +18,13 @@ const HOURS = Object.fromEntries(Array.from({ length: 24 }, (_, hour) =>
 const NOW = [["ftp_dload", "Copy events to the server now"], ["drive_dload", "Copy events to the drive now"],
     ["cd_dload", "Copy events to a disc now"]];
 
+const PLACES = [["ftp", "the FTP server"], ["cd", "a disc"], ["drive", "a drive"]];
+const RUNS = 2;
+
 async function start(variable, outcome) {
     const lacksServer = variable === "ftp_dload" && !(await variables(["ftp_server"])).get("ftp_server");
     outcome.className = "quiet";
-    outcome.textContent = lacksServer ? "Name an FTP server first." : "Asked for; “Last archive” tells how it goes.";
+    outcome.textContent = lacksServer ? "Name an FTP server first." : "";
     if (!lacksServer) {
         await change(variable, 1).catch(refusal => {
             outcome.className = "bad";
@@ -29,14 +33,39 @@ async function start(variable, outcome) {
     }
 }
 
+// What people have asked for, from the variable arch_waiting
+function waiting(list, offset) {
+    const local = time => new Date((time + offset) * 1000).toISOString().slice(0, 19).replace("T", " ");
+    return list.split(";").filter(Boolean).map(entry => {
+        const [id, place, state, result, from, to] = entry.split(",").map(Number);
+        const [destination, name] = PLACES[place];
+        const stop = state === RUNS || id ? { request: "abort", id } : { request: "forget", destination };
+        const what = from ? `Recordings from ${local(from)} to ${local(to)}` : "Events";
+        const how = state === RUNS ? "Copying …" : result ? reason(result) : "Begins soon.";
+        return element("p", {}, `${what}, to ${name}. ${how} `, ...state === RUNS && destination !== "ftp" ? []
+            : [element("button", { type: "button", className: "plain", textContent: "Stop", onclick: () => ask(stop) })]);
+    });
+}
+
 function show(main) {
     const outcome = element("output");
+    const count = element("span");
+    const list = element("div");
+    const images = element("p", { className: "quiet" });
     const buttons = NOW.map(([variable, textContent]) =>
         element("button", { type: "button", className: "plain", textContent, onclick: () => start(variable, outcome) }));
     main.append(element("div", { className: "card" }, element("h2", { textContent: "Now" }),
-        element("p", { className: "quiet", textContent: "Events whose alarm protects its recordings wait for being copied. " +
-            "To copy any other stretch, mark it on the page “Recordings”." }),
-        element("p", {}, ...buttons.flatMap(button => [button, " "])), outcome));
+        element("p", { className: "quiet" }, "Events whose alarm protects its recordings wait for being copied: ", count,
+            " at the moment. To copy any other stretch, mark it on the page “Recordings”."),
+        element("p", {}, ...buttons.flatMap(button => [button, " "])), outcome, images, list));
+    const known = new Map();
+    watch(["arch_waiting", "arch_events_waiting", "disc_image_folder", "utc_offset"], values => {
+        values.forEach((value, name) => known.set(name, value));
+        count.textContent = Number(known.get("arch_events_waiting")) || "none";
+        const folder = known.get("disc_image_folder");
+        images.textContent = folder ? `There is no disc writer: discs are images on the unit's machine, in ${folder}.` : "";
+        list.replaceChildren(...waiting(known.get("arch_waiting") ?? "", Number(known.get("utc_offset"))));
+    });
 }
 
 export default {
@@ -47,7 +76,7 @@ export default {
     fields: [
         { variable: "arch_status", name: "Last archive", tells: archiveState },
         { variable: "ftp_timed", name: "Copy events to the server", choices: MODES,
-            sentence: "Those of alarms and motion that protect their recordings, once that part of the disk is full." },
+            sentence: "Those of alarms and motion that protect their recordings. As soon as possible is within ten minutes." },
         { variable: "ftp_server", name: "FTP server", sentence: "Its name or address." },
         { variable: "ftp_srv_port", name: "Port", least: 1, most: 65535 },
         { variable: "ftp_username", name: "User" },

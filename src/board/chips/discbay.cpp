@@ -144,6 +144,10 @@ std::string disc_command(const std::vector<std::string>& words) {
 
 } // namespace
 
+std::string disc_bay_folder() {
+    return options.writer.empty() ? folder() : "";
+}
+
 std::shared_ptr<disc_station> disc_bay_start(std::string& problem) {
     if (!options.writer.empty()) {
         const int device = open(options.writer.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);

@@ -8,6 +8,7 @@
 #include <memory>
 
 std::shared_ptr<disc_station> disc_bay_start(std::string& problem); // null: it can't be used
+std::string disc_bay_folder();                                      // empty for one of the host
 
 // What a person does to the emulated one
 bool disc_bay_put_in(const std::string& kind); // a blank "cd", "cd-rw" or "dvd", or "none"
