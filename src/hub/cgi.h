@@ -81,9 +81,10 @@ struct web_client {
     bool sees_all = true;                       // his account is limited to no cameras
     mask64 live_cameras = mask64(~uint64_t(0)); // for this request, by his account and the realm
     mask64 replay_cameras = mask64(~uint64_t(0));
-    bool has_version = true; // the request names its HTTP version
-    bool takes_gzip = false; // he says so
+    bool has_version = true;  // the request names its HTTP version
+    bool takes_gzip = false;  // he says so
     bool wants_bytes = false; // what comes in many parts isn't named as such
+    bool wants_line = false;  // the first of many parts follows a whole end of line
 };
 
 struct web_head {

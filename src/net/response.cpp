@@ -98,10 +98,10 @@ void http_send_response_code(int socket, int status) {
     zq_write(socket, text + "\r\nContent-Length: 0\r\n\r\n");
 }
 
-std::string http_push_header(bool as_bytes) {
+std::string http_push_header(const web_client& client) {
     const std::string parts = std::string("multipart/x-mixed-replace;boundary=") + BOUNDARY;
-    const http_header header = {200, "", as_bytes ? "application/octet-stream" : parts, ""};
-    return http_header_text(header) + "\r"; // VLC knows the first part only behind a whole end of line
+    const http_header header = {200, "", client.wants_bytes ? "application/octet-stream" : parts, ""};
+    return http_header_text(header) + (client.wants_line ? "\r" : "");
 }
 
 std::string http_push_part(std::string_view content_type, int64_t length) {

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+struct web_client;
+
 struct http_header {
     int status = 200;
     std::string file_created;
@@ -25,6 +27,6 @@ void http_send_response_code(int socket, int status);
 
 // An answer of many parts, each a picture with its own header.
 // Browsers built on WebKit refuse such a type to scripts: they ask for plain bytes.
-std::string http_push_header(bool as_bytes = false);
+std::string http_push_header(const web_client& client);
 std::string http_push_part(std::string_view content_type, int64_t length);
 std::string http_push_close();

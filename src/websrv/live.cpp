@@ -459,7 +459,7 @@ int send_single(web_answer& to, const wish& wanted) {
 int push(web_answer& to, const wish& wanted) {
     push_viewer client(wanted);
     const bool in_parts = wanted.form == picture_form::parts || wanted.text_only;
-    const std::string head = in_parts ? http_push_header(to.client().wants_bytes) : packets_head();
+    const std::string head = in_parts ? http_push_header(to.client()) : packets_head();
     if (zq_write(to.connection(), head) > 0) {
         client.run(to.connection());
     }

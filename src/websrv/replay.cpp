@@ -148,7 +148,7 @@ int replay_pic(web_answer& to, const replay_question& ask) {
     }
     const int socket = to.connection();
     const auto write = [socket](std::string_view piece) { return zq_write(socket, piece) >= 0; };
-    const std::string head = stream.sends_packets() ? packets_head() : http_push_header(to.client().wants_bytes);
+    const std::string head = stream.sends_packets() ? packets_head() : http_push_header(to.client());
     std::optional<spoken_recording> spoken;
     if (stream.is_spoken()) {
         spoken.emplace(to.client().address);

@@ -337,6 +337,7 @@ void process_get_command(daemon_connection& connection, const http_request& requ
     call.client.has_version = request.has_version;
     call.client.takes_gzip = request.accept_encoding.find("gzip") != std::string::npos;
     call.client.wants_bytes = request.accept == "application/octet-stream";
+    call.client.wants_line = request.user_agent.starts_with("VLC/");
     web_answer to(connection.socket, call.client);
     if (!take_apart(call, target)) {
         return refuse(call, 400, "GET malformed request");

@@ -11,7 +11,7 @@ import time
 import unittest
 
 from rtspcamera import RtspCamera, StepCamera
-from unit import PATIENCE, Unit, becomes_true, eventually
+from unit import PATIENCE, Unit, becomes_true, eventually, receive_until
 
 BOUNDARY = b"0plm(Zarno-Connected:Server-Push:Boundary-String)1qaz"
 
@@ -354,6 +354,11 @@ class Live(unittest.TestCase):
                 self.assertLess(time.time() - calendar.timegm(shown), 3)
 
         eventually(attempt)
+
+    def test_vlc_finds_the_first_part(self):
+        with self.unit.connect(80) as player:
+            player.sendall(b"GET /display_pic.cgi?cam=1 HTTP/1.1\r\nUser-Agent: VLC/3.0.18 LibVLC/3.0.18\r\n\r\n")
+            self.assertIn(b"\r\n\r\n\r\n--" + BOUNDARY, receive_until(player, BOUNDARY + b"\n"))
 
     def test_cameras_take_turns(self):
         def attempt():

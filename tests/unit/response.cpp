@@ -1,5 +1,7 @@
 #include "net/response.h"
 
+#include "hub/cgi.h"
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -7,9 +9,11 @@ namespace {
 // Clients cut pushed pictures apart by these bytes.
 TEST(Response, PushesPartsAsClientsKnowThem) {
     const std::string boundary = "0plm(Zarno-Connected:Server-Push:Boundary-String)1qaz";
-    EXPECT_EQ(http_push_header(), "HTTP/1.0 200 Document follows\r\nServer: KWV-Web\r\n"
-                                  "Content-type: multipart/x-mixed-replace;boundary=" +
-                                      boundary + "\r\n\r\n\r");
+    const std::string header = "HTTP/1.0 200 Document follows\r\nServer: KWV-Web\r\n"
+                               "Content-type: multipart/x-mixed-replace;boundary=" +
+                               boundary + "\r\n\r\n";
+    EXPECT_EQ(http_push_header({}), header);
+    EXPECT_EQ(http_push_header({.wants_line = true}), header + "\r"); // which makes a whole one
     EXPECT_EQ(http_push_part("image/jpeg", 50004),
               "\n--" + boundary +
                   "\nHTTP/1.0 200 Document follows\r\nServer: KWV-Web\r\n"
