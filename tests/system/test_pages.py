@@ -62,6 +62,20 @@ for (const [path, first, second, variable] of [["alarms", "Protect the", "Put pi
 }
 </script>"""
 
+# Tells once the page of events says that the unit records, and then what its head says.
+LEAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" src="/events.html"></iframe><script type="module">
+import { change } from "/unit.js";
+let isTold = false;
+setInterval(() => {
+    const head = document.querySelector("iframe").contentDocument.querySelector(".frame")?.innerText ?? "";
+    if (!isTold && head.includes("Recording,")) {
+        isTold = true;
+        change("site_id", "seen");
+    }
+    document.querySelector("pre").textContent = head;
+}, 200);
+</script>"""
+
 # Types into fields as a person does, leaves their pages without leaving the fields, and tells what the unit then holds.
 TYPING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700"></iframe><script type="module">
 import { variables } from "/unit.js";
@@ -466,6 +480,36 @@ class Pages(unittest.TestCase):
             put(recorder, {"showing.html": SHOWING, "twice.html": TWICE})
             recorder.start()
             self.assertIsNone(not_shown(recorder, {"/twice.html": "alarm_mode 96\nwebcam_mask 3"}))
+
+    def test_the_lamp_tells_what_is_wrong(self):
+        def shown(settings, lamp, path="/settings.html"):
+            recorder.get(f"/settings.frm?{settings}&NOCACHE=1")
+            self.assertIsNone(not_shown(recorder, {path: f'class="lamp"[^>]*>{lamp}<'}))
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING})
+            recorder.start()
+            recorder.control("camera 2 none")
+            shown("c_title[1]=Shop", "Shop gives no picture")
+            recorder.control("camera 3 none")
+            shown("global_rec_rate=25,0,0", "Shop and 1 more give no picture")  # the site isn't set
+            shown("global_rec_rate=0,0,0", "Nothing is recorded, not even at an alarm")
+            shown("unset_rec_cam=0,0", "Shop and 1 more give no picture")  # nobody wants any recording
+            recorder.get("/settings.frm?cam_mode[4]=3&ip_cam_url[4]=127.0.0.9&NOCACHE=1")
+            self.assertIsNone(not_shown(recorder, {"/settings/motion.html?camera=5": "doesn't look for motion"}))
+
+    def test_a_unit_that_has_gone_records_no_more(self):
+        def end_it():
+            self.assertTrue(becomes_true(lambda: b"seen" in recorder.get("/variable.cgi?variable=site_id")[2]))
+            recorder.kill()
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "leaving.html": LEAVING})
+            recorder.start()
+            ending = threading.Thread(target=end_it)
+            ending.start()
+            self.assertIsNone(not_shown(recorder, {"/leaving.html": "<pre>[^<]*The unit doesn't answer"}))
+            ending.join()
 
     def test_what_was_typed_outlives_its_page(self):
         with Unit() as recorder:

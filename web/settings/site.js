@@ -98,7 +98,7 @@ function daysCard() {
         ...heading("Days off", "Where the week sets the site, it is extra secure on these days from midnight on."),
         list,
         element("div", { className: "setting" }, date, element("div", { className: "value" },
-            element("button", { type: "button", textContent: "Add",
+            element("button", { type: "button", className: "plain", textContent: "Add",
                 onclick: () => date.value && change(addDay(date.valueAsNumber / 1000)) })), outcome));
 }
 
@@ -117,7 +117,7 @@ function nowCard() {
         await saveAndTell(name, String(Number(values.get("current_julian")) + hours.value * 3600), outcome);
     };
     const button = (name, textContent) =>
-        element("button", { type: "button", textContent, onclick: () => force(name) });
+        element("button", { type: "button", className: "plain", textContent, onclick: () => force(name) });
     return element("div", { className: "card" },
         ...heading("For once", "Afterwards the week holds again."),
         element("div", { className: "setting" }, hours, element("div", { className: "value" },
