@@ -243,6 +243,7 @@ void write_output(int file, std::string_view text) {
         if (file >= 0 && output_enabled()) {
             write_output(file, {buffer, length});
         }
+        OS_THREAD_SLEEP(1); // many lines then wake this task, and that of the device, only once
     }
 }
 

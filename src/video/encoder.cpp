@@ -199,8 +199,9 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
                 return;
             }
         }
+        const bool wants_key = take_key_wish();
         memory->picture = {memory_address(output.get()), settings.max_size, 0, choose_factor(),
-                           take_key_wish()};
+                           uint32_t(begins_group(frame->clock) || wants_key)};
         picture.status = visualEncoderEncode(handle, image, &memory->picture, call_owner(frame));
         if (calls.any()) {
             picture.status = CODEC_FAILED;
@@ -236,12 +237,14 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         if (settings.interval_ms > 0) {
             frame_rate = std::clamp(1000 / settings.interval_ms, 1u, frame_rate);
         }
+        group_seconds = std::max(settings.key_interval / frame_rate, 1u);
+        const bool aligned = settings.key_interval >= frame_rate;
         memory->settings = {settings.compression,
                             uint32_t(picture.width),
                             uint32_t(picture.height),
                             frame_rate,
                             std::max(by_area(settings.bit_rate, picture.width, picture.height), 64000u),
-                            settings.key_interval,
+                            settings.key_interval * (aligned ? 2 : 1), // see begins_group()
                             0};
         if (visualEncoderOpen(context(), &memory->settings, memory) != CODEC_OK) {
             return false;
@@ -279,9 +282,17 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
 
     uint32_t choose_factor() const { return settings.factor ? settings.factor : factor; }
 
-    uint32_t take_key_wish() {
+    bool take_key_wish() {
         std::lock_guard guard(lock);
-        return std::exchange(wants_key, false) ? 1 : 0;
+        return std::exchange(wants_key, false);
+    }
+
+    // Key pictures are those nearest to whole seconds, which is what people ask recordings for: these are
+    // shown without decoding others before them.
+    bool begins_group(int64_t clock) {
+        const int64_t half_a_picture = 500 / opened.frame_rate;
+        const int64_t current = (clock + half_a_picture) / 1000 / group_seconds;
+        return std::exchange(group, current) != current;
     }
 
     // The size grows roughly with the inverse of the factor. Small steps, so that nobody sees them.
@@ -315,6 +326,8 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
     // Of the thread that runs the session
     uint32_t count = 0;
     uint32_t factor = FIRST_FACTOR;
+    uint32_t group_seconds = 1; // from one key picture to the next
+    int64_t group = -1;
     uint32_t handle = 0;
     size_t scaled_size = 0;
     codec_encoder_settings opened{};

@@ -22,6 +22,7 @@
 #include <array>
 #include <gtest/gtest.h>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -46,6 +47,7 @@ class Road : public testing::Test {
         bool first_is_key = false;
         int pictures = 0;
         int keys = 0;
+        int keys_within_seconds = 0; // but for the first picture
         int failed = 0;
         int gaps = 0;
         uint32_t last = 0;
@@ -66,6 +68,8 @@ class Road : public testing::Test {
                 std::sscanf(reinterpret_cast<const char*>(img->pic + 1), "FrameNum: %u", &number);
                 const bool is_key = vid_format_is_key(img->pic->vid_format);
                 camera.first_is_key |= camera.pictures == 0 && is_key;
+                const uint32_t within = (img->pic->ms + 500) % 1000; // 500: at a whole second
+                camera.keys_within_seconds += is_key && camera.pictures > 0 && (within < 470 || within > 530);
                 ++camera.pictures;
                 camera.keys += is_key;
                 camera.failed += img->pic->size == PIC_CAMERA_FAILED;
@@ -116,6 +120,16 @@ TEST_F(Road, ANewcomerBeginsWithAKeyPicture) {
     }));
     EXPECT_TRUE(begin.first_is_key);
     seqcam_destroy(first);
+}
+
+// So whoever asks a recording for a second need not decode others first.
+TEST_F(Road, KeyPicturesStandAtWholeSeconds) {
+    seqcam* stream = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
+    EXPECT_TRUE(becomes_true([&] { // after a loss there are more
+        const tally camera = collect(stream, 60)[1];
+        return camera.gaps == 0 && camera.keys >= 2 && camera.keys_within_seconds == 0;
+    }));
+    seqcam_destroy(stream);
 }
 
 TEST_F(Road, ACameraFromElsewhereComesThroughItsOwnStream) {
