@@ -58,6 +58,14 @@ function namedTile(camera) {
     return new Tile(camera, document.createElement("div"), field);
 }
 
+// One after the other, since each waits for its sound
+let shown = Promise.resolve();
+function showInStep(tile, picture) {
+    shown = shown.then(() => speaker.hears(picture.clock)).then(() => {
+        tile.show(picture);
+    });
+}
+
 const liveCameras = async signal => membersOf((await variables(["live_cam"], { signal })).get("live_cam"));
 
 const known = new Map([["record_loss", "0"]]);
@@ -174,7 +182,8 @@ async function show(connection) {
         for await (const picture of pictures(answer, part => speaker.play(part))) {
             heard = performance.now();
             const tile = wall.tile(picture.camera);
-            tile.show({ ...picture, zone: picture.offset === home ? "" : picture.locale });
+            const taken = { ...picture, zone: picture.offset === home ? "" : picture.locale };
+            only ? showInStep(tile, taken) : tile.show(taken);
             showMarks(tile);
             if (!only && !seesAll) {
                 sessionStorage.setItem("cameras", JSON.stringify([...wall.tiles.keys()]));

@@ -3,7 +3,7 @@
 const LEAD = 0.2; // seconds: what comes live waits so long, for the next pieces to be there in time
 const LONGEST_LEAD = 0.8; // what would wait longer is left out
 const WATCHED = 20; // pieces, a second of them, by which it is seen how long they wait
-const APART = 0.15; // by less than this the clocks of pictures and sound may differ
+const APART = 0.04; // by less than this the clocks of pictures and sound may differ
 
 const RATES = new Map([[6, 16000], [16, 11025], [17, 22050], [96, 32000], [97, 44100], [98, 48000]]); // else 8000
 const HEADER = 28;
@@ -48,7 +48,8 @@ export class Speaker {
     constructor() {
         this.context = this.output = null;
         this.hasSound = new Promise(resolve => { this.noticeSound = resolve; }); // it is there, or will be
-        this.ends = new Map(); // by channel, of what it has to play, in the context's time
+        this.zero = NaN; // when the unit's time 0 would have been heard, in the context's time
+        this.ends = new Map(); // by channel, of what it has to play, in the same time
         this.waits = new Map(); // by channel, of what comes live
     }
 
@@ -69,6 +70,7 @@ export class Speaker {
         this.output?.disconnect();
         this.output = this.context && new GainNode(this.context);
         this.output?.connect(this.context.destination);
+        this.zero = NaN;
         this.ends.clear();
         this.waits.clear();
     }
@@ -102,7 +104,7 @@ export class Speaker {
         }
         const now = this.context.currentTime;
         const end = this.ends.get(channel) ?? -1;
-        const begin = due ? follow(end, now + due(clock)) : end > now ? end : now + LEAD;
+        const begin = due ? follow(end, now + due(clock) - latency(this.context)) : end > now ? end : now + LEAD;
         const length = samples.length / rate;
         const late = Math.max(now - begin, 0);
         if (late >= length || !due && (begin > now + LONGEST_LEAD || this.isSurplus(channel, end - now, length))) {
@@ -114,9 +116,19 @@ export class Speaker {
         source.connect(this.output);
         source.start(begin + late, late);
         this.ends.set(channel, begin + length);
+        this.zero = begin - clock / 1000;
+    }
+
+    // Resolves when what was said at this time is heard; at once while nothing is.
+    async hears(clock) {
+        const wait = this.context ? this.zero + clock / 1000 - this.context.currentTime + latency(this.context) : 0;
+        if (wait > 0 && wait < LONGEST_LEAD) {
+            await new Promise(resolve => setTimeout(resolve, 1000 * wait));
+        }
     }
 }
 
+const latency = context => context.outputLatency || 0; // of the sound card, which not every browser tells
 const follow = (end, due) => Math.abs(end - due) < APART ? end : due;
 
 // A button that switches the speaker on and off, to be seen where there is sound
