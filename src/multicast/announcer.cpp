@@ -13,6 +13,7 @@
 #include "net/response.h"
 #include "net/udpdevice.h"
 #include "os/task.h"
+#include "pictures/audiochannels.h"
 #include "pictures/jfif.h"
 #include "pictures/profiles.h"
 #include "unit/unitclock.h"
@@ -138,6 +139,11 @@ int zq_mcastdisplaypic_cgi(web_answer& to, const web_query<asked>& ask) {
     return 200;
 }
 
+std::string sdp_of_sound(int port) {
+    return strprintf("m=audio %d RTP/AVP %d\r\na=control:audio\r\na=rtpmap:%d %s/%d\r\n", port, RTP_AUDIO,
+                     RTP_AUDIO, mcast_audio_name().c_str(), RTP_AUDIO_CLOCK);
+}
+
 } // namespace
 
 std::string mcast_sdp(camera_number camera, int32_t session_time) {
@@ -152,8 +158,7 @@ std::string mcast_sdp(camera_number camera, int32_t session_time) {
            strprintf("m=video %d RTP/AVP %d\r\ni=%s\r\na=control:video\r\n", group.port,
                      is_h264 ? RTP_H264 : RTP_MPEG4, title.c_str()) +
            (is_h264 ? mcast_sdp_h264() : mcast_sdp_mpeg4(camera)) +
-           strprintf("m=audio %d RTP/AVP %d\r\na=control:audio\r\na=rtpmap:%d %s/%d\r\n", group.port,
-                     RTP_AUDIO, RTP_AUDIO, mcast_audio_name().c_str(), RTP_AUDIO_CLOCK);
+           (audio_may_come_from(camera) ? sdp_of_sound(group.port) : "");
 }
 
 void mcast_announcer_start() {

@@ -34,7 +34,7 @@ constexpr type_row types[] = {
 };
 
 const type_row& row_of(uint32_t type) {
-    static constexpr type_row unknown = {0, 8000, AUDIO_ADPCM_8000, false};
+    static constexpr type_row unknown = {UINT32_MAX, 8000, AUDIO_ADPCM_8000, false};
     const auto* row = std::find_if(std::begin(types), std::end(types),
                                    [type](const type_row& each) { return each.type == type; });
     return row == std::end(types) ? unknown : *row;
@@ -76,6 +76,11 @@ int code_for(const adpcm_state& state, int sample) {
 
 bool audio_type_is_pcm16(uint32_t type) {
     return row_of(type).pcm;
+}
+
+bool audio_type_is_adpcm(uint32_t type) {
+    const type_row& row = row_of(type);
+    return row.type == type && !row.pcm;
 }
 
 int audio_type_sample_rate(uint32_t type) {

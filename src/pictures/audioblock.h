@@ -51,6 +51,7 @@ enum audio_type : uint32_t {
     AUDIO_PCM_48000 = 105,
 };
 bool audio_type_is_pcm16(uint32_t type);
+bool audio_type_is_adpcm(uint32_t type);   // false for an unknown one
 int audio_type_sample_rate(uint32_t type); // 8000 for an unknown one
 uint32_t audio_type_as_adpcm(uint32_t type);
 

@@ -1,5 +1,6 @@
 #include "pictures/audiochannels.h"
 
+#include "board/media/microphone.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "video/cameras.h"
@@ -103,6 +104,11 @@ int audio_channel_of(camera_number camera) {
     return camera.is_valid() ? int32_t(channels_of_cameras[camera.index()]) : -1;
 }
 
+bool audio_may_come_from(camera_number camera) {
+    const int channel = audio_channel_of(camera);
+    return channel >= FIRST_OF_UNITS || (channel >= 0 && microphone_connected(channel));
+}
+
 mask64 audio_channels_of(mask64 cameras) {
     mask64 channels;
     for (int camera : cameras) {
@@ -134,7 +140,8 @@ mask64 audio_replayed_for(mask64 local, mask64 cameras, mask64 allowed_cameras) 
 }
 
 mask64 audio_recorded_channels() {
-    mask64 channels = audio_channels_from_mask(recorded.get());
+    constexpr mask64 OF_UNITS = mask64::first(AUDIO_CHANNELS) & ~mask64::first(FIRST_OF_UNITS);
+    mask64 channels = audio_channels_from_mask(recorded.get()) | (recorded.get() & OF_UNITS);
     if (with_network_sound != 0 || monitor_is_recorded) {
         channels.add(audio_map_channel(audio_place::server, 0, audio_direction::input) + 1);
     }

@@ -21,9 +21,10 @@ void audio_channels_start(); // once the settings are read: joins cameras and ch
 // The physical channel, or -1.
 int audio_map_channel(audio_place place, int logical, audio_direction direction);
 
-int audio_channel_of(camera_number camera);    // whose sound belongs to its pictures, or -1
-mask64 audio_channels_of(mask64 cameras);      // for whoever may see these cameras
-mask64 audio_channels_from_mask(mask64 local); // of logical inputs, as requests and settings name them
+int audio_channel_of(camera_number camera);     // whose sound belongs to its pictures, or -1
+bool audio_may_come_from(camera_number camera); // a microphone is connected, or another unit brings it
+mask64 audio_channels_of(mask64 cameras);       // for whoever may see these cameras
+mask64 audio_channels_from_mask(mask64 local);  // of logical inputs, as requests and settings name them
 
 // What a client hears who asks for these inputs, or for none in particular, beside these cameras
 mask64 audio_channels_for(mask64 local, mask64 cameras, mask64 allowed_cameras);
@@ -32,6 +33,8 @@ mask64 audio_channels_for(mask64 local, mask64 cameras, mask64 allowed_cameras);
 // It belongs to no camera: whoever may see them all hears it.
 mask64 audio_replayed_for(mask64 local, mask64 cameras, mask64 allowed_cameras);
 
-mask64 audio_recorded_channels();     // "aud_rec_mask", and the network's with "aud_rec_rx"
+// "aud_rec_mask": the unit's own inputs by their logical numbers, and the cameras of other units by their
+// channels. The network's with "aud_rec_rx"
+mask64 audio_recorded_channels();
 void audio_record_network(bool also); // while a recorded monitor brings it
 extern notice<> audio_recording_changed;

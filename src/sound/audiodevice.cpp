@@ -7,6 +7,7 @@
 #include "board/media/loudspeaker.h"
 #include "drivers/wm8750.h"
 #include "hub/config.h"
+#include "hub/sysvar.h"
 #include "hub/tool.h"
 #include "os/log.h"
 #include "sound/audioinput.h"
@@ -231,7 +232,10 @@ int audio_set_output_volume(int channel, int volume) {
 void audio_device_init() {
     wm8750_start();
     const auto tell = [](const std::string& sentence) { errlog_printf("%s", sentence.c_str()); };
-    microphones_start(tell);
+    microphones_start([tell](const std::string& sentence) {
+        tell(sentence);
+        sysvar_changed("microphone_trouble");
+    });
     loudspeakers_start(tell);
     tool_register("aud/", open_device);
 }

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr int64_t MOST_DELAY = 200'000; // more: the clock was set, or nothing was heard meanwhile
-constexpr int WATCHED = 40;             // blocks
+constexpr int WATCHED = 100;            // blocks
 
 } // namespace
 

@@ -236,7 +236,7 @@ class listener {
         block.header.type = packet[1] & 0x7F;
         block.data.assign(packet.begin() + RTP_HEADER, packet.end());
         block.header.size = uint32_t(block.data.size());
-        if (!audio_type_is_pcm16(block.header.type) && !comes_too_fast(block)) {
+        if (audio_type_is_adpcm(block.header.type) && !comes_too_fast(block)) { // what else it is, who knows
             hear(std::move(block));
         }
     }

@@ -2,10 +2,12 @@
 
 #include "base/ip4.h"
 #include "base/text.h"
+#include "board/media/microphone.h"
 #include "drivers/wm8750.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
+#include "pictures/audiochannels.h"
 #include "sound/audiodevice.h"
 #include "sound/soundsource.h"
 
@@ -30,6 +32,11 @@ std::atomic<int32_t> record_gain;
 std::atomic<int32_t> record_plain; // not as ADPCM
 std::atomic<uint32_t> microphone_bias;
 std::atomic<uint32_t> microphone_boost;
+
+std::string trouble_of_microphone() {
+    const int channel = audio_map_channel(audio_place::local, 0, audio_direction::input);
+    return channel < 0 ? "" : microphone_fault(channel);
+}
 
 void select_record_mode() {
     constexpr struct {
@@ -80,6 +87,7 @@ void sound_settings_init() {
         {"aud_record_gain", record_gain, 15, sv_within(0, 15), set_codec},
         {"aud_record_L16", record_plain, 0, sv_on_off, set_record_mode},
         {"audio_in_ip", speakers, ONLY_ADDRESSES},
+        {"microphone_trouble", sv_get_text(trouble_of_microphone), SV_READ_ONLY | SV_NO_STORE},
     });
     create_sysvars<SV_SYSTEM>({
         {"aud_mic_bias_enabled", microphone_bias, 0, sv_on_off, set_codec},

@@ -73,10 +73,9 @@ soon_task::duration follow_wishes() {
     for (int channel = 0; channel < AUDIO_CHANNELS; ++channel) {
         auto& reader = readers[size_t(channel)];
         const bool wants = wanted.has(channel + 1);
-        if (reader && (!wants || reader->form != form)) {
+        if (!wants) {
             reader.reset();
-        }
-        if (!reader && wants) {
+        } else if (!reader || reader->form != form) { // the old one ends last: the input stays open
             reader = std::make_unique<channel_reader>(channel, form);
         }
     }

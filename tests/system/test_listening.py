@@ -8,8 +8,9 @@ import subprocess
 import time
 import unittest
 
+from flashing import Flashing
 from test_web import curl
-from unit import PATIENCE, Unit, becomes_true, eventually, receive_until
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually, receive_until
 
 CHANNEL = 2  # of the first microphone, as headers count
 ADPCM = 5
@@ -150,6 +151,29 @@ class Listening(unittest.TestCase):
             with self.assertRaises(TimeoutError):
                 while time.monotonic() < end:
                     listener.recv(1 << 20)
+
+
+class InStep(unittest.TestCase):
+    def test_a_saved_video_beeps_when_it_flashes(self):
+        """Also behind a change of the quality"""
+        with Flashing() as source, Unit(*NO_CAMERAS[2:], "--camera", f"1={source.address}/video", "--microphone",
+                                        f"1={source.address}/sound") as unit:
+            unit.console("svars aud_rec_mask[0] 1")
+
+            def in_step():
+                begun = int(time.time())
+                for rate in 16000, 8000:
+                    time.sleep(5)
+                    unit.console(f"svars aud_record_fs {rate}")
+                film = unit.get(f"/replay_pic.cgi?format=asf&seq=1&time={begun}&duration=9")[2]
+                told = subprocess.run(["ffmpeg", "-hide_banner", "-i", "-", "-vf", "blackdetect=d=1", "-af", "silencedetect=n=-30dB:d=1",
+                                       "-f", "null", "-"], input=film, capture_output=True, check=True).stderr.decode()
+                flashes, beeps = ([float(end) for end in re.findall(rf"{kind}_end: ?(\S+)", told)] for kind in ("black", "silence"))
+                self.assertGreater(len(flashes), 3, told)
+                for flash in flashes[:4]:
+                    self.assertLess(min(abs(flash - beep) for beep in beeps or [0]), 0.06, (flashes, beeps))
+
+            eventually(in_step)
 
 
 class Guarded(unittest.TestCase):

@@ -66,6 +66,7 @@ class Multicast(unittest.TestCase):
             while f"c=IN IP4 {GROUP}/1\r\n".encode() not in packet:
                 packet = announcements.recv(9000)
         self.assertTrue(packet.startswith(b"\x20\0\x07\xd0" + LOOPBACK + b"application/sdp\0v=0\r\n"), packet)
+        self.assertNotIn(b"m=audio", packet)  # there is no microphone
 
     def test_players_find_it(self):
         with self.unit.connect(554) as player:
@@ -90,13 +91,13 @@ class Multicast(unittest.TestCase):
         self.addCleanup(self.unit.console, "svars mcast_methods 1")
         with self.unit.connect(80) as client, listen(GROUP, 2004) as video:
             client.sendall(b"GET /zq_mcastdisplaypic.cgi?seq=4 HTTP/1.0\r\n\r\n")
-            self.assertIn(b"m=video 2004 RTP/AVP 97\r\n", receive_until(client, b"L16/8000\r\n\r\n"))
+            receive_until(client, b"m=video 2004 RTP/AVP 97\r\n")
             self.assertEqual(video.recv(2000)[0], 0x80)
         self.unit.console("svars mcast_set_by_ip 1", "svars mcast_ip_address 239.255.1.255")
         self.addCleanup(self.unit.console, "svars mcast_set_by_ip 0", f"svars mcast_ip_address {GROUP}")
         with self.unit.connect(80) as client:
             client.sendall(b"GET /zq_mcastdisplaypic.cgi?cam=2 HTTP/1.0\r\n\r\n")
-            self.assertRegex(receive_until(client, b"L16/8000\r\n\r\n"), rb"IP4 239.255.1.0/1\r\nt=0 0\r\nm=video 2000 ")
+            receive_until(client, b"IP4 239.255.1.0/1\r\nt=0 0\r\nm=video 2000 ")
 
 
 class Sound(unittest.TestCase):

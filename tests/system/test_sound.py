@@ -328,6 +328,8 @@ class NetworkSound(unittest.TestCase):
         played = lambda: self.played.exists() and self.played.stat().st_size
         self.assertLess(played(), 1000)
         self.peer.greet(hello)
+        self.peer.say([b"\x80\0" + packet[2:] for packet in packets[:5]])  # in a form that the unit doesn't know
+        self.assertLess(played(), 1000)
         stranger.greet(hello)
         stranger.say(packets[:5])
         stranger.greet(goodbye)

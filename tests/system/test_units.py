@@ -166,10 +166,13 @@ class Units(unittest.TestCase):
         for transport in 0, 1:
             self.recorder.console(f"svars enable_udp_streams[0] {transport << CAMERA - 1}")
             self.assertTrue(becomes_true(lambda: self.heard(3) > 40), transport)
+        self.recorder.console(f"svars aud_rec_mask[0] {1 << 3 + CAMERA}")
+        begun = int(time.time())
+        self.assertTrue(becomes_true(lambda: self.heard(3, f"replay_pic.cgi?control=PLAY&time={begun}&audio=on&seq={1 << CAMERA - 1:x}")))
 
-    def heard(self, seconds):
+    def heard(self, seconds, pictures=f"display_pic.cgi?cam={CAMERA}&audio=1"):
         """So many blocks of sound come with the pictures."""
-        answer = self.recorder.get(f"/display_pic.cgi?cam={CAMERA}&audio=1&audmode=inline&duration={seconds}")[2]
+        answer = self.recorder.get(f"/{pictures}&audmode=inline&duration={seconds}")[2]
         return answer.count(struct.pack(">III", 0xABCDEF, 5, 4 + CAMERA))
 
     def test_shows_and_records_the_other_units_camera(self):

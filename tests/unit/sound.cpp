@@ -146,6 +146,9 @@ TEST_F(Sound, ANameLeadsToItsChannel) {
         EXPECT_TRUE(readers.back());
     }
     EXPECT_FALSE(tool_open_device("aud/in1", sys::open_read));
+    std::atomic<bool> is_recorded = false; // the unit itself has its place
+    const sound_subscription recorder(mask64::only(2), [&](const sound_block&) { is_recorded = true; });
+    EXPECT_TRUE(becomes_true([&] { return is_recorded.load(); }));
     readers.pop_back();
     EXPECT_TRUE(tool_open_device("aud/in1", sys::open_read));
 }

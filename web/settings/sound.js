@@ -1,6 +1,8 @@
-import { element, line } from "/form.js";
-import { change, read, variables } from "/unit.js";
+import { element, line, saveAndTell, withBit } from "/form.js";
+import { change, has, membersOf, read, variables, watch } from "/unit.js";
 
+const OTHER_UNIT = "4"; // cam_mode
+const OWN_INPUTS = 4; // of "aud_rec_mask"; what follows are the cameras of other units
 const LOUDNESS = { 64: "Full", 56: "Half as loud", 48: "A quarter as loud", 40: "Quiet", 0: "Off" };
 const file = number => `messages/message${String(number - 1).padStart(2, "0")}.wav`;
 
@@ -33,7 +35,38 @@ function messageRow(number) {
         element("button", { type: "button", className: "plain", textContent: "Play", onclick: () => play(number, outcome) })), outcome);
 }
 
+// Beside the tick box of the first setting
+function tellTrouble(main) {
+    const trouble = element("output", { className: "bad" });
+    main.querySelector(".setting .value").append(trouble);
+    watch(["microphone_trouble"], values => {
+        const why = values.get("microphone_trouble");
+        trouble.textContent = why && `Nothing is heard: ${why}.`;
+    });
+}
+
+function cameraRow(camera, name, recorded) {
+    const number = OWN_INPUTS + camera;
+    const box = element("input", { type: "checkbox", checked: has(recorded, number) });
+    const outcome = element("output");
+    const variable = `aud_rec_mask[${number - 1 >> 5}]`;
+    box.addEventListener("change", () => saveAndTell(variable, withBit(variable, 1 << (number - 1 & 31), box.checked), outcome));
+    return line({ name }, element("span", { className: "value" }, box), outcome);
+}
+
+async function showOtherUnits(main) {
+    const values = await variables(["aud_rec_mask", "c_title", "cam_mode", "live_cam"]);
+    const cameras = membersOf(values.get("live_cam")).filter(camera => values.get("cam_mode")[camera - 1] === OTHER_UNIT);
+    if (cameras.length) {
+        main.append(element("div", { className: "card settings" },
+            element("h2", { textContent: "Record the sound of other units' cameras" }),
+            ...cameras.map(camera => cameraRow(camera, values.get("c_title")[camera - 1], values.get("aud_rec_mask")))));
+    }
+}
+
 async function show(main) {
+    tellTrouble(main);
+    await showOtherUnits(main);
     const there = (await read("/messages.cgi")).split("\n").filter(Boolean).map(Number);
     main.append(element("div", { className: "card settings" }, element("h2", { textContent: "Messages" }),
         element("p", { className: "quiet" }, "They come from the loudspeaker when an alarm or motion says so on its page. " +

@@ -58,6 +58,9 @@ std::string media_input::open(const std::string& address, const AVInputFormat* k
         wanted == AVMEDIA_TYPE_VIDEO ? "there is no video in it" : "there is no sound in it";
     AVFormatContext* context = avformat_alloc_context();
     context->interrupt_callback = {interrupted, this};
+    if (wanted == AVMEDIA_TYPE_AUDIO) {
+        context->max_analyze_duration = AV_TIME_BASE; // it would look for five seconds, and who listens wait
+    }
     last_data = std::chrono::steady_clock::now();
     const int failed = avformat_open_input(&context, address.c_str(), kind, &options);
     av_dict_free(&options);

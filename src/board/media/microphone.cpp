@@ -143,6 +143,16 @@ class microphone {
         wake.notify_all();
     }
 
+    bool is_connected() {
+        std::lock_guard guard(lock);
+        return source_name != NONE;
+    }
+
+    std::string fault() {
+        std::lock_guard guard(lock);
+        return source_name == NONE ? "no microphone is connected" : broken ? last_fault : "";
+    }
+
     void on(int channel, sound_listener added) {
         std::lock_guard guard(lock);
         listener = std::move(added);
@@ -191,7 +201,12 @@ class microphone {
             give_out(*source);
             fault = "it gives nothing any more";
         }
-        if (!changed && !broken.exchange(true)) {
+        if (!changed && !broken) {
+            {
+                std::lock_guard guard(lock);
+                last_fault = fault;
+                broken = true;
+            }
             tell_owner("Sound input " + std::to_string(number) + " is silent: " + fault + ".");
         }
     }
@@ -255,6 +270,7 @@ class microphone {
     sound_listener listener;
     std::atomic<bool> changed = false; // whatever plays is to end
     std::atomic<bool> broken = false;  // and somebody was told
+    std::string last_fault;
     int number = -1;
 };
 
@@ -278,6 +294,14 @@ void microphones_start(std::function<void(const std::string&)> tell) {
         inputs[size_t(channel)].set_source(source);
     }
     control_add("microphone N tone|FILE|alsa:DEVICE|ADDRESS|none", microphone_command);
+}
+
+bool microphone_connected(int channel) {
+    return inputs[size_t(channel)].is_connected();
+}
+
+std::string microphone_fault(int channel) {
+    return inputs[size_t(channel)].fault();
 }
 
 void microphone_on(int channel, sound_listener listener) {

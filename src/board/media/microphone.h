@@ -15,6 +15,9 @@ inline constexpr int BOARD_SOUND_RATE = 32000; // what inputs give and outputs t
 // end.
 void microphones_start(std::function<void(const std::string& sentence)> tell);
 
+bool microphone_connected(int channel);    // there is a source
+std::string microphone_fault(int channel); // why nothing comes from it; empty while all is well
+
 // Samples go to the listener as they come, on the input's own thread; nothing while there is no source.
 using sound_listener = std::function<void(std::span<const int16_t> samples)>;
 void microphone_on(int channel, sound_listener listener);
