@@ -1,12 +1,14 @@
+#include "../patience.h"
 #include "base/files.h"
 #include "board/chips/clock.h"
+#include "hub/command.h"
 #include "hub/namedpipe.h"
 #include "hub/semaphores.h"
 #include "script/basic/interpreter.h"
 #include "unit/eventlog.h"
 
+#include <future>
 #include <gtest/gtest.h>
-
 #include <malloc.h>
 #include <mutex>
 #include <random>
@@ -178,6 +180,24 @@ TEST(Basic, waits_for_a_device_without_the_others) {
     }
     session one;
     one.say("OPEN \"/tool/spipe/scale\" FOR INPUT AS #1"); // goes away while a thread reads there
+}
+
+// So it is with a line of the console, whose failure its process hears of.
+TEST(Basic, waits_for_the_console_without_the_others) {
+    static std::promise<void> release;
+    static std::shared_future<void> released = release.get_future().share();
+    tn_cmd_add(
+        "LASTS", [](tn_session&) { released.wait(); }, "");
+    session one;
+    EXPECT_EQ(one.say("10 START 100\n20 EXEC \"LASTS\":PRINT \"after\"\n30 EXEC \"NOTHING\"\n"
+                      "100 PRINT \"meanwhile\":END\nRUN\nPRINT 1"),
+              "meanwhile\n 1\n");
+    release.set_value();
+    EXPECT_TRUE(becomes_true([&] {
+        one.settle();
+        return one.printed.ends_with("ERROR in line 30: Error in operating system command\n");
+    })) << one.printed;
+    EXPECT_NE(one.printed.find("after\n"), std::string::npos);
 }
 
 // What belongs to a process, or is held by the program, and nobody else gets meanwhile
