@@ -86,6 +86,15 @@ class Multicast(unittest.TestCase):
 
         eventually(is_shown)
 
+    def test_tells_nobody_of_what_is_not_sent(self):
+        self.unit.console("svars mcast_enable_mask 2")
+        self.addCleanup(self.unit.console, "svars mcast_enable_mask 1")
+        with self.unit.connect(554) as player:
+            for number, method in enumerate(("DESCRIBE", "SETUP", "PLAY")):
+                player.sendall(f"{method} rtsp://x/ RTSP/1.0\r\nCSeq: {number}\r\n"
+                               "Transport: RTP/AVP;multicast\r\n\r\n".encode())
+                self.assertTrue(receive_until(player, b"\r\n\r\n").startswith(b"RTSP/1.0 404 "), method)
+
     def test_sent_for_web_clients(self):
         self.unit.console("svars mcast_methods 4")
         self.addCleanup(self.unit.console, "svars mcast_methods 1")

@@ -288,7 +288,9 @@ class Accounts(unittest.TestCase):
                          # and nothing that others would notice
                          "/set.frm?web_push_timeout=11", "/shutdown.cgi?restore=true", "/mci.cgi?command=M",
                          "/x.frm?cam_mode%5b0%5d=4&ip_cam_url%5b0%5d=127.0.0.1&ip_cam_number%5b0%5d=2",
-                         "/async_record.cgi?cam=2", "/vparts.cgi?mode=reinitialise"):
+                         "/async_record.cgi?cam=2", "/vparts.cgi?mode=reinitialise",
+                         # nor what would tell him which ports are open in the network
+                         "/variable.cgi?slaveip=127.0.0.1&slaveport=23"):
                 self.assertEqual(self.status(*login, path=path), 403, path)
             for path in ("/", "/style.css", "/vparts.cgi?mode=all&format=csv", "/webpages/missing.jpg"):
                 self.assertIn(self.status(*login, path=path), (200, 404), path)
