@@ -87,8 +87,7 @@ int drive_folder::copy(archive_source& source, const std::string& target) {
         result = why_not();
     }
     if (result == ARCHIVE_DONE) {
-        sys::unlink(target.c_str());
-        result = sys::rename(unfinished.c_str(), target.c_str()) == 0 ? int(ARCHIVE_DONE) : why_not();
+        result = sys::replace(unfinished.c_str(), target.c_str()) == 0 ? int(ARCHIVE_DONE) : why_not();
     }
     if (result != ARCHIVE_DONE) {
         sys::unlink(unfinished.c_str());

@@ -45,6 +45,11 @@ TEST(GpsSentence, that_is_damaged_is_refused) {
     }
     EXPECT_FALSE(gps_parse_rmc(with_checksum("GPRMC,123519,A,4807.038,N,01131.000,E,022.4,084.4,230394")));
     EXPECT_FALSE(gps_parse_gga(with_checksum("GPGGA,,,,,,")));
+    for (const char* nowhere : {"9001,N,01131,E", "4807,N,18001,E", "4807,N,-1,E"}) {
+        EXPECT_FALSE(gps_parse_rmc(
+            with_checksum(std::string("GPRMC,123519,A,") + nowhere + ",022.4,084.4,230394,003.1,W")))
+            << nowhere;
+    }
     const auto strange = gps_parse_rmc(with_checksum("GPRMC,inf,A,nan,N,1e99,E,x,,99999999999,,"));
     ASSERT_TRUE(strange);
     EXPECT_EQ(strange->latitude, 0);
