@@ -38,4 +38,5 @@ archive_report archive_report_of(uint32_t id);
 
 // Stops an archive to the FTP server (0: whichever runs), or one that only waits. False when there is none.
 bool archive_abort(uint32_t id);
-bool archive_forget(archive_place place); // what waits for it without an id: all events, and a script's stretches
+bool archive_forget(
+    archive_place place); // what waits for it without an id: all events, and a script's stretches

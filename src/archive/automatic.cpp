@@ -68,11 +68,12 @@ bool is_being_written(const stored_partition& partition) {
 
 // A quiet camera fills no partition for hours.
 void close_old_partitions() {
+    std::vector<partition_place> old;
     for (const auto& [place, record] : open_recordings()) {
-        if (cont_force_seconds > 0 && time_current_secs() - record.start_time > cont_force_seconds) {
-            close_recording(place);
-        }
+        const bool is_old = time_current_secs() - record.start_time > cont_force_seconds;
+        cont_force_seconds > 0 && is_old ? old.push_back(place) : void();
     }
+    close_recordings(old);
 }
 
 // The recorder will write over what is left.

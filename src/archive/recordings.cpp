@@ -8,6 +8,7 @@
 #include "recording/recorder.h"
 #include "store/timelist.h"
 #include "store/writing.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <chrono>
@@ -19,10 +20,29 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto CLOSING_TIME = 30s;
+constexpr auto ON_THEIR_WAY = 2s; // the pictures of this moment
+constexpr int MOST_CLOSED = 3;    // one after the other, where a camera's clock is late
 
 std::string folder_of(const archive_item& item) {
     const user_event& asked = item.asked;
     return asked.name.empty() ? "video" : "USER/" + (asked.folder.empty() ? asked.name : asked.folder);
+}
+
+bool ends_now(const archive_job& job) {
+    return std::ranges::any_of(job.items, [now = time_current_secs()](const archive_item& item) {
+        return item.asked.end() <= now && item.asked.end() + 2 > now;
+    });
+}
+
+std::vector<partition_place> incomplete_recordings(const archive_job& job) {
+    std::vector<partition_place> places;
+    for (const archive_item& item : job.items) {
+        for (const stored_partition& partition : partitions_of(item)) {
+            const bool is_known = std::ranges::count(places, partition.place) > 0;
+            is_known || fs_is_complete(partition.place) ? void() : places.push_back(partition.place);
+        }
+    }
+    return places;
 }
 
 } // namespace
@@ -51,24 +71,30 @@ std::vector<stored_partition> open_recordings() {
     return found;
 }
 
-void close_recording(partition_place place) {
-    if (fs_is_write_partition(place)) {
-        log_printf(LOG_DEBUG, "DOWNLOAD: Forcing move from write partition so can archive\n");
-        for (const realm_facts& realm : fs_get_realms()) {
-            realm.number == place.realm ? record_move_to_next_write_partition(number_of(realm.domain))
-                                        : void();
+void close_recordings(const std::vector<partition_place>& places) {
+    for (const realm_facts& realm : fs_get_realms()) {
+        const auto is_written_there = [&](partition_place place) {
+            return place.realm == realm.number && fs_is_write_partition(place);
+        };
+        if (std::ranges::any_of(places, is_written_there)) {
+            log_printf(LOG_DEBUG, "DOWNLOAD: Forcing move from write partition so can archive\n");
+            record_move_to_next_write_partition(number_of(realm.domain));
         }
     }
-    for (const auto end = os_clock::now() + CLOSING_TIME; !fs_is_complete(place) && os_clock::now() < end;) {
+    const auto end = os_clock::now() + CLOSING_TIME;
+    while (!std::ranges::all_of(places, fs_is_complete) && os_clock::now() < end) {
         os_sleep_for(100ms);
     }
 }
 
 void close_recordings(const archive_job& job) {
-    for (const archive_item& item : job.items) {
-        for (const stored_partition& partition : partitions_of(item)) {
-            fs_is_complete(partition.place) ? void() : close_recording(partition.place);
-        }
+    ends_now(job) ? os_sleep_for(ON_THEIR_WAY) : void();
+    std::vector<partition_place> open = incomplete_recordings(job);
+    for (int attempt = 0; attempt < MOST_CLOSED && !open.empty(); ++attempt) {
+        attempt > 0 ? os_sleep_for(ON_THEIR_WAY) : void();
+        close_recordings(open);
+        open = incomplete_recordings(job);
+        std::erase_if(open, [](partition_place place) { return !fs_is_write_partition(place); }); // damaged
     }
 }
 

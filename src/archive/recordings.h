@@ -31,6 +31,6 @@ struct archive_recordings {
 archive_recordings find_recordings(const archive_job& job);
 
 std::vector<stored_partition> partitions_of(const archive_item& item);
-std::vector<stored_partition> open_recordings(); // that are being written, the oldest first
-void close_recording(partition_place place);     // and waits until it can be copied
-void close_recordings(const archive_job& job);   // those that it needs
+std::vector<stored_partition> open_recordings();                   // that are being written, the oldest first
+void close_recordings(const std::vector<partition_place>& places); // and waits until they can be copied
+void close_recordings(const archive_job& job);                     // those that it needs

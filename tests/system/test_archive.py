@@ -395,6 +395,8 @@ class Requests(ArchiveTest):
 
     def test_what_is_still_to_come_is_left_out(self):
         self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
+        self.unit.console("svars ftp_poll 10000")  # what is recorded at this moment goes with the first attempt
+        self.addCleanup(self.unit.console, "svars ftp_poll 2")
         wish = {"request": "archive", "id": next(self.ids), "ranges": f"{self.recorded_from}-{2 ** 31 - 1}-0x1-0x0"}
         self.assertTrue(becomes_true(lambda: self.ask(**wish) == "MANARCH:0:0:0:0:OK\r\n"))
         self.wait_for(wish["id"], ENDED, DONE)
