@@ -22,12 +22,14 @@ constexpr int HANDSHAKE_MS = 30000;
 constexpr size_t LONGEST_REPLY = 65536;
 constexpr uint16_t TLS_PORT = 465; // where TLS comes before anything else
 
+enum class about { sender, password, mail };
+
 struct smtp_step {
     std::string command;
     const char* expected; // how a good reply begins
     const char* unsent;
     const char* refused;
-    bool secret = false;
+    about subject = about::sender;
 };
 
 // Lines as the protocol wants them. One that begins with a dot would end the mail.
@@ -95,16 +97,19 @@ class smtp_session {
     // Empty when the server goes along, else what went wrong.
     std::string take(const smtp_step& step) {
         const std::string line = one_line(step.command) + "\r\n";
-        if (!(step.secret ? send(line) : send_and_note(line))) {
+        if (!(step.subject == about::password ? send(line) : send_and_note(line))) {
             return step.unsent;
         }
-        return replies(step.expected) ? "" : with_reply(step.refused);
+        if (replies(step.expected)) {
+            return "";
+        }
+        // A full mailbox gets room, and a log-in that is missing (530 to 538) can be entered.
+        is_final = step.subject == about::mail && reply.starts_with('5') && !reply.starts_with("552") &&
+                   !reply.starts_with("53");
+        return with_reply(step.refused);
     }
 
-    // A full mailbox gets room, and a log-in (530 to 538) can be put right.
-    bool is_refused_for_good() const {
-        return reply.starts_with('5') && !reply.starts_with("552") && !reply.starts_with("53");
-    }
+    bool is_refused_for_good() const { return is_final; }
 
     std::string with_reply(const char* problem) const {
         return problem + (reply.empty() ? "" : ": " + reply);
@@ -145,6 +150,7 @@ class smtp_session {
     std::string received;
     std::string reply;
     bool has_tls = false; // stands in the latest reply
+    bool is_final = false;
 };
 
 std::vector<smtp_step> steps_to_data(const smtp_mail& mail) {
@@ -152,15 +158,16 @@ std::vector<smtp_step> steps_to_data(const smtp_mail& mail) {
     if (!mail.user.empty() && !mail.password.empty()) {
         steps = {{"AUTH LOGIN", "334", "failed to send AUTH LOGIN", "AUTH LOGIN did not respond OK"},
                  {base64_encode(mail.user), "334", "failed to send base64 smtp_username",
-                  "base64 username did not respond OK", true},
+                  "base64 username did not respond OK", about::password},
                  {base64_encode(mail.password), "235", "failed to send base64 smtp_password",
-                  "base64 password did not respond OK", true}};
+                  "base64 password did not respond OK", about::password}};
     }
-    steps.push_back(
-        {"MAIL FROM:" + mail.sender, "250", "failed to send MAIL FROM", "MAIL FROM failed to return OK"});
-    steps.push_back(
-        {"RCPT TO: <" + mail.recipient + ">", "25", "failed to send RCPT TO", "RCPT TO failed to return OK"});
-    steps.push_back({"DATA", "354", "failed to send DATA", "DATA failed to respond OK"});
+    steps.insert(steps.end(),
+                 {{"MAIL FROM:" + mail.sender, "250", "failed to send MAIL FROM",
+                   "MAIL FROM failed to return OK", about::mail},
+                  {"RCPT TO: <" + mail.recipient + ">", "25", "failed to send RCPT TO",
+                   "RCPT TO failed to return OK", about::mail},
+                  {"DATA", "354", "failed to send DATA", "DATA failed to respond OK", about::mail}});
     return steps;
 }
 
@@ -219,7 +226,8 @@ std::string converse(smtp_session& session, const smtp_server& server, const smt
         !session.send_and_note(mail_lines(mail.text.end))) {
         return "failed to send message";
     }
-    return session.take({".", "250", "failed to send message terminator", "no response to terminator"});
+    return session.take(
+        {".", "250", "failed to send message terminator", "no response to terminator", about::mail});
 }
 
 } // namespace

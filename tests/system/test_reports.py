@@ -21,8 +21,9 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
 class MailServer:
     """Takes mail as a list of sessions, each with the lines that the client said."""
 
-    def __init__(self, port, refused=(), put_off=(), hangs_up_at=None, certificate=None):
+    def __init__(self, port, refused=(), put_off=(), hangs_up_at=None, certificate=None, **refusals):
         self.sessions = []
+        self.refusals = refusals  # by the command's word
         self.certificate = certificate  # with its key: then it offers TLS
         self.refused = refused
         self.put_off = put_off
@@ -68,7 +69,9 @@ class MailServer:
             word = line.split(" ")[0]
             if word == self.hangs_up_at:
                 return
-            if word == "EHLO":
+            if word in self.refusals:
+                connection.sendall(f"{self.refusals[word]}\r\n".encode())
+            elif word == "EHLO":
                 connection.sendall(b"250-test\r\n250-SIZE")  # the rest comes later
                 connection.sendall(b" 1000\r\n250-STARTTLS\r\n" if self.certificate else b" 1000\r\n")
                 connection.sendall(b"250 AUTH LOGIN\r\n")
@@ -191,6 +194,22 @@ class Reports(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: recipients(server) == ["RCPT TO: <a@x.org>"]), server.sessions)
             self.assertIn("Subject: Mail test", server.sessions[0])
         self.assertTrue(becomes_true(lambda: ".txt" not in self.unit.console("dir /datadrive/unsent")))
+
+    def test_a_refusal_is_told_and_one_that_can_be_cured_loses_no_mail(self):
+        self.set(smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1", smtp_recipient="a@x.org", smtp_username="user",
+                 smtp_password="secret")
+        self.unit.control("time +120")  # until then it may be the network that has just started
+        password = "c2VjcmV0"
+        for word, reply in (("RCPT", "550 Nobody"), ("RCPT", "552 The mailbox is full"), (password, "535 Wrong password"),
+                            ("AUTH", "504 Not this way")):
+            with MailServer(self.unit.port(25), **{word: reply}):
+                self.unit.console("\x1bM\\MAILTEST")
+                self.assertTrue(becomes_true(lambda: self.value("mail_trouble").endswith(reply)), reply)
+        with MailServer(self.unit.port(25)) as server:
+            self.unit.control("time +60")
+            self.assertTrue(becomes_true(lambda: sum("QUIT" in session for session in server.sessions) == 3))
+            self.assertTrue(becomes_true(lambda: self.value("mail_trouble") == ""))
+        self.assertEqual(len(server.sessions), 3)  # the first one will never be taken
 
     def test_a_chattering_door_leaves_room_for_the_safe(self):
         self.set(smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1", smtp_recipient="a@x.org", smtp_enabled=2,

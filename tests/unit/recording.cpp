@@ -528,6 +528,17 @@ TEST_F(recording, goes_on_in_its_oldest_partitions_when_the_host_is_full) {
     EXPECT_EQ(fs_flush_write(control), 0);
     disk->is_full = true;
     record(1000);
+    EXPECT_TRUE(becomes_true(fs_lacks_room));
+    disk->is_full = false;
+    record(10);
+    EXPECT_TRUE(becomes_true([&] { return fs_flush_write(control) == 0; }));
+    EXPECT_TRUE(fs_lacks_room()); // until something new is complete
+    const realm_pointer of = find_realm("/hdd0/video");
+    store_lock.lock();
+    of->avoid_new_until = 0; // ten minutes later
+    store_lock.unlock();
+    record(1000);
+    EXPECT_TRUE(becomes_true([] { return !fs_lacks_room(); }));
     close();
     const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
     EXPECT_EQ(missing(recorded[0].record.start_time * INT64_C(1000) + 1000, now), 0);
@@ -535,19 +546,44 @@ TEST_F(recording, goes_on_in_its_oldest_partitions_when_the_host_is_full) {
 }
 
 // A disk that takes its time, as failing ones do
-class stuck_disk : public memory_disk {
+class stuck_disk : public worn_disk {
   public:
-    using memory_disk::memory_disk;
+    using worn_disk::worn_disk;
 
     int64_t write(int64_t position, const void* data, size_t size, int timeout) override {
         while (is_stuck) { // however long it takes to fill the memory
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
-        return memory_disk::write(position, data, size, timeout);
+        return worn_disk::write(position, data, size, timeout);
     }
 
     std::atomic<bool> is_stuck = false;
 };
+
+TEST_F(recording, is_in_trouble_soon_on_a_disk_that_refuses_but_not_on_a_slow_one) {
+    const auto disk = std::make_shared<stuck_disk>(16 * MIB);
+    record_on(disk);
+    open();
+    record(10);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    disk->is_stuck = true;
+    record(10);
+    write_control* const without_disk = fs_open_write(domain_number::secondary, true);
+    const auto becomes_trouble = [&](write_control* of, domain_number domain, const std::string& expected) {
+        return becomes_true([&] {
+            write_picture(of, 1, now += STEP);
+            return fs_get_write_trouble(domain) == expected;
+        });
+    };
+    EXPECT_TRUE(becomes_trouble(without_disk, domain_number::secondary, "No disk is used for recordings"));
+    EXPECT_EQ(fs_get_write_trouble(domain_number::primary), "");
+    fs_close_write(without_disk);
+    disk->to = 16 * MIB;
+    disk->is_stuck = false;
+    EXPECT_TRUE(becomes_trouble(control, domain_number::primary, "The disk can't be written"));
+    disk->to = 0;
+    EXPECT_TRUE(becomes_trouble(control, domain_number::primary, ""));
+}
 
 TEST_F(recording, takes_no_more_memory_than_it_may_while_a_disk_is_stuck) {
     const auto disk = std::make_shared<stuck_disk>(112 * MIB);
