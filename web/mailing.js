@@ -13,11 +13,12 @@ const REPLIES = {
     552: "The mailbox is full.",
     553: "The server refuses the address under “From”.",
 };
+const OTHER_REPLIES = { 4: "The server puts the mail off.", 5: "The server refuses the mail." }; // by the first digit
 
 // In words, from the variables smtp_test and smtp_error
 export function mailReason(result, text) {
-    const reply = text.match(/: ((\d{3})\b.*)/);
-    return REASONS[result] ?? (reply && REPLIES[reply[2]] ? `${REPLIES[reply[2]]} It says: ${reply[1]}`
+    const [, reply, code] = text.match(/: (([45]\d\d)\b.*)/) ?? [];
+    return REASONS[result] ?? (reply ? `${REPLIES[code] ?? OTHER_REPLIES[code[0]]} It says: ${reply}`
         : /failed to find host|no code 220$/.test(text) ? SILENT : text);
 }
 
