@@ -1,6 +1,6 @@
 // What happened, newest first. The filters stand in the address.
 
-import { element } from "/form.js";
+import { element, groupBy } from "/form.js";
 import { decode, describe } from "/pictures.js";
 import { ask, change, maskOf, mayChange, membersOf, read, variables, watch } from "/unit.js";
 
@@ -193,7 +193,7 @@ function makeRow(event) {
 function show() {
     const focused = document.activeElement?.id;
     showRows(shown);
-    const days = Map.groupBy(shown, event => local(event).slice(0, 10));
+    const days = groupBy(shown, event => local(event).slice(0, 10));
     list.replaceChildren(...[...days].map(([day, events]) =>
         element("section", { className: "card" }, element("h2", { textContent: heading(day) }),
             ...events.map(event => rows.get(name(event))))));

@@ -28,6 +28,17 @@ export function element(tag, properties = {}, ...children) {
     return made;
 }
 
+// Map.groupBy(), which many telephones don't have
+export function groupBy(list, keyOf) {
+    const groups = new Map();
+    for (const each of list) {
+        const key = keyOf(each);
+        groups.set(key, groups.get(key) ?? []);
+        groups.get(key).push(each);
+    }
+    return groups;
+}
+
 // "c_title[2]" among the values of "c_title"
 function valueOf(values, variable) {
     const [, name, index] = variable.match(/^(.*?)(?:\[(\d+)\])?$/);

@@ -1,6 +1,6 @@
 // Who did what, who was refused, what the unit did. Repeats are one line with a count.
 
-import { element } from "/form.js";
+import { element, groupBy } from "/form.js";
 import { read, variables } from "/unit.js";
 
 const MOST = 5000; // lines of each log, the latest
@@ -163,7 +163,7 @@ async function show(main) {
         history.replaceState(null, "", `?${new URLSearchParams(state)}`);
         const wanted = text.value.trim().toLowerCase();
         const fitting = found.filter(entry => [entry.what, entry.who, wordsOf(entry)].join(" ").toLowerCase().includes(wanted));
-        const days = Map.groupBy(fitting.slice(0, ROWS), ({ time }) => isNaN(time) ? "" : new Date(time).toISOString().slice(0, 10));
+        const days = groupBy(fitting.slice(0, ROWS), ({ time }) => isNaN(time) ? "" : new Date(time).toISOString().slice(0, 10));
         list.replaceChildren(...[...days].map(([date, entries]) => element("section", { className: "card" },
             element("h2", { textContent: date && new Date(date).toLocaleDateString("en-GB", { timeZone: "UTC", dateStyle: "full" }) }),
             element("table", { className: "fixed" }, element("colgroup", {}, element("col", { style: "width: 60%" })),
