@@ -11,6 +11,7 @@
 #include "os/log.h"
 #include "store/protection.h"
 #include "store/rotation.h"
+#include "store/storestart.h"
 #include "store/timelist.h"
 #include "store/totals.h"
 #include "unit/events.h"
@@ -211,7 +212,7 @@ int copying::settle_all() {
             continue;
         }
         result = ARCHIVE_INCOMPLETE;
-        if (recordings.of_items[i].empty() && !asked.name.empty()) {
+        if (recordings.of_items[i].empty() && !asked.name.empty() && fs_has_all_drives()) {
             user_event_dropped(asked);
         }
     }

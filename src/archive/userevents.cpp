@@ -7,6 +7,7 @@
 #include "fs/wholefile.h"
 #include "hub/command.h"
 #include "os/log.h"
+#include "store/storestart.h"
 #include "store/timelist.h"
 #include "unit/unitclock.h"
 
@@ -31,7 +32,9 @@ bool has_pictures(const user_event& event) {
 // With the lock held. What was archived is remembered as long as its pictures are there: the file that asked
 // for it may be read again.
 void save() {
-    std::erase_if(events, [](const user_event& event) { return event.archived && !has_pictures(event); });
+    if (fs_has_all_drives()) {
+        std::erase_if(events, [](const user_event& event) { return event.archived && !has_pictures(event); });
+    }
     std::string text;
     for (const user_event& event : events) {
         text += user_event_text(event) +

@@ -21,6 +21,7 @@
 #include "store/realmsetup.h"
 #include "store/rebuild.h"
 #include "store/storemessages.h"
+#include "store/timelist.h"
 #include "store/totals.h"
 #include "store/vidcfgupgrade.h"
 #include "store/videocommands.h"
@@ -193,6 +194,14 @@ void mend_clock() {
 }
 
 } // namespace
+
+bool fs_has_all_drives() {
+    const auto is_there = [](const drive_allocation& drive) {
+        return !(drive.uses & DRIVE_FOR_VIDEO) || !fs_get_mounts(drive.mount).empty();
+    };
+    return std::ranges::none_of(fs_get_realms(), &realm_facts::disabled) &&
+           std::ranges::all_of(drv_allocations(), is_there);
+}
 
 void fs_look_for_realms() {
     for (const realm_pointer& realm : used_realms()) {

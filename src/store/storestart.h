@@ -14,6 +14,8 @@ void store_init(); // registers settings, commands and web functions
 int fs_init_realms(const std::string& configuration);
 bool fs_initialised();
 
+bool fs_has_all_drives(); // false while one that records is away: what it holds may come back
+
 void fs_look_for_realms(); // soon, after settings or drives have changed
 
 // Both domains record the same cameras, so that one of them may go without a realm that keeps failing.

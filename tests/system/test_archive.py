@@ -19,7 +19,7 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, make_usb_drive
 
 NOBODY = 122  # listens there
 ENDED, RUNS, WAITS = "3", "2", "1"
-DONE, NO_DRIVE, NO_SERVER, FULL, NO_FOLDER, CUT, ABORTED = 0, 3, 8, 9, 10, 13, 14
+DONE, INCOMPLETE, NO_DRIVE, NO_SERVER, FULL, NO_FOLDER, CUT, ABORTED = 0, 2, 3, 8, 9, 10, 13, 14
 
 
 class Server:
@@ -384,6 +384,16 @@ class Requests(ArchiveTest):
         self.assertTrue(becomes_true(lambda: "Awaiting archive" not in self.unit.console("DATABASE")))
         for file, contents in before.items():
             self.assertEqual(file.read_bytes(), contents)
+
+    def test_a_stretch_waits_for_the_disk_that_holds_it(self):
+        self.unit.console(f"svars ftp_srv_port {self.unit.port(NOBODY)}")
+        number = self.archive()
+        self.unit.control("disk 0 remove")
+        self.assertTrue(becomes_true(lambda: self.unit.get("/vparts.cgi?format=csv")[2].strip() == b""))
+        self.unit.console(f"svars ftp_srv_port {self.server.port}")
+        self.wait_for(number, WAITS, INCOMPLETE)
+        self.unit.control("disk 0 insert")
+        self.wait_for(number, ENDED, DONE)
 
     def test_results_outlive_a_restart(self):
         number = self.archive()
