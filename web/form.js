@@ -127,6 +127,10 @@ export const saveAndTell = (variable, value, outcome) => typeof value !== "funct
     ? saveAllAndTell({ [variable]: value }, outcome)
     : saveAllAndTell(values => ({ [variable]: value(values) }), outcome, [bare(variable)]);
 
+// {c_title: "Gate"} as {"c_title[3]": "Gate"}
+export const ofElement = (index, settings) =>
+    Object.fromEntries(Object.entries(settings).map(([name, value]) => [`${name}[${index}]`, value]));
+
 // What a setting becomes when one of its bits is put on or off
 export const withBit = (variable, bit, on) => values => {
     const now = Number(valueOf(values, variable));

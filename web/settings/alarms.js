@@ -1,4 +1,4 @@
-import { element, inputLine, line, saveAllAndTell, saveAndTell, withBit } from "/form.js";
+import { element, inputLine, line, ofElement, saveAllAndTell, saveAndTell, withBit } from "/form.js";
 import { isWatched, UNWATCHED, WATCHED } from "/moved.js";
 import { has, latest, membersOf, remember, variables } from "/unit.js";
 import { AREAS, preparedAreas } from "./areas.js";
@@ -76,9 +76,8 @@ function alarmRows(index) {
     const of = name => Number(latest.get(name)[index]);
     const mode = of("alarm_mode");
     const withBits = (bits, wanted) => ({ alarm_mode: ((of("alarm_mode") & ~bits) | wanted) >>> 0 });
-    const ofThis = settings => Object.fromEntries(Object.entries(settings).map(([name, value]) => [`${name}[${index}]`, value]));
     const setting = (name, sentence, input, make) => inputLine({ name, sentence }, input, outcome =>
-        saveAllAndTell(() => ofThis(make()), outcome, SHARED));
+        saveAllAndTell(() => ofElement(index, make()), outcome, SHARED));
     const simple = (name, sentence, variable, input) => inputLine({ name, sentence }, input, outcome =>
         saveAndTell(`${variable}[${index}]`, input.value, outcome));
 
@@ -90,7 +89,7 @@ function alarmRows(index) {
             if (now >= 0 && input.value !== "0" && !isWatched(latest, now + 1)) {
                 throw new Error(`${UNWATCHED}: the page Motion says how it does.`);
             }
-            const all = ofThis(make());
+            const all = ofElement(index, make());
             remember(all);
             for (const camera of concerned) {
                 const motion = motionSettings(camera);

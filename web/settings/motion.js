@@ -1,4 +1,4 @@
-import { element, inputLine, line, saveAllAndTell, saveAndTell, withBit } from "/form.js";
+import { element, inputLine, line, ofElement, saveAllAndTell, saveAndTell, withBit } from "/form.js";
 import { isWatched, UNWATCHED, WATCHED } from "/moved.js";
 import { awayFromHome } from "/pad.js";
 import { decode, pictures } from "/pictures.js";
@@ -176,7 +176,8 @@ function choices(drawing, home, values) {
         }
         drawing.areas = areas;
         sent = [counts, mode, ...chosenNumbers.map(({ value }) => Number(value))];
-        return { ...areas.settings, ...Object.fromEntries(OWN.map((name, index) => [`${name}[${camera - 1}]`, sent[index + 1]])),
+        const own = Object.fromEntries(OWN.map((name, index) => [name, sent[index + 1]]));
+        return { ...areas.settings, ...ofElement(camera - 1, own),
             [ENABLED]: withBit(ENABLED, 2 ** (camera - 1), counts)(values) };
     };
     const choice = (name, sentence, input) => inputLine({ name, sentence }, input, async outcome => {

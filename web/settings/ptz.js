@@ -1,4 +1,4 @@
-import { element, line, saveAndTell } from "/form.js";
+import { element, inputLine, line, ofElement, saveAllAndTell, saveAndTell } from "/form.js";
 import { awayFromHome, Mover } from "/pad.js";
 import { has, save, variables, watch } from "/unit.js";
 
@@ -29,11 +29,7 @@ function select(options, value) {
     return made;
 }
 
-function row(name, sentence, input, change) {
-    const outcome = element("output");
-    input.addEventListener("change", () => change(outcome));
-    return line({ name, sentence }, element("span", { className: "value" }, input), outcome);
-}
+const row = (name, sentence, input, change) => inputLine({ name, sentence }, input, change);
 
 const state = (name, sentence, ...shown) => line({ name, sentence }, element("output", {}, ...shown));
 
@@ -76,8 +72,8 @@ class Motor {
         const { values } = this;
         const positions = Number(values.get("telm_protocol_positions")[values.get("telm_protocol_num").indexOf(protocol)]);
         const stays = positions && !Number(values.get("telm_park_timeout")[index]);
-        if ((!stays || await saveAndTell(`telm_park_timeout[${index}]`, USUAL_MINUTES, outcome)) &&
-            await saveAndTell(`telm_cam_protocol[${index}]`, protocol, outcome)) {
+        if (await saveAllAndTell(ofElement(index, { ...stays && { telm_park_timeout: USUAL_MINUTES }, telm_cam_protocol: protocol }),
+            outcome)) {
             this.load();
         }
     }
@@ -126,14 +122,9 @@ class Motor {
                 this.show();
                 return;
             }
-            outcome.textContent = "…";
-            try {
-                for (const [name, variable] of Object.entries(LINE)) {
-                    await save(`${variable}[${port}]`, values.get(`telm_default_${name}`)[known]);
-                }
-                await save(`telm_port_protocol[${port}]`, String(protocol));
-            } catch { /* the next says why */ }
-            if (await saveAndTell(`port_type[${port}]`, String(TELEMETRY), outcome)) {
+            const usual = Object.entries(LINE).map(([name, variable]) => [variable, values.get(`telm_default_${name}`)[known]]);
+            if (await saveAllAndTell(ofElement(port, { ...Object.fromEntries(usual), telm_port_protocol: protocol,
+                port_type: TELEMETRY }), outcome)) {
                 if (own !== undefined) {
                     await save(`port_type[${own}]`, String(GENERAL)).catch(() => {}); // then it stays with the cameras
                 }
