@@ -28,9 +28,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// More waits only until sound has caught up with the picture.
-constexpr size_t MOST_QUEUED = BOARD_SOUND_RATE * 3 / 10; // of other units and recordings
-constexpr size_t MOST_OF_OWN = BOARD_SOUND_RATE / 20;     // which no network holds up
+constexpr size_t MOST_QUEUED = BOARD_SOUND_RATE * 3 / 10; // behind, sound catches up with the picture
 
 // Nothing for a packet that is none
 std::optional<audio_block> block_of(const received_item& item) {
@@ -60,7 +58,7 @@ class monitor_player {
         task.start("monitor sound", [this] { return forget_silent(); });
     }
 
-    void play(const void* connection, const audio_block& block, size_t most_queued) {
+    void play(const void* connection, const audio_block& block) {
         const int output = audio_map_channel(audio_place::local, 0, audio_direction::output);
         if (output < 0) {
             return;
@@ -70,7 +68,7 @@ class monitor_player {
         voice& own = voices[connection];
         if (!own.output) {
             own.output = std::make_unique<audio_output>(output, rate);
-            own.output->set_most_queued(most_queued);
+            own.output->set_most_queued(MOST_QUEUED);
             task.run_within(SILENCE);
         }
         own.last = os_clock::now();
@@ -124,7 +122,7 @@ void record(audio_block block) {
 
 void take_sound(const void* connection, const received_item& item, bool live) {
     if (std::optional<audio_block> block = block_of(item)) {
-        player.play(connection, *block, MOST_QUEUED);
+        player.play(connection, *block);
         if (live) { // what was recorded once has its own time
             record(std::move(*block));
         }
@@ -139,7 +137,7 @@ void hear_camera(camera_number camera) {
     heard = channel < 0 ? nullptr
                         : std::make_unique<sound_subscription>(
                               mask64::only(channel + 1),
-                              [](const sound_block& block) { player.play(&heard, *block, MOST_OF_OWN); });
+                              [](const sound_block& block) { player.play(&heard, *block); });
 }
 
 // Whom the unit speaks to, each with an input of its own

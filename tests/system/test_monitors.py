@@ -285,7 +285,11 @@ class Monitors(unittest.TestCase):
             self.assertEqual(bytes(kept), b"\x04" + bytes(71))
             unit.stop()
             put(unit, {"etc/voutconfig.ini": PAIR})
+            pathlib.Path(unit.data, "monitor.edid").write_bytes(bytes(128))  # what the monitor says of itself
             unit.start()
+            with unit.connect(5201) as log:
+                unit.control("monitor plug")
+                receive_until(log, b"supported formats 0x00000000")
             self.assertRegex(unit.console("svars vo_active_config[0]"), r"= ?4\b")
             values = unit.console("svars vo_name[5]", "svars vo_video_mode[5]", "svars vo_layout_segments[50]", "svars vo_layout_top_left_x[1201]",
                                   "svars vo_selected_config_str[0] Two cameras")
