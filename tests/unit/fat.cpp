@@ -617,6 +617,11 @@ TEST_F(fat_test, serves_several_threads) {
                 EXPECT_EQ(write_file(path, content), 0);
                 EXPECT_TRUE(read_file(path) == content);
                 EXPECT_TRUE(read_file("/shared") == shared);
+                if (round % 4 == 2) {
+                    EXPECT_EQ(write_file(path + " beside", shared), 0);
+                    EXPECT_EQ(volume->replace(path + " beside", path), 0);
+                    EXPECT_TRUE(read_file(path) == shared);
+                }
                 if (round % 4 == 3) {
                     EXPECT_EQ(volume->unlink(path), 0);
                 }
