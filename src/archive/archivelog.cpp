@@ -103,41 +103,40 @@ partition_log::partition_log(archive_place place, uint32_t request)
     }
 }
 
-// Partitions are used again, so the time tells which recording it was.
-std::string partition_log::line(const archive_part& part) const {
+// Partitions are used again, so the time tells which recording it was. Who asks for a stretch finds all of it
+// in his own folder; events share theirs.
+std::string partition_log::begin_of(const archive_part& part) const {
     return strprintf("%d,%d,%d,%llu,", part.place.realm, part.place.file, part.start_time,
                      static_cast<unsigned long long>(part.cameras.bits())) +
-           owner;
+           owner + path_dir_part(part.target);
 }
 
-// Whoever asks for a stretch finds all of it in his own folder: only events share theirs.
 bool partition_log::find(archive_part& part) const {
-    const std::string begin = line(part);
-    const auto is_it = [&](const std::string& entry) { return entry.starts_with(begin); };
-    const auto is_beside_it = [&, folder = begin + path_dir_part(part.target)](const std::string& entry) {
-        return entry.starts_with(folder);
-    };
-    const auto earlier = std::ranges::find_if(known, is_it);
-    const auto older = std::ranges::find_if(completed[path], is_beside_it);
-    if (earlier == known.end() && older == completed[path].end()) {
-        return false;
+    const std::string begin = begin_of(part);
+    const std::vector<std::string>* const lists[] = {&known, &completed[path]};
+    for (const std::vector<std::string>* const entries : lists) {
+        const auto is_it = [&](const std::string& entry) { return entry.starts_with(begin); };
+        if (const auto found = std::ranges::find_if(*entries, is_it); found != entries->end()) {
+            const size_t target = begin.size() - path_dir_part(part.target).size();
+            const size_t end = std::min(found->find('\t'), found->size());
+            part.target = found->substr(target, end - target);
+            part.digest = found->substr(std::min(end + 1, found->size()));
+            return true;
+        }
     }
-    const std::string& entry = earlier != known.end() ? *earlier : *older;
-    const size_t end = std::min(entry.find('\t'), entry.size());
-    part.target = entry.substr(begin.size(), end - begin.size());
-    part.digest = entry.substr(std::min(end + 1, entry.size()));
-    return true;
+    return false;
 }
 
 void partition_log::add(const archive_part& part) {
-    known.push_back(line(part) + part.target + (part.digest.empty() ? "" : "\t" + part.digest));
+    known.push_back(begin_of(part) + path_file_part(part.target) +
+                    (part.digest.empty() ? "" : "\t" + part.digest));
     save();
 }
 
 void partition_log::complete(const std::vector<archive_part>& parts) {
     std::vector<std::string>& remembered = completed[path];
     for (const archive_part& part : parts) {
-        const auto is_it = [begin = line(part)](const std::string& entry) {
+        const auto is_it = [begin = begin_of(part)](const std::string& entry) {
             return entry.starts_with(begin);
         };
         if (const auto found = std::ranges::find_if(known, is_it); found != known.end()) {

@@ -41,7 +41,7 @@ class partition_log {
     void complete(const std::vector<archive_part>& parts);
 
   private:
-    std::string line(const archive_part& part) const;
+    std::string begin_of(const archive_part& part) const; // its entry, as far as the folder
     void save();
 
     const std::string owner; // a request's discs hold nothing for another one

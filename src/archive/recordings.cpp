@@ -66,8 +66,9 @@ std::vector<stored_partition> partitions_of(const archive_item& item) {
 
 std::vector<stored_partition> open_recordings() {
     auto found = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
-    std::erase_if(found,
-                  [](const stored_partition& partition) { return !fs_is_write_partition(partition.place); });
+    std::erase_if(found, [](const stored_partition& partition) {
+        return !fs_is_write_partition(partition.place) || fs_is_complete(partition.place);
+    });
     return found;
 }
 
