@@ -22,6 +22,14 @@ void take_warning(j_common_ptr codec, int) {
     state->is_cut |= state->msg_code == JWRN_HIT_MARKER;
 }
 
+void read_all(jpeg_decompress_struct& codec, reader_state& state, std::span<const uint8_t> jpeg) {
+    if (setjmp(state.jump) == 0) {
+        jpeg_mem_src(&codec, jpeg.data(), jpeg.size());
+        jpeg_read_header(&codec, TRUE);
+        jpeg_read_coefficients(&codec);
+    }
+}
+
 } // namespace
 
 bool jpeg_is_cut(std::span<const uint8_t> jpeg) {
@@ -31,11 +39,7 @@ bool jpeg_is_cut(std::span<const uint8_t> jpeg) {
     state.error_exit = give_up;
     state.emit_message = take_warning;
     jpeg_create_decompress(&codec);
-    if (setjmp(state.jump) == 0) {
-        jpeg_mem_src(&codec, jpeg.data(), jpeg.size());
-        jpeg_read_header(&codec, TRUE);
-        jpeg_read_coefficients(&codec);
-    }
+    read_all(codec, state, jpeg);
     jpeg_destroy_decompress(&codec);
     return state.is_cut;
 }
