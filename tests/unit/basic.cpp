@@ -4,9 +4,11 @@
 #include "hub/command.h"
 #include "hub/namedpipe.h"
 #include "hub/semaphores.h"
+#include "script/awaited.h"
 #include "script/basic/interpreter.h"
 #include "unit/eventlog.h"
 
+#include <atomic>
 #include <future>
 #include <gtest/gtest.h>
 #include <malloc.h>
@@ -128,6 +130,10 @@ TEST(Basic, goes_on_behind_loops_that_were_left) {
                       "30 PRINT N;:WEND:PRINT \"done\"\n"
                       "RUN"),
               " 1 2 3done\n");
+    // A subroutine that calls itself within its loop has that loop again.
+    EXPECT_EQ(
+        one.say("NEW\n10 GOSUB 30:PRINT \"done\":END\n30 D=D+1:WHILE D<3:GOSUB 30:WEND:PRINT D;:RETURN\nRUN"),
+        " 3 3 3done\n");
 }
 
 TEST(Basic, RunsProcessesSideBySide) {
@@ -198,6 +204,27 @@ TEST(Basic, waits_for_the_console_without_the_others) {
         return one.printed.ends_with("ERROR in line 30: Error in operating system command\n");
     })) << one.printed;
     EXPECT_NE(one.printed.find("after\n"), std::string::npos);
+}
+
+// It hears whether somebody waits for it: a process that was stopped does no more, and whoever types goes on.
+TEST(Basic, ends_what_it_runs_on_the_console_with_its_process) {
+    static std::atomic<int> running;
+    tn_cmd_add(
+        "RUNS",
+        [](tn_session&) {
+            running++;
+            while (program_is_awaited()) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+            running--;
+        },
+        "");
+    session one;
+    EXPECT_EQ(one.say("EXEC \"RUNS\"\nPRINT 1"), " 1\n");
+    one.say("10 FOR I=1 TO 60:START 20:SLEEP 0:SLEEP 0:NEXT:END\n20 EXEC \"RUNS\"\nRUN"); // too many at once
+    EXPECT_NE(one.printed.find("ERROR in line 20: Failed to find memory"), std::string::npos) << one.printed;
+    one.say("NEW");
+    EXPECT_TRUE(becomes_true([] { return running == 1; })) << running;
 }
 
 // What belongs to a process, or is held by the program, and nobody else gets meanwhile

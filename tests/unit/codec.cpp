@@ -81,16 +81,16 @@ class Codec : public testing::Test {
 // A bright wall moves to the right; each field sees it a little later than the one before.
 TEST(FieldJoiner, makes_whole_pictures_of_fields) {
     constexpr int STEP = 8, LINES = 64, COLUMNS = 256;
-    const auto picture_at = [](int time, bool has_fields) {
+    const auto picture_at = [](int time, bool has_fields, int columns) {
         ffmpeg_pointer<AVFrame> made(av_frame_alloc());
-        made->width = COLUMNS;
+        made->width = columns;
         made->height = LINES;
         made->format = AV_PIX_FMT_GRAY8;
         made->interlaced_frame = made->top_field_first = has_fields;
         av_frame_get_buffer(made.get(), 0);
         for (int y = 0; y < LINES; ++y) {
             const int edge = STEP * (2 * time + (has_fields ? y % 2 : 0));
-            for (int x = 0; x < COLUMNS; ++x) {
+            for (int x = 0; x < columns; ++x) {
                 made->data[0][y * made->linesize[0] + x] = x < edge ? 200 : 20;
             }
         }
@@ -102,14 +102,19 @@ TEST(FieldJoiner, makes_whole_pictures_of_fields) {
                                  [](uint8_t pixel) { return pixel > 110; }));
     };
     field_joiner joiner;
-    EXPECT_TRUE(joiner.join(*picture_at(1, false))); // as it was, and at once
+    EXPECT_TRUE(joiner.join(*picture_at(1, false, COLUMNS))); // as it was, and at once
     for (int time = 2; time < 12; ++time) {
-        const auto picture = picture_at(time, true);
+        const auto picture = picture_at(time, true, COLUMNS);
         ASSERT_EQ(joiner.join(*picture), time > 2);
         for (int y = 8; time > 2 && y < LINES - 8; ++y) { // one picture late, and no more than that
             EXPECT_NEAR(edge_of(*picture, y), 2 * STEP * (time - 1), STEP / 4) << time << " " << y;
         }
     }
+    // The camera is set to another size.
+    EXPECT_FALSE(joiner.join(*picture_at(12, true, 2 * COLUMNS)));
+    const auto larger = picture_at(13, true, 2 * COLUMNS);
+    EXPECT_TRUE(joiner.join(*larger));
+    EXPECT_EQ(larger->width, 2 * COLUMNS);
 }
 
 } // namespace

@@ -135,28 +135,36 @@ TEST(display, chooses_what_a_digital_monitor_can_show) {
     EXPECT_EQ(one.timings.size(), 1u);
 }
 
-// A lens that sees half a room, as one would who stands before a wall with an upright bar
-TEST(display, straightens_what_a_wide_angle_lens_bends) {
-    constexpr int WIDTH = 704, HEIGHT = 576, BAR = 120, HALF_BAR = 4;
-    constexpr double RADIUS = 1.2, FOCAL = RADIUS * WIDTH / std::numbers::pi;
-    const frame_view size{nullptr, WIDTH, HEIGHT};
-    std::vector<uint8_t> pixels(size.size());
-    const frame_view bent{pixels.data(), WIDTH, HEIGHT};
-    const frame_plane seen = bent.plane(0);
-    for (int y = 0; y < HEIGHT; ++y) {
-        for (int x = 0; x < WIDTH; ++x) {
-            const double across = x - (WIDTH - 1) / 2.0, down = y - (HEIGHT - 1) / 2.0;
-            const double distance = std::hypot(across, down), on_wall = FOCAL * std::tan(distance / FOCAL);
-            seen.data[y * seen.pitch + x] = std::abs(across * on_wall / distance - BAR) < HALF_BAR ? 255 : 0;
+// What a lens that sees half a room makes of a wall with an upright bar
+void draw_bent_bar(const frame_plane& seen, double radius, double bar, double half_bar) {
+    const double focal = radius * seen.width / std::numbers::pi;
+    for (int y = 0; y < seen.height; ++y) {
+        for (int x = 0; x < seen.width; ++x) {
+            const double across = x - (seen.width - 1) / 2.0, down = y - (seen.height - 1) / 2.0;
+            const double distance = std::hypot(across, down), on_wall = focal * std::tan(distance / focal);
+            seen.data[y * seen.pitch + x] = std::abs(across * on_wall / distance - bar) < half_bar ? 255 : 0;
         }
     }
+}
+
+TEST(display, straightens_what_a_wide_angle_lens_bends) {
+    constexpr int WIDTH = 704, HEIGHT = 576, BAR = 120, HALF_BAR = 4;
+    std::vector<uint8_t> pixels(frame_view{nullptr, WIDTH, HEIGHT}.size());
+    const frame_view bent{pixels.data(), WIDTH, HEIGHT};
     lens_straightener lens;
-    const frame_plane straight = lens.straighten(bent, RADIUS).plane(0);
-    for (int y = 0; y < HEIGHT; y += 25) {
-        const uint8_t* const line = straight.data + y * straight.pitch;
-        const auto bar = std::max_element(line, line + WIDTH) - line;
-        EXPECT_GT(line[bar], 128) << y;
-        EXPECT_NEAR(double(bar), (WIDTH - 1) / 2.0 + BAR, HALF_BAR + 1) << y;
+    for (const double radius : {1.2, 1.5}) { // the setting may change
+        for (const int index : {0, 1, 2}) {
+            const int part = bent.plane(0).width / bent.plane(index).width; // colours have fewer points
+            draw_bent_bar(bent.plane(index), radius, double(BAR) / part, HALF_BAR);
+            const frame_plane straight = lens.straighten(bent, radius).plane(index);
+            for (int y = 0; y < straight.height; y += 25) {
+                const uint8_t* const line = straight.data + y * straight.pitch;
+                const auto bar = std::max_element(line, line + straight.width) - line;
+                EXPECT_GT(line[bar], 128) << y;
+                EXPECT_NEAR(double(bar), (straight.width - 1) / 2.0 + BAR / part, HALF_BAR + 1)
+                    << radius << " " << index << " " << y;
+            }
+        }
     }
 }
 
@@ -186,10 +194,18 @@ TEST(display, draws_into_a_chip_that_does_it_by_itself) {
     EXPECT_EQ(point(619, 500), MULTIPLEXER_NOTHING);
     EXPECT_EQ(point(620, 500), point(719, 500));
 
+    // One that is wider than what is left of a line doesn't go on in the next.
+    const osd_run wide{0x3F3F3F3F, 30};
+    EXPECT_EQ(chip.draw_8bit_graphic({&wide, 1}, 600, 490, 120, 1), 0);
+    EXPECT_EQ(point(719, 490), 0x3F);
+    EXPECT_EQ(chip.draw_8bit_graphic({&wide, 1}, 604, 491, 116, 1), -1);
+    EXPECT_EQ(point(604, 491), MULTIPLEXER_NOTHING);
+
     // What was cleared doesn't come back beside what is drawn later in the same four points.
     EXPECT_EQ(chip.clear(), 1);
     EXPECT_EQ(chip.draw_rl_graphic({&run, 1}, 78, 180, 2, 1), 0);
     EXPECT_EQ(point(77, 180), MULTIPLEXER_NOTHING);
+    EXPECT_EQ(point(719, 490), MULTIPLEXER_NOTHING);
     EXPECT_NE(point(78, 180), MULTIPLEXER_NOTHING);
 }
 

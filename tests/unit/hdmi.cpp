@@ -45,6 +45,12 @@ struct transmitter {
         std::lock_guard guard(lock);
         return registers[at];
     }
+    bool is_looked_at() {
+        return becomes_true([this] {
+            std::lock_guard guard(lock);
+            return state_was_read;
+        });
+    }
 };
 transmitter chip;
 
@@ -97,15 +103,24 @@ TEST(hdmi, asks_again_for_a_protection_that_is_lost) {
 
     // The chip lets go of its request when the other side no longer answers as it should.
     chip.set({{AUTHENTICATED, 0x40}, {REPEATER, 0x14}, {SECOND_EVENTS, 0x80}});
-    EXPECT_TRUE(becomes_true([] {
-        std::lock_guard guard(chip.lock);
-        return chip.state_was_read;
-    }));
+    EXPECT_TRUE(chip.is_looked_at());
     chip.set({{REQUEST, 0}, {AUTHENTICATED, 0}, {SECOND_EVENTS, 0x80}});
     EXPECT_TRUE(becomes_true([] { return chip.get(REQUEST) == 0x80; }));
 
     chip.set({{DDC, 15}, {SECOND_EVENTS, 0x80}});
     EXPECT_TRUE(becomes_true([] { return chip.get(REQUEST) == 0; }));
+
+    // Nothing is lost where nothing was protected any more, nor with a monitor that was pulled out.
+    for (const std::pair<uint8_t, uint8_t> change :
+         {std::pair(REPEATER, 0x10), std::pair(FIRST_EVENTS, 0x80)}) {
+        chip.set({{DDC, 0}, {REPEATER, 0x14}, {AUTHENTICATED, 0x40}, {SECOND_EVENTS, 0x80}});
+        EXPECT_TRUE(chip.is_looked_at());
+        chip.set({{AUTHENTICATED, 0}, {SECOND_EVENTS, 0x80}, change});
+        EXPECT_TRUE(chip.is_looked_at());
+        chip.set({{SECOND_EVENTS, 0x80}}); // once this is looked at, all was done before
+        EXPECT_TRUE(chip.is_looked_at());
+        EXPECT_EQ(chip.get(REQUEST), 0);
+    }
     logger_detach(log);
 }
 

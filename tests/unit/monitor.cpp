@@ -286,7 +286,9 @@ TEST_F(monitor, draws_outlines_with_the_chip_of_a_multiplexer) {
     constexpr int MULTIPLEXER = 5;
     static constexpr dmsd_ops decoder{};
     dmsd_register_driver(0, MULTIPLEXER, &decoder);
+    EXPECT_EQ(osd_draw_box(false, 0, {235, 128, 128}, {0, 0, 100, 100}), -1); // there is none yet
     osd_start(monitor_size().width, monitor_size().height);
+    EXPECT_EQ(osd_clear_area(0, 0, 2, 2), -1); // which only the plane in memory can
     const struct {
         const char* command;
         uint8_t before, after; // at the first place of the box, and at the second
@@ -298,12 +300,18 @@ TEST_F(monitor, draws_outlines_with_the_chip_of_a_multiplexer) {
         {"remove2(1,0)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING},
         {"box2(1,0,16711680,72,58,288,288);clear(0)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING},
         {"box(1,0,16711680,72,58,288,288);clear(0)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING},
+        {"box2(1,1,16711680,72,58,288,288)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING}, // isn't shown
     };
     for (const auto& each : cases) {
         osdgraphics_command(each.command);
         EXPECT_EQ(multiplexer_point(100, 58), each.before) << each.command;
         EXPECT_EQ(multiplexer_point(400, 58), each.after) << each.command;
     }
+    monitor_set_layout(voutconfig_get_layout(0, 1)); // the second of four
+    osdgraphics_command("box2(1,1,16711680,72,58,288,288)");
+    EXPECT_EQ(multiplexer_point(100, 29), MULTIPLEXER_NOTHING);
+    EXPECT_EQ(multiplexer_point(450, 29), 0x30);
+    monitor_set_layout(voutconfig_get_layout(0, 0));
 }
 
 } // namespace

@@ -47,6 +47,7 @@ class Road : public testing::Test {
         bool first_is_key = false;
         int pictures = 0;
         int keys = 0;
+        bool first_is_within_second = false;
         int keys_within_seconds = 0; // but for the first picture
         int failed = 0;
         int gaps = 0;
@@ -69,7 +70,9 @@ class Road : public testing::Test {
                 const bool is_key = vid_format_is_key(img->pic->vid_format);
                 camera.first_is_key |= camera.pictures == 0 && is_key;
                 const uint32_t within = (img->pic->ms + 500) % 1000; // 500: at a whole second
-                camera.keys_within_seconds += is_key && camera.pictures > 0 && (within < 470 || within > 530);
+                const bool is_within_second = within < 470 || within > 530;
+                camera.first_is_within_second |= camera.pictures == 0 && is_within_second;
+                camera.keys_within_seconds += is_key && camera.pictures > 0 && is_within_second;
                 ++camera.pictures;
                 camera.keys += is_key;
                 camera.failed += img->pic->size == PIC_CAMERA_FAILED;
@@ -112,11 +115,11 @@ TEST_F(Road, ANewcomerBeginsWithAKeyPicture) {
     seqcam* first = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
     EXPECT_LT(collect(first, 30)[1].keys, 5);
     tally begin;
-    EXPECT_TRUE(becomes_true([&] { // a busy machine may have none at first
+    EXPECT_TRUE(becomes_true([&] { // a busy machine may have none at first, and some come at a whole second
         seqcam* second = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
         begin = collect(second, 1)[1];
         seqcam_destroy(second);
-        return begin.failed == 0;
+        return begin.failed == 0 && begin.first_is_within_second; // it waits for no other
     }));
     EXPECT_TRUE(begin.first_is_key);
     seqcam_destroy(first);

@@ -46,8 +46,12 @@ void serve(int listener, const std::vector<std::string>& answers) {
             }
             request.append(buffer, size_t(std::max<ssize_t>(size, 0)));
         }
-        const std::string_view piece = answer;
-        host_socket_send(client, std::span(&piece, 1));
+        for (std::string_view rest = answer; !rest.empty();) {
+            if (host_socket_wait(client, SOCKET_WRITE | SOCKET_GONE, 1000) != SOCKET_WRITE) {
+                break;
+            }
+            rest.remove_prefix(size_t(std::max<ssize_t>(host_socket_send(client, std::span(&rest, 1)), 0)));
+        }
     }
     host_socket_close(client);
 }
@@ -84,6 +88,10 @@ TEST(RtspCamera, SenselessAnswersAreFaults) {
     const std::string header_line = "a: " + std::string(40'000, 'x') + "\r\n";
     const std::string video =
         "m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\na=fmtp:96 sprop-parameter-sets=%%%,,=;";
+    std::string early; // pictures before the answer, which may never come
+    for (int i = 0; i < 80; ++i) {
+        early += packet(std::string(65'000, 'x'));
+    }
     for (const auto& [answers, fault] : std::vector<std::pair<std::vector<std::string>, std::string>>{
              {{""}, ended},
              {{"\r\n\r\n"}, senseless},
@@ -92,7 +100,9 @@ TEST(RtspCamera, SenselessAnswersAreFaults) {
              {{"RTSP/1.0 404 Not Found\r\n\r\n"}, "the camera doesn't know the address"},
              {{description("m=audio 0 RTP/AVP 0\r\na=rtpmap")}, "another kind"},
              {{description("m=video\na=rtpmap:\na=fmtp:\na=control:")}, "another kind"},
-             {{description(video), OK, "RTSP/1.0 454 Session Not Found\r\n\r\n"}, "the camera refuses with error 454"},
+             {{description(video), OK, "RTSP/1.0 454 Session Not Found\r\n\r\n"},
+              "the camera refuses with error 454"},
+             {{description(video), OK, early + OK}, senseless},
              {{description(video), OK, OK + "$\0\0\0$\0\0\1x$\1\xFF\xFF"s}, ended},
              {{description(video), OK,
                OK + packet("") + packet("\x18") + packet("\x18\xFF\xFF\1") + packet("\x7C") +
@@ -100,6 +110,6 @@ TEST(RtspCamera, SenselessAnswersAreFaults) {
                    packet("x", '\x9F') + packet("x", '\xB0') + packet("\xFF", '\xA0') + "noise"},
               ended},
          }) {
-        EXPECT_EQ(fault, watch(answers)) << answers.back();
+        EXPECT_EQ(fault, watch(answers)) << answers.back().substr(0, 1000);
     }
 }

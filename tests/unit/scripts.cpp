@@ -121,6 +121,13 @@ TEST(Scripts, FollowTheLanguage) {
          "printf(\"%s %d %d\", names[1], sizeof(names), list[sizeof(list) / 12 - 1].b);", "two 16 8"},
         {"enum { A = 1 || 0, B = A && 1 / 1, C = 0 || 5 }; int t[2 && 3];\ntwice(x) { return 2 * x; }",
          "switch (1) { case 0 || 1: printf(\"%d%d%d %d %d\", A, B, C, sizeof(t), twice(21)); }", "111 4 42"},
+        {"#define x 5\n#define JOIN(a, b) a ## b",
+         "int xy = 7, yx = 8; printf(\"%d%d\", JOIN(x, y), JOIN(y, x));", "78"},
+        {"int called() { printf(\"called \"); return 1; }",
+         "int t[] = {1, 2,}; printf(\"%d%d %d\", 1 || called(), 0 && called(), sizeof(t));", "10 8"},
+        {"unsigned char one = 1; unsigned two = 2; int eight = 8;",
+         "printf(\"%d %d %.0f\", (1 ? one : 1) - 2 < 0, -eight >> two, argc == 0 ? 3000000000u : 1.0);",
+         "1 -2 3000000000"},
         // No camera moves here: what can't be asked for is refused first.
         {"",
          "printf(\"%d %d %d %d\", tlm_motion_control(0, 257, 256), tlm_zoom_relative(0, 257, 50), "
@@ -151,6 +158,7 @@ TEST(Scripts, TellWhatIsWrongAndWhere) {
         {"int main() {\n  return strlen();\n}\n", ARGUMENT_MISMATCH, 2},
         {"int main() {\n  x = 1;\n}\n", UNKNOWN_IDENTIFIER, 2},
         {"int main() {\n  int a;\n  a = 1;\n  int b;\n}\n", MISPLACED_DECLARATION, 4},
+        {"int main() {\n  extern int nowhere;\n  return nowhere;\n}\n", UNRESOLVED_EXTERN, 2},
         {"const volatile int a;\nint main() { return 0; }\n", DECLARATION_ERROR, 1},
         {"#include \"two.h\"\nint main() { return TWO; }\n", DIVIDE_BY_ZERO,
          2}, // line 2 of the included file

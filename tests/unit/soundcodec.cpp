@@ -92,7 +92,15 @@ TEST_F(SoundCodec, MakesSoundLouderAndLess) {
     EXPECT_EQ(record(0, false, 8000), 0);
     EXPECT_NEAR(record(0, true, 32000), 16384, 200); // whatever the volume
     EXPECT_NEAR(record(0, true, 700), 16384, 200);
-    EXPECT_LE(record(0, true, 100), 100 * 32); // silence is no voice
+    EXPECT_LE(record(0, true, 100), 100 * 32);     // silence is no voice
+    EXPECT_NEAR(record(0, true, 400), 12649, 200); // by 30 dB at most
+    // A voice that gets loud within a piece makes the whole of it less, but nobody hears a crack where it
+    // begins.
+    std::vector<int16_t> raised(320, 400);
+    raised.back() = 32000;
+    sound_codec_record(0, raised);
+    EXPECT_NEAR(raised.front(), 12649, 1500);
+    EXPECT_LT(raised[100], 400);
     const auto play = [](int volume) {
         wm8750_set(codec_setting::output_volume, 0, volume);
         return loudest(sound_codec_play, 0, 8000);
