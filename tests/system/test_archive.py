@@ -368,6 +368,8 @@ class Requests(ArchiveTest):
                 ({"request": "abort"}, "MANARCH:6:0:0:0: No current archive to abort.\r\n"),
                 ({"request": "progress"}, "MANARCH:1:0:0:0:In Progress 0, id 0, percent 0\r\n")]:
             self.assertEqual(self.ask(**query), answer)
+        clip = f"{self.recorded_from}-{self.recorded_from + 1}-0x1-0x0"  # the page copies nothing that takes no room
+        self.assertIn("USED 1 MB", self.ask(request="check", ranges=clip))
 
     def test_a_broken_copy_costs_no_good_one_elsewhere(self):
         self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
