@@ -11,6 +11,7 @@
 #include "peers/datagrams.h"
 #include "peers/remotecameras.h"
 #include "peers/remotesettings.h"
+#include "peers/turns.h"
 #include "pictures/audiochannels.h"
 #include "pictures/cameraxml.h"
 #include "pictures/imgrequest.h"
@@ -234,7 +235,7 @@ std::vector<uint32_t> peer_link::cameras_of(uint32_t camera, uint32_t number) {
     const uint32_t source = known != streams.end() ? known->second.asked_camera : 0;
     for (auto& [key, wanted] : streams) {
         if (key.second == number && (key.first == camera || (source != 0 && wanted.asked_camera == source))) {
-            wanted.last_sign = wanted.last_picture = os_clock::now();
+            wanted.last_sign = os_clock::now();
             cameras.push_back(key.first);
         }
     }
@@ -384,19 +385,20 @@ soon_task::duration peer_link::send_requests() {
     return stream ? 1s : soon_task::DONE;
 }
 
+// Where recordings fill the line, those that are only watched come one after the other.
+os_clock::duration peer_link::longest_silence(const wanted_stream& wanted) const {
+    const int watched = stream_is_recorded(wanted.request.stream) ? 0 : int(streams.size());
+    return SILENCE + std::chrono::milliseconds(3 * wanted.request.interval) + watched * WATCHED_PAUSE;
+}
+
 // One that was asked for and doesn't come is asked for again.
 void peer_link::mark_silent() {
     std::lock_guard guard(lock);
     for (auto& [key, wanted] : streams) {
-        const auto longest = SILENCE + std::chrono::milliseconds(3 * wanted.request.interval);
-        if (wanted.request.state != STREAM_CLOSE && os_clock::now() - wanted.last_sign > longest) {
+        if (wanted.request.state != STREAM_CLOSE &&
+            os_clock::now() - wanted.last_sign > longest_silence(wanted)) {
             wanted.due = true;
-            // On a slow line one that is only watched comes seldom beside one that is recorded.
-            const bool comes = std::ranges::any_of(streams, [&](const auto& entry) {
-                return entry.first.first == key.first &&
-                       os_clock::now() - entry.second.last_picture <= SILENCE;
-            });
-            if (connected && wanted.asked_camera != 0 && !comes) {
+            if (connected && wanted.asked_camera != 0) {
                 camera_set_fault(camera_number(key.first), host + " sends no pictures of it");
             }
         }

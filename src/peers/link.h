@@ -43,7 +43,6 @@ class peer_link {
         bool due = false;
         bool heard = false;             // it was asked for with its sound
         os_clock::time_point last_sign; // of a picture, or of the request
-        os_clock::time_point last_picture;
     };
     using stream_key = std::pair<uint32_t, uint32_t>; // camera of this unit, stream number
 
@@ -66,6 +65,7 @@ class peer_link {
     void miss_pictures();
 
     soon_task::duration send_requests();
+    os_clock::duration longest_silence(const wanted_stream& wanted) const;
     void mark_silent();
     void tell_failures();
     bool send_next();

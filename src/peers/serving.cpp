@@ -122,7 +122,7 @@ class served_stream : public picture_reader {
     }
 
     // Recordings have the line first.
-    bool is_recorded() const { return asked.stream == STREAM_RECORD || asked.stream == STREAM_RECORD_ALARM; }
+    bool is_recorded() const { return stream_is_recorded(asked.stream); }
 
     bool has_turn(const pic_struct& pic) {
         return line.turns.take({asked.source_camera, asked.stream}, vid_format_is_key(pic.vid_format),

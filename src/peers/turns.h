@@ -10,6 +10,9 @@
 #include <set>
 #include <utility>
 
+inline constexpr std::chrono::seconds
+    WATCHED_PAUSE(2); // after it one goes although the recordings fill the line
+
 class watched_turns {
   public:
     using stream = std::pair<uint32_t, uint32_t>; // camera and stream number

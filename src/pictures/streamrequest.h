@@ -20,6 +20,11 @@ enum stream_number : uint32_t {
 };
 inline constexpr int STREAM_COUNT = 26;
 
+// Others are only watched.
+constexpr bool stream_is_recorded(uint32_t number) {
+    return number == STREAM_RECORD || number == STREAM_RECORD_ALARM;
+}
+
 enum stream_state : uint32_t { STREAM_CLOSE = 0, STREAM_OPEN = 1, STREAM_CHANGE = 2, STREAM_DUMMY = 3 };
 inline constexpr uint32_t STREAM_RESEND = 0x8000; // in state: the request has to be sent again
 

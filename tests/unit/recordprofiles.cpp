@@ -137,6 +137,10 @@ TEST_F(RecordProfiles, TheSettingsOfAViewersProfileShareItsEncoding) {
     ASSERT_TRUE(opens({STREAM_RECORD}));
     set_sysvar("rec_codec[0]", "0");
     ASSERT_TRUE(opens({STREAM_HI}));
+    set_sysvar("cam_mode[0]", "4"); // another unit must know what is recorded
+    ASSERT_TRUE(opens({STREAM_RECORD}));
+    set_sysvar("cam_mode[0]", "1");
+    ASSERT_TRUE(opens({STREAM_HI}));
     set_sysvar("trans_size[0]", "50000");
     EXPECT_TRUE(opens({STREAM_HI})); // its size is the recorder's too, as long as he has none of his own
     set_sysvar("global_rec_size[0]", "30000");
