@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto REPEAT_AFTER = 200ms; // the receiver asks more often than an answer can be there
-constexpr uint64_t SIGN = 4;         // bytes that are repeated to show where the stream stands
+constexpr os_clock::duration SHORTEST_PAUSE = 200ms; // before something is repeated again
+constexpr auto ASKED_AGAIN = 100ms;                  // so often the receiver asks at least
+constexpr uint64_t SIGN = 4; // bytes that are repeated to show where the stream stands
 
 size_t size_of(const push_message& block) {
     return std::accumulate(block.pieces.begin(), block.pieces.end(), block.header.size(),
@@ -42,7 +44,7 @@ std::span<const datagram_pieces> datagram_sender::next(time now) {
     take_block();
     offered.clear();
     const size_t repeated = again.size();
-    double room = pace.room(now, waiting());
+    double room = pace.room(now);
     for (uint64_t at = history.sent; room > 0 && offered.size() < BATCH;
          room -= double(offered.back().size())) {
         if (repeated > 0 ? offered.size() == repeated : at == history.written) {
@@ -64,15 +66,14 @@ void datagram_sender::have_left(size_t count, time now) {
     for (const part& bytes : std::span(offered).first(count)) {
         pace.sent(bytes.size());
         if (bytes.begin == history.sent) {
-            sent.push_back({bytes, pace.measurement(now)});
+            sent.push_back({bytes, pace.measurement(now), now});
             history.sent = bytes.end;
             continue;
         }
         again.pop_front();
-        const auto behind = std::ranges::upper_bound(sent, bytes.begin, {}, &sent_part::begin);
-        if (behind != sent.begin()) { // else it was confirmed before
-            sent_part& known = *std::prev(behind);
-            known = {known, pace.measurement(now), now};
+        if (sent_part* known = find(bytes.begin)) {
+            *known = {*known, pace.measurement(now), now, true};
+            repeated.push_back(*known);
         }
     }
 }
@@ -84,10 +85,11 @@ void datagram_sender::take_report(uint32_t lower, int32_t missing, time now) {
     }
     const part bytes = {position, std::min(position + uint64_t(std::max(missing, 0)), history.sent)};
     learn_of_new(bytes, now);
+    learn_of_repeated(now);
     if (missing > 0) {
         repeat(bytes, now);
     } else if (position != history.confirmed) {
-        confirm(position, now);
+        confirm(position);
     } else {
         show_place(now);
     }
@@ -95,30 +97,57 @@ void datagram_sender::take_report(uint32_t lower, int32_t missing, time now) {
 
 // All that it hasn't told of before has come, up to what is missing.
 void datagram_sender::learn_of_new(const part& missing, time now) {
-    for (auto one = std::ranges::lower_bound(sent, told, {}, &sent_part::begin);
-         one != sent.end() && one->begin < missing.begin; ++one) {
+    auto one = std::ranges::lower_bound(sent, told, {}, &sent_part::begin);
+    const auto first = one;
+    for (; one != sent.end() && one->begin < missing.begin; ++one) {
         pace.learn(one->measurement, one->size(), true, now);
     }
+    if (one != first) {
+        const auto delay = now - std::prev(one)->left;
+        round_trip = std::max(delay, round_trip * 7 / 8);
+        pace.learn_delay(delay, now);
+    }
     told = std::max(told, missing.end);
+}
+
+// What was repeated has come when nobody has asked for it again.
+void datagram_sender::learn_of_repeated(time now) {
+    for (; !repeated.empty() && now - repeated.front().left > repeat_pause() + ASKED_AGAIN;
+         repeated.pop_front()) {
+        const sent_part& one = repeated.front();
+        const sent_part* known = one.begin < history.confirmed ? nullptr : find(one.begin);
+        const bool has_come = !known || (known->left == one.left && !known->waits);
+        pace.learn(one.measurement, one.size(), has_come, now);
+    }
+}
+
+datagram_sender::sent_part* datagram_sender::find(uint64_t position) {
+    const auto behind = std::ranges::upper_bound(sent, position, {}, &sent_part::begin);
+    return behind == sent.begin() ? nullptr : &*std::prev(behind);
+}
+
+// The receiver asks more often than an answer can be there.
+os_clock::duration datagram_sender::repeat_pause() const {
+    return std::max(round_trip * 5 / 4, SHORTEST_PAUSE);
 }
 
 void datagram_sender::repeat(const part& missing, time now) {
     for (auto one = std::ranges::upper_bound(sent, missing.begin, {}, &sent_part::end);
          one != sent.end() && one->begin < missing.end; ++one) {
-        if (one->waits || now - one->repeated < REPEAT_AFTER) {
+        if (one->waits || (one->is_repeated && now - one->left < repeat_pause())) {
             continue;
         }
-        pace.learn(one->measurement, one->size(), false, now);
+        if (!one->is_repeated) {
+            pace.learn(one->measurement, one->size(), false, now);
+        }
         one->waits = true;
         again.push_back({std::max(one->begin, missing.begin), std::min(one->end, missing.end)});
     }
 }
 
-void datagram_sender::confirm(uint64_t position, time now) {
-    for (; !sent.empty() && sent.front().end <= position; sent.pop_front()) {
-        if (const sent_part& one = sent.front(); one.repeated != time() && !one.waits) {
-            pace.learn(one.measurement, one.size(), true, now);
-        }
+void datagram_sender::confirm(uint64_t position) {
+    while (!sent.empty() && sent.front().end <= position) {
+        sent.pop_front();
     }
     std::erase_if(again, [position](const part& bytes) { return bytes.end <= position; });
     history.confirmed = position;
@@ -126,7 +155,7 @@ void datagram_sender::confirm(uint64_t position, time now) {
 
 // A receiver that says the same again may miss the last bytes, and not know it.
 void datagram_sender::show_place(time now) {
-    if (history.sent >= start + SIGN && now - place_shown >= REPEAT_AFTER) {
+    if (history.sent >= start + SIGN && now - place_shown >= SHORTEST_PAUSE) {
         again.push_back({history.sent - SIGN, history.sent});
         place_shown = now;
     }

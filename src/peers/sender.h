@@ -41,14 +41,18 @@ class datagram_sender {
     };
     struct sent_part : part {
         uint32_t measurement; // of the pace
-        time repeated = {};
+        time left;            // for the last time
+        bool is_repeated = false;
         bool waits = false; // to be sent again
     };
 
     void take_block();
     void learn_of_new(const part& missing, time now);
+    void learn_of_repeated(time now);
+    sent_part* find(uint64_t position);
+    time::duration repeat_pause() const;
     void repeat(const part& missing, time now);
-    void confirm(uint64_t position, time now);
+    void confirm(uint64_t position);
     void show_place(time now);
 
     const size_t payload;
@@ -58,10 +62,12 @@ class datagram_sender {
     std::deque<std::shared_ptr<const push_message>> usual, ahead;
     size_t blocks_size = 0;
 
-    std::deque<sent_part> sent; // and not confirmed
-    uint64_t told = 0;          // what comes before it, the receiver has or misses
-    std::deque<part> again;
+    std::deque<sent_part> sent;     // and not confirmed
+    uint64_t told = 0;              // what comes before it, the receiver has or misses
+    std::deque<part> again;         // to be sent
+    std::deque<sent_part> repeated; // as they left, until it is known whether they came
     time place_shown = {};
+    time::duration round_trip = {};
 
     static constexpr size_t BATCH = 32;
     std::vector<part> offered;

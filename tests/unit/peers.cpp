@@ -194,19 +194,21 @@ TEST(Datagrams, KeepTheirRoomUntilTheyAreConfirmed) {
     EXPECT_TRUE(history.has_room(150));
 }
 
-// What goes into a line of so many bytes a millisecond, with a router that keeps 200 ms of them, comes out 20
-// ms later. It loses one datagram in so many by itself.
+// For so many bytes a millisecond. Its router keeps 200 ms of them, at least 30 datagrams, and it loses one
+// in so many by itself.
 struct narrow_line {
     void put(std::string datagram, os_clock::time_point now) {
         free = std::max(free, now);
         offered += datagram.size();
-        if (free - now < 200ms && random() % loses_one_in != 0) {
+        const auto most = std::chrono::milliseconds(std::max<size_t>(200, 30 * PAYLOAD / speed));
+        if (free - now < most && random() % loses_one_in != 0) {
             free += std::chrono::microseconds(datagram.size() * 1000 / speed);
-            way.push_back({free + 20ms, std::move(datagram)});
+            way.push_back({free + delay, std::move(datagram)});
         }
     }
 
     size_t speed;
+    os_clock::duration delay;
     unsigned loses_one_in;
     std::mt19937 random = std::mt19937(1);
     size_t offered = 0;
@@ -229,7 +231,7 @@ struct datagram_road {
             std::vector<resend_request> requests;
             to.order.collect(to.now, requests);
             for (const resend_request& asked : requests) {
-                reports.push_back({to.now + 20ms, asked});
+                reports.push_back({to.now + line.delay, asked});
             }
             for (; !reports.empty() && reports.front().first <= to.now; reports.pop_front()) {
                 const resend_request& asked = reports.front().second;
@@ -254,10 +256,11 @@ struct datagram_road {
 };
 
 TEST(DatagramSender, FillsANarrowLineAndLosesNothing) {
-    for (const size_t speed : {60, 600, 6000}) { // half a megabit, five and fifty
+    for (const auto& [speed, delay] :
+         {std::pair<size_t, os_clock::duration>(60, 100ms), {600, 20ms}, {6000, 2ms}}) {
         for (const unsigned loses_one_in : {100, 1'000'000}) {
-            datagram_road road{{speed, loses_one_in}};
-            const auto keep_full = [&road, speed](int seconds) {
+            datagram_road road{{speed, delay, loses_one_in}};
+            const auto keep_full = [&road, speed = speed](int seconds) {
                 for (int step = 0; step < seconds * 25; ++step) {
                     road.add(road.from.waiting() < speed * 1000 ? speed * 80 : 0);
                     road.pass(40ms);
@@ -276,19 +279,24 @@ TEST(DatagramSender, FillsANarrowLineAndLosesNothing) {
     }
 }
 
-TEST(DatagramSender, FollowsALineThatGetsNarrow) {
-    datagram_road road{{2000, 1000}};
-    const auto record = [&road](int seconds) {
-        for (int step = 0; step < seconds * 25; ++step) {
-            road.add(8000); // 200 bytes in a millisecond
-            road.pass(40ms);
-        }
-    };
-    record(10);
-    for (const size_t speed : {300, 2000, 0, 2000, 300}) { // 0: it is broken
+TEST(DatagramSender, FollowsALineThatChanges) {
+    datagram_road road{{2000, 20ms, 1000}};
+    const struct {
+        size_t speed; // 0: the line is broken
+        bool is_watched;
+        int seconds;
+    } times[] = {{2000, false, 10}, {300, false, 10}, {2000, true, 10}, {0, false, 3},   {2000, false, 10},
+                 {600, false, 10},  {600, true, 10},  {300, true, 10},  {2000, true, 10}};
+    for (const auto& [speed, is_watched, seconds] : times) {
         road.line.loses_one_in = speed == 0 ? 1 : 1000;
         road.line.speed = std::max<size_t>(speed, 1);
-        record(speed == 0 ? 3 : 10);
+        for (int step = 0; step < seconds * 25; ++step) {
+            road.add(8000); // 200 bytes in a millisecond
+            if (is_watched && road.from.waiting() <= 8000) {
+                road.add(40'000);
+            }
+            road.pass(40ms);
+        }
     }
     road.pass(5s);
     EXPECT_TRUE(road.to.came == road.all);
