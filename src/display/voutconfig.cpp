@@ -300,7 +300,7 @@ void write_selection() {
     if (now == written) {
         return;
     }
-    if (!write_whole_file(SELECTION_FILE, {reinterpret_cast<const char*>(now.data()), sizeof now})) {
+    if (!replace_whole_file(SELECTION_FILE, {reinterpret_cast<const char*>(now.data()), sizeof now})) {
         log_printf(LOG_DEBUG, "VOUTCONFIG: write_nv_selected_config, failed to open %s\n", SELECTION_FILE);
         return;
     }

@@ -222,8 +222,9 @@ int file_system::rmdir(std::string_view) {
 int file_system::rename(std::string_view, std::string_view) {
     return sys::eacces;
 }
-int file_system::replace(std::string_view, std::string_view) {
-    return sys::eacces;
+int file_system::replace(std::string_view from, std::string_view to) { // as well as this type can
+    unlink(to);
+    return rename(from, to);
 }
 int64_t file_system::control(std::string_view, uint32_t, void*) {
     return -sys::enotsup;

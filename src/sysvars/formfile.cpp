@@ -37,7 +37,8 @@ int read_form_file(const char* path, std::string& text) {
 }
 
 bool write_form_text(const char* path, const std::string& text) {
-    if (!write_whole_file(path, text)) {
+    const bool replaces_safely = std::string_view(path).starts_with("/SAFE_UPD/");
+    if (!(replaces_safely ? write_whole_file : replace_whole_file)(path, text)) {
         log_printf(LOG_ERROR, "SYS_VARS: failed write of %s (%zu): %s\n", path, text.size(),
                    sys::error_text(sys::error()));
         return false;
