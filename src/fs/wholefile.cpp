@@ -7,13 +7,12 @@
 
 namespace {
 
-bool write_file(const char* path, std::string_view text, uint32_t flags, bool lasts = false) {
+bool write_file(const char* path, std::string_view text, uint32_t flags) {
     const int file = sys::open(path, sys::open_write | sys::open_create | flags);
     if (file < 0) {
         return false;
     }
-    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size()) &&
-                         !(lasts && sys::fsync(file) != 0);
+    const bool written = sys::write(file, text.data(), text.size()) == ssize_t(text.size());
     return sys::close(file) == 0 && written;
 }
 
@@ -43,10 +42,6 @@ bool read_section_file(const char* path, std::vector<text_section>& sections) {
 
 bool write_whole_file(const char* path, std::string_view text) {
     return write_file(path, text, sys::open_truncate);
-}
-
-bool write_lasting_file(const char* path, std::string_view text) {
-    return write_file(path, text, sys::open_truncate, true);
 }
 
 bool replace_whole_file(const char* path, std::string_view text) {

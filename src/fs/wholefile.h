@@ -11,8 +11,6 @@
 bool read_whole_file(const char* path, std::string& text); // false: can't be read
 bool read_section_file(const char* path, std::vector<text_section>& sections);
 bool write_whole_file(const char* path, std::string_view text);
-bool write_lasting_file(const char* path, std::string_view text); // a power cut leaves it: another may go now
-
 bool replace_whole_file(const char* path, std::string_view text); // a power cut leaves it or the old one
 
 // A file that is replaced stays until the new one is whole: this is where to write that, and the new one then
