@@ -19,10 +19,13 @@
 #include <condition_variable>
 #include <cstdio>
 #include <mutex>
+#include <optional>
+#include <utility>
+#include <vector>
 
 using namespace std::chrono_literals;
 
-notice<const void*, const received_item&, bool> monitor_sound("monitor sound");
+notice<const void*, const received_item&, const shown_moment*> monitor_sound("monitor sound");
 
 namespace {
 
@@ -74,7 +77,7 @@ class received_source : public picture_source {
 
     void take(received_item& item) {
         if (item.type == PACKET_ADPCM || item.type == PACKET_PCM || item.type == PACKET_SOUND) {
-            monitor_sound.tell(this, item, asked.type == SOURCE_REMOTE_LIVE);
+            hear(item);
         }
         if (item.data.size() <= 2 || (item.type == PACKET_JPEG && !describe_jpeg(item)) ||
             item.type != PACKET_PICTURE) {
@@ -96,12 +99,27 @@ class received_source : public picture_source {
             any = true;
             picture->pixel = is_from_input(header) ? 1 : 0;
             show(header.cam, picture);
+            moment = {int64_t(header.session_time) * 1000 + header.ms % 1000, os_clock::now()};
+            for (const received_item& sound : std::exchange(early, {})) {
+                hear(sound);
+            }
         }
     }
 
     const source_request asked;
 
   private:
+    // What comes before the first picture of a recording waits for it.
+    void hear(const received_item& sound) {
+        constexpr size_t MOST_EARLY = 8;
+        const bool is_live = asked.type == SOURCE_REMOTE_LIVE;
+        if (is_live || moment) {
+            monitor_sound.tell(this, sound, is_live ? nullptr : &*moment);
+        } else if (early.size() < MOST_EARLY) {
+            early.push_back(sound);
+        }
+    }
+
     // A camera of this unit has square pixels, as when it is seen live, unless the recording has fewer lines.
     bool is_from_input(const pic_struct& header) const {
         return asked.type == SOURCE_LOCAL_REPLAY && is_local_camera(camera_number(header.cam)) &&
@@ -126,6 +144,8 @@ class received_source : public picture_source {
             for (camera_decoding& camera : cameras) {
                 camera = {};
             }
+            moment.reset();
+            early.clear();
             guard.lock();
             if (any) {
                 pause.reset();
@@ -140,6 +160,8 @@ class received_source : public picture_source {
     std::atomic<bool> stopped = false;
     bool any = false; // picture since the connection began
     std::array<camera_decoding, MAX_CAMERAS> cameras;
+    std::optional<shown_moment> moment;
+    std::vector<received_item> early;
 };
 
 class unit_source : public received_source {

@@ -6,6 +6,7 @@
 #include "base/cameranumber.h"
 #include "base/mask64.h"
 #include "display/monitor.h"
+#include "os/clock.h"
 #include "os/notice.h"
 #include "pictures/packets.h"
 
@@ -68,5 +69,11 @@ std::unique_ptr<picture_source>
 make_unit_source(const source_request& request); // another unit, live or recorded
 std::unique_ptr<picture_source> make_recordings_source(const source_request& request); // this unit's own
 
-// Sound that comes with the pictures, a mark of the connection that brings it, and whether it is live
-extern notice<const void*, const received_item&, bool> monitor_sound;
+struct shown_moment {
+    int64_t clock = 0; // of the last picture, in ms since 1970 UTC
+    os_clock::time_point time;
+};
+
+// Sound that comes with the pictures, and a mark of the connection that brings it. That of recordings follows
+// what is shown of them; without it the sound is live.
+extern notice<const void*, const received_item&, const shown_moment*> monitor_sound;

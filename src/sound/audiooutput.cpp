@@ -49,7 +49,6 @@ class output_channel {
 
 namespace {
 
-constexpr size_t ROOM = BOARD_SOUND_RATE / 2;
 constexpr size_t WORTH_WAKING = BOARD_SOUND_RATE / 100;
 
 // Never destroyed: outputs play until the end of the process.
@@ -75,7 +74,7 @@ size_t audio_output::write(std::span<const int16_t> samples) {
 bool audio_output::write_all(std::span<const int16_t> samples) {
     std::unique_lock guard(channels[size_t(channel)].lock);
     while (!samples.empty()) {
-        played.wait(guard, [this] { return closed || queue.size() + WORTH_WAKING <= ROOM; });
+        played.wait(guard, [this] { return closed || queue.size() + WORTH_WAKING <= room; });
         if (closed) {
             return false;
         }
@@ -123,9 +122,14 @@ void audio_output::set_damping(int samples) {
     damping = size_t(samples > 0 ? samples : USUAL);
 }
 
+void audio_output::set_room(size_t samples) {
+    std::lock_guard guard(channels[size_t(channel)].lock);
+    room = samples;
+}
+
 size_t audio_output::put(std::span<const int16_t> samples) {
-    const size_t room = ROOM - std::min(ROOM, queue.size());
-    const size_t count = std::min(samples.size(), room * size_t(rate) / BOARD_SOUND_RATE);
+    const size_t free = room - std::min(room, queue.size());
+    const size_t count = std::min(samples.size(), free * size_t(rate) / BOARD_SOUND_RATE);
     const size_t before = queue.size();
     converter.convert(samples.first(count), rate, queue);
     if (most_queued != 0 && before > most_queued) {

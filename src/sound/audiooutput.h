@@ -3,6 +3,7 @@
 // A writer to one of the unit's sound outputs. Several may write to the same output, each at its rate: they
 // are heard together.
 
+#include "board/media/microphone.h"
 #include "board/media/resampler.h"
 
 #include <condition_variable>
@@ -31,6 +32,7 @@ class audio_output {
     // out, until it has caught up. 0: never.
     void set_most_queued(size_t samples);
     void set_damping(int samples);
+    void set_room(size_t samples); // for what may be queued
 
     const int channel;
 
@@ -43,6 +45,7 @@ class audio_output {
     bool closed = false;
     size_t most_queued = 0;
     size_t damping = 40;
+    size_t room = BOARD_SOUND_RATE / 2;
     resampler converter;
     std::vector<int16_t> queue;
     std::condition_variable played;

@@ -28,7 +28,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t MOST_QUEUED = BOARD_SOUND_RATE * 3 / 10; // behind, sound catches up with the picture
+constexpr size_t MOST_QUEUED = BOARD_SOUND_RATE * 3 / 10; // behind, live sound catches up with the picture
+constexpr size_t ROOM = 3 * BOARD_SOUND_RATE; // for recorded sound, which comes a second at a time
 
 // Nothing for a packet that is none
 std::optional<audio_block> block_of(const received_item& item) {
@@ -43,12 +44,32 @@ std::optional<audio_block> block_of(const received_item& item) {
         audio_short_header_hton(&header);
         block.header.version = AUDIO_VERSION;
         block.header.type = header.type;
+        block.header.time = int32_t(header.time);
+        block.header.ms = header.ms;
     } else {
         block.header = load<audio_block_header>(item.data.data());
         audio_header_ntoh(&block.header);
     }
     block.data.assign(item.data.begin() + ptrdiff_t(head), item.data.end());
     return block.header.version == AUDIO_VERSION ? std::optional(block) : std::nullopt;
+}
+
+// Recorded sound goes by its pictures: silence stands before what is early, and the beginning of what is late
+// is left out. What is queued is heard first.
+std::vector<int16_t> in_step(const audio_block& block, const shown_moment& moment, size_t queued) {
+    constexpr std::chrono::milliseconds APART = 40ms, PAUSE = 1s; // behind a pause the next picture tells
+    std::vector<int16_t> samples = audio_block_samples(block);
+    const auto due = moment.time + std::chrono::milliseconds(audio_block_clock(block.header) - moment.clock);
+    const auto heard =
+        os_clock::now() + LOUDSPEAKER_AHEAD + std::chrono::milliseconds(queued * 1000 / BOARD_SOUND_RATE);
+    const auto early = std::chrono::duration_cast<std::chrono::milliseconds>(due - heard);
+    const auto count = size_t(std::abs(early.count()) * audio_type_sample_rate(block.header.type) / 1000);
+    if (early > APART && early < PAUSE) {
+        samples.insert(samples.begin(), count, 0);
+    } else if (early < -APART) {
+        samples.erase(samples.begin(), samples.begin() + ptrdiff_t(std::min(count, samples.size())));
+    }
+    return samples;
 }
 
 // One writer for each connection, so that several are heard together
@@ -58,7 +79,7 @@ class monitor_player {
         task.start("monitor sound", [this] { return forget_silent(); });
     }
 
-    void play(const void* connection, const audio_block& block) {
+    void play(const void* connection, const audio_block& block, const shown_moment* moment = nullptr) {
         const int output = audio_map_channel(audio_place::local, 0, audio_direction::output);
         if (output < 0) {
             return;
@@ -68,12 +89,13 @@ class monitor_player {
         voice& own = voices[connection];
         if (!own.output) {
             own.output = std::make_unique<audio_output>(output, rate);
-            own.output->set_most_queued(MOST_QUEUED);
+            moment ? own.output->set_room(ROOM) : own.output->set_most_queued(MOST_QUEUED);
             task.run_within(SILENCE);
         }
         own.last = os_clock::now();
         own.output->set_rate(rate);
-        own.output->write(audio_block_samples(block));
+        own.output->write(moment ? in_step(block, *moment, own.output->queued())
+                                 : audio_block_samples(block));
     }
 
   private:
@@ -120,10 +142,10 @@ void record(audio_block block) {
     sound_distribute(std::make_shared<const audio_block>(std::move(block)));
 }
 
-void take_sound(const void* connection, const received_item& item, bool live) {
+void take_sound(const void* connection, const received_item& item, const shown_moment* moment) {
     if (std::optional<audio_block> block = block_of(item)) {
-        player.play(connection, *block);
-        if (live) { // what was recorded once has its own time
+        player.play(connection, *block, moment);
+        if (!moment) { // what was recorded once has its own time
             record(std::move(*block));
         }
     }

@@ -120,9 +120,22 @@ class MonitorSound(unittest.TestCase):
         unit = Unit(*NO_CAMERAS[2:], "--camera", "1=test:160x120", "--microphone", "1=tone")
         played = pathlib.Path(unit.data, "out.wav")
         unit.options += ("--loudspeaker", f"1={played}")
+
+        def is_heard_whole():  # recorded sound comes a second at a time
+            before = len(read_wav(str(played))[1])
+            time.sleep(4)
+            rate, samples = read_wav(str(played))
+            return sum(sample != 0 for sample in samples[before:]) > 3.5 * rate
+
         with unit, Viewer(unit):
+            unit.console("svars aud_rec_mask[0] 1")
+            begun = int(time.time())
             self.assertTrue(becomes_true(lambda: played.exists() and played.stat().st_size > 64000))
             rate, samples = read_wav(str(played))
+            self.assertTrue(becomes_true(lambda: seconds_shown(unit, 1, begun)))
+            unit.console(f"svars connections[0] localhost/replay_pic.cgi?control=play&time={begun}&audio=on&audmode=inline&cam=1",
+                         "svars layouts[0] 0")
+            self.assertTrue(becomes_true(is_heard_whole))
         self.assertAlmostEqual(pitch(samples[rate // 5:rate], rate), TONE, delta=5)
 
 

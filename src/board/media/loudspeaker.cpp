@@ -26,7 +26,6 @@ namespace {
 using sound_clock = std::chrono::steady_clock;
 
 constexpr size_t PIECE = BOARD_SOUND_RATE / 100;
-constexpr auto AHEAD = std::chrono::milliseconds(60); // so that a card never runs dry
 constexpr auto RETRY = std::chrono::seconds(1);
 constexpr std::string_view CARD = "alsa:";
 
@@ -155,7 +154,8 @@ class loudspeaker {
         const auto begin = sound_clock::now();
         std::array<int16_t, PIECE> samples;
         for (uint64_t played = 0;; played += PIECE) {
-            const auto due = begin + std::chrono::microseconds(played * 1000000 / BOARD_SOUND_RATE) - AHEAD;
+            const auto due =
+                begin + std::chrono::microseconds(played * 1000000 / BOARD_SOUND_RATE) - LOUDSPEAKER_AHEAD;
             samples.fill(0);
             bool silent;
             {
