@@ -117,7 +117,8 @@ int fs_canonical_path(const char* path, std::string& canonical) {
         return error;
     }
     canonical = resolve_dots(result);
-    return 0;
+    // Only now "/x/../appdrive" begins with a logical name.
+    return canonical == result ? 0 : fs_canonical_path(canonical.c_str(), canonical);
 }
 
 std::string fs_data_path(std::string canonical) {

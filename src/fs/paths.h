@@ -17,6 +17,10 @@ int fs_canonical_path(const char* path, std::string& canonical);
 // The path whose data a canonical path reaches, also through "/SAFE_UPD".
 std::string fs_data_path(std::string canonical);
 
+// What has this behind a file's name takes that file's place as soon as somebody opens it through
+// "/SAFE_UPD".
+inline constexpr std::string_view SHADOW_END = "_upd";
+
 // Settings with their passwords, accounts and keys are for nobody's eyes: no console, FTP client or network
 // drive reads them. Under another name they would be open, and so would be those in a folder that leads to
 // them.

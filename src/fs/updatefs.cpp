@@ -18,7 +18,6 @@ namespace {
 
 constexpr size_t PIECE = 65536;
 constexpr int64_t SNAPSHOT_LIMIT = 4 << 20;
-constexpr std::string_view SHADOW_END = "_upd";
 
 // The last 12 bytes of a main or shadow file.
 struct trailer {

@@ -315,14 +315,15 @@ std::string ftp_session::on_own_drive(const std::string& path) const {
 // The canonical path that an argument means. False, and a refusal, where the user has no right.
 bool ftp_session::find(const std::string& argument, ftp_mode mode, std::string& path) {
     const std::string whole = argument.starts_with('/') ? argument : folder + "/" + argument;
-    if (fs_canonical_path(whole.c_str(), path) != 0) {
+    int error = fs_canonical_path(whole.c_str(), path);
+    while (!error && (path == "/.." || path.starts_with("/../"))) { // what follows may be a logical name
+        error = fs_canonical_path(("/" + path.substr(3)).c_str(), path);
+    }
+    if (error) {
         reply(NOT_TAKEN);
         return false;
     }
-    while (path == "/.." || path.starts_with("/../")) {
-        path.erase(0, 3);
-    }
-    path = path.empty() ? "/" : on_own_drive(path);
+    path = on_own_drive(path);
     const bool opens_the_unit = mode == ftp_mode::write && accounts_exist() &&
                                 (holds_secrets(path) || (realm != "Admin FTP" && belongs_to_owner(path)));
     if (opens_the_unit || !useracc_ftp_access(realm, path.c_str(), mode)) {

@@ -24,17 +24,25 @@ std::string comparable(const std::string& path) {
     return str_copy_upper(path) + "/";
 }
 
+// Of "frame.js_upd" it is "frame.js".
+std::string without_shadow_end(std::string path) {
+    while (str_copy_upper(path).ends_with(str_copy_upper(SHADOW_END))) {
+        path.resize(path.size() - SHADOW_END.size());
+    }
+    return path;
+}
+
 } // namespace
 
 bool belongs_to_owner(const std::string& canonical_path) {
-    const std::string path = comparable(fs_data_path(canonical_path));
+    const std::string file = without_shadow_end(fs_data_path(canonical_path));
+    const std::string path = comparable(file);
     std::string root;
     fs_canonical_path(web_root().c_str(), root);
     const auto lies_here = [&](const char* place) { return path.find(place) != path.npos; };
     const auto leads_there = [&](const web_page& page) {
         return comparable(root + "/" + page.name).starts_with(path);
     };
-    return may_hold_scripts(canonical_path) || std::ranges::any_of(PLACES, lies_here) ||
-           path.ends_with("/DLOAD/") ||
+    return may_hold_scripts(file) || std::ranges::any_of(PLACES, lies_here) || path.ends_with("/DLOAD/") ||
            (path.size() > root.size() + 1 && std::ranges::any_of(web_pages(), leads_there));
 }

@@ -329,7 +329,8 @@ class Accounts(unittest.TestCase):
             secrets = "mdd0/ETC/USER.DB", "mdd0/etc/secwebuser.ini", "mdd0/etc/daemons.ini", "mdd0/frm_data/safevars.sfm"
             owners = ("mdd0/frame.js", "mdd0/STYLE.css", "mdd0/qnc/default.c", "hdd0/basic/system.bas", "mdd0/etc/routes.ini",
                       "hdd0/new.html", "hdd0/new.svg", "SAFE_UPD/mdd0/new.js.", "mdd0/unsent/1.txt",
-                      "mdd0/dload/unfinished.txt")
+                      "mdd0/dload/unfinished.txt", "x/../appdrive/style.css", "../appdrive/style.css",
+                      "mdd0/frame.js_UPD")  # which SAFE_UPD would put into its place
             for name in "mdd0/ETC/PROFILES", "mdd0/new.html":
                 self.assertTrue(write(name), name)
             self.administrate(username="owner", password="pass", livecams="f" * 16)

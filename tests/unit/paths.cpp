@@ -49,6 +49,9 @@ TEST(paths, begin_with_logical_names) {
     EXPECT_EQ(canonical("/appdrive/web/index.htm"), "/hdd0/pages/index.htm");
     EXPECT_EQ(canonical("/appdrives/x"), "/appdrives/x");
     EXPECT_EQ(canonical("/appdrive/../hdd0/x"), "/hdd0/x");
+    for (const char* hidden : {"/x/../appdrive/a", "/./appdrive/a", "/appdrive./a", "/x/../appdrive:/a"}) {
+        EXPECT_EQ(canonical(hidden), "/mdd0/a") << hidden;
+    }
     EXPECT_EQ(fs_set_logname("/appdrive/web", nullptr), 0);
     EXPECT_EQ(fs_set_logname("/appdrive/web", nullptr), sys::enoent);
     EXPECT_EQ(fs_set_logname("appdrive", "/x"), sys::einval);
