@@ -193,7 +193,7 @@ class Reports(unittest.TestCase):
             self.unit.start()
             self.assertTrue(becomes_true(lambda: recipients(server) == ["RCPT TO: <a@x.org>"]), server.sessions)
             self.assertIn("Subject: Mail test", server.sessions[0])
-        self.assertTrue(becomes_true(lambda: ".txt" not in self.unit.console("dir /datadrive/unsent")))
+        self.assertTrue(becomes_true(lambda: "Mail test" not in self.unit.console("type /datadrive/unsent/mails.dat")))
 
     def test_a_refusal_is_told_and_one_that_can_be_cured_loses_no_mail(self):
         self.set(smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1", smtp_recipient="a@x.org", smtp_username="user",

@@ -1,4 +1,5 @@
 #include "../files.h"
+#include "../patience.h"
 #include "base/bytes.h"
 #include "base/errors.h"
 #include "fs/fat/format.h"
@@ -491,6 +492,42 @@ TEST_F(fat_test, reports_what_a_failing_disk_did_not_take) {
     EXPECT_NE(write_file("/new", "x"), 0);
     EXPECT_NE(volume->unmount(), 0);
     EXPECT_EQ(file->close(), sys::eacces);
+}
+
+// It takes writes into its memory, and loses them: so do many disks and cards that are worn out.
+class forgetful_disk : public memory_disk {
+  public:
+    using memory_disk::memory_disk;
+
+    int64_t write(int64_t position, const void* data, size_t size, int timeout) override {
+        has_new = true;
+        return memory_disk::write(position, data, size, timeout);
+    }
+    int64_t ioctl(uint32_t command, void* argument) override {
+        const bool loses = command == IOC_SYNC_CACHE && has_new.exchange(false) && is_worn;
+        return loses ? -sys::eio : memory_disk::ioctl(command, argument);
+    }
+
+    std::atomic<bool> is_worn = false;
+
+  private:
+    std::atomic<bool> has_new = false;
+};
+
+TEST_F(fat_test, knows_a_disk_that_takes_no_writes_until_one_lasts) {
+    const auto worn = std::make_shared<forgetful_disk>(16 * MIB);
+    insert(worn);
+    ASSERT_EQ(fat::format("DT0"), 0);
+    mount();
+    EXPECT_EQ(write_file("a", "a"), 0);
+    worn->is_worn = true;
+    EXPECT_EQ(write_file("b", "b"), 0);
+    EXPECT_TRUE(becomes_true([&] { return volume->write_error() == sys::eio; }));
+    EXPECT_TRUE(becomes_true([&] { return volume->control("", FS_SYNC, nullptr) == 0; })); // nothing new
+    EXPECT_EQ(volume->write_error(), sys::eio);
+    worn->is_worn = false;
+    EXPECT_EQ(write_file("c", "c"), 0);
+    EXPECT_TRUE(becomes_true([&] { return volume->write_error() == 0; }));
 }
 
 TEST_F(fat_test, refuses_a_device_that_is_not_there) {

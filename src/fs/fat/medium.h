@@ -22,12 +22,15 @@ class medium {
         return is_other ? int(sys::emediachanged) : written(write_all(device, place, data, size));
     }
     int clear(int64_t place, uint64_t size) const {
+        if (size == 0)
+            return 0;
         return is_other ? int(sys::emediachanged) : written(clear_all(device, place, size));
     }
     int sync() const { // what was written is durable: many disks tell only now that they can't write
         const int64_t result = device.ioctl(IOC_SYNC_CACHE);
         const int error = noted(result < 0 ? int(-result) : 0);
-        if (error || is_unproven.exchange(false))
+        const bool has_new = is_unproven.exchange(false);
+        if (error || has_new)
             write_error = error;
         return error;
     }
