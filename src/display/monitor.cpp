@@ -149,9 +149,10 @@ class picture_wall {
     }
 
     vout_size size() const { return {width, height}; }
-    pixel_area area_of(int number) {
-        std::lock_guard guard(drawing);
-        return segments[size_t(number)].area;
+    pixel_area area_of(int number) { // also before it is drawn
+        std::lock_guard guard(lock);
+        const auto& laid = wanted_layout.segments;
+        return size_t(number) < laid.size() ? vout_segment_area(mode, laid[size_t(number)]) : pixel_area();
     }
 
     int pictures_held() {
