@@ -259,6 +259,7 @@ unsent_texts::texts mail_queue::as_texts() {
 void mail_queue::add_left(const unsent_texts::texts& texts) {
     mails left;
     std::ranges::transform(texts, std::back_inserter(left), mail_of);
+    std::erase_if(left, [](const waiting_mail& mail) { return mail.message.message_id.empty(); }); // damaged
     for (waiting_mail& mail : left) {
         mail.due = when_shown(mail.message);
     }

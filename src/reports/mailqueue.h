@@ -27,7 +27,7 @@ struct waiting_mail {
 
 class mail_queue {
   public:
-    void start(std::function<void()> wake); // which is called when the last run has left some
+    void start(std::function<void()> wake); // which is called once what the last run has left is here
 
     void add(waiting_mail mail); // of a cause for which a mail waits already it is only counted there
 
