@@ -10,12 +10,13 @@
 #include "os/task.h"
 
 #include <algorithm>
+#include <utility>
 
 using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto EVERY = 2s;
+constexpr auto EVERY = 2s;   // a failure that the next look doesn't see was none
 constexpr auto PROOF = 1min; // without a failure: a worn card may take some writes, and refuse others
 
 sv_text<80> trouble;
@@ -47,13 +48,15 @@ void tell(const std::string& now, const std::string& said) {
 // Asked from outside: whoever writes holds the volume's lock, and mails and logs are written there, too.
 soon_task::duration look() {
     static os_clock::time_point last_failure;
+    static int last_error = 0;
     const auto card = find_card();
     const int error = card ? card->write_error() : int(sys::enomedium);
+    const bool lasts = std::exchange(last_error, error) == error;
     const auto fault = std::ranges::find(faults, error, &card_fault::error);
     const std::string before = trouble.get();
     if (fault != std::end(faults)) {
         last_failure = os_clock::now();
-        if (before != fault->tells) {
+        if (lasts && before != fault->tells) {
             tell(fault->tells, std::string(fault->tells) +
                                    ". Events and settings are lost at the next restart. " + fault->helps);
         }

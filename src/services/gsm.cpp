@@ -211,8 +211,8 @@ bool gsm_modem::read_signal(gsm_signal& signal) {
     }
     rest.remove_prefix(rest.starts_with(','));
     const int errors = take_number(rest).value_or(UNKNOWN_SIGNAL);
-    signal.level = *level < 0 || *level >= UNKNOWN_SIGNAL ? "Unknown"
-                                                          : std::to_string(2 * *level - 113) + " dBm";
+    signal.level =
+        *level < 0 || *level >= UNKNOWN_SIGNAL ? "Unknown" : std::to_string(2 * *level - 113) + " dBm";
     signal.errors = errors >= 0 && errors < int(std::size(bands)) ? bands[errors] : "Unknown";
     return true;
 }
