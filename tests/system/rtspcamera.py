@@ -14,6 +14,7 @@ class RtspCamera:
     """One moving picture, as MPEG-TS."""
 
     media = "m=video 0 RTP/AVP 33\r\n"
+    early = b"$\1\0\4late"  # some begin before they answer
 
     def __init__(self, size="480x272", login=None):
         self.login = login
@@ -61,7 +62,7 @@ class RtspCamera:
             if method in (b"SETUP", b"PLAY"):
                 answer.append("Session: 1")
             if method == b"PLAY":
-                client.sendall(b"$\1\0\4late")  # some begin before they answer
+                client.sendall(self.early)
             client.sendall(("\r\n".join(answer) + "\r\n\r\n" + body).encode())
             if method == b"PLAY":
                 self._play(client)
@@ -125,12 +126,16 @@ class StepCamera(RtspCamera):
     def _play(self, client):
         number = 0
         while (index := self._next_step(client)) is not None:
-            packets = [packet for unit in self.pictures[index] for packet in self._split(unit)]
-            for packet in packets:
-                last = 0x80 if packet is packets[-1] else 0
-                packet = struct.pack(">BBHII", 0x80, 96 | last, number & 0xFFFF, index * 3600, 1) + packet
-                client.sendall(struct.pack(">cBH", b"$", 0, len(packet)) + packet)
-                number += 1
+            packets = self.packets(index, number)
+            client.sendall(b"".join(packets))
+            number += len(packets)
+
+    def packets(self, index, first=0):
+        """A picture on its way, in packets that are numbered from the first one on"""
+        parts = [part for unit in self.pictures[index] for part in self._split(unit)]
+        headers = [struct.pack(">BBHII", 0x80, 96 | 0x80 * (number == len(parts) - 1), first + number & 0xFFFF, index * 3600, 1)
+                   for number in range(len(parts))]
+        return [struct.pack(">cBH", b"$", 0, len(header + part)) + header + part for header, part in zip(headers, parts)]
 
     @staticmethod
     def _split(unit, size=100):

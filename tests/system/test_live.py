@@ -295,6 +295,14 @@ class Live(unittest.TestCase):
             self.assertTrue(push.reaches(lambda jpeg: text_of(jpeg)[b"Camera-fail"] == b"the camera sends nothing any more"))
         camera.close()
 
+    def test_a_network_camera_may_begin_before_it_answers(self):
+        camera = StepCamera((160,))
+        camera.early = b"".join(camera.packets(0))  # and no other one comes
+        self.unit.control(f"camera 3 {camera.address}")
+        with Push(self.unit, "cam=3&res=lo") as push:
+            self.assertTrue(push.reaches(lambda jpeg: abs(shown("mjpeg", jpeg)[0] - 168) < 6))
+        camera.close()
+
     def test_a_camera_that_fails_says_why(self):
         camera = StepCamera((40,), login=("guard", "secret"))
         closed = self.enterContext(socket.socket())

@@ -1,6 +1,7 @@
 """The owner's programs: in C, as a compiler of this machine runs them, and in BASIC."""
 
 import contextlib
+import itertools
 import os
 import socket
 import subprocess
@@ -8,7 +9,7 @@ import tempfile
 import time
 import unittest
 
-from unit import NO_CAMERAS, Unit, becomes_true, put, receive_all, receive_until
+from unit import CARD_VOLUME, NO_CAMERAS, Unit, becomes_true, eventually, put, receive_all, receive_until
 
 # Each prints the same here and there.
 PROGRAMS = {
@@ -105,7 +106,8 @@ SHARES = b"""int main(void)
     printf("%d ", retrieve_events(gate, 7, count, -1) * *count);
     printf("%d ", retrieve_events(gate, 7, count, 1));
     /* A name that would set another variable at the next start */
-    printf("%d %d\\n", sv_create_numeric(1, "x\\nsite_id", 1) == 0, sv_create_numeric(1, "gate.count", 1) == 0);
+    printf("%d %d ", sv_create_numeric(1, "x\\nsite_id", 1) == 0, sv_create_numeric(1, "site_id=x", 1) == 0);
+    printf("%d\\n", sv_create_numeric(1, "gate.count", 1) == 0);
     return 0;
 }
 """
@@ -188,6 +190,28 @@ int main(void)
 }
 """
 
+# It asks number 7 whenever a key is pressed.
+SERIAL_MASTER = b"""#include <stdio.h>
+#include <modbus.h>
+int main(void)
+{
+    modbus_param_t line;
+    unsigned short word;
+    modbus_init_rtu(&line, "/tool/com3", 9600, "none", 8, 1);
+    modbus_connect(&line);
+    open("/tool/com4", 1);
+    fopen("/tool/com3", "r"); /* the line goes on as it is */
+    printf("ready\\n");
+    while (getchar() != EOF)
+    {
+        word = 0;
+        read_holding_registers(&line, 7, 0, 1, &word);
+        printf("word %d\\n", word);
+    }
+    return 0;
+}
+"""
+
 SCALE = b"""#include <stdio.h>
 int main(void)
 {
@@ -237,7 +261,7 @@ int main(void)
 """
 
 BASIC = b"""10 DIM F$(1):OPEN "/appdrive/two.dat" FOR RANDOM AS #1 LEN=8:FIELD #1,4 AS F$(0),4 AS F$(1)
-12 LSET F$(0)="one":LSET F$(1)="two":PUT #1,1:LSET F$(1)="x":GET #1,1:PRINT "<";F$(0);F$(1);">"
+12 LSET F$(0)="one":LSET F$(1)="two":PUT #1,1:LSET F$(0)="x":LSET F$(1)="x":GET #1,1:PRINT "<";F$(0);F$(1);">"
 20 EVENT 100,15,1
 30 SLEEP 1000:GOTO 30
 100 PRINT "output";N@%
@@ -321,7 +345,7 @@ class Scripts(unittest.TestCase):
             subprocess.run(["curl", "-sS", "-T", "-", f"{address}.{kind}"], input=contents, check=True)
             return unit.console("QNC /appdrive/qnc/gate")
 
-        self.assertIn("1 -1 0 1 -1 0 7 1 1\r\n4 1 0 1 0\r\n", unit.console("QNC /appdrive/qnc/shares"))
+        self.assertIn("1 -1 0 1 -1 0 7 1 1\r\n4 1 0 1 1 0\r\n", unit.console("QNC /appdrive/qnc/shares"))
         self.assertIn("\none\r\n", upload("c", b'int main(void) { return puts("one"); }\n'))
         # What is wrong with a program stands over the pictures until one runs well.
         upload("c", b"int main(void) { return oops; }\n")
@@ -381,7 +405,7 @@ class Scripts(unittest.TestCase):
         def answers():
             nonlocal heard
             # Another one's question and answer, noise, and then what is for this one
-            for message in (rtu(b"\2\3\0\0\0\1"), rtu(b"\2\3\2\0\5"), b"\7\7\7", rtu(b"\7\3\0\1\0\1")):
+            for message in (rtu(b"\2\3\0\0\0\1"), rtu(b"\2\3\6" + bytes(6)), b"\7\7\7", rtu(b"\7\3\0\1\0\1")):
                 os.write(line, message)
                 time.sleep(0.1)
             with contextlib.suppress(BlockingIOError):
@@ -400,6 +424,50 @@ class Scripts(unittest.TestCase):
                 receive_until(session, b"<12.5 kg")
                 scale.write(b"13 kg\n")
                 receive_until(session, b"<13 kg")
+
+    def test_a_program_takes_no_late_answer_for_the_next_one(self):
+        unit = self.unit_with({"qnc/asks.c": SERIAL_MASTER})
+        unit.console("svars baudrate[3] 4800")
+        line = os.open(f"{unit.data}/serial/com3", os.O_RDWR | os.O_NOCTTY | os.O_NONBLOCK)
+        self.addCleanup(os.close, line)
+
+        def heard():
+            with contextlib.suppress(BlockingIOError):
+                return os.read(line, 1000)
+
+        words = itertools.count(2)
+
+        def attempt():  # a busy machine may be later than the program waits
+            word = next(words)
+            os.write(line, rtu(b"\7\3\2\0\1"))
+            time.sleep(0.2)
+            heard()
+            session.sendall(b"k")
+            self.assertTrue(becomes_true(heard))
+            os.write(line, rtu(bytes([7, 3, 2, 0, word])))
+            self.assertIn(f"word {word}\r\n".encode(), receive_until(session, b"\r\n"))
+
+        with unit.connect(23) as session:
+            session.sendall(b"QNC /appdrive/qnc/asks\r\n")
+            receive_until(session, b"ready\r\n")
+            self.assertIn("9600", unit.control("serial 3"))
+            self.assertIn("4800", unit.control("serial 4"))
+            eventually(attempt)
+
+    def test_headers_tell_what_may_be_called_unless_somebody_has_changed_them(self):
+        def text(name):
+            return subprocess.run(["mtype", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", f"::/qnc/include/{name}"],
+                                  capture_output=True, check=True).stdout
+
+        unit = self.unit_with({"qnc/page.c": PAGE})
+        unit.stop()
+        with_calls = text("modbus.h")
+        self.assertIn(b"read_coil_status(", with_calls)
+        put(unit, {"qnc/include/modbus.h": with_calls[:with_calls.index(b"/*")], "qnc/include/xml.h": b"/* mine */\n"})
+        unit.start()
+        unit.stop()
+        self.assertEqual(text("modbus.h"), with_calls)
+        self.assertEqual(text("xml.h"), b"/* mine */\n")
 
     def test_a_program_ends_whatever_it_waits_for(self):
         silent = self.enterContext(socket.create_server(("127.0.0.1", 0)))

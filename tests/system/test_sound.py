@@ -102,14 +102,22 @@ class Sound(unittest.TestCase):
             firmware = pathlib.Path(f"/proc/{parent}/task/{parent}/children").read_text().split()[0]
             return str(source) in subprocess.run(["ls", "-l", f"/proc/{firmware}/fd"], capture_output=True, text=True).stdout
 
+        def trouble():
+            return self.unit.get("/variable.cgi?variable=microphone_trouble")[2].decode()
+
         source = pathlib.Path(self.unit.data, "gate.wav")
+        self.assertEqual(trouble(), "")
+        self.unit.control("microphone 1 none")
+        self.assertEqual(trouble(), "no microphone is connected")
         self.unit.control(f"microphone 1 {source}")
         self.assertEqual(self.unit.get("/audio.cgi")[0], 503)
+        self.assertTrue(becomes_true(lambda: trouble() == "there is no such file"))
         source.write_bytes(make_wav(600, 0.5))
         rate, samples = eventually(lambda: self.record(32000))  # the file begins again at its end
         self.assertAlmostEqual(pitch(samples, rate), 600, delta=3)
         told = lambda: self.unit.console("type /logdrive/logs/log.txt")
         self.assertTrue(becomes_true(lambda: "Sound input 1 is back" in told()))
+        self.assertEqual(trouble(), "")
         self.assertEqual(told().count("Sound input 1 is silent: there is no such file"), 1)
         self.assertTrue(becomes_true(lambda: not is_open()))  # nobody listens any more
         self.unit.control("microphone 1 tone")

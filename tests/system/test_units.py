@@ -3,6 +3,7 @@
 import contextlib
 import ftplib
 import io
+import itertools
 import pathlib
 import re
 import socket
@@ -85,6 +86,7 @@ class Branch:
     def __init__(self, address, offset, blocks):
         self.blocks = blocks
         self.is_recorded = threading.Event()
+        self.asked_to_watch = 0
         self.stack = contextlib.ExitStack()
         for port, serve in ((50002, self.answer), (50000, self.send)):
             listener = self.stack.enter_context(socket.create_server((address, offset + port)))
@@ -110,10 +112,13 @@ class Branch:
             connection.sendall(b"width=704;height=576;rate=25;".ljust(512, b"\0"))
         if kind == STREAM_REQUEST and body[0] == RECORDED:
             self.is_recorded.set()
+        elif kind == STREAM_REQUEST:
+            self.asked_to_watch += 1
 
     def send(self, connection):
         self.is_recorded.wait(PATIENCE)
-        connection.sendall(b"".join(self.blocks))
+        for block in self.blocks:
+            connection.sendall(block)
 
 
 def setUpModule():
@@ -446,6 +451,31 @@ class Branches(unittest.TestCase):
                 recorder.wait_line("Pictures are lost: The line to 127.0.0.2 is too slow.")
                 self.assertIn("500 lost", recorder.console("record_stats"))
                 self.assertIn("record_loss = 1", recorder.console("svars record_loss"))
+
+    def test_who_watches_may_wait_for_what_is_recorded_but_hears_of_silence(self):
+        silent = threading.Event()
+
+        def blocks():
+            for number in itertools.count(1):
+                if silent.wait(0.2):
+                    return
+                yield picture_block(CAMERA, RECORDED, number, 1_800_000_000 + number // 5)
+
+        with Unit(*NO_CAMERAS, meets_others=True) as recorder, Branch("127.0.0.2", recorder.offset, blocks()) as branch:
+            recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+            branch.is_recorded.wait(PATIENCE)
+            with recorder.connect(80) as viewer:
+                viewer.sendall(f"GET /display_pic.cgi?cam={CAMERA}&res=lo&repcamfail=1 HTTP/1.0\r\n\r\n".encode())
+                self.assertTrue(becomes_true(lambda: branch.asked_to_watch > 1))  # again, since nothing has come
+                viewer.settimeout(1)
+                seen = b""
+                with contextlib.suppress(TimeoutError):
+                    while piece := viewer.recv(65536):
+                        seen += piece
+                self.assertNotIn(b"sends no pictures of it", seen)
+                silent.set()
+                viewer.settimeout(PATIENCE)
+                receive_until(viewer, b"127.0.0.2 sends no pictures of it")
 
     def test_what_a_cameras_analytics_find_goes_to_the_program_for_it(self):
         with Unit(*NO_CAMERAS, meets_others=True) as recorder:

@@ -10,8 +10,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 namespace {
 
@@ -210,4 +213,16 @@ TEST_F(Codec, AJpegFileIsDecodedAndDamageIsTold) {
     std::ranges::copy(huge, data.get() + frame_header + 5);
     EXPECT_EQ(CODEC_NO_PICTURE,
               visualDecoderDecode(decoder, data.get(), uint32_t(file.size()), &shared->result, capacity, {}));
+}
+
+// Whatever size somebody sends, and however often its only picture comes again
+TEST(CameraFile, WithAHugePictureEndsWithoutOne) {
+    const std::string path = testing::TempDir() + "huge" + std::to_string(getpid()) + ".jpg";
+    const std::string make = "ffmpeg -v error -f lavfi -i color=black:s=8192x4096 -frames:v 1 ";
+    ASSERT_EQ(std::system((make + path).c_str()), 0);
+    eager_host host;
+    frame_view next;
+    const auto camera = open_media_source(path, host);
+    EXPECT_TRUE(!camera || !camera->next(host, next));
+    std::filesystem::remove(path);
 }

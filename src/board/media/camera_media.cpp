@@ -18,6 +18,7 @@ extern "C" {
 namespace {
 
 constexpr auto OLD = std::chrono::milliseconds(1500); // a picture that was held back for this long
+constexpr int MOST_FAILED = 1000; // packets of a file: its only picture comes again and again
 
 bool is_device(const std::string& address) {
     return address.starts_with("/dev/");
@@ -108,7 +109,7 @@ class media_source : public camera_source {
     // The next frame, from the beginning again after the last one of a file
     bool decode() {
         bool rewound = false;
-        for (;;) {
+        for (int failed = 0; live || failed < MOST_FAILED;) {
             const int received = decoder.receive();
             if (received == 0) {
                 return true;
@@ -134,6 +135,7 @@ class media_source : public camera_source {
             }
             if (packet->stream_index == input.stream()->index) {
                 decoder.send(packet.get());
+                ++failed;
                 if (is_old()) {
                     while (decoder.receive() == 0) {
                     }
@@ -144,6 +146,7 @@ class media_source : public camera_source {
                 return false;
             }
         }
+        return false;
     }
 
     // FFmpeg holds a picture back until the next one begins, but for JPEG: behind a silence comes an old one.

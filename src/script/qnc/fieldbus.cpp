@@ -22,7 +22,7 @@ namespace {
 constexpr int USUAL_PORT = 502;
 constexpr int LOOK_MS = 100; // within which a run that has to end does so
 constexpr int MOST_VALUES = 2000;
-constexpr int LINE_SILENCE_MS = 20; // between messages
+constexpr uint32_t LINE_SILENCE_US = 20'000; // between messages
 constexpr int MOST_UNREAD = 100;
 
 uint32_t place(const host_value& value) {
@@ -118,18 +118,14 @@ class field_bus {
         if (!bridge) {
             return modbus_receive(context, question);
         }
+        modbus_set_byte_timeout(context, 0, LINE_SILENCE_US); // a longer one would take the next one's begin
         modbus_set_slave(context, host_socket_next_byte(socket));
-        const int size = modbus_receive(context, question);
-        if (size < 0) {
-            forget_waiting(LINE_SILENCE_MS);
-        }
-        return std::max(size, 0);
+        return std::max(modbus_receive(context, question), 0);
     }
 
-    void forget_waiting(int silence_ms = 0) { // what came too late
+    void forget_waiting() { // what came too late
         uint8_t unread[MODBUS_MAX_ADU_LENGTH];
-        for (int i = 0; i < MOST_UNREAD && socket_receive(socket, unread, sizeof unread, silence_ms) > 0;
-             i++) {
+        for (int i = 0; i < MOST_UNREAD && socket_receive(socket, unread, sizeof unread, 0) > 0; i++) {
         }
     }
 
