@@ -41,8 +41,7 @@ int expire_uncovered(time_span between) {
 // What was recorded on a drive that is away may come back. Events behind the last recording stay.
 void clean_up() {
     const auto recordings = fs_partitions_between(domain_selector::any, 1, INT32_MAX);
-    const bool all_there = std::ranges::none_of(fs_get_realms(), &realm_facts::disabled);
-    if (!fs_initialised() || !all_there || recordings.empty()) {
+    if (!fs_initialised() || !fs_has_all_drives() || recordings.empty()) {
         log_printf(LOG_DEBUG, "DATABASE2: database_cleanup_task, not all recordings are there\n");
         return;
     }
@@ -75,7 +74,7 @@ void recording_lost(const partition_reuse& lost) {
 
 // Nothing while that isn't known.
 std::optional<int64_t> oldest_recording() {
-    if (!fs_initialised()) {
+    if (!fs_initialised() || !fs_has_all_drives()) {
         return {};
     }
     const auto recordings = fs_partitions_between(domain_selector::any, 1, INT32_MAX);

@@ -5,6 +5,7 @@ import re
 import shutil
 import subprocess
 import tempfile
+import time
 import unittest
 
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
@@ -79,6 +80,30 @@ class Drives(unittest.TestCase):
                 unit.wait_line(f"is there now: {unit.data}/{image}.")
                 unit.wait_line(" is up", starts)
                 self.assertTrue(becomes_true(lambda: "/HDD0 " in unit.console("mount") and unit.get("/")[0] == 200))
+
+    def test_events_wait_for_a_disk_that_is_away_at_the_start(self):
+        """Their pictures may lie there. An event of an hour ago has none on the other disk."""
+        with tempfile.NamedTemporaryFile() as blank:
+            blank.truncate(64 << 20)
+            with Unit(*NO_CAMERAS[2:], "--camera", "1=test:160x120", "--disk", f"1={blank.name}") as unit:
+                def has_event():
+                    unit.console("svars dbase_do_cleanup 1")
+                    self.assertTrue(becomes_true(lambda: "cleanup = 0" in unit.console("svars dbase_do_cleanup")))
+                    return b"Thief" in unit.get("/events.cgi?format=csv&listlength=1000")[2]
+
+                self.assertEqual(unit.get("/disks.cgi?action=prepare&disk=DH1")[0], 200)
+                allocate = "/drv_alloc.cgi?table=drv&action=allocate&auto_create=true&mountpoint=/hdd1"
+                self.assertTrue(becomes_true(lambda: unit.get(allocate)[2].strip() == b"1"))
+                unit.stop()
+                unit.disks = ["--disk", "0={data}/disk0.img", "--card", "{data}/card.img"]
+                os.rename(f"{unit.data}/disk0.img", f"{unit.data}/away")
+                unit.start()
+                self.assertTrue(becomes_true(lambda: unit.get("/vparts.cgi?format=csv")[2].strip()))
+                unit.get(f"/eventadd.cgi?event_name=Thief&start_time={int(time.time()) - 3600}")
+                unit.get("/eventadd.cgi?event_name=Later")  # the latest one always stays
+                self.assertTrue(has_event())
+                os.rename(f"{unit.data}/away", f"{unit.data}/disk0.img")
+                self.assertTrue(becomes_true(lambda: not has_event()))
 
     def test_a_typing_error_makes_no_unit(self):
         unit = Unit(*NO_CAMERAS, "--disk", "1=/dev/missing")
