@@ -30,6 +30,7 @@ struct card_fault {
 constexpr card_fault faults[] = {
     {sys::eio, "The memory card can't be written", "Copy it onto a new one"},
     {sys::enospc, "The memory card can't be written: this machine's disk is full", "Make room there"},
+    {sys::enomedium, "The memory card is missing", "Put it back"},
 };
 
 std::shared_ptr<file_system> find_card() {

@@ -5,6 +5,7 @@
 #include "base/number.h"
 #include "base/sections.h"
 #include "base/text.h"
+#include "fs/wholefile.h"
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 
@@ -106,6 +107,27 @@ os_clock::time_point when_shown(const mail_message& message) {
     return os_clock::now() + std::chrono::seconds(left > LONGEST_MOVE ? 0 : std::max<int64_t>(left, 0));
 }
 
+// Before an upgrade each mail may have had a file of its own, "7.txt".
+void take_single_files(unsent_texts::texts& texts) {
+    const std::string place = "/datadrive/unsent/";
+    std::vector<std::string> files;
+    sys::directory* folder = sys::opendir(place.c_str());
+    for (sys::directory_entry entry; folder && sys::readdir(folder, &entry);) {
+        if (leading_number(entry.name).value_or(0) > 0) {
+            files.push_back(place + entry.name);
+        }
+    }
+    if (folder) {
+        sys::closedir(folder);
+    }
+    for (const std::string& file : files) {
+        if (std::string text; read_whole_file(file.c_str(), text)) {
+            texts.push_back(std::move(text));
+            sys::unlink(file.c_str());
+        }
+    }
+}
+
 void delete_picture(const waiting_mail& mail) {
     if (!mail.message.attachment.empty()) {
         sys::unlink(mail.message.attachment.c_str());
@@ -121,7 +143,8 @@ void mail_message::count(const mail_message& later) {
 
 void mail_queue::start(std::function<void()> wake) {
     started = os_clock::now();
-    const auto add = [this, wake](const unsent_texts::texts& texts) {
+    const auto add = [this, wake](unsent_texts::texts texts) {
+        take_single_files(texts);
         add_left(texts);
         wake();
     };

@@ -288,6 +288,17 @@ class PowerCut(unittest.TestCase):
         self.assertAlmostEqual(moment, shown, delta=10)
 
 
+class Upgrade(unittest.TestCase):
+    def test_a_mail_that_waited_before_is_sent(self):
+        with Unit(*NO_CAMERAS) as unit, MailServer(unit.port(25)) as server:
+            unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1", "mkdir /datadrive/unsent")
+            unit.stop()
+            put(unit, {"unsent/7.txt": b"subject=Door\npeople=a@x.org;\nnames=;\nmessage_id=7\ntries=3\n\nIt is open."})
+            unit.start()
+            self.assertTrue(becomes_true(lambda: server.sessions and "It is open." in server.sessions[0]))
+            self.assertNotIn("7.txt", unit.console("dir /datadrive/unsent"))
+
+
 class Cameras(unittest.TestCase):
     def test_a_camera_that_fails_is_mailed_and_reported(self):
         with Unit() as unit, MailServer(unit.port(25)) as server, \

@@ -72,6 +72,11 @@ class Storing(unittest.TestCase):
             unit.console("svars site_id Depot")
             self.assertTrue(becomes_true(
                 lambda: unit.control("time +60") and "The memory card can be written again." in unit.output()))
+            unit.control("disk card remove")
+            unit.wait_line("The memory card is missing.")
+            unit.control("disk card insert")
+            self.assertTrue(becomes_true(
+                lambda: unit.control("time +60") and unit.output().count("The memory card can be written again.") == 2))
 
     def test_a_data_folder_without_its_disk_gets_a_new_one(self):
         unit = Unit()
