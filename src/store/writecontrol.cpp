@@ -95,8 +95,10 @@ write_result write_control::make_room(guard& held, size_t size, size_t text, int
 }
 
 // Recordings are forgotten by whole partitions: with an age limit each holds a part of that time, unless the
-// next one would have to forget something too early.
-bool write_control::is_old(int32_t now) const {
+// next one would have to forget something too early. Another unit's clock may be years ahead: that makes
+// nothing older.
+bool write_control::is_old(int32_t time) const {
+    const int32_t now = std::min(time, time_current_secs());
     const age_limits limits = recording_age_limits();
     return look_ahead && current->is_begun() && now - int64_t(current->first_time()) >= limits.partition &&
            !ahead.empty() && ahead.front()->held_nothing_since(now - limits.age);

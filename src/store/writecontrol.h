@@ -51,7 +51,7 @@ struct write_control {
     // With the lock held
     write_result make_room(guard& held, size_t size, size_t text, int32_t time);
     void take_next(size_t size);
-    bool is_old(int32_t now) const;
+    bool is_old(int32_t time) const;
     void begin_recording(open_partition& begun, partition_place before, int32_t time);
     void leave_current();
     size_t gathered() const;

@@ -753,6 +753,23 @@ TEST_F(recording, is_forgotten_in_time_and_not_before_where_little_is_recorded) 
     }
 }
 
+TEST_F(recording, is_not_forgotten_because_another_unit_tells_late_times) {
+    constexpr int64_t DAY = 86'400'000;
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    timerfn_set_clock(START + 1'000'000);
+    now = START;
+    record(1000);
+    max_video_age = 1;
+    for (int days = 1; days <= 50; ++days) {
+        EXPECT_EQ(write_picture(control, 2, START + days * DAY), WRITE_STORED);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2)); // the next partition is opened meanwhile
+    }
+    max_video_age = 0;
+    EXPECT_EQ(fs_flush_write(control), 0);
+    EXPECT_TRUE(find_picture(1, START));
+}
+
 TEST_F(recording, is_forgotten_after_days_but_not_because_the_clock_was_set_ahead) {
     constexpr int64_t DAY = 86'400'000;
     record_on(std::make_shared<memory_disk>(16 * MIB));
