@@ -57,7 +57,7 @@ std::string list_values(std::string_view names) {
     while (!names.empty()) {
         const std::string name(names.substr(0, names.find(',')));
         names.remove_prefix(std::min(name.size() + 1, names.size()));
-        text += name + "=" + shown_value(name) + "\r\n";
+        text += without_markup(name) + "=" + shown_value(name) + "\r\n";
     }
     return text;
 }

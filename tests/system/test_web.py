@@ -141,6 +141,7 @@ class Pages(unittest.TestCase):
         curl(self.unit, "/set.frm?", "-d", "c_title[0]=a+12%22+gate&c_title[1]=next&NOCACHE=1")
         self.assertIn(b'"a 12\\x22 gate","next"', curl(self.unit, "/notify.cgi?format=jsdeclare&groups=SV_NONE&svars=c_title")[1])
         self.assertEqual(value(), b"11")
+        self.assertEqual(curl(self.unit, "/variable.cgi?varlist=%3Cscript%3E")[1], b"&lt;script>=Undefined\r\n")  # of a link
         self.assertEqual(  # asked for through another unit
             curl(self.unit, "/variable.cgi?varlist=alm_sense,web_push_timeout&slaveip=127.0.0.1"),
             (200, b"alm_sense=0\r\nweb_push_timeout=11\r\n"))
