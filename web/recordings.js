@@ -427,19 +427,35 @@ function pictureLink(camera) {
     return link;
 }
 
+// A video takes one of the browser's six connections to the unit until it has arrived. All windows share them, and the unit
+// counts by their common number: a page doesn't hear when its videos have arrived.
+const MOST_VIDEOS = 2; // at the same time
+const NOTICED = 300; // ms: by then the unit knows of a video
+const browser = localStorage.browser ??= String(Math.ceil(Math.random() * 2 ** 30));
+let lastVideo = Promise.resolve();
+
+async function saveVideo(camera, from, to) {
+    const underWay = (await variables(["films_under_way"])).get("films_under_way").split(",");
+    if (underWay.filter(number => number === browser).length >= MOST_VIDEOS) {
+        throw new Error(`${MOST_VIDEOS} videos are still on their way: save this one when they have arrived.`);
+    }
+    const length = await filmLength(camera, from, to);
+    if (!length) {
+        throw new Error(`Nothing of ${nameOf(camera)} is recorded there.`);
+    }
+    const href = `/replay_pic.cgi?format=asf&seq=${maskOf([camera])}&time=${Math.floor(from)}&duration=${length}&id=${browser}`;
+    Object.assign(document.createElement("a"), { href, download: "" }).click();
+    await new Promise(done => setTimeout(done, NOTICED));
+}
+
 function videoLink(camera, from, to) {
-    const bit = maskOf([camera]);
     const link = document.createElement("a");
     link.href = "";
     link.textContent = "Save video";
-    link.addEventListener("click", async event => {
+    link.addEventListener("click", event => {
         event.preventDefault();
-        const length = await filmLength(camera, from, to).catch(() => 0);
-        outcome.textContent = length ? "" : `Nothing of ${nameOf(camera)} is recorded there.`;
-        if (length) {
-            const href = `/replay_pic.cgi?format=asf&seq=${bit}&time=${Math.floor(from)}&duration=${length}`;
-            Object.assign(document.createElement("a"), { href, download: "" }).click();
-        }
+        outcome.textContent = "";
+        lastVideo = lastVideo.then(() => saveVideo(camera, from, to)).catch(({ message }) => { outcome.textContent = message; });
     });
     return link;
 }

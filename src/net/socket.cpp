@@ -223,6 +223,20 @@ bool socket_finish_delivered(int socket, int timeout_ms) {
     return received >= 0 || sys::error() != sys::econnreset;
 }
 
+bool socket_wait_delivered(int socket, int timeout_ms) {
+    const auto patience = std::chrono::milliseconds(timeout_ms);
+    auto deadline = steady::now() + patience;
+    int left = host_socket_unconfirmed(socket);
+    while (left > 0 && steady::now() < deadline) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        const int before = std::exchange(left, host_socket_unconfirmed(socket));
+        if (left < before) {
+            deadline = steady::now() + patience;
+        }
+    }
+    return left == 0;
+}
+
 ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms) {
     const std::string_view piece(static_cast<const char*>(data), size);
     return socket_send_pieces(socket, {&piece, 1}, timeout_ms);

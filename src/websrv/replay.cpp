@@ -2,8 +2,10 @@
 
 #include "base/text.h"
 #include "hub/cgi.h"
+#include "hub/sysvar.h"
 #include "net/listener.h"
 #include "net/response.h"
+#include "net/socket.h"
 #include "net/zqsock.h"
 #include "os/clock.h"
 #include "os/thread.h"
@@ -23,6 +25,7 @@
 #include <deque>
 #include <mutex>
 #include <optional>
+#include <set>
 
 namespace {
 
@@ -36,6 +39,38 @@ int tell_about(web_answer& to, const replay_wish& wish) {
     }
     return 200;
 }
+
+// The numbers that clients gave to their films, until these have arrived
+std::mutex films_lock;
+std::multiset<int64_t>& films = *new std::multiset<int64_t>;
+
+std::string films_under_way() {
+    std::lock_guard guard(films_lock);
+    std::string numbers;
+    for (const int64_t film : films) {
+        numbers += (numbers.empty() ? "" : ",") + std::to_string(film);
+    }
+    return numbers;
+}
+
+class film_under_way {
+  public:
+    film_under_way(int socket, int64_t number) : socket(socket) {
+        std::lock_guard guard(films_lock);
+        place = films.insert(number);
+    }
+    ~film_under_way() {
+        socket_wait_delivered(socket);
+        std::lock_guard guard(films_lock);
+        films.erase(place);
+    }
+    film_under_way(const film_under_way&) = delete;
+    film_under_way& operator=(const film_under_way&) = delete;
+
+  private:
+    const int socket;
+    std::multiset<int64_t>::iterator place;
+};
 
 int send_movie(web_answer& to, const replay_wish& wish, bool silent) {
     const movie_wish film = {.camera = *wish.cameras.begin(),
@@ -140,6 +175,7 @@ int replay_pic(web_answer& to, const replay_question& ask) {
     }
     if (equal_without_case(ask["format"], "asf")) {
         const bool silent = ask.given("audio") && equal_without_case(ask["audio"], "off");
+        const film_under_way film(to.socket, ask.number("id"));
         return send_movie(to, stream.wish(), silent);
     }
     if (stream.is_single()) {
@@ -198,6 +234,7 @@ int arc_pic(web_answer& to, const web_query<arc_asked>& ask) {
 
 void replay_pictures_init() {
     replay_init();
+    create_sysvar(SV_VIEWERS, {"films_under_way", sv_get_text(films_under_way), SV_NO_STORE});
     web_cgi_register("replay_pic.cgi", replay_pic, cgi_effect::shows);
     web_cgi_register("get_reptime.cgi", get_reptime, cgi_effect::reads);
     web_cgi_register("arc_pic.cgi", arc_pic, cgi_effect::shows);

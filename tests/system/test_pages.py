@@ -1,5 +1,6 @@
 """The unit's pages as a browser sees them, once their scripts have run."""
 
+import contextlib
 import glob
 import hashlib
 import html
@@ -7,6 +8,7 @@ import http.server
 import os
 import re
 import signal
+import socket
 import subprocess
 import tempfile
 import threading
@@ -158,6 +160,29 @@ setInterval(() => {
     }
     document.querySelector("pre").textContent = asked + page.querySelector("main")?.innerText;
 }, 200);
+</script>"""
+
+# Marks a stretch and saves it as a video, again and again, as the browser that already gets videos.
+FETCHING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700"></iframe>
+<script type="module">
+localStorage.browser = "77";
+const frame = document.querySelector("iframe");
+frame.src = "/recordings.html?cams=1";
+setInterval(() => {
+    const page = frame.contentDocument;
+    if (!page.querySelector(".camera time")?.textContent) {
+        return;
+    }
+    const save = [...page.querySelectorAll("#files a")].find(({ textContent }) => textContent === "Save video");
+    document.querySelector("pre").textContent = page.querySelector("#outcome").textContent;
+    if (save) {
+        save.click();
+    } else {
+        page.querySelector("[data-do=to]").click();
+        page.body.dispatchEvent(new frame.contentWindow.KeyboardEvent("keydown", { key: "ArrowLeft", bubbles: true }));
+        page.querySelector("[data-do=from]").click();
+    }
+}, 1000);
 </script>"""
 
 # Draws a frame over the road of camera 1's recording, as a hand does it, and goes to what moved there last.
@@ -435,6 +460,33 @@ class Pages(unittest.TestCase):
             recorder.start()
             self.assertTrue(becomes_true(lambda: seconds_recorded() > 20))  # the page begins near the end
             self.assertIsNone(not_shown(recorder, {"/moving.html": r"Something moved there (once|\d+ times), earlier true"}))
+
+    def test_videos_leave_the_browser_connections_for_the_rest(self):
+        def under_way():
+            return recorder.get("/variable.cgi?variable=films_under_way")[2]
+        def read_slowly(film):
+            while not ended.wait(0.2) and film.recv(1000):
+                pass
+        with Unit() as recorder, contextlib.ExitStack() as films:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "fetching.html": FETCHING})
+            recorder.start()
+            started = int(time.time())
+            self.assertTrue(becomes_true(lambda: seconds_shown(recorder, 1, started + 10)))
+            ended = threading.Event()
+            for _ in range(2):
+                film = films.enter_context(socket.socket())
+                film.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4096)  # most of it waits at the unit
+                film.connect((recorder.address, recorder.port(80)))
+                film.sendall(b"GET /replay_pic.cgi?format=asf&seq=1&id=77&time=1 HTTP/1.0\r\n\r\n")
+                reader = threading.Thread(target=read_slowly, args=(film,))
+                reader.start()
+                films.callback(reader.join)
+                films.callback(ended.set)
+            self.assertTrue(becomes_true(lambda: b"77,77" in under_way()))
+            self.assertIsNone(not_shown(recorder, {"/fetching.html": "<pre>2 videos are still on their way"}))
+            films.close()
+            self.assertTrue(becomes_true(lambda: b"77" not in under_way()))
 
     def test_a_new_disk_is_prepared_after_a_question(self):
         with tempfile.NamedTemporaryFile() as blank:
