@@ -2,6 +2,7 @@
 
 import { element, groupBy } from "/form.js";
 import { decode, describe } from "/pictures.js";
+import { camerasSeen } from "/timeline.js";
 import { ask, change, maskOf, mayChange, membersOf, read, variables, watch } from "/unit.js";
 
 const PAGE = 50; // events that are shown at first, and more with each "Older events"
@@ -50,7 +51,8 @@ const end = document.getElementById("end");
 const words = await variables(["c_title", "sys_cam_mask", "utc_offset", "current_julian"]);
 const titles = words.get("c_title");
 const offset = Number(words.get("utc_offset"));
-const cameras = membersOf(words.get("sys_cam_mask"));
+const maySwitch = await mayChange().catch(() => false);
+const cameras = maySwitch ? membersOf(words.get("sys_cam_mask")) : await camerasSeen();
 const nameOf = camera => titles[camera - 1] || `Camera ${camera}`;
 const clock = Number(words.get("current_julian")) - Date.now() / 1000; // the unit's, as seen from here
 const now = () => Math.ceil(clock + Date.now() / 1000);
@@ -248,7 +250,6 @@ async function showNew() {
 }
 
 const site = new Map();
-const maySwitch = await mayChange().catch(() => false);
 
 // An alarm may leave a relay on until somebody has seen to it.
 function relayMark(relay) {
@@ -266,7 +267,8 @@ function showSite(changed) {
     const list = (name, text) => membersOf(site.get(name) ?? 0).map(text);
     const alarms = [
         ...list("zone_active", zone => [site.get("alarm_title")[zone - 1] || `Alarm ${zone}`, "/settings/alarms.html"]),
-        ...list("vmd_active", camera => [`Motion: ${nameOf(camera)}`, `/camera.html?cam=${camera}`]),
+        ...membersOf(site.get("vmd_active") ?? 0).filter(camera => cameras.includes(camera))
+            .map(camera => [`Motion: ${nameOf(camera)}`, `/camera.html?cam=${camera}`]),
     ];
     const contacts = list("alm_active", contact => [`Contact ${contact} closed`]);
     const mark = className => ([textContent, href]) =>

@@ -3,7 +3,7 @@
 
 import { archiveTrouble } from "/archive.js";
 import { mailTrouble } from "/mailing.js";
-import { duration, oldest } from "/timeline.js";
+import { camerasSeen, duration, oldest } from "/timeline.js";
 import { has, mayChange, membersOf, variables, watch, watchAgain } from "/unit.js";
 
 const PAGES = [
@@ -21,6 +21,8 @@ const members = mask => [mask ?? []].flat().some(Number);
 const lasts = mask => members(mask) && "Alarm";
 const small = sentence => `${sentence[0].toLowerCase()}${sentence.slice(1)}`;
 let seesAll = false; // who lacks cameras isn't told how they are
+let seen = []; // by him
+const moves = mask => (seesAll ? members(mask) : seen.some(camera => has(mask, camera))) && "Alarm";
 
 function withoutPicture(failed, live, titles) {
     const [first, ...others] = seesAll ? membersOf(failed).filter(camera => has(live, camera)) : [];
@@ -49,7 +51,7 @@ const CAUSES = [
         tells: reason => reason && `Recordings get shorter: ${small(reason)}` },
     { variable: "card_trouble", page: "/settings/disks.html", tells: reason => reason },
     { variable: "zone_active", page: "/events.html", tells: lasts },
-    { variable: "vmd_active", page: "/events.html", tells: lasts },
+    { variable: "vmd_active", page: "/events.html", tells: moves },
     { variable: "cam_fail_mask", others: ["live_cam", "c_title"], page: "/", tells: withoutPicture },
     { variable: "mail_trouble", page: "/settings/messages.html", // the page tells it whole
         tells: trouble => trouble && `Mail doesn't arrive: ${small(mailTrouble(trouble)).replace(/\.( .*)?$/, "")}` },
@@ -151,10 +153,11 @@ async function lookAgain() {
 
 name.textContent = "Network video";
 watch(["site_id", "record_active", ...CAUSES.flatMap(({ variable, others = [] }) => [variable, ...others])], show);
-mayChange().then(may => {
+mayChange().then(async may => {
     seesAll = may;
+    seen = may ? [] : await camerasSeen();
     show();
-}, () => {}); // the unit is away for a moment
+}).catch(() => {}); // the unit is away for a moment
 setInterval(lookAgain, LOOK);
 document.addEventListener("visibilitychange", lookAgain);
 lookAgain();

@@ -4,7 +4,7 @@ import { archive } from "/archiving.js";
 import { drawFrames, MotionSearch } from "/moved.js";
 import { decode, describe, pictures, Tile, Wall } from "/pictures.js";
 import { loudspeaker, Speaker } from "/sound.js";
-import { Timeline, duration, filmLength, reach, recorded, whyNone } from "/timeline.js";
+import { Timeline, camerasOf, duration, filmLength, reach, recorded, whyNone } from "/timeline.js";
 import { askPictures, maskOf, mayChange, read, variables } from "/unit.js";
 
 const MOST_CAMERAS = 16;
@@ -15,6 +15,7 @@ const FAR = 10_000; // ms: so far from the chosen moment a picture shows its own
 const LEAD = 200; // ms: so much later than it could be a film is shown, so that it runs smoothly
 const LATE = 250; // ms: the pictures' own clock waits for them
 const LONGEST_WAIT = 2000; // ms between two pictures, however long nothing was recorded
+const AGAIN = 5000; // ms: so soon a unit that refused or didn't answer is asked once more
 const DECODING = 16; // pictures at the same time
 const WAITING = 6; // pictures of each camera that are decoded ahead
 const DAY = 86400;
@@ -34,8 +35,7 @@ const titles = words.get("c_title");
 const started = Number(words.get("current_julian")) - performance.now() / 1000;
 const now = () => started + performance.now() / 1000; // the unit's clock
 const span = await recorded(0, 2 ** 31 - 2);
-const seen = span.reduce((mask, { cameras }) => mask | cameras, 0n);
-const all = Array.from({ length: 64 }, (_, i) => i + 1).filter(camera => seen >> BigInt(camera - 1) & 1n);
+const all = camerasOf(span);
 const asked = (address.get("cams") ?? "").split(",").map(Number).filter(camera => all.includes(camera));
 let chosen = (asked.length ? asked : all).slice(0, MOST_CAMERAS);
 
@@ -108,14 +108,17 @@ const refusals = {
     403: "Your account may not see this.",
 };
 
-// The unit's reply, or null when it refuses, which the page then tells
+// The unit's reply, or null when it refuses. The page tells that until pictures come again.
+let retry = 0;
 async function request(query, signal, cameras = chosen) {
     const size = chosen.length <= MOST_LARGE ? "hi" : "med";
     const reply = await askPictures(`/replay_pic.cgi?seq=${maskOf(cameras)}&res=${size}&${query}`, signal)
         .catch(() => ({ status: 0 }));
     if (!reply.ok && !signal.aborted) {
         wall.keepOnly([]);
-        page.dataset.state = refusals[reply.status] ?? "The unit can't show this now: try again in a moment.";
+        page.dataset.state = refusals[reply.status] ?? "The unit can't show this now: it is asked again in a moment.";
+        clearTimeout(retry);
+        retry = setTimeout(() => wall.tiles.size || show(shown), AGAIN);
     }
     return reply.ok ? reply : null;
 }

@@ -33,6 +33,14 @@ export async function recorded(from, to) {
     });
 }
 
+export function camerasOf(parts) {
+    const seen = parts.reduce((mask, { cameras }) => mask | cameras, 0n);
+    return Array.from({ length: 64 }, (_, index) => index + 1).filter(camera => seen >> BigInt(camera - 1) & 1n);
+}
+
+// An account that lacks cameras is told only of those that it sees, and of their recordings.
+export const camerasSeen = async () => camerasOf(await recorded(0, 2 ** 31 - 2));
+
 // First and last moment of these parts. What a clock that was wrong for a while put beyond "now", or more than a year
 // before everything else, doesn't count.
 export function reach(parts, now) {
