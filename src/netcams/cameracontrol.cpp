@@ -23,6 +23,8 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <optional>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -48,7 +50,7 @@ class request_queue {
     void add(std::function<bool()> work, int matter, bool ends_movement) {
         std::lock_guard guard(lock);
         const auto is_older = [=](const request& one) { return one.matter == matter; };
-        std::erase_if(waiting, [&](const request& one) { return is_older(one) && one.failed; });
+        std::erase_if(waiting, [&](const request& one) { return is_older(one) && one.was_said; });
         // Of what wasn't sent yet the latest stays: a camera stops before it goes to a position.
         if (std::ranges::count_if(waiting, is_older) > (matter == 0 ? MOST_WAITING - 1 : 1)) {
             waiting.erase(std::ranges::find_if(waiting, is_older));
@@ -76,7 +78,7 @@ class request_queue {
         os_clock::time_point due;
         os_clock::time_point expires;
         os_clock::duration pause;
-        bool failed = false;
+        bool was_said = false;
     };
 
     std::deque<request>::iterator find_due() {
@@ -110,24 +112,25 @@ class request_queue {
         return std::ranges::find(waiting, matter, &request::matter) == waiting.end();
     }
 
-    // A camera that has refused a stop turns on where it refuses what came after that, too: then the stop is
-    // said again.
     void finish(request taken, bool done) {
+        if (taken.matter == 0) {
+            return;
+        }
         const ipcam_reaction reaction = ipcam_last_reaction(camera);
-        const int matter = taken.matter;
-        const bool is_last = is_newest(matter);
-        const bool was_stop = taken.ends_movement;
-        if (reaction == ipcam_reaction::obeys) {
-            missed_stops.erase(matter);
-        } else if (was_stop) {
-            missed_stops.insert_or_assign(matter, taken);
+        const bool obeys = reaction == ipcam_reaction::obeys;
+        doubts& left = doubts_about[taken.matter];
+        left.missed_stop = !obeys && taken.ends_movement ? taken : obeys ? std::nullopt : left.missed_stop;
+        left.was_late |= reaction == ipcam_reaction::is_slow;
+        if (!is_newest(taken.matter)) {
+            return;
         }
-        if (!done && is_last && matter != 0) {
+        if (reaction == ipcam_reaction::refuses && !taken.ends_movement && left.missed_stop) {
+            waiting.push_front(*left.missed_stop);
+        }
+        if (!done) {
             repeat(std::move(taken), reaction);
-        }
-        const auto stop = missed_stops.find(matter);
-        if (reaction == ipcam_reaction::refuses && !was_stop && is_last && stop != missed_stops.end()) {
-            waiting.push_front(stop->second);
+        } else if (obeys && std::exchange(left.was_late, false)) {
+            say_again(std::move(taken), SELDOM);
         }
     }
 
@@ -137,18 +140,29 @@ class request_queue {
             failed.expires = now + LONGEST; // it may turn until it hears this
         }
         if (now < failed.expires) {
-            failed.due = now + failed.pause;
-            failed.pause = std::min<os_clock::duration>(failed.pause * 5 / 4, SELDOM);
-            failed.failed = true;
-            waiting.push_back(std::move(failed));
+            const auto pause = failed.pause;
+            failed.pause = std::min<os_clock::duration>(pause * 5 / 4, SELDOM);
+            say_again(std::move(failed), pause);
         }
     }
+
+    void say_again(request said, os_clock::duration pause) {
+        said.due = os_clock::now() + pause;
+        said.was_said = true;
+        waiting.push_back(std::move(said));
+    }
+
+    // What may leave a camera turning
+    struct doubts {
+        std::optional<request> missed_stop; // it is needed if the camera refuses what came instead, too
+        bool was_late = false;              // it may do what it was late for after what comes next
+    };
 
     const camera_number camera;
     std::mutex lock;
     std::condition_variable changed;
     std::deque<request> waiting;
-    std::map<int, request> missed_stops; // by their matters, until the camera obeys something newer
+    std::map<int, doubts> doubts_about; // each matter
     bool busy = false;
     int under_way = 0;
 };

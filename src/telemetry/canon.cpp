@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace {
 
@@ -38,6 +39,9 @@ class camera_work {
     bool operator()() {
         const bool changes_speed = operation >= tlm_op::tilt_speed && operation <= tlm_op::zoom_speed;
         gone = missed = false;
+        if (std::exchange(was_said, true)) {
+            session().motion = TURNING | TLM_ZOOM | TLM_FOCUS; // it may have done anything since
+        }
         if (!session().id.empty() && (changes_speed || speed != session().speed) &&
             request(speed_request())) {
             session().speed = speed;
@@ -182,6 +186,7 @@ class camera_work {
     bool answered = false; // the last request
     bool gone = false;     // it doesn't answer, or gives no session
     bool missed = false;   // something that it must hear again
+    bool was_said = false; // all of this
 };
 
 int work(const tlm_cam_t& camera, tlm_op operation) {

@@ -355,6 +355,16 @@ class Telemetry(unittest.TestCase):
             return len(server.asked) == before
         self.assertTrue(becomes_true(is_left_alone))
 
+    def test_a_stop_that_may_have_overtaken_a_movement_is_said_again(self):
+        server = self.use_network_camera(AXIS)
+        server.missed.append(("=33,0", "hangs"))  # who knows when it turns
+        self.move(cam=5, page=1, step=1, pan=5)
+        self.assert_asked(server, "hangs")
+        self.move(cam=5, page=1, step=2)
+        self.assert_asked(server, "hangs", "move=0,0")
+        self.unit.control("time +11")
+        self.assert_asked(server, "hangs", "move=0,0", "move=0,0")
+
     def test_a_slow_camera_turns_for_nobody_who_has_let_go(self):
         server = self.use_network_camera(CANON)
         server.pause = 0.6
