@@ -318,7 +318,8 @@ void note_journey(managed_camera& camera, int source, int preset) {
         restart_parking(camera);
     } else {
         camera.left.reset();
-        camera.parks = NEVER;
+        const bool answers = camera.row->link == tlm_link::ip; // so that it shows whether it went
+        camera.parks = answers ? os_clock::now() + PARKS_AGAIN : NEVER;
     }
 }
 
@@ -497,6 +498,10 @@ void stop_of_the_lost(managed_camera& camera) {
 }
 
 void go_home(managed_camera& camera) {
+    if (!camera.left && ipcam_last_reaction(camera.number) == ipcam_reaction::obeys) {
+        camera.parks = NEVER; // it went there
+        return;
+    }
     const int preset = tlm_home_preset(camera.number);
     camera.parks = os_clock::now() + PARKS_AGAIN; // unless it goes
     log_printf(LOG_DEBUG, "TLM_MGR: cam %d going to park preset %d\n", camera.number.number(), preset);

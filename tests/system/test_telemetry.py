@@ -472,6 +472,21 @@ class Telemetry(unittest.TestCase):
         self.assertTrue(becomes_true(lambda: self.move(cam=5)["status"] == "Success"))
         self.assertFalse(any("preset=2" in one for one in server.asked), server.asked)
 
+    def test_a_camera_that_refuses_to_go_home_is_asked_again(self):
+        server = self.use_network_camera(AXIS)
+        self.set(telm_park_timeout_at4=1)
+        self.move(cam=5, page=1, step=1, preset=2)
+        self.assert_asked(server, "preset=2")
+        server.missed.append(("preset=1", "forbids"))
+        self.unit.control("time +61")
+        self.assert_asked(server, "forbids")
+        self.unit.control("time +61")
+        self.assert_asked(server, "forbids", "preset=1")
+        self.unit.control("time +61")
+        self.move(cam=5, page=1, step=2, preset=3)  # later than what would be asked by now
+        self.assert_asked(server, "preset=3")
+        self.assertEqual(sum("preset=1" in one for one in server.asked), 1, server.asked)
+
     def test_a_sony_camera_hears_where_to_turn_over_both_axes(self):
         server = self.use_network_camera(SONY)
         heard = []
