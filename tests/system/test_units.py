@@ -19,6 +19,7 @@ CAMERA = 5  # of the recorder; 1 of the other unit
 MAGIC = 0xFAB1
 STREAM_REQUEST, TEXT, CAPABILITY, KEEP_ALIVE = 0, 1, 2, 6
 RECORDED = 6  # the stream that a recorder asks for
+CHANGES, KEY = 2, 3  # pictures of a video: such a one needs the one before
 
 
 def command(unit, kind, body, size=None, magic=MAGIC, source="127.0.0.1"):
@@ -51,16 +52,16 @@ def receive_much(pictures):
         missing -= len(piece)
 
 
-def block(kind, camera, stream, text, data, second=0):
+def block(kind, camera, stream, text, data, second=0, form=KEY):
     """Something on its way to another unit, behind the header of a picture"""
-    header = struct.pack("<13I116x", 0xDECADE11, 0, camera, 3, len(text), len(data), 0, 40, 0, 0, 0, second, 0)
+    header = struct.pack("<13I116x", 0xDECADE11, 0, camera, form, len(text), len(data), 0, 40, 0, 0, 0, second, 0)
     message = struct.pack("<5I", 0xAB12EF89, 1, kind, 1, stream) + header + text + data
     return struct.pack("<4I", len(message), 0, len(message), len(message)) + message + bytes(-len(message) % 4)
 
 
-def picture_block(camera, stream, number, second):
+def picture_block(camera, stream, number, second, form=KEY):
     """A picture as small as one can be"""
-    return block(0, camera, stream, f"FrameNum: {number:08}\r\n".encode(), bytes(100), second)
+    return block(0, camera, stream, f"FrameNum: {number:08}\r\n".encode(), bytes(100), second, form)
 
 
 def analytics_block(camera, text, length=None):
@@ -476,6 +477,31 @@ class Branches(unittest.TestCase):
                 silent.set()
                 viewer.settimeout(PATIENCE)
                 receive_until(viewer, b"127.0.0.2 sends no pictures of it")
+
+    def test_no_picture_is_kept_whose_beginning_never_came(self):
+        with (Unit(*NO_CAMERAS, meets_others=True) as recorder, Branch("127.0.0.2", recorder.offset, ()) as branch,
+              socket.socket(type=socket.SOCK_DGRAM) as pictures):
+            pictures.bind(("127.0.0.2", 0))
+            recorder.get(f"/settings.frm?enable_udp_streams[0]={1 << CAMERA - 1}"
+                         f"&ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+            branch.is_recorded.wait(PATIENCE)
+            numbers, position = itertools.count(1), 0
+
+            def comes():
+                nonlocal position
+                for form in KEY, CHANGES:
+                    number = next(numbers)
+                    content = picture_block(CAMERA, RECORDED, number, 1_800_000_000 + number, form)
+                    pictures.sendto(struct.pack("<I", position) + content, ("127.0.0.1", recorder.port(39000)))
+                    position += len(content) + 1000 * (form == KEY)  # what was between them is lost
+                time.sleep(0.2)
+                return int(re.search(r"(\d+) pictures stored", recorder.console("record_stats"))[1]) > 2
+
+            self.assertTrue(becomes_true(comes))
+            recorder.stop()
+            recordings = pathlib.Path(recorder.data, "disk0.img").read_bytes()
+            kept = {int(number) for number in re.findall(rb"FrameNum: (\d{8})", recordings)} - {0}
+            self.assertEqual({number % 2 for number in kept}, {1}, kept)
 
     def test_what_a_cameras_analytics_find_goes_to_the_program_for_it(self):
         with Unit(*NO_CAMERAS, meets_others=True) as recorder:
