@@ -107,7 +107,7 @@ SHARES = b"""int main(void)
     printf("%d ", retrieve_events(gate, 7, count, 1));
     /* A name that would set another variable at the next start */
     printf("%d %d ", sv_create_numeric(1, "x\\nsite_id", 1) == 0, sv_create_numeric(1, "site_id=x", 1) == 0);
-    printf("%d\\n", sv_create_numeric(1, "gate.count", 1) == 0);
+    printf("%d %d\\n", sv_create_numeric(1, "#gate", 1) == 0, sv_create_numeric(1, "gate.count", 1) == 0);
     return 0;
 }
 """
@@ -345,7 +345,7 @@ class Scripts(unittest.TestCase):
             subprocess.run(["curl", "-sS", "-T", "-", f"{address}.{kind}"], input=contents, check=True)
             return unit.console("QNC /appdrive/qnc/gate")
 
-        self.assertIn("1 -1 0 1 -1 0 7 1 1\r\n4 1 0 1 1 0\r\n", unit.console("QNC /appdrive/qnc/shares"))
+        self.assertIn("1 -1 0 1 -1 0 7 1 1\r\n4 1 0 1 1 1 0\r\n", unit.console("QNC /appdrive/qnc/shares"))
         self.assertIn("\none\r\n", upload("c", b'int main(void) { return puts("one"); }\n'))
         # What is wrong with a program stands over the pictures until one runs well.
         upload("c", b"int main(void) { return oops; }\n")

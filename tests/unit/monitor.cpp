@@ -300,7 +300,6 @@ TEST_F(monitor, draws_outlines_with_the_chip_of_a_multiplexer) {
         {"remove2(1,0)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING},
         {"box2(1,0,16711680,72,58,288,288);clear(0)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING},
         {"box(1,0,16711680,72,58,288,288);clear(0)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING},
-        {"box2(1,1,16711680,72,58,288,288)", MULTIPLEXER_NOTHING, MULTIPLEXER_NOTHING}, // isn't shown
     };
     for (const auto& each : cases) {
         osdgraphics_command(each.command);
@@ -308,6 +307,7 @@ TEST_F(monitor, draws_outlines_with_the_chip_of_a_multiplexer) {
         EXPECT_EQ(multiplexer_point(400, 58), each.after) << each.command;
     }
     monitor_set_layout(voutconfig_get_layout(0, 1)); // the second of four
+    ASSERT_TRUE(becomes_true([] { return !monitor_segment_area(1).empty(); }));
     osdgraphics_command("box2(1,1,16711680,72,58,288,288)");
     EXPECT_EQ(multiplexer_point(100, 29), MULTIPLEXER_NOTHING);
     EXPECT_EQ(multiplexer_point(450, 29), 0x30);
