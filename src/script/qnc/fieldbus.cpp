@@ -22,7 +22,8 @@ namespace {
 constexpr int USUAL_PORT = 502;
 constexpr int LOOK_MS = 100; // within which a run that has to end does so
 constexpr int MOST_VALUES = 2000;
-constexpr uint32_t LINE_SILENCE_US = 20'000; // between messages
+constexpr uint32_t LATE_US = 20'000; // so much later a byte may come than its line allows
+constexpr uint32_t SILENT_BITS = 44; // between messages: four bytes
 constexpr int MOST_UNREAD = 100;
 
 uint32_t place(const host_value& value) {
@@ -118,7 +119,8 @@ class field_bus {
         if (!bridge) {
             return modbus_receive(context, question);
         }
-        modbus_set_byte_timeout(context, 0, LINE_SILENCE_US); // a longer one would take the next one's begin
+        // What waits longer for the rest of a broken one takes the beginning of the next.
+        modbus_set_byte_timeout(context, 0, LATE_US + SILENT_BITS * 1'000'000 / std::max(line.baud, 110u));
         modbus_set_slave(context, host_socket_next_byte(socket));
         return std::max(modbus_receive(context, question), 0);
     }
