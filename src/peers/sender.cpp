@@ -10,6 +10,7 @@ using namespace std::chrono_literals;
 
 constexpr os_clock::duration SHORTEST_PAUSE = 200ms; // before something is repeated again
 constexpr auto ASKED_AGAIN = 100ms;                  // so often the receiver asks at least
+constexpr auto SILENCE = 1s;                         // it tells four times a second what it has
 constexpr uint64_t SIGN = 4; // bytes that are repeated to show where the stream stands
 
 size_t size_of(const push_message& block) {
@@ -40,26 +41,34 @@ void datagram_sender::take_block() {
     from.pop_front();
 }
 
+// A receiver that says nothing is behind a break, and would lose what leaves now.
 std::span<const datagram_pieces> datagram_sender::next(time now) {
+    heard = heard == time() ? now : heard;
+    const bool is_broken = now - heard > SILENCE;
+    if (is_broken && !show_place(now)) {
+        return {};
+    }
     take_block();
     offered.clear();
-    const size_t repeated = again.size();
     double room = pace.room(now);
-    for (uint64_t at = history.sent; room > 0 && offered.size() < BATCH;
-         room -= double(offered.back().size())) {
-        if (repeated > 0 ? offered.size() == repeated : at == history.written) {
-            break;
-        }
-        const part bytes =
-            repeated > 0 ? again[offered.size()] : part{at, std::min(at + payload, history.written)};
-        const size_t index = offered.size();
-        words[index] = uint32_t(bytes.begin) & POSITION_MASK;
-        datagrams[index] = history.cut(bytes.begin, bytes.size());
-        datagrams[index][0] = {reinterpret_cast<const char*>(&words[index]), sizeof words[index]};
-        offered.push_back(bytes);
-        at = bytes.end;
+    const size_t most = is_broken ? 1 : BATCH;
+    for (size_t index = 0; room > 0 && index < again.size() && index < most; ++index) {
+        room -= offer(again[index]);
+    }
+    for (uint64_t at = history.sent; room > 0 && at < history.written && offered.size() < most;
+         at = offered.back().end) {
+        room -= offer({at, std::min(at + payload, history.written)});
     }
     return std::span(datagrams).first(offered.size());
+}
+
+double datagram_sender::offer(const part& bytes) {
+    const size_t index = offered.size();
+    words[index] = uint32_t(bytes.begin) & POSITION_MASK;
+    datagrams[index] = history.cut(bytes.begin, bytes.size());
+    datagrams[index][0] = {reinterpret_cast<const char*>(&words[index]), sizeof words[index]};
+    offered.push_back(bytes);
+    return double(bytes.size());
 }
 
 void datagram_sender::have_left(size_t count, time now) {
@@ -71,7 +80,8 @@ void datagram_sender::have_left(size_t count, time now) {
             continue;
         }
         again.pop_front();
-        if (sent_part* known = find(bytes.begin)) {
+        sent_part* known = find(bytes.begin);
+        if (known && known->waits) {
             *known = {*known, pace.measurement(now), now, true};
             repeated.push_back(*known);
         }
@@ -79,6 +89,8 @@ void datagram_sender::have_left(size_t count, time now) {
 }
 
 void datagram_sender::take_report(uint32_t lower, int32_t missing, time now) {
+    mended = now - heard > SILENCE ? now : mended;
+    heard = now;
     const uint64_t position = history.sent_position(lower);
     if (!history.is_kept(position)) {
         return;
@@ -102,7 +114,7 @@ void datagram_sender::learn_of_new(const part& missing, time now) {
     for (; one != sent.end() && one->begin < missing.begin; ++one) {
         pace.learn(one->measurement, one->size(), true, now);
     }
-    if (one != first) {
+    if (one != first && std::prev(one)->left >= mended) {
         const auto delay = now - std::prev(one)->left;
         round_trip = std::max(delay, round_trip * 7 / 8);
         pace.learn_delay(delay, now);
@@ -153,10 +165,12 @@ void datagram_sender::confirm(uint64_t position) {
     history.confirmed = position;
 }
 
-// A receiver that says the same again may miss the last bytes, and not know it.
-void datagram_sender::show_place(time now) {
-    if (history.sent >= start + SIGN && now - place_shown >= SHORTEST_PAUSE) {
-        again.push_back({history.sent - SIGN, history.sent});
-        place_shown = now;
+// A receiver that says the same again, or nothing, may miss the last bytes and not know it.
+bool datagram_sender::show_place(time now) {
+    if (history.sent < start + SIGN || now - place_shown < SHORTEST_PAUSE) {
+        return false;
     }
+    again.push_front({history.sent - SIGN, history.sent});
+    place_shown = now;
+    return true;
 }

@@ -47,13 +47,14 @@ class datagram_sender {
     };
 
     void take_block();
+    double offer(const part& bytes);
     void learn_of_new(const part& missing, time now);
     void learn_of_repeated(time now);
     sent_part* find(uint64_t position);
     time::duration repeat_pause() const;
     void repeat(const part& missing, time now);
     void confirm(uint64_t position);
-    void show_place(time now);
+    bool show_place(time now);
 
     const size_t payload;
     const uint64_t start;
@@ -66,6 +67,8 @@ class datagram_sender {
     uint64_t told = 0;              // what comes before it, the receiver has or misses
     std::deque<part> again;         // to be sent
     std::deque<sent_part> repeated; // as they left, until it is known whether they came
+    time heard = {};                // of the receiver
+    time mended = {};               // the last break of the line
     time place_shown = {};
     time::duration round_trip = {};
 

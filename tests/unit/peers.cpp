@@ -231,7 +231,9 @@ struct datagram_road {
             std::vector<resend_request> requests;
             to.order.collect(to.now, requests);
             for (const resend_request& asked : requests) {
-                reports.push_back({to.now + line.delay, asked});
+                if (line.random() % line.loses_one_in != 0) {
+                    reports.push_back({to.now + line.delay, asked});
+                }
             }
             for (; !reports.empty() && reports.front().first <= to.now; reports.pop_front()) {
                 const resend_request& asked = reports.front().second;
