@@ -133,7 +133,8 @@ class camera_capture {
         auto* image = reinterpret_cast<codec_image*>(buffer);
         *image = {uint32_t(transfer.frame.width), uint32_t(transfer.frame.height),
                   memory_address(transfer.buffer)};
-        const auto* made = new captured_frame{image, transfer.frame, timerfn_now64(), timerfn_clock()};
+        const auto* made =
+            new captured_frame{image, transfer.frame, timerfn_now64(), timerfn_clock() - transfer.age};
         return {made, [this, size = buffer_size](const captured_frame* frame) {
                     give_back(reinterpret_cast<uint8_t*>(frame->image), size);
                     delete frame;

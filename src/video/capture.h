@@ -14,7 +14,7 @@ struct captured_frame {
     codec_image* image; // in memory that the codec processor reaches
     frame_view view;
     uint64_t tick; // of timerfn_now64()
-    int64_t clock; // of the unit in ms
+    int64_t clock; // of the unit in ms, when it came
 };
 using captured = std::shared_ptr<const captured_frame>;
 

@@ -2,6 +2,7 @@
 
 import array
 import http.server
+import itertools
 import math
 import subprocess
 import threading
@@ -18,12 +19,22 @@ def picture(colour):
                            "mjpeg", "-"], stdout=subprocess.PIPE, check=True).stdout
 
 
+def film():
+    """H.264 in MPEG-TS, each picture with its own packets; so few a second that one too late is far off"""
+    rate = 10
+    data = subprocess.run(["ffmpeg", "-v", "error", "-f", "lavfi", "-i", f"color=black:s=352x288:r={rate}:d={EVERY},drawbox=t=fill:"
+                           f"c=white:enable='lt(n,{LONG * rate})'", "-c:v", "libx264", "-tune", "zerolatency", "-f", "mpegts", "-"],
+                          stdout=subprocess.PIPE, check=True).stdout
+    begins = [at for at in range(0, len(data), 188) if data[at:at + 3] == b"G\x41\0"]
+    return [data[begin:end] for begin, end in itertools.pairwise([0, *begins[1:], len(data)])]
+
+
 def period(rate, on, off):
     return [on(at) if at < LONG * rate else off for at in range(EVERY * rate)]
 
 
 class Flashing:
-    """At "address" + "/video" and "/sound"."""
+    """At "address" + "/video", "/film" and "/sound"."""
 
     def __init__(self):
         white, black = picture("white"), picture("black")
@@ -32,6 +43,7 @@ class Flashing:
         samples = period(RATE, lambda at: int(20000 * math.sin(at / 2.5)), 0)
         pieces = [array.array("h", samples[at:at + RATE // 50]).tobytes() for at in range(0, len(samples), RATE // 50)]
         self.streams = {"/video": ("multipart/x-mixed-replace; boundary=x", b"", frames),
+                        "/film": ("video/mp2t", b"", film()),
                         "/sound": ("audio/wav", SOUND_HEAD, pieces)}
 
     def __enter__(self):

@@ -155,9 +155,9 @@ class Listening(unittest.TestCase):
 
 class InStep(unittest.TestCase):
     def test_a_saved_video_beeps_when_it_flashes(self):
-        """Also behind a change of the quality"""
-        with Flashing() as source, Unit(*NO_CAMERAS[2:], "--camera", f"1={source.address}/video", "--microphone",
-                                        f"1={source.address}/sound") as unit:
+        """Also behind a change of the quality, and where FFmpeg holds pictures back"""
+        with Flashing() as source, Unit(*NO_CAMERAS[4:], "--camera", f"1={source.address}/video", "--camera",
+                                        f"2={source.address}/film", "--microphone", f"1={source.address}/sound") as unit:
             unit.console("svars aud_rec_mask[0] 1")
 
             def in_step():
@@ -165,13 +165,16 @@ class InStep(unittest.TestCase):
                 for rate in 16000, 8000:
                     time.sleep(5)
                     unit.console(f"svars aud_record_fs {rate}")
-                film = unit.get(f"/replay_pic.cgi?format=asf&seq=1&time={begun}&duration=9")[2]
-                told = subprocess.run(["ffmpeg", "-hide_banner", "-i", "-", "-vf", "blackdetect=d=1", "-af", "silencedetect=n=-30dB:d=1",
-                                       "-f", "null", "-"], input=film, capture_output=True, check=True).stderr.decode()
-                flashes, beeps = ([float(end) for end in re.findall(rf"{kind}_end: ?(\S+)", told)] for kind in ("black", "silence"))
-                self.assertGreater(len(flashes), 3, told)
-                for flash in flashes[:4]:
-                    self.assertLess(min(abs(flash - beep) for beep in beeps or [0]), 0.06, (flashes, beeps))
+                for camera in 1, 2:
+                    film = unit.get(f"/replay_pic.cgi?format=asf&seq={camera}&time={begun}&duration=9")[2]
+                    told = subprocess.run(["ffmpeg", "-hide_banner", "-i", "-", "-vf", "blackdetect=d=0.8", "-af",
+                                           "silencedetect=n=-30dB:d=0.8", "-f", "null", "-"], input=film, capture_output=True,
+                                          check=True).stderr.decode()
+                    flashes, beeps = ([float(end) for end in re.findall(rf"{kind}_end: ?(\S+)", told)]
+                                      for kind in ("black", "silence"))
+                    self.assertGreater(len(flashes), 3, told)
+                    for flash in flashes[:4]:
+                        self.assertLess(min(abs(flash - beep) for beep in beeps or [0]), 0.06, (camera, flashes, beeps))
 
             eventually(in_step)
 

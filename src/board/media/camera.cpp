@@ -125,7 +125,7 @@ class input : public source_host {
             if (const auto source = open(name)) {
                 frame_view frame;
                 while (source->next(*this, frame)) {
-                    deliver(frame, source->frame_rate());
+                    deliver(frame, *source);
                 }
             }
             std::unique_lock guard(lock);
@@ -162,7 +162,7 @@ class input : public source_host {
         return open_media_source(name, *this);
     }
 
-    void deliver(const frame_view& frame, int rate) {
+    void deliver(const frame_view& frame, const camera_source& source) {
         std::vector<port_transfer*> ready;
         {
             std::lock_guard guard(lock);
@@ -171,7 +171,7 @@ class input : public source_host {
             }
             last_frame = source_clock::now();
             fault.clear();
-            status.frame_rate = rate;
+            status.frame_rate = source.frame_rate();
             if (!frame.data) {
                 return;
             }
@@ -180,9 +180,11 @@ class input : public source_host {
             ready.swap(transfers);
             any_wanted = false;
         }
+        const auto age = std::chrono::duration_cast<std::chrono::milliseconds>(source.age());
         for (port_transfer* transfer : ready) {
             const bool fits = transfer->capacity >= frame.size();
             transfer->frame = {transfer->buffer, frame.width, frame.height};
+            transfer->age = int(age.count());
             if (fits) {
                 frame_copy(transfer->frame, frame);
             }

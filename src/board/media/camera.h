@@ -42,6 +42,7 @@ struct port_transfer {
     size_t capacity = 0;
     void (*done)(port_transfer* transfer, port_status status) = nullptr;
     frame_view frame; // out
+    int age = 0;      // out: ms since it came
 };
 
 void port_queue(port_transfer* transfer);

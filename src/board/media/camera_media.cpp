@@ -98,6 +98,7 @@ class media_source : public camera_source {
     }
 
     int frame_rate() const override { return rate; }
+    source_clock::duration age() const override { return live ? input.age() : source_clock::duration{}; }
 
   private:
     bool open_decoder() {

@@ -34,6 +34,7 @@ class camera_source {
     // it. False: the source has ended or failed.
     virtual bool next(source_host& host, frame_view& frame) = 0;
     virtual int frame_rate() const = 0;
+    virtual source_clock::duration age() const { return {}; } // of the frame, when next() returns late
 };
 
 std::unique_ptr<camera_source> open_test_source(int number, int width, int height);

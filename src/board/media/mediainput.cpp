@@ -10,6 +10,7 @@
 
 namespace {
 
+constexpr size_t MOST_HELD = 4;                   // packets, with room to spare
 constexpr auto SILENCE = std::chrono::seconds(5); // without data a live source has gone
 
 // A name that can't be found looks like any other failure to FFmpeg.
@@ -86,15 +87,34 @@ std::string media_input::open(const std::string& address, const AVInputFormat* k
 
 int media_input::read(AVPacket* packet) {
     last_data = std::chrono::steady_clock::now();
-    return av_read_frame(opened.get(), packet);
+    const int result = av_read_frame(opened.get(), packet);
+    if (result == 0 && packet->stream_index == index) {
+        find_arrival(*packet);
+    }
+    return result;
+}
+
+// FFmpeg may hold a packet back until the next ones begin. Only an input of bytes has positions.
+void media_input::find_arrival(const AVPacket& packet) {
+    const bool has_position = opened->pb && packet.pos >= 0;
+    received.push_back({has_position ? avio_tell(opened->pb) : 0, std::chrono::steady_clock::now()});
+    while (received.size() > 1 &&
+           (!has_position || received.front().position <= packet.pos || received.size() > MOST_HELD)) {
+        received.pop_front();
+    }
 }
 
 bool media_input::rewind() {
+    received.clear();
     return av_seek_frame(opened.get(), index, 0, AVSEEK_FLAG_BACKWARD) >= 0;
 }
 
 std::chrono::steady_clock::duration media_input::silence() const {
     return std::chrono::steady_clock::now() - last_data;
+}
+
+std::chrono::steady_clock::duration media_input::age() const {
+    return std::chrono::steady_clock::now() - received.front().time;
 }
 
 int media_input::interrupted(void* self) {

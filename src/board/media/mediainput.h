@@ -4,6 +4,7 @@
 // an address in the network. A live one that is silent for too long has gone.
 
 #include <chrono>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -28,12 +29,14 @@ class media_input {
     AVStream* stream() const { return opened->streams[index]; }
     const AVCodec* codec() const { return decoder; }
     std::chrono::steady_clock::duration silence() const;
+    std::chrono::steady_clock::duration age() const; // of the latest packet, since its first byte was there
 
   private:
     struct deleter {
         void operator()(AVFormatContext* input) const { avformat_close_input(&input); }
     };
     static int interrupted(void* self);
+    void find_arrival(const AVPacket& packet);
 
     const AVMediaType wanted;
     const std::function<bool()> stopped;
@@ -41,4 +44,10 @@ class media_input {
     const AVCodec* decoder = nullptr;
     int index = -1;
     std::chrono::steady_clock::time_point last_data;
+
+    struct progress {
+        int64_t position;
+        std::chrono::steady_clock::time_point time;
+    };
+    std::deque<progress> received; // after each read, from the latest packet's first byte on
 };
