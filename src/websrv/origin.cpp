@@ -27,7 +27,7 @@ page asking_page(const http_request& request) {
     if (!request.fetch_site.empty() && request.fetch_site != "same-origin" && request.fetch_site != "none") {
         return page::foreign;
     }
-    bool told = !request.fetch_site.empty();
+    bool told = request.fetch_site == "same-origin";
     for (const std::string* address : {&request.origin, &request.referer}) {
         if (!address->empty() && !equal_without_case(host_of(*address), request.host)) {
             return page::foreign;
@@ -57,8 +57,11 @@ const char* foreign_request(const http_request& request, cgi_effect effect) {
     if (asking == page::foreign) {
         return "A page of another site asks for this. Use the unit's own pages.";
     }
-    // Only an address that somebody has opened himself asks for a page without saying from where.
-    const bool opened = effect == cgi_effect::reads && request.accept.find("text/html") != std::string::npos;
+    // Only an address that somebody has opened himself asks for a page without saying from where. He may have
+    // it from a mail.
+    const bool is_page =
+        request.fetch_site == "none" || request.accept.find("text/html") != std::string::npos;
+    const bool opened = effect == cgi_effect::reads && is_page;
     if (asking == page::untold && is_browser(request) && !opened) {
         return "The browser doesn't say which page asks for this. Use the unit's own pages.";
     }

@@ -45,7 +45,7 @@ TEST(Origin, OnlyTheUnitsOwnPagesUseTheRightsOfABrowser) {
         {{.origin = "null"}, false, false},
         {{.origin = "https://elsewhere.example", .referer = "http://unit.lan/"}, false, false},
         {{.site = "same-origin"}, true, true},
-        {{.site = "none"}, true, true},
+        {{.site = "none"}, true, false}, // typed, or a link in a mail
         {{.site = "same-site", .accept = "text/html"}, false, false},
         {{.site = "cross-site", .referer = "http://unit.lan/"}, false, false},
     };
