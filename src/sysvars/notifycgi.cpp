@@ -7,6 +7,7 @@
 #include "sysvars/notify.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
 
 namespace {
@@ -52,15 +53,27 @@ int format_named(std::string_view name) {
 
 constexpr web_argument asked[] = {{"groups", "SV_NONE"}, {"svars", "zq_copyright"}, {"format", "none"}};
 
+// None means all.
+void leave_out_private(std::vector<sysvar*>& variables) {
+    variables = variables.empty() ? sysvar_list() : variables;
+    std::erase_if(variables, std::mem_fn(&sysvar::is_private));
+}
+
 int notify_cgi(web_answer& to, const web_query<asked>& ask) {
+    std::vector<sysvar*> chosen = chosen_variables(ask["groups"], ask["svars"]);
+    if (!to.client().sees_all) {
+        leave_out_private(chosen);
+        if (chosen.empty()) {
+            return 403;
+        }
+    }
     const int format = format_named(ask["format"]);
     if (!to.client().has_version) {
         to.without_head();
     }
     to.begin({format & NOTIFY_JAVASCRIPT ? "text/javascript" : "text/plain"});
     const int handle = attach_notify_stream(
-        "notify.cgi", [&to](std::string_view text) { return to.write(text); },
-        chosen_variables(ask["groups"], ask["svars"]), format);
+        "notify.cgi", [&to](std::string_view text) { return to.write(text); }, std::move(chosen), format);
     if (handle < 0) {
         return 503;
     }

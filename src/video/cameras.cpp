@@ -1,7 +1,7 @@
 #include "video/cameras.h"
 
-#include "board/media/camera.h"
 #include "base/format.h"
+#include "board/media/camera.h"
 #include "hub/command.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
@@ -143,7 +143,7 @@ void cameras_init() {
         {"drawn_cams", drawn, shown},
     });
     create_sysvars<SV_IPCAM>({
-        {"ip_cam_url", addresses, source_changed},
+        {"ip_cam_url", addresses, SV_PRIVATE, source_changed},
         {"ip_cam_port", ports, 0, sv_within(0, 65535), source_changed},
         {"ip_cam_number", numbers, 1, sv_within(1, MAX_CAMERAS), source_changed},
     });

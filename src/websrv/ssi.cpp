@@ -32,6 +32,9 @@ void echo_variable(web_answer& to, std::string_view argument) {
     const std::string name(argument);
     std::string value;
     const sysvar* variable = find_sysvar(name);
+    if (variable && variable->is_private() && !to.client().sees_all) {
+        return;
+    }
     if (!variable || variable->hidden() || !variable->indexed() || name.find('[') != std::string::npos) {
         echo_ssi_var(name.c_str(), value);
         to.write(html_encode(value));

@@ -25,7 +25,11 @@ std::string without_markup(std::string_view value) {
     return text;
 }
 
-std::string shown_value(const std::string& name) {
+std::string shown_value(const web_client& client, const std::string& name) {
+    const sysvar* variable = find_sysvar(name);
+    if (variable && variable->is_private() && !client.sees_all) {
+        return "********";
+    }
     std::string value;
     return echo_ssi_var(name.c_str(), value) == 0 ? without_markup(value) : "Undefined";
 }
@@ -52,12 +56,12 @@ std::string remote_values(const std::string& host, int port, const std::string& 
     return fine && end + 4 < answer.size() ? without_markup(answer.substr(end + 4)) : "No data";
 }
 
-std::string list_values(std::string_view names) {
+std::string list_values(const web_client& client, std::string_view names) {
     std::string text;
     while (!names.empty()) {
         const std::string name(names.substr(0, names.find(',')));
         names.remove_prefix(std::min(name.size() + 1, names.size()));
-        text += without_markup(name) + "=" + shown_value(name) + "\r\n";
+        text += without_markup(name) + "=" + shown_value(client, name) + "\r\n";
     }
     return text;
 }
@@ -85,7 +89,7 @@ int system_var(web_answer& to, const web_query<included>& ask) {
         log_printf(LOG_DEBUG, "WEB_GETF: No name for system_var()\n");
         return 200;
     }
-    return send_values(to, ask["type"], shown_value(ask["variable"]));
+    return send_values(to, ask["type"], shown_value(to.client(), ask["variable"]));
 }
 
 int variable_cgi(web_answer& to, const web_query<asked>& ask) {
@@ -104,7 +108,8 @@ int variable_cgi(web_answer& to, const web_query<asked>& ask) {
         log_printf(LOG_DEBUG, "WEB_GETF: No name for system_var()\n");
         return 200;
     }
-    return send_values(to, ask["type"], list.empty() ? shown_value(name) : list_values(list));
+    return send_values(to, ask["type"],
+                       list.empty() ? shown_value(to.client(), name) : list_values(to.client(), list));
 }
 
 int get_put_ip(web_answer& to, const web_query<>&) {

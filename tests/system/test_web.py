@@ -291,8 +291,13 @@ class Accounts(unittest.TestCase):
                          "/x.frm?cam_mode%5b0%5d=4&ip_cam_url%5b0%5d=127.0.0.1&ip_cam_number%5b0%5d=2",
                          "/async_record.cgi?cam=2", "/vparts.cgi?mode=reinitialise",
                          # nor what would tell him which ports are open in the network
-                         "/variable.cgi?slaveip=127.0.0.1&slaveport=23"):
+                         "/variable.cgi?slaveip=127.0.0.1&slaveport=23",
+                         # or how to reach a camera without this unit
+                         "/notify.cgi?svars=ip_cam_url"):
                 self.assertEqual(self.status(*login, path=path), 403, path)
+            curl(self.unit, "/x.frm?ip_cam_url%5b0%5d=10.0.0.7/snap%3fpwd%3dsecret", *owner)
+            for path in "/variable.cgi?variable=ip_cam_url%5b0%5d", "/variable.cgi?varlist=ip_cam_url", "/sys_var.cgi?variable=ip_cam_url":
+                self.assertEqual([b"secret" in curl(self.unit, path, *who)[1] for who in (login, owner)], [False, True], path)
             for path in ("/", "/style.css", "/vparts.cgi?mode=all&format=csv", "/webpages/missing.jpg"):
                 self.assertIn(self.status(*login, path=path), (200, 404), path)
             self.assertEqual(self.administrate(*login, user="two", livecams="f" * 16), b"FAIL")
