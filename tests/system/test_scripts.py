@@ -498,12 +498,14 @@ class Scripts(unittest.TestCase):
             receive_until(session, b"gone\r\n")
 
     def test_basic(self):
-        unit = self.unit_with({"BASIC/SYSTEM.BAS": BASIC})
+        unit = self.unit_with({"BASIC/SYSTEM.BAS": BASIC, "BASIC/hello.c": b'int main(void) { puts("hello"); return 0; }\n'})
         with unit.connect(23) as session:
             session.sendall(b"ZUVIDO\r\n")
             receive_until(session, b"<one two >\r\n")
             session.sendall(b"PRINT 6*7\r")
             receive_until(session, b" 42\r\n")
+            session.sendall(b'CHDIR "/appdrive/BASIC":EXEC "QNC ./hello"\r')  # in the folder of the program
+            receive_until(session, b"hello\r\n")
             session.sendall(b"DRIVE 15,1,1\r")
             receive_until(session, b"output 1\r\n")
             session.sendall(b"\x04")
