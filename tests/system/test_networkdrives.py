@@ -87,6 +87,13 @@ class NetworkDrives(DrivesTest):
         self.assertEqual(self.file("c").read_bytes(), b"short")
         self.assertNotIn("old", self.client("card", ANN, "ls"))
 
+        self.client("card", ANN, "put short note.js")  # as long as the unit is everybody's
+        self.unit.get("/useradmin.cgi?realm=Web&username=owner&password=pass&livecams=ffffffffffffffff")
+        for command in ("put short frame.js", "put short qnc\\default.c", "put short etc/daemons.ini", "rename a.txt new.html",
+                        "del note.js"):
+            self.assertIn("NT_STATUS_ACCESS_DENIED", self.client("card", ANN, "put short a.txt", command), command)
+        self.assertIn("a.txt", self.client("card", ANN, "ls"))
+
     def test_a_drive_has_a_password_or_none(self):
         self.serve(SHARE.format("open", "/mdd0/open", "rw") + SHARE.format("Closed", "/mdd0/closed", "ro") +
                    "password = keyé\n", encoding="latin-1")

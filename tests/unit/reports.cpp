@@ -26,9 +26,11 @@ using namespace std::chrono_literals;
 
 constexpr char REPORTS[] = "/datadrive/unsent/reports.dat";
 
+std::shared_ptr<memory_disk> data_disk;
+
 void mount_data_drive() {
-    static const auto disk = mount_memory_disk(16 << 20, "/mdd0");
-    ASSERT_TRUE(disk);
+    data_disk = mount_memory_disk(16 << 20, "/mdd0");
+    ASSERT_TRUE(data_disk);
     fs_filesys_register(update_file_system());
     ASSERT_EQ(sys::mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
     fs_set_logname("/datadrive", "/mdd0");
@@ -168,6 +170,19 @@ TEST_F(ReceivingCentre, hears_what_the_last_run_has_left_before_the_latest) {
     EXPECT_NE(last.find("Camera 7 restored"), std::string::npos) << last;
     EXPECT_TRUE(
         becomes_true([&] { return read_whole_file(REPORTS, left) && left.find("Camera") == left.npos; }));
+}
+
+TEST_F(ReceivingCentre, hears_of_what_a_drive_refused_once_but_not_of_an_earlier_owner) {
+    const auto is_kept = [] {
+        std::string left;
+        return read_whole_file(REPORTS, left) && left.find("VMD Camera 5") != left.npos;
+    };
+    data_disk->writes_left = 0;
+    arc_report_motion(camera_number(5));
+    EXPECT_TRUE(becomes_true([] { return data_disk->writes_left < 0; }));
+    EXPECT_TRUE(becomes_true([&] { return time_pass(1s) && is_kept(); }));
+    factory_reset.tell();
+    EXPECT_FALSE(is_kept());
 }
 
 class WaitingMails : public testing::Test {

@@ -147,6 +147,26 @@ TEST_F(Url, TriesTheOtherAccountsOfTheServer) {
         << server.requests().back();
 }
 
+// Whoever logs in as somebody, once his account is gone as nobody
+TEST_F(Url, TellsAServerOnlyTheAccountThatIsMeant) {
+    const std::string asks = refusal("WWW-Authenticate: Basic realm=\"r\"\r\n");
+    const std::string nobody, ann = "YW5uOnB3", ben = "YmVuOnB3"; // "ann:pw", "ben:pw"
+    http_server server({{asks}, {OK}, {asks}, {OK}, {asks}, {OK}});
+    url_profile_set({"one", server.host(), "ann", "pw"});
+    url_profile_set({"two", server.host(), "ben", "pw"});
+    EXPECT_EQ(open_url(handle, server.host(), "a", URL_TIMEOUT_MS, "ann"), 0);
+    EXPECT_EQ(open_url(handle, server.host(), "a", URL_TIMEOUT_MS, "ben"), 0);
+    url_profile_set({"two", server.host(), "", ""});
+    EXPECT_EQ(open_url(handle, server.host(), "a", URL_TIMEOUT_MS, "ben"), -1);
+    const std::vector<std::string> requests = server.requests();
+    const std::string told[] = {nobody, ann, nobody, ben, nobody};
+    ASSERT_EQ(requests.size(), std::size(told));
+    for (size_t i = 0; i < std::size(told); ++i) {
+        const std::string login = told[i] == nobody ? "" : "Authorization: Basic " + told[i] + "\r\n";
+        EXPECT_EQ(requests[i], "GET /a HTTP/1.0\r\n" + login + "\r\n") << i;
+    }
+}
+
 // The example of RFC 2069, as its errata have it
 TEST_F(Url, AnswersDigests) {
     url_profile_add({"", "127.0.0.1", "Mufasa", "CircleOfLife"});
