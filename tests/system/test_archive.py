@@ -15,7 +15,7 @@ import unittest
 import urllib.parse
 
 from test_recorder import recorded, seconds_shown
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, make_usb_drive
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, make_usb_drive, receive_all
 
 NOBODY = 122  # listens there
 ENDED, RUNS, WAITS = "3", "2", "1"
@@ -314,6 +314,29 @@ class AfterTheLastPicture(ArchiveTest):
             return "Archived at" in self.event()
 
         self.assertTrue(becomes_true(goes_later))
+
+
+class StatusReports(ArchiveTest):
+    options = ("--movable-time", *NO_CAMERAS, "--camera", "1=test")
+
+    def test_the_server_at_home_hears_how_the_unit_is_and_gets_its_events(self):
+        with ftplib.FTP() as ftp:
+            ftp.connect("127.0.0.1", self.unit.port(21), PATIENCE)
+            ftp.login()
+            ftp.storbinary("STOR /appdrive/etc/status.ini", io.BytesIO(b"{my_home=Depot}\r\nsite_id\r\n"))
+        self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
+        self.add_event()
+        with socket.create_server(("127.0.0.1", 0)) as home:
+            home.settimeout(PATIENCE)
+            self.unit.console("svars site_id Van 7", "svars ftp_server_home Harbour", "svars ftp_health_frequency 100000",
+                              f"svars ftp_telnet_port {home.getsockname()[1]}")
+            for moment in time.time() + 3600, time.time():  # a clock that was ahead delays no report
+                self.unit.console(f"svars current_julian {int(moment)}", "ARCHFTP")
+                with home.accept()[0] as report:
+                    self.assertEqual(receive_all(report), b"1 events to download\r\nsite_id = Van 7\r\n")
+        self.assertIn("Awaiting archive", self.event())
+        self.unit.console("svars ftp_server_home depot", "ARCHFTP")
+        self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
 
 
 class DeadServer(ArchiveTest):

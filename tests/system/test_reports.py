@@ -201,15 +201,30 @@ class Reports(unittest.TestCase):
         self.unit.control("time +120")  # until then it may be the network that has just started
         password = "c2VjcmV0"
         for word, reply in (("RCPT", "550 Nobody"), ("RCPT", "552 The mailbox is full"), (password, "535 Wrong password"),
-                            ("AUTH", "504 Not this way")):
+                            ("AUTH", "504 Not this way"), ("MAIL", "530 Log in first")):
             with MailServer(self.unit.port(25), **{word: reply}):
                 self.unit.console("\x1bM\\MAILTEST")
                 self.assertTrue(becomes_true(lambda: self.value("mail_trouble").endswith(reply)), reply)
         with MailServer(self.unit.port(25)) as server:
             self.unit.control("time +60")
-            self.assertTrue(becomes_true(lambda: sum("QUIT" in session for session in server.sessions) == 3))
+            self.assertTrue(becomes_true(lambda: sum("QUIT" in session for session in server.sessions) == 4))
             self.assertTrue(becomes_true(lambda: self.value("mail_trouble") == ""))
-        self.assertEqual(len(server.sessions), 3)  # the first one will never be taken
+        self.assertEqual(len(server.sessions), 4)  # the first one will never be taken
+
+    def test_only_a_mail_that_somebody_misses_is_told(self):
+        def fails(why, server):
+            self.unit.get(f"/x.frm?smtp_mail_server={server}")
+            self.unit.console("\x1bM\\MAILTEST")
+            return becomes_true(lambda: why in self.value("smtp_error"))
+
+        self.set(smtp_dial_profile="ETHER", smtp_recipient="a@x.org")
+        self.assertTrue(fails("failed to find host", "127.0.0.1"))
+        self.assertEqual(self.value("mail_trouble"), "")  # the way to the server may take longer after a power cut
+        self.unit.control("time +120")
+        self.assertTrue(fails("address not set", ""))
+        self.assertEqual(self.value("mail_trouble"), "")  # this unit isn't meant to send any
+        self.assertTrue(fails("failed to find host", "127.0.0.1"))
+        self.assertTrue(becomes_true(lambda: "failed to find host" in self.value("mail_trouble")))
 
     def test_a_chattering_door_leaves_room_for_the_safe(self):
         self.set(smtp_dial_profile="ETHER", smtp_mail_server="127.0.0.1", smtp_recipient="a@x.org", smtp_enabled=2,
@@ -271,6 +286,7 @@ class PowerCut(unittest.TestCase):
                     self.assertIn(text, receive_all(connection).decode())
         self.expect_picture_of_then()
         self.assertTrue(becomes_true(lambda: "Door" not in unit.console("type /datadrive/unsent/mails.dat")))
+        self.assertTrue(becomes_true(lambda: "vmd_cam" not in unit.console("dir /datadrive").lower()))  # its picture has gone
 
     def expect_picture_of_then(self):
         """The camera has moved when the unit looks elsewhere, so the picture comes from the recording."""

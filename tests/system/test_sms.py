@@ -107,6 +107,10 @@ class TextMessages(unittest.TestCase):
             unit.control("time +1800")
             self.assertTrue(becomes_true(lambda: len(modem.sent) == 3))  # the network may only have been in trouble
             self.assertEqual(modem.sent[2][0], "+49666,145")
+            modem.refuses = "0173"  # a number that nobody has
+            modem.stored = {6: "POSITION?open&0173"}
+            self.assertTrue(becomes_true(lambda: unit.control("time +1800") and "Text message: given up after a day: 0173" in
+                                         unit.console("type /logdrive/logs/log.txt")))
             self.assertTrue(becomes_true(lambda: listed(unit, "text=Van")))
             self.assertEqual(listed(unit, "text=Van")[0][1], "TIMED Van 7")
             log = unit.console("type /datadrive/logs/sms_srv.txt")
@@ -134,6 +138,7 @@ class TextMessages(unittest.TestCase):
             modem.pin = None
             self.assertTrue(becomes_true(lambda: modem.sent))
             self.assertRegex(modem.sent[0][1], r"^ALARM\?")
+            self.assertTrue(becomes_true(lambda: "ALARM?" not in unit.console("type /datadrive/unsent/messages.dat")))
 
     def test_by_server(self):
         with Unit() as unit, socket.create_server(("127.0.0.1", unit.port(87))) as server:
