@@ -274,6 +274,7 @@ class PowerCut(unittest.TestCase):
                      f"svars alarm_mode[0] {armed | report | pictures | move}")
         unit.stop()  # which saves them
         unit.start()
+        begun = int(self.value("current_julian"))
         unit.control("contact 1 closed")
         for name, text in (("reports", "Area: Door"), ("messages", "ALARM?"), ("mails", "Area: Door")):
             self.assertTrue(becomes_true(lambda: text in unit.console(f"type /datadrive/unsent/{name}.dat")), name)
@@ -284,14 +285,15 @@ class PowerCut(unittest.TestCase):
                 receiver.settimeout(PATIENCE)
                 with receiver.accept()[0] as connection:
                     self.assertIn(text, receive_all(connection).decode())
-        self.expect_picture_of_then()
+        self.expect_picture_of_then(begun + 600)
         self.assertTrue(becomes_true(lambda: "Door" not in unit.console("type /datadrive/unsent/mails.dat")))
         self.assertTrue(becomes_true(lambda: "vmd_cam" not in unit.console("dir /datadrive").lower()))  # its picture has gone
 
-    def expect_picture_of_then(self):
+    def expect_picture_of_then(self, moved):
         """The camera has moved when the unit looks elsewhere, so the picture comes from the recording."""
         unit = self.unit
         shown = int(re.search(r"shown=(\d+)", unit.console("type /datadrive/unsent/mails.dat"))[1])
+        self.assertGreaterEqual(shown, moved)
         unit.console(f"svars current_julian {shown}")
         self.assertTrue(becomes_true(lambda: any(first <= shown + 1 < last for first, last in recorded(unit))))
         with MailServer(unit.port(25)) as server:

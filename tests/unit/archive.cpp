@@ -487,6 +487,27 @@ TEST_F(archiving, both_domains_go_on_where_the_last_archive_ended) {
     EXPECT_LT(cont_last_video, begin);
 }
 
+TEST_F(archiving, nothing_that_begins_in_one_second_is_left_behind) {
+    for (const domain_number domain : {domain_number::primary, domain_number::secondary}) {
+        record_on(std::make_shared<memory_disk>(16 * MIB), MIB, domain);
+    }
+    cont_last_video = 0;
+    open();
+    while (recordings().size() < 8) { // as many as go at once
+        record(1);
+        ASSERT_EQ(fs_flush_write(control), 0);
+    }
+    write_control* const second = fs_open_write(domain_number::secondary, true);
+    ASSERT_EQ(write_picture(second, 1, recordings().back().record.start_time * int64_t(1000)), WRITE_STORED);
+    fs_close_write(second);
+    record(60);
+    close();
+    const std::vector<archive_item> first = next_continuous();
+    ASSERT_FALSE(first.empty());
+    cont_last_video = first.back().asked.start;
+    EXPECT_EQ(first.size() + next_continuous().size(), recordings().size());
+}
+
 TEST_F(archiving, events_wait_for_a_while_until_their_partition_is_full) {
     kernel::make_time_movable();
     record_on(std::make_shared<memory_disk>(16 * MIB));

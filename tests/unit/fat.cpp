@@ -239,6 +239,8 @@ TEST_F(fat_test, keeps_its_rules_for_names_and_use) {
     EXPECT_EQ(list("/names").size(), 2u);
     EXPECT_EQ(write_file("/names/\xC1\x95SER.DB", "no other way to write it"), sys::einval);
 
+    ASSERT_EQ(write_file("/names/newer", "newer"), 0);
+
     std::unique_ptr<open_file> file, second;
     std::unique_ptr<open_folder> folder;
     constexpr uint32_t write = sys::open_write, create = sys::open_create;
@@ -258,6 +260,8 @@ TEST_F(fat_test, keeps_its_rules_for_names_and_use) {
         {volume->open("/folder/read me.txt", sys::open_read, 0, second), 0},
         {volume->unlink("/folder/read me.txt"), sys::eacces},
         {volume->rename("/folder/read me.txt", "/b"), sys::eacces},
+        {volume->replace("/names/newer", "/folder/read me.txt"), sys::eacces},
+        {volume->replace("/names/newer", "/folder"), sys::eacces},
         {volume->mkdir("/folder", 0), sys::eexist},
         {volume->rmdir("/folder"), sys::enotempty},
         {volume->rmdir("/folder/read me.txt"), sys::enotdir},
@@ -278,6 +282,8 @@ TEST_F(fat_test, keeps_its_rules_for_names_and_use) {
     ASSERT_EQ(volume->control("/folder/read me.txt", FS_SET_ATTRIBUTES, &attributes), 0);
     EXPECT_EQ(volume->open("/folder/read me.txt", write, 0, file), sys::eacces);
     EXPECT_EQ(volume->unlink("/folder/read me.txt"), sys::eacces);
+    EXPECT_EQ(volume->replace("/names/newer", "/folder/read me.txt"), sys::eacces);
+    EXPECT_EQ(read_file("/folder/read me.txt") + read_file("/names/newer"), "othernewer");
     unmount();
     EXPECT_EQ(check(), "");
 }
