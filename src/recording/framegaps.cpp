@@ -11,7 +11,7 @@ uint32_t frame_gaps::missing_before(const IMG_STRUCT& img) {
     const numbered_frame now = {img.frame_tag >> 16, read_frame_number(text), img.pic->session_time};
     const numbered_frame before = std::exchange(last[img.pic->camera().index()], now);
     const uint32_t between = now.number - before.number - 1;
-    const auto seconds = uint32_t(std::max(now.second - before.second, 0)) + 1;
+    const auto seconds = uint64_t(std::max<int64_t>(now.second - before.second, 0)) + 1;
     const bool continues = before.number != 0 && now.stream == before.stream;
-    return continues && between <= uint64_t(MOST) * seconds ? between : 0;
+    return continues && between <= MOST * seconds ? between : 0;
 }

@@ -17,7 +17,7 @@ class frame_gaps {
     struct numbered_frame {
         uint32_t stream = 0;
         uint32_t number = 0;
-        int32_t second = 0;
+        int64_t second = 0; // by the camera's clock, which may tell any
     };
     std::array<numbered_frame, MAX_CAMERAS> last;
 };

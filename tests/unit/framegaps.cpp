@@ -41,7 +41,8 @@ TEST_F(FrameGaps, AreCountedWithinOneEncodersNumbers) {
     EXPECT_EQ(0u, take(9100, 132, 7));
     EXPECT_EQ(9u, take(9110, 132, 7));
     gaps.forget(camera_number(1));
-    EXPECT_EQ(0u, take(9200, 140, 7));
+    EXPECT_EQ(0u, take(9200, -1, 7));
+    EXPECT_EQ(99u, take(9300, INT32_MAX, 7));
 }
 
 } // namespace
