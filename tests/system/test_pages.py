@@ -518,12 +518,14 @@ class Pages(unittest.TestCase):
             recorder.stop()
             put(recorder, {"showing.html": SHOWING})
             recorder.start()
+            self.assertTrue(becomes_true(lambda: re.search(rb"0x0*F\b", recorder.get("/vparts.cgi?format=csv")[2])))
             self.assertEqual(account("owner", "f" * 16), (200, b"OK"))
             self.assertEqual(account("guard", "3", "--digest", "-u", "owner:secret"), (200, b"OK"))
             self.assertIsNone(not_shown(recorder, {
                 "/settings.html": r"(?s)My password.*can't change the unit",
                 "/settings/users.html": "can't change the unit",
                 "/recordings.html": r'(?s)class="keeps" hidden.*',
+                "/events.html": r'value="1">Camera 1</option><option value="2">Camera 2</option></select>',
             }, "guard:secret@"))
 
     def test_two_windows_undo_nothing_of_each_other(self):

@@ -117,7 +117,8 @@ async function prepare(page, device) {
 async function renew(page) {
     const [used, all] = await Promise.all([drives(), disks()]);
     const unused = all.filter(({ content }) => CONTENTS[content]);
-    page.trouble.textContent = latest.get("record_trouble") || (used.length + unused.length ? "" : "There is no disk");
+    page.trouble.textContent = latest.get("record_trouble") || latest.get("record_shortage")
+        || (used.length + unused.length ? "" : "There is no disk");
     unused.filter(({ device }) => page.preparing.has(device)).forEach(disk => disk.content = "preparing");
     page.list.replaceChildren(...used.map(drive => row(drive,
         drive.video ? `Records video${page.reach(drive.name)}` : "Ready, not used for recordings",
@@ -154,7 +155,7 @@ async function show(main) {
         preparing: new Set(), reach: await reaches() };
     await renew(page);
     main.querySelector("h1").nextElementSibling.after(element("div", { className: "card" }, page.trouble, page.list, page.outcome));
-    watch(["record_trouble"], () => renewIn(page, 0)); // a disk may have come or gone
+    watch(["record_trouble", "record_shortage"], () => renewIn(page, 0)); // a disk may have come or gone
 }
 
 export default {
