@@ -44,8 +44,9 @@ function recordsNothing(atRest, atAlarm, site, live, ...chosen) {
 // of "variable" and "others".
 const CAUSES = [
     { variable: "record_trouble", others: ["record_loss"], page: "/settings/disks.html",
-        tells: (reason, loss) => reason && `${loss === SOME ? "Pictures are lost" : "Not recording"}: `
-            + small(reason) },
+        tells: (reason, loss) => reason && loss !== SOME && `Not recording: ${small(reason)}` },
+    { variable: "record_trouble", others: ["record_loss"], page: "/settings/recording.html",
+        tells: (reason, loss) => reason && loss === SOME && `Pictures are lost: ${small(reason)}` },
     { variable: "global_rec_rate", others: RATES, page: "/settings/recording.html", tells: recordsNothing },
     { variable: "record_shortage", page: "/settings/recording.html",
         tells: reason => reason && `Recordings get shorter: ${small(reason)}` },
