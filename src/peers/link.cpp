@@ -14,13 +14,13 @@
 #include "peers/turns.h"
 #include "pictures/audiochannels.h"
 #include "pictures/cameraxml.h"
-#include "pictures/imgrequest.h"
 #include "pictures/sound.h"
 #include "streams/imgstreams.h"
 
 #include <algorithm>
 #include <cstring>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -215,15 +215,22 @@ bool peer_link::has_consent() {
 
 // Their readers go on with pictures that a decoder can begin with.
 void peer_link::miss_pictures() {
-    std::vector<stream_key> all;
-    {
-        std::lock_guard guard(lock);
-        for (const auto& [key, wanted] : streams) {
-            all.push_back(key);
-        }
+    std::lock_guard guard(lock);
+    for (auto& [key, wanted] : streams) {
+        wanted.gap |= DATA_AFTER_GAP;
     }
-    for (const auto& [camera, number] : all) {
-        imgrequest_picture_missing(camera_number(camera), int(number));
+}
+
+uint32_t peer_link::take_gap(const stream_key& key) {
+    std::lock_guard guard(lock);
+    const auto known = streams.find(key);
+    return known != streams.end() ? std::exchange(known->second.gap, 0) : 0;
+}
+
+void peer_link::note_gap(const stream_key& key, uint32_t flags) {
+    std::lock_guard guard(lock);
+    if (const auto known = streams.find(key); known != streams.end()) {
+        known->second.gap |= flags;
     }
 }
 
@@ -235,7 +242,7 @@ std::vector<uint32_t> peer_link::cameras_of(uint32_t camera, uint32_t number) {
     const uint32_t source = known != streams.end() ? known->second.asked_camera : 0;
     for (auto& [key, wanted] : streams) {
         if (key.second == number && (key.first == camera || (source != 0 && wanted.asked_camera == source))) {
-            wanted.last_sign = os_clock::now();
+            wanted.last_sign = wanted.last_picture = os_clock::now();
             cameras.push_back(key.first);
         }
     }
@@ -354,11 +361,14 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
     }
     std::vector<uint32_t> cameras = cameras_of(uint32_t(start.header.cam), start.message.stream);
     for (; !cameras.empty(); cameras.pop_back()) {
+        const stream_key key = {cameras.back(), start.message.stream};
+        const uint32_t gap = take_gap(key);
         std::vector<uint8_t> own = cameras.size() > 1 ? message : std::move(message);
+        start.message.flags = DATA_DELIVER | gap;
         pic_header_adopt(&start.header, camera_number(cameras.back()));
         std::memcpy(own.data(), &start, sizeof start);
         if (!put(own, patience)) {
-            imgrequest_picture_lost(start.header.camera(), int(start.message.stream));
+            note_gap(key, gap | DATA_AFTER_LOSS);
         }
         camera_set_fault(start.header.camera(), start.header.size > 0 ? "" : host + " gets no picture of it");
     }
@@ -391,6 +401,12 @@ os_clock::duration peer_link::longest_silence(const wanted_stream& wanted) const
     return SILENCE + std::chrono::milliseconds(3 * wanted.request.interval) + watched * WATCHED_PAUSE;
 }
 
+bool peer_link::has_pictures(uint32_t camera) const {
+    return std::ranges::any_of(streams, [camera](const auto& entry) {
+        return entry.first.first == camera && os_clock::now() - entry.second.last_picture <= SILENCE;
+    });
+}
+
 // One that was asked for and doesn't come is asked for again.
 void peer_link::mark_silent() {
     std::lock_guard guard(lock);
@@ -398,7 +414,7 @@ void peer_link::mark_silent() {
         if (wanted.request.state != STREAM_CLOSE &&
             os_clock::now() - wanted.last_sign > longest_silence(wanted)) {
             wanted.due = true;
-            if (connected && wanted.asked_camera != 0) {
+            if (connected && wanted.asked_camera != 0 && !has_pictures(key.first)) {
                 camera_set_fault(camera_number(key.first), host + " sends no pictures of it");
             }
         }

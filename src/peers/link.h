@@ -43,6 +43,8 @@ class peer_link {
         bool due = false;
         bool heard = false;             // it was asked for with its sound
         os_clock::time_point last_sign; // of a picture, or of the request
+        os_clock::time_point last_picture;
+        uint32_t gap = 0; // flags of the next picture, when some before it are missing
     };
     using stream_key = std::pair<uint32_t, uint32_t>; // camera of this unit, stream number
 
@@ -63,9 +65,12 @@ class peer_link {
     std::vector<uint32_t> cameras_of(uint32_t camera, uint32_t number);
     bool put(std::vector<uint8_t>& message, os_clock::duration patience);
     void miss_pictures();
+    uint32_t take_gap(const stream_key& key);
+    void note_gap(const stream_key& key, uint32_t flags);
 
     soon_task::duration send_requests();
     os_clock::duration longest_silence(const wanted_stream& wanted) const;
+    bool has_pictures(uint32_t camera) const;
     void mark_silent();
     void tell_failures();
     bool send_next();

@@ -34,6 +34,7 @@ constexpr int MANY = 5;         // seconds with losses; as many without make up 
 struct recording_trouble {
     record_loss loss = record_loss::none;
     std::string reason = {};
+    std::string event = reason; // the same in 31 letters
 };
 
 sv_text<LONGEST> trouble;
@@ -95,6 +96,10 @@ std::string find_slow_line() {
     return slow;
 }
 
+recording_trouble slow_line(const std::string& unit) {
+    return {record_loss::some, "The line to " + unit + " is too slow", "Line too slow: " + unit};
+}
+
 recording_trouble find_trouble() {
     for (const domain_number domain : {domain_number::primary, domain_number::secondary}) {
         if (const std::string found = fs_get_write_trouble(domain); !found.empty()) {
@@ -105,15 +110,15 @@ recording_trouble find_trouble() {
     const bool too_slow = is_too_slow();
     return !found.empty()  ? recording_trouble{record_loss::all, found}
            : too_slow      ? recording_trouble{record_loss::some, "This machine is too slow"}
-           : !unit.empty() ? recording_trouble{record_loss::some, "The line to " + unit + " is too slow"}
+           : !unit.empty() ? slow_line(unit)
                            : recording_trouble{};
 }
 
-void tell(const std::string& state, const std::string& why) {
+void tell(const std::string& state, const std::string& why, const std::string& event) {
     const std::string sentence = why.empty() ? state : state + ": " + why;
     errlog_printf("%s", sentence.c_str());
     host_say(sentence + ".");
-    event_line_write(time_current_secs(), 0, why.empty() ? state : why, why.empty() ? "" : state);
+    event_line_write(time_current_secs(), 0, why.empty() ? state : event, why.empty() ? "" : state);
     record_trouble_changed.tell(sentence);
 }
 
@@ -122,7 +127,7 @@ void look_for_room() {
     if (now != shortage.get()) {
         shortage.set(now);
         sysvar_changed("record_shortage");
-        tell(now.empty() ? "There is room again" : "Recordings get shorter", now);
+        tell(now.empty() ? "There is room again" : "Recordings get shorter", now, now);
     }
 }
 
@@ -143,7 +148,7 @@ void change(const recording_trouble& now) {
     trouble.set(now.reason);
     sysvar_changed("record_loss");
     sysvar_changed("record_trouble");
-    tell(STATES[size_t(now.loss)], now.reason);
+    tell(STATES[size_t(now.loss)], now.reason, now.event);
 }
 
 soon_task::duration look() {

@@ -25,4 +25,10 @@ enum data_message_type : uint32_t {
     DATA_ALARM = 6,
 };
 
-enum data_message_flag : uint32_t { DATA_DELIVER = 1, DATA_FORWARD = 2 };
+enum data_message_flag : uint32_t {
+    DATA_DELIVER = 1,
+    DATA_FORWARD = 2,
+    // Only within this unit, so that its readers hear it in time
+    DATA_AFTER_GAP = 0x100,  // a picture before it never came here
+    DATA_AFTER_LOSS = 0x200, // one came, and was lost
+};

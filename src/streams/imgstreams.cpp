@@ -219,6 +219,12 @@ void receive_message(receiver& from, size_t size) {
         log_printf(LOG_DEBUG, "IMG_STREAMS: data type %d unknown\n", int(message->type));
     } else if (message->stream < STREAM_COUNT && is_sound(*img, size - sizeof(data_message)) &&
                is_wanted(from, img->pic->camera(), message->stream)) {
+        if (message->flags & DATA_AFTER_GAP) {
+            imgrequest_picture_missing(img->pic->camera(), int(message->stream));
+        }
+        if (message->flags & DATA_AFTER_LOSS) {
+            imgrequest_picture_lost(img->pic->camera(), int(message->stream));
+        }
         img->frame_tag = message->stream << 16;
         imgrequest_distribute_img_struct(img->pic->camera(), int(message->stream), img);
         return;

@@ -452,6 +452,8 @@ class Branches(unittest.TestCase):
                 recorder.wait_line("Pictures are lost: The line to 127.0.0.2 is too slow.")
                 self.assertIn("500 lost", recorder.console("record_stats"))
                 self.assertIn("record_loss = 1", recorder.console("svars record_loss"))
+                self.assertTrue(becomes_true(
+                    lambda: b"Line%20too%20slow:%20127.0.0.2," in recorder.get("/events.cgi?format=csv")[2]))
 
     def test_who_watches_may_wait_for_what_is_recorded_but_hears_of_silence(self):
         silent = threading.Event()
