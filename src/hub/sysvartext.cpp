@@ -125,7 +125,9 @@ bool store_element(const sysvar& variable, int index, std::string_view text) {
         const std::optional<uint32_t> address = parse_address(text);
         return address && store_number(variable, index, *address);
     }
-    const std::optional<int64_t> value = leading_number<int64_t>(text);
+    const std::string_view number = skip_blanks(text);
+    const bool is_hex = number.starts_with("0x") || number.starts_with("0X"); // which would be taken as 0
+    const std::optional<int64_t> value = is_hex ? std::nullopt : leading_number<int64_t>(number);
     return value && store_within_limits(variable, index, *value);
 }
 

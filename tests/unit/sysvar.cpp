@@ -164,6 +164,7 @@ TEST_F(variables, take_and_give_text) {
         {"T_Mask", "17", 0, "t_mask", "17"},
         {"t_mask", "-1", 0, "t_mask", "4294967295"},
         {"t_mask", "none", -1, "t_mask", "4294967295"},
+        {"t_mask", "0x10", -1, "t_mask", "4294967295"},
         {"t_mask", "4294967296", -1, "t_mask", "4294967295"},
         {"t_mask", " ", 0, "t_mask", "4294967295"},
         {"t_level", "300", -1, "t_level", "7"},

@@ -161,7 +161,7 @@ Being a slave, with the host "" or on a serial line after modbus_connect():
 
 int modbus_mapping_new(modbus_mapping_t *data, int coils, int inputs, int holding_registers, int input_registers);
 int modbus_mapping_free(modbus_mapping_t *data);
-int modbus_init_listen_tcp(modbus_param_t *line);    waits for a master
+int modbus_init_listen_tcp(modbus_param_t *line);    waits for a master; 0 or more: it has come
 int modbus_listen(modbus_param_t *line, unsigned char *question, int *size);
                                                      waits for a question; 0: one came. On a serial line question[0]
                                                      is the slave that it is for, which may be another one
