@@ -105,16 +105,15 @@ class host_disk : public device_driver {
     // Once, or until the sectors that can't be read have been written again
     bool has_failed() { return failed && (disk->unreadable_sectors() > 0 || failed.exchange(false)); }
 
-    // A failed transfer shows in the next health check, which follows at once.
+    // A failed transfer shows in the next health check, which follows at once. No other disk would help where
+    // this machine has no room for an image.
     int64_t checked(int64_t done) {
-        if (done >= 0) {
-            return done;
+        if (done >= 0 || done == disk_image::HOST_IS_FULL) {
+            return done >= 0 ? done : -sys::enospc;
         }
         failed = true;
         drive_mgr_check_now();
-        return !disk->is_present()                ? -sys::enxio
-               : done == disk_image::HOST_IS_FULL ? -sys::enospc
-                                                  : -sys::eio;
+        return disk->is_present() ? -sys::eio : -sys::enxio;
     }
 
     int64_t tell_media(media_information& media) const {
