@@ -273,6 +273,28 @@ for (;;) {
 }
 </script>"""
 
+# Makes a word of the second till an alarm, as somebody does on the page.
+CHOOSING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/alarms.html?alarm=5"></iframe>
+<script type="module">
+const frame = document.querySelector("iframe");
+async function put(name, value) {
+    const find = () => [...frame.contentDocument?.querySelectorAll(".setting") ?? []].find(row => row.textContent.startsWith(name));
+    while (!find() || getComputedStyle(find()).display === "none") {
+        await new Promise(done => setTimeout(done, 50));
+    }
+    const input = find().querySelector("input, select");
+    input.value = value;
+    input.dispatchEvent(new Event("change"));
+    while (find().querySelector("output").textContent !== "Saved") {
+        await new Promise(done => setTimeout(done, 50));
+    }
+}
+await put("Cause", 130);
+await put("Only lines with", "NO SALE");
+await put("It counts", 16);
+document.querySelector("pre").textContent = "chosen";
+</script>"""
+
 # Presses one button for the lens after the other, as a hand does it, and tells how the unit is asked to move it.
 PADDING = b"""<!DOCTYPE html><meta charset="utf-8"><div></div><pre></pre><script type="module">
 import { showPad } from "/pad.js";
@@ -582,6 +604,22 @@ class Pages(unittest.TestCase):
             put(recorder, {"showing.html": SHOWING, "rules.html": RULES})
             recorder.start()
             self.assertIsNone(not_shown(recorder, {"/rules.html": "161,39001,0 161,39000,0|161,39000,0 161,39001,0"}))
+
+    def test_a_word_of_a_till_becomes_an_alarm(self):
+        till = b"[till]\nport=9001\npath=/tool/spipe/text01\ninput_format=text\ndelim=10\ntotal_field_size=99\npersistent=1\n"
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "choosing.html": CHOOSING, "etc/daemons.ini": till})
+            recorder.start()
+            recorder.get("/settings.frm?alarm_title[4]=Drawer&NOCACHE=1")
+            self.assertIsNone(not_shown(recorder, {"/choosing.html": "<pre>chosen"}))
+            self.assertIn("alarm_camera[4] = 2", recorder.console("svars alarm_camera[4]"))
+            for line, alarms in (b"TEA 2.40\n", 0), (b"NO SALE\n", 1):
+                with recorder.connect(9001) as connection:
+                    connection.sendall(line)
+                text = line.decode().split()[0]
+                self.assertTrue(becomes_true(lambda: text.encode() in recorder.get(f"/display_text.cgi?text={text}")[2]))
+                self.assertTrue(becomes_true(lambda: recorder.get("/events.cgi")[2].count(b"Drawer") == alarms))
 
     def test_a_lens_moves_as_long_as_a_button_is_held(self):
         with Unit(*NO_CAMERAS) as recorder:

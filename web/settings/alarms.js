@@ -26,8 +26,11 @@ const MOTION_COUNTS = [[ALWAYS, 0x10], [WHILE_SET, 0x18000], [WHILE_UNSET, 0x400
 const MOTION_SETS_OFF = 0x400;
 
 const SOURCES = ["zone_base", "zone_or", "zone_or_2", "zone_and", "zone_not"]; // where an alarm has its causes
+const LINES = ["ti_alarm_trigger", "ti_keywords", "ti_status"]; // which lines of a till are such causes
+const BY_WORD = 1;
+const EVERY_LINE = 2;
 const SHARED = ["alarm_mode", "zone_cams_lo", "vmd_mode", "vmd_enable", ...SOURCES]; // each change is one of a part of them
-const NAMES = [...SHARED, ...WATCHED, "alarm_title", "alarm_relay", "alarm_relay_duration", "alarm_audio", "alm_rec_duration",
+const NAMES = [...SHARED, ...LINES, ...WATCHED, "alarm_title", "alarm_relay", "alarm_relay_duration", "alarm_audio", "alm_rec_duration",
     "alm_contacts", "alm_sense", "communicator", "c_title", "live_cam", "alarm_camera", "acam_bitmask", "telm_cam_protocol",
     "alarm_ptz_cam", "alarm_preset", "alarm_ptz_delay"];
 
@@ -52,6 +55,25 @@ function motionSettings(camera) {
         ...armed ? preparedAreas(latest, camera + 1).settings : {},
         [`vmd_mode[${camera}]`]: (own | armed | (alarms.length && MOTION_SETS_OFF)) >>> 0,
         "vmd_enable[0]": withBit("vmd_enable[0]", 2 ** camera, armed)(latest),
+    };
+}
+
+// The channel of a cause that is a text, from 0
+const channelOf = cause => cause >= 129 && cause <= 160 ? cause - 129 : -1;
+
+// A word holds for the channels of its mask, which has two numbers.
+const masks = () => latest.get("ti_status").filter((_, at) => at % 2 === 0).map(Number);
+const wordOf = channel => Number(latest.get("ti_alarm_trigger")[channel]) === BY_WORD
+    ? latest.get("ti_keywords").find((word, at) => word && masks()[at] >>> channel & 1) ?? "" : "";
+
+// The lines of a channel that count: those with this word, or all
+function lineSettings(channel, word) {
+    const mask = 2 ** channel;
+    const own = masks().indexOf(mask);
+    const at = own < 0 ? latest.get("ti_keywords").indexOf("") : own;
+    return {
+        [`ti_alarm_trigger[${channel}]`]: word ? BY_WORD : EVERY_LINE,
+        ...word && { [`ti_keywords[${at}]`]: word, [`ti_status[${2 * at}]`]: mask },
     };
 }
 
@@ -96,14 +118,28 @@ function alarmRows(index) {
                 remember(motion);
                 Object.assign(all, motion);
             }
+            const channel = channelOf(Number(cause.value));
+            if (channel >= 0 && !Number(latest.get("ti_alarm_trigger")[channel])) {
+                Object.assign(all, lineSettings(channel, ""));
+            }
             return all;
-        }, outcome, [...SHARED, ...WATCHED, ...concerned.flatMap(camera => AREAS(camera + 1))]);
+        }, outcome, [...SHARED, ...LINES, ...WATCHED, ...concerned.flatMap(camera => AREAS(camera + 1))]);
     });
 
     const cameras = membersOf(latest.get("live_cam")).filter(camera => camera <= 32)
         .map(camera => ({ camera: camera - 1, title: latest.get("c_title")[camera - 1] || `Camera ${camera}` }));
     const cause = choice(causes(Number(latest.get("alm_contacts")),
         latest.get("communicator") !== "Not enabled", cameras), of("zone_base"));
+    const word = element("input", { maxLength: 20 });
+    const wordRow = inputLine({ name: "Only lines with", sentence: "Such as NO SALE. Empty: every line." }, word, outcome =>
+        saveAllAndTell(() => lineSettings(channelOf(Number(cause.value)), word.value.trim()), outcome, LINES));
+    const showWord = () => {
+        const channel = channelOf(Number(cause.value));
+        wordRow.hidden = channel < 0;
+        word.value = channel < 0 ? "" : wordOf(channel);
+    };
+    cause.addEventListener("change", showWord);
+    showWord();
     const counts = choice(Object.entries(COUNTS), mode & ARMED);
     const seenBy = choice(cameras.map(({ camera, title }) => [camera + 1, title]), of("alarm_camera"));
     const sees = () => ({ acam_bitmask: (1 << seenBy.value - 1) >>> 0, alarm_camera: seenBy.value });
@@ -122,12 +158,14 @@ function alarmRows(index) {
     return [
         simple("Name", "", "alarm_title", element("input", { value: latest.get("alarm_title")[index], maxLength: 31 })),
         causing("Cause", "Where motion counts is drawn on the page Motion.", cause, () => {
-            const camera = cameraOf(Number(cause.value));
+            const places = [cameraOf, channelOf].map(place => place(Number(cause.value)));
+            const camera = cameras.find(each => places.includes(each.camera))?.camera ?? -1;
             const isNew = cause.value !== "0" && !(of("alarm_mode") & ARMED);
             seenBy.value = camera >= 0 ? camera + 1 : seenBy.value;
             counts.value = isNew ? WHILE_SET : counts.value;
             return { zone_base: cause.value, ...camera >= 0 ? sees() : {}, ...isNew ? withBits(ARMED, WHILE_SET) : {} };
         }),
+        wordRow,
         setting("Camera that sees it", "The event leads to its recordings, and the mail shows its picture.", seenBy, sees),
         causing("It counts", "The site is set while nobody is there: the page “When nobody is there” says when.", counts,
             () => withBits(ARMED, Number(counts.value))),
