@@ -412,10 +412,20 @@ int sequence_command(camera_number number, int source, const sequence_kind& kind
     });
 }
 
+void stop_sequences(managed_camera& camera) {
+    for (const sequence_kind& kind : {patrols, autopans}) {
+        if (std::exchange(camera.*kind.running, 0) != 0) {
+            call(camera, kind.run, 0);
+            resume_vmd_soon(camera);
+        }
+    }
+}
+
 // Which protocol a camera speaks
 
 void unbind(managed_camera& camera) {
     if (std::exchange(camera.is_ready, false)) {
+        stop_sequences(camera);
         camera.pan_speed = camera.tilt_speed = camera.zoom_speed = camera.focus_speed = 0;
         stop_all(camera);
         leave_menu(camera);
@@ -454,12 +464,7 @@ void stop_cameras_at(mask64 ports) {
             continue;
         }
         leave_standing(camera);
-        for (const sequence_kind& kind : {patrols, autopans}) {
-            if (std::exchange(camera.*kind.running, 0) != 0) {
-                call(camera, kind.run, 0);
-                resume_vmd_soon(camera);
-            }
-        }
+        stop_sequences(camera);
         update_flags(camera);
     }
 }

@@ -42,8 +42,8 @@ class Camera(http.server.BaseHTTPRequestHandler):
     def send_stream(self):
         while not self.server.ended.wait(0.1) and self.server.gives.wait():
             length = f"Content-Length: {len(self.picture)}\r\n" if "length" in self.path else ""
-            self.wfile.write(b"--edge\r\nContent-Type: image/jpeg\r\n" + length.encode() + b"\r\n" + self.picture
-                             + b"\r\n")
+            picture = self.picture[:-200] if "cut" in self.path else self.picture
+            self.wfile.write(b"--edge\r\nContent-Type: image/jpeg\r\n" + length.encode() + b"\r\n" + picture + b"\r\n")
 
     def is_logged_in(self, login):
         if self.headers["Authorization"] == login:
@@ -171,11 +171,12 @@ class NetworkCameras(unittest.TestCase):
         with Unit() as unit:
             reasons = {"nothing": "the camera doesn't know the address", "locked?c=2": "the camera refuses the log-in, or asks for one",
                        "liar": "there is no picture at this address", "cut": "its pictures can't be read",
+                       "streamcut": "its pictures can't be read",
                        "moved": "the camera sends its pictures at another address: /single"}
             for camera, (path, reason) in enumerate(reasons.items(), 5):
                 self.show(unit, camera, path)
                 with self.subTest(path):
-                    self.assertTrue(becomes_true(lambda: reason in unit.console("CAMERAS")))
+                    self.assertTrue(becomes_true(lambda: re.search(rf"(?m)^ *{camera} .*{reason}", unit.console("CAMERAS"))))
 
     def test_logs_in_as_its_kind_says(self):
         with Unit() as unit:

@@ -105,6 +105,44 @@ for (const [path, name, typed, variable, expected] of [["settings/system", "Name
 }
 </script>"""
 
+# Changes one setting after the other as a person does, and tells what the unit then holds of all that belongs to it.
+CHANGING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700"></iframe><script type="module">
+import { variables } from "/unit.js";
+const frame = document.querySelector("iframe");
+const until = async look => {
+    for (let found;; await new Promise(done => setTimeout(done, 50))) {
+        if ((found = look())) {
+            return found;
+        }
+    }
+};
+for (const [page, name, wanted, ...kept] of [
+        ["alarms.html?alarm=2", "Cause", "35", "zone_base[1]", "alarm_mode[1]", "vmd_enable[0]", "vmd_mode[2]", "vmd_chan3[6]"],
+        ["alarms.html?alarm=2#", "Record Camera 2", true, "zone_cams_lo[1]", "alarm_mode[1]"],
+        ["motion.html?camera=2", "Motion is an alarm", "16", "vmd_enable[0]", "vmd_mode[1]", "vmd_chan2[6]"],
+        ["recording.html", "Pictures a second", "3", "global_rec_rate[0]", "global_rec_rate[1]", "global_rec_rate[2]"],
+        ["cameras.html?camera=5", "Where its pictures", "3", "cam_mode[4]", "ipc_recode_mask[0]"],
+        ["sound.html", "Camera 6", true, "aud_rec_mask[0]"]]) {
+    frame.src = `/settings/${page}`;
+    const field = await until(() => frame.contentDocument.URL.endsWith(page) && [...frame.contentDocument.querySelectorAll(
+        "label.setting")].find(label => label.textContent.startsWith(name))?.querySelector("input, select"));
+    field[wanted === true ? "checked" : "value"] = wanted;
+    field.dispatchEvent(new Event("change"));
+    const parts = kept.map(variable => variable.match(/\\w+/g));
+    await until(() => field.closest(".setting").querySelector("output")?.textContent.startsWith("Saved") || !field.isConnected);
+    const values = await variables(parts.map(([variable]) => variable));
+    document.querySelector("pre").append(`${name}: ${parts.map(([variable, index]) => values.get(variable)[index]).join(" ")}\\n`);
+}
+</script>"""
+
+CHANGED = """Cause: 35 6291456 4 99328 12
+Record Camera 2: 2 6291460
+Motion is an alarm: 6 2069 12
+Pictures a second: 3 3 3
+Where its pictures: 3 16
+Camera 6: 512
+"""
+
 # Opens only some UDP ports on the page of the firewall, and tells which the unit then lets through.
 RULES = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/firewall.html"></iframe><script type="module">
 import { variables } from "/unit.js";
@@ -597,6 +635,14 @@ class Pages(unittest.TestCase):
             self.assertIsNone(not_shown(recorder, {"/typing.html": "site_id alarm_mode ip_cam_type_user c_title"}))
             # The second camera has a log-in of its own now, with the name that stood in its field.
             self.assertIn(b'"JPEG","MJPEG","JPEG_6"', recorder.get("/variable.cgi?variable=ip_cams")[2])
+
+    def test_what_is_chosen_reaches_all_that_it_takes(self):
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "changing.html": CHANGING})
+            recorder.start()
+            recorder.get("/settings.frm?cam_mode[5]=4&ip_cam_url[5]=127.0.0.9&NOCACHE=1")
+            self.assertIsNone(not_shown(recorder, {"/changing.html": re.escape(CHANGED)}))
 
     def test_rules_of_the_firewall_arrive_whole(self):
         with Unit(*NO_CAMERAS) as recorder:

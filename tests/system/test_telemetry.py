@@ -93,6 +93,10 @@ class Camera(http.server.BaseHTTPRequestHandler):
                 self.server.ended.wait(PATIENCE)
             elif how in REFUSALS:
                 self.send_error(REFUSALS[how])
+            elif how == "denies":  # which is a good answer to HTTP
+                self.send_response(200)
+                self.end_headers()
+                self.wfile.write(b"--- No right to control")
             return
         if "127.0.0.9" in self.server.server_address and self.headers["Authorization"] != LOGIN:
             self.send_response(401)
@@ -323,13 +327,19 @@ class Telemetry(unittest.TestCase):
         self.assert_asked(server, "=0,0")
 
     def test_a_stop_that_a_camera_refuses_is_said_again(self):
-        for protocol, moves, stops in ((AXIS, "move=33,0", "move=0,0"), (SONY, "=right,8", "=stop,motor")):
+        for protocol, how, *axes in (
+                (AXIS, "forbids", ("pan", "move=33,0", "move=0,0"), ("zoom", "zoommove=33", "zoommove=0")),
+                (SONY, "forbids", ("pan", "=right,8", "=stop,motor"), ("zoom", "=tele", "=stop,zoom")),
+                (CANON, "denies", ("pan", "&p=right", "&p=stop"))):
             server = self.use_network_camera(protocol)
-            server.missed += [(stops, "forbids")] * 3
-            self.move(cam=5, page=protocol, step=1, pan=5)
-            self.assert_asked(server, moves)
-            self.move(cam=5, page=protocol, step=2)
-            self.assert_asked(server, moves, "forbids", "forbids", "forbids", stops)
+            for step, (axis, moves, stops) in enumerate(axes):
+                with self.subTest(protocol=protocol, axis=axis):
+                    server.asked.clear()
+                    server.missed += [(stops, how)] * 3
+                    self.move(cam=5, page=protocol, step=2 * step, **{axis: 5})
+                    self.assert_asked(server, moves)
+                    self.move(cam=5, page=protocol, step=2 * step + 1)
+                    self.assert_asked(server, moves, how, how, how, stops)
 
     def test_a_stop_that_a_camera_refuses_is_said_again_when_it_refuses_the_position_too(self):
         server = self.use_network_camera(AXIS)
@@ -346,6 +356,7 @@ class Telemetry(unittest.TestCase):
         server.missed += [("move=0,0", "hangs")] * 1000
         self.move(cam=5, page=1, step=2)
         self.assert_asked(server, "hangs", "hangs")
+        self.assertTrue(becomes_true(lambda: self.move(cam=5)["status"] == "Response timeout"))
 
         def is_left_alone():
             before = len(server.asked)
@@ -368,9 +379,18 @@ class Telemetry(unittest.TestCase):
     def test_a_slow_camera_turns_for_nobody_who_has_let_go(self):
         server = self.use_network_camera(CANON)
         server.pause = 0.6
-        self.move(cam=5, page=1, step=1, pan=5)
+        steps = itertools.count(1)
+
+        def turns():  # for who holds the button
+            self.move(cam=5, page=1, step=next(steps), pan=5)
+            return any("&p=right" in one for one in server.asked)
+        self.assertTrue(becomes_true(turns))
+        self.move(cam=5, page=1, step=next(steps))
+        self.assert_asked(server, "&p=right", "&p=stop", "CloseCameraServer")
+        server.asked.clear()
+        self.move(cam=5, page=1, step=next(steps), pan=5)
         self.assert_asked(server, "OpenCameraServer")
-        self.move(cam=5, page=1, step=2)
+        self.move(cam=5, page=1, step=next(steps))
         self.assert_asked(server, "OpenCameraServer", "&p=stop", "CloseCameraServer")
         self.assertFalse(any("&p=right" in one for one in server.asked), server.asked)
 

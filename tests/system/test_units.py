@@ -18,7 +18,7 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, pu
 CAMERA = 5  # of the recorder; 1 of the other unit
 MAGIC = 0xFAB1
 STREAM_REQUEST, TEXT, CAPABILITY, KEEP_ALIVE = 0, 1, 2, 6
-RECORDED = 6  # the stream that a recorder asks for
+WATCHED, RECORDED = 0, 6  # streams that a recorder asks for
 CHANGES, KEY = 2, 3  # pictures of a video: such a one needs the one before
 
 
@@ -384,6 +384,24 @@ class Units(unittest.TestCase):
         self.camera.console("svars ip_stream_locked_mac 2,0,0,0,0,1")
         self.assertFalse(may(second))
         self.assertTrue(may(first))
+
+    def test_a_full_line_is_for_the_recordings(self):
+        """Of what is only watched there comes little, but the latest."""
+        for stream in WATCHED, RECORDED:
+            command(self.camera, STREAM_REQUEST, stream_request(stream, 7, 1) + bytes.fromhex("021122334455 0000"))
+        with socket.socket() as line:
+            line.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4096)
+            line.settimeout(PATIENCE)
+            line.connect((self.camera.address, self.camera.port(50000)))
+            received = line.makefile("rb")
+
+            def keeps_order():
+                time.sleep(4)  # the line takes nothing
+                pictures = re.findall(rb"(?s)\x89\xef\x12\xab\x01\0{7}.{4}(.).{47}(.{4})", received.read(1 << 20))
+                watched, recorded = ([struct.unpack("<I", second) for number, second in pictures if number[0] == stream]
+                                     for stream in (WATCHED, RECORDED))
+                return 0 < 3 * len(watched) < len(recorded) and watched[-1] > recorded[-1]
+            self.assertTrue(becomes_true(keeps_order))
 
     def test_once_the_pages_have_accounts_one_unit_is_let_in(self):
         first, second = (bytes([2, 0, 0, 0, 0, number, 0, 0]) for number in (1, 2))

@@ -281,6 +281,20 @@ TEST(DatagramSender, FillsANarrowLineAndLosesNothing) {
     }
 }
 
+TEST(DatagramSender, LetsWhatIsInAHurryGoAhead) {
+    datagram_road road{{600, 20ms, 1'000'000}};
+    for (int block = 0; block < 10; ++block) {
+        road.add(50'000);
+    }
+    road.pass(100ms);
+    auto hurried = std::make_shared<push_message>();
+    hurried->header = "now!";
+    road.from.add(std::move(hurried), true);
+    road.pass(10s);
+    EXPECT_EQ(500'004u, road.to.came.size());
+    EXPECT_EQ(50'000u, road.to.came.find("now!")); // behind the block that was under way
+}
+
 TEST(DatagramSender, FollowsALineThatChanges) {
     datagram_road road{{2000, 20ms, 1000}};
     const struct {

@@ -342,6 +342,23 @@ TEST_F(Telemetry, a_port_is_not_taken_from_a_camera_that_moves) {
     EXPECT_EQ(tlm_get_camera_state(FIRST).motion, 0u);
 }
 
+TEST_F(Telemetry, a_patrol_ends_with_the_way_to_its_camera) {
+    const std::function<void()> ends[] = {[] { tlm_set_port(PORT, 0); },
+                                          [] { tlm_change_protocol(FIRST, TLM_BY_SETTINGS, 0); }};
+    set_sysvar("activity_mode", "1");
+    for (const auto& end : ends) {
+        speak(17);
+        EXPECT_EQ(tlm_patrol(FIRST, GUARD, TLM_SWITCH_ON, 4), TLM_SUCCESS);
+        forget();
+        end();
+        EXPECT_TRUE(line->hears_bytes("FF 01 00 21 00 00 22"));
+        EXPECT_EQ(tlm_get_camera_state(FIRST).patrol, 0);
+        time_pass(2s);
+        EXPECT_TRUE(becomes_true([] { return !tlm_is_vmd_inhibited(FIRST); }));
+    }
+    set_sysvar("activity_mode", "0");
+}
+
 TEST_F(Telemetry, a_port_is_closed_when_all_its_cameras_have_heard_their_stop) {
     speak(20, {FIRST, SECOND});
     motion_control(FIRST, GUARD, TLM_TILT_UP);
@@ -382,6 +399,9 @@ TEST_F(Telemetry, motion_rests_until_the_last_axis_stands_still) {
     time_pass(2s);
     EXPECT_TRUE(becomes_true([] { return !tlm_is_vmd_inhibited(SECOND); })); // looked at after the first one
     EXPECT_TRUE(tlm_is_vmd_inhibited(FIRST));
+    motion_control(SECOND, GUARD, TLM_TILT_UP); // leaves the first one standing still
+    time_pass(2s);
+    EXPECT_TRUE(becomes_true([] { return !tlm_is_vmd_inhibited(FIRST); }));
     set_sysvar("activity_mode", "0");
 }
 
@@ -422,6 +442,14 @@ TEST_F(Telemetry, a_camera_that_was_left_goes_home_where_motion_counts_again) {
     EXPECT_TRUE(becomes_true([] { return !tlm_is_vmd_inhibited(FIRST); }));
     time_pass(600s);
     EXPECT_EQ(tlm_get_camera_state(FIRST).preset, 2); // it stays there
+}
+
+TEST_F(Telemetry, a_camera_goes_home_though_nobody_has_moved_it_since_the_start) {
+    speak(17);
+    set_sysvar("telm_park_preset[0]", "2");
+    set_sysvar("telm_park_timeout[0]", "5");
+    time_pass(301s);
+    EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 02 0A"));
 }
 
 TEST_F(Telemetry, a_camera_goes_home_after_new_minutes_and_tries_again) {
@@ -518,12 +546,19 @@ TEST_F(Telemetry, programs_move_the_cameras_that_they_chose) {
 }
 
 TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
-    speak(17);
+    speak(17, {FIRST, SECOND});
+    const auto goes_there = [](camera_number camera, int preset) {
+        return becomes_true([=] {
+            motion_control(FIRST, GUARD, 0); // he doesn't let go
+            return tlm_get_camera_state(camera).preset == preset;
+        });
+    };
     alarm_go_to_preset(alarm_kind::zone, FIRST, 3);
     EXPECT_TRUE(line->hears_next("FF 01 00 07 00 03 0B"));
     time_pass(2s);
     motion_control(FIRST, GUARD, TLM_TILT_UP);
     alarm_go_to_preset(alarm_kind::motion, FIRST, 4); // disturbs him
+    EXPECT_TRUE(goes_there(FIRST, 4));
     EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 04 0C"));
     time_pass(2s);
     motion_control(FIRST, GUARD, TLM_TILT_UP);
@@ -535,6 +570,19 @@ TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
     EXPECT_EQ(tlm_get_camera_state(FIRST).motion, uint32_t(TLM_TILT_UP));
     time_pass(2s);
     EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 05 0D"));
+    time_pass(2s);
+    motion_control(FIRST, GUARD, TLM_TILT_UP);
+    alarm_go_to_preset(alarm_kind::zone, FIRST, 6); // a minute later nobody needs that any more
+    for (int i = 0; i < 70; ++i) {
+        motion_control(FIRST, GUARD, 0);
+        time_pass(900ms);
+    }
+    alarm_go_to_preset(alarm_kind::zone, SECOND, 1);
+    EXPECT_TRUE(goes_there(SECOND, 1)); // looked at after the first one
+    time_pass(2s);
+    alarm_go_to_preset(alarm_kind::zone, SECOND, 2);
+    EXPECT_TRUE(line->hears_bytes("FF 02 00 07 00 02 0B"));
+    EXPECT_EQ(line->before.find(from_hex("FF 01 00 07 00 06 0E")), std::string::npos);
 }
 
 TEST_F(Telemetry, nothing_moves_when_the_unit_has_stopped) {
