@@ -95,8 +95,8 @@ class ArchiveTest(unittest.TestCase):
     def wait_for(self, number, state, result):
         self.assertTrue(becomes_true(lambda: self.pass_time() or self.state(number) == (state, result)), self.state(number))
 
-    def add_event(self):
-        query = {"event_name": "Door", "start_time": self.recorded_from, "duration": 1, "camera": 1, "archive": 1}
+    def add_event(self, start=None):
+        query = {"event_name": "Door", "start_time": start or self.recorded_from, "duration": 1, "camera": 1, "archive": 1}
         return int(self.unit.get("/eventadd.cgi?" + urllib.parse.urlencode(query))[2])
 
     def event(self, name="Door"):
@@ -126,6 +126,17 @@ class ToServer(ArchiveTest):
         self.assertTrue(self.server.files("video/*.PAR"))
         self.expect_whole("video/*.PAR")
         self.assertTrue(any(file.read_text().startswith("Event, ") for file in self.server.files("req*.txt")))
+
+    def test_what_follows_an_alarm_goes_with_it(self):
+        self.wait_for(self.archive(end=int(time.time())), ENDED, DONE)  # later pictures are in another partition
+        last = lambda: recorded(self.unit)[-2:]
+        self.assertTrue(becomes_true(lambda: len(last()) == 2 and last()[1][0] >= last()[0][1] and last()[1][1] > last()[1][0]))
+        (_, end), _ = last()
+        self.add_event(end - 2)
+        self.assertTrue(becomes_true(lambda: time.time() > end + 11))
+        self.unit.console("ARCHFTP")
+        self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
+        self.assertEqual(len(self.server.files("video/*.PAR")), 2)
 
     def test_a_server_that_hangs_up_in_a_file(self):
         self.server.say("gone 10000")
@@ -250,6 +261,16 @@ class ToDrive(ArchiveTest):
         self.assertEqual(waits(), "")
         self.assertTrue(becomes_true(lambda: not kept()))
 
+    def test_only_what_has_no_number_is_forgotten(self):
+        number = self.archive(destination="drive")
+        stretch = f"{self.recorded_from}-{self.recorded_from + 1}-0x2-0x0"
+        self.assertIn("OK", self.ask(request="archive", id=0, ranges=stretch, destination="drive"))
+        self.assertIn("Forgotten", self.ask(request="forget", destination="drive"))
+        self.assertEqual(self.state(number)[0], WAITS)
+        self.wait_for(self.archive(), ENDED, DONE)  # the unit looks for work again
+        self.assertRegex(self.unit.get("/variable.cgi?variable=arch_waiting")[2].decode(), rf"^{number},2,1,{NO_DRIVE},\d+,\d+$")
+        self.assertIn("Aborted", self.ask(request="abort", id=number))
+
 
 class ToDisc(ArchiveTest):
     def setUp(self):
@@ -289,6 +310,7 @@ class ToDisc(ArchiveTest):
             self.ask(request="cdeject")
             state, result = self.state(number)
             self.assertEqual(result, DONE)
+        self.wait_for(self.archive(destination="cd"), ENDED, DONE)  # the next one is in the tray
 
     def test_only_blank_discs_are_written(self):
         taken = pathlib.Path(self.unit.data, "taken.iso")

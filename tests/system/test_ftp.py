@@ -115,6 +115,7 @@ class Server(FtpTest):
     def test_a_broken_upload_leaves_the_old_file(self):
         client = self.log_in(self.unit)
         client.storbinary("STOR kept", io.BytesIO(b"old"))
+        files = client.nlst()
         client.sendcmd("PORT 127,0,0,1,0,1")  # where nobody listens
         self.assertEqual(refusal(client.voidcmd, "STOR kept")[:3], "150")
         self.assertEqual(refusal(client.voidresp)[:3], "425")
@@ -123,6 +124,7 @@ class Server(FtpTest):
         break_off(data)
         self.assertEqual(refusal(client.voidresp)[:3], "552")
         self.assertEqual(read(client, "kept"), b"old")
+        self.assertEqual(client.nlst(), files)
 
     def test_a_broken_download_is_no_success(self):
         client = self.log_in(self.unit)

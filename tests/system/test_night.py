@@ -78,6 +78,11 @@ class Night(unittest.TestCase):
             near = [time.strftime("%H:%M:%S", time.gmtime(moment + offset + late)) for late in (-2, -1, 0, 1)]
             self.assertIn(shown, near, moment - begin)
 
+        mail_picture = 0x1000
+        self.set(**{"vmd_mode[0]": 0x9943 & ~mail_picture, "vmd_enable": "1,0"})
+        self.expect_mail(server, 1, "Subject: VMD-Report")
+        self.assertNotIn("Content-Type: image/jpeg", server.sessions[1])
+
     def has_not_recorded_for_long(self):
         partitions = self.unit.get("/vparts.cgi?format=csv")[2].decode().splitlines()
         end = max((int(partition.split(", ")[2]) for partition in partitions), default=0)
@@ -108,6 +113,7 @@ class Night(unittest.TestCase):
         self.assertTrue(becomes_true(event))
         begin = int(event()[3])
         self.assertTrue(becomes_true(lambda: max(protected_until(unit)) >= begin + DAY))
+        self.assertRegex(unit.console("DATABASE").split("Door")[1], r"^[^\n]* \(-10/\+")  # its pictures begin before it
         self.expect_mail(server, 0, "Subject: Alarm-Report", "Activating-Channel: 2<br>", "Response-Area: Yard<br>")
         unit.control("time +600")  # only now the camera has moved
         self.expect_mail(server, 1, "Activating-Channel: 1<br>", "Response-Area: Door<br>", "Content-Type: image/jpeg")

@@ -51,6 +51,7 @@ class SafeMode(unittest.TestCase):
             console = SerialConsole(unit)
             console.say(b"+", b"(SAFE MODE Disk Error) > ", again=True)
             console.say(b"\b\b\bsvars workgroup heron\r", b"lasts until the next start")  # a "+" may have come too late
+            console.say(b"svars record_loss\r", b"record_loss = 2")  # nothing is recorded
             console.say(b"format dm0\r", b"(y/n) ")
             console.say(b"y", b"Formatted")
             os.write(console.line, b"reset\r")

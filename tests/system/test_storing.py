@@ -30,9 +30,12 @@ class Storing(unittest.TestCase):
             unit.control("disk 0 remove")
             unit.wait_line("Nothing is recorded: There is no disk.")
             self.assertEqual(trouble(unit), "There is no disk")
+            shown = lambda state: becomes_true(lambda: f"record_indicator = {state}" in unit.console("svars record_indicator"))
+            self.assertTrue(shown(0))  # what waits in memory isn't recorded yet
             unit.control("disk 0 insert")
             unit.wait_line("Recording goes on.")
             self.assertEqual(trouble(unit), "")
+            self.assertTrue(shown(1))
 
     def test_a_blank_disk_is_not_called_missing(self):
         with tempfile.NamedTemporaryFile() as blank:

@@ -348,7 +348,8 @@ class Accounts(unittest.TestCase):
                 self.assertFalse(write(name, "guest"), name)
                 self.assertFalse(may("guest", "DELE /" + name), name)
                 self.assertFalse(may("guest", "RNFR /mdd0/other.txt", "RNTO /" + name), name)
-            self.assertFalse(may("guest", "RNFR /mdd0/settings", "RNTO /mdd0/old"))
+            for folder in "settings", "dload":
+                self.assertFalse(may("guest", f"RNFR /mdd0/{folder}", "RNTO /mdd0/old"), folder)
             self.assertTrue(write("mdd0/other.txt", "guest"))
             self.assertEqual([name for name in secrets if write(name, "owner")], [])
             self.assertEqual([name for name in owners[:4] if not write(name, "owner")], [])

@@ -148,7 +148,8 @@ TEST_F(Zones, let_no_motion_count_at_their_cameras_as_long_as_they_alarm) {
 
 TEST_F(Zones, move_cameras) {
     static std::atomic<int> own_preset, other_preset;
-    alarm_preset_wanted.listen([](alarm_kind, camera_number camera, int preset) {
+    alarm_preset_wanted.listen([](alarm_kind kind, camera_number camera, int preset) {
+        EXPECT_EQ(kind, alarm_kind::zone); // which moves them whatever goes on there
         (camera.number() == 2 ? other_preset : own_preset) = camera.number() * 100 + preset;
     });
     set("alarm_camera[8]", 5);
