@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "base/text.h"
 #include "hub/tool.h"
+#include "recording/stills.h"
 #include "storetest.h"
 #include "unit/unitclock.h"
 #include "websrv/replay.h"
@@ -140,6 +141,17 @@ TEST_F(playback, shows_what_a_decoder_can_follow) {
 }
 
 // Whoever takes too long for a picture misses some, and never one on which the next one builds.
+TEST_F(playback, shows_an_alarm_no_picture_of_another_time) {
+    constexpr const char* PATH = "/mdd0/alarm.jpg";
+    const auto picture_after = [](int seconds) {
+        return record_past_pic(1, PATH, int32_t(START / 1000) + seconds, 10);
+    };
+    EXPECT_NE(picture_after(60), 0);
+    EXPECT_EQ(contents(PATH), "");
+    EXPECT_EQ(picture_after(5), 0);
+    EXPECT_NE(contents(PATH), "");
+}
+
 TEST_F(playback, can_be_followed_by_a_slow_client) {
     replay_wish wish{
         .cameras = mask64::only(2), .control = replay_control::play, .clock = START, .duration = 2500};

@@ -583,6 +583,11 @@ TEST_F(recording, is_in_trouble_soon_on_a_disk_that_refuses_but_not_on_a_slow_on
     EXPECT_TRUE(becomes_trouble(control, domain_number::primary, "The disk can't be written"));
     disk->to = 0;
     EXPECT_TRUE(becomes_trouble(control, domain_number::primary, ""));
+    disk->to =
+        place_on_disk("/hdd0/video/DIR00000/VID00000.PAR"); // what tells where recordings are lies before
+    EXPECT_TRUE(becomes_trouble(control, domain_number::primary, "The disk can't be written"));
+    disk->to = 0;
+    EXPECT_TRUE(becomes_trouble(control, domain_number::primary, ""));
 }
 
 TEST_F(recording, takes_no_more_memory_than_it_may_while_a_disk_is_stuck) {

@@ -13,7 +13,11 @@ TEST(Response, PushesPartsAsClientsKnowThem) {
                                "Content-type: multipart/x-mixed-replace;boundary=" +
                                boundary + "\r\n\r\n";
     EXPECT_EQ(http_push_header({}), header);
-    EXPECT_EQ(http_push_header({.wants_line = true}), header + "\r"); // which makes a whole one
+    web_client needs_line, takes_bytes;
+    needs_line.wants_line = takes_bytes.wants_bytes = true;
+    EXPECT_EQ(http_push_header(needs_line), header + "\r"); // which makes a whole one
+    EXPECT_NE(http_push_header(takes_bytes).find("\r\nContent-type: application/octet-stream\r\n"),
+              std::string::npos);
     EXPECT_EQ(http_push_part("image/jpeg", 50004),
               "\n--" + boundary +
                   "\nHTTP/1.0 200 Document follows\r\nServer: KWV-Web\r\n"

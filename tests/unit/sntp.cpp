@@ -1,10 +1,15 @@
 #include "net/sntp.h"
 
+#include "../patience.h"
+#include "board/chips/clock.h"
+#include "board/kernel.h"
 #include "board/options.h"
 #include "board/sockets.h"
 #include "drivers/rtc.h"
+#include "hub/sysvar.h"
 #include "net/ping.h"
 #include "net/socket.h"
+#include "os/clock.h"
 #include "os/timerfn.h"
 #include "unit/unitclock.h"
 
@@ -23,6 +28,7 @@ constexpr ip_endpoint LOCAL = {0x7F000001, 0};
 class Sntp : public testing::Test {
   protected:
     static void SetUpTestSuite() {
+        kernel::make_time_movable();
         soft_rtc_install();
         rtc_drv_nv_init(0);
         timerfn_init();
@@ -97,6 +103,24 @@ TEST_F(Sntp, RefusesWhatIsNoTime) {
         server.join();
     }
     EXPECT_EQ(sntp_time("127.0.0.1", 0, answer), -1);
+}
+
+// Other units set the clock as soon as nobody else does.
+TEST_F(Sntp, IsATimeServerAsLongAsItAnswers) {
+    using namespace std::chrono_literals;
+    timesync_sysvars_register();
+    EXPECT_FALSE(has_time_server());
+    ASSERT_EQ(set_sysvar("sntp_server", "127.0.0.1"), 0);
+    EXPECT_TRUE(has_time_server());
+    const auto begin = os_clock::now() - std::chrono::seconds(time_current_secs());
+    std::thread server = serve(100, 48);
+    time_pass(61s); // it asks a minute after the start
+    EXPECT_TRUE(becomes_true(
+        [&] { return os_clock::now() - std::chrono::seconds(time_current_secs()) < begin - 50s; }));
+    server.join();
+    time_pass(2h);
+    EXPECT_TRUE(has_time_server());
+    EXPECT_TRUE(becomes_true([] { return time_pass(1h) && !has_time_server(); }));
 }
 
 TEST_F(Sntp, ServesStandardClients) {

@@ -250,6 +250,16 @@ TEST_F(Url, EndsWithoutThePairInTime) {
     EXPECT_EQ(url_skip_until_pair(handle, pair, 0xFF, 0xD9), -1);
 }
 
+TEST_F(Url, TellsALateAnswerFromNone) {
+    http_server server({{""}, {"nonsense\r\n"}});
+    for (const int expected : {1, 0}) {
+        int is_late = -1;
+        EXPECT_EQ(open_url(handle, server.host(), "a", expected ? 200 : URL_TIMEOUT_MS), -1);
+        EXPECT_EQ(url_ioctl(handle, URL_IS_LATE, &is_late), 0);
+        EXPECT_EQ(is_late, expected);
+    }
+}
+
 TEST_F(Url, OthersMayStopAReader) {
     http_server server({{OK, ""}});
     ASSERT_EQ(open_url(handle, server.host(), "a"), 0);

@@ -1,5 +1,6 @@
 #include "websrv/webrealm.h"
 
+#include "websrv/guessing.h"
 #include "websrv/nonce.h"
 
 #include <gtest/gtest.h>
@@ -164,6 +165,19 @@ TEST(Nonce, StrangersLogNobodyOut) {
     EXPECT_EQ(nonce_check(used, 1), nonce_state::good);
     EXPECT_EQ(nonce_check(unused, 1), nonce_state::stale);
     EXPECT_EQ(nonce_check("nonsense", 1), nonce_state::wrong);
+}
+
+// Whoever sends datagrams may forge their sender.
+TEST(Guesses, OfDatagramsLockNobodyOut) {
+    for (int guess = 0; guess < 100; ++guess) {
+        guess_was_wrong(1, guess_way::datagram);
+    }
+    EXPECT_FALSE(guess_was_right(1, "", guess_way::datagram));
+    EXPECT_TRUE(guess_was_right(1, "owner"));
+    for (int guess = 0; guess < 100; ++guess) {
+        guess_was_wrong(1);
+    }
+    EXPECT_FALSE(guess_was_right(1, "other"));
 }
 
 TEST(Nonce, ManyLogInsLeaveTimeForOthers) {
