@@ -599,10 +599,14 @@ class Pages(unittest.TestCase):
         def shown(settings, lamp, path="/settings.html"):
             recorder.get(f"/settings.frm?{settings}&NOCACHE=1")
             self.assertIsNone(not_shown(recorder, {path: f'class="lamp"[^>]*>{lamp}<'}))
-        with Unit() as recorder:
+        with Unit("--movable-time") as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING})
             recorder.start()
+            recorder.control("time +120")  # before, a mail may wait for its server
+            recorder.get("/settings.frm?smtp_dial_profile=ETHER&smtp_recipient=a@x.org&smtp_mail_server=127.0.0.1:1&NOCACHE=1")
+            recorder.console("\x1bM\\MAILTEST")
+            shown("", "Mail doesn't arrive: the server doesn't answer")
             recorder.control("camera 2 none")
             shown("c_title[1]=Shop", "Shop gives no picture")
             recorder.control("camera 3 none")
@@ -611,6 +615,21 @@ class Pages(unittest.TestCase):
             shown("unset_rec_cam=0,0", "Shop and 1 more give no picture")  # nobody wants any recording
             recorder.get("/settings.frm?cam_mode[4]=3&ip_cam_url[4]=127.0.0.9&NOCACHE=1")
             self.assertIsNone(not_shown(recorder, {"/settings/motion.html?camera=5": "doesn't look for motion"}))
+
+    def test_nothing_is_called_recorded_that_no_disk_takes(self):
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING})
+            recorder.start()
+            self.assertIsNone(not_shown(recorder, {"/": 'class="recorded"'}))
+            recorder.control("disk 0 remove")
+            self.assertIsNone(not_shown(recorder, {
+                "/": r'(?s)^(?!.*class="recorded").*class="lamp"[^>]*>Not recording: there is no disk<.*class="date">20'}))
+            recorder.control("disk 0 insert")
+            self.assertIsNone(not_shown(recorder, {"/": 'class="recorded"'}))
+            recorder.get("/drv_alloc.cgi?table=drv&action=deallocate&mountpoint=/hdd0")
+            self.assertIsNone(not_shown(recorder, dict.fromkeys(
+                ("/settings/disks.html", "/recordings.html"), "No disk is used for recordings")))
 
     def test_a_unit_that_has_gone_records_no_more(self):
         def end_it():

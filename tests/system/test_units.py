@@ -110,7 +110,7 @@ class Branch:
         kind, size, _ = struct.unpack("<III", connection.recv(12, socket.MSG_WAITALL))
         body = connection.recv(size, socket.MSG_WAITALL)
         if kind in (STREAM_REQUEST, CAPABILITY):
-            connection.sendall(b"width=704;height=576;rate=25;".ljust(512, b"\0"))
+            connection.sendall(b"width=704;height=576;rate=25;lens_type=1;lens_ratio=1.25;".ljust(512, b"\0"))
         if kind == STREAM_REQUEST and body[0] == RECORDED:
             self.is_recorded.set()
         elif kind == STREAM_REQUEST:
@@ -522,6 +522,12 @@ class Branches(unittest.TestCase):
             recordings = pathlib.Path(recorder.data, "disk0.img").read_bytes()
             kept = {int(number) for number in re.findall(rb"FrameNum: (\d{8})", recordings)} - {0}
             self.assertEqual({number % 2 for number in kept}, {1}, kept)
+
+    def test_a_wide_angle_lens_is_known_to_whoever_asks(self):
+        with Unit(*NO_CAMERAS, meets_others=True) as recorder, Branch("127.0.0.2", recorder.offset, []):
+            recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+            asked = struct.pack("<I", CAMERA) + bytes.fromhex("021122334455 0000")
+            self.assertTrue(becomes_true(lambda: b"lens_type=1;lens_pitch=0;lens_ratio=1.25;" in command(recorder, CAPABILITY, asked)))
 
     def test_what_a_cameras_analytics_find_goes_to_the_program_for_it(self):
         with Unit(*NO_CAMERAS, meets_others=True) as recorder:
