@@ -14,7 +14,8 @@ constexpr double LEAST_AT_ONCE = 3e3;          // and bytes
 constexpr double MEASURED = 0.2;               // seconds that must be known,
 constexpr double LEAST_MEASURED = 30e3;        // and bytes
 
-constexpr double BAD_LINE = 0.06; // loses so much by itself
+constexpr double BAD_LINE = 0.06; // loses so much by itself,
+constexpr double CHANCE = 3e3;    // and bytes more in a single measurement
 constexpr double BREAK = 0.5;     // more is lost when it is broken for a moment
 constexpr auto QUEUE = 150ms;     // waits on the way when it is full, before anything is lost
 
@@ -55,7 +56,7 @@ void datagram_pace::learn(uint32_t measurement, size_t size, bool has_arrived, t
 }
 
 void datagram_pace::change_rate(time now) {
-    const double share = lost / known;
+    const double share = std::max(lost - CHANCE, 0.0) / known;
     const bool is_break = share > BREAK && !was_break;
     was_break = is_break;
     if (share > BAD_LINE && !is_break) {

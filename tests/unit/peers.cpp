@@ -260,7 +260,7 @@ struct datagram_road {
 TEST(DatagramSender, FillsANarrowLineAndLosesNothing) {
     for (const auto& [speed, delay] :
          {std::pair<size_t, os_clock::duration>(60, 100ms), {600, 20ms}, {6000, 2ms}}) {
-        for (const unsigned loses_one_in : {100, 1'000'000}) {
+        for (const unsigned loses_one_in : {25, 100, 1'000'000}) {
             datagram_road road{{speed, delay, loses_one_in}};
             const auto keep_full = [&road, speed = speed](int seconds) {
                 for (int step = 0; step < seconds * 25; ++step) {
