@@ -86,6 +86,24 @@ TEST_F(Sntp, HearsWhomItAskedThroughTheFirewall) {
     socket_set_firewall(nullptr);
 }
 
+// Other units set the clock as soon as nobody else does.
+TEST_F(Sntp, IsATimeServerAsLongAsItAnswers) {
+    using namespace std::chrono_literals;
+    timesync_sysvars_register();
+    EXPECT_FALSE(has_time_server());
+    ASSERT_EQ(set_sysvar("sntp_server", "127.0.0.1"), 0);
+    EXPECT_TRUE(has_time_server());
+    const auto begin = os_clock::now() - std::chrono::seconds(time_current_secs());
+    std::thread server = serve(100, 48);
+    time_pass(61s); // it asks a minute after the start
+    EXPECT_TRUE(becomes_true(
+        [&] { return os_clock::now() - std::chrono::seconds(time_current_secs()) < begin - 50s; }));
+    server.join();
+    time_pass(2h);
+    EXPECT_TRUE(has_time_server());
+    EXPECT_TRUE(becomes_true([] { return time_pass(1h) && !has_time_server(); }));
+}
+
 TEST_F(Sntp, RefusesWhatIsNoTime) {
     sntp_answer answer;
     const std::pair<size_t, void (*)(packet&)> answers[] = {
@@ -103,24 +121,6 @@ TEST_F(Sntp, RefusesWhatIsNoTime) {
         server.join();
     }
     EXPECT_EQ(sntp_time("127.0.0.1", 0, answer), -1);
-}
-
-// Other units set the clock as soon as nobody else does.
-TEST_F(Sntp, IsATimeServerAsLongAsItAnswers) {
-    using namespace std::chrono_literals;
-    timesync_sysvars_register();
-    EXPECT_FALSE(has_time_server());
-    ASSERT_EQ(set_sysvar("sntp_server", "127.0.0.1"), 0);
-    EXPECT_TRUE(has_time_server());
-    const auto begin = os_clock::now() - std::chrono::seconds(time_current_secs());
-    std::thread server = serve(100, 48);
-    time_pass(61s); // it asks a minute after the start
-    EXPECT_TRUE(becomes_true(
-        [&] { return os_clock::now() - std::chrono::seconds(time_current_secs()) < begin - 50s; }));
-    server.join();
-    time_pass(2h);
-    EXPECT_TRUE(has_time_server());
-    EXPECT_TRUE(becomes_true([] { return time_pass(1h) && !has_time_server(); }));
 }
 
 TEST_F(Sntp, ServesStandardClients) {
