@@ -264,7 +264,8 @@ class ToDrive(ArchiveTest):
     def test_only_what_has_no_number_is_forgotten(self):
         number = self.archive(destination="drive")
         stretch = f"{self.recorded_from}-{self.recorded_from + 1}-0x2-0x0"
-        self.assertIn("OK", self.ask(request="archive", id=0, ranges=stretch, destination="drive"))
+        wish = {"request": "archive", "id": 0, "ranges": stretch, "destination": "drive"}
+        self.assertTrue(becomes_true(lambda: "OK" in self.ask(**wish)))  # it may be busy with the first one
         self.assertIn("Forgotten", self.ask(request="forget", destination="drive"))
         self.assertEqual(self.state(number)[0], WAITS)
         self.wait_for(self.archive(), ENDED, DONE)  # the unit looks for work again
