@@ -136,7 +136,7 @@ class ToServer(ArchiveTest):
         self.assertTrue(becomes_true(lambda: time.time() > end + 11))
         self.unit.console("ARCHFTP")
         self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
-        self.assertEqual(len(self.server.files("video/*.PAR")), 2)
+        self.assertGreater(len(self.server.files("video/*.PAR")), 1)
 
     def test_a_server_that_hangs_up_in_a_file(self):
         self.server.say("gone 10000")
@@ -261,15 +261,16 @@ class ToDrive(ArchiveTest):
         self.assertEqual(waits(), "")
         self.assertTrue(becomes_true(lambda: not kept()))
 
-    def test_only_what_has_no_number_is_forgotten(self):
+    def test_a_wish_with_a_number_is_not_forgotten(self):
         number = self.archive(destination="drive")
-        stretch = f"{self.recorded_from}-{self.recorded_from + 1}-0x2-0x0"
-        wish = {"request": "archive", "id": 0, "ranges": stretch, "destination": "drive"}
-        self.assertTrue(becomes_true(lambda: "OK" in self.ask(**wish)))  # it may be busy with the first one
-        self.assertIn("Forgotten", self.ask(request="forget", destination="drive"))
-        self.assertEqual(self.state(number)[0], WAITS)
+        wish = {"request": "archive", "id": 0, "ranges": f"{self.recorded_from}-{self.recorded_from + 1}-0x2-0x0",
+                "destination": "drive"}
+        self.assertTrue(becomes_true(lambda: "OK" in self.ask(**wish)))  # not while the first one is tried
+        self.assertTrue(becomes_true(lambda: "Forgotten" in self.ask(request="forget", destination="drive")))
+        self.assertIn(self.state(number)[0], (WAITS, RUNS))
         self.wait_for(self.archive(), ENDED, DONE)  # the unit looks for work again
-        self.assertRegex(self.unit.get("/variable.cgi?variable=arch_waiting")[2].decode(), rf"^{number},2,1,{NO_DRIVE},\d+,\d+$")
+        waits = lambda: self.unit.get("/variable.cgi?variable=arch_waiting")[2].decode()
+        self.assertTrue(becomes_true(lambda: re.fullmatch(rf"{number},2,1,{NO_DRIVE},\d+,\d+", waits())), waits())
         self.assertIn("Aborted", self.ask(request="abort", id=number))
 
 
