@@ -21,7 +21,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int PROFILES = 8;
-constexpr auto FAILURE_PAUSE = 500ms;
+// In a circle of units that show each other's cameras all this would come back, more each time.
+constexpr auto FAILURE_PAUSE = 500ms; // of news that there is no picture, which are told once a second,
+constexpr auto RESTART_PAUSE = 200ms; // and of requests for a key picture
 
 template <class T> std::string_view bytes(const T& record) {
     return {reinterpret_cast<const char*>(&record), sizeof record};
@@ -97,7 +99,9 @@ class served_stream : public picture_reader {
     }
     bool is_current() const { return local.stream == local_request(asked).stream; }
     void restart() {
-        if (reader) {
+        const auto now = os_clock::now();
+        if (reader && now - last_restart >= RESTART_PAUSE) {
+            last_restart = now;
             imgrequest_restart_attachment(reader);
         }
     }
@@ -129,8 +133,6 @@ class served_stream : public picture_reader {
                                line.waiting(), os_clock::now());
     }
 
-    // That there is no picture is said once a second. In a circle of units it would come back, more each
-    // time.
     bool is_repeated(const pic_struct& pic) {
         const auto now = os_clock::now();
         const bool is_failure = pic.size <= 0, is_repeated = is_failure && now - last_failure < FAILURE_PAUSE;
@@ -141,7 +143,7 @@ class served_stream : public picture_reader {
     const stream_request_record asked;
     peer_line& line;
     const stream_request_record local;
-    os_clock::time_point last_failure = {};
+    os_clock::time_point last_failure = {}, last_restart = {};
     attachment* reader; // the last member: pictures may come at once
 };
 

@@ -10,8 +10,8 @@
 #include <set>
 #include <utility>
 
-inline constexpr std::chrono::seconds
-    WATCHED_PAUSE(2); // after it one goes although the recordings fill the line
+// After it one goes although the recordings fill the line.
+inline constexpr std::chrono::seconds WATCHED_PAUSE(2);
 
 class watched_turns {
   public:

@@ -122,6 +122,14 @@ class Branch:
             connection.sendall(block)
 
 
+def bytes_in_a_second():
+    """Of this network, which only these tests use"""
+    received = lambda: int(re.search(r"lo: *(\d+)", pathlib.Path("/proc/thread-self/net/dev").read_text())[1])
+    before = received()
+    time.sleep(1)
+    return received() - before
+
+
 def setUpModule():
     enter_own_network()  # the ports at which units send pictures are among those that others may have at any time
 
@@ -544,16 +552,25 @@ class Branches(unittest.TestCase):
                 recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
                 self.assertTrue(becomes_true(lambda: "= a car at the gate" in recorder.console("svars user_type")))
 
+    def show_each_other(self, *units):
+        for unit, other in zip(units, units[1:] + units[:1]):
+            unit.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]={other.address}"
+                     f"&ip_cam_number[{CAMERA - 1}]={CAMERA}&cam_mode[{CAMERA - 1}]=4")
+
     def test_units_that_show_each_other_the_same_camera_say_so(self):
         with (Unit(*NO_CAMERAS, address="127.0.0.2", meets_others=True) as first,
               Unit(*NO_CAMERAS, address="127.0.0.3", beside=first) as second):
-            for unit, other in ((first, second), (second, first)):
-                unit.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]={other.address}"
-                         f"&ip_cam_number[{CAMERA - 1}]={CAMERA}&cam_mode[{CAMERA - 1}]=4")
+            self.show_each_other(first, second)
             for unit, other in ((first, second), (second, first)):
                 why = f"{other.address} gets its camera {CAMERA} from this unit"
                 self.assertTrue(becomes_true(lambda: why in unit.console("cameras")))
 
+            # Three don't notice it, but send hardly anything round.
+            with Unit(*NO_CAMERAS, address="127.0.0.4", beside=first) as third:
+                self.show_each_other(first, second, third)
+                for unit in (first, second, third):
+                    self.assertTrue(becomes_true(lambda: "gets no picture of it" in unit.console("cameras")))
+                self.assertTrue(becomes_true(lambda: bytes_in_a_second() < 100_000))
 
 if __name__ == "__main__":
     unittest.main()
