@@ -13,6 +13,7 @@ import time
 import threading
 import unittest
 
+from test_pages import SHOWING, not_shown
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, put, receive_all, receive_until
 
 CAMERA = 5  # of the recorder; 1 of the other unit
@@ -269,6 +270,16 @@ class Units(unittest.TestCase):
         self.assertGreater(time_of(self.recorder) - time_of(self.camera), 19_000)
         self.camera.control("time +301")  # but it never answers
         self.assertTrue(becomes_true(follows))
+
+    def test_a_picture_of_another_time_says_so(self):
+        self.camera.console("svars sntp_server 127.0.0.9", "svars utc_offset 7200", "svars locale CEST")
+        self.camera.get(f"/settings.frm?current_julian={int(self.variable(self.camera, 'current_julian')) + 3600}")
+        self.show_camera()
+        self.recorder.stop()
+        put(self.recorder, {"showing.html": SHOWING})
+        self.recorder.start()
+        tile = r'(?s)class="camera[^"]* far.*<time>\d\d:\d\d:\d\d CEST</time>'
+        self.assertIsNone(not_shown(self.recorder, {f"/camera.html?cam={CAMERA}": tile}))
 
     def test_hears_of_motion_that_the_other_unit_has_found(self):
         """Also a third unit, which shows the camera of the recorder"""
