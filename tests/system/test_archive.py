@@ -378,11 +378,14 @@ class DeadServer(ArchiveTest):
         self.wait_for(number, ENDED, DONE)
 
     def test_nobody_waits_behind_a_dead_server(self):
-        self.unit.console("svars ftp_poll 0", f"svars ftp_srv_port {self.unit.port(NOBODY)}")  # both are always due
+        self.unit.console(f"svars ftp_srv_port {self.unit.port(NOBODY)}")
         self.addCleanup(self.unit.console, "svars ftp_poll 2", f"svars ftp_srv_port {self.server.port}")
         self.archive()
-        self.unit.console("ARCHFTP")
-        self.wait_for(self.archive(destination="drive"), WAITS, NO_DRIVE)
+        self.add_event()
+        self.unit.console("svars ftp_poll 0", "ARCHFTP", "ARCHDRV")  # both for the server are always due
+        waits = lambda: self.unit.get("/variable.cgi?variable=arch_waiting")[2].decode()
+        self.assertTrue(becomes_true(lambda: self.pass_time() or re.search(rf"\b0,2,1,{NO_DRIVE},", waits())), waits())
+        self.ask(request="forget", destination="drive")
 
     def test_a_wish_is_tried_though_the_attempt_before_it_fails(self):
         self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))

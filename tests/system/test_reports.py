@@ -220,6 +220,7 @@ class Reports(unittest.TestCase):
         self.set(smtp_dial_profile="ETHER", smtp_recipient="a@x.org")
         self.assertTrue(fails("failed to find host", "127.0.0.1"))
         self.assertEqual(self.value("mail_trouble"), "")  # the way to the server may take longer after a power cut
+        self.unit.get("/x.frm?smtp_mail_server=")  # the mail that waits is tried again, too
         self.unit.control("time +120")
         self.assertTrue(fails("address not set", ""))
         self.assertEqual(self.value("mail_trouble"), "")  # this unit isn't meant to send any
