@@ -20,7 +20,7 @@ struct ffmpeg_deleter {
 };
 template <class T> using ffmpeg_pointer = std::unique_ptr<T, ffmpeg_deleter>;
 
-// Pixels of a picture that is decoded. A few bytes may promise any size, and a decoder keeps up to 17 of them.
+// Pixels of a decoded picture. A few bytes may promise any size, and a decoder keeps up to 17 pictures.
 inline constexpr int64_t LARGEST_DECODED = 24 << 20;
 
 // Scales pictures and keeps what it needs for the next one of the same kind.
