@@ -92,6 +92,7 @@ class Branch:
         self.stack = contextlib.ExitStack()
         for port, serve in ((50002, self.answer), (50000, self.send)):
             listener = self.stack.enter_context(socket.create_server((address, offset + port)))
+            self.stack.callback(listener.shutdown, socket.SHUT_RDWR)  # else it listens on while its thread waits
             threading.Thread(target=self.listen, args=(listener, serve), daemon=True).start()
 
     def __enter__(self):
