@@ -62,7 +62,7 @@ void serial_command(tn_session& record) {
     const int uart = cw_uart_open(words[1].c_str());
     if (uart >= 0) {
         ser_set_apply_port(port);
-        console_printf("Connected to %s, Ctrl-D ends\r\n", words[1].c_str());
+        console_printf(">>>>>Serial Port Connection to %s\r\n>>>>>Ctrl-D to exit\r\n\n", words[1].c_str());
         join(*session, uart, may_write);
         cw_uart_close(uart);
     }

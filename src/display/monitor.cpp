@@ -296,7 +296,7 @@ class picture_wall {
         for (const monitor_box& box : shown.shown_boxes) {
             draw_box(target, box);
         }
-        if (shown.picture && shown.picture->header.session_time != 0) {
+        if (shown.picture && shown.picture->header.session_time > 0) {
             write_caption(shown);
         }
         if (shown.picture && shown.picture->in_alarm) {

@@ -85,7 +85,9 @@ std::vector<rtc_slot> error_variables() {
 
 void clear_reported(const std::vector<rtc_slot>& variables) {
     for (const rtc_slot slot : variables) {
-        rtcvar_set(slot, 0);
+        if (!rtcvar_is_own(slot)) { // programs can name any
+            rtcvar_set(slot, 0);
+        }
     }
     for (unsigned range = RTC_ERROR_RANGES; range < RTC_ERROR_RANGES + 3; range++) {
         rtcvar_set(rtc_slot(range), 0);

@@ -181,13 +181,13 @@ class network_camera {
 
     std::string describe() {
         std::lock_guard guard(lock);
-        if (!connection) {
+        if (!setup.is_network || !fault.empty()) {
             return "";
         }
         return strprintf("%s\r\n\tMy camera number=%d\r\n\this camera number=%d\r\n\tResolution=%d\r\n"
-                         "\tCurrent image number=%u\r\n",
+                         "\tCurrent image number=%u\r\n\tLast image used %d seconds ago\r\n",
                          address().host.c_str(), camera.number(), setup.source.number, resolution(),
-                         frames.load());
+                         frames.load(), int((os_clock::now() - last_picture) / 1s));
     }
 
     // Every second viewers and recorder hear why there is no picture.

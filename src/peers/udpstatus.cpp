@@ -1,5 +1,6 @@
 #include "peers/udpstatus.h"
 
+#include "alarms/alarmoutputs.h"
 #include "base/format.h"
 #include "base/number.h"
 #include "base/text.h"
@@ -59,7 +60,10 @@ std::vector<subject> all_subjects() {
     }
     int number = 0;
     for (const fs_device_info& disk : fs_device_list(DEVICE_ANY_DISK | DEVICE_FIXED, true)) {
-        all.push_back({subject::disk, ++number, disk.name});
+        const uint32_t bus = disk.type & DEVICE_BUS_MASK;
+        if (bus != DEVICE_BUS_RAM && bus != DEVICE_BUS_FLASH) { // the unit's own memory
+            all.push_back({subject::disk, ++number, disk.name});
+        }
     }
     return all;
 }
@@ -161,7 +165,9 @@ condition condition_of(const subject& what) {
     case subject::unit:
         return unit_condition();
     case subject::camera:
-        return camfail_get_mask().has(what.number) ? condition{"MAJOR", "CAM_FAIL"} : condition();
+        return camfail_get_mask().has(what.number)                  ? condition{"MAJOR", "CAM_FAIL"}
+               : alarm_wishes(camera_wish::masked).has(what.number) ? condition{"MAJOR", "CAM_MASKED"}
+                                                                    : condition();
     default:
         return has_failed(what.device) ? condition{"MAJOR", "DISK_FAIL"} : condition();
     }

@@ -58,9 +58,9 @@ int parse_jfif_header(std::span<const uint8_t> jpeg, pic_struct& header) {
             return -1;
         }
         const auto segment = jpeg.subspan(at + 4, std::max(end, at + 4) - at - 4);
-        if (marker == COM) {
-            parse_pic_text_header({reinterpret_cast<const char*>(segment.data()), segment.size()}, header,
-                                  nullptr);
+        const std::string_view text(reinterpret_cast<const char*>(segment.data()), segment.size());
+        if (marker == COM && text.starts_with("Version:")) { // a camera may add comments of its own
+            parse_pic_text_header(text, header, nullptr);
         } else if (marker == DQT && segment.size() > 1 && segment[0] == 0) {
             header.factor = factor_of(segment[1]);
         } else if (marker >= SOF0 && marker <= SOF2 && segment.size() >= 8) {

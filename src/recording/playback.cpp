@@ -111,11 +111,13 @@ class player {
     }
 
     bool run() {
-        if (wish.control == replay_control::stop) {
-            return show_moment();
-        }
-        if (!find(wish.clock)) {
+        const bool stands = wish.control == replay_control::stop;
+        const bool found = !wish.text.empty() ? find_text() : stands || find(wish.clock);
+        if (!found) {
             return false;
+        }
+        if (stands) {
+            return show_moment();
         }
         while (is_wanted() && client.idle()) {
             if (reader.step(direction)) {
@@ -158,9 +160,28 @@ class player {
     // Pictures are found by whole seconds; those on the wrong side of the time are passed.
     bool find(int64_t clock) { return reader.find(direction > 0 ? clock : clock + 1000); }
 
-    // Of each camera the picture nearest to the time
+    // Whichever way it goes on, it begins with the picture that carries the text.
+    bool find_text() {
+        const auto from = int32_t(wish.clock / 1000);
+        const int64_t end = int64_t(from) + wish.text_window;
+        const int32_t to = wish.text_window > 0 ? int32_t(std::min<int64_t>(end, INT32_MAX)) : 0;
+        if (!reader.find_text(wish.text, from, to)) {
+            log_printf(LOG_DEBUG, "REP_SERV: failed to find picture with text %s at time %d\n",
+                       wish.text.c_str(), from);
+            return false;
+        }
+        wish.clock = reader.clock() + (direction < 0);
+        return true;
+    }
+
+    // Of each camera the picture nearest to the time; the one with the text comes first
     bool show_moment() {
-        for (const int camera : wish.cameras) {
+        mask64 cameras = wish.cameras;
+        if (!wish.text.empty() && reader.step(1)) {
+            cameras.remove(reader.camera());
+            show_or_next_key(reader.camera());
+        }
+        for (const int camera : cameras) {
             if (is_wanted() && reader.find(wish.clock, camera) && reader.step(1)) {
                 show_or_next_key(camera);
             }
@@ -343,23 +364,6 @@ void replay_debug(tn_session& session) {
     }
 }
 
-// The time of the first picture with this alarm text, or 0
-int64_t find_text(const replay_wish& wish) {
-    const std::unique_ptr<read_control, void (*)(read_control*)> control(fs_open_read(), fs_close_read);
-    const auto from = int32_t(wish.clock / 1000);
-    const int32_t to =
-        wish.text_window > 0 ? int32_t(std::min<int64_t>(int64_t(from) + wish.text_window, INT32_MAX)) : 0;
-    std::vector<uint8_t> block;
-    if (fs_find_alarm_pic(control.get(), from, to, wish.cameras, wish.text) < 0 ||
-        fs_read_pic(control.get(), block) != 0 || block.size() < sizeof(pic_struct)) {
-        log_printf(LOG_DEBUG, "REP_SERV: failed to find picture with text %s at time %d\n", wish.text.c_str(),
-                   from);
-        return 0;
-    }
-    const auto* pic = reinterpret_cast<const pic_struct*>(block.data());
-    return pic->session_time * int64_t(1000) + pic->ms % 1000;
-}
-
 struct position {
     int64_t clock = 0;
     uint64_t turn = 0;
@@ -393,11 +397,8 @@ uint64_t take_turn(int id) {
 
 } // namespace
 
-bool replay_run(replay_wish wish, const replay_client& client) {
-    if (!wish.text.empty()) {
-        wish.clock = find_text(wish);
-    }
-    if (wish.clock <= 0) {
+bool replay_run(const replay_wish& wish, const replay_client& client) {
+    if (wish.text.empty() && wish.clock <= 0) {
         return false;
     }
     ++counters.started;

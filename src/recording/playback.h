@@ -39,7 +39,7 @@ struct replay_client {
 void replay_init(); // registers the commands REP_STATS and REPLAYDEBUG, and FFWD_AUDIO
 
 // Returns when the client has left, or has all that he asked for. False: there is no such picture.
-bool replay_run(replay_wish wish, const replay_client& client);
+bool replay_run(const replay_wish& wish, const replay_client& client);
 
 // Clients who share an identifier share a position. The one who comes ends the one before.
 class shared_position {

@@ -43,6 +43,12 @@ bool replay_reader::find(int64_t clock, int camera) {
     return fresh;
 }
 
+bool replay_reader::find_text(const std::string& text, int32_t from, int32_t to) {
+    fresh = fs_find_alarm_pic(control.get(), from, to, cameras, text, domain) > 0;
+    fresh = fresh && step(0); // for its time: the next step gives it again
+    return fresh;
+}
+
 bool replay_reader::step(int direction) {
     if (!is_alone(kind)) {
         want_every_picture(control.get(), cameras);

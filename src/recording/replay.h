@@ -11,6 +11,7 @@
 #include <deque>
 #include <future>
 #include <optional>
+#include <string>
 
 enum class replay_kind {
     every,           // picture
@@ -29,6 +30,9 @@ class replay_reader {
     // Goes to the picture nearest to a time, in ms since 1970 UTC, of one camera, or 0 for any. False: there
     // is none.
     bool find(int64_t clock, int camera = 0);
+
+    // Goes to the first picture that carries an alarm text, between two times in seconds; 0: without an end.
+    bool find_text(const std::string& text, int32_t from, int32_t to);
 
     // The one found, or the next one from there on: direction 1 or -1. False at the end of what is recorded;
     // there may be more later. A picture that isn't to be shown is passed without its data.

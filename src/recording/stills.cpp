@@ -11,32 +11,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <functional>
-
-namespace {
-
-replay_wish wish_for(int camera, int32_t time) {
-    replay_wish wish;
-    wish.cameras = mask64::only(camera);
-    wish.clock = time * int64_t(1000);
-    wish.pictures = 1;
-    return wish;
-}
-
-int store_first(const replay_wish& wish, const std::string& path,
-                const std::function<bool(const replayed_picture&)>& suits) {
-    bool written = false;
-    const auto show = [&](const replayed_picture& picture) {
-        written =
-            suits(picture) &&
-            write_whole_file(path.c_str(), build_jfif_image(picture.header, picture.text, picture.data));
-        return written;
-    };
-    replay_run(wish, {show, [] { return true; }});
-    return written ? 0 : -1;
-}
-
-} // namespace
 
 int record_alarm_pic(int camera, const std::string& path, const std::string& resolution,
                      const std::string& alarm_text) {
@@ -64,16 +38,21 @@ int record_pic(int camera, const std::string& drive, const std::string& name) {
 
 int record_stored_pic(int camera, const std::string& path, int32_t time, int window,
                       const std::string& alarm_text) {
-    replay_wish wish = wish_for(camera, time);
+    replay_wish wish;
+    wish.cameras = mask64::only(camera);
+    wish.clock = time * int64_t(1000);
+    wish.pictures = 1;
     wish.text = alarm_text;
     wish.text_window = window;
-    return store_first(wish, path, [](const replayed_picture&) { return true; });
-}
-
-int record_past_pic(int camera, const std::string& path, int32_t time, int window) {
-    return store_first(wish_for(camera, time), path, [=](const replayed_picture& picture) {
-        return std::abs(int64_t(picture.header.session_time) - time) <= window;
-    });
+    bool written = false;
+    const auto show = [&](const replayed_picture& picture) {
+        const bool suits = !alarm_text.empty() || std::abs(picture.clock() - wish.clock) / 1000 <= window;
+        written = suits && write_whole_file(path.c_str(),
+                                            build_jfif_image(picture.header, picture.text, picture.data));
+        return written;
+    };
+    replay_run(wish, {show, [] { return true; }});
+    return written ? 0 : -1;
 }
 
 int delete_stored_pic(const std::string& path) {

@@ -10,8 +10,8 @@ int record_alarm_pic(int camera, const std::string& path, const std::string& res
                      const std::string& alarm_text = "");
 int record_pic(int camera, const std::string& drive, const std::string& name); // "/drive/name"
 
-// A recorded one: that with the alarm text within so many seconds of the time, or the nearest.
+// A recorded one: the nearest within so many seconds of the time, or the first with the alarm text in so many
+// seconds from then on.
 int record_stored_pic(int camera, const std::string& path, int32_t time, int window,
-                      const std::string& alarm_text);
-int record_past_pic(int camera, const std::string& path, int32_t time, int window); // none from further away
+                      const std::string& alarm_text = "");
 int delete_stored_pic(const std::string& path);

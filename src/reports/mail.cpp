@@ -274,7 +274,7 @@ std::string take_picture(const mail_message& message) {
         strprintf("/datadrive/vmd_cam%d_%d.jpg", message.camera, int(timerfn_clock() & INT32_MAX));
     const std::string size = get_trans_profile_number(message.size, false) >= 0 ? message.size : "LO";
     const bool is_late = time_current_secs() - message.shown > LATE;
-    const int result = is_late ? record_past_pic(message.camera, path, message.shown, LATE)
+    const int result = is_late ? record_stored_pic(message.camera, path, message.shown, LATE)
                                : record_alarm_pic(message.camera, path, size);
     if (result != 0) {
         log_printf(LOG_DEBUG, "MAILSRV: no picture of camera %d for the mail\n", message.camera);

@@ -3,12 +3,6 @@
 #include "drivers/rtc.h"
 #include "unit/rtcvar.h"
 
-namespace {
-
-constexpr int FIRST_OF_UNIT = RTC_FTP_STATE; // those before it have always been open to programs
-
-} // namespace
-
 uint32_t memory_word(int number) {
     uint32_t value = 0;
     if (number >= 0 && number < RTC_WORDS) {
@@ -18,6 +12,6 @@ uint32_t memory_word(int number) {
 }
 
 int set_memory_word(int number, uint32_t value) {
-    const bool is_free = number >= 0 && number < RTC_WORDS && (number < FIRST_OF_UNIT || number >= RTC_SLOTS);
+    const bool is_free = number >= 0 && number < RTC_WORDS && !rtcvar_is_own(unsigned(number));
     return is_free && rtc_drv_sysvar_write(unsigned(number), value) == 0 ? 0 : -1;
 }

@@ -216,9 +216,9 @@ bool update_replay_layout(read_control* control, int number, std::vector<uint8_t
 }
 
 int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, mask64 cameras,
-                      const std::string& text) {
+                      const std::string& text, domain_selector domain) {
     const int camera = cameras.count() == 1 ? *cameras.begin() : 0;
-    if (const int result = fs_find_pic(control, time, -1, camera); result < 0) {
+    if (const int result = fs_find_pic(control, time, -1, camera, &domain); result < 0) {
         return result;
     }
     read_step step;

@@ -83,7 +83,7 @@ bool update_replay_layout(read_control* control, int number, std::vector<uint8_t
 
 // The first picture of these cameras from this time on that carries an alarm text: its length or a read_error
 int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, mask64 cameras,
-                      const std::string& text);
+                      const std::string& text, domain_selector domain = domain_selector::any);
 
 int fs_get_utc_offset(int32_t time, int camera, int& minutes); // as it was then; 0 or a read_error
 

@@ -735,6 +735,12 @@ int tlm_set_port(int port, int protocol) {
     if (port < 1 || port > 64 || protocol < 0 || protocol >= TLM_PROTOCOLS) {
         return TLM_BAD_PARAMETER;
     }
+    if (protocol != 0 && !tlm_open_ports().has(port)) {
+        if (!tlm_open_port(port)) {
+            return TLM_NO_PORT;
+        }
+        sysvar_changed("telm_open_ports");
+    }
     std::lock_guard guard(commands);
     stop_cameras_at(mask64::only(port));
     tlm_release_port(port);

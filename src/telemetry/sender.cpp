@@ -235,10 +235,16 @@ void tlm_forget_waiting(const tlm_cam_t& camera, uint64_t operations) {
     }
 }
 
+bool tlm_may_use(int port) {
+    serial_data line;
+    int usage = SERIAL_DISABLED;
+    return ser_set_get_port(port, &line, &usage) == 0 && usage == SERIAL_TELEMETRY;
+}
+
 bool tlm_open_port(int port) {
     std::lock_guard guard(ports_lock);
     const int uart = port - 1;
-    if (cw_uart_is_open(uart) || !cw_uart_open_index(uart)) {
+    if (!tlm_may_use(port) || cw_uart_is_open(uart) || !cw_uart_open_index(uart)) {
         return false;
     }
     ser_set_apply_port(port);

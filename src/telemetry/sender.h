@@ -33,7 +33,8 @@ int tlm_send(const tlm_cam_t& camera, std::string bytes, int gap_ms = 0, int rep
 void tlm_forget_waiting(const tlm_cam_t& camera, uint64_t operations);
 
 // Ports count from 1 (COM1).
-bool tlm_open_port(int port); // false while somebody else uses it
+bool tlm_may_use(int port);   // by its settings
+bool tlm_open_port(int port); // false while somebody else uses it, or it is for something else
 void tlm_close_port(int port);
 mask64 tlm_open_ports();
 extern notice<int> tlm_port_is_back; // its cameras have missed something while it was unplugged

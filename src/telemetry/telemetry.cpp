@@ -47,9 +47,7 @@ uint32_t home_positions(int protocol) {
 }
 
 int wanted_protocol(int port) {
-    serial_data line;
-    int usage = SERIAL_DISABLED;
-    if (ser_set_get_port(port, &line, &usage) != 0 || usage != SERIAL_TELEMETRY) {
+    if (!tlm_may_use(port)) {
         return 0;
     }
     const int protocol = port_protocols[size_t(port - 1)];
@@ -58,22 +56,18 @@ int wanted_protocol(int port) {
 
 // False while somebody else has the port.
 bool switch_port(int port, int& served, int wanted) {
-    const mask64 before = tlm_open_ports();
-    if (wanted != 0 && !before.has(port) && !tlm_open_port(port)) {
+    if (tlm_set_port(port, wanted) != TLM_SUCCESS) {
         return false;
     }
     log_printf(
         LOG_DEBUG, "TLM_DRV: tlm_conf() switching port %d to telemetry %s, protocol now %s, previously %s\n",
         port, wanted ? "ON" : "OFF", tlm_protocols[size_t(wanted)].name, tlm_protocols[size_t(served)].name);
-    tlm_set_port(port, wanted);
     if (wanted == 0) {
         log_printf(LOG_DEBUG, "TLM_DRV: Releasing serial channel %d from telemetry\n", port);
         tlm_close_port(port);
-    }
-    served = wanted;
-    if (tlm_open_ports() != before) {
         sysvar_changed("telm_open_ports");
     }
+    served = wanted;
     return true;
 }
 
@@ -96,8 +90,9 @@ bool configure_port(int port) {
     if (std::exchange(lines[size_t(port)], line) != line && protocol != 0) {
         switch_port(port, protocol, 0); // its cameras hear their stops as they heard all before
     }
-    const bool is_back = are_back[size_t(port)].exchange(false);
-    return (!is_back && wanted == protocol) || switch_port(port, protocol, wanted);
+    const bool is_back = are_back[size_t(port)].exchange(false) && wanted != 0;
+    const bool is_lost = tlm_open_ports().has(port) && !tlm_may_use(port); // since a program opened it
+    return (!is_back && !is_lost && wanted == protocol) || switch_port(port, protocol, wanted);
 }
 
 bool configure_ports() {

@@ -40,6 +40,9 @@ enum rtc_slot : unsigned {
     RTC_SLOTS = 48,
     RTC_WORDS = 256, // those behind the unit's are free for its owner's programs
 };
+constexpr bool rtcvar_is_own(unsigned slot) { // the unit's; those before have always been open to programs
+    return slot >= RTC_FTP_STATE && slot < RTC_SLOTS;
+}
 
 uint32_t rtcvar_get(rtc_slot slot); // 0 without battery-backed memory
 void rtcvar_set(rtc_slot slot, uint32_t value);

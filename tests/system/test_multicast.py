@@ -142,8 +142,19 @@ class Status(unittest.TestCase):
                 pass
             self.assertRegex(packet, rb"\A01\d{14}01\d{4}\tDEV_TYPE=DVR\tDEV_ID=1\tMANUF=KORVANE_TESSUL\t")
             self.assertRegex(host.recv(2000), rb"\tDEV_TYPE=CAMERA\tDEV_ID=1\tFRAME_RATE=25\tQUALITY=\d+KBPSH\t")
-            while b"\tDEV_TYPE=CAMERA\tDEV_ID=2\tDEV_STATUS=MAJOR\tDEV_STATUS_TEXT=CAM_FAIL\t" not in host.recv(2000):
-                pass
+            told = b""
+            while b"\tDEV_TYPE=CAMERA\tDEV_ID=2\tDEV_STATUS=MAJOR\tDEV_STATUS_TEXT=CAM_FAIL\t" not in told:
+                told += host.recv(2000)
+            self.assertIn(b";DVR;1;DISK;1\t", told)
+            unit.console("svars zone_base[0] 1", f"svars alarm_mode[0] {0x1000010}", "svars zone_cams_lo[0] 1")
+            unit.control("contact 1 closed")
+
+            def is_masked():
+                unit.get("/udp_status.cgi")
+                while b"\tDEV_TYPE=CAMERA\tDEV_ID=1\tDEV_STATUS=" not in (packet := host.recv(2000)):
+                    pass
+                return b"CAM_MASKED" in packet
+            self.assertTrue(becomes_true(is_masked))
 
 
 if __name__ == "__main__":

@@ -132,6 +132,7 @@ WAITS = {
     "copy": """file_copy("/tool/spipe/nobody", "/appdrive/copy", 0)""",
     "semaphore": """obtain_semaphore(create_semaphore("nobody", 0), -1)""",
     "event": """sysevent_read(text, -1)""",
+    "datagram": """*(int *)text = 1000; ioctl(open("/tool/udp/9001", 3), 3, text)""",
 }
 
 # What is measured somewhere, for others to ask, and a program that asks.
@@ -508,8 +509,15 @@ class Scripts(unittest.TestCase):
             receive_until(session, b"hello\r\n")
             session.sendall(b"DRIVE 15,1,1\r")
             receive_until(session, b"output 1\r\n")
-            session.sendall(b"\x04")
+
+            def lists_all():  # a busy machine may be too slow for it
+                session.sendall(b"SVARS\r")
+                return b"\r\nactivity_mode = 0\r\n" in receive_until(session, b"\r\nzq_copyright = ")
+            self.assertTrue(becomes_true(lists_all))
+            session.sendall(b'ALARMPIC 1,"/appdrive/gate.jpg","hi","Gate"\r\x04')
             receive_until(session, b"HXR2> ")
+        log = "type /logdrive/logs/log.txt"
+        self.assertTrue(becomes_true(lambda: "No picture of camera 1 for /appdrive/gate.jpg" in unit.console(log)))
 
     def test_basic_waits_for_a_program_with_one_process_alone(self):
         unit = self.unit_with({"BASIC/SYSTEM.BAS": b'10 EXEC "QNC /appdrive/qnc/endless"\r\n',

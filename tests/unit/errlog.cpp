@@ -48,6 +48,8 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
     rtcvar_set_assert_location("store.cpp", 12);
     rtcvar_set(rtc_slot(20), 0xAB);
     rtcvar_set(RTC_ERROR_RANGES, 20 << 16 | 2);
+    rtcvar_set(rtc_slot(RTC_ERROR_RANGES + 1), 9 << 16 | 1);
+    rtcvar_set(rtc_slot(9), 0xCD);
     errlog_printf("Early : %s", "line");
 
     errlog_init();
@@ -69,6 +71,7 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
                            "System-Status : System StartupNOW \r\n"
                            "System-Error : Variable 20, value 0xAB\r\n"
                            "System-Error : Variable 21, value 0x0\r\n"
+                           "System-Error : Variable 9, value 0xCD\r\n"
                            "Early : lineNOW \\+0550\r\n"
                            "From a pipe\r\n";
     for (size_t place; (place = expected.find("NOW")) != expected.npos;) {
@@ -77,6 +80,8 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
     EXPECT_TRUE(matches(text, expected)) << text;
     EXPECT_EQ(rtcvar_get(RTC_RESTART_CODE), 0u);
     EXPECT_EQ(rtcvar_get(RTC_ERROR_RANGES), 0u);
+    EXPECT_EQ(rtcvar_get(rtc_slot(9)), 0u);
+    EXPECT_EQ(rtcvar_get(rtc_slot(20)), 0xABu); // the unit's own word, whoever named it
     EXPECT_EQ(value_of("restart_var"), "126");
     EXPECT_EQ(value_of("restart_string"), "Programmed assert failure");
     EXPECT_NE(contents("/logdrive/logs/arc_log.txt").find("Restart code : 126"), std::string::npos);

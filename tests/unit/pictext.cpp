@@ -83,7 +83,8 @@ TEST(PictureText, IsReadBackFromAFile) {
     pic.alarms = 0x1F;
     pic.utc_offset = -90;
     std::memset(pic.alarm_text, 'a', sizeof pic.alarm_text - 1);
-    const std::string jpeg = build_jfif_image(pic, "", compress(pic));
+    std::string jpeg = build_jfif_image(pic, "", compress(pic));
+    jpeg.insert(jpeg.find("\xFF\xDB"), std::string("\xFF\xFE\0\6made", 8)); // a comment of a camera's own
     pic_struct parsed;
     const std::span bytes(reinterpret_cast<const uint8_t*>(jpeg.data()), jpeg.size());
     const int start = parse_jfif_header(bytes, parsed);

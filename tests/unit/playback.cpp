@@ -37,8 +37,9 @@ class playback : public store_test {
         ASSERT_EQ(fs_flush_write(control), 0);
     }
 
-    void write(int camera, int64_t clock, uint32_t format) {
-        const pic_struct header = picture_header(camera, START + clock, 1000, format);
+    void write(int camera, int64_t clock, uint32_t format, const char* alarm = "") {
+        pic_struct header = picture_header(camera, START + clock, 1000, format);
+        str_ncopy(header.alarm_text, alarm, sizeof header.alarm_text - 1);
         ASSERT_EQ(fs_write_pic(control, header, picture_data(header)), WRITE_STORED);
     }
 
@@ -140,11 +141,30 @@ TEST_F(playback, shows_what_a_decoder_can_follow) {
     }
 }
 
+// It is recorded beside the camera's other pictures, one of which shows the same.
+TEST_F(playback, begins_with_the_picture_that_carries_the_text) {
+    write(1, HOUR + 500, PIC_MODE_JPEG_411);
+    write(1, HOUR + 500, PIC_MODE_JPEG_411, "Gate");
+    write(1, HOUR + 540, PIC_MODE_JPEG_411);
+    ASSERT_EQ(fs_flush_write(control), 0);
+    for (const replay_control way : {replay_control::stop, replay_control::play, replay_control::rewind}) {
+        std::string shown;
+        const auto show = [&](const replayed_picture& picture) {
+            shown += name_of(picture.header) + picture.header.alarm_text;
+            return true;
+        };
+        EXPECT_TRUE(replay_run(
+            {.cameras = mask64::first(2), .control = way, .clock = START, .pictures = 1, .text = "Gate"},
+            {show, [] { return true; }}));
+        EXPECT_EQ(shown, "1:3600500 Gate");
+    }
+}
+
 // Whoever takes too long for a picture misses some, and never one on which the next one builds.
 TEST_F(playback, shows_an_alarm_no_picture_of_another_time) {
     constexpr const char* PATH = "/mdd0/alarm.jpg";
     const auto picture_after = [](int seconds) {
-        return record_past_pic(1, PATH, int32_t(START / 1000) + seconds, 10);
+        return record_stored_pic(1, PATH, int32_t(START / 1000) + seconds, 10);
     };
     EXPECT_NE(picture_after(60), 0);
     EXPECT_EQ(contents(PATH), "");

@@ -167,6 +167,8 @@ TEST(Scripts, TellWhatIsWrongAndWhere) {
         {"int main() { return 0; }", LINE_TOO_LONG, 1},
         {"int main() { return ` 0; }\n", LEXICAL_ERROR, 1},
         {"#error too old\n", ERROR_DIRECTIVE, 1},
+        {"int main() {\n  int place[9];\n  if (setjmp(place) == 0)\n    longjmp(place, 1);\n}\n",
+         LONGJMP_WITHOUT_SETJMP, 4},
     };
     for (const auto& [text, error, line] : mistakes) {
         const outcome seen = run(text);

@@ -77,6 +77,7 @@ class Telemetry : public testing::Test {
   protected:
     static void SetUpTestSuite() {
         start_serial_lines();
+        ASSERT_EQ(ser_set_store_port(PORT, nullptr, SERIAL_TELEMETRY), 0);
         telemetry_manager_init();
         telemetry_manager_start();
         ASSERT_TRUE(tlm_open_port(PORT));
@@ -368,6 +369,16 @@ TEST_F(Telemetry, a_port_is_closed_when_all_its_cameras_have_heard_their_stop) {
     EXPECT_TRUE(line->hears_bytes("F4 01 FD 25 00 00"));
     EXPECT_TRUE(line->hears_bytes("F4 02 FD 25 00 00"));
     ASSERT_TRUE(tlm_open_port(PORT));
+}
+
+TEST_F(Telemetry, a_port_is_opened_for_cameras_when_it_gets_a_protocol) {
+    tlm_close_port(PORT);
+    ser_set_store_port(PORT, nullptr, SERIAL_GENERAL);
+    EXPECT_EQ(tlm_set_port(PORT, 17), TLM_NO_PORT);
+    ser_set_store_port(PORT, nullptr, SERIAL_TELEMETRY);
+    speak(17);
+    EXPECT_EQ(motion_control(FIRST, GUARD, TLM_TILT_UP), TLM_SUCCESS);
+    EXPECT_TRUE(line->hears_next("FF 01 00 08 00 00 09"));
 }
 
 TEST_F(Telemetry, motion_rests_as_long_as_was_chosen) {

@@ -36,7 +36,9 @@ constexpr const char* PROGRAM = "/appdrive/BASIC/SYSTEM.BAS";
 std::atomic<int32_t> script_disable;
 sv_text<32> script_language; // for pages: what the unit's programs are written in
 
-// What the interpreter says. Nobody need listen: then the oldest goes.
+std::atomic<int> operators = 0; // who have joined
+
+// What the interpreter says. Nobody need listen: then the oldest goes. An operator has a second to read on.
 class output_pipe {
   public:
     output_pipe() : file(sys::open(OUTPUT_PIPE, sys::open_read | sys::open_write)) {}
@@ -45,8 +47,14 @@ class output_pipe {
         while (!text.empty()) {
             const std::string_view piece = text.substr(0, 1024);
             char old[4096];
-            for (int tries = 0; sys::write(file, piece.data(), piece.size()) <= 0 && tries < 16; tries++) {
-                sys::read(file, old, sizeof old);
+            const int patience = operators > 0 ? 100 : 0; // times 10 ms
+            for (int tries = 0; sys::write(file, piece.data(), piece.size()) <= 0 && tries < patience + 16;
+                 tries++) {
+                if (tries < patience) {
+                    os_sleep_for(std::chrono::milliseconds(10));
+                } else {
+                    sys::read(file, old, sizeof old);
+                }
             }
             text.remove_prefix(piece.size());
         }
@@ -224,6 +232,7 @@ void join(tn_session&) {
         log_printf(LOG_DEBUG,
                    from < 0 ? "failed to open ZUvido output pipe\n" : "failed to open ZUvido input pipe\n");
     } else {
+        ++operators;
         FILE* const screen = OS_THREAD_STDOUT_GET();
         console_printf(">>>>>ZUvido Command Interpreter<<<<<<<<\r\n\r%s %s\r\n",
                        "BASIC Interpreter/Shell, version", BASIC_VERSION);
@@ -245,6 +254,7 @@ void join(tn_session&) {
                 sys::write(to, &typed, 1);
             }
         }
+        --operators;
     }
     log_printf(LOG_DEBUG, "BASIC: exit ZUvido IO function\n");
     for (const int file : {from, to}) {

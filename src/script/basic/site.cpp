@@ -13,6 +13,7 @@
 #include "script/basic/interpreter.h"
 #include "store/writing.h"
 #include "telemetry/pipe.h"
+#include "unit/eventlog.h"
 #include "unit/relays.h"
 #include "video/cameras.h"
 #include "video/resolution.h"
@@ -88,7 +89,9 @@ soon_task::duration take_pictures() {
         const wanted_picture next = wanted.front();
         wanted.pop_front();
         guard.unlock();
-        record_alarm_pic(next.camera, next.file, next.resolution, next.title);
+        if (record_alarm_pic(next.camera, next.file, next.resolution, next.title) != 0) {
+            errlog_printf("No picture of camera %d for %s", next.camera, next.file.c_str());
+        }
     }
 }
 

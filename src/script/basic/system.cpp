@@ -77,7 +77,9 @@ void list_variables(basic_interpreter& unit, basic_words&) {
     std::string text;
     for (const sysvar* variable : sysvar_list()) {
         if (variable->listed()) {
+            text += variable->name + " = ";
             sysvar_append_value(*variable, sv_style::plain, text);
+            text += "\n";
         }
     }
     unit.print(text);

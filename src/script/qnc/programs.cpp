@@ -32,7 +32,10 @@ const host_function PROGRAMS[] = {
     {"exec", "pipi", 'i', exec_},
     {"system", "p", 'i', nothing},
     {"setjmp", ".", 'i', nothing},
-    {"longjmp", ".", 'i', nothing},
+    {"longjmp", ".", 'i',
+     [](script_run&, const host_value*, int) -> host_value { // nobody marks the place to go back to
+         throw script_fault{LONGJMP_WITHOUT_SETJMP, {}};
+     }},
     {"_lineno", ".", 'i', nothing},
     {"_filename", ".", 'i', nothing},
     {"_Errno", ".", 'i', nothing},

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "fs/fileapi.h"
 #include "fs/paths.h"
+#include "net/udpdevice.h"
 #include "script/devices.h"
 #include "script/qnc/run.h"
 
@@ -236,14 +237,18 @@ host_value open_(script_run& run, const host_value* a, int) {
     return host_number(file < 0 ? -1 : run.keep(std::make_shared<open_descriptor>(file, name)));
 }
 
-// What a command takes only its device knows: scripts reach those of pipes and serial ports.
+// What a command takes only its device knows: scripts reach those of pipes and serial ports, and those that
+// ask a UDP device.
 int control(script_run& run, int file, std::string_view name, const host_value& command,
             const host_value& argument) {
     std::string canonical;
-    if (fs_canonical_path(std::string(name).c_str(), canonical) != 0 ||
-        std::ranges::none_of(
-            std::initializer_list<std::string_view>{"/tool/pipe/", "/tool/spipe/", "/tool/com"},
-            [&](std::string_view begin) { return str_nicmp(canonical, begin, begin.size()) == 0; })) {
+    const auto is_below = [&](std::string_view place) {
+        return str_nicmp(canonical, place, place.size()) == 0;
+    };
+    const bool is_allowed = fs_canonical_path(std::string(name).c_str(), canonical) == 0 &&
+                            (is_below("/tool/pipe/") || is_below("/tool/spipe/") || is_below("/tool/com") ||
+                             (is_below("/tool/udp/") && uint32_t(command.number) <= UDP_PEER_PORT));
+    if (!is_allowed) {
         return -1;
     }
     uint8_t room[64] = {};
