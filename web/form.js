@@ -19,7 +19,7 @@
 //   each             {variable, mask, name}: what "[]" picks from
 //   show             main => whatever else the page has
 
-import { changeAll, has, latest, mayChange, remember, saveAll, variables, watch } from "/unit.js";
+import { changeAll, has, latest, mayChange, membersOf, remember, saveAll, variables, watch } from "/unit.js";
 
 export function element(tag, properties = {}, ...children) {
     const made = document.createElement(tag);
@@ -190,6 +190,19 @@ async function row(field, picked) {
             }
         },
     };
+}
+
+// Tick boxes for the cameras in use, which stand in the first of these variables and are changed in all of them
+export async function cameraTicks(...masks) {
+    const values = await variables(["c_title", "live_cam", ...masks]);
+    const outcome = element("output");
+    const tick = camera => element("label", { className: "choice" },
+        element("input", { type: "checkbox", value: camera - 1, checked: has(values.get(masks[0]), camera) }),
+        ` ${values.get("c_title")[camera - 1] || `Camera ${camera}`} `);
+    const ticks = element("p", {}, ...membersOf(values.get("live_cam")).map(tick));
+    ticks.addEventListener("change", ({ target }) => saveAllAndTell(known => Object.fromEntries(masks.map(mask =>
+        [`${mask}[0]`, withBit(`${mask}[0]`, 2 ** target.value, target.checked)(known)])), outcome, masks));
+    return [ticks, outcome];
 }
 
 // What the fields are shown for, such as a camera by its name. The address remembers it.

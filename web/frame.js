@@ -50,6 +50,8 @@ const CAUSES = [
     { variable: "global_rec_rate", others: RATES, page: "/settings/recording.html", tells: recordsNothing },
     { variable: "record_shortage", page: "/settings/recording.html",
         tells: reason => reason && `Recordings get shorter: ${small(reason)}` },
+    { variable: "drv_alloc_failures", page: "/settings/disks.html",
+        tells: results => results.includes("1") && "A disk that records is missing or fails" },
     { variable: "card_trouble", page: "/settings/disks.html", tells: reason => reason },
     { variable: "zone_active", page: "/events.html", tells: lasts },
     { variable: "vmd_active", page: "/events.html", tells: moves },
@@ -91,11 +93,8 @@ let renewed = -Infinity;
 
 function showReach() {
     const records = members(known.get("record_active"));
-    const long = document.createElement("span");
-    long.className = "long";
-    long.textContent = records ? "Recording, " : "Recorded, ";
     reach.classList.toggle("on", records);
-    reach.replaceChildren(...back ? [long, `${back} back`] : records ? ["Recording"] : []);
+    reach.textContent = back ? `${records ? "Recording" : "Recorded"}, ${back} back` : records ? "Recording" : "";
 }
 
 async function renewReach(now) {

@@ -476,8 +476,9 @@ function showStretch() {
     timeline.marked = whole ? { from, to } : null;
     timeline.draw();
     const length = to - from < 120 ? `${Math.round(to - from)} s` : duration(to - from);
-    stretch.textContent = whole
-        ? `From ${local(from).slice(11, 19)} to ${local(to).slice(11, 19)} (${length})`
+    const [begin, end] = [from, to].map(time => local(time).slice(0, 19).replace("T", " "));
+    const day = begin.slice(0, 11);
+    stretch.textContent = whole ? `From ${begin} to ${end.replace(day, "")} (${length})`
         : "Choose where the stretch begins and ends, or drag over the time line with the shift key held.";
     player.querySelectorAll(".keeps button").forEach(button => { button.disabled = !whole; });
     document.getElementById("files").replaceChildren(...chosen.map(camera => {

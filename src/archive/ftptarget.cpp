@@ -40,6 +40,11 @@ class ftp_folder : public archive_target {
     int open() override;
     int send_extras() override;
     int put(archive_source& source, std::string& path, const std::string& tag) override;
+    int put_viewer(const std::string& folder) override {
+        viewer = folder;
+        return ARCHIVE_DONE;
+    }
+    int finish() override;
     bool has(const std::string& path) override;
     void remove(const std::string& path) override;
     std::string heading() const override { return "Server: " + ip4_text(address); }
@@ -66,7 +71,8 @@ class ftp_folder : public archive_target {
     const size_t events;
     archive_progress& progress;
     const std::string server = server_text();
-    std::string here; // seen from where the log-in leads
+    std::string here;   // seen from where the log-in leads
+    std::string viewer; // where its files are
     ftpcli_conn conn;
     uint32_t address = 0;
     std::map<std::string, std::set<std::string>> names; // in each folder
@@ -327,6 +333,19 @@ int ftp_folder::send_local(const std::string& file, const std::string& path, boo
     if (deletes && sys::stat(file.c_str(), &status) == 0 && status.size == size) {
         sys::unlink(file.c_str());
     }
+    return ARCHIVE_DONE;
+}
+
+// The viewer comes last, and a copy counts without it.
+int ftp_folder::finish() {
+    if (viewer.empty() || is_too_slow) {
+        return ARCHIVE_DONE;
+    }
+    file_op_walk_tree(viewer, 1, [&](const std::string& file, const FS_DSTAT& page) {
+        if (ftpcli_size(conn, page.name) != page.status.size && is_connected()) {
+            send_local(file, page.name, false);
+        }
+    });
     return ARCHIVE_DONE;
 }
 

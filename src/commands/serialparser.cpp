@@ -52,9 +52,10 @@ void set_waiting(int file, bool waits) {
     sys::ioctl(file, UART_NO_BLOCKING, &no_blocking);
 }
 
-void run_session(tn_service service) {
+void run_session(tn_service service, std::string_view user = "") {
     tn_session session;
     session.service = service;
+    user.copy(session.user, sizeof session.user - 1);
     switch (boot_data_in_force().access & 3) {
     case ACCESS_PASSWORD:
         session.state = TN_USER_NAME;
@@ -119,7 +120,7 @@ void reader_task() {
     std::setvbuf(input, nullptr, _IONBF, 0);
     OS_THREAD_STDIN_SET(input);
     OS_THREAD_STDOUT_SET(output);
-    run_session(tn_service::internal);
+    run_session(tn_service::internal, "The unit"); // its log would tell of a stranger at each start
     std::fclose(input);
     std::fclose(output);
 }

@@ -254,10 +254,12 @@ bool is_tried_again(const watched& port) {
         "the page \"Network\", under \"Closed ports\".";
     const daemon_row& row = *port.connection.row;
     const bool is_left = is_left_to_machine(port);
+    const bool exists = sys::error() != sys::einval;
+    const char* state = is_left ? " stays off: " : exists ? " must wait: " : " must stay off: ";
     const std::string problem = socket_listen_problem(uint16_t(row.port));
     log_printf(LOG_ERROR, "DAEMON: Failed to bind server socket for port %d\n", row.port);
-    host_say(row.title + (is_left ? " stays off: " : " must wait: ") + problem + (is_left ? WAYS_OUT : "."));
-    return !is_left;
+    host_say(row.title + state + problem + (is_left ? WAYS_OUT : "."));
+    return exists && !is_left;
 }
 
 void cut_silent(state& s) {

@@ -2,7 +2,10 @@
 
 #include "base/files.h"
 #include "base/format.h"
+#include "board/hostfile.h"
+#include "disks/drivemgr.h"
 #include "drives/allocation.h"
+#include "drives/diskmonitor.h"
 #include "drives/drives.h"
 #include "fs/fileapi.h"
 #include "hub/config.h"
@@ -10,6 +13,8 @@
 #include "os/log.h"
 #include "os/task.h"
 #include "store/realmsetup.h"
+#include "unit/eventlog.h"
+#include "unit/events.h"
 
 using namespace std::chrono_literals;
 
@@ -51,13 +56,25 @@ void tell_name(int index, const std::string& mount) {
     }
 }
 
+// The other drives record on, so nobody would notice.
+void tell_people(const std::string& sentence) {
+    errlog_printf("%s", sentence.c_str());
+    host_say(sentence + ".");
+    database_write(sentence);
+    drive_mail_wanted.tell(sentence);
+}
+
 bool tell_result(int index, check_result result) {
-    if (failures[size_t(index)].exchange(result) == result) {
+    const int32_t before = failures[size_t(index)].exchange(result);
+    if (before == result) {
         return false;
     }
     if (result == FAILS) {
         ++sticky_failures[size_t(index)];
         sysvar_changed("drv_alloc_sticky_failures");
+        tell_people("Drive " + names.get(index) + " is missing or fails");
+    } else if (before == FAILS && result == WORKS) {
+        tell_people("Drive " + names.get(index) + " works again");
     }
     return true;
 }
@@ -66,7 +83,8 @@ soon_task::duration check_drives() {
     if (!monitoring) {
         return 5s;
     }
-    if (system_up_state() != SYSTEM_UP) { // it starts, or its drives are being changed
+    // It starts, or its drives are being changed.
+    if (system_up_state() != SYSTEM_UP || !disk_monitor_wait(0)) {
         return 5s;
     }
     std::vector<drive_allocation> drives = drv_allocations();

@@ -1,5 +1,6 @@
 #pragma once
 
 // Looks after the drives that have a use: the variables drv_alloc_* tell which they are and which fail.
+// People hear of those by the lamp of the pages, an event and a mail.
 
 void drive_watch_init();

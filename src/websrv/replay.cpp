@@ -15,6 +15,7 @@
 #include "pictures/sound.h"
 #include "recording/movie.h"
 #include "unit/unitclock.h"
+#include "video/cameras.h"
 #include "video/converter.h"
 #include "websrv/forwarding.h"
 #include "websrv/replaystream.h"
@@ -80,8 +81,8 @@ int send_movie(web_answer& to, const replay_wish& wish, bool silent) {
                              .sound =
                                  silent ? 0 : audio_channel_of(camera_number(*wish.cameras.begin())) + 1};
     const auto begin = [&](int64_t clock) {
-        const std::string name = local_time_text(int32_t(clock / 1000), "%Y%m%d-%H%M%S") + "-camera" +
-                                 std::to_string(film.camera) + ".asf";
+        const std::string name = safe_get_cam_title(camera_number(film.camera)) +
+                                 local_time_text(int32_t(clock / 1000), " %Y-%m-%d %H-%M-%S.asf");
         return to.begin({.type = "video/x-ms-asf", .file_name = name});
     };
     const auto write = [&](std::span<const uint8_t> data) {

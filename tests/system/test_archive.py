@@ -125,6 +125,8 @@ class ToServer(ArchiveTest):
         self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
         self.assertTrue(self.server.files("video/*.PAR"))
         self.expect_whole("video/*.PAR")
+        viewer = self.unit.get("/viewer.html")[2]
+        self.assertTrue(becomes_true(lambda: [page.read_bytes() for page in self.server.files("viewer.html")] == [viewer]))
         self.assertTrue(any(file.read_text().startswith("Event, ") for file in self.server.files("req*.txt")))
 
     def test_what_follows_an_alarm_goes_with_it(self):

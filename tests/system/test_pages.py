@@ -1,6 +1,7 @@
 """The unit's pages as a browser sees them, once their scripts have run."""
 
 import contextlib
+import ftplib
 import glob
 import hashlib
 import html
@@ -18,7 +19,7 @@ import unittest
 from test_recorder import seconds_shown
 from test_storing import record_little
 from test_web import curl
-from unit import NO_CAMERAS, Unit, becomes_true, put
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put
 
 # Saves settings as the pages do, and shows what they would say.
 SAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
@@ -49,7 +50,8 @@ const until = async condition => {
     }
 };
 for (const [path, first, second, variable] of [["alarms", "Protect the", "Put pictures", "alarm_mode"],
-        ["upload", "Camera 1", "Camera 2", "webcam_mask"]]) {
+        ["upload", "Camera 1", "Camera 2", "webcam_mask"], ["recording", "Camera 1", "Camera 2", "unset_rec_cam"],
+        ["messages", "text message", "text message", "sms_enable"]]) {
     const boxes = [...document.querySelectorAll("iframe")].map((frame, index) => {
         frame.src = `/settings/${path}.html?${variable}`;
         return () => [...frame.contentDocument.querySelectorAll("main label")].find(label =>
@@ -60,7 +62,7 @@ for (const [path, first, second, variable] of [["alarms", "Protect the", "Put pi
         box().querySelector("input").click();
         await until(() => box().parentElement.parentElement.textContent.includes("Saved"));
     }
-    document.querySelector("pre").append(`${variable} ${(await variables([variable])).get(variable)[0]}\n`);
+    document.querySelector("pre").append(`${variable} ${[(await variables([variable])).get(variable)].flat()[0]}\n`);
 }
 </script>"""
 
@@ -142,6 +144,21 @@ Pictures a second: 3 3 3
 Where its pictures: 3 16
 Camera 6: 512
 """
+
+# Gives the only user a new password as a person does, and tells once the page is there again.
+RENEWING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700" src="/settings/users.html"></iframe>
+<script type="module">
+const frame = document.querySelector("iframe");
+const find = text => [...frame.contentDocument.querySelectorAll("button")].find(({ textContent }) => textContent === text);
+while (!find("Change password")) {
+    await new Promise(done => setTimeout(done, 50));
+}
+find("Change password").click();
+const form = frame.contentDocument.querySelector("#change form");
+form.password.value = form.again.value = "new";
+frame.onload = () => document.querySelector("pre").textContent = "changed";
+find("Change").click();
+</script>"""
 
 # Opens only some UDP ports on the page of the firewall, and tells which the unit then lets through.
 RULES = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/firewall.html"></iframe><script type="module">
@@ -593,7 +610,8 @@ class Pages(unittest.TestCase):
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "twice.html": TWICE})
             recorder.start()
-            self.assertIsNone(not_shown(recorder, {"/twice.html": "alarm_mode 96\nwebcam_mask 3"}))
+            self.assertIsNone(not_shown(recorder, {
+                "/twice.html": "alarm_mode 96\nwebcam_mask 3\nunset_rec_cam 4294967292\nsms_enable 260"}))
 
     def test_the_lamp_tells_what_is_wrong(self):
         def shown(settings, lamp, path="/settings.html"):
@@ -624,7 +642,8 @@ class Pages(unittest.TestCase):
             self.assertIsNone(not_shown(recorder, {"/": 'class="recorded"'}))
             recorder.control("disk 0 remove")
             self.assertIsNone(not_shown(recorder, {
-                "/": r'(?s)^(?!.*class="recorded").*class="lamp"[^>]*>Not recording: there is no disk<.*class="date">20'}))
+                "/": r'(?s)^(?!.*class="recorded").*class="lamp"[^>]*>Not recording: there is no disk<.*class="date">20',
+                "/settings/disks.html": "(?s)Disk 0<.*Missing"}))
             recorder.control("disk 0 insert")
             self.assertIsNone(not_shown(recorder, {"/": 'class="recorded"'}))
             recorder.get("/drv_alloc.cgi?table=drv&action=deallocate&mountpoint=/hdd0")
@@ -658,10 +677,16 @@ class Pages(unittest.TestCase):
     def test_what_is_chosen_reaches_all_that_it_takes(self):
         with Unit() as recorder:
             recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "changing.html": CHANGING})
+            put(recorder, {"showing.html": SHOWING, "changing.html": CHANGING, "renewing.html": RENEWING})
             recorder.start()
             recorder.get("/settings.frm?cam_mode[5]=4&ip_cam_url[5]=127.0.0.9&NOCACHE=1")
-            self.assertIsNone(not_shown(recorder, {"/changing.html": re.escape(CHANGED)}))
+            for realm in "FTP", "Admin%20FTP":  # one log-in serves both
+                recorder.get(f"/useradmin.cgi?realm={realm}&username=anna&password=old")
+            self.assertIsNone(not_shown(recorder, {"/changing.html": re.escape(CHANGED), "/renewing.html": "<pre>changed"}))
+            with ftplib.FTP() as files:
+                files.connect(recorder.address, recorder.port(21), PATIENCE)
+                self.assertRaises(ftplib.error_perm, files.login, "anna", "old")
+                files.login("anna", "new")
 
     def test_rules_of_the_firewall_arrive_whole(self):
         with Unit(*NO_CAMERAS) as recorder:

@@ -35,19 +35,18 @@ async function drives() {
         read(`/drv_alloc.cgi?table=${table}&action=alloctable`),
     ])));
     const all = lists.flatMap(([sizes, uses], usb) => {
-        const found = new Map(rows(uses).map(([name, present, use]) => [name, { present: present === "1", use }]));
-        return rows(sizes).filter(([name]) => titleOf(name) && found.get(name)?.present)
-            .map(([name, megabytes]) => ({ name, megabytes, table: usb ? "usb" : "drv",
-                video: Boolean(Number(found.get(name).use) & VIDEO) }));
+        const found = new Map(rows(sizes).map(([, megabytes, name]) => [name, megabytes]));
+        return rows(uses).filter(([name]) => titleOf(name)).map(([name, present, use]) => ({ name, megabytes: found.get(name),
+            table: usb ? "usb" : "drv", isThere: present === "1", video: Boolean(Number(use) & VIDEO) }));
     });
-    return all.filter(({ name, video }) => video || !CARD.test(name));
+    return all.filter(({ name, isThere, video }) => video || (isThere && !CARD.test(name)));
 }
 
 // Whole disks, whether they are used or not
 const disks = async () => rows(await read("/disks.cgi")).filter(([, name]) => titleOf(name))
     .map(([device, name, megabytes, content, ...health]) => ({ device, name, megabytes, content, health: health.map(Number) }));
 
-const sizeOf = ({ megabytes }) => `${(megabytes / 1024).toFixed(1)} GB`;
+const sizeOf = ({ megabytes }) => Number(megabytes) ? `${(megabytes / 1024).toFixed(1)} GB` : "";
 
 function healthOf([state, percent, temperature] = [0, -1, -1]) {
     const fault = FAULTS.find(([bits]) => state & bits)?.[1];
@@ -115,14 +114,17 @@ async function prepare(page, device) {
 }
 
 async function renew(page) {
-    const [used, all] = await Promise.all([drives(), disks()]);
+    const [known, all] = await Promise.all([drives(), disks()]);
     const unused = all.filter(({ content }) => CONTENTS[content]);
+    const diskOf = (drive, among) => among.find(({ name }) => name === drive.name.replace(/[a-z]$/, ""));
+    const used = known.filter(drive => drive.isThere || !diskOf(drive, unused));
     page.trouble.textContent = latest.get("record_trouble") || latest.get("record_shortage")
         || (used.length + unused.length ? "" : "There is no disk");
     unused.filter(({ device }) => page.preparing.has(device)).forEach(disk => disk.content = "preparing");
     page.list.replaceChildren(...used.map(drive => row(drive,
-        drive.video ? `Records video${page.reach(drive.name)}` : "Ready, not used for recordings",
-        all.find(({ name }) => name === drive.name.replace(/[a-z]$/, ""))?.health,
+        !drive.isThere ? "Missing: its recordings can't be seen"
+            : drive.video ? `Records video${page.reach(drive.name)}` : "Ready, not used for recordings",
+        diskOf(drive, all)?.health,
         button(drive.video ? "Record no more" : "Record here", () => use(page, drive)))),
     ...unused.map(disk => {
         const [text, canPrepare] = CONTENTS[disk.content];
@@ -155,7 +157,8 @@ async function show(main) {
         preparing: new Set(), reach: await reaches() };
     await renew(page);
     main.querySelector("h1").nextElementSibling.after(element("div", { className: "card" }, page.trouble, page.list, page.outcome));
-    watch(["record_trouble", "record_shortage"], () => renewIn(page, 0)); // a disk may have come or gone
+    // A disk may have come or gone.
+    watch(["record_trouble", "record_shortage", "drv_alloc_failures"], () => renewIn(page, 0));
 }
 
 export default {

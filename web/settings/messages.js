@@ -9,11 +9,13 @@ const LONGEST = 20_000; // so long somebody waits for an answer that most server
 // Each with its bit in "smtp_enabled" and in "sms_enable"
 const CAUSES = [["An alarm", 0x2, 0x4], ["Motion", 0x8, 0x40], ["A camera or the recording fails, or works again", 0x4, 0x8],
     ["The unit has started", 0x1, 0x2]];
+const IN_WORDS = 0x100; // in "sms_enable": else messages are codes for a program
 
-// One bit of a setting that several of them share
-function bitTick(values, variable, bit, name, outcome) {
+// One bit of a setting that several of them share; "more" bits come with it.
+function bitTick(values, variable, bit, name, outcome, more = 0) {
     const tick = element("input", { type: "checkbox", checked: Boolean(values.get(variable) & bit) });
-    tick.addEventListener("change", () => saveAndTell(variable, withBit(variable, bit, tick.checked), outcome));
+    tick.addEventListener("change", () =>
+        saveAndTell(variable, withBit(variable, tick.checked ? bit | more : bit, tick.checked), outcome));
     return element("label", {}, tick, ` ${name} `);
 }
 
@@ -21,7 +23,7 @@ function causeRow(values, [name, mail, message]) {
     const outcome = element("output");
     return element("div", { className: "setting" }, element("span", { className: "what" }, name),
         element("span", { className: "value" }, bitTick(values, "smtp_enabled", mail, "mail", outcome),
-            bitTick(values, "sms_enable", message, "text message", outcome)), outcome);
+            bitTick(values, "sms_enable", message, "text message", outcome, IN_WORDS)), outcome);
 }
 
 async function resultOfTest() {

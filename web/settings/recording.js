@@ -1,4 +1,4 @@
-import { element } from "/form.js";
+import { cameraTicks, element } from "/form.js";
 import { duration, reach, recorded, whyNone } from "/timeline.js";
 import { variables } from "/unit.js";
 
@@ -26,13 +26,20 @@ async function show(main) {
     card.append(element("p", { className: "quiet", textContent: shortage ? `${shortage}: the oldest pictures make room.`
         : gigabytes ? `There is room for ${gigabytes} GB; when it is full, the oldest pictures make room.` : "" }));
     main.querySelector("h1").nextElementSibling.after(card);
+    main.append(element("div", { className: "card" }, element("h2", { textContent: "Cameras that are recorded" }),
+        element("p", {}, "The page ", element("a", { href: "/settings/site.html", textContent: "When nobody is there" }),
+            " says when that is, such as at night or at weekends."),
+        element("p", { className: "quiet", textContent: "While people are there" }), ...await cameraTicks("unset_rec_cam"),
+        element("p", { className: "quiet", textContent: "When nobody is there" }),
+        ...await cameraTicks("set_rec_cam", "override_rec_cam")));
 }
 
 export default {
     name: "Recording",
     sentence: "What is recorded, how well, and how long it stays.",
     part: "cameras",
-    words: "record recorder storage days how long keep back retention fps frame rate protect schedule hours space",
+    words: "record recorder storage days how long keep back retention fps frame rate protect schedule hours night weekend " +
+        "space",
     fields: [
         { title: "At rest" },
         { variable: "global_rec_rate", copies: STATES, name: "Pictures a second", least: 0, most: 60, warns,

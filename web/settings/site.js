@@ -95,7 +95,7 @@ function daysCard() {
     const show = async () => list.replaceChildren(...(await daysOff()).map(entry));
     show();
     return element("div", { className: "card" },
-        ...heading("Days off", "Where the week sets the site, it is extra secure on these days from midnight on."),
+        ...heading("Days off", "Where the week sets the site, it is extra secure on these days from midnight on: all its alarms count."),
         list,
         element("div", { className: "setting" }, date, element("div", { className: "value" },
             element("button", { type: "button", className: "plain", textContent: "Add",
@@ -131,13 +131,13 @@ async function show(main) {
 
 export default {
     name: "When nobody is there",
-    sentence: "While the site is set, the unit raises alarms that would only disturb when people are there.",
+    sentence: "While the site is set (armed), the unit raises alarms that would only disturb when people are there.",
     part: "events",
     words: "arm disarm set unset armed burglar night away holidays week schedule timer key hours business",
     fields: [
         { variable: "system_set", name: "Now", tells: value => STATES[value] ?? "" },
         { variable: "timer_enable", name: "Set by", choices: { 0: "Nobody", 1: "The week", 5: "The week and a key" },
-            sentence: "The week below counts only once it is chosen here. Of week and key the last one is followed." },
+            sentence: "The week below counts only once it is chosen here. Of week and key, what changed last counts." },
         { variable: "timer_keyswitch_module", name: "The key is", when: "alm_contacts",
             choices: { 0: "Not connected", 1: "On a contact" } },
         { variable: "timer_keyswitch_contact", name: "Contact of the key", when: "alm_contacts",

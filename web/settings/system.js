@@ -34,7 +34,8 @@ async function end(main, question, values, path = "/shutdown.cgi") {
         return;
     }
     main.replaceChildren(element("h1", { textContent: "The unit is closing down" }),
-        element("p", { textContent: values.restart ? "It stays off: it is safe to take its power away in a few seconds."
+        element("p", { textContent: values.restart
+            ? "It stays off. Its computer still runs: shut that down before you take its power away."
             : "It starts again within a minute. This page comes back by itself." }));
     const start = () => variables(["start_julian"]).then(found => found.get("start_julian"), () => null);
     const before = await start();
@@ -64,7 +65,7 @@ function show(main) {
             element("div", { className: "actions" },
                 button("Restart", () => end(main, "Restart the unit? It shows and records nothing for some seconds.",
                     { reboot: "1" }, "/vidcfg.cgi")), // the other way waits for half a minute, to be switched off
-                button("Switch off", () => end(main, "Switch the unit off? Only its power switch brings it back.",
+                button("Switch off", () => end(main, "Switch the unit off? It has to be started again on its computer.",
                     { restart: "true" })),
                 button("Factory settings", () => end(main,
                     "Put the settings back to what they were when the unit was new, and restart it? Its name and " +
@@ -88,7 +89,8 @@ export default {
         { variable: "site_id", name: "Language", tells: () => "English. Your browser can translate these pages." },
         { variable: "zq_copyright", name: "Version", tells: text => text },
         { variable: "serial_no", name: "Serial number", tells: text => text.replaceAll("_", " ") },
-        { variable: "restart_string", name: "Last start", tells: text => text },
+        { variable: "restart_string", name: "Last start",
+            tells: text => text.includes("keyswitch") ? "It had been switched off" : text },
     ],
     show,
 };

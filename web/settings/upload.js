@@ -1,19 +1,8 @@
-import { element, saveAndTell, withBit } from "/form.js";
-import { has, membersOf, variables } from "/unit.js";
-
-const MASK = "webcam_mask[0]";
+import { cameraTicks, element } from "/form.js";
 
 async function show(main) {
-    const values = await variables(["c_title", "live_cam", "webcam_mask"]);
-    const outcome = element("output");
-    const choice = camera => element("label", { className: "choice" },
-        element("input", { type: "checkbox", value: camera - 1, checked: has(values.get("webcam_mask"), camera) }),
-        ` ${values.get("c_title")[camera - 1] || `Camera ${camera}`} `);
-    const card = element("div", { className: "card" }, element("h2", { textContent: "Cameras" }),
-        element("p", {}, ...membersOf(values.get("live_cam")).map(choice)), outcome);
-    card.addEventListener("change", ({ target }) =>
-        saveAndTell(MASK, withBit(MASK, 2 ** target.value, target.checked), outcome));
-    main.append(card);
+    main.append(element("div", { className: "card" }, element("h2", { textContent: "Cameras" }),
+        ...await cameraTicks("webcam_mask")));
 }
 
 export default {

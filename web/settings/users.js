@@ -12,7 +12,7 @@ const MOST_CAMERAS = 64;
 
 const MARKUP = `
     <div id="open" class="card warning" role="status" hidden></div>
-    <div id="services"></div>
+    <div id="people"></div>
     <form id="add" class="card">
         <h2>New user</h2>
         <div class="fields">
@@ -26,6 +26,7 @@ const MARKUP = `
         <details>
             <summary>Cameras: <span id="chosen">all</span></summary>
         </details>
+        <p class="quiet">Whoever sees all cameras may change everything, accounts too: untick one for those who shall only look.</p>
         <div class="actions"><output id="outcome"></output><button>Add user</button></div>
     </form>
     <dialog id="change" class="card">
@@ -65,15 +66,16 @@ async function administrate(values) {
     return /^(The .* ha(s|ve) been|Account details unchanged)/.test(text) ? "" : text;
 }
 
-async function change(values) {
-    const problem = await administrate(values);
-    if (problem) {
-        alert(problem);
-    } else if (values.realm === "Web") {
-        location.reload(); // it may be the one that this browser has logged in with
-    } else {
-        list();
+// Somebody has one password for all that he may use, and goes from all of it.
+async function change(user, realms, valuesFor) {
+    for (const realm of realms) {
+        const problem = await administrate({ realm, user, ...await valuesFor(realm) });
+        if (problem) {
+            alert(`${SERVICES[realm]}: ${problem}`);
+            break;
+        }
     }
+    location.reload(); // it may be the one that this browser has logged in with
 }
 
 function camerasIn(mask) {
@@ -146,34 +148,39 @@ function askCameras({ name, live }) {
     }));
 }
 
-function deletion(realm, name) {
-    const beside = { FTP: "Admin FTP", "Admin FTP": "FTP" }[realm]; // one log-in serves both
-    return users[realm].length > 1 || users[beside]?.length ? `Delete ${name}?`
-        : `${name} is the last user for “${SERVICES[realm]}”. Without one everybody who can reach the unit may use ` +
-            "it. Delete the account all the same?";
+// What the network may use without an account once this user is gone; without a name what it may use now
+const openWithout = name => ["Web", "Telnet", "FTP"].filter(realm =>
+    [...users[realm], ...realm === "FTP" ? users["Admin FTP"] : []].every(user => user.name === name)) // one log-in for both
+    .map(realm => SERVICES[realm]).join(", ");
+
+function deletion(name) {
+    const open = openWithout(name);
+    return `Delete ${name}?${open && ` Everybody who can reach the unit may then use: ${open}.`}`;
 }
 
-function userRow(realm, user) {
+function userRow(name) {
+    const realms = Object.keys(SERVICES).filter(realm => users[realm].some(user => user.name === name));
+    const viewer = users.Web.find(user => user.name === name);
+    const uses = [...realms.map(realm => SERVICES[realm]), ...viewer ? [camerasText(viewer.live)] : []].join(" · ");
     const button = (textContent, onclick) =>
         element("button", { type: "button", className: "plain", textContent, onclick });
     return element("div", { className: "setting" },
-        element("span", { className: "what" }, user.name,
-            element("small", { textContent: realm === "Web" ? camerasText(user.live) : "" })),
+        element("span", { className: "what" }, name, element("small", { textContent: uses })),
         element("div", { className: "actions" },
-            ...realm === "Web" ? [button("Change cameras", async () => {
-                const seen = await askCameras(user);
+            ...viewer ? [button("Change cameras", async () => {
+                const seen = await askCameras(viewer);
                 if (seen) {
-                    change({ realm, user: user.name, livecams: seen, replaycams: seen });
+                    change(name, ["Web"], () => ({ livecams: seen, replaycams: seen }));
                 }
             })] : [],
             button("Change password", async () => {
-                const password = await askPassword(user.name);
-                if (password) {
-                    change({ realm, user: user.name, password: await secret(realm, user.name, password) });
+                const password = await askPassword(name);
+                if (password) { // the web pages last: from then on they ask for the new one
+                    change(name, realms.reverse(), async realm => ({ password: await secret(realm, name, password) }));
                 }
             }),
-            button("Delete", () =>
-                confirm(deletion(realm, user.name)) && change({ realm, user: user.name, delete: "1" }))));
+            button("Delete", () => // the web pages first: they may refuse it
+                confirm(deletion(name)) && change(name, realms, () => ({ delete: "1" })))));
 }
 
 async function list() {
@@ -182,14 +189,12 @@ async function list() {
     try {
         const found = await Promise.all(realms.map(readUsers));
         users = Object.fromEntries(realms.map((realm, i) => [realm, found[i]]));
-        const open = realms.filter(realm => !users[realm].length && realm !== "Admin FTP"
-            && !(realm === "FTP" && users["Admin FTP"].length));
-        warning.hidden = !open.length;
-        warning.textContent = "Open to everybody who can reach the unit, because nobody has an account there yet: " +
-            open.map(realm => SERVICES[realm]).join(", ") + ".";
-        part("services").replaceChildren(...realms.filter(realm => users[realm].length).map(realm =>
-            element("section", { className: "card settings" }, element("h2", { textContent: SERVICES[realm] }),
-                ...users[realm].map(user => userRow(realm, user)))));
+        const open = openWithout();
+        warning.hidden = !open;
+        warning.textContent = `Open to everybody who can reach the unit, because nobody has an account there yet: ${open}.`;
+        const people = [...new Set(found.flat().map(({ name }) => name))];
+        part("people").replaceChildren(...people.length
+            ? [element("div", { className: "card settings" }, ...people.map(userRow))] : []);
     } catch (refusal) {
         warning.hidden = false;
         warning.textContent = refusal.message;
