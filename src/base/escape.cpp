@@ -12,6 +12,10 @@ bool is_one_of(char c, std::string_view set) {
     return set.find(c) != std::string_view::npos;
 }
 
+bool is_unreserved(char c) { // it may stand anywhere in an address
+    return is_digit(c) || (lower_case(c) >= 'a' && lower_case(c) <= 'z') || is_one_of(c, "-._~");
+}
+
 std::string percent_encode(std::string_view text, bool (*unsafe)(char)) {
     std::string encoded;
     for (const char c : text) {
@@ -64,14 +68,20 @@ std::string http_url_encode(std::string_view text) {
     return encoded;
 }
 
+std::string login_encode(std::string_view text) {
+    return percent_encode(text, [](char c) { return !is_unreserved(c); });
+}
+
+std::string login_decode(std::string_view text) {
+    return http_url_decode(percent_encode(text, [](char c) { return c == '+'; }));
+}
+
 std::string form_encode(std::string_view value) {
     return percent_encode(value, [](char c) { return is_one_of(c, "%+\"\r\n"); });
 }
 
 std::string link_encode(std::string_view path) {
-    return percent_encode(path, [](char c) {
-        return !is_digit(c) && !(lower_case(c) >= 'a' && lower_case(c) <= 'z') && !is_one_of(c, "/-._~:");
-    });
+    return percent_encode(path, [](char c) { return !is_unreserved(c) && !is_one_of(c, "/:"); });
 }
 
 std::string list_encode(std::string_view text) {

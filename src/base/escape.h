@@ -12,6 +12,10 @@ std::string http_url_decode(std::string_view text);
 // As the units have always sent it: "+", ",", "\" and "%" become %XX, a blank "+".
 std::string http_url_encode(std::string_view text);
 
+// For the name and password in front of an address's host, where "+" is a sign like any other
+std::string login_encode(std::string_view text);
+std::string login_decode(std::string_view text);
+
 std::string form_encode(std::string_view value); // for a line of a form: only what it would be taken apart by
 std::string link_encode(std::string_view path);  // for an address: whatever may not stand in a link
 

@@ -47,7 +47,8 @@ tn_command find_command(const char* line) {
     return found;
 }
 
-// The line up to what must not be kept: the arguments of PASSWORD, and a hidden variable's new value.
+// The line up to what must not be kept: the arguments of PASSWORD, and the new value of a variable that is
+// hidden or may hold a password.
 std::string without_secrets(const char* line) {
     const std::string text = line;
     const size_t first_end = std::min(text.find(' '), text.size());
@@ -63,7 +64,7 @@ std::string without_secrets(const char* line) {
         std::string name = text.substr(start, end - start);
         name.erase(0, name.starts_with('-') && name.size() > 2 ? 2 : 0); // "-vNAME"
         const sysvar* variable = find_sysvar(name);
-        if (variable && variable->hidden()) {
+        if (variable && (variable->hidden() || variable->is_private())) {
             return word + " " + name;
         }
         start = end;

@@ -1,6 +1,5 @@
 #include "netcams/cameracontrol.h"
 
-#include "base/escape.h"
 #include "base/files.h"
 #include "base/number.h"
 #include "base/text.h"
@@ -183,15 +182,12 @@ std::string host_behind_input(camera_number camera) {
     if (fed == options.cameras.end() || address_scheme(fed->second).empty()) {
         return "";
     }
-    const std::string place(address_host(fed->second));
-    const size_t at = place.rfind('@');
-    const std::string name = place.substr(at == place.npos ? 0 : at + 1);
-    const std::string host = name.substr(0, name.find(':'));
-    if (at != place.npos) {
-        const size_t colon = std::min(place.find(':'), at);
-        const std::string password = colon < at ? place.substr(colon + 1, at - colon - 1) : "";
-        url_profile_set({"camera" + std::to_string(camera.number()), host,
-                         http_url_decode(place.substr(0, colon)), http_url_decode(password)});
+    std::string address = fed->second;
+    const camera_login login = take_login(address);
+    const std::string_view place = address_host(address);
+    const std::string host(place.substr(0, place.find(':')));
+    if (!login.user.empty()) {
+        url_profile_set({"camera" + std::to_string(camera.number()), host, login.user, login.password});
     }
     return host;
 }

@@ -1,5 +1,6 @@
 #include "netcams/cameratypes.h"
 
+#include "base/escape.h"
 #include "base/format.h"
 #include "base/number.h"
 #include "base/random.h"
@@ -166,6 +167,20 @@ std::string_view address_without_scheme(std::string_view address) {
 std::string_view address_host(std::string_view address) {
     address = address_without_scheme(address);
     return address.substr(0, address.find('/'));
+}
+
+camera_login take_login(std::string& address) {
+    const std::string_view host = address_host(address);
+    const size_t at = host.rfind('@');
+    if (at == host.npos) {
+        return {};
+    }
+    const std::string_view login = host.substr(0, at);
+    const size_t colon = std::min(login.find(':'), at);
+    const camera_login taken{login_decode(login.substr(0, colon)),
+                             login_decode(login.substr(std::min(colon + 1, at)))};
+    address.erase(size_t(host.data() - address.data()), at + 1);
+    return taken;
 }
 
 std::string expand_camera_url(std::string_view url, const camera_type& type, const camera_address& of) {

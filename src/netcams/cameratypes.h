@@ -45,5 +45,15 @@ std::string_view address_scheme(std::string_view address);
 std::string_view address_without_scheme(std::string_view address);
 std::string_view address_host(std::string_view address);
 
+struct camera_login {
+    std::string user;
+    std::string password;
+
+    bool operator==(const camera_login&) const = default;
+};
+
+// Takes it out of an address, "rtsp://NAME:PASSWORD@10.0.0.7/stream", whose rest stays.
+camera_login take_login(std::string& address);
+
 // Puts them in place of "<ip>", "<res>", "<cam>" and the other marks.
 std::string expand_camera_url(std::string_view url, const camera_type& type, const camera_address& of);

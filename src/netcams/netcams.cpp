@@ -1,6 +1,7 @@
 #include "netcams/netcams.h"
 
 #include "base/bytes.h"
+#include "base/escape.h"
 #include "base/format.h"
 #include "base/text.h"
 #include "board/media/camera.h"
@@ -121,6 +122,17 @@ bool clean(std::vector<uint8_t>& jpeg) {
     return !jpeg_is_cut(jpeg);
 }
 
+bool is_rtsp(std::string_view address) {
+    const std::string_view scheme = address_scheme(address);
+    return equal_without_case(scheme, "rtsp") || equal_without_case(scheme, "rtsps");
+}
+
+// An RTSP camera has its pages at the usual port.
+std::string web_host(std::string_view address) {
+    const std::string_view host = address_host(address);
+    return std::string(is_rtsp(address) ? host.substr(0, host.find(':')) : host);
+}
+
 std::span<const uint8_t> bytes(std::string_view text) {
     return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
@@ -133,7 +145,8 @@ template <class T> std::span<const uint8_t> record_bytes(const T& record) {
 struct camera_setup {
     bool is_network = false;
     bool is_recoded = false;
-    camera_source source;
+    camera_source source; // without the log-in
+    camera_login login;
     std::string type;
     int rate = 0;
     int types = 0;
@@ -155,9 +168,14 @@ class network_camera {
 
     void settings_changed() {
         const size_t at = camera.index();
+        camera_source source = get_camera_source(camera);
+        camera_login login = take_login(source.address);
+        if (const auto type = type_of(chosen_types.get(at)); type && login.user.empty()) {
+            login = {type->user, type->password};
+        }
         const camera_setup now{
-            get_cam_mode(camera) == CAMERA_NETWORK, recoded.has(camera),           get_camera_source(camera),
-            chosen_types.get(camera.index()),       std::max(1, rates[at].load()), types_version};
+            get_cam_mode(camera) == CAMERA_NETWORK, recoded.has(camera), source, login, chosen_types.get(at),
+            std::max(1, rates[at].load()),          types_version};
         std::lock_guard guard(lock);
         if (now.is_network) {
             img_stream_set_path(camera, path);
@@ -176,12 +194,13 @@ class network_camera {
 
     std::string host() {
         std::lock_guard guard(lock);
-        return setup.is_network ? std::string(address_host(address().host)) : "";
+        return setup.is_network ? web_host(address().host) : "";
     }
 
     std::string describe() {
         std::lock_guard guard(lock);
-        if (!setup.is_network || !fault.empty()) {
+        const bool sends_video = is_rtsp(setup.source.address);
+        if (!setup.is_network || (sends_video ? !camera_get_status(camera).signal : !fault.empty())) {
             return "";
         }
         return strprintf("%s\r\n\tMy camera number=%d\r\n\this camera number=%d\r\n\tResolution=%d\r\n"
@@ -273,6 +292,8 @@ class network_camera {
             const camera_setup now = setup;
             if (!now.is_network || !now.is_recoded) {
                 camera_feed_end(camera);
+            } else if (!is_rtsp(now.source.address)) {
+                camera_feed_fault(camera, ""); // else it shows its own source until the first picture comes
             }
             if (!now.is_network) {
                 forget_counts();
@@ -306,6 +327,9 @@ class network_camera {
         }
         if (now.source.address.empty()) {
             return "it has no address";
+        }
+        if (is_rtsp(now.source.address)) {
+            return connect_input(*type);
         }
         camera_connection own;
         std::unique_lock guard(lock);
@@ -344,16 +368,39 @@ class network_camera {
         return !fault.empty() || unreadable <= MOST_UNREADABLE ? fault : UNREADABLE;
     }
 
+    // Until there are other settings the input asks the camera, and tells what is wrong. It would also open
+    // files and devices: whatever the settings hold, their address is made one of RTSP.
+    std::string connect_input(const camera_type& type) {
+        std::unique_lock guard(lock);
+        if (changed) {
+            return "";
+        }
+        const camera_login& login = setup.login;
+        const std::string account =
+            login.user.empty() ? "" : login_encode(login.user) + ":" + login_encode(login.password) + "@";
+        const std::string asked = expand_camera_url(type.mpeg_url, type, address());
+        const std::string whole = str_copy_lower(address_scheme(setup.source.address)) + "://" + account +
+                                  std::string(address_without_scheme(asked));
+        if (std::ranges::any_of(http_url_decode(whole), is_control)) {
+            return "its address makes no sense";
+        }
+        set_fault("");
+        forget_counts();
+        camera_feed_from(camera, whole);
+        wake.wait(guard, [this] { return changed; });
+        return "";
+    }
+
     // For wherever the camera is asked for something, and only as long as it has these settings
     void set_logins() { // with the lock held
         const camera_type type = type_of(setup.type).value_or(camera_type());
-        const std::string user = setup.is_network ? type.user : "";
+        const std::string user = setup.is_network ? setup.login.user : "";
         int place = 0;
         for (const std::string_view url :
              {"<ip>", type.init_url.c_str(), type.jpeg_url.c_str(), type.mpeg_url.c_str()}) {
             const std::string asked = expand_camera_url(url, type, address());
-            url_profile_set({path + "/" + std::to_string(place++), std::string(address_host(asked)), user,
-                             type.password});
+            url_profile_set(
+                {path + "/" + std::to_string(place++), web_host(asked), user, setup.login.password});
         }
     }
 
@@ -515,6 +562,12 @@ void settings_changed() {
         return;
     }
     for (const camera_number number : EVERY_CAMERA.cameras()) {
+        const bool sends_video =
+            get_cam_mode(number) == CAMERA_NETWORK && is_rtsp(get_camera_source(number).address);
+        if (sends_video && !recoded.has(number)) { // it can't be passed on as it comes
+            recoded.add(number);
+            sysvar_changed("ipc_recode_mask");
+        }
         const camera_type type = type_of(chosen_types.get(number.index())).value_or(camera_type());
         for (size_t i = 0; i < resolution_codes.size(); ++i) {
             resolution_codes[i].set(type.resolutions[i], number.index());
@@ -527,6 +580,7 @@ void settings_changed() {
             camera->settings_changed();
         }
     }
+    cameras_set_recoded(recoded.get());
 }
 
 void tick(int32_t, uintptr_t) {
@@ -536,11 +590,6 @@ void tick(int32_t, uintptr_t) {
             camera->tick();
         }
     }
-}
-
-void recoding_changed() {
-    cameras_set_recoded(recoded.get());
-    settings_changed();
 }
 
 void read_types() {
@@ -671,7 +720,7 @@ void netcams_init() {
         {"ipc_normal_unset_rec_type", record_types.unset, 0, settings_changed},
         {"ipc_normal_set_rec_type", record_types.set, 0, settings_changed},
         {"ipc_normal_over_rec_type", record_types.over, 0, settings_changed},
-        {"ipc_recode_mask", recoded, recoding_changed},
+        {"ipc_recode_mask", recoded, settings_changed},
         {"number_ip_cameras", sv_get([] {
              uint32_t count = 0;
              for (const camera_number camera : EVERY_CAMERA.cameras()) {
@@ -692,7 +741,7 @@ void netcams_start() {
     std::unique_lock guard(cameras_lock);
     started = true;
     guard.unlock();
-    recoding_changed();
+    settings_changed();
     timerfn_add_second_hook(tick, 0);
 }
 

@@ -1,8 +1,9 @@
 #pragma once
 
 // Cameras on the network: "cam_mode" 3, with the address of their pictures in "ip_cam_url". Their pictures go
-// as they are into the streams that are asked for; those of the cameras in "ipc_recode_mask" come in through
-// the camera's own input and so have all sizes, kinds of video and motion detection.
+// as they are into the streams that are asked for; those of the cameras in "ipc_recode_mask", among which are
+// all of RTSP, come in through the camera's own input and so have all sizes, kinds of video and motion
+// detection.
 
 #include "base/cameranumber.h"
 

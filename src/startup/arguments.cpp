@@ -19,7 +19,7 @@ const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
   --own-network NAME      a network of its own, whose port eth0 is joined to the
                           new interface NAME of this machine; needs root
   --camera N=SOURCE       test, test:WIDTHxHEIGHT, a video file, a V4L2 device,
-                          an RTSP address, or none
+                          an address, or none; it stays for later starts
   --microphone N=SOURCE   tone, a sound file, alsa:DEVICE or an address, for sound
                           input N: 1 is the first one of the unit itself
   --loudspeaker N=TARGET  FILE.wav or alsa:DEVICE, for sound output N: 0 plays what
@@ -224,9 +224,6 @@ std::string parse_arguments(std::span<const char* const> arguments, board_option
     if (!out.own_network.empty()) { // nobody else is there who could use its ports
         out.port_offset = 0;
         out.bind = "0.0.0.0";
-    }
-    for (int camera = 1; camera <= 4; ++camera) {
-        out.cameras.try_emplace(camera, "test");
     }
     if (!out.disks.contains(0)) {
         out.disks[0] = {out.data + "/disk0.img", 0, true};

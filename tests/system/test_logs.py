@@ -22,13 +22,14 @@ class Logs(unittest.TestCase):
         with Unit() as unit, unit.connect(5201) as debug_log:
             secret = "Tr0ub4dor"
             hashed = hashlib.md5(f"admin:Telnet:{secret}".encode()).hexdigest()
-            unit.console("svars log_connections 14", f"svars https_pass_phrase {secret}",
+            camera = f"rtsp://op:{secret}@127.0.0.9:1/"
+            unit.console("svars log_connections 14", f"svars https_pass_phrase {secret}", f"svars ip_cam_url[4] {camera}",
                          f"\x1bM\\PASSWORD\\{secret}\\{secret}\\{secret}")
             for path in (f"/mci.cgi?command=M%5CPASSWORD%5C{secret}%5C{secret}%5C{secret}",
                          f"/mci.cgi?command=M%5CSTATUS$M%255cpassword%255c{secret}",
                          f"/useradmin.cgi?realm=Telnet&username=admin&password={secret}&x=1",
                          f"/pwdchange.cgi?realm=Telnet&user=admin&oldpassword={secret}&newpassword={secret}",
-                         f"/settings.frm?https_pass_phrase={secret}"):
+                         f"/settings.frm?https_pass_phrase={secret}&cam_mode%5b4%5d=3&ip_cam_url%5b4%5d={camera}x"):
                 curl(unit, path)
             curl(unit, "/useradmin.cgi", "-d", f"realm=Telnet&username=admin&password={hashed}&format=csv")
             unit.console("admin", secret, "help")

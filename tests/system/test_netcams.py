@@ -5,9 +5,11 @@ import http.server
 import re
 import subprocess
 import threading
+import time
 import unittest
 
-from unit import CARD_VOLUME, Unit, becomes_true, put
+from rtspcamera import RtspCamera
+from unit import CARD_VOLUME, NO_CAMERAS, Unit, becomes_true, put
 
 
 def login_of(name, password="secret"):
@@ -248,6 +250,31 @@ class NetworkCameras(unittest.TestCase):
             unit.start()
             unit.get("/settings.frm?ip_cam_type_user[0]=op")
             self.assertTrue(becomes_true(lambda: "can't be saved" in unit.console("type /logdrive/logs/log.txt")))
+
+    def test_an_rtsp_camera_is_one_like_any_other(self):
+        camera = RtspCamera(login=("op", "a+b/c"))
+        self.addCleanup(camera.close)
+        with Unit(*NO_CAMERAS) as unit:
+            def tells(reason):
+                return becomes_true(lambda: re.search(f"(?m)^ *5 .*{reason}", unit.console("CAMERAS")))
+            def gives(path):
+                return becomes_true(lambda: b"\x01\x10\x01\xe0" in unit.get(path)[2])  # it is 272 high and 480 wide
+            unit.get(f"/settings.frm?ip_cam_url[4]={camera.address}&cam_mode[4]=3")
+            self.assertTrue(tells("the camera asks for a log-in"))
+            unit.get("/settings.frm?ip_cam_type_user[0]=op&ip_cam_type_password[0]=wrong")
+            self.assertTrue(tells("the log-in is refused"))
+            unit.get("/settings.frm?ip_cam_type_password[0]=a%2Bb/c")
+            self.assertTrue(gives("/display_pic.cgi?cam=5&fields=1&res=hi"))
+            self.assertEqual(unit.get("/variable.cgi?variable=ipc_recode_mask")[2], b"16,0")  # so motion is looked for
+            begun = int(time.time())
+            unit.stop()
+            unit.options = ()  # what its inputs showed, nothing, stays as well
+            unit.start()
+            self.assertTrue(gives("/display_pic.cgi?cam=5&fields=1&res=hi"))
+            self.assertTrue(gives(f"/replay_pic.cgi?seq=10&fields=1&time={begun}"))
+            self.assertEqual(unit.console("CAMERAS").count("nothing is connected"), 4)
+            unit.get("/settings.frm?cam_mode[4]=0")
+            self.assertTrue(becomes_true(lambda: camera.client.fileno() < 0))  # it has ended the connection
 
     def test_takes_over_from_another_unit(self):
         with Unit() as unit:

@@ -272,10 +272,12 @@ class Telemetry(unittest.TestCase):
 
     def test_a_camera_behind_an_input_is_asked_with_its_log_in(self):
         server = self.serve(("127.0.0.9", self.unit.port(80)))
-        self.set(telm_cam_protocol_at6=AXIS)
-        self.assertTrue(becomes_true(lambda: self.move(cam=7)["protocol"] == AXIS))
-        self.move(cam=7, page=1, step=1, preset=2)
-        self.assertTrue(becomes_true(lambda: "/axis-cgi/com/ptz.cgi?gotodevicepreset=2&camera=1" in server.asked))
+        self.set(telm_cam_protocol_at4=AXIS, telm_cam_protocol_at6=AXIS, ip_cam_url_at4="rtsp://op:secret@127.0.0.9:1/film", cam_mode_at4=3)
+        for camera in 5, 7:
+            self.assertTrue(becomes_true(lambda: self.move(cam=camera)["protocol"] == AXIS))
+            self.move(cam=camera, page=camera, step=1, preset=camera)
+            asked = f"/axis-cgi/com/ptz.cgi?gotodevicepreset={camera}&camera=1"
+            self.assertTrue(becomes_true(lambda: asked in server.asked))
 
     def use_network_camera(self, protocol):
         """Camera 5, and all that it is asked from now on"""

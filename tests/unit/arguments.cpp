@@ -15,7 +15,7 @@ TEST(Arguments, DefaultsAndValues) {
     EXPECT_EQ(parse({}, unit), "");
     EXPECT_EQ(unit.product, "hxr2");
     EXPECT_EQ(unit.data.substr(unit.data.size() - 10), "/data/hxr2");
-    EXPECT_EQ(unit.cameras.size(), 4u);
+    EXPECT_TRUE(unit.cameras.empty()); // those that were named before stay
     EXPECT_EQ(unit.disks[0].file, unit.data + "/disk0.img");
     EXPECT_EQ(unit.card.file, unit.data + "/card.img");
 

@@ -57,6 +57,12 @@ TEST(CameraTypes, FindTheHostInWhatPeopleWrite) {
     }
     EXPECT_EQ(address_scheme("rtsp://10.0.0.7/a"), "rtsp");
     EXPECT_EQ(address_scheme("10.0.0.7/a?from=http://b/"), "");
+
+    std::string address = "rtsp://op:a+b%2Fc:d@e@10.0.0.7:81/a@b";
+    EXPECT_EQ(take_login(address), (camera_login{"op", "a+b/c:d@e"}));
+    EXPECT_EQ(address, "rtsp://10.0.0.7:81/a@b");
+    EXPECT_EQ(take_login(address), camera_login());
+    EXPECT_EQ(address, "rtsp://10.0.0.7:81/a@b");
 }
 
 } // namespace

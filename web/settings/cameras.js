@@ -11,23 +11,21 @@ const KINDS = ["cam_mode", "ip_cam_url", "ip_cams", "ip_cam_type", "ip_cam_type_
 const NAMES = [...KINDS, "c_title", "live_cam", "ip_cam_port", "ip_cam_number", "ip_cam_fps", "ipc_recode_mask", "drawn_cams",
     "cam_fail_mask", "sync_level"]; // the last has a value for each input
 
-// Where its pictures come from decides what else there is to say. "[]" stands for the camera.
+// Where its pictures come from decides what else there is to say. "[]" stands for the camera. With RTSP nothing is said of
+// JPEG, nor of kinds when the unit has only the usual ones.
 const FIELDS = {
     [NETWORK]: [
-        { variable: "ip_cam_url[]", name: "Address of its pictures", placeholder: "10.0.0.7/snap.jpg",
-            sentence: "As its manual gives it for a single picture (JPEG) or a stream of them (MJPEG).",
-            refuses: (value, camera) => value.startsWith("rtsp:")
-                ? `For RTSP start the unit with --camera ${camera}=${value}, and choose “An input of this unit” here.`
-                : /^(\w+:\/\/)?[^/]*@/.test(value) && "Name and password have their own fields below." },
-        { variable: "ip_cam_port[]", name: "Port", least: 0, most: 65535, sentence: "0: the usual one, 80." },
-        { variable: "ip_cam_number[]", name: "Number of the camera there", least: 1, most: 32,
+        { variable: "ip_cam_url[]", name: "Address of its pictures", placeholder: "rtsp://10.0.0.7/stream",
+            sentence: "As its manual gives it for RTSP, JPEG or MJPEG, such as 10.0.0.7/snap.jpg." },
+        { variable: "ip_cam_port[]", name: "Port", least: 0, most: 65535, sentence: "0: the usual one." },
+        { variable: "ip_cam_number[]", name: "Number of the camera there", least: 1, most: 32, ofKind: true,
             sentence: "For kinds whose address asks for it." },
-        { variable: "ip_cam_fps[]", name: "Pictures a second", least: 1, most: 30 },
-        { variable: "ip_cam_type[]", name: "Kind", kinds: true,
+        { variable: "ip_cam_fps[]", name: "Pictures a second", least: 1, most: 30, ofJpeg: true },
+        { variable: "ip_cam_type[]", name: "Kind", kinds: true, ofKind: true,
             sentence: "How it gives its pictures. The file ETC/IP_CAMS.INI of the unit can name more kinds." },
         { login: "ip_cam_type_user", name: "Log in as", sentence: "Only if the camera asks for a name and a password." },
         { login: "ip_cam_type_password", name: "Password", secret: true },
-        { recodes: true, name: "Motion, and recordings that take little room",
+        { recodes: true, name: "Motion, and recordings that take little room", ofJpeg: true,
             sentence: "The unit compresses its pictures itself, as those of its own inputs, which is more work for it." },
     ],
     [OTHER_UNIT]: [
@@ -40,6 +38,7 @@ const recode = (camera, on) => ({ [RECODED]: withBit(RECODED, 2 ** (camera - 1),
 
 // Kinds of network cameras. All cameras of a kind have one log-in, but "JPEG_3" is as "JPEG", and for camera 3 alone.
 const kinds = () => latest.get("ip_cams").filter(Boolean);
+const hasOwnKinds = () => kinds().some(kind => !/^M?JPEG(_\d+)?$/.test(kind));
 const kindOf = camera => kinds().find(kind => kind === latest.get("ip_cam_type")[camera - 1]) ?? kinds()[0];
 
 function modelOf(kind) {
@@ -174,10 +173,7 @@ class Source {
         const inputs = new Map(fields.map(field => [field, inputFor(field, camera)]));
         const logins = Object.fromEntries([...inputs].filter(([{ login }]) => login).map(([{ login }, input]) => [login, input]));
         const save = async (field, input, outcome) => {
-            const refusal = field.refuses?.(input.value.trim(), camera);
-            if (refusal) {
-                Object.assign(outcome, { className: "bad", textContent: refusal });
-            } else if (field.recodes) {
+            if (field.recodes) {
                 saveAllAndTell(() => recode(camera, input.checked), outcome, ["ipc_recode_mask"]);
             } else if (field.login) {
                 await saveAllAndTell(() => loginOf(camera, field.login, logins), outcome, KINDS);
@@ -187,7 +183,13 @@ class Source {
                 this.load(camera);
             }
         };
-        return [...inputs].map(([field, input]) => inputLine(field, input, outcome => save(field, input, outcome)));
+        const lines = [...inputs].map(([field, input]) => inputLine(field, input, outcome => save(field, input, outcome)));
+        const [address] = inputs.values();
+        const hide = () => fields.forEach(({ ofJpeg, ofKind }, index) => lines[index].hidden =
+            /^\s*rtsps?:/i.test(address.value) && Boolean(ofJpeg || ofKind && !hasOwnKinds()));
+        address?.addEventListener("input", hide);
+        hide();
+        return lines;
     }
 
     async follow(connection) {

@@ -1,6 +1,7 @@
 #include "board/media/camera.h"
 
 #include "base/number.h"
+#include "base/text.h"
 #include "board/control.h"
 #include "board/hostfile.h"
 #include "board/kernel.h"
@@ -14,12 +15,14 @@
 #include <condition_variable>
 #include <cstdio>
 #include <mutex>
+#include <optional>
 #include <utility>
 #include <vector>
 
 namespace {
 
 constexpr auto RETRY = std::chrono::seconds(1);
+constexpr auto LOGIN_RETRY = std::chrono::minutes(1);
 constexpr auto SIGNAL_LOST = std::chrono::milliseconds(1500); // since the last frame
 constexpr auto TIME_TO_BEGIN = std::chrono::seconds(15);      // for the first one: the machine may be busy
 constexpr auto FED_SIGNAL_LOST = std::chrono::seconds(5);     // some cameras take a while for each
@@ -51,16 +54,10 @@ class input : public source_host {
 
     void set_source(const std::string& name) {
         std::lock_guard guard(lock);
-        if (name != FED) {
-            own_source = name;
+        own_source = name;
+        if (!is_fed) {
+            change_to(name);
         }
-        source_name = name;
-        fault.clear();
-        said = false;
-        changed = true;
-        last_frame = {};
-        expected = name == "none" ? source_clock::time_point{} : source_clock::now() + TIME_TO_BEGIN;
-        wake.notify_all();
     }
 
     camera_status get_status() {
@@ -84,21 +81,20 @@ class input : public source_host {
         any_wanted = true;
     }
 
-    void begin_feeding(int camera) {
+    void begin_feeding(int camera, const std::string& from = FED) {
         std::unique_lock guard(lock);
-        if (source_name != FED) {
+        is_fed = true;
+        if (source_name != from) {
+            change_to(from);
             guard.unlock();
-            set_source(FED);
             start(camera);
         }
     }
 
     void end_feeding() {
-        std::unique_lock guard(lock);
-        if (source_name == FED) {
-            const std::string own = own_source;
-            guard.unlock();
-            set_source(own);
+        std::lock_guard guard(lock);
+        if (std::exchange(is_fed, false)) {
+            change_to(own_source);
         }
     }
 
@@ -114,6 +110,16 @@ class input : public source_host {
     bool wanted() const override { return any_wanted; }
 
   private:
+    void change_to(const std::string& name) { // with the lock held
+        source_name = name;
+        fault.clear();
+        said = false;
+        changed = true;
+        last_frame = {};
+        expected = name == "none" ? source_clock::time_point{} : source_clock::now() + TIME_TO_BEGIN;
+        wake.notify_all();
+    }
+
     [[noreturn]] void run() {
         for (;;) {
             std::string name;
@@ -131,7 +137,8 @@ class input : public source_host {
             std::unique_lock guard(lock);
             last_frame = {};
             say_fault();
-            wake.wait_for(guard, RETRY, [this] { return changed.load(); });
+            wake.wait_for(guard, fault == LOGIN_REFUSED ? LOGIN_RETRY : RETRY,
+                          [this] { return changed.load(); });
         }
     }
 
@@ -195,7 +202,8 @@ class input : public source_host {
     std::mutex lock;
     std::condition_variable wake;
     std::string source_name = "none";
-    std::string own_source = "none"; // while somebody feeds it
+    std::string own_source = "none";
+    bool is_fed = false; // by somebody, in place of its own source
     std::string fault;
     bool said = false;
     std::atomic<bool> changed = false;
@@ -235,9 +243,25 @@ void connect(int index, const std::string& source) {
     }
 }
 
+// A start without the options of an earlier one has its cameras all the same.
+std::string recall_sources(const std::string& path) {
+    std::string text;
+    host_read(path, text);
+    for (std::string_view line : str_split(text, "\n")) {
+        const std::optional<int> camera = take_number(line);
+        if (camera && line.starts_with('=')) {
+            options.cameras.try_emplace(*camera, line.substr(1));
+        }
+    }
+    return text;
+}
+
 } // namespace
 
 void cameras_start(int least_inputs, int most_inputs) {
+    const std::string path = options.data + "/cameras";
+    const std::string before = recall_sources(path);
+    std::string now;
     input_count = least_inputs;
     if (!options.cameras.empty()) {
         input_count = std::clamp(options.cameras.rbegin()->first, least_inputs, most_inputs);
@@ -245,8 +269,13 @@ void cameras_start(int least_inputs, int most_inputs) {
     for (int index = 0; index < input_count; ++index) {
         const auto named = options.cameras.find(index + 1);
         const std::string otherwise = index < least_inputs ? "test" : "none";
-        connect(index, named != options.cameras.end() ? named->second : otherwise);
+        const std::string& source = named != options.cameras.end() ? named->second : otherwise;
+        connect(index, source);
         inputs[index].start(index + 1);
+        now += source != otherwise ? std::to_string(index + 1) + "=" + source + "\n" : "";
+    }
+    if (now != before && !host_replace(path, now)) {
+        host_say("The next start may lack cameras: " + host_problem() + ".");
     }
     control_add("camera N test|test:WIDTHxHEIGHT|FILE|DEVICE|ADDRESS|none", camera_command);
 }
@@ -263,6 +292,10 @@ void camera_feed(camera_number camera, std::span<const uint8_t> jpeg, int frame_
 void camera_feed_fault(camera_number camera, const std::string& fault) {
     inputs[camera.index()].fed.fail(fault);
     inputs[camera.index()].begin_feeding(camera.number());
+}
+
+void camera_feed_from(camera_number camera, const std::string& address) {
+    inputs[camera.index()].begin_feeding(camera.number(), address);
 }
 
 void camera_feed_end(camera_number camera) {

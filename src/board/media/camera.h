@@ -12,7 +12,8 @@
 
 inline constexpr int CAMERA_MAX_INPUTS = 32;
 
-// Takes the sources from the options, and with them the number of inputs; adds the command "camera".
+// Takes the sources from the options, or as they were at the last start, and with them the number of inputs;
+// adds the command "camera".
 void cameras_start(int least_inputs = 4, int most_inputs = CAMERA_MAX_INPUTS);
 int camera_inputs();
 
@@ -31,6 +32,9 @@ camera_status camera_get_status(camera_number camera);
 void camera_feed(camera_number camera, std::span<const uint8_t> jpeg, int frame_rate);
 void camera_feed_fault(camera_number camera, const std::string& fault);
 void camera_feed_end(camera_number camera); // the input has its own source again
+
+// The same for an RTSP camera, which the input asks itself
+void camera_feed_from(camera_number camera, const std::string& address);
 
 enum port_status : int { PORT_DONE = 0, PORT_TOO_SMALL = -4 };
 

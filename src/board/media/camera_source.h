@@ -27,6 +27,9 @@ class source_host {
     virtual void set_fault(const std::string&) {} // why there is no picture; forgotten with the next one
 };
 
+// After this fault a camera is left alone for a while: some lock out whoever is refused again and again.
+inline constexpr const char* LOGIN_REFUSED = "the log-in is refused";
+
 class camera_source {
   public:
     virtual ~camera_source() = default;

@@ -1,5 +1,6 @@
 #include "board/media/mediainput.h"
 
+#include "board/media/camera_source.h"
 #include "board/media/ffmpeg.h"
 #include "board/resolver.h"
 #include "board/sockets.h"
@@ -39,8 +40,8 @@ std::string reason(int error, const std::string& address) {
         {AVERROR(ENETUNREACH), "the camera can't be reached"},
         {AVERROR(ETIMEDOUT), "the camera doesn't answer"},
         {AVERROR_EXIT, "the camera doesn't answer"},
-        {AVERROR_HTTP_UNAUTHORIZED, "the log-in is refused"},
-        {AVERROR_HTTP_FORBIDDEN, "the log-in is refused"},
+        {AVERROR_HTTP_UNAUTHORIZED, LOGIN_REFUSED},
+        {AVERROR_HTTP_FORBIDDEN, LOGIN_REFUSED},
         {AVERROR_HTTP_NOT_FOUND, "the camera doesn't know the address"},
         {AVERROR_PROTOCOL_NOT_FOUND, "this kind of address is unknown"},
     };

@@ -61,7 +61,7 @@ std::string join(const std::string& base, const std::string& control) {
 }
 
 std::string reason(int status) {
-    return status == 401 || status == 403 ? "the log-in is refused"
+    return status == 401 || status == 403 ? LOGIN_REFUSED
            : status == 404                ? "the camera doesn't know the address"
                                           : "the camera refuses with error " + std::to_string(status);
 }
@@ -100,8 +100,8 @@ bool rtsp_client::open(const std::string& address) {
     if (const size_t at = place.rfind('@'); at != place.npos) {
         const std::string_view login = place.substr(0, at);
         const size_t colon = std::min(login.find(':'), login.size());
-        user = http_url_decode(login.substr(0, colon));
-        password = http_url_decode(login.substr(std::min(colon + 1, login.size())));
+        user = login_decode(login.substr(0, colon));
+        password = login_decode(login.substr(std::min(colon + 1, login.size())));
         place.remove_prefix(at + 1);
     }
     const size_t colon = std::min(place.find(':'), place.size());
@@ -164,7 +164,8 @@ bool rtsp_client::exchange(const char* method, const std::string& target, const 
         return exchange(method, target, headers, reply);
     }
     if (reply.status != 200) {
-        host.set_fault(reason(reply.status));
+        host.set_fault(reply.status == 401 && user.empty() ? "the camera asks for a log-in"
+                                                           : reason(reply.status));
     }
     return reply.status == 200;
 }
