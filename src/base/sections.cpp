@@ -1,6 +1,7 @@
 #include "base/sections.h"
 
 #include "base/text.h"
+#include "base/utf8.h"
 
 namespace {
 
@@ -18,8 +19,7 @@ section_line read_line(std::string_view text) {
 std::vector<text_section> read_sections(std::string_view text) {
     std::vector<text_section> sections;
     text = text.substr(0, text.find('\0')); // some files are filled up with zeros
-    constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
-    text.remove_prefix(text.starts_with(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK.size() : 0);
+    text.remove_prefix(utf8_mark_size(text));
     for (std::string_view line : str_split(text, "\r\n")) {
         line = str_trimmed(line);
         if (line.empty() || line[0] == '#') {

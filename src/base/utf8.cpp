@@ -78,6 +78,11 @@ int utf16_to_utf8(const uint16_t* units, char bytes[4], int* byte_count) {
     return *byte_count ? used : 0;
 }
 
+size_t utf8_mark_size(std::string_view text) {
+    constexpr std::string_view MARK = "\xEF\xBB\xBF";
+    return text.starts_with(MARK) ? MARK.size() : 0;
+}
+
 bool is_utf8(std::string_view text) {
     while (!text.empty()) {
         uint32_t character = 0;

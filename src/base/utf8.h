@@ -12,7 +12,8 @@ int codepoint_to_utf8(uint32_t codepoint, char bytes[4]);           // bytes wri
 int utf16_to_codepoint(const uint16_t* units, uint32_t* codepoint); // units used, 1 or 2
 int utf16_to_utf8(const uint16_t* units, char bytes[4], int* byte_count);
 
-bool is_utf8(std::string_view text); // each character in its one right form, and no surrogates
+size_t utf8_mark_size(std::string_view text); // of the byte order mark with which some editors begin; else 0
+bool is_utf8(std::string_view text);          // each character in its one right form, and no surrogates
 
 std::u32string utf8_to_codepoints(std::string_view text); // up to the first invalid sequence
 size_t codepoints_length(const uint32_t* text);

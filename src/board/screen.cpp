@@ -6,13 +6,16 @@
 #include "board/options.h"
 #include "board/viewerguard.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <poll.h>
+#include <set>
 #include <sys/select.h>
 #include <thread>
 #include <unistd.h>
@@ -37,8 +40,13 @@ enum plug_state { PLUG_AUTO, PLUG_IN, PLUG_OUT };
 screen_events& events = *new screen_events;
 std::function<void(bool)>& cable = *new std::function<void(bool)>;
 std::string& desktop_name = *new std::string;
+rfbScreenInfo* server = nullptr; // what all viewers' screens have in common
+
+class viewer_screen;
+std::mutex lock; // guards what follows
 std::vector<uint32_t>& pixels = *new std::vector<uint32_t>;
-rfbScreenInfo* server = nullptr;
+std::set<viewer_screen*>& screens = *new std::set<viewer_screen*>;
+
 std::atomic<plug_state> plug = PLUG_AUTO;
 std::atomic<int> viewers = 0;
 std::atomic<kernel::clock::time_point> last_left{kernel::clock::time_point::min()};
@@ -64,36 +72,72 @@ rfbNewClientAction viewer_came(rfbClientRec* viewer) {
     return RFB_CLIENT_ACCEPT;
 }
 
-// The changes of the last moment together, if the viewer wants any
-void send_changes(rfbClientRec* viewer) {
-    LOCK(viewer->updateMutex);
-    const bool wanted = !sraRgnEmpty(viewer->requestedRegion) && FB_UPDATE_PENDING(viewer);
-    UNLOCK(viewer->updateMutex);
-    if (!wanted) {
-        return;
+// Each viewer has a screen of his own, which changes only between two pictures that he is sent: he never sees
+// two moments in one, and nobody waits for a slow one.
+class viewer_screen {
+  public:
+    explicit viewer_screen(int connection) : screen(*server) {
+        INIT_MUTEX(screen.cursorMutex); // which can't be copied
+        screen.frameBuffer = reinterpret_cast<char*>(own.get());
+        viewer = rfbNewClient(&screen, connection);
+        std::lock_guard guard(lock);
+        screens.insert(this);
     }
-    std::this_thread::sleep_for(COLLECT);
-    LOCK(viewer->updateMutex);
-    const sraRegionPtr changed = sraRgnCreateRgn(viewer->modifiedRegion);
-    UNLOCK(viewer->updateMutex);
-    rfbSendFramebufferUpdate(viewer, changed);
-    sraRgnDestroy(changed);
-}
+    ~viewer_screen() {
+        {
+            std::lock_guard guard(lock);
+            screens.erase(this);
+        }
+        if (viewer) {
+            rfbClientConnectionGone(viewer);
+        }
+        sraRgnDestroy(changed);
+    }
+    viewer_screen(const viewer_screen&) = delete;
+    viewer_screen& operator=(const viewer_screen&) = delete;
 
-// In place of the library's two threads for each viewer: there a viewer who changes the format of his pixels
-// while they are being sent has them written behind their memory.
-void serve(rfbClientRec* viewer) {
-    while (viewer->sock >= 0) {
-        pollfd entry{viewer->sock, POLLIN, 0};
-        if (poll(&entry, 1, 0) > 0) { // all of them, before one answer
-            rfbProcessClientMessage(viewer);
-        } else {
-            send_changes(viewer);
-            poll(&entry, 1, int(COLLECT.count()));
+    // In place of the library's two threads for each viewer: there a viewer who changes the format of his
+    // pixels while they are being sent has them written behind their memory.
+    void serve() {
+        while (viewer && viewer->sock >= 0) {
+            pollfd entry{viewer->sock, POLLIN, 0};
+            if (poll(&entry, 1, 0) > 0) { // all of them, before one answer
+                rfbProcessClientMessage(viewer);
+            } else {
+                send_changes();
+                poll(&entry, 1, int(COLLECT.count()));
+            }
         }
     }
-    rfbClientConnectionGone(viewer);
-}
+
+    void mark(sraRegionPtr area) { sraRgnOr(changed, area); } // under the lock
+
+  private:
+    // The changes of the last moment together, if the viewer wants any
+    void send_changes() {
+        std::unique_lock guard(lock);
+        if (sraRgnEmpty(viewer->requestedRegion) || (sraRgnEmpty(changed) && !FB_UPDATE_PENDING(viewer))) {
+            return;
+        }
+        guard.unlock();
+        std::this_thread::sleep_for(COLLECT);
+        guard.lock();
+        sraRgnOr(viewer->modifiedRegion, changed);
+        for (sraRect area; sraRgnPopRect(changed, &area, 0);) {
+            for (int line = area.y1; line < area.y2; ++line) {
+                const size_t at = size_t(line) * size_t(screen.width) + size_t(area.x1);
+                std::copy_n(&pixels[at], area.x2 - area.x1, &own[at]);
+            }
+        }
+        guard.unlock();
+        rfbSendFramebufferUpdate(viewer, viewer->modifiedRegion);
+    }
+
+    rfbScreenInfo screen;
+    const std::unique_ptr<uint32_t[]> own = std::make_unique_for_overwrite<uint32_t[]>(pixels.size());
+    sraRegionPtr changed = sraRgnCreateRect(0, 0, server->width, server->height); // since his last picture
+    rfbClientRec* viewer = nullptr;
+};
 
 // The library forgets a listener that isn't its own, and it aborts where it gets a high descriptor.
 [[noreturn]] void accept_viewers(int listener) {
@@ -105,11 +149,8 @@ void serve(rfbClientRec* viewer) {
             close(connection);
             continue;
         }
-        if (rfbClientRec* const viewer = rfbNewClient(server, connection)) {
-            if (!kernel::thread_start("viewer", [viewer] { serve(viewer); })) {
-                rfbClientConnectionGone(viewer);
-            }
-        }
+        const auto screen = std::make_shared<viewer_screen>(connection);
+        kernel::thread_start("viewer", [screen] { screen->serve(); });
     }
 }
 
@@ -139,7 +180,6 @@ bool screen_start(const std::string& name, int width, int height, screen_events 
         return false;
     }
     server = rfbGetScreen(nullptr, nullptr, width, height, 8, 3, 4);
-    server->frameBuffer = reinterpret_cast<char*>(pixels.data());
     server->serverFormat.redShift = 16;
     server->serverFormat.greenShift = 8;
     server->serverFormat.blueShift = 0;
@@ -178,9 +218,16 @@ void screen_connect(std::function<void(bool)> connected) {
 
 void screen_show(const screen_area& area, const uint32_t* from, int pitch) {
     const auto width = size_t(server->width);
-    for (int line = 0; line < area.height; ++line) {
-        std::memcpy(&pixels[size_t(area.y + line) * width + size_t(area.x)], from + ptrdiff_t(line) * pitch,
-                    size_t(area.width) * sizeof *from);
+    const sraRegionPtr changed = sraRgnCreateRect(area.x, area.y, area.x + area.width, area.y + area.height);
+    {
+        std::lock_guard guard(lock);
+        for (int line = 0; line < area.height; ++line) {
+            std::copy_n(from + ptrdiff_t(line) * pitch, area.width,
+                        &pixels[size_t(area.y + line) * width + size_t(area.x)]);
+        }
+        for (viewer_screen* const screen : screens) {
+            screen->mark(changed);
+        }
     }
-    rfbMarkRectAsModified(server, area.x, area.y, area.x + area.width, area.y + area.height);
+    sraRgnDestroy(changed);
 }

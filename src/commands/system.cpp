@@ -124,13 +124,13 @@ void heap_command(tn_session&) {
 
 void logical_names_command(tn_session&) {
     for (const auto& [name, target] : fs_list_lognames()) {
-        console_printf("%-16s => %s\r\n", name.c_str(), target.c_str());
+        console_printf("%-16s%-16s\r\n", name.c_str(), target.c_str());
     }
 }
 
 void mount_list_command(tn_session&) {
     for (const fs_mount_info& mount : fs_get_mounts()) {
-        console_printf("%-16s %-12s %s\r\n", mount.path.c_str(), mount.device.c_str(), mount.type.c_str());
+        console_printf("%-16s%-16s%-16s\r\n", mount.path.c_str(), mount.type.c_str(), mount.device.c_str());
     }
 }
 
@@ -328,6 +328,23 @@ void gdb_port_command(tn_session&) {
     console_printf("not supported\r\n");
 }
 
+void alarm_command(tn_session& session) {
+    const words line = cmd_words(session.line);
+    if (line.size() < 3) {
+        console_printf("set alarm - no %s specified\r\n\n", line.size() < 2 ? "alarm" : "action");
+    } else {
+        console_printf("set alarm %s %s\r\n\n", line[1].c_str(), line[2].c_str());
+    }
+}
+
+void dome_dload_command(tn_session&) {
+    console_printf("Usage 1: dome_dload start <dome_id> <src_filename> <dest_filename>\r\n"
+                   "Usage 2: dome_dload resume <dome_id>\r\n"
+                   "Usage 3: dome_dload upgrade <dome_id> <dest_filename>\r\n"
+                   "Usage 4: dome_dload abort <dome_id>\r\n"
+                   "Usage 5: dome_dload progress <dome_id>\r\n");
+}
+
 struct command_row {
     const char* name;
     tn_handler handler;
@@ -362,6 +379,8 @@ constexpr command_row with_arguments[] = {
     {"DRIVEINFO", driveinfo_command, "<0-99> Show what a hard disk tells about itself"},
     {"GDB_PORT", gdb_port_command, "Set COM port for GDB (indexed from 1)"},
     {"APP_LOAD", app_load_command, "[drive/]<file> Receive a file through this connection"},
+    {"ALARM", alarm_command, ""},
+    {"DOME_DLOAD", dome_dload_command, ""},
 };
 
 } // namespace

@@ -100,6 +100,7 @@ bool allocation_file::load() {
     for (const std::string_view line : str_split(text, "\r\n")) {
         read_line(line);
     }
+    is_there = is_there && (text.empty() || !list.empty()); // a damaged one is made anew
     loaded = true;
     return true;
 }

@@ -1,6 +1,7 @@
 #include "fs/wholefile.h"
 
 #include "base/files.h"
+#include "base/utf8.h"
 #include "fs/fileapi.h"
 
 #include <mutex>
@@ -31,6 +32,12 @@ bool read_whole_file(const char* path, std::string& text) {
     }
     sys::close(file);
     return size == 0;
+}
+
+bool read_text_file(const char* path, std::string& text) {
+    const bool readable = read_whole_file(path, text);
+    text.erase(0, utf8_mark_size(text));
+    return readable;
 }
 
 bool read_section_file(const char* path, std::vector<text_section>& sections) {

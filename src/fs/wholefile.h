@@ -9,6 +9,7 @@
 #include <string_view>
 
 bool read_whole_file(const char* path, std::string& text); // false: can't be read
+bool read_text_file(const char* path, std::string& text);  // that people write: without a byte order mark
 bool read_section_file(const char* path, std::vector<text_section>& sections);
 bool write_whole_file(const char* path, std::string_view text);
 bool replace_whole_file(const char* path, std::string_view text); // a power cut leaves it or the old one

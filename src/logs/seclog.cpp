@@ -83,8 +83,9 @@ bool make_file() {
 
 // Takes from the text what it has written.
 bool write_records(std::string& text) {
-    const descriptor file(PATH, sys::open_read | sys::open_write);
+    descriptor file(PATH, sys::open_read | sys::open_write);
     if (!file || file.size() < FILE_SIZE) {
+        file.close(); // only then can another one take its place
         return make_file() && write_records(text);
     }
     std::string header(RECORD_SIZE, '\0');

@@ -122,12 +122,14 @@ bool ends_at(const protocol& of, size_t entry) {
 }
 
 bool in_ranges(const protocol& of, uint16_t port) {
+    bool has_ranges = false;
     for (size_t i = 0; !ends_at(of, i); ++i) {
         if (port >= of.least[i] && port <= of.most[i]) {
             return true;
         }
+        has_ranges |= of.least[i] <= of.most[i]; // else its end is still to be set
     }
-    return ends_at(of, 0);
+    return !has_ranges;
 }
 
 bool is_opened(protocol& of, uint16_t port) {

@@ -162,7 +162,7 @@ void url_profile_set(const url_profile& profile) {
 
 size_t url_profiles_read(const std::string& path) {
     std::string text;
-    if (!read_whole_file(path.c_str(), text) && !read_whole_file((path + ".INI").c_str(), text)) {
+    if (!read_text_file(path.c_str(), text) && !read_text_file((path + ".INI").c_str(), text)) {
         return 0;
     }
     size_t count = 0;

@@ -217,7 +217,7 @@ class connection {
         const login_state needed = login_required(CONSOLE);
         const bool has_account =
             needed == login_state::open || (needed == login_state::asks && login_known(CONSOLE, name));
-        const key_rights found = has_account && read_whole_file(KEYS_FILE, keys)
+        const key_rights found = has_account && read_text_file(KEYS_FILE, keys)
                                      ? rights_of_key(keys, key, client.peer.address)
                                      : key_rights();
         if (!found.is_allowed || state == SSH_PUBLICKEY_STATE_NONE) {

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/path.h"
 #include "base/text.h"
+#include "base/utf8.h"
 #include "fs/wholefile.h"
 #include "os/log.h"
 
@@ -32,8 +33,12 @@ int read_form_file(const char* path, std::string& text) {
         text.append(buffer, 0, size_t(got));
     }
     sys::close(file);
-    text.resize(std::min(text.find('\0'), text.size())); // the rest of the file is filled with zeros
-    return got < 0 ? -5 : 0;
+    text.erase(0, utf8_mark_size(text));
+    // The rest of the file is filled with zeros. Lines behind them follow a hole.
+    const std::string_view rest = std::string_view(text).substr(std::min(text.find('\0'), text.size()));
+    const bool has_hole = str_trimmed(rest).find("\r\n") != rest.npos;
+    text.resize(text.size() - rest.size());
+    return got < 0 || has_hole ? -5 : 0;
 }
 
 bool write_form_text(const char* path, const std::string& text) {

@@ -13,7 +13,7 @@ struct form_line {
     std::string_view value;
 };
 
-// 0, or -2: the name does not end ".sfm", -3: can't be opened, -5: can't be read.
+// 0, or -2: the name does not end ".sfm", -3: can't be opened, -5: can't be read to its end.
 int read_form_file(const char* path, std::string& text);
 
 bool write_form_text(const char* path, const std::string& text); // all of it, or false

@@ -182,6 +182,10 @@ std::string form_in_force() {
             }
             return saved;
         }
+        if (const std::string rest = master + "\r\n" + saved; has_settings(rest)) { // better than none
+            write_form_text(SAFE_FORM, rest);
+            return rest;
+        }
     }
     log_printf(LOG_DEBUG, "SYS_VARS: Reading default form file %s\n", DEFAULT_FORM);
     return default_form();

@@ -10,7 +10,7 @@
 namespace {
 
 struct folder_right {
-    std::string path; // "DRIVE/FOLDER", "*:/FOLDER" for any drive
+    std::string path; // "DRIVE/FOLDER", "*:FOLDER" or "*:/FOLDER" for any drive
     std::string letters;
 };
 
@@ -30,13 +30,10 @@ ftp_realm* find_realm(std::string_view name) {
 
 // The path that a folder's entry stands for, with the logical drive's name resolved
 std::string folder_path(const folder_right& folder, std::string_view drive) {
-    const size_t slash = std::min(folder.path.find('/'), folder.path.size());
-    std::string word = folder.path.substr(0, slash);
-    if (word.starts_with("*:")) {
-        word = drive;
-    }
+    const bool is_anywhere = folder.path.starts_with("*:");
+    const std::string path = is_anywhere ? std::string(drive) + "/" + folder.path.substr(2) : folder.path;
     std::string canonical;
-    fs_canonical_path(("/" + word + folder.path.substr(slash)).c_str(), canonical);
+    fs_canonical_path(("/" + path).c_str(), canonical);
     return canonical;
 }
 

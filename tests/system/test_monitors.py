@@ -118,8 +118,11 @@ class Viewer:
             self.update()
         return True
 
+    def has(self, x, y, wanted):
+        return all(abs(a - b) <= 24 for a, b in zip(self.colour(x, y), wanted))
+
     def shows(self, x, y, wanted):
-        return self.becomes(lambda: all(abs(a - b) <= 24 for a, b in zip(self.colour(x, y), wanted)))
+        return self.becomes(lambda: self.has(x, y, wanted))
 
 
 class Peer:
@@ -345,6 +348,22 @@ class Monitors(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: peer.open == 1))
             unit.control("monitor unplug")
             self.assertTrue(becomes_true(lambda: peer.open + other.open == 0))
+
+    def test_a_slow_viewer(self):
+        """He sees no two moments in one picture, and nobody waits for him."""
+        cameras = PACKETS + b"".join(picture(camera, jpeg(colour)) for camera, colour in enumerate((RED, GREEN, BLUE), 1))
+        with Unit(*NO_CAMERAS) as unit, Peer(unit, cameras) as peer, Viewer(unit) as slow, Viewer(unit) as other:
+            one, two, three = (f"{peer.address}/display_pic.cgi?cam={camera}" for camera in (1, 2, 3))
+            unit.console("svars layouts[0] 0")
+            connect(unit, one)
+            self.assertTrue(slow.shows(640, 700, RED))
+            connect(unit, two)
+            slow.connection.recv(1, socket.MSG_PEEK)  # the next picture begins
+            connect(unit, three)
+            self.assertTrue(other.shows(640, 700, BLUE))
+            slow.update()
+            self.assertTrue(slow.has(640, 20, slow.colour(640, 700)), slow.colour(640, 20))
+            self.assertTrue(slow.shows(640, 700, BLUE))
 
     def test_others_use_it(self):
         """Who sees all cameras may show pictures of a unit there while he looks at them, and an alarm shows its camera."""

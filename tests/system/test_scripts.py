@@ -155,13 +155,13 @@ int main(void)
 
 MASTER = b"""#include <stdio.h>
 #include <modbus.h>
-int main(void)
+int main(int argc, char **argv)
 {
     modbus_param_t line;
     unsigned short values[2];
     modbus_mapping_t data = {0};
     unsigned char question[12] = {0, 1, 0, 0, 0, 6, 1, 3, 0, 0, 0, 1};
-    modbus_init_tcp(&line, "127.0.0.1", 1502);
+    modbus_init_tcp(&line, "127.0.0.1", atoi(argv[0]));
     printf("%d ", modbus_connect(&line));
     printf("%d ", preset_single_register(&line, 1, 0, 4321));
     printf("%d ", read_holding_registers(&line, 1, 0, 2, values));
@@ -391,10 +391,13 @@ class Scripts(unittest.TestCase):
     def test_programs_speak_modbus(self):
         unit = self.unit_with({"qnc/slave.c": SLAVE, "qnc/master.c": MASTER})
         unit.console("QNCEXEC /appdrive/qnc/slave")
-        self.assertTrue(becomes_true(lambda: "0 1 2 4321 777 -1\r\n" in unit.console("QNC /appdrive/qnc/master")))
+        self.assertTrue(becomes_true(lambda: "0 1 2 4321 777 -1\r\n" in unit.console("QNC /appdrive/qnc/master 1502")))
         with unit.connect(1502) as master:
             master.sendall(bytes.fromhex("000700000006010300010001"))
             receive_until(master, bytes.fromhex("0007000000050103020309"))
+        outside = unit.port(1600)
+        with socket.create_server(("127.0.0.1", outside)):  # a slave of this machine, which is silent
+            self.assertIn("\n0 -1 ", unit.console(f"QNC /appdrive/qnc/master {outside}"))
 
     def test_programs_serve_and_read_serial_lines(self):
         unit = self.unit_with({"qnc/slave.c": SERIAL_SLAVE, "qnc/scale.c": SCALE})
@@ -499,7 +502,9 @@ class Scripts(unittest.TestCase):
             receive_until(session, b"gone\r\n")
 
     def test_basic(self):
-        unit = self.unit_with({"BASIC/SYSTEM.BAS": BASIC, "BASIC/hello.c": b'int main(void) { puts("hello"); return 0; }\n'})
+        mark = b"\xef\xbb\xbf"  # with which some editors begin
+        unit = self.unit_with({"BASIC/SYSTEM.BAS": mark + BASIC,
+                               "BASIC/hello.c": mark + b'int main(void) { puts("hello"); return 0; }\n'})
         with unit.connect(23) as session:
             session.sendall(b"ZUVIDO\r\n")
             receive_until(session, b"<one two >\r\n")
@@ -544,6 +549,7 @@ class Scripts(unittest.TestCase):
         with unit.connect(23) as session:
             session.sendall(b"ZUVIDO\r\n")
             receive_until(session, b"Divide by zero\r\n>>")
+            self.assertTrue(becomes_true(lambda: "line 10: Divide by zero" in unit.console("type /logdrive/logs/log.txt")))
             unit.control("time +31")
             self.assertIn(b"Reloading /appdrive/BASIC/SYSTEM.BAS\r\n", receive_until(session, b"Divide by zero"))
             session.sendall(b'10 PRINT "mended"\rRUN\r')

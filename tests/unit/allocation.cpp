@@ -42,6 +42,7 @@ class allocation : public testing::Test {
         ASSERT_TRUE(disk_monitor_wait(60000));
         ASSERT_EQ(fs_mktree(USB), 0);
         ASSERT_TRUE(write_whole_file(USB, "/udd3 VIDEO,APPDRIVE\n/hdd1 VIDEO\n/udd1 video,tape\r\n/udd2\n"));
+        ASSERT_TRUE(write_whole_file(FIXED, std::string(24, '\0'))); // as good as none
         drv_alloc_init();
     }
     static void TearDownTestSuite() { remove_data_folder(); }

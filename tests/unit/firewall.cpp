@@ -60,6 +60,9 @@ TEST_F(Firewall, LetsInWhomTheListNames) {
 }
 
 TEST_F(Firewall, OpensPortsOfServicesForAWhile) {
+    set("firewall_tcp_min[0]", "21");
+    EXPECT_TRUE(permits("10.0.0.1", 23)) << "the first range isn't whole yet";
+    set("firewall_tcp_min[0]", "0");
     EXPECT_EQ(firewall_open_port(2000), -1); // all are open
     set("firewall_tcp_max[0]", "100");       // from 0 on
     set("firewall_tcp_min[1]", "443");

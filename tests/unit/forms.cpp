@@ -169,9 +169,10 @@ TEST_F(forms, read_lines_and_skip_what_is_no_setting) {
 }
 
 TEST_F(forms, take_the_newer_form) {
+    const std::string hole(9, '\0');
     struct {
-        const char* saved;
-        const char* master;
+        std::string saved;
+        std::string master;
         int level;
     } const cases[] = {
         {"frm_write_time=1000\r\nf_level=1\r\n", "frm_write_time=87400\r\nf_level=2\r\n", 1},
@@ -179,6 +180,10 @@ TEST_F(forms, take_the_newer_form) {
         {"", "frm_write_time=5\r\nf_level=3\r\n", 3},
         {"frm_write_time=5\r\nf_level=4\r\n", "", 4},
         {"", "", 8}, // the default form
+        {"frm_write_time=9\r\nf_level=5\r\nf_s" + hole + "=1\r\nf_x=1\r\n",
+         "frm_write_time=9\r\nf_level=6\r\n", 6},
+        {"f_level=7\r\nf_s" + hole + "=1\r\nf_x=1\r\n", "", 7}, // better than none
+        {"frm_write_time=9\r\nf_level=5" + hole, "frm_write_time=9\r\nf_level=6\r\n", 5},
     };
     for (const auto& row : cases) {
         put(SAVED, row.saved);

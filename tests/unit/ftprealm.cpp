@@ -8,8 +8,8 @@ namespace {
 
 TEST(FtpRealm, LetsUsersIntoTheirFoldersOnly) {
     fs_set_logname("/datadrive", "/hdd1");
-    for (const char* line :
-         {"path=/datadrive/pictures -r", "path=\\datadrive\\pictures\\upload -RW", "path=*:/public -r"}) {
+    for (const char* line : {"path=/datadrive/pictures -r", "path=\\datadrive\\pictures\\upload -RW",
+                             "path=*:/public -r", "path=*:drop -rw"}) {
         EXPECT_TRUE(parse_ftp_realm_access("Video FTP", line));
     }
     EXPECT_FALSE(parse_ftp_realm_access("Video FTP", "anna=secret"));
@@ -26,6 +26,7 @@ TEST(FtpRealm, LetsUsersIntoTheirFoldersOnly) {
         {"/hdd1/etc/USER.DB", false, false},
         {"/hdd0/public/x", true, false},
         {"/hdd0/pictures/x", false, false},
+        {"/hdd0/drop/x", true, true},
     };
     for (const auto& row : cases) {
         EXPECT_EQ(useracc_ftp_access("video ftp", row.path, ftp_mode::read), row.read) << row.path;

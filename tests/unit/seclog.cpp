@@ -75,6 +75,12 @@ TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     EXPECT_EQ(file.size(), 2097152u);
     EXPECT_STREQ(&record(file, 1)[9], "again");
     EXPECT_EQ(seclog_lines_between(0, 0, 99999).size(), 16382u);
+
+    write_whole_file(PATH, "cut");
+    write("whole again");
+    file = contents(PATH);
+    EXPECT_EQ(file.size(), 2097152u);
+    EXPECT_STREQ(&record(file, 1)[9], "whole again");
 }
 
 TEST(seclog, goes_on_where_the_run_before_has_ended) {

@@ -126,7 +126,7 @@ std::optional<std::string> hostrd_chap_secret(const std::string& user) {
 std::vector<std::vector<std::string>> hostrd_read_table(const std::string& path) {
     std::string text;
     std::vector<std::vector<std::string>> lines;
-    if (!read_whole_file(path.c_str(), text) && !read_whole_file((path + ".INI").c_str(), text)) {
+    if (!read_text_file(path.c_str(), text) && !read_text_file((path + ".INI").c_str(), text)) {
         return lines;
     }
     log_printf(LOG_DEBUG, "HOSTRD: found %s on disk\n", path.c_str());

@@ -113,7 +113,7 @@ void basic_interpreter::load(const std::string& file, bool keeps_old) {
     if (is_large || (keeps_old && program_size() > LARGEST_PROGRAM)) {
         basic_fail(BASIC_NO_MEMORY);
     }
-    if (!read_whole_file(file.c_str(), text)) {
+    if (!read_text_file(file.c_str(), text)) {
         basic_fail(strprintf(basic_error_text(BASIC_OPEN_FAILED), file.c_str()));
     }
     if (!keeps_old) {

@@ -12,6 +12,7 @@
 #include "os/os.h"
 #include "os/thread.h"
 #include "script/basic/interpreter.h"
+#include "unit/eventlog.h"
 #include "unit/rtcvar.h"
 #include "unit/unitclock.h"
 
@@ -75,7 +76,10 @@ class output_pipe {
 class basic_task {
   public:
     basic_task() : interpreter([this](std::string_view text) { pipe.write(text); }) {
-        interpreter.on_fault = [this](const std::string&) { pace_reload(); };
+        interpreter.on_fault = [this](const std::string& fault) {
+            errlog_printf("BASIC: error in line %d: %s", interpreter.last_error_line, fault.c_str());
+            pace_reload();
+        };
     }
 
     void run() {

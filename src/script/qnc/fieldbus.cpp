@@ -1,6 +1,7 @@
 // Modbus for scripts, as master and slave, over TCP and serial lines. A session is a record of the script
 // whose first word is its number here.
 
+#include "base/errors.h"
 #include "base/ip4.h"
 #include "base/text.h"
 #include "board/socketpairs.h"
@@ -98,7 +99,11 @@ class field_bus {
             close();
             return false;
         }
-        return use(socket_connect(peer));
+        int opened = socket_connect(peer);
+        if (opened < 0 && sys::error() == sys::econnrefused) {
+            opened = socket_connect_named(peer); // perhaps it is a slave of this machine
+        }
+        return use(opened);
     }
 
     // The next master; a script serves one at a time.

@@ -75,7 +75,7 @@ bool load_prepared(script_text& script) {
 bool read_source(const std::string& file, std::string& text) {
     sys::file_status status;
     return sys::stat(file.c_str(), &status) == 0 && status.mode & sys::mode_regular && // no device
-           status.size <= LARGEST_FILE && read_whole_file(file.c_str(), text);
+           status.size <= LARGEST_FILE && read_text_file(file.c_str(), text);
 }
 
 std::optional<script_text> load_script(const std::string& name) {
