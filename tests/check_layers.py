@@ -1,4 +1,5 @@
-"""A file includes only its own folder and those before it in the list, and modules don't include each other in circles."""
+"""A file includes only its own folder and those before it in the list, modules don't include each other in circles, and no
+two headers define a type of the same name."""
 
 import collections
 import pathlib
@@ -28,8 +29,16 @@ CIRCLES = {
 source = pathlib.Path(__file__).resolve().parent.parent / "src"
 wrong = []
 neighbours = collections.defaultdict(set)  # of each module, those in its folder that it includes
+types = {}  # the linker would give two of one name the same destructor
 for path in sorted(source.rglob("*.[ch]pp")) + sorted(source.rglob("*.h")):
     folder = str(path.parent.relative_to(source))
+    if path.suffix == ".h":
+        text = path.read_text()
+        space = re.search(r"^namespace \w+", text, re.M)
+        for name in re.findall(r"^(?:class|struct|enum class) (\w+)[^;{]*{", text, re.M):
+            other = types.setdefault((space and space[0], name), path)
+            if other != path:
+                wrong.append(f"{path.relative_to(source)}: {other.relative_to(source)} has another {name}")
     for number, line in enumerate(path.read_text().splitlines(), 1):
         match = re.match(r'\s*#include "([a-z0-9/]+)/(\w+)\.h"', line)
         if not match:

@@ -127,7 +127,7 @@ void contact_changed(int contact, contact_state state) {
 
 void drive_relay(int, int bit, int on) {
     if (bit >= 0 && bit < config.relays) {
-        on ? relay_contact_on(bit + 1) : relay_contact_off(bit + 1);
+        relay_contact_put(bit + 1, on);
     }
 }
 
@@ -322,7 +322,7 @@ int drive_relay_message(const mci_message& message) {
         }
         numbers[i] = *number;
     }
-    numbers[1] ? relay_contact_on(numbers[0]) : relay_contact_off(numbers[0]);
+    relay_contact_put(numbers[0], numbers[1]);
     return mci_ok();
 }
 

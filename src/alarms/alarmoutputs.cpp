@@ -28,7 +28,7 @@ std::array<std::array<mask64, ALARMS + 1>, CAMERA_WISHES> wishes;
 constexpr const char* wish_names[CAMERA_WISHES] = {"masked", "on the spot monitor", "with an overlay"};
 
 void drive(int relay, bool active) {
-    active != normally_closed.has(relay) ? relay_contact_on(relay) : relay_contact_off(relay);
+    relay_contact_put(relay, active != normally_closed.has(relay));
 }
 
 bool is_active(int relay) {

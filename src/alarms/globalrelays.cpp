@@ -52,7 +52,7 @@ std::optional<size_t> relay_of_output(size_t output) {
 }
 
 void drive(size_t relay, bool on) {
-    on ? relay_contact_on(int(relay) + 1) : relay_contact_off(int(relay) + 1);
+    relay_contact_put(int(relay) + 1, on);
 }
 
 void refresh() {

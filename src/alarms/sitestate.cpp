@@ -235,7 +235,11 @@ void answer_operator(forced_state& forced) {
                       local_time_text(forced.end, "%H:%M:%S %d-%m-%Y").c_str(), forced.asked_by.get().c_str(),
                       allowed ? "" : ", not permitted as currently disabled.");
     }
-    to_come&& allowed ? force(forced) : end_forced(forced);
+    if (to_come && allowed) {
+        force(forced);
+    } else {
+        end_forced(forced);
+    }
 }
 
 void end_forced_time() {

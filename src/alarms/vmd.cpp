@@ -116,7 +116,11 @@ class watched_camera : public capture_client, public std::enable_shared_from_thi
             due = now + PAUSE;
             const captured frame = std::exchange(answer, nullptr);
             guard.unlock();
-            frame ? look(frame->view, now) : lose();
+            if (frame) {
+                look(frame->view, now);
+            } else {
+                lose();
+            }
             return due;
         }
         if (state == request_state::asked || now < due) {

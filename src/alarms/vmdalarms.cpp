@@ -184,8 +184,11 @@ void hold_outputs(camera_number camera, const motion_alarm& alarm) {
     put(SHOW_ON_SPOT_MONITOR, camera_wish::on_spot_monitor);
     if (alarm.relay > 0) {
         log_printf(LOG_DEBUG, "VMD_ALM: %s relay %d\n", actions ? "close" : "open", alarm.relay);
-        actions ? alarm_relay_hold(alarm.relay, alarm_of_motion(camera))
-                : alarm_relay_release(alarm.relay, alarm_of_motion(camera));
+        if (actions) {
+            alarm_relay_hold(alarm.relay, alarm_of_motion(camera));
+        } else {
+            alarm_relay_release(alarm.relay, alarm_of_motion(camera));
+        }
     }
 }
 

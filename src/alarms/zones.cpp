@@ -121,7 +121,11 @@ void evaluate() {
     const uint32_t changed = std::exchange(alarms, found) ^ found;
     for (int zone = 0; zone < ZONES; ++zone) {
         if (changed >> zone & 1) {
-            found >> zone & 1 ? begin_alarm(size_t(zone)) : zone_alarm_end(zone + 1);
+            if (found >> zone & 1) {
+                begin_alarm(size_t(zone));
+            } else {
+                zone_alarm_end(zone + 1);
+            }
         }
     }
     grelay_set(GRELAY_ZONE_ALARM, shown != 0);

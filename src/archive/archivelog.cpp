@@ -141,7 +141,9 @@ void partition_log::complete(const std::vector<archive_part>& parts) {
         };
         if (const auto found = std::ranges::find_if(known, is_it); found != known.end()) {
             std::erase_if(remembered, is_it);
-            owner.empty() ? remembered.push_back(*found) : void(); // a disc can't be looked into
+            if (owner.empty()) { // a disc can't be looked into
+                remembered.push_back(*found);
+            }
             std::erase_if(known, is_it);
         }
     }

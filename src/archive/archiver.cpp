@@ -184,8 +184,9 @@ void archiver::take_wishes(const unsent_texts::texts& places) {
     std::lock_guard guard(lock);
     for (const std::string& name : places) {
         const auto place = std::ranges::find(LOG_NAMES, name);
-        place != std::end(LOG_NAMES) ? begin_soon({archive_place(place - LOG_NAMES), request_kind::events})
-                                     : void();
+        if (place != std::end(LOG_NAMES)) {
+            begin_soon({archive_place(place - LOG_NAMES), request_kind::events});
+        }
     }
 }
 
@@ -380,7 +381,9 @@ void archiver::find_requests() {
     }
     const bool is_more = waiting.size() > known;
     guard.unlock();
-    is_more ? sysvar_changed("arch_waiting") : void();
+    if (is_more) {
+        sysvar_changed("arch_waiting");
+    }
 }
 
 bool archiver::waits_for_disc() {
@@ -437,7 +440,9 @@ std::vector<archive_item> waiting_events(request_kind kind) {
         const bool is_over = item.asked.end() + AFTER_ALARM <= now;
         item.asked.duration += is_over ? AFTER_ALARM : 0;
         const bool may_go = kind == request_kind::events || (is_over && is_ready(item));
-        may_go && !partitions_of(item).empty() ? items.push_back(item) : void();
+        if (may_go && !partitions_of(item).empty()) {
+            items.push_back(item);
+        }
     }
     return items;
 }
@@ -498,9 +503,13 @@ int carry_out(const archive_job& job, archive_progress& progress) {
         return extras;
     }
     const bool is_ftp = job.place == archive_place::ftp;
-    is_ftp ? override_recording(true) : void();
+    if (is_ftp) {
+        override_recording(true);
+    }
     result = copy_recordings(*target, job, progress);
-    is_ftp ? override_recording(false) : void();
+    if (is_ftp) {
+        override_recording(false);
+    }
     const bool is_manual = !job.items[0].asked.name.empty(); // only his recordings matter to who asked
     return result || is_manual ? result : extras;
 }
@@ -643,7 +652,9 @@ void archiver_start() {
     user_events_init();
     viewer_provision();
     const auto drive_has_come = [](const fs_mount_info&, bool mounted) {
-        mounted ? the_archiver().medium_has_come(archive_place::drive) : void();
+        if (mounted) {
+            the_archiver().medium_has_come(archive_place::drive);
+        }
     };
     fs_mount_monitor(drive_has_come, "/UDD*", "*", "*", true);
     partition_begun.listen([](const partition_change&) { archive_wake(); });

@@ -71,7 +71,9 @@ void close_old_partitions() {
     std::vector<partition_place> old;
     for (const auto& [place, record] : open_recordings()) {
         const bool is_old = time_current_secs() - record.start_time > cont_force_seconds;
-        cont_force_seconds > 0 && is_old ? old.push_back(place) : void();
+        if (cont_force_seconds > 0 && is_old) {
+            old.push_back(place);
+        }
     }
     close_recordings(old);
 }

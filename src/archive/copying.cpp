@@ -123,7 +123,9 @@ bool copying::is_known(archive_part& part) {
                part.place.file);
     part = std::move(known);
     progress.total -= size_of(part) * passes();
-    target.is_disc() ? void() : log.add_part(part);
+    if (!target.is_disc()) {
+        log.add_part(part);
+    }
     return part.is_there = true;
 }
 
@@ -208,7 +210,9 @@ int copying::settle_all() {
         const user_event& asked = job.items[i].asked;
         if (is_done(i)) {
             settle(job.items[i]);
-            asked.options& ARCHIVE_ENDS_PROTECTION ? end_protection(asked, recordings.of_items[i]) : void();
+            if (asked.options & ARCHIVE_ENDS_PROTECTION) {
+                end_protection(asked, recordings.of_items[i]);
+            }
             continue;
         }
         result = ARCHIVE_INCOMPLETE;
@@ -238,7 +242,9 @@ int copying::send_log() {
     write_whole_file(path_cat(job.local_folder(), "archive.txt").c_str(), text);
     archive_log::append_to_all(text);
     if (is_in_vain()) {
-        list.empty() ? void() : target.remove(list);
+        if (!list.empty()) {
+            target.remove(list);
+        }
         return ARCHIVE_DONE;
     }
     std::string path;

@@ -265,7 +265,9 @@ int ftp_folder::why_no_file() {
         std::fill_n(buffer, piece, ' ');
         return ssize_t(piece);
     });
-    sent == FTPCLI_TRANSFER_REFUSED ? 0 : ftpcli_delete(conn, NAME);
+    if (sent != FTPCLI_TRANSFER_REFUSED) {
+        ftpcli_delete(conn, NAME);
+    }
     return sent == FTPCLI_NOT_TAKEN ? ARCHIVE_FULL : is_connected() ? ARCHIVE_NO_FOLDER : ARCHIVE_NO_SERVER;
 }
 

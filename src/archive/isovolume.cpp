@@ -80,8 +80,13 @@ std::vector<uint8_t> iso_path_table(iso_image& image, bool big_endian) {
         std::vector<uint8_t> entry((folder->name.size() + 9) & ~size_t(1));
         entry[0] = uint8_t(folder->name.size());
         const auto parent = uint16_t(folder->parent->number);
-        big_endian ? store_be(&entry[2], folder->extent) : store(&entry[2], folder->extent);
-        big_endian ? store_be(&entry[6], parent) : store(&entry[6], parent);
+        if (big_endian) {
+            store_be(&entry[2], folder->extent);
+            store_be(&entry[6], parent);
+        } else {
+            store(&entry[2], folder->extent);
+            store(&entry[6], parent);
+        }
         std::ranges::copy(folder->name, entry.begin() + 8);
         bytes.insert(bytes.end(), entry.begin(), entry.end());
     }

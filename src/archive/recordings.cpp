@@ -39,7 +39,9 @@ std::vector<partition_place> incomplete_recordings(const archive_job& job) {
     for (const archive_item& item : job.items) {
         for (const stored_partition& partition : partitions_of(item)) {
             const bool is_known = std::ranges::count(places, partition.place) > 0;
-            is_known || fs_is_complete(partition.place) ? void() : places.push_back(partition.place);
+            if (!is_known && !fs_is_complete(partition.place)) {
+                places.push_back(partition.place);
+            }
         }
     }
     return places;
@@ -89,10 +91,14 @@ void close_recordings(const std::vector<partition_place>& places) {
 }
 
 void close_recordings(const archive_job& job) {
-    ends_now(job) ? os_sleep_for(ON_THEIR_WAY) : void();
+    if (ends_now(job)) {
+        os_sleep_for(ON_THEIR_WAY);
+    }
     std::vector<partition_place> open = incomplete_recordings(job);
     for (int attempt = 0; attempt < MOST_CLOSED && !open.empty(); ++attempt) {
-        attempt > 0 ? os_sleep_for(ON_THEIR_WAY) : void();
+        if (attempt > 0) {
+            os_sleep_for(ON_THEIR_WAY);
+        }
         close_recordings(open);
         open = incomplete_recordings(job);
         std::erase_if(open, [](partition_place place) { return !fs_is_write_partition(place); }); // damaged

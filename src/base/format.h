@@ -1,9 +1,8 @@
 #pragma once
 
 // The system's own formatted output, as the log has it. It follows printf, with these differences: a null
-// text prints
-// "(null pointer)", an unknown conversion "???", 2.5 becomes 3, and zeros that fill a field leave no room for
-// "0x". A line can be cut at a limit.
+// text prints "(null pointer)", an unknown conversion "???", 2.5 becomes 3, and zeros that fill a field leave
+// no room for "0x". A line can be cut at a limit.
 
 #include <cstdarg>
 #include <cstddef>

@@ -29,7 +29,13 @@ struct mask64 {
     constexpr bool has(int member) const { return bits() & bit_of(member); }
     constexpr void add(int member) { *this = mask64(bits() | bit_of(member)); }
     constexpr void remove(int member) { *this = mask64(bits() & ~bit_of(member)); }
-    constexpr void put(int member, bool in) { in ? add(member) : remove(member); }
+    constexpr void put(int member, bool in) {
+        if (in) {
+            add(member);
+        } else {
+            remove(member);
+        }
+    }
 
     static constexpr mask64 only(camera_number camera) { return only(camera.number()); }
     constexpr bool has(camera_number camera) const { return has(camera.number()); }

@@ -90,7 +90,7 @@ void command_dir(const words& line) {
     for (int found = fs_findfirst(search, pattern.c_str()); found == 0; found = fs_findnext(search)) {
         print_entry(search);
         const bool folder = search.status.mode & sys::mode_directory;
-        folder ? ++folders : ++files;
+        ++(folder ? folders : files);
         bytes += folder ? 0 : uint64_t(search.status.size);
     }
     if (sys::error() != sys::enoent || files + folders == 0) {

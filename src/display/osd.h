@@ -3,7 +3,7 @@
 // What lies over all pictures of the monitor: texts and graphics of menus, and test pictures. A chip draws it
 // where there is one for that, else the plane in memory. Colours come as their own format has them: bytes of
 // Cb, Y, Cr and Y for two pixels, or numbers of a palette for texts. Calls that fail draw nothing and return
-// -1.
+// -1; a text says so of its last letter alone.
 
 #include "display/osdcalls.h"
 

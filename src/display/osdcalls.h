@@ -32,19 +32,21 @@ struct osd_box { // from the graphics origin
     int x = 0, y = 0, x2 = 0, y2 = 0;
 };
 
-struct osd_calls { // an empty one can't be done there
-    int (*draw_text)(const osd_text& text);
-    int (*clear)();
-    int (*clear_area)(int x, int y, int width, int lines);
-    int (*set_text_origin)(int x, int y);
-    int (*set_graphics_origin)(int x, int y);
-    int (*set_transparent)(uint32_t colour);
-    int (*fill_screen)(uint32_t colour);
-    int (*draw_graphic)(int x, int y, const uint32_t* first, int width, int height, int stride);
-    int (*draw_rl_graphic)(std::span<const osd_run> runs, int x, int y, int width, int height);
-    int (*draw_8bit_graphic)(std::span<const osd_run> runs, int x, int y, int width, int height);
-    int (*draw_bars)(std::span<const uint32_t> colours);
-    int (*draw_box)(bool outline, int number, const osd_colour& colour, const osd_box& box);
-    int (*clear_box)(bool outline, int number);
-    int (*set_box)(const osd_box& box);
+class osd_device { // the calls of osd.h; what one doesn't override it can't do
+  public:
+    virtual ~osd_device() = default;
+    virtual int draw_text(const osd_text&) { return -1; }
+    virtual int clear() { return -1; }
+    virtual int clear_area(int, int, int, int) { return -1; }
+    virtual int set_text_origin(int, int) { return -1; }
+    virtual int set_graphics_origin(int, int) { return -1; }
+    virtual int set_transparent(uint32_t) { return -1; }
+    virtual int fill_screen(uint32_t) { return -1; }
+    virtual int draw_graphic(int, int, const uint32_t*, int, int, int) { return -1; }
+    virtual int draw_rl_graphic(std::span<const osd_run>, int, int, int, int) { return -1; }
+    virtual int draw_8bit_graphic(std::span<const osd_run>, int, int, int, int) { return -1; }
+    virtual int draw_bars(std::span<const uint32_t>) { return -1; }
+    virtual int draw_box(bool, int, const osd_colour&, const osd_box&) { return -1; }
+    virtual int clear_box(bool, int) { return -1; }
+    virtual int set_box(const osd_box&) { return -1; }
 };

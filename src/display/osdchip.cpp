@@ -81,14 +81,14 @@ uint32_t pair_of(uint32_t colour) {
     return colour == NOTHING ? 0 : 1 | (colour & 0x3F) << 10 | (colour >> 8 & 0x3F) << 26;
 }
 
-class chip_driver {
+class chip_driver : public osd_device {
   public:
     void start() {
         std::lock_guard guard(lock);
         send(0, 0, WIDTH, HEIGHT);
     }
 
-    int draw_text(const osd_text& request) {
+    int draw_text(const osd_text& request) override {
         if (request.font < 0 || request.font > 1 || request.foreground >= std::size(palette)) {
             return -1;
         }
@@ -107,19 +107,19 @@ class chip_driver {
         return result;
     }
 
-    int clear() {
+    int clear() override {
         std::lock_guard guard(lock);
         fill_lines(NOTHING, cal_data_in_force().video_standard ? LINES_60_HZ : LINES_50_HZ);
         return 1;
     }
 
-    int fill_screen(uint32_t colour) {
+    int fill_screen(uint32_t colour) override {
         std::lock_guard guard(lock);
         fill_lines(colour, HEIGHT);
         return 0;
     }
 
-    int draw_runs(std::span<const osd_run> runs, int x, int y, int width, int height) {
+    int draw_rl_graphic(std::span<const osd_run> runs, int x, int y, int width, int height) override {
         std::lock_guard guard(lock);
         if (!may_draw("TW2836_OSD", x, y, width, height)) {
             return -1;
@@ -138,7 +138,7 @@ class chip_driver {
     }
 
     // Each run is of so many groups, in a colour of the chip.
-    int fill_runs(std::span<const osd_run> runs, int x, int y, int width, int height) {
+    int draw_8bit_graphic(std::span<const osd_run> runs, int x, int y, int width, int height) override {
         std::lock_guard guard(lock);
         if (!may_draw("BOSD_TW", x, y, width, height)) {
             return -1;
@@ -162,7 +162,23 @@ class chip_driver {
         return 0;
     }
 
-    int draw_box(bool outline, int number, const osd_colour& colour, const osd_box& box) {
+    // Of a colour each, as wide as whole groups allow
+    int draw_bars(std::span<const uint32_t> colours) override {
+        std::vector<osd_run> runs;
+        for (size_t bar = 0; bar < colours.size(); ++bar) {
+            const uint32_t rgb = colours[bar], groups = WIDTH / GROUP;
+            const uint32_t code = rgb >> 22 << 4 | (rgb >> 14 & 3) << 2 | (rgb >> 6 & 3);
+            const uint32_t from = uint32_t(bar) * groups / uint32_t(colours.size());
+            runs.push_back({code * 0x01010101, uint32_t(bar + 1) * groups / uint32_t(colours.size()) - from});
+        }
+        set_graphics_origin(0, 0);
+        for (int line = 0; line < HEIGHT; ++line) {
+            draw_8bit_graphic(runs, 0, line, WIDTH, 1);
+        }
+        return 0;
+    }
+
+    int draw_box(bool outline, int number, const osd_colour& colour, const osd_box& box) override {
         std::lock_guard guard(lock);
         if (outline && number <= LAST_OUTLINE) {
             return draw_outline(box, outline_colour(colour), "bosd_draw_box_tw");
@@ -180,7 +196,7 @@ class chip_driver {
         return 0;
     }
 
-    int clear_box(bool outline, int number) {
+    int clear_box(bool outline, int number) override {
         std::lock_guard guard(lock);
         if (outline && number <= LAST_OUTLINE) {
             return draw_outline(chosen, NOTHING, "bosd_clear_box_tw");
@@ -193,18 +209,18 @@ class chip_driver {
         return 0;
     }
 
-    int set_box(const osd_box& box) {
+    int set_box(const osd_box& box) override {
         std::lock_guard guard(lock);
         chosen = box;
         return 0;
     }
-    int set_origin(int x, int y) {
+    int set_graphics_origin(int x, int y) override {
         std::lock_guard guard(lock);
         origin_x = x & ~1;
         origin_y = y;
         return 0;
     }
-    int set_transparent(uint32_t colour) {
+    int set_transparent(uint32_t colour) override {
         std::lock_guard guard(lock);
         transparent = colour;
         return 0;
@@ -296,44 +312,9 @@ class chip_driver {
 
 chip_driver& driver = *new chip_driver;
 
-// Of a colour each, as wide as whole groups allow
-int draw_bars(std::span<const uint32_t> colours) {
-    std::vector<osd_run> runs;
-    for (size_t bar = 0; bar < colours.size(); ++bar) {
-        const uint32_t rgb = colours[bar], groups = WIDTH / GROUP;
-        const uint32_t code = rgb >> 22 << 4 | (rgb >> 14 & 3) << 2 | (rgb >> 6 & 3);
-        const uint32_t from = uint32_t(bar) * groups / uint32_t(colours.size());
-        runs.push_back({code * 0x01010101, uint32_t(bar + 1) * groups / uint32_t(colours.size()) - from});
-    }
-    driver.set_origin(0, 0);
-    for (int line = 0; line < HEIGHT; ++line) {
-        driver.fill_runs(runs, 0, line, WIDTH, 1);
-    }
-    return 0;
-}
-
 } // namespace
 
-const osd_calls osd_chip_calls = {
-    .draw_text = [](const osd_text& text) { return driver.draw_text(text); },
-    .clear = [] { return driver.clear(); },
-    .clear_area = nullptr,
-    .set_text_origin = nullptr,
-    .set_graphics_origin = [](int x, int y) { return driver.set_origin(x, y); },
-    .set_transparent = [](uint32_t colour) { return driver.set_transparent(colour); },
-    .fill_screen = [](uint32_t colour) { return driver.fill_screen(colour); },
-    .draw_graphic = nullptr,
-    .draw_rl_graphic = [](std::span<const osd_run> runs, int x, int y, int width,
-                          int height) { return driver.draw_runs(runs, x, y, width, height); },
-    .draw_8bit_graphic = [](std::span<const osd_run> runs, int x, int y, int width,
-                            int height) { return driver.fill_runs(runs, x, y, width, height); },
-    .draw_bars = draw_bars,
-    .draw_box = [](bool outline, int number, const osd_colour& colour,
-                   const osd_box& box) { return driver.draw_box(outline, number, colour, box); },
-    .clear_box = [](bool outline, int number) { return driver.clear_box(outline, number); },
-    .set_box = [](const osd_box& box) { return driver.set_box(box); },
-};
-
-void osd_chip_start() {
+osd_device& osd_chip_start() {
     driver.start();
+    return driver;
 }

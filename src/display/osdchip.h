@@ -5,6 +5,4 @@
 
 #include "display/osdcalls.h"
 
-extern const osd_calls osd_chip_calls;
-
-void osd_chip_start(); // once, before the other calls
+osd_device& osd_chip_start();

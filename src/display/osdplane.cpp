@@ -34,7 +34,7 @@ uint32_t pixel_of(uint32_t word, int which) {
     return pixel_of({uint8_t(word >> (which == 0 ? 8 : 24)), uint8_t(word), uint8_t(word >> 16)});
 }
 
-class osd_plane {
+class osd_plane : public osd_device {
   public:
     void start(int columns, int lines) {
         std::lock_guard guard(lock);
@@ -43,7 +43,7 @@ class osd_plane {
         pixels.assign(size_t(width) * size_t(height), 0);
     }
 
-    int draw_text(const osd_text& request) {
+    int draw_text(const osd_text& request) override {
         static constexpr pixel_area fonts[] = {{0, 0, 12, 8}, {0, 0, 24, 16}};
         if (request.font < 0 || size_t(request.font) >= std::size(fonts) ||
             request.foreground >= std::size(palette)) {
@@ -75,28 +75,20 @@ class osd_plane {
         return result;
     }
 
-    int clear(const pixel_area& wanted) {
-        {
-            std::lock_guard guard(lock);
-            const pixel_area area = inside(wanted);
-            for (int y = area.y; y < area.bottom(); ++y) {
-                std::fill_n(&at(area.x, y), area.width, 0);
-            }
-        }
-        publish();
-        return 0;
+    int clear() override { return wipe(whole()); }
+    int clear_area(int x, int y, int columns, int lines) override {
+        return x & 1 ? -1 : wipe({x, y, columns, lines});
     }
 
-    int draw(pixel_area wanted, const uint32_t* first, int stride) {
+    int draw_graphic(int x, int y, const uint32_t* first, int columns, int lines, int stride) override {
         {
             std::lock_guard guard(lock);
-            wanted.x += graphics_x;
-            wanted.y += graphics_y;
+            const pixel_area wanted{x + graphics_x, y + graphics_y, columns, lines};
             const pixel_area area = inside(wanted);
-            for (int y = area.y; y < area.bottom(); ++y) {
-                const uint32_t* line = first + ptrdiff_t(y - wanted.y) * stride;
-                for (int x = area.x; x < area.right(); ++x) {
-                    at(x, y) = shown(line[x - wanted.x], x & 1);
+            for (int row = area.y; row < area.bottom(); ++row) {
+                const uint32_t* line = first + ptrdiff_t(row - wanted.y) * stride;
+                for (int column = area.x; column < area.right(); ++column) {
+                    at(column, row) = shown(line[column - wanted.x], column & 1);
                 }
             }
         }
@@ -104,15 +96,15 @@ class osd_plane {
         return 0;
     }
 
-    int draw_runs(std::span<const osd_run> runs, pixel_area wanted) {
+    int draw_rl_graphic(std::span<const osd_run> runs, int left, int top, int columns, int lines) override {
         std::unique_lock guard(lock);
-        const pixel_area graphic{wanted.x + graphics_x, wanted.y + graphics_y, wanted.width, wanted.height};
+        const pixel_area graphic{left + graphics_x, top + graphics_y, columns, lines};
         if (pixels.empty() || graphic.empty() || inside(graphic) != graphic) {
             log_printf(
                 LOG_DEBUG,
                 "BOSD_SOFT: cwtext_draw_rl_graphic, illegal coordinates origin %d,%d topleft %d,%d size  "
                 "%d,%d\n",
-                graphics_x, graphics_y, wanted.x, wanted.y, wanted.width, wanted.height);
+                graphics_x, graphics_y, left, top, columns, lines);
             return -1;
         }
         auto run = runs.begin();
@@ -128,7 +120,7 @@ class osd_plane {
         return 0;
     }
 
-    int draw_bars(std::span<const uint32_t> colours) {
+    int draw_bars(std::span<const uint32_t> colours) override {
         {
             std::lock_guard guard(lock);
             for (size_t index = 0; index < pixels.size(); ++index) {
@@ -140,26 +132,38 @@ class osd_plane {
         return 0;
     }
 
-    int set_text_origin(int x, int y) {
+    int set_text_origin(int x, int y) override {
         std::lock_guard guard(lock);
         text_x = (x + 48) & ~1;
         text_y = y + 16;
         return 0;
     }
-    int set_graphics_origin(int x, int y) {
+    int set_graphics_origin(int x, int y) override {
         std::lock_guard guard(lock);
         graphics_x = x & ~1;
         graphics_y = y;
         return 0;
     }
-    int set_transparent(uint32_t colour) {
+    int set_transparent(uint32_t colour) override {
         std::lock_guard guard(lock);
         transparent = colour;
         return 0;
     }
-    pixel_area whole() const { return {0, 0, width, height}; }
 
   private:
+    int wipe(const pixel_area& wanted) {
+        {
+            std::lock_guard guard(lock);
+            const pixel_area area = inside(wanted);
+            for (int y = area.y; y < area.bottom(); ++y) {
+                std::fill_n(&at(area.x, y), area.width, 0);
+            }
+        }
+        publish();
+        return 0;
+    }
+
+    pixel_area whole() const { return {0, 0, width, height}; }
     uint32_t& at(int x, int y) { return pixels[size_t(y) * size_t(width) + size_t(x)]; }
     pixel_area inside(const pixel_area& area) const { return common_area(area, whole()); }
 
@@ -186,32 +190,7 @@ osd_plane& plane = *new osd_plane;
 
 } // namespace
 
-const osd_calls osd_plane_calls = {
-    .draw_text = [](const osd_text& text) { return plane.draw_text(text); },
-    .clear = [] { return plane.clear(plane.whole()); },
-    .clear_area =
-        [](int x, int y, int width, int lines) {
-            return x & 1 ? -1 : plane.clear({x, y, width, lines});
-        },
-    .set_text_origin = [](int x, int y) { return plane.set_text_origin(x, y); },
-    .set_graphics_origin = [](int x, int y) { return plane.set_graphics_origin(x, y); },
-    .set_transparent = [](uint32_t colour) { return plane.set_transparent(colour); },
-    .fill_screen = nullptr,
-    .draw_graphic =
-        [](int x, int y, const uint32_t* first, int width, int height, int stride) {
-            return plane.draw({x, y, width, height}, first, stride);
-        },
-    .draw_rl_graphic =
-        [](std::span<const osd_run> runs, int x, int y, int width, int height) {
-            return plane.draw_runs(runs, {x, y, width, height});
-        },
-    .draw_8bit_graphic = nullptr,
-    .draw_bars = [](std::span<const uint32_t> colours) { return plane.draw_bars(colours); },
-    .draw_box = nullptr, // display/monitor draws them
-    .clear_box = nullptr,
-    .set_box = nullptr,
-};
-
-void osd_plane_start(int width, int height) {
+osd_device& osd_plane_start(int width, int height) {
     plane.start(width, height);
+    return plane;
 }

@@ -5,6 +5,4 @@
 
 #include "display/osdcalls.h"
 
-extern const osd_calls osd_plane_calls;
-
-void osd_plane_start(int width, int height);
+osd_device& osd_plane_start(int width, int height);

@@ -404,7 +404,13 @@ void start_voutput() {
     status_pictures_start();
     const vout_size size = monitor_size();
     osd_start(size.width, size.height);
-    display_commands_init([](bool wanted) { wanted ? outputs.hold() : outputs.let_go(); });
+    display_commands_init([](bool wanted) {
+        if (wanted) {
+            outputs.hold();
+        } else {
+            outputs.let_go();
+        }
+    });
     hdmi_start();
     outputs.start();
     camera_source_changed.listen([] { outputs.update_later(); });

@@ -53,7 +53,11 @@ void monitor_disks() {
         requests.pop_front();
         working = true;
         guard.unlock();
-        next.mount ? mount_disk(next.device) : unmount_device(next.device);
+        if (next.mount) {
+            mount_disk(next.device);
+        } else {
+            unmount_device(next.device);
+        }
         drives_changed.tell();
         guard.lock();
         working = false;

@@ -175,8 +175,11 @@ void disk_changed(const disk_event& event) {
         return;
     }
     std::string name = host_disk_name(event.bay, event.number);
-    event.present ? host_disk_install(name, event.bay, event.number, event.disk)
-                  : fs_device_remove(name.c_str());
+    if (event.present) {
+        host_disk_install(name, event.bay, event.number, event.disk);
+    } else {
+        fs_device_remove(name.c_str());
+    }
 }
 
 void watch_bays() {

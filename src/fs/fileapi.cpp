@@ -54,7 +54,11 @@ int fs_deltree(const char* path) {
     sys::closedir(folder);
     for (auto& entry : entries) {
         std::string child = join(canonical, entry.name);
-        entry.is_directory ? fs_deltree(child.c_str()) : sys::unlink(child.c_str());
+        if (entry.is_directory) {
+            fs_deltree(child.c_str());
+        } else {
+            sys::unlink(child.c_str());
+        }
     }
     int status = sys::rmdir(canonical.c_str());
     log_printf(LOG_DEBUG, "FILEAPI: fs_deltree, rmdir <%s>, status %d\r\n", canonical.c_str(), status);

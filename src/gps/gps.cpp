@@ -188,7 +188,11 @@ bool take_rmc(std::string_view sentence) {
         return false;
     }
     const bool is_valid = fix->record.nav_warning == 'A' || simulation == SIMULATION;
-    is_valid ? take_fix(*fix) : take_no_fix(*fix);
+    if (is_valid) {
+        take_fix(*fix);
+    } else {
+        take_no_fix(*fix);
+    }
     for (const char* name :
          {"gps_speed", "gps_course", "gps_longitude", "gps_latitude", "gps_julian", "gps_time"}) {
         sysvar_changed(name);

@@ -126,7 +126,11 @@ void follow_route(const gps_fix& fix, gps_point place) {
         return;
     }
     const gps_zone_t* zone = gps_find_zone(route, place);
-    zone ? in_zone(*zone, route, fix) : out_of_zones(route, fix);
+    if (zone) {
+        in_zone(*zone, route, fix);
+    } else {
+        out_of_zones(route, fix);
+    }
 }
 
 void add_distance(const gps_fix& fix, gps_point place) {

@@ -18,7 +18,11 @@ struct later_call {
     std::string text; // of an action
 
     void run() const {
-        variable->type == SV_ACTION ? variable->set_text(text) : variable->changed(index);
+        if (variable->type == SV_ACTION) {
+            variable->set_text(text);
+        } else {
+            variable->changed(index);
+        }
         sysvar_changed(variable);
     }
 };

@@ -69,7 +69,13 @@ class sv_mask : public sv_array<uint32_t, 2> {
     bool has(int member) const { return get().has(member); }
     void add(int member) { add(mask64::only(member)); }
     void remove(int member) { remove(mask64::only(member)); }
-    void put(int member, bool in) { in ? add(member) : remove(member); }
+    void put(int member, bool in) {
+        if (in) {
+            add(member);
+        } else {
+            remove(member);
+        }
+    }
     bool has(camera_number camera) const { return has(camera.number()); }
     void add(camera_number camera) { add(camera.number()); }
     void remove(camera_number camera) { remove(camera.number()); }

@@ -92,7 +92,11 @@ void ethernet_port::run() {
     if (plan.link_local) {
         autoipd_start(plan.name, plan.last_link_local);
     }
-    plan.fixed.address ? keep_fixed() : follow_server();
+    if (plan.fixed.address) {
+        keep_fixed();
+    } else {
+        follow_server();
+    }
 }
 
 void ethernet_port::keep_fixed() {

@@ -69,7 +69,11 @@ void notify_server(daemon_connection& connection) {
 }
 
 template <void (*serve)(daemon_connection&)> void listeners_only(daemon_connection& connection) {
-    may_listen(connection) ? serve(connection) : refuse(connection);
+    if (may_listen(connection)) {
+        serve(connection);
+    } else {
+        refuse(connection);
+    }
 }
 
 } // namespace

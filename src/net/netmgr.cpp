@@ -258,8 +258,13 @@ void net_manager_init() {
         net_ppp_route_add(interface);
     });
     interface_down.listen(follow_change);
-    line_changed.listen(
-        [](const std::string& line, bool connected) { connected ? net_went_up(line) : net_went_down(line); });
+    line_changed.listen([](const std::string& line, bool connected) {
+        if (connected) {
+            net_went_up(line);
+        } else {
+            net_went_down(line);
+        }
+    });
 }
 
 void net_ports_start(std::vector<port_plan> plans, std::vector<uint32_t> name_servers) {

@@ -149,18 +149,20 @@ void arp_command(tn_session& session) {
                                    &mac[2], &mac[3], &mac[4], &mac[5]) == 6;
     if (command.empty()) {
         arp_usage();
+    } else if (command == "ADD" && has_mac) {
+        change_neighbour(words[2], &mac);
     } else if (command == "ADD") {
-        has_mac ? change_neighbour(words[2], &mac)
-                : void(console_printf("Not enough params: ADD <host_ip> <mac_addr>\r\n"));
+        console_printf("Not enough params: ADD <host_ip> <mac_addr>\r\n");
+    } else if (command == "DEL" && words.size() == 3) {
+        change_neighbour(words[2], nullptr);
     } else if (command == "DEL") {
-        words.size() == 3 ? change_neighbour(words[2], nullptr)
-                          : void(console_printf("Not enough params: DEL <host_ip>\r\n"));
-    } else if (command == "SHOW" || command == "FLUSH") {
-        if (words.size() > 2) {
-            console_printf("Incorrect params: %s\r\n", command.c_str());
-        } else {
-            command == "SHOW" ? show_neighbours() : flush_neighbours();
-        }
+        console_printf("Not enough params: DEL <host_ip>\r\n");
+    } else if ((command == "SHOW" || command == "FLUSH") && words.size() > 2) {
+        console_printf("Incorrect params: %s\r\n", command.c_str());
+    } else if (command == "SHOW") {
+        show_neighbours();
+    } else if (command == "FLUSH") {
+        flush_neighbours();
     }
 }
 

@@ -1,6 +1,7 @@
 #include "net/url.h"
 
 #include "base/errors.h"
+#include "base/loginanswer.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "board/sockets.h"
@@ -170,11 +171,10 @@ bool url_connection::ask(const std::string& request, http_answer& answer) {
     is_late = !answered && steady::now() >= deadline;
     std::string line;
     const bool has_more = answer.status == HTTP_UNAUTHORISED || answer.status / 100 == 3;
-    while (has_more && answer.challenge.empty() && answer.location.empty() && read_line(line) &&
-           !line.empty()) {
+    while (has_more && answer.location.empty() && read_line(line) && !line.empty()) {
         const std::string_view value = str_trimmed(std::string_view(line).substr(line.find(':') + 1));
-        if (str_nicmp(line, ASKS, ASKS.size()) == 0 && url_login_possible(value)) {
-            answer.challenge = value;
+        if (str_nicmp(line, ASKS, ASKS.size()) == 0) {
+            login_choose(answer.challenge, value);
         } else if (str_nicmp(line, SENDS_ON, SENDS_ON.size()) == 0) {
             answer.location = value;
         }

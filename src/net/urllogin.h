@@ -21,9 +21,6 @@ void url_profile_set(const url_profile& profile);
 
 size_t url_profiles_read(const std::string& path); // the number of accounts; 0 also without the file
 
-// Whether the challenge, what follows "WWW-Authenticate: ", is of a kind that has an answer here.
-bool url_login_possible(std::string_view challenge);
-
 // The value of the header "Authorization" for a GET from a server that has asked for a log-in before, so that
 // it needn't do so each time; empty for others. Of this user, or of any when he is empty.
 std::string url_login_again(const std::string& host, const std::string& user, const std::string& uri);

@@ -145,7 +145,7 @@ template <class T> std::span<const uint8_t> record_bytes(const T& record) {
 struct camera_setup {
     bool is_network = false;
     bool is_recoded = false;
-    camera_source source; // without the log-in
+    camera_place source; // without the log-in
     camera_login login;
     std::string type;
     int rate = 0;
@@ -168,7 +168,7 @@ class network_camera {
 
     void settings_changed() {
         const size_t at = camera.index();
-        camera_source source = get_camera_source(camera);
+        camera_place source = get_camera_source(camera);
         camera_login login = take_login(source.address);
         if (const auto type = type_of(chosen_types.get(at)); type && login.user.empty()) {
             login = {type->user, type->password};

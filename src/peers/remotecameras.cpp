@@ -80,7 +80,7 @@ bool is_watched(camera_number camera) {
 }
 
 void check(camera_number camera) {
-    const camera_source source = get_camera_source(camera);
+    const camera_place source = get_camera_source(camera);
     const std::string host = camera_source_host(camera);
     peer_camera told;
     if (host.empty()) {
@@ -154,7 +154,7 @@ void remote_cameras_without_datagrams(const std::string& host) {
 
 void remote_camera_learnt(camera_number camera, const peer_camera& told) {
     if (told.capability.empty()) {
-        const camera_source source = get_camera_source(camera);
+        const camera_place source = get_camera_source(camera);
         const std::string number = std::to_string(source.number);
         camera_set_fault(camera, told.comes_from_here
                                      ? source.address + " gets its camera " + number + " from this unit"

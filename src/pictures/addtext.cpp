@@ -172,7 +172,11 @@ void start_readers() {
     for (const int readers = config.text_frames ? 1 : camera_count(); channel < readers; ++channel) {
         const int pipe = open_text_pipe(channel, sys::open_read);
         zqthread_create(strprintf("ADDTXT%02d", channel), [channel = channel, pipe] {
-            config.text_frames ? text_framed_input_task(pipe) : text_input_task(channel, pipe);
+            if (config.text_frames) {
+                text_framed_input_task(pipe);
+            } else {
+                text_input_task(channel, pipe);
+            }
         });
     }
 }

@@ -35,7 +35,6 @@ void recorder_health_init() {
 void recorder_health::stored(camera_number camera) {
     ++all_pictures;
     if (camera.is_valid()) {
-        last_stored[camera.index()] = timerfn_now64();
         stored_lately.add(camera);
     }
 }
@@ -50,12 +49,12 @@ bool recorder_health::is_minute() {
     return !first;
 }
 
-void recorder_health::check(mask64 recorded, uint32_t lost) {
-    const uint64_t now = timerfn_now64();
+void recorder_health::check(mask64 recorded, uint32_t lost, host_clock::time_point now) {
+    const host_clock::duration passed = now - std::exchange(last_look, now);
+    const mask64 missing = recorded & ~std::exchange(stored_lately, {});
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
-        if (!recorded.has(camera)) {
-            last_stored[camera.index()] = now;
-        }
+        host_clock::duration& time = missing_for[camera.index()];
+        time = missing.has(camera) ? time + passed : host_clock::duration(0);
     }
     if (!is_minute()) {
         return;
@@ -119,11 +118,10 @@ void recorder_health::report_losses(uint32_t lost) {
 void recorder_health::check_cameras(mask64 recorded) {
     mask64 now_stopped;
     for (const camera_number camera : recorded.cameras()) {
-        if (!stored_lately.has(camera) && timerfn_now64() - last_stored[camera.index()] > MINUTE) {
+        if (missing_for[camera.index()] > std::chrono::milliseconds(MINUTE)) {
             now_stopped.add(camera);
         }
     }
-    stored_lately = mask64();
     const std::string cameras = mask64_to_list(now_stopped);
     if (now_stopped.empty() || now_stopped != stopped) {
         if (!now_stopped.empty()) {

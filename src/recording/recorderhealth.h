@@ -11,6 +11,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <string>
 
@@ -18,13 +19,16 @@ void recorder_health_init(); // registers its variables
 
 class recorder_health {
   public:
+    // Cameras live in the host's time, also when a test moves the unit's.
+    using host_clock = std::chrono::steady_clock;
+
     explicit recorder_health(domain_number number) : domain(number) {}
 
     void stored(camera_number camera);
     void failed() { ++failures; }
 
     // Often: they do something once a minute.
-    void check(mask64 recorded, uint32_t lost);
+    void check(mask64 recorded, uint32_t lost, host_clock::time_point now = host_clock::now());
     void check_without_store();
 
   private:
@@ -36,8 +40,9 @@ class recorder_health {
 
     const domain_number domain;
     uint64_t next_check = 0;
-    std::array<uint64_t, MAX_CAMERAS> last_stored = {}; // ms; of a camera not recorded: when that was last so
-    mask64 stored_lately;                               // since the last check
+    host_clock::time_point last_look = host_clock::now();
+    mask64 stored_lately;                                        // since the last look
+    std::array<host_clock::duration, MAX_CAMERAS> missing_for{}; // recorded cameras, without a picture
     uint32_t all_pictures = 0;
     uint32_t known_losses = 0;
     uint32_t checked_pictures = 0;

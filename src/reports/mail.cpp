@@ -263,7 +263,11 @@ soon_task::duration send_waiting() {
         return 1s;
     }
     if (std::optional<waiting_mail> next = queue.take(mail_step::sending)) {
-        send_now(*next) ? queue.end(*next) : queue.put_off(std::move(*next));
+        if (send_now(*next)) {
+            queue.end(*next);
+        } else {
+            queue.put_off(std::move(*next));
+        }
     }
     return 0s;
 }

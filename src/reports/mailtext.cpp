@@ -1,10 +1,10 @@
 #include "reports/mailtext.h"
 
+#include "base/encode.h"
 #include "base/format.h"
 #include "base/text.h"
 #include "fs/wholefile.h"
 #include "hub/config.h"
-#include "net/encode.h"
 #include "net/zqsock.h"
 #include "os/log.h"
 #include "unit/unitclock.h"

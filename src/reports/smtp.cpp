@@ -1,9 +1,9 @@
 #include "reports/smtp.h"
 
+#include "base/encode.h"
 #include "base/errors.h"
 #include "base/format.h"
 #include "base/text.h"
-#include "net/encode.h"
 #include "net/socket.h"
 #include "net/zqsock.h"
 #include "os/log.h"

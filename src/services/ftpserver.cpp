@@ -287,7 +287,10 @@ void ftp_session::password(const std::string& argument) {
     if (!good) {
         user.clear();
         reply(NOT_LOGGED_IN);
-        return ++wrong_passwords < MOST_PASSWORDS ? void() : quit("");
+        if (++wrong_passwords >= MOST_PASSWORDS) {
+            quit("");
+        }
+        return;
     }
     state = KNOWN;
     std::string home;

@@ -182,9 +182,13 @@ int handle(netsnmp_mib_handler*, netsnmp_handler_registration*, netsnmp_agent_re
         if (request->processed) {
             continue;
         }
-        about->mode == MODE_GET ? get(about, request, objects)
-        : reads                 ? get_next(request, objects)
-                                : set(about, request);
+        if (about->mode == MODE_GET) {
+            get(about, request, objects);
+        } else if (reads) {
+            get_next(request, objects);
+        } else {
+            set(about, request);
+        }
     }
     return SNMP_ERR_NOERROR;
 }

@@ -110,8 +110,10 @@ void play_board_message(int number) {
 
 // People and alarms count from 1.
 void play_by_number(uint32_t number) {
-    if (number != 0) {
-        config.system_board ? play_board_message(int(number) - 1) : void(audio_play_message(int(number) - 1));
+    if (number != 0 && config.system_board) {
+        play_board_message(int(number) - 1);
+    } else if (number != 0) {
+        audio_play_message(int(number) - 1);
     }
 }
 

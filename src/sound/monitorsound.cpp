@@ -89,7 +89,11 @@ class monitor_player {
         voice& own = voices[connection];
         if (!own.output) {
             own.output = std::make_unique<audio_output>(output, rate);
-            moment ? own.output->set_room(ROOM) : own.output->set_most_queued(MOST_QUEUED);
+            if (moment) {
+                own.output->set_room(ROOM);
+            } else {
+                own.output->set_most_queued(MOST_QUEUED);
+            }
             task.run_within(SILENCE);
         }
         own.last = os_clock::now();

@@ -399,7 +399,11 @@ void network_sound_start() {
     ending.start("aud_rem", end_sessions);
     serve("audctl", REPORT_PORT, take_report);
     serve("aud_rem_rx", DATA_PORT, [](uint32_t peer, std::span<const uint8_t> packet) {
-        packet.empty() ? hearing.rest() : hearing.take(peer, packet);
+        if (packet.empty()) {
+            hearing.rest();
+        } else {
+            hearing.take(peer, packet);
+        }
     });
 }
 

@@ -109,8 +109,11 @@ int step_file(partition_place& place, int n) {
         return steps == 0 ? 0 : -2;
     }
     const auto reached = beyond.begin() + int64_t(std::min(steps, beyond.size())) - 1;
-    n > 0 ? std::ranges::nth_element(beyond, reached)
-          : std::ranges::nth_element(beyond, reached, std::greater());
+    if (n > 0) {
+        std::ranges::nth_element(beyond, reached);
+    } else {
+        std::ranges::nth_element(beyond, reached, std::greater());
+    }
     place = place_of(*reached);
     return within ? 0 : -2;
 }

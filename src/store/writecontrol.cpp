@@ -221,7 +221,11 @@ int write_control::store(std::span<const uint8_t> header, std::span<const uint8_
         return WRITE_FAILED; // no block that the store knows
     }
     current->waiting += whole_sectors(size);
-    gathered() > MOST_GATHERED / 3 ? committer.run_soon() : committer.run_within(COMMIT_EVERY);
+    if (gathered() > MOST_GATHERED / 3) {
+        committer.run_soon();
+    } else {
+        committer.run_within(COMMIT_EVERY);
+    }
     return WRITE_STORED;
 }
 

@@ -1,3 +1,5 @@
 #pragma once
 
-void record_vars_init(); // the variables that show or change fields of the boot and calibration records
+// Fields of the boot and calibration records (unit/records.h) as variables, for pages, forms and the console.
+
+void record_vars_init();

@@ -105,7 +105,11 @@ uint32_t safe_get_log_connections() {
 
 void safe_set_soft_output(int output, bool on) {
     if (output >= 0 && output < SOFT_OUTPUTS) {
-        on ? soft_outputs |= 1u << output : soft_outputs &= ~(1u << output);
+        if (on) {
+            soft_outputs |= 1u << output;
+        } else {
+            soft_outputs &= ~(1u << output);
+        }
     }
 }
 

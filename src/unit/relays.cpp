@@ -26,26 +26,13 @@ void switch_relays() {
     relays_switched.tell();
 }
 
-void drive_relays(int contact, bool closed) {
-    const mask64 allowed = relay_contacts.get();
-    const mask64 wanted = contact < 0 ? allowed : allowed & mask64::only(contact);
-    if (wanted.empty()) {
-        log_printf(LOG_DEBUG, "MAIN: contact %d not enabled, relay_contacts = 0x%s\n", contact,
-                   mask64_to_hex(allowed).c_str());
-        return;
-    }
-    closed ? relay_close_mask.add(wanted) : relay_close_mask.remove(wanted);
-    switch_relays();
-    sysvar_changed("relay_close_mask");
-}
-
 uint32_t relay_word(int half) {
     return relay_close_mask[half];
 }
 
 void drive_relay_word(int half, uint32_t contacts, bool closed) {
     for (int contact : half ? mask64(0, contacts) : mask64(contacts, 0)) {
-        drive_relays(contact, closed);
+        relay_contact_put(contact, closed);
     }
 }
 
@@ -79,9 +66,26 @@ void relays_init() {
 }
 
 void relay_contact_on(int contact) {
-    drive_relays(contact, true);
+    relay_contact_put(contact, true);
 }
 
 void relay_contact_off(int contact) {
-    drive_relays(contact, false);
+    relay_contact_put(contact, false);
+}
+
+void relay_contact_put(int contact, bool closed) {
+    const mask64 allowed = relay_contacts.get();
+    const mask64 wanted = contact < 0 ? allowed : allowed & mask64::only(contact);
+    if (wanted.empty()) {
+        log_printf(LOG_DEBUG, "MAIN: contact %d not enabled, relay_contacts = 0x%s\n", contact,
+                   mask64_to_hex(allowed).c_str());
+        return;
+    }
+    if (closed) {
+        relay_close_mask.add(wanted);
+    } else {
+        relay_close_mask.remove(wanted);
+    }
+    switch_relays();
+    sysvar_changed("relay_close_mask");
 }

@@ -10,6 +10,7 @@ void relays_init();
 // 0 is none, below 0 stands for all.
 void relay_contact_on(int contact);
 void relay_contact_off(int contact);
+void relay_contact_put(int contact, bool closed);
 
 extern sv_mask relay_close_mask; // those that are closed
 extern notice<> relays_switched; // it must not wait

@@ -279,7 +279,11 @@ void ser_set_init() {
     take_default_settings();
     for (int port = 1; port <= SERIAL_PORTS; ++port) {
         const int usage = port_types[size_t(port - 1)];
-        port <= NAMED_PORTS ? give_port(port, usage) : log_later_port(port, usage);
+        if (port <= NAMED_PORTS) {
+            give_port(port, usage);
+        } else {
+            log_later_port(port, usage);
+        }
     }
 }
 

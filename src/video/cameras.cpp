@@ -181,7 +181,7 @@ std::string safe_get_cam_title(camera_number camera) {
     return camera.is_valid() ? titles.get(camera.index()) : "";
 }
 
-camera_source get_camera_source(camera_number camera) {
+camera_place get_camera_source(camera_number camera) {
     if (!camera.is_valid()) {
         return {};
     }

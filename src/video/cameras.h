@@ -27,13 +27,13 @@ void cameras_set_recoded(mask64 cameras);   // network cameras that do so throug
 std::string safe_get_cam_title(camera_number camera);
 
 // Where the pictures come from of a camera that is no input of this unit
-struct camera_source {
+struct camera_place {
     std::string address; // of a network camera as people write it, "10.0.0.7/snap.jpg"; else the other unit
     int port = 0;        // 0: the usual one
     int number = 1;      // of the camera there
-    bool operator==(const camera_source&) const = default;
+    bool operator==(const camera_place&) const = default;
 };
-camera_source get_camera_source(camera_number camera);
+camera_place get_camera_source(camera_number camera);
 std::string camera_source_host(camera_number camera); // the address up to its first "/"
 
 // Called after a camera's mode or source was changed, on a thread that must not wait.

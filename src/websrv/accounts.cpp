@@ -1,10 +1,10 @@
 #include "websrv/accounts.h"
 
+#include "base/encode.h"
 #include "base/text.h"
 #include "hub/sysvar.h"
 #include "hub/userlog.h"
 #include "logs/userlog.h"
-#include "net/encode.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "unit/records.h"

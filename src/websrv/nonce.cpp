@@ -1,7 +1,7 @@
 #include "websrv/nonce.h"
 
+#include "base/encode.h"
 #include "base/format.h"
-#include "net/encode.h"
 #include "os/clock.h"
 #include "os/timerfn.h"
 

@@ -1,11 +1,11 @@
 #include "websrv/provision.h"
 
+#include "base/encode.h"
 #include "base/text.h"
 #include "drives/diskmonitor.h"
 #include "fs/fileapi.h"
 #include "fs/wholefile.h"
 #include "hub/config.h"
-#include "net/encode.h"
 #include "net/tls.h"
 #include "os/log.h"
 #include "os/task.h"

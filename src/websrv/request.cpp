@@ -50,8 +50,7 @@ constexpr uint32_t LOOPBACK = 0x7F000001;
 
 constexpr const char* ACCOUNTS_LOST =
     "The user accounts can't be read: nobody can log in. Whoever is at the unit's serial console can enter "
-    "FACTORY "
-    "there, then RESET. After that the unit is open, and takes new accounts.";
+    "FACTORY there, then RESET. After that the unit is open, and takes new accounts.";
 
 sv_mask local_live_cams;
 sv_mask local_replay_cams;

@@ -1,12 +1,12 @@
 #include "websrv/userstore.h"
 
+#include "base/encode.h"
 #include "base/files.h"
 #include "base/format.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "board/chips/flash.h"
 #include "fs/wholefile.h"
-#include "net/encode.h"
 #include "os/log.h"
 #include "websrv/ftprealm.h"
 

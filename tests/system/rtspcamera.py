@@ -49,7 +49,8 @@ class RtspCamera:
                 headers[name.lower()] = value.strip().decode()
             if not self._may(method.decode(), target.decode(), headers.get(b"authorization", "")):
                 client.sendall(f"RTSP/1.0 401 Unauthorized\r\nCSeq: {headers[b'cseq']}\r\n"
-                               'WWW-Authenticate: Digest realm="gate", nonce="1234"\r\n\r\n'.encode())
+                               'WWW-Authenticate: Digest realm="gate", nonce="ab", algorithm=SHA-256\r\n'
+                               'WWW-Authenticate: Digest realm="gate", nonce="1234", opaque="back"\r\n\r\n'.encode())
                 continue
             answer = [f"RTSP/1.0 200 OK\r\nCSeq: {headers[b'cseq']}"]
             body = ""
@@ -76,7 +77,8 @@ class RtspCamera:
             return True
         user, password = self.login
         response = md5(f"{md5(f'{user}:gate:{password}')}:1234:{md5(f'{method}:{target}')}")
-        return f'username="{user}"' in authorization and f'response="{response}"' in authorization
+        return all(field in authorization
+                   for field in (f'username="{user}"', f'response="{response}"', 'opaque="back"'))
 
     def _play(self, client):
         encoder = subprocess.Popen(

@@ -3,6 +3,7 @@
 import base64
 import calendar
 import os
+import pathlib
 import re
 import socket
 import ssl
@@ -76,7 +77,7 @@ class MailServer:
                 connection.sendall(b" 1000\r\n250-STARTTLS\r\n" if self.certificate else b" 1000\r\n")
                 connection.sendall(b"250 AUTH LOGIN\r\n")
             elif word == "STARTTLS":
-                connection.sendall(b"220 go on\r\n")
+                connection.sendall(b"220 go on\r\n250 from somebody in between\r\n")
                 return self._talk_encrypted(connection, lines)
             elif any(f"RCPT TO: <{name}>" == line for name in self.refused):
                 connection.sendall(b"550 No such \"user\" here\r\n")
@@ -122,15 +123,15 @@ class Reports(unittest.TestCase):
         self.assertEqual(self.log("log.txt").count(warning), 1)
 
     def test_a_password_goes_encrypted_and_to_the_right_server(self):
-        folder = self.enterContext(tempfile.TemporaryDirectory())
-        certificate = f"{folder}/server.pem"
-        subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=localhost", "-addext",
-                        "subjectAltName=DNS:localhost", "-keyout", certificate, "-out", f"{folder}/cert"],
-                       check=True, capture_output=True)
-        with open(certificate, "ab") as file, open(f"{folder}/cert", "rb") as cert:
-            file.write(cert.read())
+        folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
+        certificate, other = folder / "localhost", folder / "elsewhere"  # each with its key; the unit trusts both
+        for file in certificate, other:
+            subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", f"/CN={file.name}", "-addext",
+                            f"subjectAltName=DNS:{file.name}", "-keyout", file, "-out", file], check=True, capture_output=True)
+        trusted = folder / "trusted"
+        trusted.write_bytes(certificate.read_bytes() + other.read_bytes())
         self.unit.stop()
-        with mock.patch.dict(os.environ, SSL_CERT_FILE=f"{folder}/cert"):
+        with mock.patch.dict(os.environ, SSL_CERT_FILE=str(trusted)):
             self.unit.start()
         self.set(smtp_dial_profile="ETHER", smtp_recipient="a@x.org", smtp_username="user", smtp_password="secret")
         with MailServer(0, certificate=certificate) as server:
@@ -141,10 +142,15 @@ class Reports(unittest.TestCase):
             self.assertLess(lines.index("STARTTLS"), lines.index("AUTH LOGIN"))
             self.expect_failure({"smtp_mail_server": f"127.0.0.1:{port}"}, "506", "the certificate of 127.0.0.1")
             self.assertNotIn("AUTH LOGIN", server.sessions[1])
+        with MailServer(0, certificate=other) as server:
+            port = server.listener.getsockname()[1]
+            self.expect_failure({"smtp_mail_server": f"localhost:{port}"}, "506", "the certificate of localhost")
+            self.assertNotIn("AUTH LOGIN", server.sessions[0])
         self.assertNotIn("doesn't encrypt", self.log("log.txt"))
 
     def test_a_mail_that_fails_says_why(self):
         self.set(smtp_recipient="a@x.org;b@x.org", smtp_sender="cam@site.org")
+        self.unit.control("time +120")  # until then no failure is told
         attempts = [
             ({}, "500", "Error, mail server address not set"),
             ({"smtp_mail_server": "127.0.0.1"}, "504", "Dialout () failed"),
@@ -159,6 +165,7 @@ class Reports(unittest.TestCase):
         self.assertTrue(becomes_true(lambda: "Mail: failed, Error, mail server" in self.log("log.txt")))
         with MailServer(self.unit.port(25), hangs_up_at="MAIL"):
             self.expect_failure({}, "506", "MAIL FROM failed to return OK")
+        self.assertEqual(self.value("mail_trouble"), "")  # who tries it has seen it himself
 
     def test_each_mail_has_the_owners_header(self):
         self.unit.stop()

@@ -10,7 +10,7 @@ import tempfile
 import time
 import unittest
 
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all, receive_until
 
 TUNNEL_PORT = 800  # nominal, beside the unit's own
 
@@ -87,10 +87,11 @@ class Ssh(unittest.TestCase):
         return is_open
 
     def test_who_says_nothing_makes_room(self):
-        with self.unit.connect(22) as silent:
-            self.assertIn(b"SSH-2.0", silent.recv(100))
-            self.unit.control("time +61")
-            receive_all(silent)  # which ends
+        for port, greeting, seconds in (22, b"SSH-2.0", 61), (23, b"Welcome", 901):
+            with self.unit.connect(port) as silent:
+                receive_until(silent, greeting)
+                self.unit.control(f"time +{seconds}")
+                receive_all(silent)  # which ends
 
     def test_accounts_and_keys(self):
         key, public = self.make_key()

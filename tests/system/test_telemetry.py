@@ -155,7 +155,9 @@ class Telemetry(unittest.TestCase):
         self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 07 00 05 0d")))
         self.move(cam=1, page=8, step=3, zoom=5)
         self.assertTrue(self.line.hears(bytes.fromhex("ff 01 00 20 00 00 21")))
+        begun = time.monotonic()
         self.assertTrue(self.line.hears(STILL))
+        self.assertLess(time.monotonic() - begun, 60)
         self.assertEqual(self.move(cam=2, page=8, step=4, pan=15)["status"], "Telemetry Off")
         steps = itertools.count()
 

@@ -274,9 +274,13 @@ class Accounts(unittest.TestCase):
 
     def test_camera_rights(self):
         with Unit() as self.unit:
+            self.unit.stop()
+            put(self.unit, {"source.shtml": b'<!--#echo var="ip_cam_url[0]"-->'})
+            self.unit.start()
             owner = ["--digest", "-u", "owner:pass"]
             self.administrate(username="owner", password="pass", livecams="f" * 16, replaycams="f" * 16)
             self.administrate(*owner, username="two", password="pass", livecams=f"{2:016x}")
+            self.administrate(*owner, username="guard", password="pass", livecams="f" * 16, replaycams=f"{2:016x}")
             login = ["--digest", "-u", "two:pass"]
             for query, expected in (("cam=2&fields=1", 200), ("cam=1&fields=1", 403), ("fields=1", 403),
                                     ("c%61m=3&fields=1", 403), ("seq=1&fields=1", 403)):
@@ -290,13 +294,17 @@ class Accounts(unittest.TestCase):
                          "/set.frm?web_push_timeout=11", "/shutdown.cgi?restore=true", "/mci.cgi?command=M",
                          "/x.frm?cam_mode%5b0%5d=4&ip_cam_url%5b0%5d=127.0.0.1&ip_cam_number%5b0%5d=2",
                          "/async_record.cgi?cam=2", "/vparts.cgi?mode=reinitialise",
+                         # nor what programs have written down
+                         "/sqlite.cgi?database=till.db&query=select+1",
                          # nor what would tell him which ports are open in the network
                          "/variable.cgi?slaveip=127.0.0.1&slaveport=23",
                          # or how to reach a camera without this unit
                          "/notify.cgi?svars=ip_cam_url"):
                 self.assertEqual(self.status(*login, path=path), 403, path)
+            self.assertEqual(self.status("--digest", "-u", "guard:pass", path="/set.frm?web_push_timeout=11"), 403)
             curl(self.unit, "/x.frm?ip_cam_url%5b0%5d=10.0.0.7/snap%3fpwd%3dsecret", *owner)
-            for path in "/variable.cgi?variable=ip_cam_url%5b0%5d", "/variable.cgi?varlist=ip_cam_url", "/sys_var.cgi?variable=ip_cam_url":
+            for path in ("/variable.cgi?variable=ip_cam_url%5b0%5d", "/variable.cgi?varlist=ip_cam_url",
+                         "/sys_var.cgi?variable=ip_cam_url", "/source.shtml"):
                 self.assertEqual([b"secret" in curl(self.unit, path, *who)[1] for who in (login, owner)], [False, True], path)
             for path in ("/", "/style.css", "/vparts.cgi?mode=all&format=csv", "/webpages/missing.jpg"):
                 self.assertIn(self.status(*login, path=path), (200, 404), path)

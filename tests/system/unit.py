@@ -91,7 +91,7 @@ def take_offset(offsets):
             claim.bind(f"\0test-unit-{offset}")
             for port in PORTS:
                 with socket.socket() as probe:
-                    probe.bind(("127.0.0.1", offset + port))
+                    probe.bind(("", offset + port))  # at every address: tests put others beside a unit
             return offset, claim
         except OSError:
             claim.close()

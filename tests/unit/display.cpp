@@ -169,9 +169,8 @@ TEST(display, straightens_what_a_wide_angle_lens_bends) {
 }
 
 TEST(display, draws_into_a_chip_that_does_it_by_itself) {
-    const osd_calls& chip = osd_chip_calls;
+    osd_device& chip = osd_chip_start();
     const auto point = multiplexer_point;
-    osd_chip_start();
     EXPECT_EQ(chip.clear(), 1);
     // The blanks that clear a page of texts fit, and so does what stands there.
     const std::u32string blanks(52, U' ');
@@ -210,7 +209,7 @@ TEST(display, draws_into_a_chip_that_does_it_by_itself) {
 }
 
 TEST(display, draws_boxes_and_bars_with_a_chip) {
-    const osd_calls& chip = osd_chip_calls;
+    osd_device& chip = osd_chip_start();
     const auto point = multiplexer_point;
     chip.clear();
     const osd_box box{100, 300, 200, 400};

@@ -26,13 +26,15 @@ TEST(recorder_health, restarts_the_unit_when_cameras_stay_away_for_two_checks) {
     };
     kernel::make_time_movable();
     recorder_health health(domain_number::primary);
-    health.check(both, 0);
+    auto now = recorder_health::host_clock::now();
+    health.check(both, 0, now);
     for (const auto& minute : minutes) {
         kernel::move_time(std::chrono::seconds(61));
+        now += std::chrono::seconds(61);
         for (const int camera : minute.stored) {
             health.stored(camera_number(camera));
         }
-        health.check(minute.recorded, 0);
+        health.check(minute.recorded, 0, now);
         EXPECT_EQ(get_system_exception(), minute.fault) << "minute " << &minute - minutes;
     }
 }
@@ -43,6 +45,18 @@ TEST(recorder_health, lets_a_unit_be_that_has_nothing_to_record) {
     recorder_health health(domain_number::primary);
     for (int minute = 0; minute < 30; ++minute) {
         health.check_without_store();
+        kernel::move_time(std::chrono::seconds(61));
+    }
+    EXPECT_EQ(get_system_exception(), 0u);
+}
+
+// A test that lets hours pass in a moment leaves the cameras no time for a picture.
+TEST(recorder_health, gives_cameras_a_minute_of_their_own_time) {
+    kernel::make_time_movable();
+    get_system_exception();
+    recorder_health health(domain_number::primary);
+    for (int minute = 0; minute < 30; ++minute) {
+        health.check(mask64::first(2), 0);
         kernel::move_time(std::chrono::seconds(61));
     }
     EXPECT_EQ(get_system_exception(), 0u);

@@ -1,13 +1,13 @@
 #include "net/url.h"
 #include "net/urllogin.h"
 
+#include "base/encode.h"
 #include "base/errors.h"
 #include "board/options.h"
 #include "board/sockets.h"
 #include "fs/paths.h"
 #include "fs/wholefile.h"
 #include "memory_disk.h"
-#include "net/encode.h"
 #include "net/socket.h"
 
 #include <atomic>
@@ -175,7 +175,8 @@ TEST_F(Url, AnswersDigests) {
     const std::string begin = "GET /dir/index.html HTTP/1.0\r\nAuthorization: Digest "
                               "username=\"Mufasa\",realm=\"testrealm@host.com\",";
     {
-        http_server server({{refusal(asks + ", opaque=\"5ccc\"\r\n")}, {OK}});
+        http_server server(
+            {{refusal("WWW-Authenticate: Basic realm=\"r\"\r\n" + asks + ", opaque=\"5ccc\"\r\n")}, {OK}});
         EXPECT_EQ(open_url(handle, server.host(), "dir/index.html"), 0);
         EXPECT_EQ(server.requests().back(),
                   begin + "opaque=\"5ccc\",algorithm=\"MD5\",uri=\"/dir/index.html\",nonce=\"" + nonce +

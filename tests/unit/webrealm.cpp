@@ -1,5 +1,6 @@
 #include "websrv/webrealm.h"
 
+#include "board/sockets.h"
 #include "websrv/guessing.h"
 #include "websrv/nonce.h"
 
@@ -178,6 +179,25 @@ TEST(Guesses, OfDatagramsLockNobodyOut) {
         guess_was_wrong(1);
     }
     EXPECT_FALSE(guess_was_right(1, "other"));
+}
+
+TEST(Guesses, HideTheRightPasswordAlsoFromFtp) {
+    user_realm& realm = get_user_realm("FTP");
+    realm.users = {{"ann"}, {"bob"}};
+    for (user_account& user : realm.users) {
+        set_password(realm, user, "secret");
+    }
+    const int listener = host_socket_listen({0x7F000001, 0}, 1);
+    ip_endpoint here;
+    host_socket_local(listener, here);
+    const int client = host_socket_connect(here, 1000);
+    std::string accepting;
+    EXPECT_TRUE(validate_user(login_kind::ftp, "ann", "secret", client, accepting));
+    for (int guess = 0; guess < 100; ++guess) {
+        guess_was_wrong(here.address);
+    }
+    EXPECT_FALSE(validate_user(login_kind::ftp, "bob", "secret", client, accepting));
+    EXPECT_TRUE(validate_user(login_kind::ftp, "ann", "secret", client, accepting)); // who is known there
 }
 
 TEST(Nonce, ManyLogInsLeaveTimeForOthers) {

@@ -29,7 +29,11 @@ class multiplexer {
             std::copy_n(&registers[OVERLAY_DATA], 4, &buffer[size_t(4 * (value & 15))]);
             registers[OVERLAY_BUFFER] = 0; // done at once
         } else if (number == OVERLAY_COMMAND && value & MULTIPLEXER_BUSY) {
-            value == WRITE_BUFFER ? write_buffer() : fill();
+            if (value == WRITE_BUFFER) {
+                write_buffer();
+            } else {
+                fill();
+            }
             registers[OVERLAY_COMMAND] = 0;
         }
     }

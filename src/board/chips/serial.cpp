@@ -157,7 +157,11 @@ void update_attached(serial_line& line) {
     const bool attached = is_attached(line);
     if (line.attached && !attached) {
         line.sending.clear();
-        line.of_host ? close_host_port(line) : drop_unread(line);
+        if (line.of_host) {
+            close_host_port(line);
+        } else {
+            drop_unread(line);
+        }
     }
     line.attached = attached;
 }

@@ -1,19 +1,13 @@
 #include "board/media/rtspclient.h"
 
 #include "base/escape.h"
+#include "base/loginanswer.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "board/resolver.h"
 #include "board/sockets.h"
 
-#include <array>
-#include <cstdio>
 #include <cstring>
-
-extern "C" {
-#include <libavutil/base64.h>
-#include <libavutil/md5.h>
-}
 
 namespace {
 
@@ -24,34 +18,6 @@ constexpr auto THINKING = std::chrono::seconds(15); // before it answers
 constexpr auto KEEP_ALIVE = std::chrono::seconds(20);
 constexpr size_t LONGEST_ANSWER = 65536;
 constexpr size_t MOST_EARLY = 4 << 20; // bytes of pictures before the answer to PLAY
-
-std::string md5(std::string_view text) {
-    std::array<uint8_t, 16> sum;
-    av_md5_sum(sum.data(), reinterpret_cast<const uint8_t*>(text.data()), int(text.size()));
-    std::string digits;
-    for (const uint8_t byte : sum) {
-        digits += hex_byte(byte);
-    }
-    return str_copy_lower(digits);
-}
-
-std::string base64(const std::string& text) {
-    std::string coded(AV_BASE64_SIZE(text.size()), '\0');
-    av_base64_encode(coded.data(), int(coded.size()), reinterpret_cast<const uint8_t*>(text.data()),
-                     int(text.size()));
-    return coded.c_str();
-}
-
-// The value of name="value" in a camera's challenge
-std::string quoted(std::string_view text, const char* name) {
-    const std::string key = std::string(name) + "=\"";
-    const size_t at = text.find(key);
-    if (at == text.npos) {
-        return "";
-    }
-    text.remove_prefix(at + key.size());
-    return std::string(text.substr(0, text.find('"')));
-}
 
 std::string join(const std::string& base, const std::string& control) {
     if (control.empty() || control == "*") {
@@ -161,6 +127,7 @@ bool rtsp_client::exchange(const char* method, const std::string& target, const 
     }
     if (reply.status == 401 && !user.empty() && challenge.empty()) {
         challenge = reply.headers["www-authenticate"];
+        answers = 0;
         return exchange(method, target, headers, reply);
     }
     if (reply.status != 200) {
@@ -186,29 +153,9 @@ bool rtsp_client::ask(const char* method, const std::string& target, const std::
     return host_socket_send(socket, std::span(&piece, 1)) == ssize_t(request.size());
 }
 
-std::string rtsp_client::authorization(const char* method, const std::string& target) const {
-    if (challenge.empty()) {
-        return "";
-    }
-    const size_t digest = challenge.find("Digest");
-    if (digest == challenge.npos) {
-        return "Authorization: Basic " + base64(user + ":" + password) + "\r\n";
-    }
-    const std::string_view asked = std::string_view(challenge).substr(digest);
-    const std::string realm = quoted(asked, "realm"), nonce = quoted(asked, "nonce");
-    const std::string secret = md5(user + ":" + realm + ":" + password);
-    const std::string request = md5(std::string(method) + ":" + target);
-    std::string counted, extra;
-    if (asked.find("qop=") != asked.npos) {
-        char count[9];
-        std::snprintf(count, sizeof count, "%08x", unsigned(number));
-        const std::string own = md5(nonce + count);
-        counted = std::string(count) + ":" + own + ":auth:";
-        extra = std::string(", qop=auth, nc=") + count + ", cnonce=\"" + own + "\"";
-    }
-    return "Authorization: Digest username=\"" + user + "\", realm=\"" + realm + "\", nonce=\"" + nonce +
-           "\", uri=\"" + target + "\", response=\"" + md5(secret + ":" + nonce + ":" + counted + request) +
-           "\"" + extra + "\r\n";
+std::string rtsp_client::authorization(const char* method, const std::string& target) {
+    const std::string answer = login_answer(challenge, user, password, {method, target, ++answers});
+    return answer.empty() ? "" : "Authorization: " + answer + "\r\n";
 }
 
 bool rtsp_client::read_answer(answer& reply) {
@@ -237,9 +184,15 @@ bool rtsp_client::read_answer(answer& reply) {
             return refuse();
         }
         const size_t colon = std::min(line.find(':'), line.size());
-        std::string& value = reply.headers[str_copy_lower(line.substr(0, colon))];
-        value += (value.empty() ? "" : ", ") +
-                 std::string(str_trimmed(line.substr(std::min(colon + 1, line.size()))));
+        const std::string name = str_copy_lower(line.substr(0, colon));
+        const std::string_view text =
+            str_trimmed(std::string_view(line).substr(std::min(colon + 1, line.size())));
+        std::string& value = reply.headers[name];
+        if (name == "www-authenticate") {
+            login_choose(value, text);
+        } else {
+            value += (value.empty() ? "" : ", ") + std::string(text);
+        }
     }
     const size_t length = whole_number<size_t>(reply.headers["content-length"]).value_or(0);
     if (broken) {

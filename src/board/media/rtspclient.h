@@ -38,7 +38,7 @@ class rtsp_client {
     bool connect(const std::string& name, int port);
     bool ask(const char* method, const std::string& target, const std::string& headers, answer& reply);
     bool exchange(const char* method, const std::string& target, const std::string& headers, answer& reply);
-    std::string authorization(const char* method, const std::string& target) const;
+    std::string authorization(const char* method, const std::string& target);
     void read_description(const std::string& description);
     bool read_answer(answer& reply);
     std::span<const uint8_t> take_piece();
@@ -60,6 +60,7 @@ class rtsp_client {
     bool broken = false; // nothing more comes
 
     std::string user, password, challenge;
+    uint32_t answers = 0;      // to this challenge
     std::string base;          // address of the whole
     std::string video_address; // of the video alone
     std::string session;

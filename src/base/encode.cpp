@@ -1,4 +1,4 @@
-#include "net/encode.h"
+#include "base/encode.h"
 
 #include <cstdint>
 #include <openssl/evp.h>
