@@ -40,7 +40,7 @@ function recordsNothing(atRest, atAlarm, site, live, ...chosen) {
         && "Nothing is recorded, not even at an alarm";
 }
 
-// What the lamp tells, the gravest first: while "tells" gives a text, it leads to the page that helps. It is told the values
+// What the lamp tells, the gravest first: it leads to the page that helps against that one. "tells" is told the values
 // of "variable" and "others".
 const CAUSES = [
     { variable: "record_trouble", others: ["record_loss"], page: "/settings/disks.html",
@@ -104,19 +104,16 @@ async function renewReach(now) {
     showReach();
 }
 
-// What is wrong, and the page that helps; nothing while all is well
+// All that is wrong, and the page that helps against the gravest; nothing while all is well
 function trouble() {
     if (missed > 1) {
         return { text: "The unit doesn't answer" };
     }
-    for (const { variable, others = [], page, tells } of CAUSES) {
+    const told = CAUSES.map(({ variable, others = [], page, tells }) => {
         const values = [variable, ...others].map(name => known.get(name));
-        const text = !values.includes(undefined) && tells(...values);
-        if (text) {
-            return { text, page };
-        }
-    }
-    return {};
+        return { text: !values.includes(undefined) && tells(...values), page };
+    }).filter(({ text }) => text);
+    return { text: [...new Set(told.map(({ text }) => text))].join(" · "), page: told[0]?.page };
 }
 
 function show(values = new Map()) {

@@ -16,6 +16,7 @@
 #include "unit/records.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <utility>
 
@@ -42,6 +43,7 @@ constexpr const char* WELCOME = " This engineering server will execute engineeri
                                 " \r\n";
 
 thread_local console_session* current_session = nullptr;
+std::atomic<bool> line_must_go = false; // whoever is logged in at the serial line, which nobody can hang up
 
 login_kind kind_of(tn_service service) {
     return service == tn_service::telnet || service == tn_service::ssh ? login_kind::telnet
@@ -139,8 +141,10 @@ int console_session::next(int timeout_ms) {
 }
 
 int console_session::wait_for_key() {
+    const bool is_on_line =
+        session.service == tn_service::serial && session.state == TN_LOGGED_IN && session.user[0];
     for (;;) {
-        const int character = next(POLL_MS);
+        const int character = is_on_line && line_must_go ? int(AT_END) : next(POLL_MS);
         if (character != NOTHING_YET) {
             last_input = os_clock::now();
             return character;
@@ -244,6 +248,9 @@ void console_session::take_password() {
     t_server_set_echo(telnet, 1);
     if (good) {
         session.state = TN_LOGGED_IN;
+        if (session.service == tn_service::serial) {
+            line_must_go = false;
+        }
         console_printf("\r\n%s%s", WELCOME, console_prompt().c_str());
         log_event("started");
         return;
@@ -425,4 +432,9 @@ void console_init() {
     port_commands_init();
     ftp_command_init();
     telnet_set_console(serve_telnet);
+    account_changed.listen([](const std::string& realm, const std::string&) {
+        if (equal_without_case(realm, "Serial")) {
+            line_must_go = true;
+        }
+    });
 }

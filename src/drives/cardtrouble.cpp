@@ -1,6 +1,7 @@
 #include "drives/cardtrouble.h"
 
 #include "base/errors.h"
+#include "base/format.h"
 #include "board/hostfile.h"
 #include "disks/drivemgr.h"
 #include "fs/mounts.h"
@@ -22,15 +23,20 @@ constexpr auto PROOF = 1min; // without a failure: a worn card may take some wri
 sv_text<80> trouble;
 soon_task& watcher = *new soon_task;
 
+constexpr int FULL = -1; // while its disk takes writes
+
 struct card_fault {
     int error;
     const char* tells;
+    const char* is_lost;
     const char* helps;
 };
 constexpr card_fault faults[] = {
-    {sys::eio, "The memory card can't be written", "Copy it onto a new one"},
-    {sys::enospc, "The memory card can't be written: this machine's disk is full", "Make room there"},
-    {sys::enomedium, "The memory card is missing", "Put it back"},
+    {sys::eio, "The memory card can't be written", "Events and settings are", "Copy it onto a new one"},
+    {sys::enospc, "The memory card can't be written: this machine's disk is full", "Events and settings are",
+     "Make room there"},
+    {sys::enomedium, "The memory card is missing", "Events and settings are", "Put it back"},
+    {FULL, "The memory card is full", "What is set now is", "Delete files there"},
 };
 
 std::shared_ptr<file_system> find_card() {
@@ -51,15 +57,16 @@ soon_task::duration look() {
     static os_clock::time_point last_failure;
     static int last_error = 0;
     const auto card = find_card();
-    const int error = card ? card->write_error() : int(sys::enomedium);
+    int error = card ? card->write_error() : int(sys::enomedium);
+    error = error == 0 && card->is_full() ? FULL : error;
     const bool lasts = std::exchange(last_error, error) == error;
     const auto fault = std::ranges::find(faults, error, &card_fault::error);
     const std::string before = trouble.get();
     if (fault != std::end(faults)) {
         last_failure = os_clock::now();
         if (lasts && before != fault->tells) {
-            tell(fault->tells, std::string(fault->tells) +
-                                   ". Events and settings are lost at the next restart. " + fault->helps);
+            tell(fault->tells, strprintf("%s. %s lost at the next restart. %s", fault->tells, fault->is_lost,
+                                         fault->helps));
         }
     } else if (error == 0 && !before.empty() && os_clock::now() - last_failure >= PROOF) {
         tell("", "The memory card can be written again");

@@ -35,6 +35,7 @@ namespace {
 constexpr int64_t FLASH_DRIVE_SIZE = 32 << 20;
 constexpr int PAGE_BLOCKS = 8;
 
+std::string replaced; // disks, at the start
 sv_text<33> default_file_name;
 sv_array<int32_t, 2> ramdisk_size = {4096, 0}; // KiB
 
@@ -126,15 +127,16 @@ int64_t usual_disk_size() {
     return std::clamp(host_free_space(options.data) / 3 / GIB, int64_t(4), int64_t(32)) * GIB;
 }
 
-// Of a folder that was copied without it, or in which somebody deleted it. The unit works without, too.
-bool replace_usual_disk(const image_option& image) {
+// Of a folder that was copied without it, or in which somebody deleted it; or it comes late, and has all the
+// recordings. The unit works without, too.
+bool replace_disk(disk_bay bay, int number, const image_option& image) {
     std::string problem;
-    const bool made = make_image(disk_bay::hard_disk, 0, {image.file, usual_disk_size()}, problem);
-    const std::string said =
-        made ? "A new disk was made, since " + image.file + " was missing: it has no recordings"
-             : "There is no disk, and none could be made: " + problem;
+    const std::string said = make_image(bay, number, image, problem)
+                                 ? "A new disk was made, since " + image.file + " was missing: it is empty"
+                                 : image.file + " is missing, and no new disk could be made: " + problem;
     host_say(said + ".");
     errlog_printf("%s", said.c_str());
+    replaced += said + ".\r\n";
     return true;
 }
 
@@ -143,7 +145,7 @@ bool make_missing_image(disk_bay bay, int number, const image_option& image, std
         return true;
     }
     if (image.usual && !options.new_folder) { // a new card would have no accounts
-        return bay != disk_bay::hard_disk || replace_usual_disk(image);
+        return bay != disk_bay::hard_disk || replace_disk(bay, number, {image.file, usual_disk_size()});
     }
     if (image.usual && image.size == 0) {
         return make_image(bay, number, {image.file, usual_disk_size()}, problem);
@@ -152,8 +154,10 @@ bool make_missing_image(disk_bay bay, int number, const image_option& image, std
         problem = image.file + " doesn't exist: add a size to have it made, as in " + image.file + ":4G.";
         return false;
     }
-    // An older unit starts without it: it has died, or comes late.
-    return (image.size != 0 && make_image(bay, number, image, problem)) || !options.new_folder;
+    if (options.new_folder) {
+        return make_image(bay, number, image, problem);
+    }
+    return image.size == 0 || replace_disk(bay, number, image); // without a size it is waited for
 }
 
 bool make_missing_images(std::string& problem) {
@@ -311,6 +315,10 @@ void ram_disks_configure() {
 void web_drive_borrow(const std::string& drive) {
     web_drive.set(drive);
     set_logical_name("/webdrive", "/" + drive);
+}
+
+const std::string& drives_replaced() {
+    return replaced;
 }
 
 int check_drive_mounted(const std::string& drive) {

@@ -15,6 +15,9 @@ using drive_name = sv_text<8>;
 extern drive_name app_drive, data_drive, pc_app_drive, log_drive, dbase_drive, ftp_drive, nvr_drive,
     web_drive, temp_drive;
 
+// Sentences about disks that were missing at this start, so that new ones were made
+const std::string& drives_replaced();
+
 void drives_sysvars_init();
 void default_log_drives();                         // an empty log or database drive is the data drive
 void ram_disks_configure();                        // by the variable ramdisk_size

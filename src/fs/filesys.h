@@ -125,6 +125,7 @@ class file_system {
     virtual ~file_system() = default;
     virtual int unmount() { return 0; }           // makes everything durable
     virtual int write_error() const { return 0; } // why its disk takes no writes; 0: it does
+    virtual bool is_full() const { return false; }
 
     // flags are sys::open_flag, mode a permission mask. Folders of the path are there.
     virtual int open(std::string_view path, uint32_t flags, uint32_t mode, std::unique_ptr<open_file>& file);

@@ -13,6 +13,7 @@
 #include <map>
 #include <mutex>
 #include <span>
+#include <utility>
 
 namespace {
 
@@ -49,16 +50,20 @@ uint16_t sum_of(const trailer& end) {
     return add_to_sum(0, {reinterpret_cast<const uint8_t*>(&end), sizeof end});
 }
 
-// One lock for each main path covers recovery, commit and copy.
-std::shared_ptr<std::mutex> path_lock(const std::string& path) {
+// One for each main path covers recovery, commit and copy.
+struct shadow_lock : std::mutex {
+    int writers = 0; // who have the shadow open: until they close it, it holds nothing to recover
+};
+
+std::shared_ptr<shadow_lock> path_lock(const std::string& path) {
     static std::mutex lock;
-    static std::map<std::string, std::weak_ptr<std::mutex>, less_without_case> locks;
+    static std::map<std::string, std::weak_ptr<shadow_lock>, less_without_case> locks;
     std::lock_guard guard(lock);
     std::erase_if(locks, [](const auto& item) { return item.second.expired(); });
     auto& known = locks[path];
     auto result = known.lock();
     if (!result) {
-        known = result = std::make_shared<std::mutex>();
+        known = result = std::make_shared<shadow_lock>();
     }
     return result;
 }
@@ -147,7 +152,7 @@ class update_file : public open_file {
 
     int open(uint32_t flags) {
         std::lock_guard guard(*lock);
-        int unfinished = recover(main, shadow);
+        int unfinished = lock->writers > 0 ? 0 : recover(main, shadow);
         if (unfinished && (flags & sys::open_write)) {
             return unfinished;
         }
@@ -161,7 +166,10 @@ class update_file : public open_file {
         }
         length = source ? valid_length(source) : 0;
         if (flags & sys::open_write) {
-            return open_shadow(source, flags);
+            const int error = open_shadow(source, flags);
+            writes = error == 0;
+            lock->writers += writes;
+            return error;
         }
         working = std::move(source);
         return take_snapshot();
@@ -213,30 +221,32 @@ class update_file : public open_file {
     }
 
     int close() override {
+        std::lock_guard guard(*lock);
+        lock->writers -= std::exchange(writes, false);
         if (!changed) {
             return working.close() ? 0 : sys::failure();
         }
-        std::lock_guard guard(*lock);
         if (failure) { // the old content stays
             working.close();
             sys::unlink(shadow.c_str());
             return failure;
         }
         trailer end = {.length = uint32_t(length), .magic = COMMITTED};
-        if (!working.truncate(length) || !sum_data(working, length, end.data_sum)) {
+        if (!sum_data(working, length, end.data_sum)) {
             return sys::failure();
         }
         end.check = uint16_t(~sum_of(end));
-        if (!working.write(length, &end, sizeof end) || !working.sync() || !working.close()) {
+        if (!working.write(length, &end, sizeof end) || !working.truncate(length + int64_t(sizeof end)) ||
+            !working.sync() || !working.close()) {
             return sys::failure();
         }
         return apply_shadow(main, shadow, end);
     }
 
   private:
+    // An older shadow keeps its room until the end: on a full drive others would take it.
     int open_shadow(const descriptor& source, uint32_t flags) {
-        working =
-            descriptor(shadow, sys::open_read | sys::open_write | sys::open_create | sys::open_truncate);
+        working = descriptor(shadow, sys::open_read | sys::open_write | sys::open_create);
         if (!working) {
             return sys::failure();
         }
@@ -274,10 +284,11 @@ class update_file : public open_file {
     }
 
     const std::string main, shadow;
-    const std::shared_ptr<std::mutex> lock;
+    const std::shared_ptr<shadow_lock> lock;
     descriptor working;
     std::vector<uint8_t> snapshot;
     int64_t length = 0;
+    bool writes = false;
     bool changed = false;
     int failure = 0; // of a write
 };

@@ -9,6 +9,7 @@ std::atomic<const login_provider*> provider = nullptr;
 } // namespace
 
 notice<> first_web_account("first account for the pages");
+notice<const std::string&, const std::string&> account_changed("account changed or deleted");
 std::atomic<uint32_t> unit_let_in = 0;
 
 void login_set_provider(const login_provider& answers) {

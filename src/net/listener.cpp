@@ -1,6 +1,7 @@
 #include "net/listener.h"
 
 #include "base/errors.h"
+#include "base/text.h"
 #include "board/hostfile.h"
 #include "board/options.h"
 #include "net/socket.h"
@@ -43,6 +44,19 @@ class server_task {
         std::lock_guard guard(lock);
         socket = connected;
         peer = from;
+        realm.clear();
+        user.clear();
+        waits.is_cut_off = false;
+    }
+
+    void note_login(const std::string& in, const std::string& name) {
+        std::lock_guard guard(lock);
+        realm = in;
+        user = name;
+    }
+    bool serves(const std::string& in, const std::string& name) {
+        std::lock_guard guard(lock);
+        return user == name && equal_without_case(realm, in);
     }
 
     struct client {
@@ -62,6 +76,7 @@ class server_task {
             return;
         }
         std::lock_guard waiting(waits.lock);
+        waits.is_cut_off = true;
         for (const int used : {waits.socket, std::exchange(socket, -1)}) {
             socket_shutdown(used);
         }
@@ -71,7 +86,9 @@ class server_task {
     std::mutex lock;
     int socket = -1; // of the connection that it serves
     uint32_t peer = 0;
+    std::string realm, user; // who has logged in
 };
+thread_local server_task* own_task = nullptr;
 
 struct state {
     socket_poller poller;
@@ -138,6 +155,17 @@ bool cut_longest_waiting(state& s) {
     return true;
 }
 
+// But for the request that has changed the account: it gets its answer.
+void cut_sessions(const std::string& realm, const std::string& user) {
+    state& s = all();
+    std::lock_guard guard(s.lock);
+    for (server_task* task : s.tasks) {
+        if (task != own_task && task->serves(realm, user)) {
+            task->cut_off();
+        }
+    }
+}
+
 // The poller reports a silent connection that is shut down: whoever gets the report closes it.
 void cut_oldest_silent(state& s) {
     std::lock_guard guard(s.lock);
@@ -194,6 +222,7 @@ void take_connection(state& s, server_task& self, watched& port) {
 void server(server_task& self) {
     state& s = all();
     socket_note_waits(&self.waits);
+    own_task = &self;
     {
         std::lock_guard guard(s.lock);
         s.tasks.push_back(&self);
@@ -305,6 +334,7 @@ void listener_start(const daemon_row& row) {
     state& s = all();
     std::lock_guard guard(s.lock);
     if (s.rows.empty()) {
+        account_changed.listen(cut_sessions);
         zqthread_create("DAEMON", keeper, PRIORITY);
         add_task();
     }
@@ -315,6 +345,12 @@ void listener_start(const daemon_row& row) {
     if (!open_port(s, port) && is_tried_again(port)) {
         s.closed_ports.push_back(&port);
         wake_idle_keeper(s);
+    }
+}
+
+void listener_note_login(const std::string& realm, const std::string& user) {
+    if (own_task) {
+        own_task->note_login(realm, user);
     }
 }
 

@@ -79,6 +79,9 @@ int remaining(steady::time_point deadline) {
 template <class CALL> ssize_t when_ready(int socket, uint32_t wanted, int timeout_ms, CALL call) {
     while (true) {
         const ssize_t result = call();
+        if (note && note->is_cut_off) { // else a shut-down would pass for the end of a file
+            return sys::fail(sys::econnreset);
+        }
         if (result >= 0 || host_socket_cause() != socket_cause::again) {
             return checked(result);
         }

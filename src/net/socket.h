@@ -94,6 +94,7 @@ struct waiting_note {
     std::mutex lock; // whoever holds it may end the wait by a shut-down: the socket is still the same
     int socket = -1; // -1: the thread doesn't wait
     std::chrono::steady_clock::time_point since;
+    std::atomic<bool> is_cut_off = false; // all that the thread sends and receives fails
 
     void set(int awaited);
 };

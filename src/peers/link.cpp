@@ -11,10 +11,12 @@
 #include "peers/datagrams.h"
 #include "peers/remotecameras.h"
 #include "peers/remotesettings.h"
+#include "peers/serving.h"
 #include "peers/turns.h"
 #include "pictures/audiochannels.h"
 #include "pictures/cameraxml.h"
 #include "pictures/sound.h"
+#include "recording/recordtrouble.h"
 #include "streams/imgstreams.h"
 
 #include <algorithm>
@@ -33,17 +35,41 @@ constexpr auto SILENCE = 5s;   // of a stream before it is asked for again
 constexpr auto FULL_TIME = 5s; // that a connection waits for room in the stream
 constexpr auto DATAGRAM_SILENCE = 15s;
 constexpr size_t LONGEST_SOUND = 1 << 16; // bytes of a block
+constexpr int SHORTEST_MS = 40;           // between two pictures
 
 struct picture_start {
     data_message message;
     pic_struct header;
 };
 
+// Twice what was asked for, and enough for those who pass on what their network cameras send
+double most_bytes_a_second(const stream_request_record& asked) {
+    constexpr double LEAST = 2 << 20;
+    const bool is_video = asked.compression != 0;
+    const double wanted =
+        is_video ? asked.target / 8.0 : asked.target * 1e3 / std::max(int(asked.interval), SHORTEST_MS);
+    return std::max(2 * wanted, LEAST);
+}
+
 bool is_heard(uint32_t camera) {
     return sound_wanted().has(audio_channel_of(camera_number(int(camera))) + 1);
 }
 
 } // namespace
+
+// Recorded, it would soon have written over everything else.
+bool peer_link::wanted_stream::is_too_much(size_t size) {
+    const auto time_of = [rate = most_bytes_a_second(request)](size_t bytes) {
+        return std::chrono::duration_cast<os_clock::duration>(std::chrono::duration<double>(bytes / rate));
+    };
+    const os_clock::time_point now = os_clock::now();
+    paid_till = std::max(paid_till, now);
+    if (paid_till - now > time_of(peer_line::MOST_KEPT)) { // so much may have waited for the line
+        return true;
+    }
+    paid_till += time_of(size);
+    return false;
+}
 
 peer_link::peer_link(std::string host, stream_type type) : host(std::move(host)), type(type) {
     requests.start("str_req", [this] { return send_requests(); });
@@ -256,10 +282,11 @@ void peer_link::take_document(const pic_struct& header, std::span<const uint8_t>
         return;
     }
     std::unique_lock guard(lock);
-    const bool is_own = std::ranges::any_of(
+    const auto own = std::ranges::find_if(
         streams, [&header](const auto& entry) { return int(entry.first.first) == header.cam; });
+    const bool may_come = own != streams.end() && !own->second.is_too_much(message.size());
     guard.unlock();
-    if (is_own) {
+    if (may_come) {
         const auto document = message.subspan(text, size_t(header.size));
         xml_config_set(header.camera(), std::string(document.begin(), document.end()));
     }
@@ -367,11 +394,20 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
         start.message.flags = DATA_DELIVER | gap;
         pic_header_adopt(&start.header, camera_number(cameras.back()));
         std::memcpy(own.data(), &start, sizeof start);
-        if (!put(own, patience)) {
+        if (comes_too_fast(key, own.size())) {
+            note_gap(key, gap | DATA_AFTER_GAP);
+            record_trouble_note_excess(std::max(start.header.interval_ms, SHORTEST_MS) / 1e3, host);
+        } else if (!put(own, patience)) {
             note_gap(key, gap | DATA_AFTER_LOSS);
         }
         camera_set_fault(start.header.camera(), start.header.size > 0 ? "" : host + " gets no picture of it");
     }
+}
+
+bool peer_link::comes_too_fast(const stream_key& key, size_t size) {
+    std::lock_guard guard(lock);
+    const auto known = streams.find(key);
+    return stream_is_recorded(key.second) && known != streams.end() && known->second.is_too_much(size);
 }
 
 bool peer_link::put(std::vector<uint8_t>& message, os_clock::duration patience) {

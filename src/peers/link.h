@@ -43,8 +43,11 @@ class peer_link {
         bool due = false;
         bool heard = false;             // it was asked for with its sound
         os_clock::time_point last_sign; // of a picture, or of the request
+        os_clock::time_point paid_till; // by its pictures, at the greatest rate that may be
         os_clock::time_point last_picture;
         uint32_t gap = 0; // flags of the next picture, when some before it are missing
+
+        bool is_too_much(size_t size); // or else it counts
     };
     using stream_key = std::pair<uint32_t, uint32_t>; // camera of this unit, stream number
 
@@ -63,6 +66,7 @@ class peer_link {
     std::set<int> cameras_like(uint32_t camera);
     void deliver(std::vector<uint8_t>& message, os_clock::duration patience);
     std::vector<uint32_t> cameras_of(uint32_t camera, uint32_t number);
+    bool comes_too_fast(const stream_key& key, size_t size);
     bool put(std::vector<uint8_t>& message, os_clock::duration patience);
     void miss_pictures();
     uint32_t take_gap(const stream_key& key);

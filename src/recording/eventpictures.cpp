@@ -130,9 +130,11 @@ std::vector<archive_event> dbase_list_archive_events(int32_t time_limit) {
     dbase_visit([&](const event_record& event) {
         const event_entry& entry = event.entry;
         ++checked;
-        if (event.created.seconds <= time_limit && entry.archived == ARCHIVE_WANTED &&
-            !(entry.status & EVENT_ARCHIVED) && has_ended(entry) &&
-            int64_t(entry.time) + entry.after < time_limit) {
+        const bool is_over =
+            event.created.seconds > time_limit || // a clock that was ahead has been set right
+            int64_t(entry.time) + entry.after < time_limit;
+        if (is_over && entry.archived == ARCHIVE_WANTED && !(entry.status & EVENT_ARCHIVED) &&
+            has_ended(entry)) {
             waiting.push_back({event.id, int(entry.camera), entry.time, entry.utc_offset,
                                utc_time_text(entry.time, "%d%b%Y"),
                                int32_t(entry.time - int64_t(entry.before)),

@@ -50,6 +50,7 @@ constexpr double FORGOTTEN = MUCH_LEFT_OUT / 120; // each second
 struct line_losses {
     double seconds = 0;
     bool is_slow = false;
+    bool sends_too_much = false;
 };
 std::mutex lock;
 std::map<std::string, line_losses>& lines = *new std::map<std::string, line_losses>; // by their units
@@ -84,20 +85,23 @@ bool is_too_slow() {
     return too_slow;
 }
 
-std::string find_slow_line() {
+recording_trouble line_trouble(const std::string& unit, bool sends_too_much) {
+    return sends_too_much
+               ? recording_trouble{record_loss::some, unit + " sends too much", "Sends too much: " + unit}
+               : recording_trouble{record_loss::some, "The line to " + unit + " is too slow",
+                                   "Line too slow: " + unit};
+}
+
+recording_trouble find_line_trouble() {
     std::lock_guard guard(lock);
-    std::string slow;
+    recording_trouble found;
     for (auto& [unit, losses] : lines) {
         losses.is_slow = losses.is_slow || losses.seconds >= MUCH_LEFT_OUT;
         losses.seconds -= FORGOTTEN;
-        slow = slow.empty() && losses.is_slow ? unit : slow;
+        found = found.reason.empty() && losses.is_slow ? line_trouble(unit, losses.sends_too_much) : found;
     }
     std::erase_if(lines, [](const auto& line) { return line.second.seconds <= 0; });
-    return slow;
-}
-
-recording_trouble slow_line(const std::string& unit) {
-    return {record_loss::some, "The line to " + unit + " is too slow", "Line too slow: " + unit};
+    return found;
 }
 
 recording_trouble find_trouble() {
@@ -106,12 +110,12 @@ recording_trouble find_trouble() {
             return {record_loss::all, found};
         }
     }
-    const std::string found = why_not_begun(), unit = find_slow_line();
+    const std::string found = why_not_begun();
+    const recording_trouble of_line = find_line_trouble();
     const bool too_slow = is_too_slow();
-    return !found.empty()  ? recording_trouble{record_loss::all, found}
-           : too_slow      ? recording_trouble{record_loss::some, "This machine is too slow"}
-           : !unit.empty() ? slow_line(unit)
-                           : recording_trouble{};
+    return !found.empty() ? recording_trouble{record_loss::all, found}
+           : too_slow     ? recording_trouble{record_loss::some, "This machine is too slow"}
+                          : of_line;
 }
 
 void tell(const std::string& state, const std::string& why, const std::string& event) {
@@ -178,6 +182,12 @@ void record_trouble_note_left_out(double seconds, const std::string& unit) {
     std::lock_guard guard(lock);
     double& all = lines[unit].seconds;
     all = std::min(all + seconds, MUCH_LEFT_OUT);
+}
+
+void record_trouble_note_excess(double seconds, const std::string& unit) {
+    record_trouble_note_left_out(seconds, unit);
+    std::lock_guard guard(lock);
+    lines[unit].sends_too_much = true;
 }
 
 void record_trouble_init() {

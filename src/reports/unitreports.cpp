@@ -4,6 +4,7 @@
 #include "base/ip4.h"
 #include "base/text.h"
 #include "disks/drivemgr.h"
+#include "drives/drives.h"
 #include "net/netmgr.h"
 #include "net/zqnet.h"
 #include "recording/recordtrouble.h"
@@ -109,5 +110,8 @@ void unit_reports_start() {
     arc_report_startup();
     camera_reports.listen(tell_cameras);
     drive_mail_wanted.listen(mail_drive);
+    if (!drives_replaced().empty()) {
+        mail_drive(drives_replaced());
+    }
     record_trouble_changed.listen(mail_recording);
 }

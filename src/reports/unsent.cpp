@@ -6,6 +6,7 @@
 #include "fs/wholefile.h"
 #include "hub/hooks.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -14,6 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr auto UNTIL_DRIVE_IS_THERE = 10s; // or takes writes again
 constexpr std::string_view END("\0", 1);
+constexpr size_t ROOM = 32768; // taken at the start, since a card that is full later mustn't lose alarms
 
 } // namespace
 
@@ -51,6 +53,7 @@ soon_task::duration unsent_texts::keep() {
     for (const std::string& text : of.waiting()) {
         now.append(text).append(END);
     }
+    now.resize(std::max(kept.size(), (now.size() / ROOM + 1) * ROOM));
     if (now != kept && !write_whole_file(path.c_str(), now)) {
         return UNTIL_DRIVE_IS_THERE;
     }

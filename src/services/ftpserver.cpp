@@ -572,15 +572,15 @@ void ftp_session::retrieve(const std::string& argument) {
     sys::close(file);
 }
 
-// Gathers whole blocks. A client that sends nothing for long has sent its last byte.
+// Gathers whole blocks. Only the client's end of the connection is the end of a file: a line may fall silent.
 ssize_t receive_block(int data, std::vector<char>& buffer) {
     size_t filled = 0;
     while (filled < buffer.size()) {
         const ssize_t got = socket_receive(data, buffer.data() + filled, buffer.size() - filled, FTP_DATA_MS);
-        if (got < 0 && sys::error() != sys::eagain) {
+        if (got < 0) {
             return -1;
         }
-        if (got <= 0) {
+        if (got == 0) {
             break;
         }
         filled += size_t(got);

@@ -13,6 +13,9 @@ namespace {
 // Programs and settings; reports and mails that wait; what is deleted on the server of the archive.
 constexpr const char* PLACES[] = {"/QNC/", "/BASIC/", "/ETC/", "/UNSENT/", "/DLOAD/UNFINISHED.TXT/"};
 
+// On every drive. Copies that other units archive here lie deeper.
+constexpr const char* EVIDENCE[] = {"/VIDEO/", "/DBASE/", "/LOGS/"};
+
 // They run wherever a link leads to such a file.
 bool may_hold_scripts(const std::string& path) {
     const std::string kind = str_copy_upper(path_extension(path));
@@ -39,10 +42,13 @@ bool belongs_to_owner(const std::string& canonical_path) {
     const std::string path = comparable(file);
     std::string root;
     fs_canonical_path(web_root().c_str(), root);
+    const std::string_view on_drive = std::string_view(path).substr(path.find('/', 1));
     const auto lies_here = [&](const char* place) { return path.find(place) != path.npos; };
+    const auto proves = [&](const char* folder) { return on_drive.starts_with(folder); };
     const auto leads_there = [&](const web_page& page) {
         return comparable(root + "/" + page.name).starts_with(path);
     };
     return may_hold_scripts(file) || std::ranges::any_of(PLACES, lies_here) || path.ends_with("/DLOAD/") ||
+           std::ranges::any_of(EVIDENCE, proves) ||
            (path.size() > root.size() + 1 && std::ranges::any_of(web_pages(), leads_there));
 }

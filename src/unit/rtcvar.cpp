@@ -37,6 +37,9 @@ int count_rapid_boot(uint32_t count, bool long_ago) {
     if (long_ago) {
         return leave_for_safe_mode("RTC_DRV: reset boot count\n", SAFE_MODE_OFF);
     }
+    if (rtcvar_get(RTC_RESTART_CODE) == 0) { // the power was cut, which is no fault of the unit
+        return SAFE_MODE_OFF;
+    }
     ++count;
     log_printf(LOG_DEBUG, "RTC_DRV: boot_count incremented to  %u\n", count);
     if (count >= REBOOT_LIMIT) {

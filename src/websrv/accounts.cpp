@@ -5,6 +5,7 @@
 #include "hub/sysvar.h"
 #include "hub/userlog.h"
 #include "logs/userlog.h"
+#include "net/listener.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "unit/records.h"
@@ -233,6 +234,7 @@ auth_answer check_auth(std::string_view name, const auth_request& request) {
         answer.result = auth_result::unauthorised;
         return answer;
     }
+    listener_note_login(realm->name, user->name);
     answer.user = user->name;
     answer.live_cams = user->live_cams;
     answer.replay_cams = user->replay_cams;
@@ -245,6 +247,7 @@ bool validate_username(login_kind kind, std::string_view user) {
     for (const char* name : realms_of(kind)) {
         if (user_realm* realm = find_user_realm(name)) {
             if (realm->find(user)) {
+                listener_note_login(realm->name, std::string(user)); // a key may do instead of a password
                 return true;
             }
             any_users |= !realm->users.empty();
@@ -268,6 +271,7 @@ bool validate_user(login_kind kind, std::string_view user, std::string_view pass
         if (anonymous ? realm->find(user) && password != "anonymous"
                       : check_plain(*realm, user, password) != nullptr) {
             accepting = counts(socket, user) ? realm->name : "";
+            listener_note_login(accepting, std::string(user));
             return !accepting.empty();
         }
     }

@@ -53,6 +53,13 @@ const char* save(const std::vector<user_realm>& before) {
                      : "Request submission failed.";
 }
 
+// Without the accounts' lock
+void tell_change(bool done, const std::string& realm, const std::string& user) {
+    if (done && !user.empty()) {
+        account_changed.tell(realm, user);
+    }
+}
+
 size_t limit(int64_t length, size_t count) {
     return length > 0 ? std::min(size_t(length), count) : count;
 }
@@ -177,6 +184,7 @@ int pwd_change(web_answer& to, const web_query<password_change>& ask) {
     if (guessed) {
         login_record({login_kind::web, ask["user"].c_str(), "", to.socket, false});
     }
+    tell_change(done, ask["realm"], ask["user"]);
     return send_outcome(to, ask["format"], "Password Change", text, done);
 }
 
@@ -303,6 +311,7 @@ int user_admin(web_answer& to, const web_query<administration>& ask) {
     if (was_open && login_required(login_kind::web) != login_state::open) {
         first_web_account.tell();
     }
+    tell_change(done, ask["realm"], ask["user"]);
     return send_outcome(to, ask["format"], "User Admin", text, done);
 }
 

@@ -341,6 +341,14 @@ class AfterTheLastPicture(ArchiveTest):
 
         self.assertTrue(becomes_true(goes_later))
 
+    def test_a_clock_that_was_ahead_holds_no_event_back(self):
+        ahead = int(time.time()) + 86400
+        self.unit.console(f"svars current_julian {ahead}")
+        self.assertTrue(becomes_true(lambda: any(end > ahead + 3 for _, end in recorded(self.unit))))
+        self.add_event(ahead + 1)
+        self.unit.console(f"svars current_julian {int(time.time())}", "ARCHFTP")
+        self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
+
 
 class StatusReports(ArchiveTest):
     options = ("--movable-time", *NO_CAMERAS, "--camera", "1=test")

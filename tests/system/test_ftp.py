@@ -119,11 +119,13 @@ class Server(FtpTest):
         client.sendcmd("PORT 127,0,0,1,0,1")  # where nobody listens
         self.assertEqual(refusal(client.voidcmd, "STOR kept")[:3], "150")
         self.assertEqual(refusal(client.voidresp)[:3], "425")
-        data = client.transfercmd("STOR kept")
-        data.sendall(b"new")
-        break_off(data)
-        self.assertEqual(refusal(client.voidresp)[:3], "552")
-        self.assertEqual(read(client, "kept"), b"old")
+        for end in break_off, lambda data: None:  # as a line that falls silent
+            data = client.transfercmd("STOR kept")
+            data.sendall(b"new")
+            end(data)
+            self.assertEqual(refusal(client.voidresp)[:3], "552")
+            data.close()
+            self.assertEqual(read(client, "kept"), b"old")
         self.assertEqual(client.nlst(), files)
 
     def test_a_broken_download_is_no_success(self):

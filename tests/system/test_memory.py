@@ -2,8 +2,10 @@
 
 import os
 import pathlib
+import signal
 import unittest
 
+from test_supervisor import firmware
 from unit import NO_CAMERAS, Unit
 
 
@@ -23,19 +25,23 @@ class BatteryBackedMemory(unittest.TestCase):
             recorder.start()
             self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
 
-    def test_killed_again_and_again(self):
-        with Unit() as recorder:
-            for _ in range(15):
-                self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
-                recorder.kill()
-                recorder.start()
-            for _ in range(2):
-                if "SAFE MODE" in recorder.console("svars safemode"):
+    def crash(self, recorder):
+        ups = recorder.output().count(" is up")
+        os.kill(firmware(recorder), signal.SIGKILL)
+        recorder.wait_line(" is up", ups + 1)
+
+    def test_crashed_again_and_again(self):
+        with Unit(*NO_CAMERAS) as recorder:
+            for crashes in range(1, 18):
+                self.crash(recorder)
+                if "(SAFE MODE Reboot count)" in recorder.console("svars safemode"):
                     break
-                recorder.kill()
-                recorder.start()
-            self.assertIn("(SAFE MODE Reboot count)", recorder.console("svars safemode"))
+                if crashes % 3 == 0:  # after more of them the next start would wait; a power cut doesn't count
+                    recorder.kill()
+                    recorder.start()
+            self.assertEqual(crashes, 15)
             self.assertEqual(pathlib.Path(recorder.data, "clock").read_bytes()[184:188], bytes(4))
+            recorder.lines.clear()
 
     def test_a_restart_that_somebody_asks_for_does_not_count(self):
         with Unit(*NO_CAMERAS) as recorder:
@@ -43,12 +49,12 @@ class BatteryBackedMemory(unittest.TestCase):
                 return int.from_bytes(pathlib.Path(recorder.data, "clock").read_bytes()[184:188], "little")
 
             for _ in range(2):
-                recorder.kill()
-                recorder.start()
+                self.crash(recorder)
             self.assertGreaterEqual(restarts(), 2)
             recorder.console("reset")
-            recorder.wait_line(" is up", 2)
+            recorder.wait_line(" is up", 4)
             self.assertLessEqual(restarts(), 1)
+            recorder.lines.clear()
 
 
 class Flash(unittest.TestCase):

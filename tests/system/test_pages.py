@@ -473,7 +473,7 @@ class Pages(unittest.TestCase):
             "/settings/upload.html": r"(?s)Now.*Off</output>.*Cameras",
             "/settings/site.html": r"(?s)Not set</output>.*Sunday",
             "/settings/archive.html": r"(?s)discs are images.*Events, to a drive\. The drive isn't there.*>Stop<",
-            "/events.html?kind=system": r'(?s)href="/events.html"[^>]*>Alarm<.*Back door<.*The unit was switched on',
+            "/events.html?kind=system": r'(?s)href="/events.html"[^>]*>Alarm · Archive waits<.*Back door<.*The unit was switched on',
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
         }
         with Unit() as recorder:
@@ -624,13 +624,15 @@ class Pages(unittest.TestCase):
             recorder.control("time +120")  # before, a mail may wait for its server
             recorder.get("/settings.frm?smtp_dial_profile=ETHER&smtp_recipient=a@x.org&smtp_mail_server=127.0.0.1:1&NOCACHE=1")
             recorder.console("\x1bM\\MAILTEST")
-            shown("", "Mail doesn't arrive: the server doesn't answer")
+            mail = "Mail doesn't arrive: the server doesn't answer"
+            shown("", mail)
             recorder.control("camera 2 none")
-            shown("c_title[1]=Shop", "Shop gives no picture")
+            shown("c_title[1]=Shop", f"Shop gives no picture · {mail}")
             recorder.control("camera 3 none")
-            shown("global_rec_rate=25,0,0", "Shop and 1 more give no picture")  # the site isn't set
-            shown("global_rec_rate=0,0,0", "Nothing is recorded, not even at an alarm")
-            shown("unset_rec_cam=0,0", "Shop and 1 more give no picture")  # nobody wants any recording
+            failed = f"Shop and 1 more give no picture · {mail}"
+            shown("global_rec_rate=25,0,0", failed)  # the site isn't set
+            shown("global_rec_rate=0,0,0", f"Nothing is recorded, not even at an alarm · {failed}")
+            shown("unset_rec_cam=0,0", failed)  # nobody wants any recording
             recorder.get("/settings.frm?cam_mode[4]=3&ip_cam_url[4]=127.0.0.9&NOCACHE=1")
             self.assertIsNone(not_shown(recorder, {"/settings/motion.html?camera=5": "doesn't look for motion"}))
 

@@ -7,7 +7,8 @@ import unittest
 
 from test_recorder import recorded, seconds_shown
 from test_reports import MailServer
-from unit import NO_CAMERAS, Unit, becomes_true
+from test_web import free_space
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put
 
 ONE_CAMERA = [*NO_CAMERAS[2:], "--camera", "1=test:160x120"]
 TOO_SLOW = "This machine is too slow"  # for all pictures, which is no trouble of the disk
@@ -81,15 +82,36 @@ class Storing(unittest.TestCase):
             self.assertTrue(becomes_true(
                 lambda: unit.control("time +60") and unit.output().count("The memory card can be written again.") == 2))
 
-    def test_a_data_folder_without_its_disk_gets_a_new_one(self):
-        unit = Unit()
-        unit.disks = ["--card", "{data}/card.img:128M"]
-        with unit:
+    def test_a_full_memory_card_is_told_and_forgets_no_alarm(self):
+        with Unit(*NO_CAMERAS) as unit:
+            unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1", "svars smtp_recipient a@x.org",
+                         "svars smtp_enabled 2", "svars alarm_title[0] Safe", "svars zone_base[0] 1",
+                         "svars alarm_mode[0] 24")
             unit.stop()
-            os.remove(f"{unit.data}/disk0.img")
+            put(unit, {"full.bin": bytes(free_space(unit))})
             unit.start()
-            self.assertIn("A new disk was made", unit.output())
-            self.assertTrue(becomes_true(lambda: "DIR00000" in unit.get("/vparts.cgi?listtype=0")[2].decode()))
+            unit.wait_line("The memory card is full.")
+            unit.control("contact 1 closed")
+            self.assertTrue(becomes_true(lambda: "Safe" in unit.console("type /datadrive/unsent/mails.dat")))
+            unit.control("power-cut")
+            unit.process.wait(PATIENCE)
+            with MailServer(unit.port(25)) as server:
+                unit.start()
+                self.assertTrue(becomes_true(lambda: "Safe" in str(server.sessions)))
+
+    def test_a_data_folder_without_its_disk_gets_a_new_one(self):
+        for disk in [], ["--disk", "0={data}/disk0.img:256M"]:
+            unit = Unit()
+            unit.disks = [*disk, "--card", "{data}/card.img:128M"]
+            with unit, MailServer(unit.port(25)) as server:
+                unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1",
+                             "svars smtp_recipient a@x.org")
+                unit.stop()
+                os.remove(f"{unit.data}/disk0.img")
+                unit.start()
+                self.assertIn("A new disk was made", unit.output())
+                self.assertTrue(becomes_true(lambda: "A new disk was made" in str(server.sessions)))
+                self.assertTrue(becomes_true(lambda: "DIR00000" in unit.get("/vparts.cgi?listtype=0")[2].decode()))
 
     def test_damaged_sectors_cost_their_pictures_alone_and_stay_told(self):
         with Unit() as unit:

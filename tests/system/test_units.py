@@ -493,6 +493,15 @@ class Branches(unittest.TestCase):
                 self.assertTrue(becomes_true(
                     lambda: b"Line%20too%20slow:%20127.0.0.2," in recorder.get("/events.cgi?format=csv")[2]))
 
+    def test_who_sends_too_much_writes_over_nothing(self):
+        with Unit(*NO_CAMERAS, meets_others=True) as recorder:
+            blocks = (block(0, CAMERA, RECORDED, f"FrameNum: {number:08}\r\n".encode(), bytes(1 << 20),
+                            1_800_000_000 + number // 25) for number in range(1, 301))
+            with Branch("127.0.0.2", recorder.offset, blocks):
+                recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+                recorder.wait_line("Pictures are lost: 127.0.0.2 sends too much.")
+                self.assertLess(int(re.search(r"(\d+) pictures stored", recorder.console("record_stats"))[1]), 100)
+
     def test_who_watches_may_wait_for_what_is_recorded_but_hears_of_silence(self):
         silent = threading.Event()
 

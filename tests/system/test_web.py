@@ -11,7 +11,7 @@ import subprocess
 import time
 import unittest
 
-from unit import CARD_VOLUME, PATIENCE, Unit, becomes_true, put, receive_all, receive_until
+from unit import CARD_VOLUME, NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all, receive_until
 
 PAGE = """<p>at <!--#exec cgi="/get_client_ip.fn"--> since</p>
 <b><!--#echo var="alarm_title[0]"--></b> <!--#echo var="https_pass_phrase"-->
@@ -344,6 +344,7 @@ class Accounts(unittest.TestCase):
             owners = ("mdd0/frame.js", "mdd0/STYLE.css", "mdd0/qnc/default.c", "hdd0/basic/system.bas", "mdd0/etc/routes.ini",
                       "hdd0/new.html", "hdd0/new.svg", "SAFE_UPD/mdd0/new.js.", "mdd0/unsent/1.txt",
                       "mdd0/dload/unfinished.txt", "x/../appdrive/style.css", "../appdrive/style.css",
+                      "hdd0/video/vidctrl.dat", "mdd0/dbase/alarm.dbf", "SAFE_UPD/mdd0/LOGS/log.txt",
                       "mdd0/frame.js_UPD")  # which SAFE_UPD would put into its place
             for name in "mdd0/ETC/PROFILES", "mdd0/new.html":
                 self.assertTrue(write(name), name)
@@ -356,9 +357,12 @@ class Accounts(unittest.TestCase):
                 self.assertFalse(write(name, "guest"), name)
                 self.assertFalse(may("guest", "DELE /" + name), name)
                 self.assertFalse(may("guest", "RNFR /mdd0/other.txt", "RNTO /" + name), name)
-            for folder in "settings", "dload":
-                self.assertFalse(may("guest", f"RNFR /mdd0/{folder}", "RNTO /mdd0/old"), folder)
-            self.assertTrue(write("mdd0/other.txt", "guest"))
+            for folder in "mdd0/settings", "mdd0/dload", "mdd0/logs", "mdd0/dbase", "hdd0/video":
+                self.assertFalse(may("guest", f"RNFR /{folder}", "RNTO /mdd0/old"), folder)
+            self.assertTrue(may("guest", "SIZE /hdd0/video/vidctrl.dat"))
+            self.assertTrue(may("guest", "MKD /hdd0/Gate", "MKD /hdd0/Gate/video"))  # another unit's archive
+            for name in "mdd0/other.txt", "hdd0/Gate/video/VID00017.PAR":
+                self.assertTrue(write(name, "guest"), name)
             self.assertEqual([name for name in secrets if write(name, "owner")], [])
             self.assertEqual([name for name in owners[:4] if not write(name, "owner")], [])
 
@@ -387,6 +391,37 @@ class Accounts(unittest.TestCase):
                 curl(self.unit, "/useradmin.cgi", "-d", "realm=FTP&username=op&password=pw&format=csv", *owner)
                 client.sendall(b"USER op\r\nPASS x\r\n" * 3)
                 self.assertEqual(receive_all(client).count(b"530 "), 3)
+
+    def test_whose_account_ends_is_out(self):
+        with Unit("--camera", "1=test:160x120", *NO_CAMERAS[2:]) as self.unit, contextlib.ExitStack() as open_ones:
+            self.unit.console("copy /mdd0/index.html /mdd0/plan")
+            owner = ["--digest", "-u", "owner:pass"]
+            all_cameras = {"livecams": "f" * 16, "replaycams": "f" * 16}
+            self.administrate(username="owner", password="pass", **all_cameras)
+            accounts = {"viewer": "Web", "operator": "Telnet", "guest": "FTP"}
+            for user, realm in accounts.items():
+                self.administrate(*owner, realm=realm, username=user, password="pass", **all_cameras)
+            pictures = open_ones.enter_context(subprocess.Popen(
+                ["curl", "-sN", "-m", str(PATIENCE), "--digest", "-u", "viewer:pass",
+                 f"http://127.0.0.1:{self.unit.port(80)}/display_pic.cgi"], stdout=subprocess.PIPE))
+            self.assertTrue(pictures.stdout.read(10000))
+            console = open_ones.enter_context(self.unit.connect(23))
+            console.sendall(b"operator\r\npass\r\n")
+            receive_until(console, b"To exit type")
+            files = open_ones.enter_context(contextlib.closing(ftplib.FTP()))
+            files.connect("127.0.0.1", self.unit.port(21), PATIENCE)
+            files.login("guest", "pass")
+            upload = open_ones.enter_context(files.transfercmd("STOR /mdd0/plan"))
+            upload.sendall(b"half")
+
+            self.assertEqual(self.administrate(*owner, realm="web", user="viewer", delete=1), b"OK")
+            self.assertEqual(self.administrate(*owner, realm="Telnet", user="operator", delete=1), b"OK")
+            self.assertEqual(self.administrate(*owner, realm="FTP", user="guest", password="other"), b"OK")
+            pictures.stdout.read()
+            self.assertNotEqual(pictures.wait(), 28)  # by its own limit
+            receive_all(console)
+            receive_all(files.sock)
+            self.assertNotIn("half", self.unit.console("type /mdd0/plan"))
 
     def test_a_foreign_name_shows_nothing(self):
         with Unit() as self.unit:

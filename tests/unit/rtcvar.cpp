@@ -4,6 +4,7 @@
 #include "board/chips/i2c.h"
 #include "drivers/rtc.h"
 #include "hub/config.h"
+#include "unit/restart.h"
 
 #include <fstream>
 
@@ -11,12 +12,13 @@ namespace {
 
 class BatteryWords : public DataFolder {
   protected:
-    int start(int seconds_later = 0) {
+    int start(int seconds_later = 0, restart_code reason = RESTART_WATCHDOG) {
         open_memories();
         EXPECT_EQ(board_rtc_probe(), 0);
         EXPECT_EQ(rtc_drv_nv_init(RTC_SLOTS), 0);
         rtc_set_seconds(rtc_seconds() + seconds_later);
         rtcvar_prepare();
+        rtcvar_set(RTC_RESTART_CODE, uint32_t(reason));
         return rtc_boot_check();
     }
 
@@ -39,6 +41,12 @@ TEST_F(BatteryWords, RapidRestartsEndInSafeMode) {
     }
     EXPECT_EQ(start(), SAFE_MODE_REBOOT_COUNT);
     EXPECT_EQ(rtcvar_get_reboot_count(), 0u);
+}
+
+TEST_F(BatteryWords, PowerCutsNeverEndInSafeMode) {
+    for (int run = 1; run <= 20; ++run) {
+        EXPECT_EQ(start(0, RESTART_NONE), SAFE_MODE_OFF) << run;
+    }
 }
 
 TEST_F(BatteryWords, AQuietHourOrAControlledStopClearsTheCount) {

@@ -107,6 +107,18 @@ TEST_F(soundrecorder, joins_what_belongs_together) {
     }
 }
 
+TEST_F(soundrecorder, takes_no_more_than_can_have_sounded) {
+    for (int minute = 0; minute < 10; ++minute) {
+        for (int index = 0; index < 60'000 / LENGTH; ++index) {
+            sound(AUDIO_ADPCM_8000);
+        }
+        recorder.store(*control);
+    }
+    recorder.finish(*control);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    EXPECT_NEAR(double(stored().size()), 5 * 60, 5);
+}
+
 TEST_F(soundrecorder, keeps_the_rest_when_a_microphone_goes_silent) {
     for (int index = 0; index < 5; ++index) {
         sound(AUDIO_ADPCM_8000);

@@ -7,6 +7,7 @@
 #include "fs/fat/disk.h"
 #include "fs/fat/map.h"
 
+#include <atomic>
 #include <vector>
 
 namespace fat {
@@ -15,7 +16,7 @@ class space {
   public:
     int load(disk& owner, bool& chains_meet); // reads the whole allocation table
 
-    uint32_t free_clusters() const { return free_count; }
+    uint32_t free_clusters() const { return free_count; } // without the lock, too
     uint32_t next_free() const { return map.next(); }
 
     // At most so many clusters side by side, for a file that goes on at `near`. None: the count is 0.
@@ -45,7 +46,7 @@ class space {
     cluster_map map;
     uint32_t boundary = 1; // clusters from one to the next, where a larger file begins
     uint32_t lead = 0;     // of cluster 0 behind one
-    uint32_t free_count = 0;
+    std::atomic<uint32_t> free_count = 0;
     std::vector<cluster_run> freed;
     uint32_t resting = 0; // these, and those that a pass works on
     cluster_run cleared;

@@ -60,6 +60,10 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
 
     int unmount() override;
     int write_error() const override { return raw.write_error; }
+    bool is_full() const override {
+        constexpr int64_t LEAST_ROOM = 1 << 20; // for settings that are replaced, and logs
+        return int64_t(room.free_clusters()) * raw.volume.cluster_size() < LEAST_ROOM;
+    }
     int open(std::string_view path, uint32_t flags, uint32_t mode, std::unique_ptr<open_file>& file) override;
     int opendir(std::string_view path, std::unique_ptr<open_folder>& opened) override;
     int stat(std::string_view path, sys::file_status& status) override;
