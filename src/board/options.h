@@ -12,10 +12,13 @@ struct image_option {
     bool usual = false; // nobody named it: it may be missing, and a new disk is made then
 };
 
+inline constexpr int SSH_PORT = 22;
+
 struct board_options {
     std::string product = "hxr2";
     std::string data; // absolute
     int port_offset = 8000;
+    bool ssh_is_taken = false; // port 22, by the machine's own server when the program started
     std::string bind = "127.0.0.1";
     std::string
         own_network; // the interface outside that leads to it; empty: the unit shows the host's network

@@ -260,7 +260,9 @@ void server(server_task& self) {
 
 bool open_port(state& s, watched& port) {
     const daemon_row& row = *port.connection.row;
-    port.connection.socket = socket_listen(uint16_t(row.port), row.backlog);
+    const bool is_taken = options.ssh_is_taken && row.port == SSH_PORT; // though it may be free now
+    port.connection.socket =
+        is_taken ? sys::fail(sys::eaddrinuse) : socket_listen(uint16_t(row.port), row.backlog);
     if (port.connection.socket < 0) {
         return false;
     }
@@ -272,7 +274,6 @@ bool open_port(state& s, watched& port) {
 
 // Whoever looks after this machine reaches it there, also when its SSH server was away for a moment.
 bool is_left_to_machine(const watched& port) {
-    constexpr int SSH_PORT = 22;
     return port.connection.row->port + options.port_offset == SSH_PORT && sys::error() == sys::eaddrinuse;
 }
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int CONNECT_MS = 1000;
+constexpr int CONNECT_MS = 2500; // a first packet that is lost comes again after a second
 constexpr int ANSWER_MS = 4000;
 
 template <class T> std::string_view bytes(const T& record) {

@@ -159,10 +159,12 @@ void peer_link::set_connected(bool now, bool pictures_came) {
     }
 }
 
+// Pictures may come all the time although a command got lost.
 void peer_link::tell_fault(const std::string& fault) {
-    for (const camera_number camera : EVERY_CAMERA.cameras()) {
-        if (get_cam_mode(camera) == CAMERA_REMOTE && camera_source_host(camera) == host) {
-            camera_set_fault(camera, fault);
+    std::lock_guard guard(lock);
+    for (const auto& [key, wanted] : streams) {
+        if (wanted.request.state != STREAM_CLOSE && !has_pictures(key.first)) {
+            camera_set_fault(camera_number(key.first), fault);
         }
     }
 }

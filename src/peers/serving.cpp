@@ -109,7 +109,7 @@ class served_stream : public picture_reader {
   private:
     // After a loss it begins again when it can go on for a while.
     bool has_room() override {
-        return is_recorded() ? line.room() >= peer_line::MOST_KEPT / 2 : line.waiting() == 0;
+        return is_recorded() ? line.room() >= peer_line::MOST_KEPT / 2 : line.waiting() <= MOST_AHEAD;
     }
 
     bool take(IMG_STRUCT* img) override {

@@ -1,14 +1,8 @@
 #include "peers/turns.h"
 
-namespace {
-
-constexpr size_t MOST_AHEAD = 64 << 10;
-
-} // namespace
-
 bool watched_turns::take(stream from, bool is_key, size_t waiting, os_clock::time_point now) {
     std::lock_guard guard(lock);
-    if (waiting > (is_key ? 0 : MOST_AHEAD) && now - last < WATCHED_PAUSE) {
+    if (waiting > MOST_AHEAD && now - last < WATCHED_PAUSE) {
         next = next.value_or(from);
         return false;
     }

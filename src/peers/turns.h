@@ -13,6 +13,9 @@
 // After it one goes although the recordings fill the line.
 inline constexpr std::chrono::seconds WATCHED_PAUSE(2);
 
+// Bytes that may wait for the line when one goes: cameras deliver at the same moments.
+inline constexpr size_t MOST_AHEAD = 64 << 10;
+
 class watched_turns {
   public:
     using stream = std::pair<uint32_t, uint32_t>; // camera and stream number

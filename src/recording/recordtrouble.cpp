@@ -88,8 +88,8 @@ bool is_too_slow() {
 recording_trouble line_trouble(const std::string& unit, bool sends_too_much) {
     return sends_too_much
                ? recording_trouble{record_loss::some, unit + " sends too much", "Sends too much: " + unit}
-               : recording_trouble{record_loss::some, "The line to " + unit + " is too slow",
-                                   "Line too slow: " + unit};
+               : recording_trouble{record_loss::some, unit + " or the line to it is too slow",
+                                   "Too slow: " + unit};
 }
 
 recording_trouble find_line_trouble() {

@@ -1,14 +1,27 @@
+#include "base/errors.h"
 #include "board/chips/serial.h"
 #include "board/folder.h"
 #include "board/memory.h"
 #include "board/options.h"
 #include "board/ownnetwork.h"
 #include "board/process.h"
+#include "net/socket.h"
 #include "startup/arguments.h"
 #include "startup/firmware.h"
 
 #include <cstdio>
 #include <cstring>
+
+namespace {
+
+bool is_ssh_taken() {
+    const int listener = socket_listen(SSH_PORT, 1);
+    const bool taken = listener < 0 && sys::error() == sys::eaddrinuse;
+    socket_close(listener);
+    return taken;
+}
+
+} // namespace
 
 int main(int argc, char** argv) {
     const std::span<const char* const> arguments(argv + 1, size_t(argc - 1));
@@ -32,5 +45,6 @@ int main(int argc, char** argv) {
         fprintf(stderr, "%s\n", problem.c_str());
         return END_ERROR;
     }
+    options.ssh_is_taken = options.port_offset == 0 && is_ssh_taken();
     return supervise(run_firmware);
 }

@@ -32,6 +32,17 @@ void tell_event_database(int32_t now, int32_t previous, const char* reason) {
     event_line_write(now, 0, event, utc_time_text(previous, "(%H:%M:%S %d/%b/%Y)"));
 }
 
+void set_soft_clock(int32_t seconds, const char* reason) {
+    const int32_t previous = time_current_secs();
+    timerfn_set_clock(int64_t(seconds) * 1000);
+    jump += seconds - previous;
+    tell_event_database(seconds, previous, reason);
+    if (std::abs(int64_t(seconds) - previous) > TOLD_JUMP) {
+        errlog_printf("The clock was set (%s). Before it was %s, now", reason,
+                      local_time_text(previous, "%H:%M:%S on %d-%m-%Y").c_str());
+    }
+}
+
 void offset_moved() {
     const int32_t offset = utc_offset;
     offset_change += offset - known_offset.exchange(offset);
@@ -58,15 +69,8 @@ void init_clock_sysvars() {
 }
 
 void clock_set_rtc_logged(int32_t seconds, const char* reason) {
-    const int32_t previous = time_current_secs();
     rtc_set_seconds(seconds);
-    timerfn_set_clock(int64_t(seconds) * 1000);
-    jump += seconds - previous;
-    tell_event_database(seconds, previous, reason);
-    if (std::abs(int64_t(seconds) - previous) > TOLD_JUMP) {
-        errlog_printf("The clock was set (%s). Before it was %s, now", reason,
-                      local_time_text(previous, "%H:%M:%S on %d-%m-%Y").c_str());
-    }
+    set_soft_clock(seconds, reason);
     clock_check_dst(true);
 }
 
@@ -109,8 +113,7 @@ void clock_sync_soft_clock() {
     } else if (std::abs(chip - soft) > TOLERANCE) {
         log_printf(LOG_DEBUG, "CLOCK: clock diff %d seconds (soft clock %d, RTC %d)\n", chip - soft, soft,
                    chip);
-        timerfn_set_clock(int64_t(chip) * 1000);
-        jump += chip - soft;
+        set_soft_clock(chip, "this machine");
     }
 }
 

@@ -22,6 +22,7 @@ namespace {
 constexpr size_t TITLE_SIZE = 31;
 constexpr size_t ADDRESS_SIZE = 128;
 constexpr const char* NOT_CONNECTED = "nothing is connected";
+constexpr const char* NO_ANSWER_YET = "the camera hasn't answered yet"; // one from elsewhere
 constexpr uint64_t LEAST_PAUSE = 60000; // between two lines of a camera in the event log
 
 sv_mask live, system_cameras, failed, recoded;
@@ -41,6 +42,9 @@ void update_masks() {
     mask64 used;
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
         used.put(camera, get_cam_mode(camera) != CAMERA_UNUSED);
+    }
+    for (const camera_number camera : (used & ~live.get()).cameras()) {
+        camera_set_fault(camera, NO_ANSWER_YET);
     }
     live = used;
     system_cameras = mask64::first(camera_count());
@@ -74,7 +78,8 @@ void note_faults() {
         note& last = notes[camera.index()];
         const bool is_used = get_cam_mode(camera) != CAMERA_UNUSED;
         const std::string fault = is_used ? camera_fault(camera) : NOT_CONNECTED;
-        if (fault == last.fault || (last.time != 0 && now - last.time < LEAST_PAUSE)) {
+        if (fault == last.fault || fault == NO_ANSWER_YET ||
+            (last.time != 0 && now - last.time < LEAST_PAUSE)) {
             continue;
         }
         if (!is_used) {
@@ -133,7 +138,6 @@ void cameras_init() {
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
         modes[camera.index()] = CAMERA_LOCAL; // also of an input that is fitted later
         titles.set("Camera " + std::to_string(camera.number()), camera.index());
-        faults[camera.index()] = NOT_CONNECTED;
     }
     const sv_flag shown = SV_READ_ONLY | SV_NO_STORE;
     create_sysvars<SV_IMAGE>({

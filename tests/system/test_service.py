@@ -35,6 +35,9 @@ class Service(unittest.TestCase):
             unit.wait_line("The console over SSH stays off: another program uses port 22.")
         self.assertTrue(becomes_true(lambda: self.is_open(21)))
         self.assertFalse(self.is_open(22))  # whoever restarts the machine's own server finds its port free
+        unit.console("reset")
+        unit.wait_line(" is up", 2)
+        self.assertFalse(self.is_open(22))
 
     def test_multicast_needs_no_way_out(self):
         unit = self.start(*NO_CAMERAS[2:], "--camera", "1=test:160x120")

@@ -14,7 +14,7 @@ import threading
 import unittest
 
 from test_pages import SHOWING, not_shown
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, put, receive_all, receive_until
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, eventually, put, receive_all, receive_until
 
 CAMERA = 5  # of the recorder; 1 of the other unit
 MAGIC = 0xFAB1
@@ -89,6 +89,7 @@ class Branch:
         self.blocks = blocks
         self.is_recorded = threading.Event()
         self.asked_to_watch = 0
+        self.hears = True  # commands
         self.stack = contextlib.ExitStack()
         for port, serve in ((50002, self.answer), (50000, self.send)):
             listener = self.stack.enter_context(socket.create_server((address, offset + port)))
@@ -111,7 +112,9 @@ class Branch:
     def answer(self, connection):
         kind, size, _ = struct.unpack("<III", connection.recv(12, socket.MSG_WAITALL))
         body = connection.recv(size, socket.MSG_WAITALL)
-        if kind in (STREAM_REQUEST, CAPABILITY):
+        if not self.hears:
+            connection.close()
+        elif kind in (STREAM_REQUEST, CAPABILITY):
             connection.sendall(b"width=704;height=576;rate=25;lens_type=1;lens_ratio=1.25;".ljust(512, b"\0"))
         if kind == STREAM_REQUEST and body[0] == RECORDED:
             self.is_recorded.set()
@@ -423,6 +426,19 @@ class Units(unittest.TestCase):
                 return 0 < 3 * len(watched) < len(recorded) and watched[-1] > recorded[-1]
             self.assertTrue(becomes_true(keeps_order))
 
+    def test_a_watched_picture_follows_one_that_is_still_leaving(self):
+        """Cameras deliver at the same moments."""
+        def follows():
+            command(self.camera, STREAM_REQUEST, stream_request(WATCHED, 7, 1) + bytes.fromhex("021122334455 0000"))
+            with socket.socket() as line:
+                line.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4096)
+                line.settimeout(PATIENCE)
+                line.connect((self.camera.address, self.camera.port(50000)))
+                time.sleep(1)  # the line takes nothing
+                numbers = re.findall(rb"FrameNum: (\d+)\r", line.makefile("rb").read(100_000))
+                return int(numbers[1]) == int(numbers[0]) + 1
+        self.assertTrue(becomes_true(follows))
+
     def test_once_the_pages_have_accounts_one_unit_is_let_in(self):
         first, second = (bytes([2, 0, 0, 0, 0, number, 0, 0]) for number in (1, 2))
         may = lambda sender, source: command(
@@ -487,11 +503,11 @@ class Branches(unittest.TestCase):
             blocks = [picture_block(CAMERA, RECORDED, number, 1_800_000_000 + number // 25) for number in numbers]
             with Branch("127.0.0.2", recorder.offset, blocks):
                 recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
-                recorder.wait_line("Pictures are lost: The line to 127.0.0.2 is too slow.")
+                recorder.wait_line("Pictures are lost: 127.0.0.2 or the line to it is too slow.")
                 self.assertIn("500 lost", recorder.console("record_stats"))
                 self.assertIn("record_loss = 1", recorder.console("svars record_loss"))
                 self.assertTrue(becomes_true(
-                    lambda: b"Line%20too%20slow:%20127.0.0.2," in recorder.get("/events.cgi?format=csv")[2]))
+                    lambda: b"Too%20slow:%20127.0.0.2," in recorder.get("/events.cgi?format=csv")[2]))
 
     def test_who_sends_too_much_writes_over_nothing(self):
         with Unit(*NO_CAMERAS, meets_others=True) as recorder:
@@ -526,6 +542,28 @@ class Branches(unittest.TestCase):
                 silent.set()
                 viewer.settimeout(PATIENCE)
                 receive_until(viewer, b"127.0.0.2 sends no pictures of it")
+
+    def test_who_misses_commands_but_sends_pictures_can_be_reached(self):
+        def blocks():
+            for number in itertools.count(1):
+                yield picture_block(CAMERA, RECORDED, number, 1_800_000_000 + 2 * number)
+                time.sleep(2)
+
+        with Unit(*NO_CAMERAS, meets_others=True) as recorder, Branch("127.0.0.2", recorder.offset, blocks()) as branch:
+            recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+            branch.is_recorded.wait(PATIENCE)
+            branch.hears = False
+            with recorder.connect(80) as viewer:
+                viewer.sendall(f"GET /display_pic.cgi?cam={CAMERA}&res=lo HTTP/1.0\r\n\r\n".encode())
+
+                def is_there():
+                    last = branch.asked_to_watch + 4
+
+                    def is_asked_on():
+                        self.assertNotIn("can't be reached", recorder.console("cameras"))
+                        return branch.asked_to_watch >= last
+                    self.assertTrue(becomes_true(is_asked_on))
+                eventually(is_there)
 
     def test_no_picture_is_kept_whose_beginning_never_came(self):
         with (Unit(*NO_CAMERAS, meets_others=True) as recorder, Branch("127.0.0.2", recorder.offset, ()) as branch,

@@ -370,11 +370,12 @@ TEST(WatchedTurns, TakeWhatRecordingsLeaveFree) {
     const watched_turns::stream one = {1, 0}, two = {2, 0}, three = {3, 0};
     const auto start = os_clock::now();
     EXPECT_TRUE(turns.take(one, true, 0, start));
-    EXPECT_FALSE(turns.take(two, true, 1, start));
-    EXPECT_FALSE(turns.take(three, true, 1, start));
+    EXPECT_TRUE(turns.take(two, true, 50'000, start)); // they come at the same moment
+    EXPECT_FALSE(turns.take(two, true, 100'000, start));
+    EXPECT_FALSE(turns.take(three, true, 100'000, start));
     EXPECT_FALSE(turns.take(one, true, 0, start)); // the second one was turned away first
     EXPECT_TRUE(turns.take(two, true, 0, start));
-    EXPECT_FALSE(turns.take(three, true, 1, start));
+    EXPECT_FALSE(turns.take(three, true, 100'000, start));
     EXPECT_FALSE(turns.take(one, true, 0, start));
     EXPECT_TRUE(turns.take(one, true, 0, start)); // the third may have gone
     EXPECT_TRUE(turns.take(one, false, 10'000, start));

@@ -100,6 +100,7 @@ TEST(RtspCamera, SenselessAnswersAreFaults) {
              {{"RTSP/1.0 404 Not Found\r\n\r\n"}, "the camera doesn't know the address"},
              {{description("m=audio 0 RTP/AVP 0\r\na=rtpmap")}, "another kind"},
              {{description("m=video\na=rtpmap:\na=fmtp:\na=control:")}, "another kind"},
+             {{description(video), "RTSP/1.0 461 Unsupported Transport\r\n\r\n"}, "another kind"},
              {{description(video), OK, "RTSP/1.0 454 Session Not Found\r\n\r\n"},
               "the camera refuses with error 454"},
              {{description(video), OK, early + OK}, senseless},

@@ -115,7 +115,7 @@ class rtsp_source : public camera_source {
     rtsp_source(source_host& host, const packing& kind, std::unique_ptr<rtsp_client> connected)
         : owner(host), how(kind), camera(std::move(connected)), units(kind) {}
 
-    bool open() {
+    bool open(bool& by_datagrams) {
         const AVCodec* codec = avcodec_find_decoder(how.codec);
         const std::unique_ptr<AVCodecParameters, void (*)(AVCodecParameters*)> none(
             avcodec_parameters_alloc(), [](AVCodecParameters* all) { avcodec_parameters_free(&all); });
@@ -124,7 +124,7 @@ class rtsp_source : public camera_source {
         for (const char* name : how.settings) {
             add_settings(name);
         }
-        return codec && decoder.open(codec, none.get()) && camera->play();
+        return codec && decoder.open(codec, none.get()) && camera->play(by_datagrams);
     }
 
     bool next(source_host&, frame_view& frame) override {
@@ -233,7 +233,7 @@ std::unique_ptr<camera_source> open_rtsp_source(const std::string& address, sour
     for (const packing& kind : packings) {
         if (camera->codec() == kind.name) {
             auto source = std::make_unique<rtsp_source>(host, kind, std::move(camera));
-            return source->open() ? std::move(source) : nullptr;
+            return source->open(other) ? std::move(source) : nullptr;
         }
     }
     other = true;

@@ -43,8 +43,8 @@ class camera_source {
 std::unique_ptr<camera_source> open_test_source(int number, int width, int height);
 std::unique_ptr<camera_source> open_media_source(const std::string& address, source_host& host);
 
-// RTSP cameras that send H.264 or H.265; the others are left to the function above. Null, with a fault told,
-// when the camera can't be had, and without one when it sends something else.
+// RTSP cameras that send H.264 or H.265 over their connection; the others are left to the function above.
+// Null, with a fault told, when the camera can't be had, and without one when it is one of the others.
 std::unique_ptr<camera_source> open_rtsp_source(const std::string& address, source_host& host, bool& other);
 
 // JPEG files that somebody brings one by one, of which only the latest counts.

@@ -13,6 +13,7 @@ namespace {
 
 constexpr int USUAL_PORT = 554;
 constexpr int CONNECT_MS = 5000;
+constexpr int NOT_OVER_TCP = 461;                   // says a camera that sends datagrams alone
 constexpr auto SILENCE = std::chrono::seconds(5);   // without data the camera has gone
 constexpr auto THINKING = std::chrono::seconds(15); // before it answers
 constexpr auto KEEP_ALIVE = std::chrono::seconds(20);
@@ -110,9 +111,10 @@ void rtsp_client::read_description(const std::string& description) {
     }
 }
 
-bool rtsp_client::play() {
+bool rtsp_client::play(bool& by_datagrams) {
     answer reply;
     if (!exchange("SETUP", video_address, "Transport: RTP/AVP/TCP;unicast;interleaved=0-1\r\n", reply)) {
+        by_datagrams = reply.status == NOT_OVER_TCP;
         return false;
     }
     session = reply.headers["session"];
@@ -130,7 +132,7 @@ bool rtsp_client::exchange(const char* method, const std::string& target, const 
         answers = 0;
         return exchange(method, target, headers, reply);
     }
-    if (reply.status != 200) {
+    if (reply.status != 200 && reply.status != NOT_OVER_TCP) {
         host.set_fault(reply.status == 401 && user.empty() ? "the camera asks for a log-in"
                                                            : reason(reply.status));
     }

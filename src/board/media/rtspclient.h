@@ -20,7 +20,7 @@ class rtsp_client {
     rtsp_client& operator=(const rtsp_client&) = delete;
 
     bool open(const std::string& address); // asks what the camera has
-    bool play();
+    bool play(bool& by_datagrams);         // true when the camera sends in no other way
 
     // The next RTP packet, valid until the next call; empty when there will be none any more.
     std::span<const uint8_t> read_packet();
