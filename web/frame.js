@@ -50,15 +50,15 @@ const CAUSES = [
     { variable: "global_rec_rate", others: RATES, page: "/settings/recording.html", tells: recordsNothing },
     { variable: "record_shortage", page: "/settings/recording.html",
         tells: reason => reason && `Recordings get shorter: ${small(reason)}` },
-    { variable: "drv_alloc_failures", page: "/settings/disks.html",
-        tells: results => results.includes("1") && "A disk that records is missing or fails" },
+    { variable: "drv_alloc_failures", others: ["record_trouble"], page: "/settings/disks.html",
+        tells: (results, trouble) => !trouble && results.includes("1") && "A disk that records is missing or fails" },
     { variable: "card_trouble", page: "/settings/disks.html", tells: reason => reason },
     { variable: "zone_active", page: "/events.html", tells: lasts },
     { variable: "vmd_active", page: "/events.html", tells: moves },
     { variable: "cam_fail_mask", others: ["live_cam", "c_title"], page: "/", tells: withoutPicture },
     { variable: "mail_trouble", page: "/settings/messages.html", // the page tells it whole
         tells: trouble => trouble && `Mail doesn't arrive: ${small(mailTrouble(trouble)).replace(/\.( .*)?$/, "")}` },
-    { variable: "arch_status", page: "/settings/archive.html", tells: archiveTrouble },
+    { variable: "arch_status", page: "/settings/archive.html", tells: status => seesAll && archiveTrouble(status) },
     { variable: "open_to_all", page: "/settings/users.html", tells: what => what && `Open to everybody: ${what}` },
     { variable: "safemode", page: "/settings/system.html", tells: reason => reason && `Safe mode: ${reason}` },
 ];

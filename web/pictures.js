@@ -223,7 +223,7 @@ export class Tile {
 
     // Nobody shall take an old picture for a live one.
     checkAge() {
-        this.box.classList.toggle("old", performance.now() - this.updated > SILENCE);
+        this.box.classList.toggle("old", !this.box.dataset.fault && performance.now() - this.updated > SILENCE);
     }
 }
 
@@ -303,8 +303,9 @@ export class Wall {
         });
         let size = Math.max(...sizes);
         let columns = sizes.indexOf(size) + 1;
-        if (size < LEAST_WIDTH || width < PHONE) {
-            columns = width < PHONE ? 1 + (all.length >= MANY) : Math.floor(width / (LEAST_WIDTH + GAP));
+        const isPhone = window.innerWidth < PHONE;
+        if (size < LEAST_WIDTH || isPhone) {
+            columns = isPhone ? 1 + (all.length >= MANY) : Math.floor(width / (LEAST_WIDTH + GAP));
             size = width / columns - GAP;
         }
         this.page.style.setProperty("--shape", shape);

@@ -479,7 +479,8 @@ function showStretch() {
     const [begin, end] = [from, to].map(time => local(time).slice(0, 19).replace("T", " "));
     const day = begin.slice(0, 11);
     stretch.textContent = whole ? `From ${begin} to ${end.replace(day, "")} (${length})`
-        : "Choose where the stretch begins and ends, or drag over the time line with the shift key held.";
+        : "Choose where the stretch begins and ends" + (matchMedia("(pointer: coarse)").matches
+            ? "." : ", or drag over the time line with the shift key held.");
     player.querySelectorAll(".keeps button").forEach(button => { button.disabled = !whole; });
     document.getElementById("files").replaceChildren(...chosen.map(camera => {
         const row = document.createElement("div");

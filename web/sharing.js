@@ -51,7 +51,7 @@ function renew() {
     }
 }
 
-function hear(port, { names, wantsPlace, wasAway }) {
+function hear(port, { names, isAlive, wantsPlace, wasAway }) {
     const now = Date.now();
     windows.forEach(({ heard }, other) => now - heard > SILENCE && windows.delete(other));
     const window = windows.get(port) ?? { names: [], hasPlace: false };
@@ -63,9 +63,11 @@ function hear(port, { names, wantsPlace, wasAway }) {
     } else if (wasAway) {
         connection?.abort();
     } else if (names?.length) {
-        window.names = names;
-        tell(port, names, known);
-        renew();
+        if (!isAlive || !window.names.length) { // one that slept has been forgotten
+            window.names = names;
+            tell(port, names, known);
+            renew();
+        }
     } else if (names) { // nobody sees it any more
         windows.delete(port);
         renew();

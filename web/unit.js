@@ -205,7 +205,7 @@ function share() {
     document.addEventListener("visibilitychange", tellShared);
     window.addEventListener("pageshow", tellShared);
     window.addEventListener("pagehide", () => shared?.postMessage({ names: [] }));
-    setInterval(() => document.hidden || shared?.postMessage({ isAlive: true }), ALIVE);
+    setInterval(() => document.hidden || shared?.postMessage({ names: watched(), isAlive: true }), ALIVE);
 }
 
 // Whether this window may have a lasting connection for its pictures, until it is hidden

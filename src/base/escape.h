@@ -19,6 +19,6 @@ std::string login_decode(std::string_view text);
 std::string form_encode(std::string_view value); // for a line of a form: only what it would be taken apart by
 std::string link_encode(std::string_view path);  // for an address: whatever may not stand in a link
 
-std::string list_encode(std::string_view text);  // for a field of a line whose fields stand between commas
+std::string list_encode(std::string_view text); // for a field of a line whose fields stand between commas
 std::string html_encode(std::string_view text);
 std::string script_encode(std::string_view text); // for a text in quotes in a page's script

@@ -64,6 +64,8 @@ class request_queue {
         return !is_newest(under_way);
     }
 
+    const url_profile& place() const { return asked; } // of the work under way, which asks for it
+
     void wait_until_done(os_clock::time_point end) {
         std::unique_lock guard(lock);
         os_wait_until(changed, guard, end, [this] { return waiting.empty() && !busy; });
@@ -98,6 +100,9 @@ class request_queue {
             waiting.erase(next);
             busy = true;
             under_way = taken.matter;
+            const auto& turns_at = doubts_about[taken.matter].turns_at;
+            asked =
+                taken.ends_movement && turns_at ? *turns_at : url_profile{"", web_host_of(camera), "", ""};
             guard.unlock();
             const bool done = taken.work();
             guard.lock();
@@ -120,6 +125,13 @@ class request_queue {
         doubts& left = doubts_about[taken.matter];
         left.missed_stop = !obeys && taken.ends_movement ? taken : obeys ? std::nullopt : left.missed_stop;
         left.was_late |= reaction == ipcam_reaction::is_slow;
+        if (!taken.ends_movement) {
+            const url_profile login = url_last_login(asked.host);
+            left.turns_at = {"turning camera " + std::to_string(camera.number()), asked.host, login.user,
+                             login.password};
+        } else if (obeys || reaction == ipcam_reaction::is_silent) {
+            left.turns_at.reset();
+        }
         if (!is_newest(taken.matter)) {
             return;
         }
@@ -153,8 +165,9 @@ class request_queue {
 
     // What may leave a camera turning
     struct doubts {
-        std::optional<request> missed_stop; // it is needed if the camera refuses what came instead, too
-        bool was_late = false;              // it may do what it was late for after what comes next
+        std::optional<request> missed_stop;  // it is needed if the camera refuses what came instead, too
+        bool was_late = false;               // it may do what it was late for after what comes next
+        std::optional<url_profile> turns_at; // with its log-in: the settings may name another place by now
     };
 
     const camera_number camera;
@@ -164,6 +177,7 @@ class request_queue {
     std::map<int, doubts> doubts_about; // each matter
     bool busy = false;
     int under_way = 0;
+    url_profile asked;
 };
 
 std::mutex queues_lock;
@@ -255,11 +269,18 @@ bool is_good(int status) {
 }
 
 camera_answer ask_camera(camera_number camera, const std::string& request, size_t most) {
-    const std::string host = web_host_of(camera);
-    if (host.empty()) {
+    const url_profile place = queue_of(camera)->place();
+    if (place.host.empty()) {
         return {};
     }
-    camera_answer answer = ask(host, request, most);
+    const bool was_left = !place.user.empty() && place.host != web_host_of(camera);
+    if (was_left) {
+        url_profile_set(place);
+    }
+    camera_answer answer = ask(place.host, request, most);
+    if (was_left) {
+        url_profile_set({place.name, "", "", ""});
+    }
     reactions[camera.index()] = is_good(answer.status) ? ipcam_reaction::obeys
                                 : answer.status != 0   ? ipcam_reaction::refuses
                                 : answer.is_late       ? ipcam_reaction::is_slow
@@ -315,7 +336,8 @@ void read_pipe() {
 }
 
 int queue_work(camera_number camera, std::function<bool()> work, int matter, bool ends_movement) {
-    if (!camera.is_valid() || web_host_of(camera).empty()) {
+    const bool may_turn = ends_movement && queue_of(camera); // where it was before
+    if (!camera.is_valid() || (web_host_of(camera).empty() && !may_turn)) {
         return -1;
     }
     std::lock_guard guard(queues_lock);
@@ -340,8 +362,8 @@ int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int ma
     return queue_work(camera, work, matter, ends_movement);
 }
 
-int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter) {
-    return queue_work(camera, std::move(work), matter, false);
+int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter, bool ends_movement) {
+    return queue_work(camera, std::move(work), matter, ends_movement);
 }
 
 bool ipcam_has_newer_work(camera_number camera) {

@@ -21,17 +21,19 @@ void camera_control_start();
 // sent again until the camera has heard it, however long that takes. One that answers but can't do it, or
 // that takes too long to answer, is asked for two minutes. Others are sent once.
 //
-// What ends a movement is done only when the camera obeys: one that refuses it turns on.
+// What ends a movement is done only when the camera obeys: one that refuses it turns on. It goes to where the
+// camera turns, also when that isn't its address any more.
 int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter = 0,
                         bool ends_movement = false);
 
 // The same for what takes several requests; true when nothing of it needs to be sent again
-int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter = 0);
+int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter = 0,
+                     bool ends_movement = false);
 bool ipcam_has_newer_work(camera_number camera); // about the same matter; for work that is under way
 
 void ipcam_wait_until_sent(std::chrono::milliseconds longest);
 
-// At once, with what the camera answers, of at most that many bytes
+// For work that is under way: at once, with what the camera answers, of at most that many bytes
 int ipcam_tcp_out_response(camera_number camera, const std::string& request, std::string& answer,
                            size_t most);
 

@@ -330,9 +330,14 @@ bool write_control::is_waiting(arrival::time_point now) const {
     return waiting_since && (gathered() > 0 || now - last_came < 2 * PATIENCE);
 }
 
+// Somebody looks every second: a disk can't be blamed for the time in which the program itself stood still.
 bool write_control::is_stuck() {
     guard held(lock);
     const arrival::time_point now = arrival::now();
+    const auto since = now - std::exchange(last_look, now);
+    if (waiting_since && since > PATIENCE) {
+        waiting_since = std::min(*waiting_since + since, now);
+    }
     return is_waiting(now) && now - *waiting_since >= (refused ? PATIENCE : SLOWEST);
 }
 

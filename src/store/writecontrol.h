@@ -88,7 +88,8 @@ struct write_control {
     write_losses losses;
     std::optional<arrival::time_point> waiting_since; // for a disk to take any of the blocks
     arrival::time_point last_came;
-    bool refused = false; // a block, or a write to a disk, and none has been taken since
+    arrival::time_point last_look; // of somebody who asked whether it is stuck
+    bool refused = false;          // a block, or a write to a disk, and none has been taken since
     bool warned = false;
     std::string xml;
     std::map<uint32_t, std::vector<uint8_t>> layouts; // the latest of each output, with its header

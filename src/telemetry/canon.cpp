@@ -191,7 +191,7 @@ class camera_work {
 
 int work(const tlm_cam_t& camera, tlm_op operation) {
     constexpr int ALL = 1;
-    return ipcam_queue_work(camera.number, camera_work(camera, operation), ALL);
+    return ipcam_queue_work(camera.number, camera_work(camera, operation), ALL, !(camera.motion & ~TLM_IRIS));
 }
 
 int set_speed(const tlm_cam_t& camera, tlm_op operation, int& kept, int speed) {

@@ -11,6 +11,7 @@
 #include "os/task.h"
 #include "telemetry/protocols.h"
 #include "telemetry/sender.h"
+#include "video/cameras.h"
 
 #include <algorithm>
 #include <array>
@@ -469,6 +470,16 @@ void stop_cameras_at(mask64 ports) {
     }
 }
 
+// Any of them may have another address now, where the next command goes.
+void stop_network_cameras() {
+    std::lock_guard guard(commands);
+    for (managed_camera& camera : cameras) {
+        if (camera.row->link == tlm_link::ip) {
+            leave_standing(camera);
+        }
+    }
+}
+
 // However the camera moved, it stands still afterwards.
 int bind(managed_camera& camera, int protocol) {
     constexpr int SILENCE = 50;
@@ -610,6 +621,7 @@ void telemetry_manager_start() {
         }
     }
     alarm_preset_wanted.listen(take_alarm);
+    camera_source_changed.listen(stop_network_cameras);
     stop_hook_add("telemetry", stop_moving_cameras);
 }
 

@@ -13,6 +13,7 @@
 #include <array>
 #include <cstdio>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 notice<> camera_source_changed("camera source changed");
@@ -104,7 +105,14 @@ void find_drawn() {
     }
 }
 
+// Every second. After the program itself stood still, cameras get a moment to bring their next picture.
 void check_signals(int32_t, uintptr_t) {
+    constexpr uint64_t LATE = 2000;
+    static uint64_t last = 0;
+    const uint64_t time = timerfn_now64();
+    if (time - std::exchange(last, time) > LATE) {
+        return;
+    }
     note_faults();
     find_drawn();
     mask64 now;

@@ -7,6 +7,7 @@ import hashlib
 import html
 import http.server
 import os
+import pathlib
 import re
 import signal
 import socket
@@ -511,7 +512,8 @@ class Pages(unittest.TestCase):
             self.assertTrue(becomes_true(last_recorded))
             before = last_recorded()[0]
             recorder.control("time +600")
-            self.assertTrue(becomes_true(lambda: last_recorded()[0] > before + 600))
+            # The page looks at the second before the end.
+            self.assertTrue(becomes_true(lambda: last_recorded()[0] > before + 603))
             self.assertIsNone(not_shown(recorder, {"/pause.html": "recorded true, pause true, played true"}))
             film = recorder.get(f"/replay_pic.cgi?format=asf&seq=1&time={before - 1}&duration=3600")[2]
             length = subprocess.run(["ffprobe", "-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", "-"],
@@ -652,18 +654,32 @@ class Pages(unittest.TestCase):
             self.assertIsNone(not_shown(recorder, dict.fromkeys(
                 ("/settings/disks.html", "/recordings.html"), "No disk is used for recordings")))
 
-    def test_a_unit_that_has_gone_records_no_more(self):
-        def end_it():
+    def assert_open_page_tells(self, words, recorder, change):
+        """Makes the change while a page is open that says that the unit records."""
+        def change_it():
             self.assertTrue(becomes_true(lambda: b"seen" in recorder.get("/variable.cgi?variable=site_id")[2]))
-            recorder.kill()
+            change()
+        changing = threading.Thread(target=change_it)
+        changing.start()
+        self.assertIsNone(not_shown(recorder, {"/leaving.html": f"<pre>[^<]*{words}"}))
+        changing.join()
+
+    def test_a_unit_that_has_gone_records_no_more(self):
         with Unit() as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "leaving.html": LEAVING})
             recorder.start()
-            ending = threading.Thread(target=end_it)
-            ending.start()
-            self.assertIsNone(not_shown(recorder, {"/leaving.html": "<pre>[^<]*The unit doesn't answer"}))
-            ending.join()
+            self.assert_open_page_tells("The unit doesn't answer", recorder, recorder.kill)
+
+    def test_a_window_that_was_forgotten_hears_of_changes_again(self):
+        web = pathlib.Path(__file__).resolve().parents[2] / "web"
+        with Unit() as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "leaving.html": LEAVING,
+                           "sharing.js": (web / "sharing.js").read_bytes().replace(b"SILENCE = 90_000", b"SILENCE = 10"),
+                           "unit.js": (web / "unit.js").read_bytes().replace(b"ALIVE = 20_000", b"ALIVE = 200")})
+            recorder.start()
+            self.assert_open_page_tells("there is no disk", recorder, lambda: recorder.control("disk 0 remove"))
 
     def test_what_was_typed_outlives_its_page(self):
         with Unit() as recorder:

@@ -281,10 +281,10 @@ class Telemetry(unittest.TestCase):
             asked = f"/axis-cgi/com/ptz.cgi?gotodevicepreset={camera}&camera=1"
             self.assertTrue(becomes_true(lambda: asked in server.asked))
 
-    def use_network_camera(self, protocol):
+    def use_network_camera(self, protocol, host="127.0.0.1"):
         """Camera 5, and all that it is asked from now on"""
-        server = self.serve(("127.0.0.1", 0))
-        self.set(ip_cam_url_at4=f"127.0.0.1:{server.server_port}/picture", cam_mode_at4=3, telm_cam_protocol_at4=protocol)
+        server = self.serve((host, 0))
+        self.set(ip_cam_url_at4=f"{host}:{server.server_port}/picture", cam_mode_at4=3, telm_cam_protocol_at4=protocol)
         self.assertTrue(becomes_true(lambda: server.asked))
 
         def is_quiet():
@@ -435,6 +435,19 @@ class Telemetry(unittest.TestCase):
         self.assertTrue(self.line.hears(LEFT))
         self.set(telm_offset=3)
         self.assertTrue(self.line.hears(STILL))
+
+    def test_a_camera_that_is_left_while_it_turns_stands_still(self):
+        self.set(ip_cam_type_user_at0="op", ip_cam_type_password_at0="secret")
+        for protocol, moves, stops in ((AXIS, "move=33,0", "move=0,0"), (SONY, "=right,8", "=on"),
+                                       (CANON, "&p=right", "&p=stop")):
+            for step, setting in enumerate(({"cam_mode_at4": 0}, {"ip_cam_url_at4": "127.0.0.1:9/picture"})):
+                with self.subTest(protocol=protocol, setting=setting):
+                    server = self.use_network_camera(protocol, "127.0.0.9")
+                    self.move(cam=5, page=protocol, step=step, pan=5)
+                    self.assert_asked(server, moves)
+                    self.set(**setting)
+                    self.assert_asked(server, moves, stops)
+                    self.set(telm_cam_protocol_at4=0)
 
     def test_a_stop_that_a_camera_missed_is_said_after_a_restart(self):
         server = self.use_network_camera(SONY)

@@ -56,6 +56,9 @@ export class Areas {
 
     // Each with its frame and the numbers of its rectangles, from 0
     list() {
+        if (this.isAsMade && !this.home) { // there are only narrow gaps between them
+            return [{ slots: [...this.slots.keys()], frame: whole(this.height) }];
+        }
         const used = [...this.slots.keys()].filter(slot => this.slots[slot][4]);
         const areas = [];
         while (used.length) {

@@ -176,7 +176,7 @@ export default {
     fields: [
         { title: "All cameras that move" },
         { variable: "activity_mode", name: "Motion detection", sentence: "Its areas are drawn for the view from home.",
-            choices: { 0: "Off until the camera is home again", 1: "Off while the camera moves", 2: "Always on" } },
+            choices: { 0: "Off while away from home", 1: "Off while the camera moves", 2: "Always on" } },
         { variable: "telm_offset", name: "Addresses begin after", least: -31, most: 255,
             sentence: "Added to a camera's number, it gives the address to set at the camera." },
     ],

@@ -88,9 +88,10 @@ export default {
         { variable: "date_format", name: "Dates in logs", choices: { 0: "31 Dec 2026", 1: "Dec 31 2026" } },
         { variable: "site_id", name: "Language", tells: () => "English. Your browser can translate these pages." },
         { variable: "zq_copyright", name: "Version", tells: text => text },
-        { variable: "serial_no", name: "Serial number", tells: text => text.replaceAll("_", " ") },
+        { variable: "serial_no", name: "Serial number", tells: text => text === "Not_Calibrated" ? "None" : text },
         { variable: "restart_string", name: "Last start",
-            tells: text => text.includes("keyswitch") ? "It had been switched off" : text },
+            tells: text => text.includes("keyswitch") ? "It had been switched off"
+                : text.startsWith("No recorded code") ? "It was switched on" : text },
     ],
     show,
 };
