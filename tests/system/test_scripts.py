@@ -535,6 +535,13 @@ class Scripts(unittest.TestCase):
             session.sendall(b"STOP\r")  # and it goes with its process
             receive_until(session, b"program interrupted")
 
+    def test_basic_does_not_wait_for_a_terminal_that_hangs(self):
+        unit = self.unit_with({"BASIC/SYSTEM.BAS": b"10 END\r\n"})
+        with unit.connect(23) as session:  # which takes a few MB before it hangs
+            session.sendall(b'ZUVIDO\r\n10 FOR I%=1 TO 40000: PRINT STRING$(255,"x"): NEXT\r'
+                            b'20 VARSET "site_id","watches on"\rRUN\r')
+            self.assertTrue(becomes_true(lambda: "watches on" in unit.console("svars site_id")))
+
     def test_basic_protects_recordings_for_ever(self):
         unit = self.unit_with({"BASIC/SYSTEM.BAS": b"10 END\r\n"}, "--camera", "1=test:352x288")
         unit.console("svars max_prot_part_percent 100")

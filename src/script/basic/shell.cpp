@@ -37,9 +37,10 @@ constexpr const char* PROGRAM = "/appdrive/BASIC/SYSTEM.BAS";
 std::atomic<int32_t> script_disable;
 sv_text<32> script_language; // for pages: what the unit's programs are written in
 
-std::atomic<int> operators = 0; // who have joined
+std::atomic<os_clock::time_point> last_read; // by an operator
 
-// What the interpreter says. Nobody need listen: then the oldest goes. An operator has a second to read on.
+// What the interpreter says. Nobody need listen: then the oldest goes. Only an operator who reads on is
+// waited for; whose terminal hangs doesn't stop the program.
 class output_pipe {
   public:
     output_pipe() : file(sys::open(OUTPUT_PIPE, sys::open_read | sys::open_write)) {}
@@ -47,13 +48,11 @@ class output_pipe {
     void write(std::string_view text) {
         while (!text.empty()) {
             const std::string_view piece = text.substr(0, 1024);
-            char old[4096];
-            const int patience = operators > 0 ? 100 : 0; // times 10 ms
-            for (int tries = 0; sys::write(file, piece.data(), piece.size()) <= 0 && tries < patience + 16;
-                 tries++) {
-                if (tries < patience) {
-                    os_sleep_for(std::chrono::milliseconds(10));
+            while (sys::write(file, piece.data(), piece.size()) == 0) { // full
+                if (os_clock::now() - last_read.load() < std::chrono::seconds(1)) {
+                    os_sleep_for(std::chrono::milliseconds(1));
                 } else {
+                    char old[4096];
                     sys::read(file, old, sizeof old);
                 }
             }
@@ -236,11 +235,11 @@ void join(tn_session&) {
         log_printf(LOG_DEBUG,
                    from < 0 ? "failed to open ZUvido output pipe\n" : "failed to open ZUvido input pipe\n");
     } else {
-        ++operators;
         FILE* const screen = OS_THREAD_STDOUT_GET();
         console_printf(">>>>>ZUvido Command Interpreter<<<<<<<<\r\n\r%s %s\r\n",
                        "BASIC Interpreter/Shell, version", BASIC_VERSION);
         for (int key = console_session::NOTHING_YET; key != console_session::AT_END && key != CONTROL_D;) {
+            last_read = os_clock::now();
             char text[127];
             const ssize_t size = sys::read(from, text, sizeof text);
             for (ssize_t i = 0; i < size; i++) {
@@ -258,7 +257,6 @@ void join(tn_session&) {
                 sys::write(to, &typed, 1);
             }
         }
-        --operators;
     }
     log_printf(LOG_DEBUG, "BASIC: exit ZUvido IO function\n");
     for (const int file : {from, to}) {
