@@ -20,6 +20,7 @@ const REASONS = {
     13: "Files arrive there without their end. The unit tries again later.",
     14: "The archive was stopped.",
     15: "No server has the name that the settings tell. The unit tries again later.",
+    16: "A disk is missing that may hold more of these recordings. What is there has been copied, the rest follows with the disk.",
 };
 
 export const reason = result => REASONS[result] ?? `The archive has failed (${result}).`;

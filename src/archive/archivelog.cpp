@@ -7,6 +7,7 @@
 #include "fs/wholefile.h"
 #include "net/netmgr.h"
 #include "os/log.h"
+#include "store/storestart.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
@@ -58,7 +59,10 @@ void archive_log::add_part(const archive_part& part) {
                       part.digest.c_str());
 }
 
-void archive_log::add_event(const archive_item& item, const std::vector<const archive_part*>& parts) {
+void archive_log::add_event(const archive_item& item, const std::vector<const archive_part*>& parts,
+                            bool may_lack) {
+    const std::string failure =
+        strprintf("*** Error uploading realms for event %lld\r\n", static_cast<long long>(item.event));
     text += item.asked.name.empty() ? strprintf("Event, %lld\r\n", static_cast<long long>(item.event))
                                     : "User event, " + item.asked.name + "\r\n";
     if (parts.empty()) {
@@ -66,14 +70,16 @@ void archive_log::add_event(const archive_item& item, const std::vector<const ar
     }
     for (const archive_part* part : parts) {
         if (!part->is_there) {
-            text += strprintf("*** Error uploading realms for event %lld\r\n",
-                              static_cast<long long>(item.event));
+            text += failure;
             continue;
         }
         text += "File  " + part->target + "\r\n";
         if (!part->digest.empty()) {
             text += "Wmark " + part->digest + "\r\n";
         }
+    }
+    if (may_lack) {
+        text += failure;
     }
 }
 
@@ -147,12 +153,16 @@ void partition_log::complete(const std::vector<archive_part>& parts) {
             std::erase_if(known, is_it);
         }
     }
-    std::erase_if(remembered, is_gone);
+    if (fs_has_all_drives()) {
+        std::erase_if(remembered, is_gone);
+    }
     save();
 }
 
 void partition_log::save() {
-    std::erase_if(known, is_gone);
+    if (fs_has_all_drives()) {
+        std::erase_if(known, is_gone);
+    }
     std::string text;
     for (const std::string& entry : known) {
         text += entry + "\n";

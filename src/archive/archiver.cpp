@@ -58,6 +58,7 @@ constexpr result_row RESULTS[] = {
     {ARCHIVE_CUT, "files don't get there whole"},
     {ARCHIVE_ABORTED, "stopped"},
     {ARCHIVE_UNKNOWN_SERVER, "no server has this name"},
+    {ARCHIVE_DISK_AWAY, "a disk is away that may hold more of the recordings"},
 };
 
 bool lacks_medium(int result) {
@@ -131,6 +132,7 @@ class archiver {
     void find_requests();
     bool waits_for_disc();
     void look_for_disc();
+    void leave_to_disks();
     bool take_due(request_key& due);
     duration until_next();
     void archive(const request_key& request);
@@ -399,8 +401,24 @@ void archiver::look_for_disc() {
     }
 }
 
+// Nothing more of these can be copied before the disk is back, or records no more. What goes by itself has
+// others to look for.
+void archiver::leave_to_disks() {
+    if (fs_has_all_drives()) {
+        return;
+    }
+    std::lock_guard guard(lock);
+    const auto later = os_clock::now() + std::chrono::seconds(std::max<uint32_t>(ftp_poll, 1));
+    for (auto& [request, attempt] : waiting) {
+        if (attempt.result == ARCHIVE_DISK_AWAY && request.kind != request_kind::automatic) {
+            attempt.next = std::max(attempt.next, later);
+        }
+    }
+}
+
 bool archiver::take_due(request_key& due) {
     look_for_disc();
+    leave_to_disks();
     std::lock_guard guard(lock);
     const auto found = // nobody stays behind those that fail again and again
         std::ranges::min_element(waiting, {}, [](const auto& entry) { return entry.second.next; });
@@ -437,7 +455,8 @@ std::vector<archive_item> waiting_events(request_kind kind) {
         item.camera = event.camera;
         item.asked.start = event.start;
         item.asked.duration = event.length;
-        const bool is_over = item.asked.end() + AFTER_ALARM <= now;
+        const bool is_over = item.asked.end() + AFTER_ALARM <= now ||
+                             item.asked.start > now; // a clock that was ahead has been set right
         item.asked.duration += is_over ? AFTER_ALARM : 0;
         const bool may_go = kind == request_kind::events || (is_over && is_ready(item));
         if (may_go && !partitions_of(item).empty()) {

@@ -47,6 +47,7 @@ class copying {
   private:
     int send_text(const std::string& name, const std::string& text, std::string& path);
     auto all_items() const { return std::views::iota(size_t(0), job.items.size()); }
+    bool has_copies(size_t item) const;
     bool has_all(size_t item) const;
     bool is_done(size_t item) const;
     bool is_in_vain() const;
@@ -187,10 +188,14 @@ void copying::settle(const archive_item& item) {
     }
 }
 
-bool copying::has_all(size_t item) const {
-    const std::vector<size_t>& parts = recordings.of_items[item];
+// Of all that can be found now
+bool copying::has_copies(size_t item) const {
     const auto is_there = [&](size_t part) { return recordings.parts[part].is_there; };
-    return !parts.empty() && std::ranges::all_of(parts, is_there);
+    return std::ranges::all_of(recordings.of_items[item], is_there);
+}
+
+bool copying::has_all(size_t item) const {
+    return !recordings.of_items[item].empty() && !recordings.may_lack[item] && has_copies(item);
 }
 
 // One time stands for all recordings that began in it. What can't be read is passed over.
@@ -215,8 +220,9 @@ int copying::settle_all() {
             }
             continue;
         }
-        result = ARCHIVE_INCOMPLETE;
-        if (recordings.of_items[i].empty() && !asked.name.empty() && fs_has_all_drives()) {
+        const bool waits_for_disk = recordings.may_lack[i] && has_copies(i);
+        result = waits_for_disk && result != ARCHIVE_INCOMPLETE ? ARCHIVE_DISK_AWAY : ARCHIVE_INCOMPLETE;
+        if (recordings.of_items[i].empty() && !asked.name.empty() && !waits_for_disk) {
             user_event_dropped(asked);
         }
     }
@@ -236,7 +242,7 @@ int copying::send_log() {
         for (const size_t part : recordings.of_items[i]) {
             parts.push_back(&recordings.parts[part]);
         }
-        log.add_event(job.items[i], parts);
+        log.add_event(job.items[i], parts, recordings.may_lack[i]);
     }
     const std::string& text = log.finish();
     write_whole_file(path_cat(job.local_folder(), "archive.txt").c_str(), text);

@@ -6,6 +6,7 @@
 #include "os/clock.h"
 #include "os/log.h"
 #include "recording/recorder.h"
+#include "store/storestart.h"
 #include "store/timelist.h"
 #include "store/writing.h"
 #include "unit/unitclock.h"
@@ -13,6 +14,7 @@
 #include <algorithm>
 #include <chrono>
 #include <map>
+#include <set>
 #include <tuple>
 
 namespace {
@@ -20,8 +22,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto CLOSING_TIME = 30s;
-constexpr auto ON_THEIR_WAY = 2s; // the pictures of this moment
-constexpr int MOST_CLOSED = 3;    // one after the other, where a camera's clock is late
+constexpr auto ON_THEIR_WAY = 2s;         // the pictures of this moment
+constexpr int32_t BETWEEN_RECORDINGS = 3; // seconds, where one follows the other
+constexpr int MOST_CLOSED = 3;            // one after the other, where a camera's clock is late
 
 std::string folder_of(const archive_item& item) {
     const user_event& asked = item.asked;
@@ -45,6 +48,35 @@ std::vector<partition_place> incomplete_recordings(const archive_job& job) {
         }
     }
     return places;
+}
+
+// What a disk holds that is away can't be known: it may be what the others lack of this time.
+bool may_be_away(const archive_item& item, domain_selector domain) {
+    const int32_t until = fs_away_until();
+    if (item.asked.start > until) {
+        return false;
+    }
+    const auto found = fs_partitions_between(domain, item.asked.start, item.asked.end());
+    int64_t covered = item.asked.start;
+    for (const auto& [place, record] : found) {
+        if (record.start_time <= covered + BETWEEN_RECORDINGS) {
+            covered = std::max<int64_t>(covered, record.end_time);
+        }
+    }
+    return found.empty() || covered + BETWEEN_RECORDINGS < std::min(item.asked.end(), until);
+}
+
+bool may_be_away(const archive_item& item) {
+    const mask64 chosen = item.camera ? mask64::only(item.camera) : item.asked.chosen_cameras();
+    std::set<domain_selector> domains; // where they are looked for
+    for (const int camera : chosen.empty() ? ~mask64() : chosen) {
+        const bool primary = fs_domain_has_camera(domain_index::primary, camera);
+        const bool secondary = fs_domain_has_camera(domain_index::secondary, camera);
+        domains.insert(primary == secondary ? domain_selector::any
+                       : primary            ? domain_selector::primary
+                                            : domain_selector::secondary);
+    }
+    return std::ranges::any_of(domains, [&](domain_selector domain) { return may_be_away(item, domain); });
 }
 
 } // namespace
@@ -107,10 +139,11 @@ void close_recordings(const archive_job& job) {
 
 archive_recordings find_recordings(const archive_job& job) {
     archive_recordings recordings;
-    auto& [parts, of_items, duplicates] = recordings;
+    auto& [parts, of_items, may_lack, duplicates] = recordings;
     std::map<std::tuple<int, int, uint64_t>, size_t> known;
     for (const archive_item& item : job.items) {
         std::vector<size_t>& own = of_items.emplace_back();
+        may_lack.push_back(!item.is_recording() && may_be_away(item));
         for (const auto& [place, record] : partitions_of(item)) {
             const mask64 cameras = item.asked.chosen_cameras();
             if (!cameras.empty() && (record.camera_mask & cameras).empty()) {

@@ -26,7 +26,8 @@ struct archive_part {
 struct archive_recordings {
     std::vector<archive_part> parts;
     std::vector<std::vector<size_t>> of_items; // by the job's items: their parts
-    size_t duplicates = 0;                     // wanted by several
+    std::vector<bool> may_lack; // by the job's items: a disk that is away may hold more of them
+    size_t duplicates = 0;      // wanted by several
 };
 archive_recordings find_recordings(const archive_job& job);
 

@@ -25,6 +25,7 @@ enum archive_result : int {
     ARCHIVE_CUT = 13, // the server has less of a file than it was sent
     ARCHIVE_ABORTED = 14,
     ARCHIVE_UNKNOWN_SERVER = 15,
+    ARCHIVE_DISK_AWAY = 16, // what is there has been copied, and it may hold the rest
 };
 
 class archive_target {

@@ -1,8 +1,10 @@
 #include "net/response.h"
 
+#include "base/escape.h"
 #include "base/format.h"
 #include "base/gzip.h"
 #include "base/text.h"
+#include "base/utf8.h"
 #include "hub/cgi.h"
 #include "hub/config.h"
 #include "net/zqsock.h"
@@ -48,10 +50,19 @@ void add_field(std::string& text, const char* name, const std::string& value) {
     }
 }
 
-std::string plain_file_name(std::string name) {
+// A name that every system takes. Browsers read the second form, where there is one; others know only the
+// first, and take its bytes as they are.
+std::string disposition(std::string_view wanted) {
+    constexpr std::string_view FORBIDDEN = "\"\\/:*?<>|";
+    std::string name(str_trimmed(wanted));
     std::ranges::replace_if(
-        name, [](char c) { return is_control(c) || c == '"' || c == '\\' || c == '/'; }, '_');
-    return name;
+        name, [=](char c) { return is_control(c) || FORBIDDEN.find(c) != FORBIDDEN.npos; }, '_');
+    if (name.starts_with('.')) { // it would be hidden
+        name[0] = '_';
+    }
+    const bool is_plain = std::ranges::all_of(name, [](char c) { return c >= ' ' && c != '%'; });
+    return "attachment; filename=\"" + name + "\"" +
+           (is_plain || !is_utf8(name) ? "" : "; filename*=UTF-8''" + login_encode(name));
 }
 
 } // namespace
@@ -68,7 +79,7 @@ std::string http_header_text(const http_header& header) {
     }
     add_field(text, "\r\nContent-encoding: ", header.encoding);
     if (!header.file_name.empty()) {
-        text += "\r\nContent-disposition: attachment; filename=\"" + plain_file_name(header.file_name) + "\"";
+        text += "\r\nContent-disposition: " + disposition(header.file_name);
     }
     if (header.content_type.starts_with("text/html")) { // no other site may lay its own over a page
         text += "\r\nContent-security-policy: frame-ancestors 'self'";

@@ -138,6 +138,9 @@ store_status get_control(const realm& of, realm_config& config, control_data& co
 void disable_realm(const realm_pointer& disabled, store_status reason) {
     {
         std::lock_guard guard(store_lock);
+        for (const partition_state& partition : disabled->partitions) {
+            disabled->last_time = std::max(disabled->last_time, partition.record.end_time);
+        }
         disabled->partitions.clear();
         disabled->disabled = true;
         realm_pointer& entry = realms[size_t(disabled->number)];
@@ -145,6 +148,7 @@ void disable_realm(const realm_pointer& disabled, store_status reason) {
             entry = std::make_shared<realm>(disabled->number, disabled->path);
             entry->config = disabled->config;
             entry->reason = reason;
+            entry->last_time = disabled->last_time;
             entry->avoid_until = int64_t(timerfn_now64()) + RETRY_MS;
         }
     }

@@ -53,6 +53,7 @@ struct realm {
     std::atomic<bool> disabled = true; // takes no part in anything
     bool leaving = false;              // no partition of it is taken for writing any more
     store_status reason = STORE_OK;
+    int32_t last_time = 0; // of what it held before it was disabled
 
     std::vector<partition_state> partitions;
     int writing = 0;               // the file that is written, or was last

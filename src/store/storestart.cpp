@@ -196,11 +196,20 @@ void mend_clock() {
 } // namespace
 
 bool fs_has_all_drives() {
-    const auto is_there = [](const drive_allocation& drive) {
-        return !(drive.uses & DRIVE_FOR_VIDEO) || !fs_get_mounts(drive.mount).empty();
+    return fs_away_until() == 0;
+}
+
+// One that was never there in this run holds nothing of it.
+int32_t fs_away_until() {
+    const int32_t begin = std::max(time_current_secs() - int32_t(timerfn_now64() / 1000), 1);
+    const auto is_away = [](const drive_allocation& drive) {
+        return drive.uses & DRIVE_FOR_VIDEO && fs_get_mounts(drive.mount).empty();
     };
-    return std::ranges::none_of(fs_get_realms(), &realm_facts::disabled) &&
-           std::ranges::all_of(drv_allocations(), is_there);
+    int32_t until = std::ranges::any_of(drv_allocations(), is_away) ? begin : 0;
+    for (const realm_facts& realm : fs_get_realms()) {
+        until = realm.disabled ? std::max({until, begin, realm.last_time}) : until;
+    }
+    return until;
 }
 
 void fs_look_for_realms() {

@@ -4,6 +4,7 @@
 
 #include "store/store.h"
 
+#include <cstdint>
 #include <string>
 
 void store_init(); // registers settings, commands and web functions
@@ -15,6 +16,7 @@ int fs_init_realms(const std::string& configuration);
 bool fs_initialised();
 
 bool fs_has_all_drives(); // false while one that records is away: what it holds may come back
+int32_t fs_away_until();  // nothing newer is on such a drive; 0 while all are there
 
 void fs_look_for_realms(); // soon, after settings or drives have changed
 

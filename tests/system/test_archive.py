@@ -19,7 +19,7 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, make_usb_drive, recei
 
 NOBODY = 122  # listens there
 ENDED, RUNS, WAITS = "3", "2", "1"
-DONE, INCOMPLETE, NO_DRIVE, NO_SERVER, FULL, NO_FOLDER, CUT, ABORTED = 0, 2, 3, 8, 9, 10, 13, 14
+DONE, NO_DRIVE, NO_SERVER, FULL, NO_FOLDER, CUT, ABORTED, DISK_AWAY = 0, 3, 8, 9, 10, 13, 14, 16
 
 
 class Server:
@@ -342,12 +342,62 @@ class AfterTheLastPicture(ArchiveTest):
         self.assertTrue(becomes_true(goes_later))
 
     def test_a_clock_that_was_ahead_holds_no_event_back(self):
-        ahead = int(time.time()) + 86400
-        self.unit.console(f"svars current_julian {ahead}")
-        self.assertTrue(becomes_true(lambda: any(end > ahead + 3 for _, end in recorded(self.unit))))
-        self.add_event(ahead + 1)
-        self.unit.console(f"svars current_julian {int(time.time())}", "ARCHFTP")
-        self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
+        for days, how in (1, "ARCHFTP"), (2, "svars ftp_timed 0"):
+            with self.subTest(how):
+                ahead = int(time.time()) + 86400 * days
+                self.unit.console("svars ftp_timed 3", f"svars current_julian {ahead}")
+                self.assertTrue(becomes_true(lambda: any(end > ahead + 3 for _, end in recorded(self.unit))))
+                self.add_event(ahead + 1)
+                self.unit.console(f"svars current_julian {int(time.time())}", how)
+                self.assertTrue(becomes_true(lambda: self.unit.control("time +10") and "Archived at" in self.event()))
+
+
+class OnTwoDisks(ArchiveTest):
+    @classmethod
+    def setUpClass(cls):
+        other = cls.enterClassContext(tempfile.NamedTemporaryFile())
+        other.truncate(128 << 20)
+        cls.options = "--disk", f"1={other.name}"
+        super().setUpClass()
+        cls.unit.get("/disks.cgi?action=prepare&disk=DH1")
+        assert becomes_true(lambda: cls.use("allocate&auto_create=true", "/hdd1"))
+
+    @classmethod
+    def use(cls, action, drive):
+        """The unit restarts then."""
+        answer = cls.unit.get(f"/drv_alloc.cgi?table=drv&action={action}&mountpoint={drive}")[2]
+        if answer.strip() == b"1":
+            cls.unit.stop()
+            cls.unit.start()
+            return becomes_true(lambda: recorded(cls.unit) and cls.ask(request="check").startswith("MANARCH:0"))
+
+    def test_a_stretch_waits_for_the_disk_that_may_hold_the_rest(self):
+        begin = recorded(self.unit)[-1][1]
+        self.assertTrue(becomes_true(lambda: recorded(self.unit)[-1][1] > begin + 6))
+        self.unit.control("disk 0 remove")
+        on_other = lambda: next((start for start, end in recorded(self.unit) if start > begin and end > start + 4), 0)
+        self.assertTrue(becomes_true(on_other))
+        change = on_other()
+        for comes_back in True, False:
+            with self.subTest(comes_back=comes_back):
+                self.unit.control("disk 0 remove")
+                self.assertTrue(becomes_true(lambda: recorded(self.unit)[0][0] >= change))
+                type(self).recorded_from = begin
+                number = self.archive(end=change + 1)
+                self.wait_for(number, WAITS, DISK_AWAY)
+                (copy,) = self.server.files("USER/*/*.PAR")
+                self.assertIn("*** Error", "".join(log.read_text() for log in self.server.files("archive*.txt")))
+
+                type(self).recorded_from = change + 1  # nobody waits behind it
+                self.wait_for(self.archive(), ENDED, DONE)
+                self.assertEqual(self.state(number), (WAITS, DISK_AWAY))
+                if comes_back:
+                    self.unit.control("disk 0 insert")
+                else:  # the owner gives it up
+                    self.assertTrue(self.use("deallocate", "/hdd0"))
+                self.wait_for(number, ENDED, DONE)
+                self.assertTrue(len(list(copy.parent.glob("*.PAR"))) == 2 or not comes_back)
+                self.setUp()
 
 
 class StatusReports(ArchiveTest):
@@ -453,7 +503,7 @@ class Requests(ArchiveTest):
         self.unit.control("disk 0 remove")
         self.assertTrue(becomes_true(lambda: self.unit.get("/vparts.cgi?format=csv")[2].strip() == b""))
         self.unit.console(f"svars ftp_srv_port {self.server.port}")
-        self.wait_for(number, WAITS, INCOMPLETE)
+        self.wait_for(number, WAITS, DISK_AWAY)
         self.unit.control("disk 0 insert")
         self.wait_for(number, ENDED, DONE)
 

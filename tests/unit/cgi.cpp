@@ -81,14 +81,20 @@ TEST(Cgi, AnswersWithOneHead) {
               start + "text/plain; charset=utf-8\r\nContent-length: 000003\r\n\r\nabc");
     EXPECT_EQ(sent(client, false, [](web_answer&) { return 200; }),
               start + "text/plain; charset=utf-8\r\nContent-length: 000004\r\n\r\nOK\r\n");
-    EXPECT_EQ(sent(client, false,
-                   [](web_answer& to) {
-                       to.begin({"video/mp4", -1, 200, "a\"\r\nX: b.mp4"});
-                       to.write("1");
-                       to.write("2");
-                       return 200;
-                   }),
-              start + "video/mp4\r\nContent-disposition: attachment; filename=\"a___X: b.mp4\"\r\n\r\n12");
+    const auto film = [&](std::string_view name) {
+        return sent(client, false, [=](web_answer& to) {
+            to.begin({"video/mp4", -1, 200, name});
+            to.write("1");
+            to.write("2");
+            return 200;
+        });
+    };
+    const std::string saved = start + "video/mp4\r\nContent-disposition: attachment; filename=";
+    EXPECT_EQ(film("a\"\r\nX: b.mp4"), saved + "\"a___X_ b.mp4\"\r\n\r\n12");
+    EXPECT_EQ(film(" ..\\A/B? 5%.mp4"),
+              saved + "\"_._A_B_ 5%.mp4\"; filename*=UTF-8''_._A_B_%205%25.mp4\r\n\r\n12");
+    EXPECT_EQ(film("T\u00FCr.mp4"), saved + "\"T\u00FCr.mp4\"; filename*=UTF-8''T%C3%BCr.mp4\r\n\r\n12");
+    EXPECT_EQ(film("T\xFCr.mp4"), saved + "\"T\xFCr.mp4\"\r\n\r\n12");
     EXPECT_TRUE(sent(client, false, [](web_answer&) { return 403; }).starts_with("HTTP/1.0 403 "));
     EXPECT_EQ(sent(client, true, [](web_answer& to) { return to.html("<b>"); }), "<b>");
     EXPECT_EQ(sent(client, true, [](web_answer&) { return 403; }), "");
