@@ -9,8 +9,8 @@
 #include "unit/eeprom.h"
 #include "video/cameras.h"
 
-#include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 int record_alarm_pic(int camera, const std::string& path, const std::string& resolution,
                      const std::string& alarm_text) {
@@ -44,11 +44,18 @@ int record_stored_pic(int camera, const std::string& path, int32_t time, int win
     wish.pictures = 1;
     wish.text = alarm_text;
     wish.text_window = window;
+    // In place of one that can't be decoded, a later one comes.
+    const auto suits = [&](const replayed_picture& picture) {
+        const pic_struct& header = picture.header;
+        return alarm_text.empty()
+                   ? std::abs(picture.clock() - wish.clock) / 1000 <= window
+                   : std::strncmp(alarm_text.c_str(), header.alarm_text, sizeof header.alarm_text) == 0;
+    };
     bool written = false;
     const auto show = [&](const replayed_picture& picture) {
-        const bool suits = !alarm_text.empty() || std::abs(picture.clock() - wish.clock) / 1000 <= window;
-        written = suits && write_whole_file(path.c_str(),
-                                            build_jfif_image(picture.header, picture.text, picture.data));
+        written =
+            suits(picture) &&
+            write_whole_file(path.c_str(), build_jfif_image(picture.header, picture.text, picture.data));
         return written;
     };
     replay_run(wish, {show, [] { return true; }});

@@ -160,18 +160,31 @@ TEST_F(playback, begins_with_the_picture_that_carries_the_text) {
     }
 }
 
-// Whoever takes too long for a picture misses some, and never one on which the next one builds.
-TEST_F(playback, shows_an_alarm_no_picture_of_another_time) {
+TEST_F(playback, saves_the_picture_of_that_moment_or_none) {
     constexpr const char* PATH = "/mdd0/alarm.jpg";
-    const auto picture_after = [](int seconds) {
-        return record_stored_pic(1, PATH, int32_t(START / 1000) + seconds, 10);
+    write(1, HOUR + 500, PIC_MODE_JPEG_411, "Gate");
+    write(2, HOUR + 500, PIC_MODE_H264_P, "Yard"); // and what it builds on is gone
+    write(2, HOUR + 900, PIC_MODE_JPEG_411);
+    ASSERT_EQ(fs_flush_write(control), 0);
+    const struct {
+        int camera, seconds, window;
+        const char* text;
+        bool is_there;
+    } cases[] = {
+        {1, 60, 10, "", false},       {1, 5, 10, "", true},         {1, 3590, 10, "Gate", true},
+        {1, 3590, 9, "Gate", false},  {1, 3601, 10, "Gate", false}, {1, 3590, 10, "Gat", false},
+        {2, 3590, 10, "Yard", false}, {2, 3590, 10, "", true},
     };
-    EXPECT_NE(picture_after(60), 0);
-    EXPECT_EQ(contents(PATH), "");
-    EXPECT_EQ(picture_after(5), 0);
-    EXPECT_NE(contents(PATH), "");
+    for (const auto& [camera, seconds, window, text, is_there] : cases) {
+        SCOPED_TRACE(testing::Message() << "camera " << camera << ", " << seconds << " s, " << text);
+        const int result = record_stored_pic(camera, PATH, int32_t(START / 1000) + seconds, window, text);
+        EXPECT_EQ(result == 0, is_there);
+        EXPECT_EQ(!contents(PATH).empty(), is_there);
+        delete_stored_pic(PATH);
+    }
 }
 
+// Whoever takes too long for a picture misses some, and never one on which the next one builds.
 TEST_F(playback, can_be_followed_by_a_slow_client) {
     replay_wish wish{
         .cameras = mask64::only(2), .control = replay_control::play, .clock = START, .duration = 2500};
