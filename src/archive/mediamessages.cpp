@@ -271,5 +271,5 @@ void test_writer(tn_session& session) {
 
 void media_messages_init() {
     mci_add(mci_table::main, {{"FORMFILE", copy_form_file}, {"BACKUP", back_up_logs}, {"TESTCD", test_disc}});
-    tn_cmd_add("TESTCD", test_writer, "");
+    tn_cmd_add("TESTCD", test_writer, "[megabytes] Write a test disc and read it again");
 }

@@ -102,16 +102,19 @@ std::string cameras_text(const user_event& event) {
 }
 
 void list_user_events(tn_session&) {
-    std::lock_guard guard(lock);
+    std::string list;
+    std::unique_lock guard(lock);
     for (const user_event& event : events) {
-        console_printf("Event: %s, Sub-directory: %s, %s %s (+%d Seconds) (UTC)\r\n", event.name.c_str(),
-                       event.folder.c_str(), cameras_text(event).c_str(),
-                       utc_time_text(event.start, "%c").c_str(), event.duration);
+        list += strprintf("Event: %s, Sub-directory: %s, %s %s (+%d Seconds) (UTC)\r\n", event.name.c_str(),
+                          event.folder.c_str(), cameras_text(event).c_str(),
+                          utc_time_text(event.start, "%c").c_str(), event.duration);
         if (event.archived > DROPPED) {
-            console_printf("\tArchived at %s (UTC) to %s\r\n", utc_time_text(event.archived, "%c").c_str(),
-                           event.archived_to.c_str());
+            list += strprintf("\tArchived at %s (UTC) to %s\r\n", utc_time_text(event.archived, "%c").c_str(),
+                              event.archived_to.c_str());
         }
     }
+    guard.unlock();
+    console_printf("%s", list.c_str());
 }
 
 } // namespace
@@ -154,7 +157,7 @@ std::string user_event_text(const user_event& event) {
 }
 
 void user_events_init() {
-    tn_cmd_add_exact("USER EVENTS", list_user_events);
+    tn_cmd_add_exact("USER EVENTS", list_user_events, "List the events that are kept for the archive");
     std::string text;
     if (read_whole_file(FILE_PATH, text)) {
         std::lock_guard guard(lock);

@@ -278,5 +278,5 @@ void ftp_shell::set_port(const words& line) {
 
 void ftp_command_init() {
     tn_cmd_add(
-        "FTP", [](tn_session&) { ftp_shell().run(); }, "");
+        "FTP", [](tn_session&) { ftp_shell().run(); }, "Copy files from and to an FTP server");
 }

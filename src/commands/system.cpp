@@ -48,6 +48,9 @@ void help_command(tn_session&) {
     std::sort(commands.begin(), commands.end(),
               [](const tn_command& a, const tn_command& b) { return str_icmp(a.name, b.name) < 0; });
     for (const tn_command& command : commands) {
+        if (!*command.help) {
+            continue;
+        }
         const bool has_line_end = std::strchr(command.help, '\n');
         console_printf("   %-31s %s%s", str_copy_lower(command.name).c_str(), command.help,
                        has_line_end ? "" : "\r\n");

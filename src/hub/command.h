@@ -24,7 +24,7 @@ using tn_handler = void (*)(tn_session& session);
 void tn_cmd_add(const char* name, tn_handler handler, const char* help);
 
 // A command that is the whole line ("TCP PORTS"). These are looked up before the others.
-void tn_cmd_add_exact(const char* name, tn_handler handler, const char* help = "");
+void tn_cmd_add_exact(const char* name, tn_handler handler, const char* help);
 
 int tn_cmd_execute(const char* line, tn_session& session); // 0 when a row matched, else 1
 int tn_cmd_run_line(const char* line);                     // for modules, without a session
@@ -32,7 +32,7 @@ int tn_cmd_run_line(const char* line);                     // for modules, witho
 struct tn_command {
     const char* name;
     tn_handler handler;
-    const char* help; // may be empty
+    const char* help; // empty: HELP leaves it out
     bool exact;
 };
 std::vector<tn_command> tn_commands();

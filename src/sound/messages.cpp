@@ -152,7 +152,7 @@ void messages_init() {
         {"message_radio", sv_get([] { return 0U; }, play_by_number), SV_NO_STORE},
         {"message_vol", message_volume, 0},
     });
-    tn_cmd_add("ZONE_MESSAGE", message_command, "");
+    tn_cmd_add("ZONE_MESSAGE", message_command, "<number> Play a spoken message");
     web_cgi_register("messages.cgi", list_messages, cgi_effect::reads);
     alarm_message_wanted.listen([](int message) {
         if (!has_board()) {

@@ -1,6 +1,7 @@
 #include "streams/stream.h"
 
 #include "base/errors.h"
+#include "base/format.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "fs/filesys.h"
@@ -80,15 +81,17 @@ int send_request(stream_record& stream, const stream_request_record& request) {
 }
 
 void list_streams(tn_session&) {
-    std::lock_guard guard(registry_lock);
+    std::string list;
+    std::unique_lock guard(registry_lock);
     for (stream_record& stream : registry) {
         std::lock_guard stream_guard(stream.lock);
-        std::fprintf(OS_THREAD_STDOUT_GET(),
-                     "Stream %s, slot %d, type %s, size %zu, space %zu, level %zu, status %u\r\n",
-                     stream.name.c_str(), stream.slot, type_names[stream.type], stream.size,
-                     free_space(stream), stream.messages.empty() ? 0 : stream.messages.front().size(),
-                     stream.ends);
+        list += strprintf("Stream %s, slot %d, type %s, size %zu, space %zu, level %zu, status %u\r\n",
+                          stream.name.c_str(), stream.slot, type_names[stream.type], stream.size,
+                          free_space(stream), stream.messages.empty() ? 0 : stream.messages.front().size(),
+                          stream.ends);
     }
+    guard.unlock();
+    console_printf("%s", list.c_str());
 }
 
 class stream_file : public open_file {

@@ -202,6 +202,6 @@ void telemetry_commands_init() {
     tn_cmd_add("TLMMODE", send_all_keys, "Send all keys to telemetry, Ctrl-D to quit\r\n");
     tn_cmd_add("TLMDEBUG", switch_debug, "Telemetry debug messages on (1), off (0)\r\n");
     tn_cmd_add("TLM_CAM_STATUS", show_status, "Show a camera's current telemetry context\r\n");
-    tn_cmd_add("TELEM_SH", remote_shell, "");
+    tn_cmd_add("TELEM_SH", remote_shell, "<port> <channel> Talk to the console of a camera that moves");
     mci_add(mci_table::main, {{"TELM_DEBUG", switch_debug_by_message}});
 }

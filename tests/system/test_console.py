@@ -32,6 +32,11 @@ class Console(unittest.TestCase):
         self.assertGreater(len(notices), 20)
         self.assertLessEqual({name for name, listeners in notices if listeners == "nobody"}, UNHEARD)
 
+    def test_shows_what_is_mounted_where(self):
+        answer = self.unit.console("logical names", "mount list")
+        self.assertRegex(answer, r"(?m)^/appdrive {7}/mdd0 {11}\r$")
+        self.assertRegex(answer, r"(?m)^/MDD0 {11}FAT {13}DM0A {12}\r$")
+
     def test_sends_a_long_listing_whole_to_a_slow_client(self):
         expected = self.unit.console("svars").count("\r\n")
         with socket.socket() as session:

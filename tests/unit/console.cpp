@@ -97,6 +97,8 @@ TEST_F(console, answers_lines) {
         {"MASK 1,2,3,7", "Input 1,2,3,7, output 1-3,7\r\n"},
         {"maskx\b 5", "Input 5, output 5\r\n"},
         {"nonsense", "===> nonsense\r\n"},
+        {"alarm gate on", "set alarm gate on\r\n\n"},
+        {"alarm gate", "set alarm - no action specified\r\n\n"},
         {"HELP ME", "===> HELP ME\r\n"},
         {"svars c_level", "c_level = 4\r\n"},
         {"svars C_LEVEL 7", "C_LEVEL = 7\r\n"},
