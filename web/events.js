@@ -35,6 +35,8 @@ const MEANINGS = [
     [/^System .*\(Exit Timer/, "The site is set now."],
     [/^System (set|Override)/, "The site is being set: its alarms count already."],
     [/^RTC reset/, "The clock was set."],
+    [/^Drive \S+ is missing/, "A disk that records is missing or fails."],
+    [/^Drive \S+ works again/, "The disk records again."],
     [/^Database (Init|Reset)/, "From here on events are remembered."],
 ];
 
@@ -266,7 +268,7 @@ function showSite(changed) {
     changed.forEach((value, name) => site.set(name, value));
     const list = (name, text) => membersOf(site.get(name) ?? 0).map(text);
     const alarms = [
-        ...list("zone_active", zone => [site.get("alarm_title")[zone - 1] || `Alarm ${zone}`, "/settings/alarms.html"]),
+        ...list("zone_active", zone => [site.get("alarm_title")?.[zone - 1] || `Alarm ${zone}`, "/settings/alarms.html"]),
         ...membersOf(site.get("vmd_active") ?? 0).filter(camera => cameras.includes(camera))
             .map(camera => [`Motion: ${nameOf(camera)}`, `/camera.html?cam=${camera}`]),
     ];

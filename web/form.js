@@ -199,7 +199,7 @@ export async function cameraTicks(...masks) {
     const tick = camera => element("label", { className: "choice" },
         element("input", { type: "checkbox", value: camera - 1, checked: has(values.get(masks[0]), camera) }),
         ` ${values.get("c_title")[camera - 1] || `Camera ${camera}`} `);
-    const ticks = element("p", {}, ...membersOf(values.get("live_cam")).map(tick));
+    const ticks = element("p", { className: "ticks" }, ...membersOf(values.get("live_cam")).map(tick));
     ticks.addEventListener("change", ({ target }) => saveAllAndTell(known => Object.fromEntries(masks.map(mask =>
         [`${mask}[0]`, withBit(`${mask}[0]`, 2 ** target.value, target.checked)(known)])), outcome, masks));
     return [ticks, outcome];

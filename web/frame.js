@@ -1,5 +1,5 @@
 // The head of every page: the unit's name, the ways to the other pages, and how it is: how far back it has recorded, or a
-// lamp that leads to what is wrong.
+// lamp that leads to what is wrong, and beside it what else is.
 
 import { archiveTrouble } from "/archive.js";
 import { mailTrouble } from "/mailing.js";
@@ -75,17 +75,23 @@ function link(address, text) {
     return made;
 }
 
-const head = document.createElement("header");
-const name = document.createElement("strong");
-const lamp = document.createElement("a");
-const reach = document.createElement("a");
-head.className = "frame";
-lamp.className = "lamp";
-lamp.hidden = true;
-reach.className = "reach";
+const make = (tag, className) => Object.assign(document.createElement(tag), { className });
+const head = make("header", "frame");
+const name = make("strong", "");
+const state = make("div", "state");
+const lamp = make("a", "lamp");
+const all = make("details", "all"); // that is wrong, when it is more than one thing
+const count = make("summary", "");
+const list = make("div", "card");
+const reach = make("a", "reach");
+lamp.hidden = all.hidden = true;
 reach.href = "/recordings.html";
-head.append(name, ...PAGES.map(([address, text]) => link(address, text)), lamp, reach);
+all.append(count, list);
+state.append(lamp, all, reach);
+head.append(name, ...PAGES.map(([address, text]) => link(address, text)), state);
 document.body.prepend(head);
+document.addEventListener("click", ({ target }) => { all.open &&= all.contains(target); });
+document.addEventListener("keydown", ({ key }) => { all.open &&= key !== "Escape"; });
 
 let back = ""; // how far, in words
 let missed = 0; // answers, one after the other
@@ -104,28 +110,46 @@ async function renewReach(now) {
     showReach();
 }
 
-// All that is wrong, and the page that helps against the gravest; nothing while all is well
-function trouble() {
+// All that is wrong, the gravest first, each with the page that helps; nothing while all is well
+function troubles() {
     if (missed > 1) {
-        return { text: "The unit doesn't answer" };
+        return [{ text: "The unit doesn't answer" }];
     }
     const told = CAUSES.map(({ variable, others = [], page, tells }) => {
         const values = [variable, ...others].map(name => known.get(name));
         return { text: !values.includes(undefined) && tells(...values), page };
-    }).filter(({ text }) => text);
-    return { text: [...new Set(told.map(({ text }) => text))].join(" · "), page: told[0]?.page };
+    });
+    return told.filter(({ text }, index) => text && told.findIndex(other => other.text === text) === index);
+}
+
+function lead(way, { text, page }) {
+    way.textContent = way.title = text;
+    way.toggleAttribute("href", Boolean(page));
+    if (page) {
+        way.href = page;
+    }
+    return way;
+}
+
+let shown = "";
+
+function showTroubles(causes) {
+    if (shown === (shown = JSON.stringify(causes))) {
+        return; // somebody may be about to click one
+    }
+    const [first = { text: "" }, ...others] = causes;
+    lead(lamp, first);
+    lamp.hidden = !first.text;
+    all.hidden = !others.length;
+    count.textContent = `+${others.length}`;
+    count.title = count.ariaLabel = "Show all that is wrong";
+    list.replaceChildren(...causes.map(cause => lead(make("a", ""), cause)));
 }
 
 function show(values = new Map()) {
     values.forEach((value, variable) => known.set(variable, value));
     name.textContent = known.get("site_id") || "Network video";
-    const { text = "", page } = trouble();
-    lamp.hidden = !text;
-    lamp.textContent = lamp.title = text;
-    lamp.toggleAttribute("href", Boolean(page));
-    if (page) {
-        lamp.href = page;
-    }
+    showTroubles(troubles());
     showReach();
 }
 

@@ -7,7 +7,7 @@ const PLACES = 4; // for pictures
 const REST = 1000; // ms, before a connection that was lost is begun again
 const SILENCE = 90_000; // ms: a window that says nothing for so long is gone
 
-const windows = new Map(); // by their ports: { names: what they watch, hasPlace, heard }
+const windows = new Map(); // by their ports: { names: what they watch, hasPlace: for pictures, heard }
 const known = new Map(); // the latest values
 let connection = null;
 
@@ -51,10 +51,10 @@ function renew() {
     }
 }
 
-function hear(port, { names, isAlive, wantsPlace, wasAway }) {
+function hear(port, { names, isAlive, hasPlace = false, wantsPlace, wasAway }) {
     const now = Date.now();
     windows.forEach(({ heard }, other) => now - heard > SILENCE && windows.delete(other));
-    const window = windows.get(port) ?? { names: [], hasPlace: false };
+    const window = windows.get(port) ?? { names: [], hasPlace };
     windows.set(port, Object.assign(window, { heard: now }));
     if (wantsPlace) {
         window.hasPlace = false;

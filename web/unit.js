@@ -179,6 +179,7 @@ function tellWatchers(values) {
 const ALIVE = 20_000; // ms
 let shared = null; // the port to what they share
 let given = () => {}; // called with whether there is a connection for pictures
+let hasPlace = false; // such a connection
 let following = null; // where nothing can be shared
 
 function follow(connection) {
@@ -201,11 +202,11 @@ function share() {
     shared = worker.port;
     worker.onerror = followAlone;
     shared.onmessage = ({ data: { values, place, failed } }) =>
-        failed ? followAlone() : values ? tellWatchers(values) : given(place);
+        failed ? followAlone() : values ? tellWatchers(values) : given(hasPlace = place);
     document.addEventListener("visibilitychange", tellShared);
     window.addEventListener("pageshow", tellShared);
     window.addEventListener("pagehide", () => shared?.postMessage({ names: [] }));
-    setInterval(() => document.hidden || shared?.postMessage({ names: watched(), isAlive: true }), ALIVE);
+    setInterval(() => document.hidden || shared?.postMessage({ names: watched(), isAlive: true, hasPlace }), ALIVE);
 }
 
 // Whether this window may have a lasting connection for its pictures, until it is hidden
@@ -217,7 +218,7 @@ export function placeForPictures() {
 }
 
 // After the unit was away: the connection by which one heard of changes may lead nowhere.
-export const watchAgain = () => shared ? shared.postMessage({ wasAway: true }) : following?.abort();
+export const watchAgain = () => shared ? shared.postMessage({ wasAway: true, hasPlace }) : following?.abort();
 
 // Calls back with the values of these variables, and again with those that have changed.
 export function watch(names, changed) {

@@ -474,7 +474,7 @@ class Pages(unittest.TestCase):
             "/settings/upload.html": r"(?s)Now.*Off</output>.*Cameras",
             "/settings/site.html": r"(?s)Not set</output>.*Sunday",
             "/settings/archive.html": r"(?s)discs are images.*Events, to a drive\. The drive isn't there.*>Stop<",
-            "/events.html?kind=system": r'(?s)href="/events.html"[^>]*>Alarm · Archive waits<.*Back door<.*The unit was switched on',
+            "/events.html?kind=system": r'(?s)href="/events.html"[^>]*>Alarm<.*>Archive waits<.*Back door<.*The unit was switched on',
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
         }
         with Unit() as recorder:
@@ -629,11 +629,11 @@ class Pages(unittest.TestCase):
             mail = "Mail doesn't arrive: the server doesn't answer"
             shown("", mail)
             recorder.control("camera 2 none")
-            shown("c_title[1]=Shop", f"Shop gives no picture · {mail}")
+            shown("c_title[1]=Shop", f"Shop gives no picture<.*>{mail}")
             recorder.control("camera 3 none")
-            failed = f"Shop and 1 more give no picture · {mail}"
+            failed = f"Shop and 1 more give no picture<.*>{mail}"
             shown("global_rec_rate=25,0,0", failed)  # the site isn't set
-            shown("global_rec_rate=0,0,0", f"Nothing is recorded, not even at an alarm · {failed}")
+            shown("global_rec_rate=0,0,0", f"Nothing is recorded, not even at an alarm<.*>{failed}")
             shown("unset_rec_cam=0,0", failed)  # nobody wants any recording
             recorder.get("/settings.frm?cam_mode[4]=3&ip_cam_url[4]=127.0.0.9&NOCACHE=1")
             self.assertIsNone(not_shown(recorder, {"/settings/motion.html?camera=5": "doesn't look for motion"}))

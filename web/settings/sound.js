@@ -37,11 +37,11 @@ function messageRow(number) {
 
 // Beside the tick box of the first setting
 function tellTrouble(main) {
-    const trouble = element("output", { className: "bad" });
-    main.querySelector(".setting .value").append(trouble);
+    const value = main.querySelector(".setting .value");
+    const box = value.firstChild;
     watch(["microphone_trouble"], values => {
         const why = values.get("microphone_trouble");
-        trouble.textContent = why && `Nothing is heard: ${why}.`;
+        value.replaceChildren(box, ...why ? [element("output", { className: "bad", textContent: `Nothing is heard: ${why}.` })] : []);
     });
 }
 
