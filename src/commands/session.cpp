@@ -18,6 +18,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <mutex>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -43,7 +45,22 @@ constexpr const char* WELCOME = " This engineering server will execute engineeri
                                 " \r\n";
 
 thread_local console_session* current_session = nullptr;
-std::atomic<bool> line_must_go = false; // whoever is logged in at the serial line, which nobody can hang up
+
+// The serial line, which nobody can hang up
+std::mutex line_lock;
+std::optional<std::string> line_user; // who is in by his account, or "" while there is none
+std::atomic<bool> line_user_must_go = false;
+
+void note_on_line(const std::optional<std::string>& user) {
+    std::lock_guard guard(line_lock);
+    line_user = user;
+    line_user_must_go = false;
+}
+
+void account_has_changed(const std::string& realm, const std::string& user) {
+    std::lock_guard guard(line_lock);
+    line_user_must_go = line_user_must_go || (equal_without_case(realm, "Serial") && line_user == user);
+}
 
 login_kind kind_of(tn_service service) {
     return service == tn_service::telnet || service == tn_service::ssh ? login_kind::telnet
@@ -141,10 +158,9 @@ int console_session::next(int timeout_ms) {
 }
 
 int console_session::wait_for_key() {
-    const bool is_on_line =
-        session.service == tn_service::serial && session.state == TN_LOGGED_IN && session.user[0];
+    const bool is_on_line = session.service == tn_service::serial;
     for (;;) {
-        const int character = is_on_line && line_must_go ? int(AT_END) : next(POLL_MS);
+        const int character = is_on_line && line_user_must_go ? int(AT_END) : next(POLL_MS);
         if (character != NOTHING_YET) {
             last_input = os_clock::now();
             return character;
@@ -249,7 +265,7 @@ void console_session::take_password() {
     if (good) {
         session.state = TN_LOGGED_IN;
         if (session.service == tn_service::serial) {
-            line_must_go = false;
+            note_on_line(session.user);
         }
         console_printf("\r\n%s%s", WELCOME, console_prompt().c_str());
         log_event("started");
@@ -369,6 +385,10 @@ void console_session::greet() {
             return;
         case login_state::open:
             session.state = TN_LOGGED_IN;
+            login_check(kind_of(session.service), "", "", session.handle); // notes that he has no account
+            if (session.service == tn_service::serial) {
+                note_on_line("");
+            }
             if (const std::string open = login_open_to_all(); !open.empty()) {
                 console_printf("OPEN TO EVERYBODY on the network: %s. The page \"Users\" makes accounts.\r\n",
                                open.c_str());
@@ -380,6 +400,9 @@ void console_session::greet() {
 }
 
 void console_session::run() {
+    if (session.service == tn_service::serial) {
+        note_on_line({});
+    }
     greet();
     std::fflush(OS_THREAD_STDOUT_GET());
     while (!finished && !too_many_attempts()) {
@@ -432,9 +455,5 @@ void console_init() {
     port_commands_init();
     ftp_command_init();
     telnet_set_console(serve_telnet);
-    account_changed.listen([](const std::string& realm, const std::string&) {
-        if (equal_without_case(realm, "Serial")) {
-            line_must_go = true;
-        }
-    });
+    account_changed.listen(account_has_changed);
 }

@@ -28,30 +28,29 @@ std::atomic<int> pages_port = 0;
 
 daemon_entry script_server; // none on a unit without scripts
 
-daemon_row built_in(const char* name, const char* title, int port, login_kind login, bool client_first) {
+daemon_row built_in(const char* name, const char* title, int port, bool client_first) {
     daemon_row row;
     row.name = name;
     row.title = title;
     row.port = port;
     row.backlog = 4096; // a burst of browsers must not wait for a second try
-    row.login = login;
     row.client_first = client_first;
     return row;
 }
 
 std::vector<daemon_row> rows = {
-    built_in("debug", "The debug log", 5201, login_kind::telnet, false),
-    built_in("telnet", "The console over telnet", 23, login_kind::telnet, false),
-    built_in("ftp", "FTP", FTP_PORT, login_kind::ftp, false),
-    built_in("sshd", "The console over SSH", 22, login_kind::ssh, false),
-    built_in("www", "The pages", 80, login_kind::web, true),
-    built_in("https", "The pages over HTTPS", 443, login_kind::web, true),
-    built_in("smb", "Network drives", 445, login_kind::web, true),
-    built_in("netbios", "Network drives for old computers", 139, login_kind::web, true),
-    built_in("notify_srv", "Changes of settings and states", 5202, login_kind::telnet, false),
-    built_in("rtsp", "RTSP for players", 554, login_kind::web, true),
-    built_in("unit_commands", "Other units' commands", 50002, login_kind::web, true),
-    built_in("unit_pictures", "Pictures for other units", 50000, login_kind::web, false),
+    built_in("debug", "The debug log", 5201, false),
+    built_in("telnet", "The console over telnet", 23, false),
+    built_in("ftp", "FTP", FTP_PORT, false),
+    built_in("sshd", "The console over SSH", 22, false),
+    built_in("www", "The pages", 80, true),
+    built_in("https", "The pages over HTTPS", 443, true),
+    built_in("smb", "Network drives", 445, true),
+    built_in("netbios", "Network drives for old computers", 139, true),
+    built_in("notify_srv", "Changes of settings and states", 5202, false),
+    built_in("rtsp", "RTSP for players", 554, true),
+    built_in("unit_commands", "Other units' commands", 50002, true),
+    built_in("unit_pictures", "Pictures for other units", 50000, false),
 };
 
 int number(std::string_view text) {

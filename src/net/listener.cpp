@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "board/hostfile.h"
 #include "board/options.h"
+#include "hub/login.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"

@@ -15,7 +15,7 @@ void listener_refuse_new(bool refuse);      // while memory is critically low
 // client: of the address that has most of them, the one that waits longest.
 void listener_set_limit(uint32_t tasks);
 
-// Who has logged in over the connection that the calling task serves: it ends when his account changes.
+// Who is in over the connection that the calling task serves, as account_changed tells it: then it ends.
 void listener_note_login(const std::string& realm, const std::string& user);
 
 // While a task is inside, it only waits for a connection's end and doesn't count as busy.

@@ -3,7 +3,6 @@
 // A TCP service of the unit as the daemon table has it, and a connection to it.
 
 #include "board/sockets.h"
-#include "hub/login.h"
 
 #include <chrono>
 #include <cstdint>
@@ -34,7 +33,6 @@ struct daemon_row {
     daemon_entry entry = nullptr;
     int backlog = 10;
     bool client_first = false; // the client speaks first
-    login_kind login = login_kind::web;
 
     // Settings of the services that "daemons.ini" adds
     std::string path1 = "srvpath";

@@ -14,7 +14,7 @@ namespace {
 constexpr const char* PLACES[] = {"/QNC/", "/BASIC/", "/ETC/", "/UNSENT/", "/DLOAD/UNFINISHED.TXT/"};
 
 // On every drive. Copies that other units archive here lie deeper.
-constexpr const char* EVIDENCE[] = {"/VIDEO/", "/DBASE/", "/LOGS/"};
+constexpr const char* EVIDENCE[] = {"/VIDEO/", "/TEXT/", "/DBASE/", "/LOGS/"};
 
 // They run wherever a link leads to such a file.
 bool may_hold_scripts(const std::string& path) {

@@ -201,12 +201,14 @@ class connection {
     }
 
     int log_in_open(const char* name) {
-        return login_required(CONSOLE) == login_state::open ? accept(name, "none") : int(SSH_AUTH_DENIED);
+        const bool is_open =
+            login_required(CONSOLE) == login_state::open && login_check(CONSOLE, name, "", client.socket);
+        return is_open ? accept(name, "none") : int(SSH_AUTH_DENIED);
     }
 
     int log_in(const char* name, const char* password) {
         const bool is_open = login_required(CONSOLE) == login_state::open;
-        const bool good = is_open || login_check(CONSOLE, name, password, client.socket);
+        const bool good = login_check(CONSOLE, name, password, client.socket);
         login_record({login_kind::ssh, name, password, client.socket, good});
         has_proved = good && !is_open;
         return good ? accept(name, "password") : refuse(name, "password");
@@ -214,10 +216,9 @@ class connection {
 
     int log_in_by_key(const char* name, ssh_key_struct* key, char state) {
         std::string keys;
-        const login_state needed = login_required(CONSOLE);
-        const bool has_account =
-            needed == login_state::open || (needed == login_state::asks && login_known(CONSOLE, name));
-        const key_rights found = has_account && read_text_file(KEYS_FILE, keys)
+        const bool is_let_in =
+            login_required(CONSOLE) != login_state::unreadable && login_known(CONSOLE, name);
+        const key_rights found = is_let_in && read_text_file(KEYS_FILE, keys)
                                      ? rights_of_key(keys, key, client.peer.address)
                                      : key_rights();
         if (!found.is_allowed || state == SSH_PUBLICKEY_STATE_NONE) {

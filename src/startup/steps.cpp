@@ -63,6 +63,7 @@
 #include "hub/autotest.h"
 #include "hub/config.h"
 #include "hub/diagnostics.h"
+#include "hub/login.h"
 #include "hub/namedpipe.h"
 #include "logs/errlog.h"
 #include "logs/eventbase.h"

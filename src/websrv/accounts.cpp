@@ -42,6 +42,14 @@ std::span<const char* const> realms_of(login_kind kind) {
     }
 }
 
+// Until somebody gets an account. False when there are some.
+bool let_in_without_account(login_kind kind, bool any_users) {
+    if (!any_users) {
+        listener_note_login(realms_of(kind).front(), "");
+    }
+    return !any_users;
+}
+
 bool same_secret(std::string_view a, std::string_view b) {
     return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
 }
@@ -202,6 +210,12 @@ bool accounts_exist() {
     return !user_store_readable() || any_users();
 }
 
+std::string_view entrance_of(std::string_view realm) {
+    const bool is_ftp = std::ranges::any_of(
+        ftp_realms, [realm](const char* name) { return equal_without_case(name, realm); });
+    return is_ftp ? ftp_realms[0] : realm;
+}
+
 auth_answer check_auth(std::string_view name, const auth_request& request) {
     std::lock_guard guard(user_sem);
     auth_answer answer;
@@ -227,6 +241,7 @@ auth_answer check_auth(std::string_view name, const auth_request& request) {
         return answer;
     }
     if (realm->users.empty() || realm->auth_type < 0 || realm->auth_type > AUTH_DIGEST) {
+        listener_note_login(realm->name, "");
         return answer;
     }
     const user_account* user = check_credentials(*realm, request, answer.stale);
@@ -253,7 +268,7 @@ bool validate_username(login_kind kind, std::string_view user) {
             any_users |= !realm->users.empty();
         }
     }
-    return !any_users;
+    return let_in_without_account(kind, any_users);
 }
 
 bool validate_user(login_kind kind, std::string_view user, std::string_view password, int socket,
@@ -275,7 +290,7 @@ bool validate_user(login_kind kind, std::string_view user, std::string_view pass
             return !accepting.empty();
         }
     }
-    return !any_users;
+    return let_in_without_account(kind, any_users);
 }
 
 void accounts_init() {

@@ -34,6 +34,9 @@ struct auth_answer {
 
 bool accounts_exist(); // of any kind: from now on nothing may open the unit again
 
+// The realms of a service have one entrance. Who came in while none had an account is known by the first.
+std::string_view entrance_of(std::string_view realm);
+
 auth_answer check_auth(std::string_view realm, const auth_request& request);
 
 // The name and password of a session, in one of the realms of its kind. The realm is told for FTP's folders.

@@ -24,13 +24,6 @@ uint64_t read_cameras(std::string_view text) {
     return mask64_from_hex(text.substr(0, 16)).bits();
 }
 
-int send_outcome(web_answer& to, std::string_view format, const char* title, const char* text, bool done) {
-    if (str_icmp(format, "csv") == 0) {
-        return to.text(done ? "OK" : "FAIL");
-    }
-    return to.html(message_page(title, text, "/settings/users.html", "Back"));
-}
-
 // Whether the pages' accounts leave somebody who may change things: who lacks a camera can't.
 bool leaves_an_owner(const std::vector<user_realm>& realms) {
     const uint64_t cameras = safe_get_cam_mask().bits();
@@ -41,11 +34,37 @@ bool leaves_an_owner(const std::vector<user_realm>& realms) {
            });
 }
 
+struct account_name {
+    std::string realm, user; // as account_changed tells them
+};
+
+struct outcome {
+    bool done = false;
+    std::vector<account_name> leaving; // told when the accounts' lock is free
+};
+
+std::vector<account_name> changed_since(const std::vector<user_realm>& before) {
+    std::vector<account_name> changed;
+    for (const user_realm& old : before) { // none ever goes
+        const std::vector<user_account>& users = find_user_realm(old.name)->users;
+        for (const user_account& user : old.users) {
+            if (std::ranges::find(users, user) == users.end()) {
+                changed.push_back({old.name, user.name});
+            }
+        }
+        if (old.users.empty() && !users.empty()) {
+            changed.push_back({std::string(entrance_of(old.name)), ""});
+        }
+    }
+    return changed;
+}
+
 // Every change lasts or doesn't happen. Null, or why it doesn't.
-const char* save(const std::vector<user_realm>& before) {
+const char* save(const std::vector<user_realm>& before, outcome& result) {
     const bool locks_out = leaves_an_owner(before) && !leaves_an_owner(user_realms);
     if (!locks_out && write_users()) {
         sysvar_changed("open_to_all");
+        result = {true, changed_since(before)};
         return nullptr;
     }
     user_realms = before;
@@ -53,11 +72,15 @@ const char* save(const std::vector<user_realm>& before) {
                      : "Request submission failed.";
 }
 
-// Without the accounts' lock
-void tell_change(bool done, const std::string& realm, const std::string& user) {
-    if (done && !user.empty()) {
-        account_changed.tell(realm, user);
+int send_outcome(web_answer& to, std::string_view format, const char* title, const char* text,
+                 const outcome& result) {
+    for (const account_name& account : result.leaving) {
+        account_changed.tell(account.realm, account.user);
     }
+    if (str_icmp(format, "csv") == 0) {
+        return to.text(result.done ? "OK" : "FAIL");
+    }
+    return to.html(message_page(title, text, "/settings/users.html", "Back"));
 }
 
 size_t limit(int64_t length, size_t count) {
@@ -142,7 +165,8 @@ constexpr web_argument password_change[] = {
     {"realm"}, {"user"}, {"oldpassword"}, {"newpassword"}, {"format", "html"}};
 
 // Asked for the old password, it could be guessed here, too.
-const char* change_password(const web_query<password_change>& ask, uint32_t peer, bool& done, bool& guessed) {
+const char* change_password(const web_query<password_change>& ask, uint32_t peer, outcome& result,
+                            bool& guessed) {
     std::lock_guard guard(user_sem);
     const std::string& name = ask["user"];
     const std::string& old_password = ask["oldpassword"];
@@ -168,24 +192,23 @@ const char* change_password(const web_query<password_change>& ask, uint32_t peer
     const std::string hash =
         realm->salted() ? password_hash(*realm, *user, new_password) : str_copy_lower(new_password);
     if (hash == user->password) {
-        done = true;
+        result.done = true;
         return "Account details unchanged.";
     }
     const std::vector<user_realm> before = user_realms;
     user->password = hash;
-    const char* problem = save(before);
-    done = !problem;
-    return done ? "The password has been changed." : problem;
+    const char* problem = save(before, result);
+    return problem ? problem : "The password has been changed.";
 }
 
 int pwd_change(web_answer& to, const web_query<password_change>& ask) {
-    bool done = false, guessed = false;
-    const char* text = change_password(ask, to.client().address, done, guessed);
+    outcome result;
+    bool guessed = false;
+    const char* text = change_password(ask, to.client().address, result, guessed);
     if (guessed) {
         login_record({login_kind::web, ask["user"].c_str(), "", to.socket, false});
     }
-    tell_change(done, ask["realm"], ask["user"]);
-    return send_outcome(to, ask["format"], "Password Change", text, done);
+    return send_outcome(to, ask["format"], "Password Change", text, result);
 }
 
 struct admin_request {
@@ -203,7 +226,7 @@ bool may_manage(const admin_request& request) {
     return request.client.sees_all || (own && !request.remove);
 }
 
-const char* add_user(user_realm& realm, const admin_request& request, bool& done) {
+const char* add_user(user_realm& realm, const admin_request& request, outcome& result) {
     if (!plain_name(request.new_name, MAX_USER_NAME)) {
         return "The new username is invalid.";
     }
@@ -222,12 +245,12 @@ const char* add_user(user_realm& realm, const admin_request& request, bool& done
                       cameras(request.replay_cams)};
     set_password(realm, user, request.password);
     realm.users.push_back(std::move(user));
-    const char* problem = save(before);
-    done = !problem;
-    return done ? "The account has been added." : problem;
+    const char* problem = save(before, result);
+    return problem ? problem : "The account has been added.";
 }
 
-const char* change_user(user_realm& realm, user_account& user, const admin_request& request, bool& done) {
+const char* change_user(user_realm& realm, user_account& user, const admin_request& request,
+                        outcome& result) {
     user_account changed = user;
     const bool renamed = !request.new_name.empty() && request.new_name != user.name;
     if (renamed) {
@@ -257,19 +280,18 @@ const char* change_user(user_realm& realm, user_account& user, const admin_reque
     const bool details =
         renamed || changed.live_cams != user.live_cams || changed.replay_cams != user.replay_cams;
     if (!details && changed.password == user.password) {
-        done = true;
+        result.done = true;
         return "Account details unchanged.";
     }
     const std::vector<user_realm> before = user_realms;
     user = std::move(changed);
-    const char* problem = save(before);
-    done = !problem;
+    const char* problem = save(before, result);
     return problem   ? problem
            : details ? "The account details have been changed."
                      : "The password has been changed.";
 }
 
-const char* administrate(const admin_request& request, bool& done) {
+const char* administrate(const admin_request& request, outcome& result) {
     std::lock_guard guard(user_sem);
     // The realms of the other services are there as soon as somebody gets an account in them.
     static constexpr std::string_view services[] = {"Telnet", "FTP", "Admin FTP", "Serial"};
@@ -279,20 +301,19 @@ const char* administrate(const admin_request& request, bool& done) {
     }
     user_realm& realm = get_user_realm(request.realm);
     if (request.user.empty()) {
-        return add_user(realm, request, done);
+        return add_user(realm, request, result);
     }
     user_account* user = realm.find(request.user);
     if (!user) {
         return "User not found.";
     }
     if (!request.remove) {
-        return change_user(realm, *user, request, done);
+        return change_user(realm, *user, request, result);
     }
     const std::vector<user_realm> before = user_realms;
     realm.users.erase(realm.users.begin() + (user - realm.users.data()));
-    const char* problem = save(before);
-    done = !problem;
-    return done ? "The account has been deleted." : problem;
+    const char* problem = save(before, result);
+    return problem ? problem : "The account has been deleted.";
 }
 
 constexpr web_argument administration[] = {{"realm"},          {"user"},     {"username"},   {"password"},
@@ -305,14 +326,13 @@ int user_admin(web_answer& to, const web_query<administration>& ask) {
     if (!may_manage(request)) {
         return 403;
     }
-    bool done = false;
+    outcome result;
     const bool was_open = login_required(login_kind::web) == login_state::open;
-    const char* text = administrate(request, done);
+    const char* text = administrate(request, result);
     if (was_open && login_required(login_kind::web) != login_state::open) {
         first_web_account.tell();
     }
-    tell_change(done, ask["realm"], ask["user"]);
-    return send_outcome(to, ask["format"], "User Admin", text, done);
+    return send_outcome(to, ask["format"], "User Admin", text, result);
 }
 
 } // namespace

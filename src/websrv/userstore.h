@@ -28,6 +28,8 @@ struct user_account {
     std::string salt;     // 32 characters, or empty
     uint64_t live_cams = 0;
     uint64_t replay_cams = 0;
+
+    bool operator==(const user_account&) const = default;
 };
 
 struct user_realm {

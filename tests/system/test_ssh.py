@@ -95,7 +95,11 @@ class Ssh(unittest.TestCase):
 
     def test_accounts_and_keys(self):
         key, public = self.make_key()
-        self.add_account()
+        with subprocess.Popen(self.command("-T", "-o", "BatchMode=yes"), stdin=subprocess.PIPE,
+                              stdout=subprocess.PIPE, stderr=subprocess.DEVNULL) as early:
+            self.assertTrue(early.stdout.read(1))
+            self.add_account()  # now everybody needs one
+            self.assertEqual(early.wait(PATIENCE), 255)
         self.assertEqual(self.say()[0], 255)
         begun = time.monotonic()
         self.assertEqual(self.say("-o", "NumberOfPasswordPrompts=9", password="wrong")[0], 255)

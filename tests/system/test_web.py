@@ -11,6 +11,7 @@ import subprocess
 import time
 import unittest
 
+from test_safemode import SerialConsole
 from unit import CARD_VOLUME, NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all, receive_until
 
 PAGE = """<p>at <!--#exec cgi="/get_client_ip.fn"--> since</p>
@@ -344,7 +345,7 @@ class Accounts(unittest.TestCase):
             owners = ("mdd0/frame.js", "mdd0/STYLE.css", "mdd0/qnc/default.c", "hdd0/basic/system.bas", "mdd0/etc/routes.ini",
                       "hdd0/new.html", "hdd0/new.svg", "SAFE_UPD/mdd0/new.js.", "mdd0/unsent/1.txt",
                       "mdd0/dload/unfinished.txt", "x/../appdrive/style.css", "../appdrive/style.css",
-                      "hdd0/video/vidctrl.dat", "mdd0/dbase/alarm.dbf", "SAFE_UPD/mdd0/LOGS/log.txt",
+                      "hdd0/video/vidctrl.dat", "mdd0/dbase/alarm.dbf", "W/text/text1.dat", "SAFE_UPD/mdd0/LOGS/log.txt",
                       "mdd0/frame.js_UPD")  # which SAFE_UPD would put into its place
             for name in "mdd0/ETC/PROFILES", "mdd0/new.html":
                 self.assertTrue(write(name), name)
@@ -394,34 +395,88 @@ class Accounts(unittest.TestCase):
 
     def test_whose_account_ends_is_out(self):
         with Unit("--camera", "1=test:160x120", *NO_CAMERAS[2:]) as self.unit, contextlib.ExitStack() as open_ones:
+            def look(*login):
+                address = f"http://127.0.0.1:{self.unit.port(80)}/display_pic.cgi"
+                pictures = open_ones.enter_context(subprocess.Popen(
+                    ["curl", "-sN", "-m", str(PATIENCE), *login, address], stdout=subprocess.PIPE))
+                self.assertTrue(pictures.stdout.read(10000))
+                return pictures
+
+            def open_console(*login):
+                console = open_ones.enter_context(self.unit.connect(23))
+                console.sendall("".join(f"{word}\r\n" for word in (*login, "MASK 1,2")).encode())
+                receive_until(console, b"Input 1,2")
+                return console
+
+            def open_files(user):
+                files = open_ones.enter_context(contextlib.closing(ftplib.FTP()))
+                files.connect("127.0.0.1", self.unit.port(21), PATIENCE)
+                files.login(user, "pass")
+                return files
+
+            def ends(pictures):
+                while pictures.stdout.read1():
+                    pass
+                return pictures.wait() != 28  # by its own limit
+
+            def goes_on(console):
+                console.sendall(b"MASK 3,4\r\n")
+                return receive_until(console, b"Input 3,4")
+
             self.unit.console("copy /mdd0/index.html /mdd0/plan")
+            pictures, console, files = look(), open_console(), open_files("anybody")
             owner = ["--digest", "-u", "owner:pass"]
             all_cameras = {"livecams": "f" * 16, "replaycams": "f" * 16}
             self.administrate(username="owner", password="pass", **all_cameras)
-            accounts = {"viewer": "Web", "operator": "Telnet", "guest": "FTP"}
-            for user, realm in accounts.items():
+            self.assertTrue(ends(pictures))  # who came in while nobody had an account
+            goes_on(console)
+            self.administrate(*owner, realm="Telnet", username="operator", password="pass")
+            receive_all(console)
+            self.assertEqual(files.pwd(), "/mdd0")
+            self.administrate(*owner, realm="FTP", username="guest", password="pass")
+            receive_all(files.sock)
+
+            viewer = ["--digest", "-u", "viewer:pass"]
+            for realm, user in ("Web", "viewer"), ("Web", "operator"), ("Telnet", "viewer"), ("Admin+FTP", "guest"):
                 self.administrate(*owner, realm=realm, username=user, password="pass", **all_cameras)
-            pictures = open_ones.enter_context(subprocess.Popen(
-                ["curl", "-sN", "-m", str(PATIENCE), "--digest", "-u", "viewer:pass",
-                 f"http://127.0.0.1:{self.unit.port(80)}/display_pic.cgi"], stdout=subprocess.PIPE))
-            self.assertTrue(pictures.stdout.read(10000))
-            console = open_ones.enter_context(self.unit.connect(23))
-            console.sendall(b"operator\r\npass\r\n")
-            receive_until(console, b"To exit type")
-            files = open_ones.enter_context(contextlib.closing(ftplib.FTP()))
-            files.connect("127.0.0.1", self.unit.port(21), PATIENCE)
-            files.login("guest", "pass")
+            pictures, console, files = look(*viewer), open_console("operator", "pass"), open_files("guest")
+            other_pictures, other_console = look(*owner), open_console("viewer", "pass")
             upload = open_ones.enter_context(files.transfercmd("STOR /mdd0/plan"))
             upload.sendall(b"half")
+            # What changes nothing, and others of the same name
+            self.assertEqual(self.administrate(*owner, user="viewer", password="pass", **all_cameras), b"OK")
+            self.assertEqual(self.administrate(*owner, realm="Telnet", user="operator", password="pass"), b"OK")
+            self.assertEqual(self.administrate(*owner, user="operator", delete=1), b"OK")
+            self.assertEqual(self.administrate(*owner, realm="FTP", user="guest", delete=1), b"OK")
+            for number in range(12):
+                self.administrate(*owner, realm="Telnet", username=f"colleague{number}", password="pass")
+            self.assertTrue(pictures.stdout.read(100000))
+            goes_on(console)
 
             self.assertEqual(self.administrate(*owner, realm="web", user="viewer", delete=1), b"OK")
             self.assertEqual(self.administrate(*owner, realm="Telnet", user="operator", delete=1), b"OK")
-            self.assertEqual(self.administrate(*owner, realm="FTP", user="guest", password="other"), b"OK")
-            pictures.stdout.read()
-            self.assertNotEqual(pictures.wait(), 28)  # by its own limit
+            self.assertEqual(self.administrate(*owner, realm="Admin+FTP", user="guest", password="other"), b"OK")
+            self.assertTrue(ends(pictures))
             receive_all(console)
             receive_all(files.sock)
-            self.assertNotIn("half", self.unit.console("type /mdd0/plan"))
+            self.assertTrue(other_pictures.stdout.read(100000))
+            other_console.sendall(b"type /mdd0/plan\r\nMASK 3,4\r\n")
+            self.assertNotIn(b"half", receive_until(other_console, b"Input 3,4"))
+
+    def test_whose_account_ends_is_out_at_the_serial_line(self):
+        with Unit(*NO_CAMERAS) as self.unit:
+            console = SerialConsole(self.unit)
+            console.say(b"+", b"> ", again=True)
+            self.administrate(realm="Serial", username="ann", password="pass")
+            console.say(b"", b"exit serial command parser")  # who came in without an account
+            console.say(b"+", b"Username: ", again=True)
+            console.say(b"\b\b\bann\r", b"Password: ")  # a "+" may have come too late
+            console.say(b"pass\r", b"To exit type")
+            self.administrate(realm="Serial", username="bob", password="pass")
+            self.administrate(realm="Serial", user="bob", delete=1)
+            console.say(b"mask 1,2\r", b"Input 1,2")
+            self.administrate(realm="Serial", user="ann", password="other")
+            console.say(b"", b"exit serial command parser")
 
     def test_a_foreign_name_shows_nothing(self):
         with Unit() as self.unit:
