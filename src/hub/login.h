@@ -36,8 +36,8 @@ void login_set_provider(const login_provider& provider); // not copied
 login_state login_required(login_kind kind);
 extern notice<> first_web_account; // from now on, the pages ask
 
-// An account was changed or deleted, by its realm and name: whoever is in must log in again. Without a name the
-// realm has got its first one, and those must who came in while nobody had any.
+// An account was changed or deleted, by its realm and name: whoever is in must log in again. Without a name
+// the realm has got its first one, and those must who came in while nobody had any.
 extern notice<const std::string&, const std::string&> account_changed;
 
 extern std::atomic<uint32_t> unit_let_in; // the address of the other unit that may use this one; 0: none

@@ -9,6 +9,7 @@
 #include "net/socket.h"
 #include "os/log.h"
 #include "unit/records.h"
+#include "video/cameras.h"
 #include "websrv/accesslog.h"
 #include "websrv/guessing.h"
 #include "websrv/nonce.h"
@@ -253,6 +254,7 @@ auth_answer check_auth(std::string_view name, const auth_request& request) {
     answer.user = user->name;
     answer.live_cams = user->live_cams;
     answer.replay_cams = user->replay_cams;
+    answer.sees_all = realm->sees_all(*user, safe_get_cam_mask().bits());
     return answer;
 }
 

@@ -30,6 +30,7 @@ struct auth_answer {
     std::string user;         // who has logged in; empty where nobody has to
     uint64_t live_cams = ALL_CAMERAS;
     uint64_t replay_cams = ALL_CAMERAS;
+    bool sees_all = true;
 };
 
 bool accounts_exist(); // of any kind: from now on nothing may open the unit again

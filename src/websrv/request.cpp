@@ -17,7 +17,6 @@
 #include "os/log.h"
 #include "recording/recordtrouble.h"
 #include "unit/eventlog.h"
-#include "video/cameras.h"
 #include "websrv/accesslog.h"
 #include "websrv/accounts.h"
 #include "websrv/activitycgi.h"
@@ -231,8 +230,7 @@ bool authorise(web_call& call) {
         const web_realm* limits = realm.realm;
         call.client.realm = limits ? limits->name : "";
         call.client.user = realm.auth.user;
-        call.client.sees_all =
-            (safe_get_cam_mask().bits() & ~(realm.auth.live_cams & realm.auth.replay_cams)) == 0;
+        call.client.sees_all = realm.auth.sees_all;
         call.client.live_cameras = mask64(realm.auth.live_cams & (limits ? limits->live_cams : ALL_CAMERAS));
         call.client.replay_cameras =
             mask64(realm.auth.replay_cams & (limits ? limits->replay_cams : ALL_CAMERAS));

@@ -29,9 +29,8 @@ bool leaves_an_owner(const std::vector<user_realm>& realms) {
     const uint64_t cameras = safe_get_cam_mask().bits();
     const auto web = std::ranges::find(realms, "Web", &user_realm::name);
     return web == realms.end() || web->users.empty() ||
-           std::ranges::any_of(web->users, [cameras](const user_account& user) {
-               return (cameras & ~(user.live_cams & user.replay_cams)) == 0;
-           });
+           std::ranges::any_of(web->users,
+                               [&](const user_account& user) { return web->sees_all(user, cameras); });
 }
 
 struct account_name {

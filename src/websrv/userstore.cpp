@@ -223,6 +223,12 @@ user_account* user_realm::find(std::string_view user) {
     return found == users.end() ? nullptr : &*found;
 }
 
+bool user_realm::sees_all(const user_account& user, uint64_t cameras_of_unit) const {
+    const auto seen = [](const user_account& account) { return account.live_cams & account.replay_cams; };
+    const bool any_whole = std::ranges::find(users, ALL_CAMERAS, seen) != users.end();
+    return ((any_whole ? ALL_CAMERAS : cameras_of_unit) & ~seen(user)) == 0;
+}
+
 user_realm* find_user_realm(std::string_view name) {
     const auto found = std::ranges::find_if(
         user_realms, [&](const user_realm& realm) { return str_icmp(realm.name, name) == 0; });

@@ -41,6 +41,11 @@ struct user_realm {
 
     bool salted() const { return auth_type < AUTH_DIGEST; }
     user_account* find(std::string_view user);
+
+    // Whether nothing is hidden from him, so that he may change everything. Once somebody has all cameras
+    // that a unit can have, this takes all of them: nobody gets more rights because the one that he lacked is
+    // taken away.
+    bool sees_all(const user_account& user, uint64_t cameras_of_unit) const;
 };
 
 // Held for every use of what follows, except read_user_store().

@@ -282,6 +282,7 @@ class Accounts(unittest.TestCase):
             self.administrate(username="owner", password="pass", livecams="f" * 16, replaycams="f" * 16)
             self.administrate(*owner, username="two", password="pass", livecams=f"{2:016x}")
             self.administrate(*owner, username="guard", password="pass", livecams="f" * 16, replaycams=f"{2:016x}")
+            self.administrate(*owner, username="clerk", password="pass", livecams="f", replaycams="f")
             login = ["--digest", "-u", "two:pass"]
             for query, expected in (("cam=2&fields=1", 200), ("cam=1&fields=1", 403), ("fields=1", 403),
                                     ("c%61m=3&fields=1", 403), ("seq=1&fields=1", 403)):
@@ -302,7 +303,8 @@ class Accounts(unittest.TestCase):
                          # or how to reach a camera without this unit
                          "/notify.cgi?svars=ip_cam_url"):
                 self.assertEqual(self.status(*login, path=path), 403, path)
-            self.assertEqual(self.status("--digest", "-u", "guard:pass", path="/set.frm?web_push_timeout=11"), 403)
+            for limited in "guard", "clerk":  # he lacked a fifth camera, which was taken away
+                self.assertEqual(self.status("--digest", "-u", f"{limited}:pass", path="/set.frm?web_push_timeout=11"), 403)
             curl(self.unit, "/x.frm?ip_cam_url%5b0%5d=10.0.0.7/snap%3fpwd%3dsecret", *owner)
             for path in ("/variable.cgi?variable=ip_cam_url%5b0%5d", "/variable.cgi?varlist=ip_cam_url",
                          "/sys_var.cgi?variable=ip_cam_url", "/source.shtml"):

@@ -1,8 +1,19 @@
+// Accounts as the unit keeps them, one for each service, and the page on which somebody changes his own password.
+
 import { element } from "/form.js";
 import { md5 } from "/md5.js";
 import { read } from "/unit.js";
 
-const REALM = "Web";
+export const SERVICES = { Web: "Web pages", Telnet: "Telnet and SSH", FTP: "FTP",
+    "Admin FTP": "FTP, with programs and pages", Serial: "Serial console" };
+
+// Rows of: number, name, live cameras, recorded ones. Names may hold commas.
+export async function readUsers(realm) {
+    const text = await read("/userdetails.cgi?" + new URLSearchParams({ realm }));
+    return [...text.matchAll(/^(\d+),(.*),([0-9a-f]{16}),([0-9a-f]{16})$/gm)]
+        .filter(([, number]) => number !== "0")
+        .map(([, , name, live, recorded]) => ({ name, live, recorded }));
+}
 
 // What the unit keeps of a password. Realms of the types 0 and 1 hash it themselves.
 export async function secret(realm, name, password) {
@@ -11,14 +22,31 @@ export async function secret(realm, name, password) {
     return type < 2 ? password : md5(`${name}:${realm}:${password}`);
 }
 
+async function changeIn(realm, name, old, password) {
+    const body = new URLSearchParams({ realm, user: name, format: "csv",
+        oldpassword: await secret(realm, name, old), newpassword: await secret(realm, name, password) });
+    return await read("/pwdchange.cgi?", { method: "POST", body }) === "OK";
+}
+
 async function change({ user, old, password, again }) {
     if (password.value !== again.value) {
         return "The new passwords differ.";
     }
     const name = user.value.trim();
-    const body = new URLSearchParams({ realm: REALM, user: name, format: "csv",
-        oldpassword: await secret(REALM, name, old.value), newpassword: await secret(REALM, name, password.value) });
-    return await read("/pwdchange.cgi?", { method: "POST", body }) === "OK" ? "" : "Name or old password are wrong.";
+    const others = [];
+    for (const realm of Object.keys(SERVICES).slice(1)) {
+        if ((await readUsers(realm)).some(account => account.name === name)) {
+            others.push(realm);
+        }
+    }
+    const left = [];
+    for (const realm of [...others, "Web"]) { // from then on they ask for the new one
+        if (!await changeIn(realm, name, old.value, password.value)) {
+            left.push(SERVICES[realm]);
+        }
+    }
+    return left.length > others.length ? "Name or old password are wrong."
+        : left.length ? `Changed, but not for ${left.join(" and ")}: the old password is another one there.` : "";
 }
 
 const field = (name, text, autocomplete) => element("label", {}, text,
@@ -26,7 +54,7 @@ const field = (name, text, autocomplete) => element("label", {}, text,
 
 export default {
     name: "My password",
-    sentence: "Change the password with which you look at these pages.",
+    sentence: "Change the password with which you log in.",
     show(main) {
         const outcome = element("output");
         const form = element("form", { className: "card" }, element("div", { className: "fields" },

@@ -2,10 +2,8 @@
 
 import { element } from "/form.js";
 import { maskOf, membersOf, read, variables } from "/unit.js";
-import { secret } from "/settings/password.js";
+import { SERVICES, readUsers, secret } from "/settings/password.js";
 
-const SERVICES = { Web: "Web pages", Telnet: "Telnet and SSH", FTP: "FTP",
-    "Admin FTP": "FTP, with programs and pages", Serial: "Serial console" };
 const FOR_THE_FIRST = ["Web", "Telnet", "Admin FTP"]; // so all is closed that the network reaches
 const ALL_CAMERAS = "f".repeat(16);
 const MOST_CAMERAS = 64;
@@ -22,7 +20,8 @@ const MARKUP = `
         </div>
         <p><span class="quiet">May use</span></p>
         <p id="realms"></p>
-        <p class="quiet">Programs and pages of the unit may do everything, and so can whoever writes them by FTP.</p>
+        <p class="quiet">Whoever uses Telnet, SSH or the serial console may change everything. FTP reads the recordings
+            of all cameras; with programs and pages it can also delete them, and change everything.</p>
         <details>
             <summary>Cameras: <span id="chosen">all</span></summary>
         </details>
@@ -49,14 +48,6 @@ const part = id => document.getElementById(id);
 let users = {}; // by realm
 let names = []; // of the cameras
 let cameras = []; // that there are or were
-
-// Rows of: number, name, live cameras, replay cameras. Names may hold commas.
-async function readUsers(realm) {
-    const text = await read("/userdetails.cgi?" + new URLSearchParams({ realm }));
-    return [...text.matchAll(/^(\d+),(.*),([0-9a-f]{16}),([0-9a-f]{16})$/gm)]
-        .filter(([, number]) => number !== "0")
-        .map(([, , name, live]) => ({ name, live }));
-}
 
 // Resolves to what is wrong, or to nothing when it is done.
 async function administrate(values) {
@@ -89,6 +80,12 @@ function camerasText(mask) {
     const cameras = camerasIn(mask);
     return cameras.length === MOST_CAMERAS ? "All cameras" : cameras.map(nameOf).join(", ") || "No camera";
 }
+
+// Other programs may let somebody see live what he can't see recorded.
+const rightsText = ({ live, recorded }) =>
+    live === recorded ? camerasText(live) : `Live: ${camerasText(live)} · Recorded: ${camerasText(recorded)}`;
+
+const bothOf = ({ live, recorded }) => (BigInt(`0x${live}`) & BigInt(`0x${recorded}`)).toString(16);
 
 function askPassword(name) {
     const dialog = part("change");
@@ -133,11 +130,11 @@ function chosenIn(part) {
 }
 
 // Resolves to nothing when the dialog is closed without a choice.
-function askCameras({ name, live }) {
-    const boxes = cameraBoxes(live);
+function askCameras(user) {
+    const boxes = cameraBoxes(bothOf(user));
     const cancel = element("button", { type: "button", className: "plain", textContent: "Cancel" });
     const dialog = element("dialog", { className: "card" }, element("form", { method: "dialog" },
-        element("h2", { textContent: `What ${name} may see` }), boxes,
+        element("h2", { textContent: `What ${user.name} may see` }), boxes,
         element("div", { className: "actions" }, cancel, element("button", { value: "change", textContent: "Change" }))));
     cancel.addEventListener("click", () => dialog.close());
     document.body.append(dialog);
@@ -146,6 +143,13 @@ function askCameras({ name, live }) {
         dialog.remove();
         resolve(dialog.returnValue && chosenIn(boxes));
     }));
+}
+
+// The others would have nobody who may change anything.
+function isLastOwner(name) {
+    const others = users.Web.filter(user => user.name !== name);
+    const seesAll = user => cameras.every(camera => camerasIn(bothOf(user)).includes(camera));
+    return others.length > 0 && others.length < users.Web.length && !others.some(seesAll);
 }
 
 // What the network may use without an account once this user is gone; without a name what it may use now
@@ -161,7 +165,8 @@ function deletion(name) {
 function userRow(name) {
     const realms = Object.keys(SERVICES).filter(realm => users[realm].some(user => user.name === name));
     const viewer = users.Web.find(user => user.name === name);
-    const uses = [...realms.map(realm => SERVICES[realm]), ...viewer ? [camerasText(viewer.live)] : []].join(" · ");
+    const webLast = [...realms].reverse(); // from then on they may ask this browser for another name or password
+    const uses = [...realms.map(realm => SERVICES[realm]), ...viewer ? [rightsText(viewer)] : []].join(" · ");
     const button = (textContent, onclick) =>
         element("button", { type: "button", className: "plain", textContent, onclick });
     return element("div", { className: "setting" },
@@ -175,12 +180,17 @@ function userRow(name) {
             })] : [],
             button("Change password", async () => {
                 const password = await askPassword(name);
-                if (password) { // the web pages last: from then on they ask for the new one
-                    change(name, realms.reverse(), async realm => ({ password: await secret(realm, name, password) }));
+                if (password) {
+                    change(name, webLast, async realm => ({ password: await secret(realm, name, password) }));
                 }
             }),
-            button("Delete", () => // the web pages first: they may refuse it
-                confirm(deletion(name)) && change(name, realms, () => ({ delete: "1" })))));
+            button("Delete", () => {
+                if (isLastOwner(name)) {
+                    alert("One account must see all cameras: the others can't change anything.");
+                } else if (confirm(deletion(name))) {
+                    change(name, webLast, () => ({ delete: "1" }));
+                }
+            })));
 }
 
 async function list() {
@@ -224,6 +234,7 @@ async function add(event) {
         const problem = await administrate({ realm, username: name, password: await secret(realm, name, password),
             livecams: seen, replaycams: seen });
         if (problem) {
+            list(); // others may have taken him
             return tell(`${SERVICES[realm]}: ${problem}`, "bad");
         }
     }
