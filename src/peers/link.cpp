@@ -11,7 +11,6 @@
 #include "peers/datagrams.h"
 #include "peers/remotecameras.h"
 #include "peers/remotesettings.h"
-#include "peers/serving.h"
 #include "peers/turns.h"
 #include "pictures/audiochannels.h"
 #include "pictures/cameraxml.h"
@@ -42,33 +41,18 @@ struct picture_start {
     pic_struct header;
 };
 
-// Twice what was asked for, and enough for those who pass on what their network cameras send
-double most_bytes_a_second(const stream_request_record& asked) {
-    constexpr double LEAST = 2 << 20;
-    const bool is_video = asked.compression != 0;
-    const double wanted =
-        is_video ? asked.target / 8.0 : asked.target * 1e3 / std::max(int(asked.interval), SHORTEST_MS);
-    return std::max(2 * wanted, LEAST);
-}
-
 bool is_heard(uint32_t camera) {
     return sound_wanted().has(audio_channel_of(camera_number(int(camera))) + 1);
 }
 
 } // namespace
 
-// Recorded, it would soon have written over everything else.
+// Recorded, it would soon have written over everything else. Some units pass on what their network cameras
+// send, but the port of such a camera carries 12 MB a second.
 bool peer_link::wanted_stream::is_too_much(size_t size) {
-    const auto time_of = [rate = most_bytes_a_second(request)](size_t bytes) {
-        return std::chrono::duration_cast<os_clock::duration>(std::chrono::duration<double>(bytes / rate));
-    };
-    const os_clock::time_point now = os_clock::now();
-    paid_till = std::max(paid_till, now);
-    if (paid_till - now > time_of(peer_line::MOST_KEPT)) { // so much may have waited for the line
-        return true;
-    }
-    paid_till += time_of(size);
-    return false;
+    constexpr int64_t MOST = 16 << 20; // bytes a second
+    constexpr auto WAITED = 2s;        // of them, for a broken line: there, and in both machines
+    return !allowance.take(os_clock::duration(1s) * int64_t(size) / MOST, WAITED);
 }
 
 peer_link::peer_link(std::string host, stream_type type) : host(std::move(host)), type(type) {
@@ -159,11 +143,19 @@ void peer_link::set_connected(bool now, bool pictures_came) {
     }
 }
 
-// Pictures may come all the time although a command got lost.
+bool peer_link::brings_pictures() {
+    std::lock_guard guard(lock);
+    return std::ranges::any_of(streams,
+                               [this](const auto& entry) { return has_pictures(entry.first.first); });
+}
+
 void peer_link::tell_fault(const std::string& fault) {
+    if (brings_pictures()) {
+        return;
+    }
     std::lock_guard guard(lock);
     for (const auto& [key, wanted] : streams) {
-        if (wanted.request.state != STREAM_CLOSE && !has_pictures(key.first)) {
+        if (wanted.request.state != STREAM_CLOSE) {
             camera_set_fault(camera_number(key.first), fault);
         }
     }

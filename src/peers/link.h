@@ -4,6 +4,7 @@
 // has that stream open, the link is connected, again and again if need be, and the other unit knows what is
 // wanted of it.
 
+#include "os/allowance.h"
 #include "os/clock.h"
 #include "os/task.h"
 #include "peers/blocks.h"
@@ -29,6 +30,7 @@ class peer_link {
     int request(const stream_request_record& wanted);
 
     bool wants(camera_number camera);
+    bool brings_pictures(); // so the other unit can be reached, although commands get lost on a full line
     void sources_changed(); // the numbers that the cameras have at the other unit
     void sounds_changed();  // that somebody here wants to hear
 
@@ -43,9 +45,9 @@ class peer_link {
         bool due = false;
         bool heard = false;             // it was asked for with its sound
         os_clock::time_point last_sign; // of a picture, or of the request
-        os_clock::time_point paid_till; // by its pictures, at the greatest rate that may be
         os_clock::time_point last_picture;
         uint32_t gap = 0; // flags of the next picture, when some before it are missing
+        time_allowance allowance;
 
         bool is_too_much(size_t size); // or else it counts
     };

@@ -79,17 +79,23 @@ bool is_watched(camera_number camera) {
     return std::ranges::any_of(links, [camera](peer_link& link) { return link.wants(camera); });
 }
 
+bool brings_pictures(const std::string& host) {
+    std::lock_guard guard(lock);
+    return std::ranges::any_of(
+        links, [&host](peer_link& link) { return str_icmp(link.host, host) == 0 && link.brings_pictures(); });
+}
+
 void check(camera_number camera) {
     const camera_place source = get_camera_source(camera);
     const std::string host = camera_source_host(camera);
     peer_camera told;
     if (host.empty()) {
         camera_set_fault(camera, "its unit has no address");
-    } else if (ip_stream_capability_request(host, source.number, told) != 0) {
-        camera_set_fault(camera, host + " can't be reached");
-    } else {
+    } else if (ip_stream_capability_request(host, source.number, told) == 0) {
         camera_set_fault(camera, "");
         remote_camera_learnt(camera, told);
+    } else if (!brings_pictures(host)) {
+        camera_set_fault(camera, host + " can't be reached");
     }
 }
 

@@ -7,6 +7,7 @@
 #include "net/push.h"
 #include "peers/history.h"
 #include "peers/pace.h"
+#include "peers/turns.h"
 
 #include <array>
 #include <deque>
@@ -22,8 +23,8 @@ class datagram_sender {
 
     void add(std::shared_ptr<const push_message> block, bool ahead);
     size_t kept() const { return blocks_size; } // bytes
-    size_t waiting() const { return blocks_size + size_t(history.written - history.sent); }
-    bool has_work() const { return waiting() > 0 || !again.empty(); }
+    line_load load() const { return {blocks_size + size_t(history.written - history.sent), history.sent}; }
+    bool has_work() const { return load().waiting > 0 || !again.empty(); }
     uint64_t position() const { return history.written; }
 
     // Datagrams that may leave now, if the line has room for any; then, how many of them have left.

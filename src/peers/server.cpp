@@ -212,7 +212,10 @@ class tcp_line : public peer_line {
     explicit tcp_line(int socket) : connection(socket, INT32_MAX, INT32_MAX, BREAK) {}
 
     size_t kept() override { return queued - connection.sent_bytes(); }
-    size_t waiting() override { return kept() + connection.unsent_bytes(); }
+    line_load load() override {
+        const size_t unsent = connection.unsent_bytes(), left = connection.sent_bytes() - unsent;
+        return {queued - left, left};
+    }
     void send(std::shared_ptr<const push_message> block, bool ahead) override {
         queued += block->header.size();
         for (const std::string_view piece : block->pieces) {

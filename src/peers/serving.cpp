@@ -109,7 +109,8 @@ class served_stream : public picture_reader {
   private:
     // After a loss it begins again when it can go on for a while.
     bool has_room() override {
-        return is_recorded() ? line.room() >= peer_line::MOST_KEPT / 2 : line.waiting() <= MOST_AHEAD;
+        return is_recorded() ? line.room() >= peer_line::MOST_KEPT / 2
+                             : line.turns.has_room(line.load(), os_clock::now());
     }
 
     bool take(IMG_STRUCT* img) override {
@@ -130,7 +131,7 @@ class served_stream : public picture_reader {
 
     bool has_turn(const pic_struct& pic) {
         return line.turns.take({asked.source_camera, asked.stream}, vid_format_is_key(pic.vid_format),
-                               line.waiting(), os_clock::now());
+                               line.load(), os_clock::now());
     }
 
     bool is_repeated(const pic_struct& pic) {

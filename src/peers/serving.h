@@ -21,7 +21,7 @@ class peer_line {
 
     virtual ~peer_line() = default;
     virtual size_t kept() = 0;    // bytes of what it was given
-    virtual size_t waiting() = 0; // the same, until they have left this machine
+    virtual line_load load() = 0; // until they have left this machine
     virtual void send(std::shared_ptr<const push_message> block, bool ahead) = 0; // of what waits, if it can
 
     size_t room(); // for more bytes

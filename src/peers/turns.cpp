@@ -1,8 +1,24 @@
 #include "peers/turns.h"
 
-bool watched_turns::take(stream from, bool is_key, size_t waiting, os_clock::time_point now) {
+#include <algorithm>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto MOMENT = 200ms;           // so long a picture may wait,
+constexpr size_t LEAST_AHEAD = 64 << 10; // or behind so many bytes
+
+} // namespace
+
+bool watched_turns::has_room(const line_load& line, time now) {
     std::lock_guard guard(lock);
-    if (waiting > MOST_AHEAD && now - last < WATCHED_PAUSE) {
+    return is_free(line, now);
+}
+
+bool watched_turns::take(stream from, bool is_key, const line_load& line, time now) {
+    std::lock_guard guard(lock);
+    if (!is_free(line, now) && now - last < WATCHED_PAUSE) {
         next = next.value_or(from);
         return false;
     }
@@ -13,4 +29,19 @@ bool watched_turns::take(stream from, bool is_key, size_t waiting, os_clock::tim
     behind.clear();
     last = now;
     return true;
+}
+
+// What the line carries is known only while it always has something to do. Else it carries at least as much
+// as in any moment lately.
+bool watched_turns::is_free(const line_load& line, time now) {
+    least_waiting = std::min(least_waiting, line.waiting);
+    if (const auto passed = now - moment; passed >= MOMENT) {
+        const double share = std::chrono::duration<double>(MOMENT) / passed;
+        const auto measured = size_t(double(line.left - std::min(left, line.left)) * share);
+        carried = least_waiting > 0 ? measured : std::max(measured, carried - carried / 64);
+        least_waiting = line.waiting;
+        moment = now;
+        left = line.left;
+    }
+    return line.waiting <= std::max(carried, LEAST_AHEAD);
 }

@@ -35,9 +35,9 @@ class udp_line : public peer_line {
         std::lock_guard guard(lock);
         return sender->kept();
     }
-    size_t waiting() override {
+    line_load load() override {
         std::lock_guard guard(lock);
-        return sender->waiting();
+        return sender->load();
     }
     void send(std::shared_ptr<const push_message> block, bool ahead) override {
         std::lock_guard guard(lock);

@@ -2,7 +2,6 @@
 
 #include "os/timerfn.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -47,18 +46,16 @@ void sound_recorder::joined_sound::write(write_control& to) {
 }
 
 void sound_recorder::take(const sound_block& block) {
-    constexpr std::chrono::minutes MOST_AHEAD(5); // that may have waited for the line from another unit
+    constexpr std::chrono::minutes WAITED(5); // for the line from another unit
     const std::chrono::milliseconds length(audio_block_length(block->header));
     if (length.count() == 0) {
         return;
     }
     std::lock_guard guard(lock);
-    const os_clock::time_point now = os_clock::now();
-    os_clock::time_point& till = heard_till[block->header.channel];
-    if (till > now + MOST_AHEAD) { // nothing sounds longer than time goes by
+    // Nothing sounds longer than time goes by, but for a clock that is a little fast.
+    if (!allowances[block->header.channel].take(length * 9 / 10, WAITED)) {
         return;
     }
-    till = std::max(till, now) + length;
     if (waiting.size() < MOST_WAITING) {
         waiting.push_back(block);
     } else {

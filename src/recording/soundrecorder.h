@@ -3,7 +3,7 @@
 // The sound that one record domain stores. Until its recorder's thread takes it, it waits in a queue of its
 // own and never in the place of a picture.
 
-#include "os/clock.h"
+#include "os/allowance.h"
 #include "pictures/sound.h"
 #include "store/writing.h"
 
@@ -36,7 +36,7 @@ class sound_recorder {
     std::mutex lock; // guards what follows
     std::vector<sound_block> waiting;
     uint32_t lost = 0;
-    std::map<uint32_t, os_clock::time_point> heard_till; // by channel
+    std::map<uint32_t, time_allowance> allowances; // by channel
 
     sound_subscription subscription{mask64(), [this](const sound_block& block) { take(block); }};
     void take(const sound_block& block);

@@ -435,8 +435,8 @@ class Units(unittest.TestCase):
                 line.settimeout(PATIENCE)
                 line.connect((self.camera.address, self.camera.port(50000)))
                 time.sleep(1)  # the line takes nothing
-                numbers = re.findall(rb"FrameNum: (\d+)\r", line.makefile("rb").read(100_000))
-                return int(numbers[1]) == int(numbers[0]) + 1
+                numbers = [int(number) for number in re.findall(rb"FrameNum: (\d+)\r", line.makefile("rb").read(100_000))]
+                return numbers[1:2] == [numbers[0] + 1]
         self.assertTrue(becomes_true(follows))
 
     def test_once_the_pages_have_accounts_one_unit_is_let_in(self):
@@ -510,13 +510,25 @@ class Branches(unittest.TestCase):
                     lambda: b"Too%20slow:%20127.0.0.2," in recorder.get("/events.cgi?format=csv")[2]))
 
     def test_who_sends_too_much_writes_over_nothing(self):
-        with Unit(*NO_CAMERAS, meets_others=True) as recorder:
-            blocks = (block(0, CAMERA, RECORDED, f"FrameNum: {number:08}\r\n".encode(), bytes(1 << 20),
-                            1_800_000_000 + number // 25) for number in range(1, 301))
-            with Branch("127.0.0.2", recorder.offset, blocks):
-                recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
-                recorder.wait_line("Pictures are lost: 127.0.0.2 sends too much.")
-                self.assertLess(int(re.search(r"(\d+) pictures stored", recorder.console("record_stats"))[1]), 100)
+        """But what had to wait for the line finds its place."""
+        size, waited = 1 << 20, 16
+        has_stored = threading.Event()
+
+        def blocks():
+            for number in itertools.count(1):
+                if number > waited:
+                    has_stored.wait(PATIENCE)
+                yield block(0, CAMERA, RECORDED, f"FrameNum: {number:08}\r\n".encode(), bytes(size),
+                            1_800_000_000 + number // 25)
+
+        with Unit(*NO_CAMERAS, meets_others=True) as recorder, Branch("127.0.0.2", recorder.offset, blocks()):
+            stored = lambda: int(re.search(r"(\d+) pictures stored", recorder.console("record_stats"))[1])
+            begun = time.monotonic()
+            recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+            self.assertTrue(becomes_true(lambda: stored() == waited))
+            has_stored.set()
+            recorder.wait_line("Pictures are lost: 127.0.0.2 sends too much.")
+            self.assertLess(stored() * size, (time.monotonic() - begun + 3) * (16 << 20))
 
     def test_who_watches_may_wait_for_what_is_recorded_but_hears_of_silence(self):
         silent = threading.Event()
@@ -553,8 +565,11 @@ class Branches(unittest.TestCase):
             recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
             branch.is_recorded.wait(PATIENCE)
             branch.hears = False
+            recorder.console(f"svars unset_rec_cam[0] {1 << CAMERA - 1}")
+            for camera in CAMERA + 1, CAMERA + 2:  # nobody looks at the second one
+                recorder.get(f"/settings.frm?ip_cam_url[{camera - 1}]=127.0.0.2&cam_mode[{camera - 1}]=4")
             with recorder.connect(80) as viewer:
-                viewer.sendall(f"GET /display_pic.cgi?cam={CAMERA}&res=lo HTTP/1.0\r\n\r\n".encode())
+                viewer.sendall(f"GET /display_pic.cgi?cam={CAMERA + 1}&res=lo HTTP/1.0\r\n\r\n".encode())
 
                 def is_there():
                     last = branch.asked_to_watch + 4

@@ -264,7 +264,7 @@ TEST(DatagramSender, FillsANarrowLineAndLosesNothing) {
             datagram_road road{{speed, delay, loses_one_in}};
             const auto keep_full = [&road, speed = speed](int seconds) {
                 for (int step = 0; step < seconds * 25; ++step) {
-                    road.add(road.from.waiting() < speed * 1000 ? speed * 80 : 0);
+                    road.add(road.from.load().waiting < speed * 1000 ? speed * 80 : 0);
                     road.pass(40ms);
                 }
             };
@@ -308,7 +308,7 @@ TEST(DatagramSender, FollowsALineThatChanges) {
         road.line.speed = std::max<size_t>(speed, 1);
         for (int step = 0; step < seconds * 25; ++step) {
             road.add(8000); // 200 bytes in a millisecond
-            if (is_watched && road.from.waiting() <= 8000) {
+            if (is_watched && road.from.load().waiting <= 8000) {
                 road.add(40'000);
             }
             road.pass(40ms);
@@ -365,22 +365,21 @@ TEST(Datagrams, ArriveWholeOverABadLine) {
     EXPECT_EQ(1, to.gaps); // the start
 }
 
-TEST(WatchedTurns, TakeWhatRecordingsLeaveFree) {
+TEST(WatchedTurns, ComeOneAfterTheOtherWhereTheLineIsFull) {
     watched_turns turns;
     const watched_turns::stream one = {1, 0}, two = {2, 0}, three = {3, 0};
+    const line_load is_free, is_full = {100'000}, is_recorded = {8 << 20};
     const auto start = os_clock::now();
-    EXPECT_TRUE(turns.take(one, true, 0, start));
-    EXPECT_TRUE(turns.take(two, true, 50'000, start)); // they come at the same moment
-    EXPECT_FALSE(turns.take(two, true, 100'000, start));
-    EXPECT_FALSE(turns.take(three, true, 100'000, start));
-    EXPECT_FALSE(turns.take(one, true, 0, start)); // the second one was turned away first
-    EXPECT_TRUE(turns.take(two, true, 0, start));
-    EXPECT_FALSE(turns.take(three, true, 100'000, start));
-    EXPECT_FALSE(turns.take(one, true, 0, start));
-    EXPECT_TRUE(turns.take(one, true, 0, start)); // the third may have gone
-    EXPECT_TRUE(turns.take(one, false, 10'000, start));
-    EXPECT_FALSE(turns.take(one, false, 100'000, start));
-    EXPECT_FALSE(turns.take(one, true, 8 << 20, start + 1s)); // recordings fill the line
-    EXPECT_TRUE(turns.take(one, true, 8 << 20, start + 2s));
-    EXPECT_FALSE(turns.take(one, true, 8 << 20, start + 3s));
+    EXPECT_TRUE(turns.take(one, true, is_free, start));
+    EXPECT_FALSE(turns.take(two, true, is_full, start));
+    EXPECT_FALSE(turns.take(three, true, is_full, start));
+    EXPECT_FALSE(turns.take(one, true, is_free, start)); // the second one was turned away first
+    EXPECT_TRUE(turns.take(two, true, is_free, start));
+    EXPECT_FALSE(turns.take(three, true, is_full, start));
+    EXPECT_FALSE(turns.take(one, true, is_free, start));
+    EXPECT_TRUE(turns.take(one, true, is_free, start)); // the third may have gone
+    EXPECT_FALSE(turns.take(one, false, is_full, start));
+    EXPECT_FALSE(turns.take(one, true, is_recorded, start + 1s));
+    EXPECT_TRUE(turns.take(one, true, is_recorded, start + 2s));
+    EXPECT_FALSE(turns.take(one, true, is_recorded, start + 3s));
 }
