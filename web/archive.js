@@ -5,6 +5,7 @@ const VERIFIES = 0x80000;
 const ENDED = 0x200000;
 const INCOMPLETE = 2;
 const ABORTED = 14;
+const WAITS = "1"; // in the list of what people have asked for
 
 // By the result of an archive
 const REASONS = {
@@ -33,9 +34,10 @@ export function archiveState([, word] = []) {
         : status & RUNS ? "Copying …" : "Nothing has been archived since the unit started.";
 }
 
-// What is wrong with it; nothing while all is well
-export const archiveTrouble = status => {
+// What is wrong with the latest one, or with one that waits behind it; nothing while all is well
+export function archiveTrouble(status, waiting) {
     const word = Number([status].flat()[1]);
     const result = word & ENDED && word & 0xFFFF;
-    return result && result !== ABORTED && (result === INCOMPLETE ? "Archive incomplete" : "Archive waits");
-};
+    const othersWait = waiting.split(";").map(entry => entry.split(",")).some(([, , state, why]) => state === WAITS && why !== "0");
+    return result === INCOMPLETE ? "Archive incomplete" : (othersWait || (result && result !== ABORTED)) && "Archive waits";
+}

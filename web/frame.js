@@ -58,7 +58,8 @@ const CAUSES = [
     { variable: "cam_fail_mask", others: ["live_cam", "c_title"], page: "/", tells: withoutPicture },
     { variable: "mail_trouble", page: "/settings/messages.html", // the page tells it whole
         tells: trouble => trouble && `Mail doesn't arrive: ${small(mailTrouble(trouble)).replace(/\.( .*)?$/, "")}` },
-    { variable: "arch_status", page: "/settings/archive.html", tells: status => seesAll && archiveTrouble(status) },
+    { variable: "arch_status", others: ["arch_waiting"], page: "/settings/archive.html",
+        tells: (status, waiting) => seesAll && archiveTrouble(status, waiting) },
     { variable: "open_to_all", page: "/settings/users.html", tells: what => what && `Open to everybody: ${what}` },
     { variable: "safemode", page: "/settings/system.html", tells: reason => reason && `Safe mode: ${reason}` },
 ];

@@ -449,6 +449,7 @@ std::vector<archive_item> waiting_events(request_kind kind) {
         return items;
     }
     const int32_t now = time_current_secs();
+    const int32_t away = fs_away_until();
     for (const archive_event& event : dbase_list_archive_events(now)) {
         archive_item item;
         item.event = event.id;
@@ -458,8 +459,10 @@ std::vector<archive_item> waiting_events(request_kind kind) {
         const bool is_over = item.asked.end() + AFTER_ALARM <= now ||
                              item.asked.start > now; // a clock that was ahead has been set right
         item.asked.duration += is_over ? AFTER_ALARM : 0;
-        const bool may_go = kind == request_kind::events || (is_over && is_ready(item));
-        if (may_go && !partitions_of(item).empty()) {
+        const bool is_asked = kind == request_kind::events;
+        const bool may_go = is_asked || (is_over && is_ready(item));
+        const bool may_come = is_asked && item.asked.start <= away; // with its disk
+        if (may_go && (may_come || !partitions_of(item).empty())) {
             items.push_back(item);
         }
     }

@@ -142,9 +142,10 @@ std::vector<archive_event> dbase_list_archive_events(int32_t time_limit) {
         }
         return true;
     });
-    std::erase_if(waiting, [](const archive_event& event) {
+    std::erase_if(waiting, [away = fs_away_until()](const archive_event& event) {
         std::vector<partition_place> found;
-        return fs_find_by_sorted_time_and_camera(event.camera, domain_selector::any, event.time, found) != 0;
+        return event.time > away &&
+               fs_find_by_sorted_time_and_camera(event.camera, domain_selector::any, event.time, found) != 0;
     });
     log_printf(LOG_DEBUG, "DATABASE2: checked %d entries for archive events, %zu found\n", checked,
                waiting.size());

@@ -20,7 +20,8 @@ struct time_span {
 };
 std::vector<time_span> uncovered_times(const std::vector<stored_partition>& recordings, time_span between);
 
-// Events that are over and wait for being archived, whose pictures are there to the end
+// Events that are over and wait for being archived, whose pictures are there to the end, or may be on a disk
+// that is away
 struct archive_event {
     int64_t id;
     int camera;

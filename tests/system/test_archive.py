@@ -392,7 +392,12 @@ class OnTwoDisks(ArchiveTest):
                 self.wait_for(self.archive(), ENDED, DONE)
                 self.assertEqual(self.state(number), (WAITS, DISK_AWAY))
                 if comes_back:
+                    self.add_event(begin + 1)
+                    self.unit.console("ARCHFTP")
+                    waits = lambda: self.unit.get("/variable.cgi?variable=arch_waiting")[2].decode()
+                    self.assertTrue(becomes_true(lambda: f"0,0,1,{DISK_AWAY},0,0" in waits()), waits())
                     self.unit.control("disk 0 insert")
+                    self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
                 else:  # the owner gives it up
                     self.assertTrue(self.use("deallocate", "/hdd0"))
                 self.wait_for(number, ENDED, DONE)
