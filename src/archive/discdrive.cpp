@@ -26,48 +26,6 @@ constexpr int SLOW = 240000;
 constexpr auto PAUSE = 500ms;
 constexpr uint32_t MOST_BLOCKS = 32; // of a command: what every port of the host takes
 
-enum drive_status : int {
-    DRIVE_OK = 0,
-    DRIVE_GONE = -1,
-    DRIVE_BUSY = -2,
-    DRIVE_SILENT = -3,
-    DRIVE_ATTENTION = -4,
-    DRIVE_FAULT = -5,
-    DRIVE_BAD_PARAMETER = -6,
-    DRIVE_OTHER_SENSE = -7,
-    DRIVE_BAD_COMMAND = -8,
-    DRIVE_PROTECTED = -9,
-    DRIVE_BECOMING_READY = -11,
-    DRIVE_DISC_REMOVED = -12,
-    DRIVE_NEW_DISC = -13,
-    DRIVE_NO_DISC = -15,
-    DRIVE_MEDIUM_ERROR = -16,
-    DRIVE_BAD_FORMAT = -17,
-    DRIVE_READ_ERROR = -18,
-    DRIVE_WRITE_ERROR = -19,
-    DRIVE_DEFERRED = -21,
-    DRIVE_DISC_FULL = -24,
-};
-
-bool is_dead(int status) {
-    return status == DRIVE_BUSY || status == DRIVE_SILENT || status == DRIVE_FAULT;
-}
-
-struct code_row {
-    uint8_t code;
-    int status;
-};
-// Additional sense codes that always mean the same
-constexpr code_row codes[] = {
-    {0x02, DRIVE_FAULT},       {0x0C, DRIVE_WRITE_ERROR},
-    {0x11, DRIVE_READ_ERROR},  {0x17, DRIVE_OK},
-    {0x18, DRIVE_OK},          {0x1A, DRIVE_BAD_PARAMETER},
-    {0x20, DRIVE_BAD_COMMAND}, {0x21, DRIVE_BAD_PARAMETER},
-    {0x22, DRIVE_BAD_COMMAND}, {0x24, DRIVE_BAD_PARAMETER},
-    {0x25, DRIVE_SILENT},      {0x26, DRIVE_BAD_PARAMETER},
-    {0x31, DRIVE_BAD_FORMAT},  {0x5A, DRIVE_ATTENTION},
-};
-
 class disc_drive : public device_driver {
   public:
     disc_drive(std::shared_ptr<scsi_device> transport, int unit_number, std::string device_name)
@@ -95,7 +53,6 @@ class disc_drive : public device_driver {
     int send_once(scsi_request& request);
     int read_sense(const scsi_request& failed);
     int judge_sense(const scsi_request& failed, const uint8_t* sense);
-    int judge_request(const scsi_request& failed, const uint8_t* sense);
     int judge_readiness(uint8_t qualifier);
     int disc_has_gone(int otherwise);
     void go_offline(const char* reason);
@@ -141,7 +98,7 @@ int disc_drive::disc_has_gone(int otherwise) {
     }
     media.flags &= ~uint32_t(MEDIA_LOADED);
     media.loaded = DISC_UNKNOWN;
-    return DRIVE_DISC_REMOVED;
+    return DRIVE_MEDIUM_REMOVED;
 }
 
 int disc_drive::judge_readiness(uint8_t qualifier) {
@@ -159,27 +116,8 @@ int disc_drive::judge_readiness(uint8_t qualifier) {
     case 8:
         return DRIVE_BUSY;
     default:
-        return disc_has_gone(DRIVE_NO_DISC);
+        return disc_has_gone(DRIVE_NO_MEDIUM);
     }
-}
-
-int disc_drive::judge_request(const scsi_request& failed, const uint8_t* sense) {
-    log_printf(LOG_DEBUG, "SCSI_CDRW: Invalid request to drive %s, command code = 0x%X\n", name.c_str(),
-               failed.block[0]);
-    const uint8_t code = sense[12];
-    if (sense[15] & 0x80) {
-        const bool in_command = sense[15] & 0x40;
-        log_printf(LOG_DEBUG, "SCSI_CDRW: %s byte %d is invalid\n", in_command ? "Command" : "Parameter",
-                   load_be<uint16_t>(sense + 16));
-        return in_command ? DRIVE_BAD_COMMAND : DRIVE_BAD_PARAMETER;
-    }
-    if (code == 0x24 || code == 0x26) {
-        log_printf(LOG_DEBUG, "SCSI_CDRW: Parameter block is invalid\n");
-        return DRIVE_BAD_PARAMETER;
-    }
-    log_printf(LOG_DEBUG,
-               code == 0x27 ? "SCSI_CDRW: Write protected\n" : "SCSI_CDRW: Command block is invalid\n");
-    return DRIVE_BAD_COMMAND;
 }
 
 int disc_drive::judge_sense(const scsi_request& failed, const uint8_t* sense) {
@@ -192,22 +130,27 @@ int disc_drive::judge_sense(const scsi_request& failed, const uint8_t* sense) {
     case 3:
         return DRIVE_MEDIUM_ERROR;
     case 5:
-        return judge_request(failed, sense);
+        return scsi_refusal("SCSI_CDRW", "drive " + name, failed, sense);
     case 7:
         media.flags |= DISC_CLOSED;
         return DRIVE_PROTECTED;
     case 8:
     case 13:
-        return DRIVE_DISC_FULL;
+        return DRIVE_MEDIUM_FULL;
     }
     const bool goes_by_code = key == 1 || key == 2 || key == 4 || key == 6 || key == 11;
-    const auto row = std::ranges::find(codes, code, &code_row::code);
-    if (goes_by_code && row != std::end(codes)) {
-        return row->status;
+    if (const auto status = scsi_sense_status(code, qualifier); goes_by_code && status) {
+        return *status;
     }
     switch (goes_by_code ? code : 0) {
     case 0x04:
         return judge_readiness(qualifier);
+    case 0x0C:
+        return DRIVE_WRITE_ERROR;
+    case 0x11:
+        return DRIVE_READ_ERROR;
+    case 0x1A:
+        return DRIVE_BAD_PARAMETER;
     case 0x27:
         media.flags |= DISC_CLOSED;
         return DRIVE_PROTECTED;
@@ -217,22 +160,22 @@ int disc_drive::judge_sense(const scsi_request& failed, const uint8_t* sense) {
         media.loaded = DISC_JUST_LOADED;
         check_format();
         log_printf(LOG_DEBUG, "SCSI_CDRW: Drive %s, disk now ready\n", name.c_str());
-        return DRIVE_NEW_DISC;
+        return DRIVE_NEW_MEDIUM;
     case 0x29:
         if (answers) {
             check_loaded();
         }
         log_printf(LOG_ERROR, "SCSI_CDRW: Drive %s, power on or device reset\n", name.c_str());
-        return DRIVE_ATTENTION;
-    case 0x30:
-        return qualifier == 0 ? DRIVE_MEDIUM_ERROR : DRIVE_BAD_FORMAT;
+        return DRIVE_RESET;
     case 0x3A: {
-        const int status = disc_has_gone(DRIVE_NO_DISC);
-        if (status == DRIVE_DISC_REMOVED) {
+        const int status = disc_has_gone(DRIVE_NO_MEDIUM);
+        if (status == DRIVE_MEDIUM_REMOVED) {
             log_printf(LOG_ERROR, "SCSI_CDRW: Drive %s, disk removed from drive\n", name.c_str());
         }
         return status;
     }
+    case 0x5A:
+        return DRIVE_RESET;
     }
     log_printf(LOG_DEBUG, "SCSI_CDRW: Drive %s, sense 0x%X 0x%X 0x%X\n", name.c_str(), key, code, qualifier);
     return goes_by_code ? DRIVE_OTHER_SENSE : DRIVE_FAULT;
@@ -300,7 +243,7 @@ int disc_drive::command(scsi_request& request) {
         const int status = send_once(request);
         if (status == DRIVE_BUSY) {
             os_sleep_for(PAUSE);
-        } else if (status == DRIVE_ATTENTION || (status == DRIVE_DEFERRED && !was_deferred)) {
+        } else if (status == DRIVE_RESET || (status == DRIVE_DEFERRED && !was_deferred)) {
             was_deferred = status == DRIVE_DEFERRED;
             end = os_clock::now() + 120s;
         } else {
@@ -427,13 +370,13 @@ int disc_drive::check_loaded() {
         ++media.changes;
         return check_format();
     }
-    if (status != DRIVE_NEW_DISC) {
+    if (status != DRIVE_NEW_MEDIUM) {
         media.capacity = 0;
         media.block_size = DISC_BLOCK;
         media.loaded = DISC_UNKNOWN;
         media.flags &= ~uint32_t(MEDIA_LOADED);
     }
-    if (is_dead(status)) {
+    if (drive_is_dead(status)) {
         go_offline("check_media_loaded, drive fail");
     } else {
         answers = true;
@@ -444,7 +387,7 @@ int disc_drive::check_loaded() {
 int disc_drive::check_alive() {
     uint8_t reply[36] = {};
     const int status = command({SCSI_INQUIRY, 0, 0, 0, sizeof reply}, 6, QUICK, reply);
-    if (status == DRIVE_GONE || is_dead(status) || (reply[0] & 0x0F) != 5) {
+    if (drive_is_dead(status) || (reply[0] & 0x0F) != 5) {
         log_printf(LOG_ERROR, "SCSI_CDRW: check_disk_alive, drive %s inquiry fail, dstat = %d\n",
                    name.c_str(), status);
         go_offline("inquiry fail");
@@ -531,7 +474,7 @@ int disc_drive::set_speed(disc_speed& speed) {
 
 int disc_drive::erase(bool whole) {
     if (!(media.flags & MEDIA_LOADED)) {
-        return DRIVE_NO_DISC;
+        return DRIVE_NO_MEDIUM;
     }
     if (!(media.flags & DISC_ERASABLE)) {
         return DRIVE_PROTECTED;
@@ -571,7 +514,7 @@ int disc_drive::act(uint32_t word, void* argument) {
         return media.flags & MEDIA_REMOVABLE ? command({SCSI_START_STOP, 0, 0, 0, 2}, 6)
                                              : int(DRIVE_BAD_PARAMETER);
     case DISC_OPTIMISE_POWER:
-        return !(media.flags & MEDIA_LOADED) ? int(DRIVE_NO_DISC)
+        return !(media.flags & MEDIA_LOADED) ? int(DRIVE_NO_MEDIUM)
                : media.flags & DISC_CLOSED   ? int(DRIVE_PROTECTED)
                                              : command({DISC_CALIBRATE, 1}, 10);
     case DISC_ERASE:
@@ -629,7 +572,7 @@ int disc_drive::open() {
     if (is_usable()) {
         return 0;
     }
-    return check_alive() != DRIVE_OK || is_dead(check_loaded()) ? sys::eio : 0;
+    return check_alive() != DRIVE_OK || drive_is_dead(check_loaded()) ? sys::eio : 0;
 }
 
 int64_t disc_drive::ioctl(uint32_t word, void* argument) {
@@ -694,7 +637,7 @@ int64_t disc_drive::transfer(scsi_command code, int64_t position, uint8_t* buffe
 int disc_drive::start() {
     std::lock_guard guard(device->lock);
     const int status = check_loaded();
-    return is_dead(status) || status == DRIVE_GONE || is_dead(read_abilities()) ? int(sys::eio) : 0;
+    return drive_is_dead(status) || drive_is_dead(read_abilities()) ? int(sys::eio) : 0;
 }
 
 int install(const std::shared_ptr<scsi_device>& device, int lun) {

@@ -1,5 +1,6 @@
 #include "disks/scsi.h"
 
+#include "base/bytes.h"
 #include "base/errors.h"
 #include "board/chips/scsicodes.h"
 #include "disks/device.h"
@@ -53,22 +54,39 @@ struct status_row {
     int status;
     int error;
 };
-constexpr status_row disk_statuses[] = {
-    {0, 0},
-    {-1, sys::enxio},
-    {-2, sys::eagain},
-    {-6, sys::einval},
-    {-9, sys::eacces},
-    {-11, sys::eagain},
-    {-12, sys::enomedium},
-    {-13, sys::emediachanged},
+constexpr status_row errors[] = {
+    {DRIVE_OK, 0},
+    {DRIVE_GONE, sys::enxio},
+    {DRIVE_BUSY, sys::eagain},
+    {DRIVE_BAD_PARAMETER, sys::einval},
+    {DRIVE_PROTECTED, sys::eacces},
+    {DRIVE_BECOMING_READY, sys::eagain},
+    {DRIVE_MEDIUM_REMOVED, sys::enomedium},
+    {DRIVE_NEW_MEDIUM, sys::emediachanged},
     {-14, sys::enomedium},
-    {-15, sys::enomedium},
-    {-17, sys::ebadformat},
+    {DRIVE_NO_MEDIUM, sys::enomedium},
+    {DRIVE_BAD_FORMAT, sys::ebadformat},
     {-20, sys::emediarequest},
-    {-21, sys::eagain},
+    {DRIVE_DEFERRED, sys::eagain},
     {-23, sys::eagain},
-    {-24, sys::eacces},
+    {DRIVE_MEDIUM_FULL, sys::eacces},
+};
+
+struct sense_row {
+    uint8_t code;
+    drive_status status;
+};
+constexpr sense_row senses[] = {
+    {0x02, DRIVE_FAULT},
+    {0x17, DRIVE_OK},
+    {0x18, DRIVE_OK},
+    {0x20, DRIVE_BAD_COMMAND},
+    {0x21, DRIVE_BAD_PARAMETER},
+    {0x22, DRIVE_BAD_COMMAND},
+    {0x24, DRIVE_BAD_PARAMETER},
+    {0x25, DRIVE_SILENT},
+    {0x26, DRIVE_BAD_PARAMETER},
+    {0x31, DRIVE_BAD_FORMAT},
 };
 
 } // namespace
@@ -119,7 +137,36 @@ void scsi_disc_drives_set(scsi_install install) {
 }
 
 int map_device_error(int status) {
-    auto row = std::find_if(std::begin(disk_statuses), std::end(disk_statuses),
-                            [&](const status_row& known) { return known.status == status; });
-    return row == std::end(disk_statuses) ? int(sys::eio) : row->error;
+    const auto row = std::ranges::find(errors, status, &status_row::status);
+    return row == std::end(errors) ? int(sys::eio) : row->error;
+}
+
+bool drive_is_dead(int status) {
+    return status == DRIVE_GONE || status == DRIVE_BUSY || status == DRIVE_SILENT || status == DRIVE_FAULT;
+}
+
+std::optional<drive_status> scsi_sense_status(uint8_t code, uint8_t qualifier) {
+    if (code == 0x30) {
+        return qualifier == 0 ? DRIVE_MEDIUM_ERROR : DRIVE_BAD_FORMAT;
+    }
+    const auto row = std::ranges::find(senses, code, &sense_row::code);
+    return row == std::end(senses) ? std::nullopt : std::optional(row->status);
+}
+
+drive_status scsi_refusal(const char* tag, const std::string& drive, const scsi_request& refused,
+                          const uint8_t* sense) {
+    log_printf(LOG_DEBUG, "%s: Invalid request to %s, command code = 0x%X\n", tag, drive.c_str(),
+               refused.block[0]);
+    const uint8_t code = sense[12];
+    const bool tells_byte = sense[15] & 0x80;
+    const bool in_parameters = tells_byte ? !(sense[15] & 0x40) : code == 0x24 || code == 0x26;
+    const char* const part = in_parameters ? "Parameter" : "Command";
+    if (tells_byte) {
+        log_printf(LOG_DEBUG, "%s: %s byte %d is invalid\n", tag, part, load_be<uint16_t>(sense + 16));
+    } else if (code == 0x27) {
+        log_printf(LOG_DEBUG, "%s: Write protected\n", tag);
+    } else {
+        log_printf(LOG_DEBUG, "%s: %s block is invalid\n", tag, part);
+    }
+    return in_parameters ? DRIVE_BAD_PARAMETER : DRIVE_BAD_COMMAND;
 }

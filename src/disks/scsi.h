@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 struct scsi_request {
@@ -61,5 +62,34 @@ using scsi_install = int (*)(const std::shared_ptr<scsi_device>& device, int lun
 void scsi_disc_drives_set(scsi_install install);
 int scsi_disk_install(const std::shared_ptr<scsi_device>& device, int lun);
 
-// A disk driver's status, 0 or negative, as an error number.
-int map_device_error(int status);
+// What the drivers of disks and disc drives have to tell of a command
+enum drive_status : int {
+    DRIVE_OK = 0,
+    DRIVE_GONE = -1,
+    DRIVE_BUSY = -2,
+    DRIVE_SILENT = -3,
+    DRIVE_RESET = -4,
+    DRIVE_FAULT = -5,
+    DRIVE_BAD_PARAMETER = -6,
+    DRIVE_OTHER_SENSE = -7,
+    DRIVE_BAD_COMMAND = -8,
+    DRIVE_PROTECTED = -9,
+    DRIVE_BECOMING_READY = -11,
+    DRIVE_MEDIUM_REMOVED = -12,
+    DRIVE_NEW_MEDIUM = -13,
+    DRIVE_NO_MEDIUM = -15,
+    DRIVE_MEDIUM_ERROR = -16,
+    DRIVE_BAD_FORMAT = -17,
+    DRIVE_READ_ERROR = -18,
+    DRIVE_WRITE_ERROR = -19,
+    DRIVE_DEFERRED = -21,
+    DRIVE_MEDIUM_FULL = -24,
+};
+int map_device_error(int status); // as an error number
+bool drive_is_dead(int status);
+
+// By the additional sense code and its qualifier; nothing where the driver has to do something.
+std::optional<drive_status> scsi_sense_status(uint8_t code, uint8_t qualifier);
+// Why a drive refuses a command. It is logged, too: the tag names the driver.
+drive_status scsi_refusal(const char* tag, const std::string& drive, const scsi_request& refused,
+                          const uint8_t* sense);

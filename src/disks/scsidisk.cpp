@@ -16,26 +16,6 @@
 
 namespace {
 
-enum disk_status : int {
-    DISK_OK = 0,
-    DISK_GONE = -1,
-    DISK_BUSY = -2,
-    DISK_TRANSPORT = -3,
-    DISK_RESET = -4,
-    DISK_HARDWARE = -5,
-    DISK_BAD_PARAMETER = -6,
-    DISK_OTHER_SENSE = -7,
-    DISK_BAD_COMMAND = -8,
-    DISK_PROTECTED = -9,
-    DISK_BECOMING_READY = -11,
-    DISK_REMOVED = -12,
-    DISK_CHANGED = -13,
-    DISK_NO_MEDIUM = -15,
-    DISK_MEDIUM_ERROR = -16,
-    DISK_BAD_FORMAT = -17,
-    DISK_DEFERRED = -21,
-};
-
 enum quirk : uint32_t {
     QUIRK_NO_START_STOP = 2,
     QUIRK_NO_SYNC = 4,
@@ -50,11 +30,7 @@ constexpr uint32_t MAX_BLOCKS = 0xFFFF; // of one command
 constexpr int64_t BLOCK = 512;
 
 bool is_unsupported(int status) {
-    return status == DISK_BAD_COMMAND || status == DISK_BAD_PARAMETER;
-}
-
-bool is_dead(int status) {
-    return status == DISK_GONE || status == DISK_BUSY || status == DISK_TRANSPORT || status == DISK_HARDWARE;
+    return status == DRIVE_BAD_COMMAND || status == DRIVE_BAD_PARAMETER;
 }
 
 class scsi_disk : public device_driver {
@@ -82,7 +58,6 @@ class scsi_disk : public device_driver {
     int send_once(scsi_request& request);
     int analyse_sense(const scsi_request& failed);
     int analyse_code(uint8_t code, uint8_t qualifier);
-    int invalid_request(const scsi_request& failed, const uint8_t* sense);
     int not_ready(uint8_t qualifier);
     int medium_missing();
     int simple(scsi_command command, uint8_t option = 0);
@@ -128,24 +103,24 @@ int scsi_disk::send_once(scsi_request& request) {
     request.status = 0;
     request.actual = 0;
     if (int error = scsi_send_command(*device, request)) {
-        return error == sys::einval ? DISK_BAD_COMMAND : error == sys::enxio ? DISK_GONE : DISK_TRANSPORT;
+        return error == sys::einval ? DRIVE_BAD_COMMAND : error == sys::enxio ? DRIVE_GONE : DRIVE_SILENT;
     }
     switch (request.status) {
     case SCSI_GOOD:
-        return DISK_OK;
+        return DRIVE_OK;
     case SCSI_BUSY:
-        return DISK_BUSY;
+        return DRIVE_BUSY;
     case SCSI_CHECK_CONDITION:
         return analyse_sense(request);
     case SCSI_NOT_RESPONDING:
         switch_offline("Disk drive not responding");
-        return DISK_TRANSPORT;
+        return DRIVE_SILENT;
     case SCSI_TIMED_OUT:
         switch_offline("Timeout on disk drive operation");
-        return DISK_TRANSPORT;
+        return DRIVE_SILENT;
     }
     log_printf(LOG_DEBUG, "SCSI_DISK: Unexpected status 0x%X from device %s\n", request.status, name.c_str());
-    return DISK_HARDWARE;
+    return DRIVE_FAULT;
 }
 
 // Repeats a command while the disk is busy, was reset or has just got another medium.
@@ -155,24 +130,24 @@ int scsi_disk::execute(scsi_request& request) {
     for (;;) {
         const int status = send_once(request);
         switch (status) {
-        case DISK_BUSY:
+        case DRIVE_BUSY:
             if (timerfn_expired(deadline)) {
                 return status;
             }
             timerfn_sleep(BUSY_WAIT);
             continue;
-        case DISK_RESET:
+        case DRIVE_RESET:
             deadline = timerfn_deadline(RETRY_TIME);
             continue;
-        case DISK_CHANGED:
+        case DRIVE_NEW_MEDIUM:
             if (unit.removable) {
                 return status;
             }
             if (media.changes > MAX_CHANGES) {
-                return DISK_HARDWARE;
+                return DRIVE_FAULT;
             }
             continue;
-        case DISK_DEFERRED:
+        case DRIVE_DEFERRED:
             if (deferred_before) {
                 return status;
             }
@@ -190,36 +165,36 @@ int scsi_disk::analyse_sense(const scsi_request& failed) {
                             .lun = lun,
                             .buffer = sense};
     if (scsi_send_command(*device, request) != 0) {
-        return DISK_TRANSPORT;
+        return DRIVE_SILENT;
     }
     if (request.status != SCSI_GOOD) {
         log_printf(LOG_DEBUG, "SCSI_DISK: Device %s, error in REQUEST SENSE execution, scb.status 0x%X\n",
                    name.c_str(), request.status);
-        return DISK_HARDWARE;
+        return DRIVE_FAULT;
     }
     const uint8_t response = sense[0] & 0x7F;
     if (response == 0x71) {
-        return DISK_DEFERRED;
+        return DRIVE_DEFERRED;
     }
     if (response != 0x70) {
         switch_offline("Invalid sense data error code received");
         log_printf(LOG_DEBUG, "SCSI_DISK: error code = 0x%2.2X\n", response);
-        return DISK_TRANSPORT;
+        return DRIVE_SILENT;
     }
     sense_key = sense[2] & 0x0F;
     sense_code = sense[12];
     sense_qualifier = sense[13];
     switch (sense_key) {
     case 0:
-        return DISK_OK;
+        return DRIVE_OK;
     case 3:
     case 8:
-        return DISK_MEDIUM_ERROR;
+        return DRIVE_MEDIUM_ERROR;
     case 5:
-        return invalid_request(failed, sense);
+        return scsi_refusal("SCSI_DISK", "device " + name, failed, sense);
     case 7:
         media.flags |= MEDIA_WRITE_PROTECTED;
-        return DISK_PROTECTED;
+        return DRIVE_PROTECTED;
     case 1:
     case 2:
     case 4:
@@ -229,101 +204,67 @@ int scsi_disk::analyse_sense(const scsi_request& failed) {
     }
     log_printf(LOG_DEBUG, "SCSI_DISK: Device %s, sense 0x%X 0x%X 0x%X\n", name.c_str(), sense_key, sense_code,
                sense_qualifier);
-    return DISK_HARDWARE;
-}
-
-int scsi_disk::invalid_request(const scsi_request& failed, const uint8_t* sense) {
-    log_printf(LOG_DEBUG, "SCSI_DISK: Invalid request to device %s, command code = 0x%X\n", name.c_str(),
-               failed.block[0]);
-    if (sense[15] & 0x80) {
-        const bool in_command = sense[15] & 0x40;
-        log_printf(LOG_DEBUG, "SCSI_DISK: %s byte %d is invalid\n", in_command ? "Command" : "Parameter",
-                   load_be<uint16_t>(sense + 16));
-        return in_command ? DISK_BAD_COMMAND : DISK_BAD_PARAMETER;
-    }
-    if (sense_code == 0x24 || sense_code == 0x26) {
-        log_printf(LOG_DEBUG, "SCSI_DISK: Parameter block is invalid\n");
-        return DISK_BAD_PARAMETER;
-    }
-    if (sense_code == 0x20 || sense_code == 0x22) {
-        log_printf(LOG_DEBUG, "SCSI_DISK: Command block is invalid\n");
-    }
-    return DISK_BAD_COMMAND;
+    return DRIVE_FAULT;
 }
 
 int scsi_disk::not_ready(uint8_t qualifier) {
     switch (qualifier) {
     case 1:
-        return DISK_BECOMING_READY;
+        return DRIVE_BECOMING_READY;
     case 0:
     case 2: {
         scsi_request start = {.block = {SCSI_START_STOP, 0, 0, 0, 1}, .lun = lun};
         scsi_send_command(*device, start);
-        return DISK_BUSY;
+        return DRIVE_BUSY;
     }
     case 4:
     case 7:
-        return DISK_BUSY;
+        return DRIVE_BUSY;
     }
     if (quirks & QUIRK_PRESENT_BY_CAPACITY) {
-        return DISK_OK;
+        return DRIVE_OK;
     }
     log_printf(LOG_DEBUG, "SCSI_DISK: Drive %s, sense 0x%X 0x%X 0x%X\n", name.c_str(), sense_key, sense_code,
                sense_qualifier);
     const bool was_loaded = media.flags & MEDIA_LOADED;
     media.flags &= ~uint32_t(MEDIA_LOADED);
-    return was_loaded ? DISK_REMOVED : DISK_NO_MEDIUM;
+    return was_loaded ? DRIVE_MEDIUM_REMOVED : DRIVE_NO_MEDIUM;
 }
 
 int scsi_disk::medium_missing() {
-    if ((quirks & QUIRK_PRESENT_BY_CAPACITY) && read_capacity() == DISK_OK && media.capacity > BLOCK) {
-        return DISK_OK;
+    if ((quirks & QUIRK_PRESENT_BY_CAPACITY) && read_capacity() == DRIVE_OK && media.capacity > BLOCK) {
+        return DRIVE_OK;
     }
     if (!(media.flags & MEDIA_LOADED)) {
-        return DISK_NO_MEDIUM;
+        return DRIVE_NO_MEDIUM;
     }
     media.flags &= ~uint32_t(MEDIA_LOADED);
     log_printf(LOG_DEBUG,
                unit.removable ? "SCSI_DISK: Drive %s, disk removed from drive\n"
                               : "SCSI_DISK: Drive %s, fixed disk shows medium removed?\n",
                name.c_str());
-    return DISK_REMOVED;
+    return DRIVE_MEDIUM_REMOVED;
 }
 
 int scsi_disk::analyse_code(uint8_t code, uint8_t qualifier) {
+    if (const auto status = scsi_sense_status(code, qualifier)) {
+        return *status;
+    }
     switch (code) {
-    case 0x02:
-        return DISK_HARDWARE;
     case 0x04:
         return not_ready(qualifier);
-    case 0x17:
-    case 0x18:
-        return DISK_OK;
-    case 0x20:
-    case 0x22:
-        return DISK_BAD_COMMAND;
-    case 0x21:
-    case 0x24:
-    case 0x26:
-        return DISK_BAD_PARAMETER;
-    case 0x25:
-        return DISK_TRANSPORT;
     case 0x27:
         media.flags |= MEDIA_WRITE_PROTECTED;
-        return DISK_PROTECTED;
+        return DRIVE_PROTECTED;
     case 0x28:
         ++media.changes;
         media.flags |= MEDIA_LOADED;
         check_media_format();
         log_printf(LOG_DEBUG, "SCSI_DISK: Drive %s, disk now ready\n", name.c_str());
-        return DISK_CHANGED;
+        return DRIVE_NEW_MEDIUM;
     case 0x29:
         log_printf(LOG_DEBUG, "SCSI_DISK: Drive %s, power on or device reset\n", name.c_str());
-        return DISK_RESET;
-    case 0x30:
-        return qualifier == 0 ? DISK_MEDIUM_ERROR : DISK_BAD_FORMAT;
-    case 0x31:
-        return DISK_BAD_FORMAT;
+        return DRIVE_RESET;
     case 0x3A:
         return medium_missing();
     case 0x5A:
@@ -334,11 +275,11 @@ int scsi_disk::analyse_code(uint8_t code, uint8_t qualifier) {
             log_printf(LOG_DEBUG, "SCSI_DISK: Drive %s, operator selected write %s\n", name.c_str(),
                        protect ? "protect" : "permit");
         }
-        return DISK_RESET;
+        return DRIVE_RESET;
     }
     log_printf(LOG_DEBUG, "SCSI_DISK: Device %s, sense 0x%X 0x%X 0x%X\n", name.c_str(), sense_key, code,
                qualifier);
-    return DISK_OTHER_SENSE;
+    return DRIVE_OTHER_SENSE;
 }
 
 // A command without data; option goes into its fifth byte.
@@ -351,7 +292,7 @@ bool scsi_disk::check_disk_alive() {
     uint8_t reply[36];
     scsi_request inquiry = {
         .block = {SCSI_INQUIRY, 0, 0, 0, sizeof reply}, .count = sizeof reply, .buffer = reply};
-    if (is_dead(execute(inquiry))) {
+    if (drive_is_dead(execute(inquiry))) {
         switch_offline("check_disk_alive, inquiry fail");
         return false;
     }
@@ -367,19 +308,19 @@ int scsi_disk::read_capacity() {
     scsi_request request = {
         .block = {SCSI_READ_CAPACITY}, .length = 10, .count = sizeof reply, .buffer = reply};
     const int status = execute(request);
-    if (status == DISK_OK && request.actual == sizeof reply) {
+    if (status == DRIVE_OK && request.actual == sizeof reply) {
         media.block_size = load_be<uint32_t>(reply + 4);
         media.capacity = int64_t(media.block_size) * (int64_t(load_be<uint32_t>(reply)) + 1);
-        return DISK_OK;
+        return DRIVE_OK;
     }
     media.capacity = 0;
     media.block_size = 0;
-    if (status != DISK_CHANGED) {
+    if (status != DRIVE_NEW_MEDIUM) {
         log_printf(LOG_DEBUG,
                    "SCSI_DISK: drive %s check_media_format, read capacity fail dstat = %d act_bytes = %d\n",
                    name.c_str(), status, request.actual);
     }
-    return status ? status : int(DISK_HARDWARE);
+    return status ? status : int(DRIVE_FAULT);
 }
 
 int scsi_disk::check_media_format() {
@@ -387,7 +328,7 @@ int scsi_disk::check_media_format() {
         uint8_t reply[12] = {};
         scsi_request request = {
             .block = {SCSI_MODE_SENSE, 0, 0x3F, 0, sizeof reply}, .count = sizeof reply, .buffer = reply};
-        const bool answered = execute(request) == DISK_OK && request.actual >= 4;
+        const bool answered = execute(request) == DRIVE_OK && request.actual >= 4;
         const bool is_protected = answered && (reply[2] & 0x80);
         media.flags = (media.flags & ~uint32_t(MEDIA_WRITE_PROTECTED)) |
                       (is_protected ? uint32_t(MEDIA_WRITE_PROTECTED) : 0);
@@ -401,24 +342,24 @@ int scsi_disk::check_media_format() {
 
 int scsi_disk::check_media_loaded() {
     wake();
-    int status = DISK_NO_MEDIUM;
-    for (int tries = 0; tries < 5 && (status == DISK_NO_MEDIUM || status == DISK_CHANGED); ++tries) {
+    int status = DRIVE_NO_MEDIUM;
+    for (int tries = 0; tries < 5 && (status == DRIVE_NO_MEDIUM || status == DRIVE_NEW_MEDIUM); ++tries) {
         status = simple(SCSI_TEST_UNIT_READY);
     }
-    if (is_dead(status)) {
+    if (drive_is_dead(status)) {
         switch_offline("check_media_loaded, drive fail");
         return status;
     }
     usable = true;
-    const bool by_capacity = status != DISK_OK && (quirks & QUIRK_PRESENT_BY_CAPACITY);
-    if (status != DISK_OK && !by_capacity) {
+    const bool by_capacity = status != DRIVE_OK && (quirks & QUIRK_PRESENT_BY_CAPACITY);
+    if (status != DRIVE_OK && !by_capacity) {
         media.flags &= ~uint32_t(MEDIA_LOADED);
         media.capacity = 0;
         media.block_size = BLOCK;
         return status;
     }
     if ((media.flags & MEDIA_LOADED) && media.capacity > 0) {
-        return DISK_OK;
+        return DRIVE_OK;
     }
     ++media.changes;
     media.flags |= MEDIA_LOADED;
@@ -440,20 +381,20 @@ void scsi_disk::test_disk_quirks() {
         uint8_t block[BLOCK];
         scsi_request request = {
             .block = {SCSI_READ, 0, 0, 0, 0, 0, 0, 0, 1}, .length = 10, .count = BLOCK, .buffer = block};
-        quirks |= execute(request) == DISK_OK ? uint32_t(QUIRK_PRESENT_BY_CAPACITY) : 0;
+        quirks |= execute(request) == DRIVE_OK ? uint32_t(QUIRK_PRESENT_BY_CAPACITY) : 0;
     }
     int status = simple(SCSI_START_STOP, 0);
-    status = status == DISK_OK ? simple(SCSI_START_STOP, 1) : status;
+    status = status == DRIVE_OK ? simple(SCSI_START_STOP, 1) : status;
     if (is_unsupported(status)) {
         quirks |= QUIRK_NO_START_STOP;
-    } else if (status != DISK_OK) {
+    } else if (status != DRIVE_OK) {
         log_printf(LOG_DEBUG, "SCSI_DISK: test_disk_quirks %s, START/STOP UNIT failed, dstat %d\n",
                    name.c_str(), status);
     }
     status = simple(SCSI_SYNCHRONIZE_CACHE);
     if (is_unsupported(status)) {
         quirks |= QUIRK_NO_SYNC;
-    } else if (status != DISK_OK) {
+    } else if (status != DRIVE_OK) {
         log_printf(LOG_DEBUG, "SCSI_DISK: test_disk_quirks %s, SYNC CACHE failed, dstat %d\n", name.c_str(),
                    status);
     }
@@ -473,7 +414,7 @@ int scsi_disk::start() {
     if (save) {
         device_quirks_save("/appdrive");
     }
-    return is_dead(status) ? int(sys::eio) : 0;
+    return drive_is_dead(status) ? int(sys::eio) : 0;
 }
 
 int scsi_disk::standby() {
@@ -501,7 +442,7 @@ int scsi_disk::open() {
     if (usable && !offline) {
         return 0;
     }
-    return check_disk_alive() && !is_dead(check_media_loaded()) ? 0 : int(sys::eio);
+    return check_disk_alive() && !drive_is_dead(check_media_loaded()) ? 0 : int(sys::eio);
 }
 
 int64_t scsi_disk::ioctl(uint32_t command, void* argument) {
@@ -554,10 +495,10 @@ int64_t scsi_disk::transfer(scsi_command command, int64_t position, uint8_t* buf
     const int64_t first = position / media.block_size;
     const int64_t behind = std::max<int64_t>(0, media.capacity / media.block_size - first);
     const int64_t blocks = std::min(int64_t(size / media.block_size), behind);
-    int status = DISK_OK;
+    int status = DRIVE_OK;
     const int64_t done = counters.count(command == SCSI_WRITE,
                                         [&] { return move_blocks(command, first, blocks, buffer, status); });
-    return done > 0 || status == DISK_OK ? done : -map_device_error(status);
+    return done > 0 || status == DRIVE_OK ? done : -map_device_error(status);
 }
 
 // The bytes moved until all blocks were or a command failed.
@@ -565,7 +506,7 @@ int64_t scsi_disk::move_blocks(scsi_command command, int64_t first, int64_t left
                                int& status) {
     const int64_t block_size = media.block_size;
     int64_t total = 0;
-    while (left > 0 && status == DISK_OK) {
+    while (left > 0 && status == DRIVE_OK) {
         const uint32_t count = uint32_t(std::min<int64_t>(left, MAX_BLOCKS));
         const int32_t bytes = int32_t(count * block_size);
         scsi_request request = {.block = {command},
