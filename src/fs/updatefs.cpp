@@ -13,7 +13,6 @@
 #include <map>
 #include <mutex>
 #include <span>
-#include <utility>
 
 namespace {
 
@@ -50,20 +49,16 @@ uint16_t sum_of(const trailer& end) {
     return add_to_sum(0, {reinterpret_cast<const uint8_t*>(&end), sizeof end});
 }
 
-// One for each main path covers recovery, commit and copy.
-struct shadow_lock : std::mutex {
-    int writers = 0; // who have the shadow open: until they close it, it holds nothing to recover
-};
-
-std::shared_ptr<shadow_lock> path_lock(const std::string& path) {
+// One lock for each main path covers recovery, commit and copy.
+std::shared_ptr<std::mutex> path_lock(const std::string& path) {
     static std::mutex lock;
-    static std::map<std::string, std::weak_ptr<shadow_lock>, less_without_case> locks;
+    static std::map<std::string, std::weak_ptr<std::mutex>, less_without_case> locks;
     std::lock_guard guard(lock);
     std::erase_if(locks, [](const auto& item) { return item.second.expired(); });
     auto& known = locks[path];
     auto result = known.lock();
     if (!result) {
-        known = result = std::make_shared<shadow_lock>();
+        known = result = std::make_shared<std::mutex>();
     }
     return result;
 }
@@ -123,10 +118,19 @@ int apply_shadow(const std::string& main, const std::string& shadow, const trail
     }
     if (!for_each_piece(source, end.length, copy) || !target.write(end.length, &end, sizeof end) ||
         !target.truncate(size) || !target.sync() || !target.close() ||
-        !source.write(source.size() - int64_t(sizeof end), &applied, sizeof applied) || !source.close()) {
+        !source.write(source.size() - int64_t(sizeof end), &applied, sizeof applied) || !source.sync() ||
+        !source.close()) { // the next change writes over the shadow, which mustn't count by then
         return sys::failure();
     }
     return 0;
+}
+
+// A committed change that finds no room in the main file would hold up all later ones.
+bool has_room(const std::string& main, int64_t size) {
+    sys::file_status status;
+    const int64_t more = size - (sys::stat(main.c_str(), &status) == 0 ? status.size : 0);
+    const int64_t free = fs_get_free_space(main.c_str());
+    return more <= 0 || free < 0 || free >= more;
 }
 
 // However a file is named, there is one lock and one shadow for it.
@@ -145,6 +149,7 @@ int recover(const std::string& main, const std::string& shadow) {
     return apply_shadow(main, shadow, end);
 }
 
+// The volume lets one at a time open a shadow for writing: while somebody changes a file, nobody else can.
 class update_file : public open_file {
   public:
     explicit update_file(std::string_view path)
@@ -152,7 +157,7 @@ class update_file : public open_file {
 
     int open(uint32_t flags) {
         std::lock_guard guard(*lock);
-        int unfinished = lock->writers > 0 ? 0 : recover(main, shadow);
+        int unfinished = recover(main, shadow);
         if (unfinished && (flags & sys::open_write)) {
             return unfinished;
         }
@@ -166,10 +171,7 @@ class update_file : public open_file {
         }
         length = source ? valid_length(source) : 0;
         if (flags & sys::open_write) {
-            const int error = open_shadow(source, flags);
-            writes = error == 0;
-            lock->writers += writes;
-            return error;
+            return open_shadow(source, flags);
         }
         working = std::move(source);
         return take_snapshot();
@@ -222,43 +224,62 @@ class update_file : public open_file {
 
     int close() override {
         std::lock_guard guard(*lock);
-        lock->writers -= std::exchange(writes, false);
         if (!changed) {
             return working.close() ? 0 : sys::failure();
         }
-        if (failure) { // the old content stays
-            working.close();
-            sys::unlink(shadow.c_str());
+        trailer end = {.length = uint32_t(length), .magic = COMMITTED};
+        if (failure || !commit(end)) {
+            failure = failure ? failure : sys::failure();
+            give_up();
             return failure;
         }
-        trailer end = {.length = uint32_t(length), .magic = COMMITTED};
-        if (!sum_data(working, length, end.data_sum)) {
-            return sys::failure();
-        }
-        end.check = uint16_t(~sum_of(end));
-        if (!working.write(length, &end, sizeof end) || !working.truncate(length + int64_t(sizeof end)) ||
-            !working.sync() || !working.close()) {
-            return sys::failure();
-        }
-        return apply_shadow(main, shadow, end);
+        return working.close() ? apply_shadow(main, shadow, end) : sys::failure();
     }
 
   private:
-    // An older shadow keeps its room until the end: on a full drive others would take it.
+    // An older shadow keeps its room: on a full drive others would take it.
     int open_shadow(const descriptor& source, uint32_t flags) {
         working = descriptor(shadow, sys::open_read | sys::open_write | sys::open_create);
         if (!working) {
             return sys::failure();
         }
+        room = working.size();
         changed = !source || (flags & sys::open_truncate);
-        if (changed) {
-            length = 0;
-            return 0;
-        }
+        length = changed ? 0 : length;
         auto copy = [&](int64_t position, std::span<const uint8_t> piece) {
             return working.write(position, piece.data(), piece.size());
         };
-        return for_each_piece(source, length, copy) ? 0 : sys::failure();
+        if (!for_each_piece(source, length, copy)) {
+            const int error = sys::failure();
+            give_up();
+            return error;
+        }
+        return 0;
+    }
+
+    // The data is durable before the trailer says so.
+    bool commit(trailer& end) {
+        const int64_t size = length + int64_t(sizeof end);
+        if (!has_room(main, size)) {
+            sys::set_error(sys::enospc);
+            return false;
+        }
+        if (!sum_data(working, length, end.data_sum) || !working.sync()) {
+            return false;
+        }
+        end.check = uint16_t(~sum_of(end));
+        return working.write(length, &end, sizeof end) && working.truncate(size) && working.sync();
+    }
+
+    // The old content stays, and the shadow as large as it was.
+    void give_up() {
+        constexpr trailer nothing = {.magic = APPLIED};
+        const int64_t data = room - int64_t(sizeof nothing);
+        if (data < 0 || !working.truncate(room) || !working.write(data, &nothing, sizeof nothing)) {
+            working.close();
+            sys::unlink(shadow.c_str());
+        }
+        working.close();
     }
 
     // A reader keeps what it opened while somebody else saves the file.
@@ -284,11 +305,11 @@ class update_file : public open_file {
     }
 
     const std::string main, shadow;
-    const std::shared_ptr<shadow_lock> lock;
+    const std::shared_ptr<std::mutex> lock;
     descriptor working;
     std::vector<uint8_t> snapshot;
     int64_t length = 0;
-    bool writes = false;
+    int64_t room = 0; // of the shadow, before
     bool changed = false;
     int failure = 0; // of a write
 };

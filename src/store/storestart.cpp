@@ -36,7 +36,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int NEW_PARTITION = 50 << 20;                        // bytes
 constexpr int ROOM_FOR_FILES = (100 << 20) / DISK_OFFSET_UNIT; // of the unit itself, on its card
 constexpr int MAX_FAILURES = 3;
 constexpr int32_t YEAR = 31'536'000;
@@ -102,8 +101,7 @@ void bring_in(const named_realm& realm) {
     log_printf(LOG_DEBUG, "FSIMAGEP: check configuration of realm: %s\n", realm.path.c_str());
     if (vid_storage_web_override) {
         const bool has_settings = is_on(realm.path, "/" + app_drive.get());
-        fs_add_full_realm(realm.path, NEW_PARTITION, has_settings ? ROOM_FOR_FILES : 0,
-                          domain_number::primary);
+        fs_add_full_realm(realm.path, 0, has_settings ? ROOM_FOR_FILES : 0, domain_number::primary);
     } else {
         fs_configure_realm(realm.path, realm.config);
     }

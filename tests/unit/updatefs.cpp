@@ -1,9 +1,7 @@
 #include "../files.h"
 #include "base/files.h"
-#include "disks/ramdisk.h"
-#include "drives/formatdrive.h"
-#include "fs/fat/fat.h"
 #include "fs/smallfs.h"
+#include "memory_disk.h"
 
 #include <atomic>
 #include <gtest/gtest.h>
@@ -12,14 +10,25 @@
 namespace {
 
 class updates : public testing::Test {
-  public:
+  protected:
     static void SetUpTestSuite() {
-        rtfs_fs_register();
-        fs_filesys_register(update_file_system());
-        ASSERT_EQ(sys::mount("", "/SAFE_UPD", "UPDATE_FS"), 0);
-        ASSERT_EQ(ram_disk_install(0), 0);
-        ASSERT_EQ(config_ramdisk(0, 1024, 8), 1);
+        static const int ready =
+            fs_filesys_register(update_file_system()) || sys::mount("", "/SAFE_UPD", "UPDATE_FS");
+        ASSERT_EQ(ready, 0);
     }
+    void SetUp() override {
+        disk = mount_memory_disk(2 << 20, "/rdd0");
+        ASSERT_TRUE(disk);
+        ASSERT_EQ(sys::mkdir("/rdd0/etc"), 0);
+    }
+    void TearDown() override { take_out(); }
+
+    static void take_out() {
+        sys::umount("/rdd0");
+        fs_device_remove("DT0");
+    }
+
+    std::shared_ptr<memory_disk> disk;
 };
 
 TEST_F(updates, end_in_a_trailer_that_only_plain_readers_see) {
@@ -73,23 +82,92 @@ TEST_F(updates, are_finished_after_an_interruption) {
     EXPECT_EQ(sys::access("/rdd0/b_upd", 0), -1);
 }
 
-TEST_F(updates, keep_the_old_content_when_the_disk_is_full) {
-    ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/d", "old content"));
-    int64_t room = 0;
-    ASSERT_EQ(sys::path_ioctl("/rdd0", FS_GET_FREE_SPACE, &room), 0);
-    for (int64_t left : {4096, 24 * 1024}) { // for half of the shadow; for the shadow, but not for the copy
+// For half of the shadow; for the shadow, but not for the copy
+TEST_F(updates, keep_the_old_content_and_their_room_when_the_disk_is_full) {
+    const std::string longer(16 * 1024, 'n');
+    for (int64_t left : {4096, 24 * 1024}) {
         SCOPED_TRACE(left);
+        ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/d", "old content"));
+        ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/d", "old content"));
+        int64_t room = 0;
+        ASSERT_EQ(sys::path_ioctl("/rdd0", FS_GET_FREE_SPACE, &room), 0);
         ASSERT_TRUE(write_whole_file("/rdd0/filler", std::string(size_t(room - left), 'x')));
-        const std::string longer(16 * 1024, 'n');
         EXPECT_FALSE(write_whole_file("/SAFE_UPD/rdd0/d", longer));
-        const std::string text = contents("/SAFE_UPD/rdd0/d");
-        EXPECT_TRUE(text == (left == 4096 ? "old content" : longer)) << text.substr(0, 20) << text.size();
+        EXPECT_EQ(contents("/SAFE_UPD/rdd0/d").substr(0, 20), "old content");
         EXPECT_EQ(contents("/rdd0/d").substr(0, 11), "old content");
+        ASSERT_TRUE(write_whole_file("/rdd0/rest", std::string(size_t(left), 'x')));
+        EXPECT_TRUE(write_whole_file("/SAFE_UPD/rdd0/d", "new content"));
+        EXPECT_EQ(contents("/SAFE_UPD/rdd0/d"), "new content");
         ASSERT_EQ(sys::unlink("/rdd0/filler"), 0);
+        ASSERT_EQ(sys::unlink("/rdd0/rest"), 0);
     }
-    ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/d", "new content"));
-    EXPECT_EQ(contents("/SAFE_UPD/rdd0/d"), "new content");
+    EXPECT_TRUE(write_whole_file("/SAFE_UPD/rdd0/d", longer));
 }
+
+TEST_F(updates, are_made_by_one_at_a_time) {
+    ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/e", "old content"));
+    const int file = sys::open("/SAFE_UPD/rdd0/e", sys::open_write | sys::open_truncate);
+    EXPECT_EQ(sys::write(file, "new", 3), 3);
+    EXPECT_FALSE(write_whole_file("/SAFE_UPD/rdd0/E", "of another"));
+    EXPECT_EQ(contents("/SAFE_UPD/rdd0/e"), "old content");
+    EXPECT_EQ(sys::close(file), 0);
+    EXPECT_EQ(contents("/SAFE_UPD/rdd0/e"), "new");
+    EXPECT_TRUE(write_whole_file("/SAFE_UPD/rdd0/E", "of another"));
+}
+
+// A drive that dies or loses its power while a file is saved again and again, longer and shorter
+class interrupted_updates : public updates, public testing::WithParamInterface<int> {
+  protected:
+    // However sectors of an older one lie among them, the checksum may stay the same.
+    static std::string version(int number) {
+        static constexpr size_t sizes[] = {9000, 300, 25000, 25001, 0, 8180, 8192, 1};
+        std::string text(sizes[number / 4 % 8], 'a');
+        for (size_t i = 0; i < text.size(); ++i) {
+            text[i] = (int(i / 512) + number) % 2 ? 'a' : 'b';
+        }
+        return text;
+    }
+
+    void SetUp() override {
+        updates::SetUp();
+        ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", version(first)));
+    }
+
+    const int first = GetParam() % 32;
+};
+
+TEST_P(interrupted_updates, leave_the_old_or_the_new_file_when_the_power_goes) {
+    disk->remembers = true;
+    disk->cut_power_after(GetParam() * 3 / 2, unsigned(GetParam()));
+    int saved = first;
+    while (!disk->is_cut()) {
+        ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", version(++saved)));
+    }
+    auto left = std::make_shared<memory_disk>(int64_t(disk->bytes.size()));
+    left->bytes = disk->after_power_cut();
+    take_out();
+    ASSERT_TRUE(mount_memory_disk(left, "/rdd0"));
+    const std::string text = contents("/SAFE_UPD/rdd0/x");
+    EXPECT_TRUE(text == version(saved) || text == version(saved - 1)) << saved;
+    EXPECT_EQ(contents("/rdd0/x").substr(0, text.size()), text);
+    EXPECT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", "next"));
+    EXPECT_EQ(contents("/SAFE_UPD/rdd0/x"), "next");
+}
+
+TEST_P(interrupted_updates, say_so_and_leave_a_whole_file_when_a_write_fails) {
+    disk->writes_left = GetParam();
+    int saved = first;
+    while (write_whole_file("/SAFE_UPD/rdd0/x", version(saved + 1))) {
+        ++saved;
+        ASSERT_LT(saved, 1000);
+    }
+    const std::string text = contents("/SAFE_UPD/rdd0/x");
+    EXPECT_TRUE(text == version(saved) || text == version(saved + 1)) << saved;
+    EXPECT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", "next"));
+    EXPECT_EQ(contents("/SAFE_UPD/rdd0/x"), "next");
+}
+
+INSTANTIATE_TEST_SUITE_P(after, interrupted_updates, testing::Range(0, 120));
 
 TEST_F(updates, can_be_read_while_they_are_saved) {
     ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/c", std::string(20000, 'a')));
