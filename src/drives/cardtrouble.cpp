@@ -36,7 +36,7 @@ constexpr card_fault faults[] = {
     {sys::enospc, "The memory card can't be written: this machine's disk is full", "Events and settings are",
      "Make room there"},
     {sys::enomedium, "The memory card is missing", "Events and settings are", "Put it back"},
-    {FULL, "The memory card is full", "What is set now is", "Delete files there"},
+    {FULL, "The memory card is full", "New events may be", "Delete files there"},
 };
 
 std::shared_ptr<file_system> find_card() {

@@ -1,7 +1,8 @@
 #pragma once
 
-// Texts that wait until somebody has taken them, in a file on the data drive for the case of a restart. A
-// task writes it: whoever reports something doesn't wait for a drive.
+// Texts that wait until somebody has taken them, in a file on the data drive for the case of a restart, or on
+// the unit's own flash when that drive is full or fails. A task writes it: whoever reports something doesn't
+// wait for a drive.
 
 #include "os/task.h"
 
@@ -25,12 +26,15 @@ class unsent_texts {
   private:
     soon_task::duration keep();
     bool load();
+    bool save(const std::string& now);
     void forget();
 
     std::string path;
+    std::string spare; // while it is there, it counts
     owner of;
     std::mutex file; // for these
     std::string kept;
     bool loaded = false;
+    bool uses_spare = false;
     soon_task task;
 };

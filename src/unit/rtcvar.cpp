@@ -1,6 +1,7 @@
 #include "unit/rtcvar.h"
 
 #include "board/chips/clock.h"
+#include "board/options.h"
 #include "drivers/rtc.h"
 #include "hub/config.h"
 #include "os/log.h"
@@ -37,7 +38,7 @@ int count_rapid_boot(uint32_t count, bool long_ago) {
     if (long_ago) {
         return leave_for_safe_mode("RTC_DRV: reset boot count\n", SAFE_MODE_OFF);
     }
-    if (rtcvar_get(RTC_RESTART_CODE) == 0) { // the power was cut, which is no fault of the unit
+    if (!options.restarted) { // the power was away, which is no fault of the unit
         return SAFE_MODE_OFF;
     }
     ++count;

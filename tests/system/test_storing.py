@@ -2,13 +2,14 @@
 
 import mmap
 import os
+import subprocess
 import tempfile
 import unittest
 
 from test_recorder import recorded, seconds_shown
 from test_reports import MailServer
 from test_web import free_space
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put
+from unit import CARD_VOLUME, NO_CAMERAS, PATIENCE, Unit, becomes_true, put
 
 ONE_CAMERA = [*NO_CAMERAS[2:], "--camera", "1=test:160x120"]
 TOO_SLOW = "This machine is too slow"  # for all pictures, which is no trouble of the disk
@@ -85,19 +86,27 @@ class Storing(unittest.TestCase):
     def test_a_full_memory_card_is_told_and_forgets_no_alarm(self):
         with Unit(*NO_CAMERAS) as unit:
             unit.console("svars smtp_dial_profile ETHER", "svars smtp_mail_server 127.0.0.1", "svars smtp_recipient a@x.org",
-                         "svars smtp_enabled 2", "svars alarm_title[0] Safe", "svars zone_base[0] 1",
-                         "svars alarm_mode[0] 24")
+                         "svars smtp_enabled 2", "svars zone_base[0] 1", "svars alarm_mode[0] 24")
             unit.stop()
-            put(unit, {"full.bin": bytes(free_space(unit))})
-            unit.start()
-            unit.wait_line("The memory card is full.")
-            unit.control("contact 1 closed")
-            self.assertTrue(becomes_true(lambda: "Safe" in unit.console("type /datadrive/unsent/mails.dat")))
-            unit.control("power-cut")
-            unit.process.wait(PATIENCE)
-            with MailServer(unit.port(25)) as server:
-                unit.start()
-                self.assertTrue(becomes_true(lambda: "Safe" in str(server.sessions)))
+            for name, drive in ("Safe", "datadrive"), ("Door", "nvd0"):
+                with self.subTest(drive):
+                    if drive == "nvd0":  # as an older version leaves its card: without room for what waits
+                        card = f"{unit.data}/card.img@@{CARD_VOLUME}"
+                        subprocess.run(["mdeltree", "-i", card, "::/unsent"], check=True)
+                    put(unit, {f"{name}.bin": bytes(free_space(unit))})
+                    unit.start()
+                    unit.wait_line("The memory card is full.")
+                    unit.console(f"svars alarm_title[0] {name}")
+                    unit.control("contact 1 closed")
+                    self.assertTrue(becomes_true(lambda: name in unit.console(f"type /{drive}/unsent/mails.dat")))
+                    unit.control("contact 1 open")
+                    unit.control("power-cut")
+                    unit.process.wait(PATIENCE)
+                    with MailServer(unit.port(25)) as server:
+                        unit.start()
+                        self.assertTrue(becomes_true(lambda: name in str(server.sessions)))
+                        self.assertTrue(becomes_true(lambda: name not in unit.console(f"type /{drive}/unsent/mails.dat")))
+                    unit.stop()
 
     def test_a_data_folder_without_its_disk_gets_a_new_one(self):
         for disk in [], ["--disk", "0={data}/disk0.img:256M"]:

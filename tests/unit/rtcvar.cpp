@@ -4,7 +4,6 @@
 #include "board/chips/i2c.h"
 #include "drivers/rtc.h"
 #include "hub/config.h"
-#include "unit/restart.h"
 
 #include <fstream>
 
@@ -12,13 +11,13 @@ namespace {
 
 class BatteryWords : public DataFolder {
   protected:
-    int start(int seconds_later = 0, restart_code reason = RESTART_WATCHDOG) {
+    int start(int seconds_later = 0, bool restarted = true) {
         open_memories();
         EXPECT_EQ(board_rtc_probe(), 0);
         EXPECT_EQ(rtc_drv_nv_init(RTC_SLOTS), 0);
         rtc_set_seconds(rtc_seconds() + seconds_later);
         rtcvar_prepare();
-        rtcvar_set(RTC_RESTART_CODE, uint32_t(reason));
+        options.restarted = restarted;
         return rtc_boot_check();
     }
 
@@ -43,10 +42,15 @@ TEST_F(BatteryWords, RapidRestartsEndInSafeMode) {
     EXPECT_EQ(rtcvar_get_reboot_count(), 0u);
 }
 
-TEST_F(BatteryWords, PowerCutsNeverEndInSafeMode) {
+TEST_F(BatteryWords, PowerCutsCountNeitherAloneNorBetweenCrashes) {
     for (int run = 1; run <= 20; ++run) {
-        EXPECT_EQ(start(0, RESTART_NONE), SAFE_MODE_OFF) << run;
+        EXPECT_EQ(start(0, false), SAFE_MODE_OFF) << run;
     }
+    for (int crash = 1; crash < 15; ++crash) {
+        EXPECT_EQ(start(), SAFE_MODE_OFF) << crash;
+        EXPECT_EQ(start(0, false), SAFE_MODE_OFF) << crash;
+    }
+    EXPECT_EQ(start(), SAFE_MODE_REBOOT_COUNT);
 }
 
 TEST_F(BatteryWords, AQuietHourOrAControlledStopClearsTheCount) {
