@@ -35,7 +35,7 @@ namespace {
 constexpr int64_t FLASH_DRIVE_SIZE = 32 << 20;
 constexpr int PAGE_BLOCKS = 8;
 
-std::string replaced; // disks, at the start
+std::vector<replaced_disk> replaced;
 sv_text<33> default_file_name;
 sv_array<int32_t, 2> ramdisk_size = {4096, 0}; // KiB
 
@@ -131,12 +131,12 @@ int64_t usual_disk_size() {
 // recordings. The unit works without, too.
 bool replace_disk(disk_bay bay, int number, const image_option& image) {
     std::string problem;
-    const std::string said = make_image(bay, number, image, problem)
-                                 ? "A new disk was made, since " + image.file + " was missing: it is empty"
-                                 : image.file + " is missing, and no new disk could be made: " + problem;
+    const bool made = make_image(bay, number, image, problem);
+    const std::string said = made ? "A new disk was made, since " + image.file + " was missing: it is empty"
+                                  : image.file + " is missing, and no new disk could be made: " + problem;
     host_say(said + ".");
     errlog_printf("%s", said.c_str());
-    replaced += said + ".\r\n";
+    replaced.push_back({made ? "A new, empty disk was made" : "A disk is missing", said});
     return true;
 }
 
@@ -317,7 +317,7 @@ void web_drive_borrow(const std::string& drive) {
     set_logical_name("/webdrive", "/" + drive);
 }
 
-const std::string& drives_replaced() {
+const std::vector<replaced_disk>& drives_replaced() {
     return replaced;
 }
 

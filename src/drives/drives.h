@@ -5,6 +5,7 @@
 #include "hub/sysvar.h"
 
 #include <string>
+#include <vector>
 
 // Prepares the file calls, makes missing disk images, mounts what is there and starts the monitors. The
 // problem is a sentence for the person who started the unit.
@@ -15,8 +16,13 @@ using drive_name = sv_text<8>;
 extern drive_name app_drive, data_drive, pc_app_drive, log_drive, dbase_drive, ftp_drive, nvr_drive,
     web_drive, temp_drive;
 
-// Sentences about disks that were missing at this start, so that new ones were made
-const std::string& drives_replaced();
+// Disks that were missing at this start, so that new ones were to be made. Only once the unit is up somebody
+// can be told.
+struct replaced_disk {
+    const char* event;
+    std::string sentence;
+};
+const std::vector<replaced_disk>& drives_replaced();
 
 void drives_sysvars_init();
 void default_log_drives();                         // an empty log or database drive is the data drive

@@ -9,11 +9,13 @@
 #include "unit/eventlog.h"
 #include "unit/exceptions.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
 
 constexpr uint64_t MINUTE = 60'000;
+constexpr recorder_health::host_clock::duration LONGEST_LOOK = std::chrono::seconds(5);
 constexpr int RESTART_MINUTES = 15;
 constexpr int NO_RESTART = -1;
 
@@ -50,7 +52,8 @@ bool recorder_health::is_minute() {
 }
 
 void recorder_health::check(mask64 recorded, uint32_t lost, host_clock::time_point now) {
-    const host_clock::duration passed = now - std::exchange(last_look, now);
+    // It looks every second: when the program itself stood still, no camera is to blame.
+    const host_clock::duration passed = std::min(now - std::exchange(last_look, now), LONGEST_LOOK);
     const mask64 missing = recorded & ~std::exchange(stored_lately, {});
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
         host_clock::duration& time = missing_for[camera.index()];

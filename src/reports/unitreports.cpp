@@ -12,6 +12,7 @@
 #include "reports/mail.h"
 #include "reports/sms.h"
 #include "sysvars/shared.h"
+#include "unit/events.h"
 #include "unit/unitclock.h"
 #include "video/cameras.h"
 #include "video/camreport.h"
@@ -110,8 +111,9 @@ void unit_reports_start() {
     arc_report_startup();
     camera_reports.listen(tell_cameras);
     drive_mail_wanted.listen(mail_drive);
-    if (!drives_replaced().empty()) {
-        mail_drive(drives_replaced());
+    for (const replaced_disk& disk : drives_replaced()) {
+        database_write(disk.event);
+        mail_drive(disk.sentence);
     }
     record_trouble_changed.listen(mail_recording);
 }

@@ -331,9 +331,8 @@ bool write_control::is_waiting(arrival::time_point now) const {
 }
 
 // Somebody looks every second: a disk can't be blamed for the time in which the program itself stood still.
-bool write_control::is_stuck() {
+bool write_control::is_stuck(arrival::time_point now) {
     guard held(lock);
-    const arrival::time_point now = arrival::now();
     const auto since = now - std::exchange(last_look, now);
     if (waiting_since && since > PATIENCE) {
         waiting_since = std::min(*waiting_since + since, now);

@@ -20,6 +20,7 @@ template <class T> std::span<const uint8_t> bytes_of(const T& header) {
 
 struct write_control {
     using partition_pointer = std::shared_ptr<open_partition>;
+    using arrival = std::chrono::steady_clock; // pictures come in the host's time
 
     write_control(domain_number of, bool opens_ahead) : domain(of), look_ahead(opens_ahead) {}
 
@@ -41,12 +42,12 @@ struct write_control {
 
     partition_place writing_in(bool previous);
     write_losses get_losses();
-    bool is_stuck(); // blocks have come for some seconds, and no disk took one
+    // Blocks have come for some seconds, and no disk took one. Asked every second
+    bool is_stuck(arrival::time_point now = arrival::now());
 
   private:
     using partition_list = std::deque<partition_pointer>;
     using guard = std::unique_lock<std::mutex>;
-    using arrival = std::chrono::steady_clock; // pictures come in the host's time
 
     // With the lock held
     write_result make_room(guard& held, size_t size, size_t text, int32_t time);

@@ -120,6 +120,7 @@ class Storing(unittest.TestCase):
                 unit.start()
                 self.assertIn("A new disk was made", unit.output())
                 self.assertTrue(becomes_true(lambda: "A new disk was made" in str(server.sessions)))
+                self.assertTrue(becomes_true(lambda: b"empty%20disk%20was%20made" in unit.get("/events.cgi?format=csv")[2]))
                 self.assertTrue(becomes_true(lambda: "DIR00000" in unit.get("/vparts.cgi?listtype=0")[2].decode()))
 
     def test_damaged_sectors_cost_their_pictures_alone_and_stay_told(self):

@@ -28,14 +28,24 @@ TEST(recorder_health, restarts_the_unit_when_cameras_stay_away_for_two_checks) {
     recorder_health health(domain_number::primary);
     auto now = recorder_health::host_clock::now();
     health.check(both, 0, now);
-    for (const auto& minute : minutes) {
-        kernel::move_time(std::chrono::seconds(61));
-        now += std::chrono::seconds(61);
-        for (const int camera : minute.stored) {
+    const auto pass = [&](std::chrono::milliseconds time, mask64 recorded, mask64 stored) {
+        kernel::move_time(time);
+        now += time;
+        for (const int camera : stored) {
             health.stored(camera_number(camera));
         }
-        health.check(minute.recorded, 0, now);
+        health.check(recorded, 0, now);
+    };
+    for (const auto& minute : minutes) {
+        for (int look = 0; look < 55; ++look) {
+            pass(std::chrono::milliseconds(1100), minute.recorded, minute.stored);
+        }
         EXPECT_EQ(get_system_exception(), minute.fault) << "minute " << &minute - minutes;
+    }
+    pass(std::chrono::seconds(1), both, both);
+    for (int standstill = 0; standstill < 3; ++standstill) { // of the whole program
+        pass(std::chrono::seconds(90), both, {});
+        EXPECT_EQ(get_system_exception(), 0u);
     }
 }
 

@@ -10,6 +10,7 @@
 #include "store/rebuild.h"
 #include "store/rotation.h"
 #include "store/vidctrl.h"
+#include "store/writecontrol.h"
 #include "storetest.h"
 #include "unit/unitclock.h"
 
@@ -577,6 +578,11 @@ TEST_F(recording, is_in_trouble_soon_on_a_disk_that_refuses_but_not_on_a_slow_on
     };
     EXPECT_TRUE(becomes_trouble(without_disk, domain_number::secondary, "No disk is used for recordings"));
     EXPECT_EQ(fs_get_write_trouble(domain_number::primary), "");
+    // After a standstill of the program it has its time again.
+    const auto later = write_control::arrival::now() + std::chrono::seconds(45);
+    for (int second = 0; second < 21; ++second) {
+        EXPECT_EQ(control->is_stuck(later + std::chrono::seconds(second)), second == 20) << second;
+    }
     fs_close_write(without_disk);
     disk->to = 16 * MIB;
     disk->is_stuck = false;
