@@ -70,15 +70,18 @@ bool make_file() {
         return false;
     }
     log_printf(LOG_DEBUG, "SECLOG: Creating %s, size %lld\n", PATH, static_cast<long long>(FILE_SIZE));
-    std::string empty = header_record(1);
-    empty.resize(size_t(FILE_SIZE));
+    std::string records; // of one that was cut
+    if (!read_whole_file(PATH, records) || records.size() < RECORD_SIZE) {
+        records = header_record(1);
+    }
+    records.resize(size_t(FILE_SIZE));
     sys::unlink(PATH);
     if (create_contiguous(PATH, FILE_SIZE) == 0) {
         log_printf(LOG_DEBUG, "SECLOG: Failed to create %s\n", PATH);
         return false;
     }
     const descriptor file(PATH, sys::open_read | sys::open_write);
-    return file && file.write(0, empty.data(), empty.size());
+    return file && file.write(0, records.data(), records.size());
 }
 
 // Takes from the text what it has written.

@@ -13,6 +13,19 @@
 namespace {
 
 constexpr size_t LARGEST_FILE = 16 << 20;
+constexpr size_t SECTOR = 512;
+constexpr size_t TRAILER = 12; // of a copy of a file that was saved through "/SAFE_UPD"
+
+// The rest of the file is filled with zeros: lines behind those follow a hole, and it is damaged. Fewer zeros
+// are characters that older programs have written as they were.
+bool cut_filling(std::string& text) {
+    const size_t end = std::min(text.find(std::string(SECTOR, '\0')), text.size());
+    const size_t next = std::min(text.find_first_not_of('\0', end), text.size());
+    const bool is_whole = text.size() - next <= TRAILER || text.find("\r\n", next) == text.npos;
+    text.resize(end);
+    std::erase(text, '\0');
+    return is_whole;
+}
 
 } // namespace
 
@@ -34,11 +47,8 @@ int read_form_file(const char* path, std::string& text) {
     }
     sys::close(file);
     text.erase(0, utf8_mark_size(text));
-    // The rest of the file is filled with zeros. Lines behind them follow a hole.
-    const std::string_view rest = std::string_view(text).substr(std::min(text.find('\0'), text.size()));
-    const bool has_hole = str_trimmed(rest).find("\r\n") != rest.npos;
-    text.resize(text.size() - rest.size());
-    return got < 0 || has_hole ? -5 : 0;
+    const bool is_whole = cut_filling(text);
+    return got < 0 || !is_whole ? -5 : 0;
 }
 
 bool write_form_text(const char* path, const std::string& text) {

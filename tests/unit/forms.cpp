@@ -169,7 +169,8 @@ TEST_F(forms, read_lines_and_skip_what_is_no_setting) {
 }
 
 TEST_F(forms, take_the_newer_form) {
-    const std::string hole(9, '\0');
+    const std::string hole(600, '\0');
+    const std::string trailer("\0\0\4\0\r\n=\r\0\x44\x70\x55", 12);
     struct {
         std::string saved;
         std::string master;
@@ -180,10 +181,12 @@ TEST_F(forms, take_the_newer_form) {
         {"", "frm_write_time=5\r\nf_level=3\r\n", 3},
         {"frm_write_time=5\r\nf_level=4\r\n", "", 4},
         {"", "", 8}, // the default form
-        {"frm_write_time=9\r\nf_level=5\r\nf_s" + hole + "=1\r\nf_x=1\r\n",
+        {"frm_write_time=9\r\nf_level=5\r\nf_s" + hole + "=1\r\nf_other=1\r\n",
          "frm_write_time=9\r\nf_level=6\r\n", 6},
-        {"f_level=7\r\nf_s" + hole + "=1\r\nf_x=1\r\n", "", 7}, // better than none
+        {"f_level=7\r\nf_s" + hole + "=1\r\nf_other=1\r\n", "", 7}, // better than none
         {"frm_write_time=9\r\nf_level=5" + hole, "frm_write_time=9\r\nf_level=6\r\n", 5},
+        {"", "frm_write_time=9\r\nf_level=6\r\n" + hole + trailer, 6}, // a plain copy of a safe file
+        {std::string("frm_write_time=9\r\nf_letter=\0\r\nf_level=5\r\n", 41), "", 5},
     };
     for (const auto& row : cases) {
         put(SAVED, row.saved);

@@ -81,6 +81,13 @@ TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     file = contents(PATH);
     EXPECT_EQ(file.size(), 2097152u);
     EXPECT_STREQ(&record(file, 1)[9], "whole again");
+
+    write_whole_file(PATH, file.substr(0, 300));
+    write("behind what is left");
+    file = contents(PATH);
+    EXPECT_EQ(file.size(), 2097152u);
+    EXPECT_STREQ(&record(file, 1)[9], "whole again");
+    EXPECT_STREQ(&record(file, 2)[9], "behind what is left");
 }
 
 TEST(seclog, goes_on_where_the_run_before_has_ended) {

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "drivers/rtc.h"
 #include "drives/drives.h"
+#include "hub/namedpipe.h"
 #include "os/timerfn.h"
 #include "sysvars/clock.h"
 #include "unit/records.h"
@@ -45,6 +46,24 @@ class TimeZones : public testing::Test {
         clock_set_rtc_logged(int32_t(timegm(&parts)), "test");
     }
 };
+
+TEST_F(TimeZones, ASetClockOfTheMachineIsAnEvent) {
+    named_pipes_init();
+    const int pipe = sys::open("/tool/spipe/dbase", sys::open_read);
+    rtc_set_seconds(1'800'000'000);
+    clock_sync_soft_clock();
+    rtc_set_seconds(1'790'000'000);
+    clock_sync_soft_clock();
+    char lines[400];
+    std::string told;
+    while (told.find("15/Jan/2027") == told.npos) {
+        const ssize_t length = sys::read(pipe, lines, sizeof lines);
+        ASSERT_GT(length, 0);
+        told.append(lines, size_t(length));
+    }
+    EXPECT_NE(told.find("\"RTC reset (this machine)\",\"(08:00:0"), told.npos) << told;
+    sys::close(pipe);
+}
 
 TEST_F(TimeZones, NewCardOffersThem) {
     EXPECT_GT(atoi(value("timezones").c_str()), 200);
