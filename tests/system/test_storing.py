@@ -123,6 +123,14 @@ class Storing(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: b"empty%20disk%20was%20made" in unit.get("/events.cgi?format=csv")[2]))
                 self.assertTrue(becomes_true(lambda: "DIR00000" in unit.get("/vparts.cgi?listtype=0")[2].decode()))
 
+    def test_a_new_disk_has_partitions_by_its_size(self):
+        for size, partition in ("3G", 10485760), ("70G", 52428800):
+            unit = Unit(*NO_CAMERAS)
+            unit.disks[1] = f"0={{data}}/disk0.img:{size}"
+            with self.subTest(size), unit:
+                self.assertTrue(becomes_true(
+                    lambda: f"file_size={partition}" in unit.console("type /hdd0/video/realm.vidcfg.ini")))
+
     def test_damaged_sectors_cost_their_pictures_alone_and_stay_told(self):
         with Unit() as unit:
             self.assertTrue(becomes_true(lambda: recorded(unit)))
