@@ -4,7 +4,7 @@ import os
 import shutil
 import unittest
 
-from unit import Unit, becomes_true, make_usb_drive, put
+from unit import NO_CAMERAS, Unit, becomes_true, make_usb_drive, put
 
 
 class Allocation(unittest.TestCase):
@@ -15,7 +15,7 @@ class Allocation(unittest.TestCase):
         return body.decode()
 
     def test_a_drive_is_given_to_video_over_the_web(self):
-        with Unit("--movable-time") as unit:
+        with Unit(*NO_CAMERAS, "--movable-time") as unit:
             self.assertEqual(self.ask(unit, "table=drv"), "/hdd0, 1, 2\n/mdd0, 1, 0\n")
             self.assertEqual(self.ask(unit, "table=drv&action=allocate&mountpoint=/hdd7"), "-1")
             self.assertEqual(self.ask(unit, "table=drv&action=allocate&mountpoint=/mdd0/etc"), "-1")
@@ -54,7 +54,7 @@ class Allocation(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: value("record_active") == "5,0"), value("record_active"))
 
     def test_a_usb_drive_keeps_its_place_over_restarts(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             os.makedirs(f"{unit.data}/plugged", exist_ok=True)
             for name in "first", "second":
                 make_usb_drive(f"{unit.data}/{name}")

@@ -6,7 +6,7 @@ import socket
 import time
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, receive_all, receive_until
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_all, receive_until
 
 
 # What modules tell that nobody wants to know yet
@@ -20,7 +20,7 @@ UNHEARD = {
 class Console(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
-        cls.unit = cls.enterClassContext(Unit())
+        cls.unit = cls.enterClassContext(Unit(*NO_CAMERAS))
 
     def test_speaks_telnet_before_the_greeting(self):
         with self.unit.connect(23) as session:
@@ -68,7 +68,7 @@ class Console(unittest.TestCase):
         self.assertIn(f"{len(content):,}", answer)
 
     def test_keeps_settings_and_files_over_a_power_cut(self):
-        with Unit() as unit, unit.connect(5201) as log:
+        with Unit(*NO_CAMERAS) as unit, unit.connect(5201) as log:
             answer = unit.console("svars user_type old\"man", 'svars c_title[3] a","b', "svars port1_baud 9600", "mkdir /appdrive/new",
                                   "copy /appdrive/frm_data/safevars.sfm /appdrive/new", "logger all is said")
             self.assertIn("safevars.sfm: Permission denied", answer)

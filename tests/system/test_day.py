@@ -60,7 +60,7 @@ class Day(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: names[1] not in logs()), logs())
 
     def test_the_shutdown_page_restarts_or_halts(self):
-        with Unit("--movable-time") as unit:
+        with Unit(*NO_CAMERAS, "--movable-time") as unit:
             self.assertIn(b"will restart automatically in 30 seconds", unit.get("/shutdown.cgi")[2])
 
             def restarts_later():

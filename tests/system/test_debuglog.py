@@ -10,7 +10,7 @@ START = ["MAIN: Starting up", "MAIN: get cal_eeprom", "MAIN: get boot_eeprom", "
 
 class DebugLog(unittest.TestCase):
     def test_begins_with_the_start_and_goes_on(self):
-        with Unit() as unit, unit.connect(5201) as log:
+        with Unit(*NO_CAMERAS) as unit, unit.connect(5201) as log:
             unit.console("mask 1-3")
             text = receive_until(log, b"DAEMON: Telnet server").decode()
         places = [text.find(message) for message in START]
@@ -26,7 +26,7 @@ class DebugLog(unittest.TestCase):
             self.assertRegex(unit.console("type /logdrive/logs/DBGLOG.TXT"), r"Debug log @ \w+ .* \d{4}")
 
     def test_is_shown_on_the_console_of_another_unit(self):
-        with Unit() as unit, unit.connect(23) as session:
+        with Unit(*NO_CAMERAS) as unit, unit.connect(23) as session:
             session.sendall(b"REMOTE_DBG 127.0.0.1\r\n")
             receive_until(session, b"127.0.0.1: ")
             session.sendall(b"\x04mask 1-3\r\n")

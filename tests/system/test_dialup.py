@@ -9,7 +9,7 @@ import subprocess
 import threading
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, put
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put
 
 CLONE_NEWUSER, CLONE_NEWNET = 0x10000000, 0x40000000
 
@@ -95,7 +95,7 @@ def start_with(unit, profiles):
 
 class Dialling(unittest.TestCase):
     def test_joins_two_units(self):
-        with Unit("--own-network", "caller", "--movable-time") as caller, Unit("--own-network", "called") as called:
+        with Unit(*NO_CAMERAS, "--own-network", "caller", "--movable-time") as caller, Unit(*NO_CAMERAS, "--own-network", "called") as called:
             console(caller, "svars ether_ip_str 10.5.0.2", "svars subnet0_str 255.255.255.0", "svars gateway0_str 10.5.0.1")
             start_with(caller, b"van7 secret PPP_Link2 5551234 0.0.0.0 0.0.0.0\n"
                                b"van8 guessed PPP_Link2 5559999 0.0.0.0 0.0.0.0\n")

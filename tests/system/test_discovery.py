@@ -6,7 +6,7 @@ import struct
 import subprocess
 import unittest
 
-from unit import Unit, becomes_true, enter_own_network
+from unit import NO_CAMERAS, Unit, becomes_true, enter_own_network
 
 GROUP = ("224.0.0.251", 5353)
 POINTER, SERVICE = 12, 33
@@ -52,8 +52,8 @@ class Discovery(unittest.TestCase):
         ip("link", "add", "lan", "type", "bridge")
         ip("addr", "add", "169.254.0.1/16", "dev", "lan")
         ip("link", "set", "lan", "up")
-        with Unit(address="169.254.0.1") as beside:
-            with Unit("--own-network", "port1") as alone:
+        with Unit(*NO_CAMERAS, address="169.254.0.1") as beside:
+            with Unit(*NO_CAMERAS, "--own-network", "port1") as alone:
                 for unit in (beside, alone):
                     if unit is alone:
                         self.join(unit)

@@ -3,7 +3,7 @@
 import contextlib
 import unittest
 
-from unit import Unit
+from unit import NO_CAMERAS, Unit
 
 
 class EventLog(unittest.TestCase):
@@ -13,7 +13,7 @@ class EventLog(unittest.TestCase):
         return answer.split(f"{name} = ")[1].splitlines()[0].strip()
 
     def test_reasons_of_restarts(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             unit.kill()
             unit.start()
             self.assertEqual(self.value(unit, "restart_string"), "No recorded code, typically power down")

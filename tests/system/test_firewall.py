@@ -4,7 +4,7 @@ import ftplib
 import socket
 import unittest
 
-from unit import PATIENCE, Unit, becomes_true, eventually
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually
 
 
 OPEN = "firewall_open_ip[0] 127.0.0.11/29"
@@ -23,7 +23,7 @@ class Firewall(unittest.TestCase):
                 return False
 
     def test_rules_last_when_they_are_kept(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             self.assertTrue(self.reaches(unit, "127.0.0.2"))
             unit.console(f"svars {OPEN}")
             self.assertFalse(self.reaches(unit, "127.0.0.2"))
@@ -49,7 +49,7 @@ class Firewall(unittest.TestCase):
             self.assertTrue(self.reaches(unit, "127.0.0.2"))
 
     def test_passive_ftp_opens_a_port_for_a_moment(self):
-        with Unit() as unit, ftplib.FTP(timeout=PATIENCE, source_address=("127.0.0.2", 0)) as client:
+        with Unit(*NO_CAMERAS) as unit, ftplib.FTP(timeout=PATIENCE, source_address=("127.0.0.2", 0)) as client:
             unit.console("svars firewall_tcp_min[0] 21", "svars firewall_tcp_max[0] 21")
             self.assertFalse(self.reaches(unit, "127.0.0.2"))
             client.connect("127.0.0.1", unit.port(21))

@@ -5,7 +5,7 @@ import time
 import unittest
 
 from test_web import curl
-from unit import Unit, becomes_true, receive_until
+from unit import NO_CAMERAS, Unit, becomes_true, receive_until
 
 LOGS = ("log", "arc_log", "connect", "access", "security", "startup", "user-log")
 
@@ -19,7 +19,7 @@ def log(unit, name, **arguments):
 
 class Logs(unittest.TestCase):
     def test_hold_no_password(self):
-        with Unit() as unit, unit.connect(5201) as debug_log:
+        with Unit(*NO_CAMERAS) as unit, unit.connect(5201) as debug_log:
             secret = "Tr0ub4dor"
             hashed = hashlib.md5(f"admin:Telnet:{secret}".encode()).hexdigest()
             camera = f"rtsp://op:{secret}@127.0.0.9:1/"
@@ -45,7 +45,7 @@ class Logs(unittest.TestCase):
             self.assertNotIn(secret.upper(), everything.upper())
 
     def test_are_searched_by_time_and_text(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             unit.console("svars log_connections 4")
             self.assertEqual(curl(unit, "/etc/passwd")[0], 403)
             lines = curl(unit, "/seclog.cgi?format=text&n_records=3")[1].decode().splitlines()

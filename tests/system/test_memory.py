@@ -11,7 +11,7 @@ from unit import NO_CAMERAS, Unit
 
 class BatteryBackedMemory(unittest.TestCase):
     def test_lost_memory_means_safe_mode_once(self):
-        with Unit() as recorder:
+        with Unit(*NO_CAMERAS) as recorder:
             self.assertNotIn("SAFE MODE", recorder.console("svars safemode"))
             recorder.stop()
             clock = pathlib.Path(recorder.data, "clock")
@@ -59,7 +59,7 @@ class BatteryBackedMemory(unittest.TestCase):
 
 class Flash(unittest.TestCase):
     def test_damaged_files_are_kept(self):
-        with Unit() as recorder:
+        with Unit(*NO_CAMERAS) as recorder:
             recorder.console("svars site_id Harbour")
             recorder.stop()
             flash = pathlib.Path(recorder.data, "flash")

@@ -5,7 +5,7 @@ import pathlib
 import unittest
 from urllib.parse import quote
 
-from unit import PATIENCE, Unit, becomes_true, eventually, make_usb_drive
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually, make_usb_drive
 
 PASSWORDS = "pw-console", "pw-web"
 
@@ -91,7 +91,7 @@ class Messages(unittest.TestCase):
             self.assertEqual(self.ask(unit, r"M\ENQUIRE\SNUM"), r"\SNUM\Not_Calibrated")
 
     def test_copies_settings_and_logs_to_a_usb_drive_and_back(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             os.makedirs(f"{unit.data}/plugged", exist_ok=True)
             make_usb_drive(f"{unit.data}/stick")
             os.rename(f"{unit.data}/stick", f"{unit.data}/plugged/stick")
@@ -111,7 +111,7 @@ class Messages(unittest.TestCase):
             self.assertIn("workgroup = stork", unit.console("svars workgroup"))
 
     def test_keeps_passwords_out_of_every_log(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             console, web = PASSWORDS
             unit.console(message(rf"M\PASSWORD\wrong\{console}\{console}"), message(rf"M\PASSWORT\x\{console}"),
                          message(r"M\ENQUIRE\SYS_VAR\password"))

@@ -53,7 +53,7 @@ class OwnNetwork(unittest.TestCase):
         ip("link", "set", "unit0", "up")
 
     def test_addresses_are_given_changed_and_stored(self):
-        with Unit("--own-network", "unit0") as self.unit:
+        with Unit(*NO_CAMERAS, "--own-network", "unit0") as self.unit:
             with NameAndAddressServer("10.9.0.1", "10.9.0.20"):
                 self.unit.wait_line("The unit is at http://10.9.0.20/")
                 self.unit.address = "10.9.0.20"
@@ -132,7 +132,7 @@ class Ports(unittest.TestCase):
 
 class TablesOfPeople(unittest.TestCase):
     def test_hosts_and_profiles(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             unit.stop()
             subprocess.run(["mmd", "-i", f"{unit.data}/card.img@@{1 << 20}", "::/etc"], stderr=subprocess.DEVNULL)
             put(unit, {

@@ -7,7 +7,7 @@ import tempfile
 import unittest
 
 from test_network import NameAndAddressServer
-from unit import Unit, becomes_true, enter_own_network, put
+from unit import NO_CAMERAS, Unit, becomes_true, enter_own_network, put
 
 SHARE = "[share]\nname = {}\ncomment =\npath = {}\npermission = {}\nflags = create\n"
 USERS = """[global]
@@ -36,7 +36,7 @@ class DrivesTest(unittest.TestCase):
         self.folder = self.enterContext(tempfile.TemporaryDirectory())
 
     def serve(self, settings, *options, encoding="utf-8"):
-        self.unit = self.enterContext(Unit(*options))
+        self.unit = self.enterContext(Unit(*NO_CAMERAS, *options))
         self.unit.stop()
         put(self.unit, {"etc/smbconf.ini": settings.encode(encoding)})
         self.unit.start()
@@ -123,7 +123,7 @@ class NetworkDrives(DrivesTest):
         self.assertIn("blocks available", self.client("card", ANN, "ls"))
 
     def test_a_unit_that_can_offer_none_goes_on(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             unit.stop()
             put(unit, {"etc/smbconf.ini": USERS.encode()})
             pathlib.Path(unit.data, "smb").write_text("in the way")

@@ -20,7 +20,7 @@ import unittest
 from test_recorder import seconds_shown
 from test_storing import record_little
 from test_web import curl
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put
+from unit import NO_CAMERAS, PATIENCE, SMALL_CAMERAS, Unit, becomes_true, put
 
 # Saves settings as the pages do, and shows what they would say.
 SAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
@@ -72,12 +72,12 @@ LEAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="100
 import { change } from "/unit.js";
 let isTold = false;
 setInterval(() => {
-    const head = document.querySelector("iframe").contentDocument.querySelector(".frame")?.innerText ?? "";
-    if (!isTold && head.includes("Recording,")) {
+    const head = document.querySelector("iframe").contentDocument.querySelector(".frame");
+    if (!isTold && head?.querySelector(".reach").textContent.startsWith("Recording,")) {
         isTold = true;
         change("site_id", "seen");
     }
-    document.querySelector("pre").textContent = head;
+    document.querySelector("pre").textContent = head?.innerText;
 }, 200);
 </script>"""
 
@@ -456,6 +456,11 @@ def not_shown(unit, expected, login="", browser=chromium):
             listener.shutdown()
 
 
+def seconds_recorded(unit):
+    times = re.findall(rb", (\d+), (\d+), \d+, \d+, 0x", unit.get("/vparts.cgi?format=csv")[2])
+    return int(times[-1][1]) - int(times[0][0]) if times else 0
+
+
 class Pages(unittest.TestCase):
     def test_scripts_fill_in_what_the_unit_says(self):
         shown = {
@@ -505,7 +510,7 @@ class Pages(unittest.TestCase):
     def test_a_pause_is_no_recording_and_is_not_waited_for(self):
         def last_recorded():
             return [int(end) for end in re.findall(rb", \d+, (\d+), \d+, \d+, 0x", recorder.get("/vparts.cgi?format=csv")[2])][-1:]
-        with Unit("--movable-time") as recorder:
+        with Unit(*NO_CAMERAS[2:], "--movable-time") as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "pause.html": PAUSE})
             recorder.start()
@@ -530,14 +535,11 @@ class Pages(unittest.TestCase):
             self.assertIsNone(not_shown(recorder, {"/viewing.html": "4 pictures, .*left out: cut.PAR"}))
 
     def test_a_frame_over_the_road_finds_the_cars(self):
-        def seconds_recorded():
-            times = re.findall(rb", (\d+), (\d+), \d+, \d+, 0x", recorder.get("/vparts.cgi?format=csv")[2])
-            return int(times[-1][1]) - int(times[0][0]) if times else 0
-        with Unit() as recorder:
+        with Unit(*NO_CAMERAS[2:]) as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "moving.html": MOVING})
             recorder.start()
-            self.assertTrue(becomes_true(lambda: seconds_recorded() > 20))  # the page begins near the end
+            self.assertTrue(becomes_true(lambda: seconds_recorded(recorder) > 20))  # the page begins near the end
             self.assertIsNone(not_shown(recorder, {"/moving.html": r"Something moved there (once|\d+ times), earlier true"}))
 
     def test_videos_leave_the_browser_connections_for_the_rest(self):
@@ -546,12 +548,11 @@ class Pages(unittest.TestCase):
         def read_slowly(film):
             while not ended.wait(0.2) and film.recv(1000):
                 pass
-        with Unit() as recorder, contextlib.ExitStack() as films:
+        with Unit(*NO_CAMERAS[2:]) as recorder, contextlib.ExitStack() as films:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "fetching.html": FETCHING})
             recorder.start()
-            started = int(time.time())
-            self.assertTrue(becomes_true(lambda: seconds_shown(recorder, 1, started + 10)))
+            self.assertTrue(becomes_true(lambda: seconds_recorded(recorder) > 20))  # the page jumps back from the end
             ended = threading.Event()
             for _ in range(2):
                 film = films.enter_context(socket.socket())
@@ -581,7 +582,7 @@ class Pages(unittest.TestCase):
                                        r"Disk 1\s.*Ready.*Health: good, 35 °C.*Record here.*Disk 1 is ready"}))
 
     def test_a_click_lets_one_hear_a_camera(self):
-        with Unit("--microphone", "1=tone") as recorder:
+        with Unit(*NO_CAMERAS[2:], "--microphone", "1=tone") as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "hearing.html": HEARING})
             recorder.start()
@@ -593,7 +594,7 @@ class Pages(unittest.TestCase):
             password = hashlib.md5(f"{name}:Web:secret".encode()).hexdigest()
             asked = f"realm=Web&username={name}&password={password}&livecams={cameras}&replaycams={cameras}&format=csv"
             return curl(recorder, "/useradmin.cgi", "-d", asked, *options)
-        with Unit() as recorder:
+        with Unit(*SMALL_CAMERAS) as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING})
             recorder.start()
@@ -608,7 +609,7 @@ class Pages(unittest.TestCase):
             }, "guard:secret@"))
 
     def test_two_windows_undo_nothing_of_each_other(self):
-        with Unit() as recorder:
+        with Unit(*NO_CAMERAS) as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "twice.html": TWICE})
             recorder.start()
@@ -616,10 +617,11 @@ class Pages(unittest.TestCase):
                 "/twice.html": "alarm_mode 96\nwebcam_mask 3\nunset_rec_cam 4294967292\nsms_enable 260"}))
 
     def test_the_lamp_tells_what_is_wrong(self):
+        busy = "(Pictures are lost: this machine is too slow · )?"
         def shown(settings, lamp, path="/settings.html"):
             recorder.get(f"/settings.frm?{settings}&NOCACHE=1")
-            self.assertIsNone(not_shown(recorder, {path: f'class="lamp"[^>]*>{lamp}<'}))
-        with Unit("--movable-time") as recorder:
+            self.assertIsNone(not_shown(recorder, {path: f'class="lamp"[^>]*>{busy}{lamp}<'}))
+        with Unit(*SMALL_CAMERAS, "--movable-time") as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING})
             recorder.start()
@@ -639,7 +641,7 @@ class Pages(unittest.TestCase):
             self.assertIsNone(not_shown(recorder, {"/settings/motion.html?camera=5": "doesn't look for motion"}))
 
     def test_nothing_is_called_recorded_that_no_disk_takes(self):
-        with Unit() as recorder:
+        with Unit(*SMALL_CAMERAS) as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING})
             recorder.start()
@@ -665,7 +667,7 @@ class Pages(unittest.TestCase):
         changing.join()
 
     def test_a_unit_that_has_gone_records_no_more(self):
-        with Unit() as recorder:
+        with Unit(*NO_CAMERAS[2:]) as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "leaving.html": LEAVING})
             recorder.start()
@@ -673,7 +675,7 @@ class Pages(unittest.TestCase):
 
     def test_a_window_that_was_forgotten_hears_of_changes_again(self):
         web = pathlib.Path(__file__).resolve().parents[2] / "web"
-        with Unit() as recorder:
+        with Unit(*NO_CAMERAS[2:]) as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "leaving.html": LEAVING,
                            "sharing.js": (web / "sharing.js").read_bytes().replace(b"SILENCE = 90_000", b"SILENCE = 10"),
@@ -682,7 +684,7 @@ class Pages(unittest.TestCase):
             self.assert_open_page_tells("there is no disk", recorder, lambda: recorder.control("disk 0 remove"))
 
     def test_what_was_typed_outlives_its_page(self):
-        with Unit() as recorder:
+        with Unit(*NO_CAMERAS) as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "typing.html": TYPING})
             recorder.start()
@@ -693,7 +695,7 @@ class Pages(unittest.TestCase):
             self.assertIn(b'"JPEG","MJPEG","JPEG_6"', recorder.get("/variable.cgi?variable=ip_cams")[2])
 
     def test_what_is_chosen_reaches_all_that_it_takes(self):
-        with Unit() as recorder:
+        with Unit(*NO_CAMERAS) as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "changing.html": CHANGING, "renewing.html": RENEWING})
             recorder.start()
@@ -715,7 +717,7 @@ class Pages(unittest.TestCase):
 
     def test_a_word_of_a_till_becomes_an_alarm(self):
         till = b"[till]\nport=9001\npath=/tool/spipe/text01\ninput_format=text\ndelim=10\ntotal_field_size=99\npersistent=1\n"
-        with Unit() as recorder:
+        with Unit(*SMALL_CAMERAS) as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "choosing.html": CHOOSING, "etc/daemons.ini": till})
             recorder.start()
@@ -737,7 +739,7 @@ class Pages(unittest.TestCase):
             self.assertIsNone(not_shown(recorder, {"/padding.html": "Zoom out -8, Zoom in 8, Zoom out -8"}))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
-        with Unit() as recorder:
+        with Unit(*NO_CAMERAS) as recorder:
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "saving.html": SAVING})
             recorder.start()

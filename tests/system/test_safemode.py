@@ -60,7 +60,7 @@ class SafeMode(unittest.TestCase):
             self.assertEqual(unit.get("/")[0], 200)
 
     def test_a_lost_list_of_accounts_opens_nothing(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             self.assertEqual(unit.get("/useradmin.cgi?realm=Web&username=owner&password=x&format=csv")[2], b"OK")
             unit.stop()
             subprocess.run(["mdel", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", "::/ETC/USER.DB"], check=True)

@@ -323,7 +323,8 @@ class Units(unittest.TestCase):
 
             # What the other unit no longer sends, for whatever reason, is asked for again.
             recorder = bytes(map(int, self.variable(self.camera, "ip_stream_remote_mac").split(",")))
-            command(self.camera, STREAM_REQUEST, stream_request(6, CAMERA, 1, state=0, flags=0x4000) + recorder + b"\0\0")
+            for transport in 0, 0x4000:  # it goes over TCP where datagrams come too late
+                command(self.camera, STREAM_REQUEST, stream_request(6, CAMERA, 1, state=0, flags=transport) + recorder + b"\0\0")
             receive_until(log, asked)
 
     def test_comes_back_with_the_other_unit(self):

@@ -81,7 +81,7 @@ class Pages(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
         cls.large = os.urandom(20 << 20)
-        cls.unit = cls.enterClassContext(Unit())
+        cls.unit = cls.enterClassContext(Unit(*NO_CAMERAS))
         cls.unit.stop()
         put(cls.unit, {"large.bin": cls.large, "page.shtml": PAGE.encode(), "part.txt": b"the part",
                        "etc/daemons.ini": SERVICES})
@@ -218,7 +218,7 @@ class Pages(unittest.TestCase):
 
 class Shutdown(unittest.TestCase):
     def test_restarts_or_stays_off(self):
-        with Unit("--movable-time") as unit:
+        with Unit(*NO_CAMERAS, "--movable-time") as unit:
             self.assertIn(b"will restart automatically in 30 seconds", curl(unit, "/shutdown.cgi")[1])
 
             def half_a_minute_later():  # which begins once the drives are at rest
@@ -241,7 +241,7 @@ class Accounts(unittest.TestCase):
         return curl(self.unit, "/useradmin.cgi", "-d", f"{pairs}&realm={realm}&format=csv", *options)[1]
 
     def test_first_user_closes_the_unit(self):
-        with Unit() as self.unit:
+        with Unit(*NO_CAMERAS) as self.unit:
             login = ["--digest", "-u", "admin:secret99"]
             self.assertEqual(self.status(), 200)
             self.assertEqual(self.administrate(username="ad%09min", password="x"), b"FAIL")
@@ -265,7 +265,7 @@ class Accounts(unittest.TestCase):
             self.assertEqual(self.status("--digest", "-u", "admin:other"), 200)
 
     def test_an_account_for_the_console(self):
-        with Unit() as self.unit:
+        with Unit(*NO_CAMERAS) as self.unit:
             self.assertNotIn("Username: ", self.unit.console())
             hashed = hashlib.md5(b"admin:Telnet:secret99").hexdigest()  # as the users page sends it
             answer = curl(self.unit, "/useradmin.cgi", "-d", f"realm=Telnet&username=admin&password={hashed}&format=csv")
@@ -316,7 +316,7 @@ class Accounts(unittest.TestCase):
             self.assertNotEqual(self.status(*owner, path="/hdd0/video/DIR00000/VID00000.PAR"), 403)
 
     def test_what_is_lost_opens_nothing(self):
-        with Unit() as self.unit:
+        with Unit(*NO_CAMERAS) as self.unit:
             owner = ["--digest", "-u", "owner:pass"]
             self.administrate(username="owner", password="pass")
             self.unit.stop()
@@ -325,7 +325,7 @@ class Accounts(unittest.TestCase):
             self.assertEqual((self.status(), self.status(*owner)), (401, 200))
 
     def test_no_file_lets_anybody_in(self):
-        with Unit() as self.unit:
+        with Unit(*NO_CAMERAS) as self.unit:
             owner = ["--digest", "-u", "owner:pass"]
 
             def may(user, *commands):
@@ -370,14 +370,14 @@ class Accounts(unittest.TestCase):
             self.assertEqual([name for name in owners[:4] if not write(name, "owner")], [])
 
     def test_a_file_of_unknown_kind_is_no_page(self):
-        with Unit() as unit:
+        with Unit(*NO_CAMERAS) as unit:
             unit.stop()
             put(unit, {"note.xhtml": PAGE.encode()})
             unit.start()
             self.assertIn(b"\r\nX-content-type-options: nosniff\r\n", raw(unit, b"GET /note.xhtml HTTP/1.0\r\n\r\n"))
 
     def test_who_guesses_waits(self):
-        with Unit("--movable-time") as self.unit:
+        with Unit(*NO_CAMERAS, "--movable-time") as self.unit:
             owner = ["--digest", "-u", "owner:pass"]
             self.administrate(username="owner", password="pass")
             for _ in range(4):
@@ -492,7 +492,7 @@ class Accounts(unittest.TestCase):
             self.assertEqual(self.status(path="/x.frm?blocked_net_services=80,443"), 200)
 
     def test_a_change_that_cannot_be_kept_is_refused(self):
-        with Unit() as self.unit:
+        with Unit(*NO_CAMERAS) as self.unit:
             owner = ["--digest", "-u", "owner:pass"]
             self.administrate(username="owner", password="pass", livecams="f" * 16, replaycams="f" * 16)
             self.unit.stop()
@@ -502,7 +502,7 @@ class Accounts(unittest.TestCase):
             self.assertEqual(self.status(*owner), 200)
 
     def test_an_open_unit_says_so(self):
-        with Unit("--bind", "0.0.0.0") as self.unit:
+        with Unit(*NO_CAMERAS, "--bind", "0.0.0.0") as self.unit:
             self.unit.wait_line("Open to everybody on the network: web pages, console and files")
             self.assertIn("OPEN TO EVERYBODY", self.unit.console())
             state = "/variable.cgi?variable=open_to_all"
@@ -511,7 +511,7 @@ class Accounts(unittest.TestCase):
             self.assertEqual(curl(self.unit, state, "--digest", "-u", "owner:pass")[1], b"console and files")
 
     def test_realms_guard_their_files_however_written(self):
-        with Unit() as self.unit:
+        with Unit(*NO_CAMERAS) as self.unit:
             self.unit.stop()
             subprocess.run(["mmd", "-i", f"{self.unit.data}/card.img@@{CARD_VOLUME}", "::/secret"], check=True)
             put(self.unit, {"secret/plan.txt": b"plan",

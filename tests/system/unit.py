@@ -18,6 +18,7 @@ RECORDER = os.environ.get(
 PORTS = (21, 22, 23, 80, 443, 445, 554, 800, 5201, 5202)  # 800: of a tunnel
 CARD_VOLUME = 1 << 20  # where the card's volume begins
 NO_CAMERAS = [word for camera in range(1, 5) for word in ("--camera", f"{camera}=none")]  # a much lighter unit
+SMALL_CAMERAS = [word for camera in range(1, 5) for word in ("--camera", f"{camera}=test:160x120")]  # hardly heavier
 PATIENCE = 150  # seconds for whatever will happen: other work may keep the machine busy
 
 
