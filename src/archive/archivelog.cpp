@@ -29,12 +29,15 @@ std::string cameras_of(const archive_item& item) {
                                 : strprintf("Cams %08X%08X, ", cameras.high, cameras.low);
 }
 
-// An entry of the partition log whose recording has been written over
-bool is_gone(const std::string& entry) {
-    partition_place place;
-    int start;
-    return std::sscanf(entry.c_str(), "%d,%d,%d", &place.realm, &place.file, &start) != 3 ||
-           !is_recorded(place, start);
+// Entries of the partition log whose recordings have been written over. Those of a disk that is away may come
+// back.
+void forget_gone(std::vector<std::string>& entries) {
+    std::erase_if(entries, [away = fs_away_until()](const std::string& entry) {
+        partition_place place;
+        int start;
+        return std::sscanf(entry.c_str(), "%d,%d,%d", &place.realm, &place.file, &start) != 3 ||
+               (start > away && !is_recorded(place, start));
+    });
 }
 
 } // namespace
@@ -153,16 +156,12 @@ void partition_log::complete(const std::vector<archive_part>& parts) {
             std::erase_if(known, is_it);
         }
     }
-    if (fs_has_all_drives()) {
-        std::erase_if(remembered, is_gone);
-    }
+    forget_gone(remembered);
     save();
 }
 
 void partition_log::save() {
-    if (fs_has_all_drives()) {
-        std::erase_if(known, is_gone);
-    }
+    forget_gone(known);
     std::string text;
     for (const std::string& entry : known) {
         text += entry + "\n";

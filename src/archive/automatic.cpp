@@ -3,6 +3,7 @@
 #include "archive/archivesettings.h"
 #include "archive/recordings.h"
 #include "os/log.h"
+#include "store/storestart.h"
 #include "store/timelist.h"
 #include "store/totals.h"
 #include "unit/eventlog.h"
@@ -10,6 +11,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 namespace {
 
@@ -78,6 +80,20 @@ void close_old_partitions() {
     close_recordings(old);
 }
 
+// What a disk holds that was away has its turn when it is back. The others' copies are known.
+void make_up_for_disks() {
+    static int32_t all_until = cont_last_video; // while every disk was there
+    static bool was_away = false;
+    if (!fs_has_all_drives()) {
+        was_away = true;
+        return;
+    }
+    if (std::exchange(was_away, false)) {
+        cont_last_video = std::min(cont_last_video.load(), all_until);
+    }
+    all_until = cont_last_video;
+}
+
 // The recorder will write over what is left.
 void warn_when_late(size_t waiting) {
     static bool is_late = false;
@@ -133,6 +149,7 @@ void pause_continuous() {
 }
 
 std::vector<archive_item> next_continuous() {
+    make_up_for_disks();
     for (const stored_partition& open : open_recordings()) { // after a restart it may be one that was copied
         cont_last_video = std::min(cont_last_video.load(), open.record.start_time - 1);
     }

@@ -1,6 +1,7 @@
 // Recordings on their way out: what is copied, when it counts as archived, and what the recorder keeps for
 // it.
 
+#include "../patience.h"
 #include "archive/archivesettings.h"
 #include "archive/automatic.h"
 #include "archive/copying.h"
@@ -559,6 +560,18 @@ TEST_F(requests, of_all_recordings_go_on_where_the_last_ended) {
     timerfn_set_clock(START - 86'400'000); // all recordings are still to come
     cont_last_video = recordings().back().record.start_time;
     EXPECT_TRUE(next_continuous().empty());
+}
+
+TEST_F(requests, of_all_recordings_make_up_for_a_disk_that_was_away) {
+    cont_last_video = 0;
+    EXPECT_FALSE(next_continuous().empty());
+    const used_disk away = disks[0];
+    fs_device_remove(away.device.c_str());
+    sys::umount(away.mount.c_str());
+    EXPECT_TRUE(next_continuous().empty());
+    cont_last_video = before.back().record.start_time; // what others hold was copied meanwhile
+    insert(away.device.c_str(), away.mount.c_str(), away.disk, false);
+    EXPECT_TRUE(becomes_true([] { return !next_continuous().empty(); }));
 }
 
 TEST(automatic_archives, have_their_times) {
