@@ -25,7 +25,7 @@ namespace {
 
 constexpr int ATTEMPTS = 3; // to reach the server, and for a file whose connection breaks
 constexpr int PAUSE = 10;   // seconds
-constexpr const char* UNFINISHED = "/datadrive/dload/unfinished.txt";
+constexpr const char* UNFINISHED = "/datadrive/unsent/upload.txt";
 
 std::string server_text() {
     return strprintf("%s:%u %s\n", ftp_server.get().c_str(), ftp_srv_port.load(), ftp_username.get().c_str());

@@ -1,5 +1,6 @@
 #include "services/ownersfiles.h"
 
+#include "base/files.h"
 #include "base/path.h"
 #include "base/text.h"
 #include "fs/paths.h"
@@ -10,8 +11,9 @@
 
 namespace {
 
-// Programs and settings; reports and mails that wait; what is deleted on the server of the archive.
-constexpr const char* PLACES[] = {"/QNC/", "/BASIC/", "/ETC/", "/UNSENT/", "/DLOAD/UNFINISHED.TXT/"};
+// Programs and settings; reports and mails that wait, and what is deleted on the server of the archive; which
+// stretches are wanted there.
+constexpr const char* PLACES[] = {"/QNC/", "/BASIC/", "/ETC/", "/UNSENT/", "/DLOAD/USEREVENTS.INI/"};
 
 // On every drive. Copies that other units archive here lie deeper.
 constexpr const char* EVIDENCE[] = {"/VIDEO/", "/TEXT/", "/DBASE/", "/LOGS/"};
@@ -25,6 +27,12 @@ bool may_hold_scripts(const std::string& path) {
 // "/MDD0/SETTINGS/": no name is the beginning of another one
 std::string comparable(const std::string& path) {
     return str_copy_upper(path) + "/";
+}
+
+// Other units archive there, too, and make it when it is missing.
+bool is_own_archive(const std::string& folder) {
+    sys::file_status status;
+    return comparable(folder).ends_with("/DLOAD/") && sys::stat(folder.c_str(), &status) == 0;
 }
 
 // Of "frame.js_upd" it is "frame.js".
@@ -48,7 +56,7 @@ bool belongs_to_owner(const std::string& canonical_path) {
     const auto leads_there = [&](const web_page& page) {
         return comparable(root + "/" + page.name).starts_with(path);
     };
-    return may_hold_scripts(file) || std::ranges::any_of(PLACES, lies_here) || path.ends_with("/DLOAD/") ||
+    return may_hold_scripts(file) || std::ranges::any_of(PLACES, lies_here) || is_own_archive(file) ||
            std::ranges::any_of(EVIDENCE, proves) ||
            (path.size() > root.size() + 1 && std::ranges::any_of(web_pages(), leads_there));
 }

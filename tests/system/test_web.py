@@ -346,7 +346,7 @@ class Accounts(unittest.TestCase):
             secrets = "mdd0/ETC/USER.DB", "mdd0/etc/secwebuser.ini", "mdd0/etc/daemons.ini", "mdd0/frm_data/safevars.sfm"
             owners = ("mdd0/frame.js", "mdd0/STYLE.css", "mdd0/qnc/default.c", "hdd0/basic/system.bas", "mdd0/etc/routes.ini",
                       "hdd0/new.html", "hdd0/new.svg", "SAFE_UPD/mdd0/new.js.", "mdd0/unsent/1.txt",
-                      "mdd0/dload/unfinished.txt", "x/../appdrive/style.css", "../appdrive/style.css",
+                      "mdd0/dload/userevents.ini", "x/../appdrive/style.css", "../appdrive/style.css",
                       "hdd0/video/vidctrl.dat", "mdd0/dbase/alarm.dbf", "W/text/text1.dat", "SAFE_UPD/mdd0/LOGS/log.txt",
                       "mdd0/frame.js_UPD")  # which SAFE_UPD would put into its place
             for name in "mdd0/ETC/PROFILES", "mdd0/new.html":
@@ -360,10 +360,11 @@ class Accounts(unittest.TestCase):
                 self.assertFalse(write(name, "guest"), name)
                 self.assertFalse(may("guest", "DELE /" + name), name)
                 self.assertFalse(may("guest", "RNFR /mdd0/other.txt", "RNTO /" + name), name)
-            for folder in "mdd0/settings", "mdd0/dload", "mdd0/logs", "mdd0/dbase", "hdd0/video":
+            # Another unit's archive, in the folder where it puts one and in any other
+            self.assertTrue(may("guest", "MKD dload", "MKD dload/events", "MKD /hdd0/Gate", "MKD /hdd0/Gate/video"))
+            for folder in "mdd0/settings", "mdd0/unsent", "mdd0/dload", "mdd0/logs", "mdd0/dbase", "hdd0/video":
                 self.assertFalse(may("guest", f"RNFR /{folder}", "RNTO /mdd0/old"), folder)
             self.assertTrue(may("guest", "SIZE /hdd0/video/vidctrl.dat"))
-            self.assertTrue(may("guest", "MKD /hdd0/Gate", "MKD /hdd0/Gate/video"))  # another unit's archive
             for name in "mdd0/other.txt", "hdd0/Gate/video/VID00017.PAR":
                 self.assertTrue(write(name, "guest"), name)
             self.assertEqual([name for name in secrets if write(name, "owner")], [])
