@@ -90,7 +90,7 @@ class NetworkDrives(DrivesTest):
         self.client("card", ANN, "put short note.js")  # as long as the unit is everybody's
         self.unit.get("/useradmin.cgi?realm=Web&username=owner&password=pass&livecams=ffffffffffffffff")
         for command in ("put short frame.js", "put short qnc\\default.c", "put short etc/daemons.ini", "rename a.txt new.html",
-                        "del note.js"):
+                        "del note.js", "rename LOGS old", "del dbase/alarm.dbf", "rename a.txt text/a.txt"):
             self.assertIn("NT_STATUS_ACCESS_DENIED", self.client("card", ANN, "put short a.txt", command), command)
         self.assertIn("a.txt", self.client("card", ANN, "ls"))
 
