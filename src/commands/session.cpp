@@ -328,8 +328,9 @@ void console_session::end_line() {
 
 // Uploads
 
-// A telnet client sends each byte 255 twice, a plain sender doesn't. False at the end of the connection.
-bool console_session::take_block(console_upload& upload, bool& first_of_two) {
+// A telnet client sends each byte 255 twice, a plain sender doesn't. 0 at the end of the connection, -1 when
+// it has broken.
+int console_session::take_block(console_upload& upload, bool& first_of_two) {
     uint8_t block[16384];
     const ssize_t size = socket_receive(session.handle, block, sizeof block, POLL_MS);
     for (ssize_t i = 0; i < size; ++i) {
@@ -338,7 +339,7 @@ bool console_session::take_block(console_upload& upload, bool& first_of_two) {
             upload.take(block[i]);
         }
     }
-    return size > 0 || (size < 0 && sys::error() == sys::eagain);
+    return size > 0 || (size < 0 && sys::error() == sys::eagain) ? 1 : int(size);
 }
 
 void console_session::receive_upload(const std::string& path) {
@@ -350,16 +351,19 @@ void console_session::receive_upload(const std::string& path) {
     }
     const os_clock::time_point start = os_clock::now();
     bool first_of_two = false;
-    bool connected = true;
-    while (connected && !upload.over() && (upload.begun() || os_clock::now() - start < LONGEST_IDLE_TIME)) {
+    int connection = 1;
+    while (connection > 0 && !upload.over() &&
+           (upload.begun() || os_clock::now() - start < LONGEST_IDLE_TIME)) {
         if (session.handle >= 0) {
-            connected = take_block(upload, first_of_two);
+            connection = take_block(upload, first_of_two);
         } else if (const int character = next(POLL_MS); character >= 0) {
             upload.take(uint8_t(character));
         }
         std::fflush(OS_THREAD_STDOUT_GET());
     }
-    upload.finish();
+    if (connection >= 0) { // else only a part has come
+        upload.finish();
+    }
 }
 
 // The session

@@ -39,7 +39,7 @@ class console_session {
     void take_password();
     void run_line();
     void log_event(const char* event);
-    bool take_block(console_upload& upload, bool& first_of_two);
+    int take_block(console_upload& upload, bool& first_of_two);
     bool too_many_attempts() const;
 
     tn_session& session;

@@ -67,6 +67,20 @@ class Console(unittest.TestCase):
         self.assertIn("2 files", answer)
         self.assertIn(f"{len(content):,}", answer)
 
+    def test_a_broken_upload_leaves_the_old_file(self):
+        self.unit.console("copy /mdd0/index.html /mdd0/plan")
+        files = lambda: re.search(r"\d+ files", self.unit.console("dir /mdd0"))[0]
+        before = files()
+        with self.unit.connect(23) as session:
+            session.sendall(b"app_load mdd0/plan\r\n")
+            receive_until(session, b"Waiting for ")
+            session.sendall(b"half")
+            receive_until(session, b"Opening file")
+            self.assertNotEqual(files(), before)
+            session.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, b"\1\0\0\0\0\0\0\0")  # breaks off
+        self.assertTrue(becomes_true(lambda: files() == before))
+        self.assertIn("<!DOCTYPE html>", self.unit.console("type /mdd0/plan"))
+
     def test_keeps_settings_and_files_over_a_power_cut(self):
         with Unit(*NO_CAMERAS) as unit, unit.connect(5201) as log:
             answer = unit.console("svars user_type old\"man", 'svars c_title[3] a","b', "svars port1_baud 9600", "mkdir /appdrive/new",
