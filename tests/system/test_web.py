@@ -295,16 +295,17 @@ class Accounts(unittest.TestCase):
                          # and nothing that others would notice
                          "/set.frm?web_push_timeout=11", "/shutdown.cgi?restore=true", "/mci.cgi?command=M",
                          "/x.frm?cam_mode%5b0%5d=4&ip_cam_url%5b0%5d=127.0.0.1&ip_cam_number%5b0%5d=2",
-                         "/async_record.cgi?cam=2", "/vparts.cgi?mode=reinitialise",
+                         "/async_record.cgi?cam=2", "/vparts.cgi?mode=reinitialise", "/vparts.cgi?mode=protect&realm=/hdd0/video",
+                         # nor who was here, and who was refused
+                         "/eventlog.cgi?name=log", "/seclog.cgi?n_records=9",
                          # nor what programs have written down
                          "/sqlite.cgi?database=till.db&query=select+1",
                          # nor what would tell him which ports are open in the network
                          "/variable.cgi?slaveip=127.0.0.1&slaveport=23",
                          # or how to reach a camera without this unit
                          "/notify.cgi?svars=ip_cam_url"):
-                self.assertEqual(self.status(*login, path=path), 403, path)
-            for limited in "guard", "clerk":  # he lacked a fifth camera, which was taken away
-                self.assertEqual(self.status("--digest", "-u", f"{limited}:pass", path="/set.frm?web_push_timeout=11"), 403)
+                for user in "two", "guard", "clerk":  # who lacked a fifth camera, which was taken away
+                    self.assertEqual(self.status("--digest", "-u", f"{user}:pass", path=path), 403, (user, path))
             curl(self.unit, "/x.frm?ip_cam_url%5b0%5d=10.0.0.7/snap%3fpwd%3dsecret", *owner)
             for path in ("/variable.cgi?variable=ip_cam_url%5b0%5d", "/variable.cgi?varlist=ip_cam_url",
                          "/sys_var.cgi?variable=ip_cam_url", "/source.shtml"):
