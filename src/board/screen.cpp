@@ -33,7 +33,8 @@ namespace {
 constexpr const char* SOCKET_NAME = "monitor.sock";
 constexpr auto LINGER = 10s; // after the last viewer has left
 constexpr auto COLLECT = 10ms;
-constexpr int PATIENCE_MS = 120000; // with a viewer that doesn't read: its network may come back
+constexpr size_t MOST_VIEWERS = 32;
+constexpr auto SILENCE = 5s; // of a viewer who makes room for another one
 
 enum plug_state { PLUG_AUTO, PLUG_IN, PLUG_OUT };
 
@@ -76,10 +77,10 @@ rfbNewClientAction viewer_came(rfbClientRec* viewer) {
 // two moments in one, and nobody waits for a slow one.
 class viewer_screen {
   public:
-    explicit viewer_screen(int connection) : screen(*server) {
+    explicit viewer_screen(guarded_connection connection) : screen(*server), guarded(std::move(connection)) {
         INIT_MUTEX(screen.cursorMutex); // which can't be copied
         screen.frameBuffer = reinterpret_cast<char*>(own.get());
-        viewer = rfbNewClient(&screen, connection);
+        viewer = rfbNewClient(&screen, guarded.library);
         std::lock_guard guard(lock);
         screens.insert(this);
     }
@@ -100,8 +101,10 @@ class viewer_screen {
     // pixels while they are being sent has them written behind their memory.
     void serve() {
         while (viewer && viewer->sock >= 0) {
+            last_sign = kernel::clock::now();
             pollfd entry{viewer->sock, POLLIN, 0};
-            if (poll(&entry, 1, 0) > 0) { // all of them, before one answer
+            const bool wants_picture = !sraRgnEmpty(viewer->requestedRegion);
+            if (poll(&entry, 1, wants_picture ? 0 : -1) > 0) { // all of them, before one answer
                 rfbProcessClientMessage(viewer);
             } else {
                 send_changes();
@@ -110,13 +113,29 @@ class viewer_screen {
         }
     }
 
+    // He who has neither asked nor read for the longest time goes, if need be.
+    static bool make_room() {
+        std::lock_guard guard(lock);
+        if (screens.size() < MOST_VIEWERS) {
+            return true;
+        }
+        const auto silent = std::ranges::min_element(
+            screens, {}, [](const viewer_screen* screen) { return screen->last_sign.load(); });
+        if (kernel::clock::now() - (*silent)->last_sign.load() < SILENCE) {
+            return false;
+        }
+        (*silent)->guarded.end();
+        screens.erase(silent);
+        return true;
+    }
+
     void mark(sraRegionPtr area) { sraRgnOr(changed, area); } // under the lock
 
   private:
-    // The changes of the last moment together, if the viewer wants any
+    // Those of the last moment together
     void send_changes() {
         std::unique_lock guard(lock);
-        if (sraRgnEmpty(viewer->requestedRegion) || (sraRgnEmpty(changed) && !FB_UPDATE_PENDING(viewer))) {
+        if (sraRgnEmpty(changed) && !FB_UPDATE_PENDING(viewer)) {
             return;
         }
         guard.unlock();
@@ -136,20 +155,28 @@ class viewer_screen {
     rfbScreenInfo screen;
     const std::unique_ptr<uint32_t[]> own = std::make_unique_for_overwrite<uint32_t[]>(pixels.size());
     sraRegionPtr changed = sraRgnCreateRect(0, 0, server->width, server->height); // since his last picture
+    const guarded_connection guarded;
     rfbClientRec* viewer = nullptr;
+    std::atomic<kernel::clock::time_point> last_sign{kernel::clock::now()};
 };
 
 // The library forgets a listener that isn't its own, and it aborts where it gets a high descriptor.
 [[noreturn]] void accept_viewers(int listener) {
     constexpr int HIGHEST = FD_SETSIZE - 100; // it opens more for each viewer
     for (;;) {
-        const int connection = viewer_guard(local_socket_accept(listener), server->width, server->height);
-        if (connection < 0 || connection > HIGHEST) {
-            log_line("No room for a viewer: too many other connections\n");
+        const int connection = local_socket_accept(listener);
+        if (!viewer_screen::make_room()) {
+            log_line("No room for a viewer: too many others\n");
             close(connection);
             continue;
         }
-        const auto screen = std::make_shared<viewer_screen>(connection);
+        const guarded_connection guarded = viewer_guard(connection, server->width, server->height);
+        if (guarded.library < 0 || guarded.library > HIGHEST) {
+            log_line("No room for a viewer: too many other connections\n");
+            close(guarded.library);
+            continue;
+        }
+        const auto screen = std::make_shared<viewer_screen>(guarded);
         kernel::thread_start("viewer", [screen] { screen->serve(); });
     }
 }
@@ -187,7 +214,7 @@ bool screen_start(const std::string& name, int width, int height, screen_events 
     server->port = server->ipv6port = 0; // a web page could look through a port
     server->alwaysShared = TRUE;
     server->cursor = nullptr;
-    server->maxClientWait = PATIENCE_MS;
+    server->maxClientWait = VIEWER_PATIENCE * 1000;
     server->newClientHook = viewer_came;
     server->ptrAddEvent = [](int, int, int, rfbClientRec*) {};
     server->kbdAddEvent = [](rfbBool down, rfbKeySym key, rfbClientRec*) { events.key(key, down); };

@@ -67,7 +67,10 @@ bool is_possible(const uint8_t* format) {
 class guarded_viewer {
   public:
     guarded_viewer(int viewer, int library, int width, int height)
-        : viewer(viewer), library(library), width(uint32_t(width)), height(uint32_t(height)) {}
+        : viewer(viewer), library(library), width(uint32_t(width)), height(uint32_t(height)) {
+        constexpr timeval PATIENCE{VIEWER_PATIENCE, 0};
+        setsockopt(viewer, SOL_SOCKET, SO_SNDTIMEO, &PATIENCE, sizeof PATIENCE);
+    }
     ~guarded_viewer() {
         close(viewer);
         close(library);
@@ -75,13 +78,15 @@ class guarded_viewer {
     guarded_viewer(const guarded_viewer&) = delete;
     guarded_viewer& operator=(const guarded_viewer&) = delete;
 
+    void end() const { shutdown(viewer, SHUT_RDWR); }
+
     void pass_pictures() {
         std::array<uint8_t, 65536> buffer;
         ssize_t size;
         do {
             size = recv(library, buffer.data(), buffer.size(), 0);
         } while (size > 0 && pass(viewer, buffer.data(), size_t(size)));
-        shutdown(viewer, SHUT_RDWR);
+        end();
     }
 
     void pass_messages() {
@@ -177,14 +182,14 @@ class guarded_viewer {
 
 } // namespace
 
-int viewer_guard(int connection, int width, int height) {
+guarded_connection viewer_guard(int connection, int width, int height) {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) {
         close(connection);
-        return -1;
+        return {};
     }
     const auto guarded = std::make_shared<guarded_viewer>(connection, ends[0], width, height);
     kernel::thread_start("viewer's messages", [guarded] { guarded->pass_messages(); });
     kernel::thread_start("viewer's pictures", [guarded] { guarded->pass_pictures(); });
-    return ends[1];
+    return {ends[1], [guarded] { guarded->end(); }};
 }

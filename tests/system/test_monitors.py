@@ -365,6 +365,18 @@ class Monitors(unittest.TestCase):
             self.assertTrue(slow.has(640, 20, slow.colour(640, 700)), slow.colour(640, 20))
             self.assertTrue(slow.shows(640, 700, BLUE))
 
+    def test_who_does_not_read_makes_room(self):
+        with Unit(*NO_CAMERAS, "--movable-time") as unit, Viewer(unit) as guard, contextlib.ExitStack() as others:
+            guard.update()
+            for _ in range(31):
+                others.enter_context(Viewer(unit))
+            unit.control("time +10")
+            with Viewer(unit) as last:
+                last.update()
+                self.assertTrue(becomes_true(lambda: "32 viewers" in unit.control("monitor")))
+                guard.ask(False)
+                guard.update()
+
     def test_others_use_it(self):
         """Who sees all cameras may show pictures of a unit there while he looks at them, and an alarm shows its camera."""
         with Unit(*NO_CAMERAS[2:], "--camera", "1=test:352x288") as unit, Viewer(unit) as viewer, \
