@@ -3,6 +3,7 @@
 #include "alarms/alarmoutputs.h"
 #include "alarms/globalrelays.h"
 #include "alarms/vmd.h"
+#include "alarms/zonealarms.h"
 #include "base/format.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
@@ -363,6 +364,6 @@ void vmd_alarms_start() {
     task.start("VMD_ALM", update_alarms);
 }
 
-mask64 motion_alarm_cameras() {
-    return active_cameras.get();
+mask64 cameras_in_alarm() {
+    return active_cameras.get() | zone_alarm_cameras();
 }

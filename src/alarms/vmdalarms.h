@@ -8,4 +8,4 @@
 void vmd_alarms_init();  // registers the settings
 void vmd_alarms_start(); // once they are read
 
-mask64 motion_alarm_cameras(); // those in alarm now
+mask64 cameras_in_alarm(); // now, also those of zones

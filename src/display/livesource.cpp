@@ -1,5 +1,4 @@
 #include "alarms/vmdalarms.h"
-#include "alarms/zonealarms.h"
 #include "display/decoding.h"
 #include "display/sources.h"
 
@@ -18,10 +17,6 @@
 namespace {
 
 constexpr int FAULT_DELAY = 1000;
-
-bool is_in_alarm(camera_number camera) {
-    return (motion_alarm_cameras() | zone_alarm_cameras()).has(camera.number());
-}
 
 // An input of this unit: every frame as it comes, without compressing it first
 class input_source : public picture_source {
@@ -68,7 +63,7 @@ class input_source : public picture_source {
             picture->owner = std::move(frame);
             picture->header.cam = camera.number();
             picture->pixel = 1;
-            picture->in_alarm = is_in_alarm(camera);
+            picture->in_alarm = cameras_in_alarm().has(camera);
             pic_header_fill_now(&picture->header, 0);
             return picture;
         }
@@ -135,7 +130,7 @@ class distributed_source : public picture_source {
     void show_image(const IMG_STRUCT& img) {
         if (const auto picture =
                 decoding.decode(*img.pic, pic_header_text(img.pic), {img.data(), img.size()})) {
-            picture->in_alarm = is_in_alarm(camera);
+            picture->in_alarm = picture->in_alarm || cameras_in_alarm().has(camera);
             picture->lens = camera_full_picture(camera).lens;
             show(camera.number(), picture);
         }

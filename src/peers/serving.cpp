@@ -1,5 +1,6 @@
 #include "peers/serving.h"
 
+#include "alarms/vmdalarms.h"
 #include "os/clock.h"
 #include "peers/blocks.h"
 #include "pictures/audiochannels.h"
@@ -38,6 +39,9 @@ std::shared_ptr<const push_message> make_block(IMG_STRUCT* img, data_message_typ
     const block_head head = make_block_head(length);
     pic_struct header = *img->pic;
     header.cam = int32_t(camera);
+    if (!stream_is_recorded(stream) && cameras_in_alarm().has(img->pic->camera())) {
+        header.flags |= RECORDED_ALARM; // by which monitors know it
+    }
     auto block = std::make_shared<push_message>();
     for (const std::string_view piece :
          {bytes(head), bytes(message), bytes(header), pic_header_text(img->pic)}) {

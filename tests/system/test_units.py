@@ -13,6 +13,7 @@ import time
 import threading
 import unittest
 
+from test_monitors import MEADOW, RED, Viewer
 from test_pages import SHOWING, not_shown
 from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, eventually, put, receive_all, receive_until
 
@@ -626,6 +627,19 @@ class Branches(unittest.TestCase):
             with Branch("127.0.0.2", recorder.offset, blocks):
                 recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
                 self.assertTrue(becomes_true(lambda: "= a car at the gate" in recorder.console("svars user_type")))
+
+    def test_the_monitor_frames_a_camera_that_is_in_alarm_at_its_unit(self):
+        with (Unit("--camera", "1=test:352x288", *NO_CAMERAS[2:], address="127.0.0.2", meets_others=True) as other,
+              Unit(*NO_CAMERAS, beside=other) as recorder, Viewer(recorder) as viewer):
+            recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]={other.address}&cam_mode[{CAMERA - 1}]=4")
+            recorder.console("svars layouts[0] 0", f"svars connections[0] localhost/imgtext.cgi?cam={CAMERA}")
+            other.console("svars zone_base[0] 1", "svars alarm_mode[0] 16", "svars zone_cams_lo[0] 1")
+            self.assertTrue(viewer.shows(640, 700, MEADOW))
+            self.assertFalse(viewer.has(640, 718, RED))
+            other.control("contact 1 closed")
+            self.assertTrue(viewer.shows(640, 718, RED))
+            other.control("contact 1 open")
+            self.assertTrue(viewer.becomes(lambda: not viewer.has(640, 718, RED)))
 
     def show_each_other(self, *units):
         for unit, other in zip(units, units[1:] + units[:1]):
