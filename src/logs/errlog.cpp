@@ -9,6 +9,7 @@
 #include "os/log.h"
 #include "os/os.h"
 #include "os/thread.h"
+#include "sysvars/clock.h"
 #include "unit/eventlog.h"
 #include "unit/events.h"
 #include "unit/exceptions.h"
@@ -119,6 +120,7 @@ void read_last_run() {
     restart_var = uint32_t(code);
     restart_string.set(restart_reason_of(code).text);
     last.halted = rtcvar_get_run_time().last_alive;
+    clock_check_last_run(last.halted);
     last.report = restart_report(now, code);
     last.variables = error_variables();
     for (const rtc_slot slot : last.variables) {

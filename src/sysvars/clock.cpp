@@ -16,6 +16,7 @@ namespace {
 constexpr int32_t DAY = 86400;
 constexpr int32_t TOLERANCE = 2; // seconds between the unit's clock and the chip
 constexpr int32_t TOLD_JUMP = 60;
+constexpr const char* MACHINE = "this machine"; // has set its own clock, which the chip follows
 
 std::atomic<int32_t> date_format;
 std::atomic<int32_t> time_format;
@@ -32,15 +33,19 @@ void tell_event_database(int32_t now, int32_t previous, const char* reason) {
     event_line_write(now, 0, event, utc_time_text(previous, "(%H:%M:%S %d/%b/%Y)"));
 }
 
+void tell_people(int32_t now, int32_t previous, const char* reason) {
+    tell_event_database(now, previous, reason);
+    if (std::abs(int64_t(now) - previous) > TOLD_JUMP) {
+        errlog_printf("The clock was set (%s). Before it was %s, now", reason,
+                      local_time_text(previous, "%H:%M:%S on %d-%m-%Y").c_str());
+    }
+}
+
 void set_soft_clock(int32_t seconds, const char* reason) {
     const int32_t previous = time_current_secs();
     timerfn_set_clock(int64_t(seconds) * 1000);
     jump += seconds - previous;
-    tell_event_database(seconds, previous, reason);
-    if (std::abs(int64_t(seconds) - previous) > TOLD_JUMP) {
-        errlog_printf("The clock was set (%s). Before it was %s, now", reason,
-                      local_time_text(previous, "%H:%M:%S on %d-%m-%Y").c_str());
-    }
+    tell_people(seconds, previous, reason);
 }
 
 void offset_moved() {
@@ -113,7 +118,14 @@ void clock_sync_soft_clock() {
     } else if (std::abs(chip - soft) > TOLERANCE) {
         log_printf(LOG_DEBUG, "CLOCK: clock diff %d seconds (soft clock %d, RTC %d)\n", chip - soft, soft,
                    chip);
-        set_soft_clock(chip, "this machine");
+        set_soft_clock(chip, MACHINE);
+    }
+}
+
+void clock_check_last_run(int32_t halted) {
+    const int32_t now = time_current_secs();
+    if (int64_t(halted) - now > TOLD_JUMP) {
+        tell_people(now, halted, MACHINE);
     }
 }
 

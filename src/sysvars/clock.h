@@ -16,6 +16,7 @@ void set_rtc_date_and_time(const rtc_time& time);
 void set_rtc_date(int day, int month, int year);
 void set_rtc_time(int hour, int minute, int second);
 void clock_sync_soft_clock();
+void clock_check_last_run(int32_t halted); // its events lie in the future when the clock was ahead
 
 std::string clock_date_text(int32_t seconds); // local time, in the order that date_format asks for
 

@@ -11,6 +11,8 @@
 #include "unit/records.h"
 #include "unit/unitclock.h"
 
+#include <algorithm>
+
 namespace {
 
 // One unit for all tests: its variables and drives live as long as the process.
@@ -54,14 +56,17 @@ TEST_F(TimeZones, ASetClockOfTheMachineIsAnEvent) {
     clock_sync_soft_clock();
     rtc_set_seconds(1'790'000'000);
     clock_sync_soft_clock();
+    clock_check_last_run(1'789'999'000);
+    clock_check_last_run(1'900'000'000);
     char lines[400];
     std::string told;
-    while (told.find("15/Jan/2027") == told.npos) {
+    while (told.find("17/Mar/2030") == told.npos) {
         const ssize_t length = sys::read(pipe, lines, sizeof lines);
         ASSERT_GT(length, 0);
         told.append(lines, size_t(length));
     }
     EXPECT_NE(told.find("\"RTC reset (this machine)\",\"(08:00:0"), told.npos) << told;
+    EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 3) << told;
     sys::close(pipe);
 }
 
