@@ -16,13 +16,22 @@ constexpr size_t LARGEST_FILE = 16 << 20;
 constexpr size_t SECTOR = 512;
 constexpr size_t TRAILER = 12; // of a copy of a file that was saved through "/SAFE_UPD"
 
-// The rest of the file is filled with zeros: lines behind those follow a hole, and it is damaged. Fewer zeros
-// are characters that older programs have written as they were.
-bool cut_filling(std::string& text) {
-    const size_t end = std::min(text.find(std::string(SECTOR, '\0')), text.size());
-    const size_t next = std::min(text.find_first_not_of('\0', end), text.size());
-    const bool is_whole = text.size() - next <= TRAILER || text.find("\r\n", next) == text.npos;
-    text.resize(end);
+// The rest of the file is filled with zeros. Lines behind those follow a hole: then all but the two that it
+// has cut are left. Fewer zeros are characters that older programs have written as they were.
+bool cut_zeros(std::string& text) {
+    bool is_whole = true;
+    for (size_t at; (at = text.find(std::string(SECTOR, '\0'))) != text.npos;) {
+        const size_t next = text.find_first_not_of('\0', at);
+        const size_t line_end = text.find("\r\n", at);
+        if (next == text.npos || text.size() - next <= TRAILER || line_end == text.npos) {
+            text.resize(at);
+            break;
+        }
+        const size_t line_before = text.rfind("\r\n", at);
+        const size_t begin = line_before == text.npos ? 0 : line_before;
+        text.erase(begin, line_end - begin);
+        is_whole = false;
+    }
     std::erase(text, '\0');
     return is_whole;
 }
@@ -47,7 +56,7 @@ int read_form_file(const char* path, std::string& text) {
     }
     sys::close(file);
     text.erase(0, utf8_mark_size(text));
-    const bool is_whole = cut_filling(text);
+    const bool is_whole = cut_zeros(text);
     return got < 0 || !is_whole ? -5 : 0;
 }
 

@@ -183,7 +183,8 @@ TEST_F(forms, take_the_newer_form) {
         {"", "", 8}, // the default form
         {"frm_write_time=9\r\nf_level=5\r\nf_s" + hole + "=1\r\nf_other=1\r\n",
          "frm_write_time=9\r\nf_level=6\r\n", 6},
-        {"f_level=7\r\nf_s" + hole + "=1\r\nf_other=1\r\n", "", 7}, // better than none
+        {"f_s=1\r\nf_level=66" + hole + "=1\r\nf_level=7\r\n" + hole + "=1\r\nf_other=1\r\n", "",
+         7}, // what is left
         {"frm_write_time=9\r\nf_level=5" + hole, "frm_write_time=9\r\nf_level=6\r\n", 5},
         {"", "frm_write_time=9\r\nf_level=6\r\n" + hole + trailer, 6}, // a plain copy of a safe file
         {std::string("frm_write_time=9\r\nf_letter=\0\r\nf_level=5\r\n", 41), "", 5},
