@@ -93,7 +93,6 @@ void clear_reported(const std::vector<rtc_slot>& variables) {
     for (unsigned range = RTC_ERROR_RANGES; range < RTC_ERROR_RANGES + 3; range++) {
         rtcvar_set(rtc_slot(range), 0);
     }
-    rtcvar_set(RTC_RESTART_CODE, RESTART_NONE);
 }
 
 // A new unit has not run before.
@@ -115,6 +114,8 @@ struct last_run {
 
 void read_last_run() {
     const auto code = int32_t(rtcvar_get(RTC_RESTART_CODE));
+    rtcvar_set(RTC_RESTART_CODE,
+               RESTART_NONE); // what a power cut leaves, however long the log waits for its drive
     const int32_t now = time_current_secs();
     tell_event_database(code);
     restart_var = uint32_t(code);

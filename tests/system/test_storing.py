@@ -106,6 +106,7 @@ class Storing(unittest.TestCase):
                         unit.start()
                         self.assertTrue(becomes_true(lambda: name in str(server.sessions)))
                         self.assertTrue(becomes_true(lambda: name not in unit.console(f"type /{drive}/unsent/mails.dat")))
+                        self.assertIn("power down", unit.console("svars restart_string"))
                     unit.stop()
 
     def test_a_data_folder_without_its_disk_gets_a_new_one(self):
