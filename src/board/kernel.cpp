@@ -23,10 +23,14 @@ namespace {
 using std::chrono::steady_clock;
 
 constexpr size_t SMALLEST_STACK = 256 * 1024;
-constexpr std::chrono::milliseconds LOOK_AGAIN(2);
+// While time is moved again and again its threads follow at once; at other times a hundred of them would keep
+// the host busy.
+constexpr std::chrono::milliseconds LOOK_AGAIN(2), LOOK_IN_PEACE(50);
+constexpr std::chrono::seconds PEACE(1);
 
 std::atomic<bool> time_movable = false;
 std::atomic<clock::duration> time_moved = clock::duration::zero();
+std::atomic<steady_clock::time_point> last_move;
 
 thread_local context this_context = context::thread;
 thread_local char this_thread_mark; // its address tells threads apart
@@ -187,13 +191,17 @@ bool move_time(std::chrono::milliseconds forward) {
     if (!time_movable || forward.count() < 0) {
         return false;
     }
+    last_move = steady_clock::now();
     time_moved.store(time_moved.load() + forward);
     return true;
 }
 
 steady_clock::time_point next_look(clock::time_point awaited) {
     const steady_clock::time_point unmoved(awaited.time_since_epoch());
-    return time_movable ? std::min(unmoved, steady_clock::now() + LOOK_AGAIN) : unmoved;
+    const steady_clock::time_point now = steady_clock::now();
+    return time_movable
+               ? std::min(unmoved, now + (now - last_move.load() > PEACE ? LOOK_IN_PEACE : LOOK_AGAIN))
+               : unmoved;
 }
 
 void handler_post(deferred_handler& handler) {
