@@ -35,6 +35,7 @@ sv_text<32, MOST_DRIVES> names;
 sv_text<16, MOST_DRIVES> sizes; // GiB
 
 soon_task watch; // "DRV_ALLOCMON"
+std::atomic<bool> has_begun = false;
 
 check_result check(const std::string& mount) {
     sys::file_status status;
@@ -139,5 +140,10 @@ void drive_watch_init() {
         {"video_disk_string", sv_get_text(mounted_video_drives), SV_NO_STORE},
     });
     watch.start("DRV_ALLOCMON", check_drives);
-    watch.run_soon();
+}
+
+void drive_watch_begin() {
+    if (!has_begun.exchange(true)) {
+        watch.run_soon();
+    }
 }

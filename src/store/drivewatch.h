@@ -4,3 +4,4 @@
 // People hear of those by the lamp of the pages, an event and a mail.
 
 void drive_watch_init();
+void drive_watch_begin(); // once new disks have got their place for recordings; later calls do nothing

@@ -158,6 +158,7 @@ soon_task::duration look_after_store() {
     static const uint32_t first_rebuild = timerfn_deadline(FIRST_REBUILD_MS);
     save_realms();
     bring_in_realms(false);
+    drive_watch_begin();
     if (fs_set_failsafe_mode()) {
         drop_failing_realms();
     }
