@@ -73,12 +73,6 @@ void url_profile_set(const url_profile& profile) {
     }
 }
 
-url_profile url_last_login(const std::string& host) {
-    std::lock_guard guard(lock);
-    const auto known = known_logins.find({host, ""});
-    return known != known_logins.end() ? known->second.account : url_profile();
-}
-
 size_t url_profiles_read(const std::string& path) {
     std::string text;
     if (!read_text_file(path.c_str(), text) && !read_text_file((path + ".INI").c_str(), text)) {

@@ -19,8 +19,6 @@ void url_profile_add(const url_profile& profile);
 // goes before all others. Replaces what the setting had; without a user it has none any more.
 void url_profile_set(const url_profile& profile);
 
-url_profile url_last_login(const std::string& host); // without a user when it has asked for none
-
 size_t url_profiles_read(const std::string& path); // the number of accounts; 0 also without the file
 
 // The value of the header "Authorization" for a GET from a server that has asked for a log-in before, so that

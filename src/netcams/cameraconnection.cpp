@@ -70,6 +70,7 @@ std::string camera_connection::read(const std::string& address, bool is_raw,
     if (open_url(handle, host, std::string(path.substr(path.starts_with('/')))) != 0) {
         int status = 0;
         url_ioctl(handle, URL_STATUS, &status);
+        refused = status == 401 || status == 403;
         return reason(status, url_sent_on_to(handle));
     }
     received_answer answer(handle);

@@ -22,12 +22,14 @@ class camera_connection {
     // that came with its header.
     std::string read(const std::string& address, bool is_raw,
                      const std::function<bool(received_item&)>& take);
-    void stop(); // from any thread
+    void stop();                                // from any thread
+    bool is_refused() const { return refused; } // the log-in, or for want of one
 
   private:
     bool read_raw(std::vector<uint8_t>& data);
 
     const int handle;
     std::atomic<bool> stopped = false;
+    bool refused = false;
     std::unique_ptr<uint8_t[]> room; // for a raw picture
 };

@@ -37,7 +37,7 @@ constexpr int ANSWERS_WITHIN_MS = 3000; // else the next request would come too 
 constexpr size_t UNWANTED = 0;          // the answer: what counts is that there was one
 constexpr const char* PIPE = "/tool/spipe/udptlm";
 
-std::string web_host_of(camera_number camera); // empty: there is no such camera
+url_profile server_of(camera_number camera); // without a host: there is no such camera
 
 // What is to be asked of one camera, one after the other on a thread of its own
 class request_queue {
@@ -101,8 +101,7 @@ class request_queue {
             busy = true;
             under_way = taken.matter;
             const auto& turns_at = doubts_about[taken.matter].turns_at;
-            asked =
-                taken.ends_movement && turns_at ? *turns_at : url_profile{"", web_host_of(camera), "", ""};
+            asked = taken.ends_movement && turns_at ? *turns_at : server_of(camera);
             guard.unlock();
             const bool done = taken.work();
             guard.lock();
@@ -126,10 +125,8 @@ class request_queue {
         left.missed_stop = !obeys && taken.ends_movement ? taken : obeys ? std::nullopt : left.missed_stop;
         left.was_late |= reaction == ipcam_reaction::is_slow;
         if (!taken.ends_movement) {
-            const url_profile login = url_last_login(asked.host);
-            left.turns_at = {"turning camera " + std::to_string(camera.number()), asked.host, login.user,
-                             login.password};
-        } else if (obeys || reaction == ipcam_reaction::is_silent) {
+            left.turns_at = asked;
+        } else if (obeys) {
             left.turns_at.reset();
         }
         if (!is_newest(taken.matter)) {
@@ -147,7 +144,8 @@ class request_queue {
 
     void repeat(request failed, ipcam_reaction reaction) {
         const auto now = os_clock::now();
-        if (reaction == ipcam_reaction::is_silent && !web_host_of(camera).empty()) {
+        const std::string host = server_of(camera).host;
+        if (reaction == ipcam_reaction::is_silent && !host.empty() && host == asked.host) {
             failed.expires = now + LONGEST; // it may turn until it hears this
         }
         if (now < failed.expires) {
@@ -191,29 +189,30 @@ request_queue* queue_of(camera_number camera) {
 
 // An input of the unit may be fed by a camera on the network, whose address has its log-in: it serves pages
 // at the usual port.
-std::string host_behind_input(camera_number camera) {
+url_profile server_behind_input(camera_number camera) {
     const auto fed = options.cameras.find(camera.number());
     if (fed == options.cameras.end() || address_scheme(fed->second).empty()) {
-        return "";
+        return {};
     }
     std::string address = fed->second;
     const camera_login login = take_login(address);
     const std::string_view place = address_host(address);
-    const std::string host(place.substr(0, place.find(':')));
+    const url_profile server{"camera" + std::to_string(camera.number()),
+                             std::string(place.substr(0, place.find(':'))), login.user, login.password};
     if (!login.user.empty()) {
-        url_profile_set({"camera" + std::to_string(camera.number()), host, login.user, login.password});
+        url_profile_set(server);
     }
-    return host;
+    return server;
 }
 
-std::string web_host_of(camera_number camera) {
-    const std::string host =
-        get_cam_mode(camera) == CAMERA_NETWORK ? netcam_host(camera) : host_behind_input(camera);
-    if (host.empty()) {
+url_profile server_of(camera_number camera) {
+    const url_profile server =
+        get_cam_mode(camera) == CAMERA_NETWORK ? netcam_server(camera) : server_behind_input(camera);
+    if (server.host.empty()) {
         log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", camera.number());
         reactions[camera.index()] = ipcam_reaction::is_silent;
     }
-    return host;
+    return server;
 }
 
 // Of at most that many bytes. It is read in any case: some cameras give up when nobody waits for it. Others
@@ -269,12 +268,13 @@ bool is_good(int status) {
 }
 
 camera_answer ask_camera(camera_number camera, const std::string& request, size_t most) {
-    const url_profile place = queue_of(camera)->place();
+    url_profile place = queue_of(camera)->place();
     if (place.host.empty()) {
         return {};
     }
-    const bool was_left = !place.user.empty() && place.host != web_host_of(camera);
-    if (was_left) {
+    const bool was_left = !place.user.empty() && place.host != server_of(camera).host;
+    if (was_left) { // nobody else knows its log-in any more
+        place.name = "left camera " + std::to_string(camera.number());
         url_profile_set(place);
     }
     camera_answer answer = ask(place.host, request, most);
@@ -293,7 +293,7 @@ int datagrams = -1; // the socket for all of them
 // Who has the camera: itself, or the other unit
 std::string host_of(camera_number camera) {
     const std::string host =
-        get_cam_mode(camera) == CAMERA_REMOTE ? camera_source_host(camera) : netcam_host(camera);
+        get_cam_mode(camera) == CAMERA_REMOTE ? camera_source_host(camera) : netcam_server(camera).host;
     return host.substr(0, host.find(':'));
 }
 
@@ -337,7 +337,7 @@ void read_pipe() {
 
 int queue_work(camera_number camera, std::function<bool()> work, int matter, bool ends_movement) {
     const bool may_turn = ends_movement && queue_of(camera); // where it was before
-    if (!camera.is_valid() || (web_host_of(camera).empty() && !may_turn)) {
+    if (!camera.is_valid() || (server_of(camera).host.empty() && !may_turn)) {
         return -1;
     }
     std::lock_guard guard(queues_lock);

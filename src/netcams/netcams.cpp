@@ -19,6 +19,7 @@
 #include "os/log.h"
 #include "os/thread.h"
 #include "os/timerfn.h"
+#include "pictures/audiochannels.h"
 #include "pictures/jfif.h"
 #include "pictures/pictext.h"
 #include "pictures/recordprofiles.h"
@@ -54,6 +55,7 @@ constexpr int MOST_TYPES = 100;
 constexpr auto CHECK_INTERVAL = 12s; // of a camera that nobody looks at
 constexpr auto LINGER = 25s;         // after the last one has left
 constexpr auto RETRY = 2s;
+constexpr auto LOGIN_RETRY = 1min;      // some lock out whoever is refused again and again
 constexpr auto SHORTEST_WAIT = 5s;      // for a picture that was asked for,
 constexpr auto LONGEST_WAIT = 16s;      // and of a slow camera
 constexpr int MOST_UNREADABLE = 2;      // pictures in a row that are only left out
@@ -185,6 +187,7 @@ class network_camera {
         }
         setup = now;
         set_logins();
+        connect_input();
         changed = true;
         wake.notify_one();
         if (connection) {
@@ -192,21 +195,25 @@ class network_camera {
         }
     }
 
-    std::string host() {
+    url_profile server() {
         std::lock_guard guard(lock);
-        return setup.is_network ? web_host(address().host) : "";
+        return setup.is_network
+                   ? url_profile{"", web_host(address().host), setup.login.user, setup.login.password}
+                   : url_profile();
     }
 
     std::string describe() {
         std::lock_guard guard(lock);
         const bool sends_video = is_rtsp(setup.source.address);
-        if (!setup.is_network || (sends_video ? !camera_get_status(camera).signal : !fault.empty())) {
+        const camera_status input = camera_get_status(camera);
+        if (!setup.is_network || (sends_video ? !input.signal || input.frames == 0 : !fault.empty())) {
             return "";
         }
         return strprintf("%s\r\n\tMy camera number=%d\r\n\this camera number=%d\r\n\tResolution=%d\r\n"
                          "\tCurrent image number=%u\r\n\tLast image used %d seconds ago\r\n",
                          address().host.c_str(), camera.number(), setup.source.number, resolution(),
-                         frames.load(), int((os_clock::now() - last_picture) / 1s));
+                         sends_video ? input.frames : frames.load(),
+                         int((sends_video ? input.silence : os_clock::now() - last_picture) / 1s));
     }
 
     // Every second viewers and recorder hear why there is no picture.
@@ -287,15 +294,12 @@ class network_camera {
         std::unique_lock guard(lock);
         for (;;) {
             if (std::exchange(changed, false)) {
-                initialised = false;
+                initialised = is_refused = false;
+                connect_input(); // again: a late picture of the camera before may have come in between
             }
             const camera_setup now = setup;
-            if (!now.is_network || !now.is_recoded) {
-                camera_feed_end(camera);
-            } else if (!is_rtsp(now.source.address)) {
-                camera_feed_fault(camera, ""); // else it shows its own source until the first picture comes
-            }
             if (!now.is_network) {
+                camera_feed_end(camera);
                 forget_counts();
                 wake.wait(guard, [this] { return changed; });
                 continue;
@@ -313,9 +317,12 @@ class network_camera {
                 initialised = false;
                 forget_counts();
             }
-            const auto pause = !failure.empty() ? RETRY : wanted ? std::chrono::seconds(0) : CHECK_INTERVAL;
-            const auto next = begun + (pause > 0s ? pause : std::chrono::nanoseconds(1s) / now.rate);
-            os_wait_until(wake, guard, next, [&] { return changed || (!wanted && is_wanted()); });
+            const os_clock::duration pause = is_refused         ? LOGIN_RETRY
+                                             : !failure.empty() ? RETRY
+                                             : wanted           ? os_clock::duration(1s) / now.rate
+                                                                : CHECK_INTERVAL;
+            os_wait_until(wake, guard, begun + pause,
+                          [&] { return changed || (!wanted && !is_refused && is_wanted()); });
         }
     }
 
@@ -329,7 +336,7 @@ class network_camera {
             return "it has no address";
         }
         if (is_rtsp(now.source.address)) {
-            return connect_input(*type);
+            return leave_to_input(*type);
         }
         camera_connection own;
         std::unique_lock guard(lock);
@@ -365,30 +372,51 @@ class network_camera {
         const std::string fault = own.read(expand_camera_url(url, *type, asked), type->is_raw, take);
         guard.lock();
         connection = nullptr;
+        is_refused = own.is_refused();
         return !fault.empty() || unreadable <= MOST_UNREADABLE ? fault : UNREADABLE;
     }
 
-    // Until there are other settings the input asks the camera, and tells what is wrong. It would also open
-    // files and devices: whatever the settings hold, their address is made one of RTSP.
-    std::string connect_input(const camera_type& type) {
+    // The input asks the camera and tells what is wrong, until there are other settings.
+    std::string leave_to_input(const camera_type& type) {
         std::unique_lock guard(lock);
-        if (changed) {
-            return "";
+        if (!changed && rtsp_address(type).empty()) {
+            return "its address makes no sense";
         }
+        set_fault("");
+        forget_counts();
+        wake.wait(guard, [this] { return changed; });
+        return "";
+    }
+
+    // From now on the input of this number shows this camera or nothing, and never its own source. The
+    // camera's thread gives it back.
+    void connect_input() { // with the lock held
+        const std::optional<camera_type> type = type_of(setup.type);
+        const bool sends_video = setup.is_network && type && is_rtsp(setup.source.address);
+        const std::string address = sends_video ? rtsp_address(*type) : "";
+        audio_connect_camera(camera, address.empty() ? "none" : address);
+        if (!setup.is_network) {
+            return;
+        }
+        if (!address.empty()) {
+            camera_feed_from(camera, address);
+        } else if (setup.is_recoded) {
+            camera_feed_fault(camera, "");
+        } else {
+            camera_feed_from(camera, "none");
+        }
+    }
+
+    // With the log-in, for the input to ask. That would also open files and devices: whatever the settings
+    // hold, this is an address of RTSP, or empty when it can't be one.
+    std::string rtsp_address(const camera_type& type) const { // with the lock held
         const camera_login& login = setup.login;
         const std::string account =
             login.user.empty() ? "" : login_encode(login.user) + ":" + login_encode(login.password) + "@";
         const std::string asked = expand_camera_url(type.mpeg_url, type, address());
         const std::string whole = str_copy_lower(address_scheme(setup.source.address)) + "://" + account +
                                   std::string(address_without_scheme(asked));
-        if (std::ranges::any_of(http_url_decode(whole), is_control)) {
-            return "its address makes no sense";
-        }
-        set_fault("");
-        forget_counts();
-        camera_feed_from(camera, whole);
-        wake.wait(guard, [this] { return changed; });
-        return "";
+        return std::ranges::any_of(http_url_decode(whole), is_control) ? "" : whole;
     }
 
     // For wherever the camera is asked for something, and only as long as it has these settings
@@ -539,6 +567,7 @@ class network_camera {
     camera_setup setup;
     bool changed = false;
     bool initialised = false;
+    bool is_refused = false; // its log-in, or for want of one
     camera_connection* connection = nullptr;
 
     // Of the camera's thread
@@ -745,8 +774,8 @@ void netcams_start() {
     timerfn_add_second_hook(tick, 0);
 }
 
-std::string netcam_host(camera_number camera) {
+url_profile netcam_server(camera_number camera) {
     std::lock_guard guard(cameras_lock);
     const bool known = camera.is_valid() && cameras[camera.index()];
-    return known ? cameras[camera.index()]->host() : "";
+    return known ? cameras[camera.index()]->server() : url_profile();
 }

@@ -6,11 +6,10 @@
 // detection.
 
 #include "base/cameranumber.h"
-
-#include <string>
+#include "net/urllogin.h"
 
 void netcams_init();
 void netcams_start(); // once the settings are read
 
-// Where requests for a camera go; empty for one that isn't on the network.
-std::string netcam_host(camera_number camera); // with its port when it isn't the usual one
+// Where requests for a camera go, and its log-in; without a host for one that isn't on the network.
+url_profile netcam_server(camera_number camera); // with its port when it isn't the usual one

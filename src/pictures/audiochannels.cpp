@@ -14,7 +14,8 @@ namespace {
 // What an input or output serves, by its physical number
 enum channel_use : int32_t { UNUSED = 0, LOCAL = 1, SERVER = 2 };
 
-constexpr int FIRST_OF_UNITS = AUDIO_CHANNELS - MAX_CAMERAS;
+constexpr int FIRST_ELSEWHERE = AUDIO_CHANNELS - MAX_CAMERAS;
+constexpr mask64 ELSEWHERE = mask64::first(AUDIO_CHANNELS) & ~mask64::first(FIRST_ELSEWHERE);
 
 std::atomic<uint32_t> with_network_sound;
 std::atomic<bool> monitor_is_recorded = false;
@@ -72,18 +73,26 @@ void audio_channels_init() {
     });
 }
 
-// Two cameras share an input where there are fewer inputs than cameras.
+// Two cameras share an input where there are fewer inputs than cameras. A microphone of the unit goes before
+// that of a network camera.
 void audio_channels_start() {
     const int inputs = local_inputs();
     const bool has_sound = !config.audio_inputs.empty();
     for (int camera = 0; camera < MAX_CAMERAS; ++camera) {
-        const bool is_remote = has_sound && get_cam_mode(camera_number::at(camera)) == CAMERA_REMOTE;
-        const int channel = is_remote             ? FIRST_OF_UNITS + camera
-                            : camera < 2 * inputs ? audio_map_channel(audio_place::local, camera % inputs,
-                                                                      audio_direction::input)
-                                                  : -1;
-        channels_of_cameras[size_t(camera)] = uint32_t(channel);
+        const int input = camera < 2 * inputs
+                              ? audio_map_channel(audio_place::local, camera % inputs, audio_direction::input)
+                              : -1;
+        const bool is_remote = get_cam_mode(camera_number::at(camera)) == CAMERA_REMOTE;
+        const bool has_own =
+            microphone_connected(FIRST_ELSEWHERE + camera) && (input < 0 || !microphone_connected(input));
+        channels_of_cameras[size_t(camera)] =
+            uint32_t(has_sound && (is_remote || has_own) ? FIRST_ELSEWHERE + camera : input);
     }
+}
+
+void audio_connect_camera(camera_number camera, const std::string& address) {
+    microphone_of_camera(FIRST_ELSEWHERE + int(camera.index()), address);
+    audio_channels_start();
 }
 
 int audio_map_channel(audio_place place, int logical, audio_direction direction) {
@@ -106,7 +115,7 @@ int audio_channel_of(camera_number camera) {
 
 bool audio_may_come_from(camera_number camera) {
     const int channel = audio_channel_of(camera);
-    return channel >= FIRST_OF_UNITS || (channel >= 0 && microphone_connected(channel));
+    return channel >= FIRST_ELSEWHERE || (channel >= 0 && microphone_connected(channel));
 }
 
 mask64 audio_channels_of(mask64 cameras) {
@@ -125,6 +134,10 @@ mask64 audio_channels_from_mask(mask64 local) {
     return channels;
 }
 
+mask64 audio_heard_channels() {
+    return audio_channels_from_mask(mask64::first(AUDIO_CHANNELS)) | ELSEWHERE;
+}
+
 mask64 audio_channels_for(mask64 local, mask64 cameras, mask64 allowed_cameras) {
     const mask64 wanted = local.empty() ? audio_channels_of(cameras) : audio_channels_from_mask(local);
     return wanted & audio_channels_of(allowed_cameras);
@@ -140,8 +153,7 @@ mask64 audio_replayed_for(mask64 local, mask64 cameras, mask64 allowed_cameras) 
 }
 
 mask64 audio_recorded_channels() {
-    constexpr mask64 OF_UNITS = mask64::first(AUDIO_CHANNELS) & ~mask64::first(FIRST_OF_UNITS);
-    mask64 channels = audio_channels_from_mask(recorded.get()) | (recorded.get() & OF_UNITS);
+    mask64 channels = audio_channels_from_mask(recorded.get()) | (recorded.get() & ELSEWHERE);
     if (with_network_sound != 0 || monitor_is_recorded) {
         channels.add(audio_map_channel(audio_place::server, 0, audio_direction::input) + 1);
     }

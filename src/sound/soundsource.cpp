@@ -68,7 +68,7 @@ std::array<std::unique_ptr<channel_reader>, AUDIO_CHANNELS> readers; // of the t
 soon_task& task = *new soon_task;
 
 soon_task::duration follow_wishes() {
-    const mask64 wanted = sound_wanted() & audio_channels_from_mask(mask64::first(AUDIO_CHANNELS));
+    const mask64 wanted = sound_wanted() & audio_heard_channels();
     const sound_form form = block_form;
     for (int channel = 0; channel < AUDIO_CHANNELS; ++channel) {
         auto& reader = readers[size_t(channel)];

@@ -1,6 +1,7 @@
 #pragma once
 
-// Brings the sound of the unit's own inputs into the distribution, each only while somebody wants it.
+// Brings the sound of the unit's own inputs and of network cameras into the distribution, each only while
+// somebody wants it.
 
 #include "pictures/audioblock.h"
 

@@ -176,7 +176,9 @@ int camera_count() {
 
 int get_cam_mode(camera_number camera) {
     const int mode = camera.is_valid() ? modes[camera.index()].load() : CAMERA_UNUSED;
-    const bool is_there = mode > CAMERA_LOCAL ? mode <= CAMERA_REMOTE : camera.number() <= config.cameras;
+    const bool is_there = mode > CAMERA_LOCAL
+                              ? mode <= CAMERA_REMOTE
+                              : camera.number() <= config.cameras && !camera_is_missing(camera);
     return is_there && mode > CAMERA_UNUSED ? mode : CAMERA_UNUSED;
 }
 
@@ -202,7 +204,8 @@ camera_place get_camera_source(camera_number camera) {
 
 std::string camera_source_host(camera_number camera) {
     const std::string address = get_camera_source(camera).address;
-    return address.substr(0, address.find('/'));
+    const std::string host = address.substr(0, address.find('/'));
+    return host.substr(host.rfind('@') + 1); // a network camera's log-in may have been left there
 }
 
 mask64 safe_get_cam_mask() {

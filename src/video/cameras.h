@@ -34,7 +34,7 @@ struct camera_place {
     bool operator==(const camera_place&) const = default;
 };
 camera_place get_camera_source(camera_number camera);
-std::string camera_source_host(camera_number camera); // the address up to its first "/"
+std::string camera_source_host(camera_number camera); // without a log-in and a path
 
 // Called after a camera's mode or source was changed, on a thread that must not wait.
 extern notice<> camera_source_changed;

@@ -1,14 +1,28 @@
-"""Network cameras that serve RTSP, with their pictures in RTP on the same connection."""
+"""Network cameras that serve RTSP, with their pictures in RTP, usually on the same connection."""
 
 import contextlib
 import hashlib
+import itertools
 import queue
 import re
 import select
 import socket
+import ssl
 import struct
 import subprocess
+import tempfile
 import threading
+import time
+
+
+def own_certificate():
+    with tempfile.NamedTemporaryFile() as file:
+        subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=camera", "-keyout", file.name,
+                        "-out", file.name], check=True, capture_output=True)
+        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        context.load_cert_chain(file.name)
+        return context
+
 
 class RtspCamera:
     """One moving picture, as MPEG-TS."""
@@ -16,11 +30,13 @@ class RtspCamera:
     media = "m=video 0 RTP/AVP 33\r\n"
     early = b"$\1\0\4late"  # some begin before they answer
 
-    def __init__(self, size="480x272", login=None):
+    def __init__(self, size="480x272", login=None, encrypts=False, by_datagrams=False):
         self.login = login
+        self.encryption = own_certificate() if encrypts else None
+        self.datagrams = socket.socket(socket.AF_INET, socket.SOCK_DGRAM) if by_datagrams else None
         self.size = size
         self.listener = socket.create_server(("127.0.0.1", 0))
-        self.address = f"rtsp://127.0.0.1:{self.listener.getsockname()[1]}/"
+        self.address = f"{'rtsps' if encrypts else 'rtsp'}://127.0.0.1:{self.listener.getsockname()[1]}/"
         self.client = None
         threading.Thread(target=self._serve, daemon=True).start()
 
@@ -38,8 +54,11 @@ class RtspCamera:
                 self.client, _ = self.listener.accept()
             except OSError:
                 return
-            with contextlib.suppress(OSError), self.client, self.client.makefile("rb") as requests:
-                self._talk(self.client, requests)
+            with contextlib.suppress(OSError):
+                if self.encryption:
+                    self.client = self.encryption.wrap_socket(self.client, server_side=True)
+                with self.client, self.client.makefile("rb") as requests:
+                    self._talk(self.client, requests)
 
     def _talk(self, client, requests):
         while line := requests.readline():
@@ -52,17 +71,25 @@ class RtspCamera:
                                'WWW-Authenticate: Digest realm="gate", nonce="ab", algorithm=SHA-256\r\n'
                                'WWW-Authenticate: Digest realm="gate", nonce="1234", opaque="back"\r\n\r\n'.encode())
                 continue
+            if self.datagrams and "TCP" in headers.get(b"transport", ""):
+                client.sendall(f"RTSP/1.0 461 Unsupported Transport\r\nCSeq: {headers[b'cseq']}\r\n\r\n".encode())
+                continue
             answer = [f"RTSP/1.0 200 OK\r\nCSeq: {headers[b'cseq']}"]
             body = ""
             if method == b"DESCRIBE":
                 body = f"v=0\r\no=- 0 0 IN IP4 127.0.0.1\r\ns=camera\r\nt=0 0\r\n{self.media}a=control:video\r\n"
                 answer.append(f"Content-Base: {self.address}\r\nContent-Type: application/sdp")
                 answer.append(f"Content-Length: {len(body)}")
+            elif method == b"SETUP" and self.datagrams:
+                port = int(re.search(r"client_port=(\d+)", headers[b"transport"])[1])
+                self.datagrams.connect(("127.0.0.1", port))
+                own = self.datagrams.getsockname()[1]
+                answer.append(f"Transport: RTP/AVP;unicast;client_port={port}-{port + 1};server_port={own}-{own + 1}")
             elif method == b"SETUP":
                 answer.append("Transport: RTP/AVP/TCP;unicast;interleaved=0-1")
             if method in (b"SETUP", b"PLAY"):
                 answer.append("Session: 1")
-            if method == b"PLAY":
+            if method == b"PLAY" and not self.datagrams:
                 client.sendall(self.early)
             client.sendall(("\r\n".join(answer) + "\r\n\r\n" + body).encode())
             if method == b"PLAY":
@@ -80,6 +107,12 @@ class RtspCamera:
         return all(field in authorization
                    for field in (f'username="{user}"', f'response="{response}"', 'opaque="back"'))
 
+    def _send(self, client, packet):
+        if self.datagrams:
+            self.datagrams.send(packet)
+        else:
+            client.sendall(struct.pack(">cBH", b"$", 0, len(packet)) + packet)
+
     def _play(self, client):
         encoder = subprocess.Popen(
             ["ffmpeg", "-v", "error", "-re", "-f", "lavfi", "-i", f"testsrc2=s={self.size}:r=25", "-c:v", "libx264",
@@ -88,13 +121,25 @@ class RtspCamera:
         try:
             number = 0
             while data := encoder.stdout.read(188 * 7):
-                packet = struct.pack(">BBHII", 0x80, 33, number & 0xFFFF, number * 90, 1) + data
-                client.sendall(struct.pack(">cBH", b"$", 0, len(packet)) + packet)
+                self._send(client, struct.pack(">BBHII", 0x80, 33, number & 0xFFFF, number * 90, 1) + data)
                 number += 1
         finally:
             encoder.kill()
             encoder.wait()
             encoder.stdout.close()
+
+
+class Talker(RtspCamera):
+    """One that is only heard: it says the same all the time."""
+
+    media = "m=audio 0 RTP/AVP 0\r\n"
+    early = b""
+
+    def _play(self, client):
+        for number in itertools.count():
+            packet = struct.pack(">BBHII", 0x80, 0, number & 0xFFFF, number * 160, 1) + bytes([0x20] * 80 + [0xA0] * 80)
+            self._send(client, packet)
+            time.sleep(0.02)
 
 
 class StepCamera(RtspCamera):

@@ -11,7 +11,7 @@ import time
 import unittest
 
 from rtspcamera import RtspCamera, StepCamera
-from unit import PATIENCE, Unit, becomes_true, eventually, receive_until
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually, receive_until
 
 BOUNDARY = b"0plm(Zarno-Connected:Server-Push:Boundary-String)1qaz"
 
@@ -381,6 +381,14 @@ class Live(unittest.TestCase):
             self.assertEqual("mjpeg,704,576,yuvj420p", probe(unit.get("/display_pic.cgi?cam=1&fields=1&res=hi")[2]))
             self.assertEqual(404, unit.get("/display_pic.cgi?cam=2&fields=1")[0])
             self.assertIn("WMT5> ", unit.console())
+
+    def test_a_camera_is_remembered_and_brings_no_others(self):
+        with Unit(*NO_CAMERAS, "--camera", "6=test:160x120") as unit:
+            for _ in "as it was named", "without its name":
+                self.assertEqual(b"47,0", unit.get("/variable.cgi?variable=live_cam")[2])  # 1 to 4, and 6
+                unit.stop()
+                unit.options = ()
+                unit.start()
 
     def test_what_is_not_there(self):
         for query in "cam=77", "cam=0", "cam=1&res=huge", "seq=0000000000000000&cam=-5":

@@ -3,13 +3,14 @@
 import base64
 import http.server
 import re
+import socket
 import subprocess
 import threading
 import time
 import unittest
 
-from rtspcamera import RtspCamera
-from unit import CARD_VOLUME, NO_CAMERAS, Unit, becomes_true, put
+from rtspcamera import RtspCamera, Talker
+from unit import CARD_VOLUME, NO_CAMERAS, Unit, becomes_true, put, receive_until
 
 
 def login_of(name, password="secret"):
@@ -17,6 +18,7 @@ def login_of(name, password="secret"):
 
 
 LOGIN = login_of("op")
+SIZE_OF_RTSP = b"\x01\x10\x01\xe0"  # its pictures are 272 high and 480 wide
 
 
 def make_picture(colour):
@@ -50,6 +52,7 @@ class Camera(http.server.BaseHTTPRequestHandler):
     def is_logged_in(self, login):
         if self.headers["Authorization"] == login:
             return True
+        self.server.refused += 1
         self.send_response(401)
         self.send_header("WWW-Authenticate", 'Basic realm="camera"')
         self.end_headers()
@@ -97,6 +100,7 @@ class NetworkCameras(unittest.TestCase):
         self.server.handle_error = lambda *_: None  # the unit hangs up when it has seen enough
         self.server.daemon_threads = True
         self.server.asked = set()
+        self.server.refused = 0
         self.server.watchers = set()  # of streams
         self.server.ended = threading.Event()
         self.server.gives = threading.Event()
@@ -201,6 +205,7 @@ class NetworkCameras(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
             neighbour = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Camera)
             neighbour.asked = set()
+            neighbour.refused = 0
             threading.Thread(target=neighbour.serve_forever, daemon=True).start()
             self.addCleanup(neighbour.server_close)
             self.addCleanup(neighbour.shutdown)
@@ -251,6 +256,55 @@ class NetworkCameras(unittest.TestCase):
             unit.get("/settings.frm?ip_cam_type_user[0]=op")
             self.assertTrue(becomes_true(lambda: "can't be saved" in unit.console("type /logdrive/logs/log.txt")))
 
+    def test_a_camera_that_refuses_the_log_in_is_asked_seldom(self):
+        with Unit("--movable-time") as unit:
+            self.show(unit, 5, "locked?c=2")
+            self.assertTrue(becomes_true(lambda: "refuses the log-in" in unit.console("CAMERAS")))
+            refused = self.server.refused
+            self.show(unit, 6, "nothing")  # which is asked every two seconds
+            for _ in range(3):
+                self.server.asked.clear()
+                self.picture(unit, 5)  # whoever looks changes nothing
+                self.assertTrue(becomes_true(lambda: "GET /nothing HTTP/1.0" in self.server.asked))
+            self.assertEqual(self.server.refused, refused)
+            unit.control("time +60")
+            self.assertTrue(becomes_true(lambda: self.server.refused > refused))
+
+    def test_rtsp_cameras_may_encrypt_or_send_datagrams_alone(self):
+        with Unit(*NO_CAMERAS) as unit:
+            for number, how in enumerate(({"encrypts": True}, {"by_datagrams": True}), 5):
+                camera = RtspCamera(**how)
+                self.addCleanup(camera.close)
+                unit.get(f"/settings.frm?ip_cam_url[{number - 1}]={camera.address}&cam_mode[{number - 1}]=3")
+                with self.subTest(how):
+                    large = f"/display_pic.cgi?cam={number}&fields=1&res=hi"
+                    self.assertTrue(becomes_true(lambda: SIZE_OF_RTSP in unit.get(large)[2]))
+
+    def test_an_rtsp_camera_is_heard(self):
+        camera = Talker()
+        self.addCleanup(camera.close)
+        with Unit(*NO_CAMERAS) as unit:
+            unit.get(f"/settings.frm?ip_cam_url[4]={camera.address}&cam_mode[4]=3")
+            with socket.create_connection(("127.0.0.1", unit.port(80))) as client:
+                client.sendall(b"GET /display_pic.cgi?cam=5&fields=0&repcamfail=1&audio=1&audmode=inline HTTP/1.0\r\n\r\n")
+                receive_until(client, b"audio/adpcm")
+
+    def test_a_drawn_street_is_never_taken_for_a_real_camera(self):
+        camera = RtspCamera()
+        self.addCleanup(camera.close)
+        with Unit(*NO_CAMERAS[2:]) as unit:
+            def sizes(path):
+                return set(re.findall(rb"\xff\xc0\0\x11\x08(....)", unit.get(path)[2], re.DOTALL))
+            unit.get(f"/settings.frm?ip_cam_url[0]={camera.address}&cam_mode[0]=3")
+            self.assertTrue(becomes_true(lambda: sizes("/display_pic.cgi?cam=1&fields=1&res=hi") == {SIZE_OF_RTSP}))
+            begun = int(time.time()) + 1
+            for _ in range(2):
+                unit.stop()
+                unit.start()
+                self.assertTrue(becomes_true(lambda: sizes("/display_pic.cgi?cam=1&fields=1&res=hi") == {SIZE_OF_RTSP}))
+            recorded = f"/replay_pic.cgi?seq=1&control=PLAY&fields=40&time={begun}"
+            self.assertTrue(becomes_true(lambda: sizes(recorded) == {SIZE_OF_RTSP}))
+
     def test_an_rtsp_camera_is_one_like_any_other(self):
         camera = RtspCamera(login=("op", "a+b/c"))
         self.addCleanup(camera.close)
@@ -258,7 +312,7 @@ class NetworkCameras(unittest.TestCase):
             def tells(reason):
                 return becomes_true(lambda: re.search(f"(?m)^ *5 .*{reason}", unit.console("CAMERAS")))
             def gives(path):
-                return becomes_true(lambda: b"\x01\x10\x01\xe0" in unit.get(path)[2])  # it is 272 high and 480 wide
+                return becomes_true(lambda: SIZE_OF_RTSP in unit.get(path)[2])
             unit.get(f"/settings.frm?ip_cam_url[4]={camera.address}&cam_mode[4]=3")
             self.assertTrue(tells("the camera asks for a log-in"))
             unit.get("/settings.frm?ip_cam_type_user[0]=op&ip_cam_type_password[0]=wrong")
@@ -266,6 +320,7 @@ class NetworkCameras(unittest.TestCase):
             unit.get("/settings.frm?ip_cam_type_password[0]=a%2Bb/c")
             self.assertTrue(gives("/display_pic.cgi?cam=5&fields=1&res=hi"))
             self.assertEqual(unit.get("/variable.cgi?variable=ipc_recode_mask")[2], b"16,0")  # so motion is looked for
+            self.assertRegex(unit.console("IPCAMS"), r"image number=[1-9]\d*\r\n\tLast image used \d seconds")
             begun = int(time.time())
             unit.stop()
             unit.options = ()  # what its inputs showed, nothing, stays as well
@@ -278,7 +333,7 @@ class NetworkCameras(unittest.TestCase):
 
     def test_takes_over_from_another_unit(self):
         with Unit() as unit:
-            unit.console("svars ip_cam_url[4] 127.0.0.9", "svars cam_mode[4] 4")
-            self.assertTrue(becomes_true(lambda: "can't be reached" in unit.console("CAMERAS")))
+            unit.console("svars ip_cam_url[4] op:secret@127.0.0.9/snap.jpg", "svars cam_mode[4] 4")
+            self.assertTrue(becomes_true(lambda: " 127.0.0.9 can't be reached" in unit.console("CAMERAS")))
             self.show(unit, 5, "single")
             self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))

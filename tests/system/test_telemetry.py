@@ -445,8 +445,9 @@ class Telemetry(unittest.TestCase):
                     server = self.use_network_camera(protocol, "127.0.0.9")
                     self.move(cam=5, page=protocol, step=step, pan=5)
                     self.assert_asked(server, moves)
+                    server.missed.append((stops, "hangs up"))
                     self.set(**setting)
-                    self.assert_asked(server, moves, stops)
+                    self.assert_asked(server, moves, "hangs up", stops)
                     self.set(telm_cam_protocol_at4=0)
 
     def test_a_stop_that_a_camera_missed_is_said_after_a_restart(self):

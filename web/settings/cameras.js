@@ -147,8 +147,9 @@ class Source {
         this.canvas.hidden = true;
         this.fault.textContent = "";
         this.connection ? this.connection.abort() : keep(connection => this.follow(connection));
+        const isMissing = !live && this.values.get("cam_mode")[camera - 1] === OWN; // nobody has named this input
         const source = element("select", {}, ...Object.entries(SOURCES)
-            .filter(([value]) => value !== OWN || camera <= [this.values.get("sync_level")].flat().length)
+            .filter(([value]) => value !== OWN || (!isMissing && camera <= [this.values.get("sync_level")].flat().length))
             .map(([value, name]) => new Option(name, value)));
         source.value = mode;
         const title = element("input", { value: this.values.get("c_title")[camera - 1], maxLength: 30 });

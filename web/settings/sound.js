@@ -1,8 +1,7 @@
 import { element, line, saveAndTell, withBit } from "/form.js";
 import { change, has, membersOf, read, variables, watch } from "/unit.js";
 
-const OTHER_UNIT = "4"; // cam_mode
-const OWN_INPUTS = 4; // of "aud_rec_mask"; what follows are the cameras of other units
+const OWN_INPUTS = 4; // of "aud_rec_mask"; what follows are cameras elsewhere
 const LOUDNESS = { 64: "Full", 56: "Half as loud", 48: "A quarter as loud", 40: "Quiet", 0: "Off" };
 const file = number => `messages/message${String(number - 1).padStart(2, "0")}.wav`;
 
@@ -54,19 +53,20 @@ function cameraRow(camera, name, recorded) {
     return line({ name }, element("span", { className: "value" }, box), outcome);
 }
 
-async function showOtherUnits(main) {
-    const values = await variables(["aud_rec_mask", "c_title", "cam_mode", "live_cam"]);
-    const cameras = membersOf(values.get("live_cam")).filter(camera => values.get("cam_mode")[camera - 1] === OTHER_UNIT);
+async function showCameras(main) {
+    const values = await variables(["aud_rec_mask", "c_title", "aud_assoc_map", "live_cam"]);
+    const cameras = membersOf(values.get("live_cam"))
+        .filter(camera => Number(values.get("aud_assoc_map")[camera - 1]) === OWN_INPUTS + camera - 1);
     if (cameras.length) {
         main.append(element("div", { className: "card settings" },
-            element("h2", { textContent: "Record the sound of other units' cameras" }),
+            element("h2", { textContent: "Record the sound of cameras on the network and of other units" }),
             ...cameras.map(camera => cameraRow(camera, values.get("c_title")[camera - 1], values.get("aud_rec_mask")))));
     }
 }
 
 async function show(main) {
     tellTrouble(main);
-    await showOtherUnits(main);
+    await showCameras(main);
     const there = (await read("/messages.cgi")).split("\n").filter(Boolean).map(Number);
     main.append(element("div", { className: "card settings" }, element("h2", { textContent: "Messages" }),
         element("p", { className: "quiet" }, "They come from the loudspeaker when an alarm or motion says so on its page. " +

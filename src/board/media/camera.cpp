@@ -1,5 +1,6 @@
 #include "board/media/camera.h"
 
+#include "base/mask64.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "board/control.h"
@@ -65,10 +66,10 @@ class input : public source_host {
         camera_status now = status;
         int width, height;
         now.drawn = is_test_source(source_name, width, height);
-        const auto silence = source_clock::now() - last_frame;
+        now.silence = source_clock::now() - last_frame;
         const bool begins = last_frame == source_clock::time_point{} && fault.empty();
         now.signal = begins ? source_clock::now() < expected
-                            : silence < (source_name == FED ? FED_SIGNAL_LOST : SIGNAL_LOST);
+                            : now.silence < (source_name == FED ? FED_SIGNAL_LOST : SIGNAL_LOST);
         if (!now.signal) {
             now.fault = source_name == "none" ? "nothing is connected" : fault.empty() ? "no signal" : fault;
         }
@@ -116,6 +117,7 @@ class input : public source_host {
         said = false;
         changed = true;
         last_frame = {};
+        status.frames = 0;
         expected = name == "none" ? source_clock::time_point{} : source_clock::now() + TIME_TO_BEGIN;
         wake.notify_all();
     }
@@ -178,6 +180,7 @@ class input : public source_host {
             }
             last_frame = source_clock::now();
             fault.clear();
+            ++status.frames;
             status.frame_rate = source.frame_rate();
             if (!frame.data) {
                 return;
@@ -218,6 +221,7 @@ class input : public source_host {
 // Never destroyed: its threads run to the end of the process.
 std::array<input, CAMERA_MAX_INPUTS>& inputs = *new std::array<input, CAMERA_MAX_INPUTS>;
 int input_count = 0;
+mask64 missing; // nobody named them, but one with a higher number
 
 bool set_source(int index, const std::string& source) { // false for a source that can't be one
     int width, height;
@@ -230,7 +234,7 @@ bool set_source(int index, const std::string& source) { // false for a source th
 
 std::string camera_command(const std::vector<std::string>& words) {
     const int camera = words.size() == 3 ? whole_number(words[1]).value_or(0) : 0;
-    if (camera < 1 || camera > input_count) {
+    if (camera < 1 || camera > input_count || missing.has(camera)) {
         return "error: name a camera from 1 to " + std::to_string(input_count) + " and its source";
     }
     return set_source(camera - 1, words[2]) ? "ok" : "error: no source: " + words[2];
@@ -246,7 +250,9 @@ void connect(int index, const std::string& source) {
 // A start without the options of an earlier one has its cameras all the same.
 std::string recall_sources(const std::string& path) {
     std::string text;
-    host_read(path, text);
+    if (!host_read(path, text) && host_exists(path)) {
+        board_fail("It isn't known which cameras there are: " + host_problem() + ".");
+    }
     for (std::string_view line : str_split(text, "\n")) {
         const std::optional<int> camera = take_number(line);
         if (camera && line.starts_with('=')) {
@@ -270,6 +276,7 @@ void cameras_start(int least_inputs, int most_inputs) {
         const auto named = options.cameras.find(index + 1);
         const std::string otherwise = index < least_inputs ? "test" : "none";
         const std::string& source = named != options.cameras.end() ? named->second : otherwise;
+        missing.put(index + 1, index >= least_inputs && named == options.cameras.end());
         connect(index, source);
         inputs[index].start(index + 1);
         now += source != otherwise ? std::to_string(index + 1) + "=" + source + "\n" : "";
@@ -282,6 +289,10 @@ void cameras_start(int least_inputs, int most_inputs) {
 
 int camera_inputs() {
     return input_count;
+}
+
+bool camera_is_missing(camera_number camera) {
+    return missing.has(camera);
 }
 
 void camera_feed(camera_number camera, std::span<const uint8_t> jpeg, int frame_rate) {

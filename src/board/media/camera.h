@@ -6,6 +6,7 @@
 #include "base/cameranumber.h"
 #include "board/media/frame.h"
 
+#include <chrono>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -16,24 +17,27 @@ inline constexpr int CAMERA_MAX_INPUTS = 32;
 // adds the command "camera".
 void cameras_start(int least_inputs = 4, int most_inputs = CAMERA_MAX_INPUTS);
 int camera_inputs();
+bool camera_is_missing(camera_number camera); // an input that nobody named, between others
 
 struct camera_status {
     bool signal = false; // frames arrive
     int width = 0;       // of the latest frame
     int height = 0;
     int frame_rate = 25;
-    std::string fault;  // why there is no signal
-    bool drawn = false; // no camera at all, but test pictures
+    std::string fault;                             // why there is no signal
+    bool drawn = false;                            // no camera at all, but test pictures
+    uint32_t frames = 0;                           // since it has this source
+    std::chrono::steady_clock::duration silence{}; // since the latest one
 };
 camera_status camera_get_status(camera_number camera);
 
 // An input whose pictures somebody else brings, as JPEG files: a camera on the network. It may be one above
-// those that are fitted. Without pictures it tells the fault.
+// those that are there. Without pictures it tells the fault.
 void camera_feed(camera_number camera, std::span<const uint8_t> jpeg, int frame_rate);
 void camera_feed_fault(camera_number camera, const std::string& fault);
 void camera_feed_end(camera_number camera); // the input has its own source again
 
-// The same for an RTSP camera, which the input asks itself
+// The same for an RTSP camera, which the input asks itself, or "none"
 void camera_feed_from(camera_number camera, const std::string& address);
 
 enum port_status : int { PORT_DONE = 0, PORT_TOO_SMALL = -4 };

@@ -62,9 +62,6 @@ class media_source : public camera_source {
         if (is_device(address)) {
             avdevice_register_all();
             kind = av_find_input_format("video4linux2");
-        } else if (address.starts_with("rtsp://") || address.starts_with("rtsps://")) {
-            kind = av_find_input_format("rtsp"); // else it also guesses by how the address ends
-            av_dict_set(&options, "rtsp_flags", "prefer_tcp", 0);
         } else if (!live) {
             av_dict_set(&options, "loop", "1", 0); // a single picture is shown again and again
         }

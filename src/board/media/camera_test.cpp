@@ -1,13 +1,11 @@
-// The test picture: a road below a row of houses, with the camera's number and a running clock. The still
-// part is painted once; each frame only moves the cars and the balloon and writes the digits that changed.
+// The test picture: a road below a row of houses, with the camera's number. The still part is painted once;
+// each frame only moves the cars and the balloon.
 
 #include "board/media/camera_source.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstring>
-#include <ctime>
 #include <numbers>
 #include <string_view>
 #include <vector>
@@ -68,7 +66,6 @@ const std::vector<letter>& letters() {
         {'7', .60f, {{0, 0, .58f, 0}, {.58f, 0, .2f, 1}}},
         {'8', .60f, {{.3f, .25f, .24f, .25f, 0, 360}, {.3f, .75f, .29f, .25f, 0, 360}}},
         {'9', .60f, {{.3f, .32f, .29f, .32f, 0, 360}, {.04f, .32f, .55f, .68f, 0, 80}}},
-        {':', .10f, {{.05f, .3f, .05f, .3f}, {.05f, .78f, .05f, .78f}}},
         {'C', .62f, {{.33f, .5f, .33f, .5f, 48, 312}}},
         {'A', .66f, {{0, 1, .33f, 0}, {.33f, 0, .66f, 1}, {.12f, .66f, .54f, .66f}}},
         {'M', .76f, {{0, 1, 0, 0}, {0, 0, .38f, .62f}, {.38f, .62f, .76f, 0}, {.76f, 0, .76f, 1}}},
@@ -395,14 +392,7 @@ class test_source : public camera_source {
             }
         }
         const int size = std::max(8, height / 16);
-        for (int digit = 0; digit < 11; ++digit) {
-            digits[digit] = draw_letter("0123456789:"[digit], size);
-        }
         write("CAMERA " + std::to_string(number), size / 2, size / 2, size);
-        const int clock_width = 6 * digits[0].width + 2 * digits[10].width + size;
-        clock_x = frame.width - size / 2 - clock_width;
-        clock_y = size / 2;
-        write("00:00:00", clock_x, clock_y, size);
         frame_pad(frame);
         background = pixels;
 
@@ -463,20 +453,6 @@ class test_source : public camera_source {
             object.last_y = int(object.y * frame.height) & ~1;
             blend(frame, object.last_x, object.last_y, object.drawn);
         }
-        char clock[9];
-        const std::time_t seconds = std::time(nullptr);
-        std::tm split{};
-        gmtime_r(&seconds, &split);
-        std::strftime(clock, sizeof clock, "%H:%M:%S", &split);
-        int x = clock_x + std::max(8, frame.height / 16) / 2;
-        for (int position = 0; position < 8; ++position) {
-            const glyph& digit = digits[clock[position] == ':' ? 10 : clock[position] - '0'];
-            if (shown[position] != clock[position]) {
-                put(frame, x, clock_y, digit);
-                shown[position] = clock[position];
-            }
-            x += digit.width;
-        }
     }
 
     int number;
@@ -485,10 +461,6 @@ class test_source : public camera_source {
     std::vector<uint8_t> pixels;
     std::vector<uint8_t> background;
     std::vector<mover> movers;
-    std::array<glyph, 11> digits;
-    int clock_x = 0;
-    int clock_y = 0;
-    char shown[9] = "";
 };
 
 } // namespace

@@ -56,11 +56,16 @@ std::string reason(int error, const std::string& address) {
 
 std::string media_input::open(const std::string& address, const AVInputFormat* kind, AVDictionary* options) {
     av_log_set_level(AV_LOG_QUIET);
-    const std::string nothing =
-        wanted == AVMEDIA_TYPE_VIDEO ? "there is no video in it" : "there is no sound in it";
+    const bool is_video = wanted == AVMEDIA_TYPE_VIDEO;
+    const std::string nothing = is_video ? "there is no video in it" : NO_SOUND;
+    if (address.starts_with("rtsp://") || address.starts_with("rtsps://")) {
+        kind = av_find_input_format("rtsp"); // else it also guesses by how the address ends
+        av_dict_set(&options, "rtsp_flags", "prefer_tcp", 0);
+        av_dict_set(&options, "allowed_media_types", is_video ? "video" : "audio", 0);
+    }
     AVFormatContext* context = avformat_alloc_context();
     context->interrupt_callback = {interrupted, this};
-    if (wanted == AVMEDIA_TYPE_AUDIO) {
+    if (!is_video) {
         context->max_analyze_duration = AV_TIME_BASE; // it would look for five seconds, and who listens wait
     }
     last_data = std::chrono::steady_clock::now();

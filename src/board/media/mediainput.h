@@ -14,6 +14,8 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+inline constexpr const char* NO_SOUND = "there is no sound in it";
+
 class media_input {
   public:
     media_input(AVMediaType wanted, std::function<bool()> stopped)

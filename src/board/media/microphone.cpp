@@ -5,6 +5,7 @@
 #include "board/control.h"
 #include "board/hostfile.h"
 #include "board/kernel.h"
+#include "board/media/camera_source.h"
 #include "board/media/ffmpeg.h"
 #include "board/media/mediainput.h"
 #include "board/media/resampler.h"
@@ -30,6 +31,7 @@ namespace {
 using sound_clock = std::chrono::steady_clock;
 
 constexpr auto RETRY = std::chrono::seconds(1);
+constexpr auto SELDOM = std::chrono::minutes(1); // a camera that refuses the log-in or has no microphone
 constexpr auto STEADY = std::chrono::seconds(3); // so long it has to be heard to be back
 constexpr size_t PIECE = BOARD_SOUND_RATE / 100; // by which a source without a rhythm of its own is given out
 constexpr auto LATEST = std::chrono::milliseconds(200);
@@ -81,7 +83,7 @@ class media_sound : public sound_source {
         codec.reset(avcodec_alloc_context3(input.codec()));
         avcodec_parameters_to_context(codec.get(), input.stream()->codecpar);
         codec->pkt_timebase = input.stream()->time_base;
-        return avcodec_open2(codec.get(), input.codec(), nullptr) < 0 ? "there is no sound in it" : "";
+        return avcodec_open2(codec.get(), input.codec(), nullptr) < 0 ? NO_SOUND : "";
     }
 
     bool next(std::vector<int16_t>& samples) override {
@@ -135,11 +137,16 @@ std::function<void(const std::string&)> tell_owner;
 
 class microphone {
   public:
-    void set_source(const std::string& name) {
+    void set_source(const std::string& name, bool of_camera = false) {
         std::lock_guard guard(lock);
+        if (of_camera && name == source_name) {
+            return;
+        }
+        is_camera = of_camera;
         source_name = name;
         changed = true;
         broken = false;
+        rests_until = {};
         wake.notify_all();
     }
 
@@ -178,16 +185,23 @@ class microphone {
             {
                 std::unique_lock guard(lock);
                 wake.wait(guard, [this] { return listener && source_name != NONE; });
+                if (sound_clock::now() < rests_until) { // whoever begins to listen meanwhile
+                    wake.wait_until(guard, rests_until);
+                    continue;
+                }
                 name = source_name;
                 changed = false;
             }
-            play(name);
+            const std::string fault = play(name);
             std::unique_lock guard(lock);
+            if (name == source_name && (fault == LOGIN_REFUSED || (is_camera && fault == NO_SOUND))) {
+                rests_until = sound_clock::now() + SELDOM;
+            }
             wake.wait_for(guard, RETRY, [this] { return changed.load(); });
         }
     }
 
-    void play(const std::string& name) {
+    std::string play(const std::string& name) { // until it ends; why
         std::unique_ptr<sound_source> source;
         std::string fault;
         if (name == "tone") {
@@ -201,7 +215,7 @@ class microphone {
             give_out(*source);
             fault = "it gives nothing any more";
         }
-        if (!changed && !broken) {
+        if (!changed && !broken && !is_camera) {
             {
                 std::lock_guard guard(lock);
                 last_fault = fault;
@@ -209,6 +223,7 @@ class microphone {
             }
             tell_owner("Sound input " + std::to_string(number) + " is silent: " + fault + ".");
         }
+        return fault;
     }
 
     // Until it ends. What has no rhythm of its own comes in real time; what a live one had gathered before it
@@ -268,6 +283,8 @@ class microphone {
     std::condition_variable wake;
     std::string source_name = NONE;
     sound_listener listener;
+    sound_clock::time_point rests_until;
+    std::atomic<bool> is_camera = false;
     std::atomic<bool> changed = false; // whatever plays is to end
     std::atomic<bool> broken = false;  // and somebody was told
     std::string last_fault;
@@ -294,6 +311,10 @@ void microphones_start(std::function<void(const std::string&)> tell) {
         inputs[size_t(channel)].set_source(source);
     }
     control_add("microphone N tone|FILE|alsa:DEVICE|ADDRESS|none", microphone_command);
+}
+
+void microphone_of_camera(int channel, const std::string& address) {
+    inputs[size_t(channel)].set_source(address, true);
 }
 
 bool microphone_connected(int channel) {

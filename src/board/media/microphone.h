@@ -15,6 +15,9 @@ inline constexpr int BOARD_SOUND_RATE = 32000; // what inputs give and outputs t
 // end.
 void microphones_start(std::function<void(const std::string& sentence)> tell);
 
+// A camera that may have a microphone: when it has none, nobody is told. "none" disconnects it.
+void microphone_of_camera(int channel, const std::string& address);
+
 bool microphone_connected(int channel);    // there is a source
 std::string microphone_fault(int channel); // why nothing comes from it; empty while all is well
 
