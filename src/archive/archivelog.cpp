@@ -63,7 +63,7 @@ void archive_log::add_part(const archive_part& part) {
 }
 
 void archive_log::add_event(const archive_item& item, const std::vector<const archive_part*>& parts,
-                            bool may_lack) {
+                            bool lacks_some) {
     const std::string failure =
         strprintf("*** Error uploading realms for event %lld\r\n", static_cast<long long>(item.event));
     text += item.asked.name.empty() ? strprintf("Event, %lld\r\n", static_cast<long long>(item.event))
@@ -81,7 +81,7 @@ void archive_log::add_event(const archive_item& item, const std::vector<const ar
             text += "Wmark " + part->digest + "\r\n";
         }
     }
-    if (may_lack) {
+    if (lacks_some) {
         text += failure;
     }
 }

@@ -19,7 +19,7 @@ class archive_log { // "archive.txt"
     explicit archive_log(const std::string& target);
 
     void add_part(const archive_part& part);
-    void add_event(const archive_item& item, const std::vector<const archive_part*>& parts, bool may_lack);
+    void add_event(const archive_item& item, const std::vector<const archive_part*>& parts, bool lacks_some);
     void add_failure(const archive_part& part) { text += "Error downloading " + part.source + " \r\n"; }
     const std::string& finish();
 

@@ -104,7 +104,7 @@ class archiver {
     void trigger(archive_place place);
     void medium_has_come(archive_place place);
 
-    void request(const std::vector<user_event>& wanted);
+    void request(std::vector<user_event> wanted);
     std::optional<archive_now> now();
     archive_report report_of(uint32_t id);
     bool abort(uint32_t id);
@@ -228,7 +228,10 @@ void archiver::medium_has_come(archive_place place) {
     task.run_soon();
 }
 
-void archiver::request(const std::vector<user_event>& wanted) {
+void archiver::request(std::vector<user_event> wanted) {
+    for (user_event& event : wanted) {
+        event.next = first_recording(event);
+    }
     std::lock_guard change(changing);
     user_events_add(wanted);
     const request_key request = {wanted[0].place, request_kind::manual, wanted[0].id};

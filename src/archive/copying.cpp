@@ -49,7 +49,9 @@ class copying {
     auto all_items() const { return std::views::iota(size_t(0), job.items.size()); }
     bool has_copies(size_t item) const;
     bool has_all(size_t item) const;
+    bool has_lost_some(size_t item) const;
     bool is_done(size_t item) const;
+    void remember_next() const;
     bool is_in_vain() const;
     int copy_parts();
     int copy_part(archive_part& part);
@@ -198,6 +200,26 @@ bool copying::has_all(size_t item) const {
     return !recordings.of_items[item].empty() && !recordings.may_lack[item] && has_copies(item);
 }
 
+// What was next has been written over since the last attempt, or since somebody asked for it: all that was
+// older has gone before.
+bool copying::has_lost_some(size_t item) const {
+    const int32_t next = job.items[item].asked.next;
+    const auto is_later = [&](size_t part) { return recordings.parts[part].start_time > next; };
+    return next > fs_away_until() && std::ranges::all_of(recordings.of_items[item], is_later);
+}
+
+void copying::remember_next() const {
+    for (const size_t i : all_items()) {
+        const std::vector<size_t>& parts = recordings.of_items[i];
+        const auto next =
+            std::ranges::find_if(parts, [&](size_t part) { return !recordings.parts[part].is_there; });
+        if (!job.items[i].asked.name.empty() && !has_lost_some(i)) {
+            user_event_goes_on(job.items[i].asked,
+                               next == parts.end() ? 0 : recordings.parts[*next].start_time);
+        }
+    }
+}
+
 // One time stands for all recordings that began in it. What can't be read is passed over.
 bool copying::is_done(size_t item) const {
     const auto lacks_other = [&](size_t other) {
@@ -218,6 +240,7 @@ int copying::settle_all() {
             if (asked.options & ARCHIVE_ENDS_PROTECTION) {
                 end_protection(asked, recordings.of_items[i]);
             }
+            result = has_lost_some(i) ? int(ARCHIVE_INCOMPLETE) : result;
             continue;
         }
         const bool waits_for_disk = recordings.may_lack[i] && has_copies(i);
@@ -242,7 +265,7 @@ int copying::send_log() {
         for (const size_t part : recordings.of_items[i]) {
             parts.push_back(&recordings.parts[part]);
         }
-        log.add_event(job.items[i], parts, recordings.may_lack[i]);
+        log.add_event(job.items[i], parts, recordings.may_lack[i] || has_lost_some(i));
     }
     const std::string& text = log.finish();
     write_whole_file(path_cat(job.local_folder(), "archive.txt").c_str(), text);
@@ -319,6 +342,7 @@ int copying::run() {
     is_cut_short = !concerns_one_file(result);
     const int logged = send_log();
     result = complete(worse(result, logged));
+    remember_next();
     // Without its log nobody can check a copy: it goes along with the next attempt.
     result = worse(result, concerns_one_file(logged) ? settle_all() : logged);
     log_printf(

@@ -162,3 +162,10 @@ archive_recordings find_recordings(const archive_job& job) {
     }
     return recordings;
 }
+
+int32_t first_recording(const user_event& asked) {
+    archive_job job;
+    job.items.emplace_back().asked = asked;
+    const archive_recordings found = find_recordings(job);
+    return found.parts.empty() ? 0 : found.parts[0].start_time;
+}

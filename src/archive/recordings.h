@@ -30,6 +30,7 @@ struct archive_recordings {
     size_t duplicates = 0;      // wanted by several
 };
 archive_recordings find_recordings(const archive_job& job);
+int32_t first_recording(const user_event& asked); // when it begins; 0 without any
 
 std::vector<stored_partition> partitions_of(const archive_item& item);
 std::vector<stored_partition> open_recordings();                   // that are being written, the oldest first

@@ -37,8 +37,8 @@ void save() {
     }
     std::string text;
     for (const user_event& event : events) {
-        text += user_event_text(event) +
-                strprintf("archived=%d\r\narchived_to=%s\r\n", event.archived, event.archived_to.c_str());
+        text += user_event_text(event) + strprintf("archived=%d\r\narchived_to=%s\r\nnext=%d\r\n",
+                                                   event.archived, event.archived_to.c_str(), event.next);
     }
     fs_mktree(FILE_PATH);
     if (!write_whole_file(FILE_PATH, text)) {
@@ -93,6 +93,8 @@ void read_line(const section_line& line, user_event& event) {
         event.archived_to = line.value;
     } else if (line.has("archived")) {
         event.archived = int32_t(number());
+    } else if (line.has("next")) {
+        event.next = int32_t(number());
     }
 }
 
@@ -208,6 +210,16 @@ void user_event_done(const user_event& event, const std::string& to) {
 
 void user_event_dropped(const user_event& event) {
     settle([&](const user_event& known) { return known.is_same(event); }, DROPPED);
+}
+
+void user_event_goes_on(const user_event& event, int32_t next) {
+    std::lock_guard guard(lock);
+    const auto known =
+        std::ranges::find_if(events, [&](const user_event& one) { return one.is_same(event); });
+    if (known != events.end() && known->next != next) {
+        known->next = next;
+        save();
+    }
 }
 
 void user_events_drop(uint32_t id, std::optional<archive_place> place) {

@@ -31,6 +31,7 @@ struct user_event {
     uint32_t options = ARCHIVE_WITH_WATERMARK;
     int32_t archived = 0; // 0: waits; 1: not wanted any more; else when it was done
     std::string archived_to;
+    int32_t next = 0; // when the first of its recordings begins that isn't copied; 0: not known
 
     int32_t end() const { return start + duration; }
     mask64 chosen_cameras() const { return cameras == ~mask64() ? mask64() : cameras; } // empty: all
@@ -47,5 +48,6 @@ std::vector<user_event> user_events_waiting(archive_place place); // that are ov
 bool user_events_are_done(uint32_t id);                           // all of that request
 void user_event_done(const user_event& event, const std::string& to);
 void user_event_dropped(const user_event& event); // its pictures are gone
+void user_event_goes_on(const user_event& event, int32_t next);
 // Those of a request that wait, for one place or all
 void user_events_drop(uint32_t id, std::optional<archive_place> place = {});

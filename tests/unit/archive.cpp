@@ -382,6 +382,27 @@ TEST_F(requests, get_no_copy_of_what_is_written_over) {
     EXPECT_TRUE(target.recordings().empty());
 }
 
+TEST_F(requests, say_when_something_was_written_over_before_it_was_copied) {
+    for (const int lost : {0, 1}) { // of what is still to be copied
+        EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
+        target.copied = 0;
+        target.most = 2;
+        EXPECT_EQ(archive(), ARCHIVE_NO_SERVER);
+        const user_event& asked = job.items[0].asked = user_events_waiting(job.place).at(0);
+        open();
+        while (recordings()[0].record.start_time < asked.next + lost) {
+            record(6);
+        }
+        close();
+        target.most = INT_MAX;
+        EXPECT_EQ(archive(), lost ? ARCHIVE_INCOMPLETE : ARCHIVE_DONE);
+        EXPECT_FALSE(waits());
+        EXPECT_EQ(target.log.find("*** Error") == std::string::npos, !lost);
+        job.items.clear();
+        before = recordings();
+    }
+}
+
 TEST_F(requests, of_the_whole_disk_lose_what_comes_last_first) {
     EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
     open();
