@@ -1,5 +1,5 @@
 """A file includes only its own folder and those before it in the list, modules don't include each other in circles, and no
-two headers define a type of the same name."""
+type that others can see has the name of another."""
 
 import collections
 import pathlib
@@ -32,13 +32,12 @@ neighbours = collections.defaultdict(set)  # of each module, those in its folder
 types = {}  # the linker would give two of one name the same destructor
 for path in sorted(source.rglob("*.[ch]pp")) + sorted(source.rglob("*.h")):
     folder = str(path.parent.relative_to(source))
-    if path.suffix == ".h":
-        text = path.read_text()
-        space = re.search(r"^namespace \w+", text, re.M)
-        for name in re.findall(r"^(?:class|struct|enum class) (\w+)[^;{]*{", text, re.M):
-            other = types.setdefault((space and space[0], name), path)
-            if other != path:
-                wrong.append(f"{path.relative_to(source)}: {other.relative_to(source)} has another {name}")
+    text = re.sub(r"^namespace {$.*?^} // namespace$", "", path.read_text(), flags=re.M | re.S)
+    space = re.search(r"^namespace \w+", text, re.M)
+    for name in re.findall(r"^(?:class|struct|enum|enum class) (\w+)(?: final)?(?: :[^;{]*)? {", text, re.M):
+        other = types.setdefault((space and space[0], name), path)
+        if other != path:
+            wrong.append(f"{path.relative_to(source)}: {other.relative_to(source)} has another {name}")
     for number, line in enumerate(path.read_text().splitlines(), 1):
         match = re.match(r'\s*#include "([a-z0-9/]+)/(\w+)\.h"', line)
         if not match:

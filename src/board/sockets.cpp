@@ -295,9 +295,9 @@ ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpo
     return received;
 }
 
-ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to, uint32_t from) {
+ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to) {
     const std::string_view piece(static_cast<const char*>(data), size);
-    return host_socket_send_pieces_to(socket, {&piece, 1}, to, from);
+    return host_socket_send_pieces_to(socket, {&piece, 1}, to);
 }
 
 ssize_t host_socket_send_pieces_to(int socket, std::span<const std::string_view> pieces, ip_endpoint to,

@@ -60,7 +60,7 @@ ssize_t host_socket_receive(int socket, void* buffer, size_t size);
 ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces);
 ssize_t host_socket_send_more(int socket, std::string_view start); // of what follows at once
 ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from);
-ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to, uint32_t from = 0);
+ssize_t host_socket_send_to(int socket, const void* data, size_t size, ip_endpoint to);
 ssize_t host_socket_send_pieces_to(int socket, std::span<const std::string_view> pieces, ip_endpoint to,
                                    uint32_t from = 0);
 

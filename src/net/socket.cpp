@@ -15,6 +15,8 @@ namespace {
 
 using steady = std::chrono::steady_clock;
 
+constexpr std::chrono::seconds TO_DELIVER(30);
+
 std::atomic<firewall_check> firewall = nullptr;
 std::atomic<host_lookup> host_table = nullptr;
 thread_local waiting_note* note = nullptr;
@@ -207,9 +209,9 @@ void socket_finish(int socket, int patience_ms) {
     }
 }
 
-bool socket_finish_delivered(int socket, int timeout_ms) {
+bool socket_finish_delivered(int socket) {
     constexpr int PATIENCE_MS = 2000; // some peers leave it to us to close
-    const auto deadline = steady::now() + std::chrono::milliseconds(timeout_ms);
+    const auto deadline = steady::now() + TO_DELIVER;
     int left;
     while ((left = host_socket_unconfirmed(socket)) > 0 && steady::now() < deadline) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -226,15 +228,14 @@ bool socket_finish_delivered(int socket, int timeout_ms) {
     return received >= 0 || sys::error() != sys::econnreset;
 }
 
-bool socket_wait_delivered(int socket, int timeout_ms) {
-    const auto patience = std::chrono::milliseconds(timeout_ms);
-    auto deadline = steady::now() + patience;
+bool socket_wait_delivered(int socket) {
+    auto deadline = steady::now() + TO_DELIVER;
     int left = host_socket_unconfirmed(socket);
     while (left > 0 && steady::now() < deadline) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
         const int before = std::exchange(left, host_socket_unconfirmed(socket));
         if (left < before) {
-            deadline = steady::now() + patience;
+            deadline = steady::now() + TO_DELIVER;
         }
     }
     return left == 0;

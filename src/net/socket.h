@@ -37,10 +37,10 @@ void socket_shutdown(int socket); // whoever waits for its peer, or for datagram
 void socket_finish(int socket, int patience_ms = 0);
 
 // The same, for what must not be lost: false when the peer has hung up before it had everything.
-bool socket_finish_delivered(int socket, int timeout_ms = 30000);
+bool socket_finish_delivered(int socket);
 
-// Waits until the peer has all that was sent; false when he takes nothing for the time, or has left.
-bool socket_wait_delivered(int socket, int timeout_ms = 30000);
+// Waits until the peer has all that was sent; false when he takes nothing for half a minute, or has left.
+bool socket_wait_delivered(int socket);
 
 // Sends everything; fails when the peer takes nothing for the time.
 ssize_t socket_send(int socket, const void* data, size_t size, int timeout_ms = 30000);

@@ -16,27 +16,26 @@ namespace {
 
 struct usage_row {
     const char* name;
-    const char* stored;  // in the boot record, which holds 8 characters of it
-    int compared;        // of these, so many tell the usage
-    serial_usage served; // whose port it shares
+    const char* stored; // in the boot record, which holds 8 characters of it
+    int compared;       // of these, so many tell the usage
 };
 
 constexpr usage_row usages[SERIAL_USAGES] = {
-    {"Disabled", "Disabled", 8, SERIAL_DISABLED},
-    {"Debug", "Debug", 5, SERIAL_DEBUG},
-    {"PPP", "PPP", 3, SERIAL_PPP},
-    {"Telemetry", "Telem", 5, SERIAL_TELEMETRY},
-    {"Enhanced Communicator", "EnhCom", 6, SERIAL_ENHANCED_COMMUNICATOR},
-    {"General Purpose", "General Purpose", 7, SERIAL_GENERAL},
-    {"DAL100", "DAL100", 6, SERIAL_DAL100},
-    {"DAL200", "DAL200", 6, SERIAL_DAL100},
-    {"Text In Image", "Text-in-image", 4, SERIAL_TEXT_IN_IMAGE},
-    {"", "RUD Remote Control", 3, SERIAL_REMOTE_CONTROL},
-    {"LED Box", "LED Box", 3, SERIAL_LED_BOX},
-    {"Retail Solutions", "Retail Solutions", 6, SERIAL_RETAIL},
-    {"Radar", "Radar", 5, SERIAL_RADAR},
-    {"Microbus ANPR", "Microbus ANPR", 3, SERIAL_ANPR},
-    {"Telematics", "Telematics", 6, SERIAL_TELEMATICS},
+    {"Disabled", "Disabled", 8},
+    {"Debug", "Debug", 5},
+    {"PPP", "PPP", 3},
+    {"Telemetry", "Telem", 5},
+    {"Enhanced Communicator", "EnhCom", 6},
+    {"General Purpose", "General Purpose", 7},
+    {"DAL100", "DAL100", 6},
+    {"DAL200", "DAL200", 6},
+    {"Text In Image", "Text-in-image", 4},
+    {"", "RUD Remote Control", 3},
+    {"LED Box", "LED Box", 3},
+    {"Retail Solutions", "Retail Solutions", 6},
+    {"Radar", "Radar", 5},
+    {"Microbus ANPR", "Microbus ANPR", 3},
+    {"Telematics", "Telematics", 6},
 };
 
 constexpr const char* parities[] = {"none", "odd", "even"};
@@ -70,7 +69,6 @@ std::atomic<uint32_t> ports_present;
 std::atomic<int32_t> port_set;
 std::atomic<int32_t> port_test;
 
-std::array<std::atomic<int>, SERIAL_USAGES> usage_ports;
 std::atomic<uint32_t> ppp_ports;
 
 bool present(int port) {
@@ -98,14 +96,6 @@ int usage_from_name(const std::string& name) {
         }
     }
     return best;
-}
-
-void give_port(int port, int usage) {
-    if (usage == SERIAL_PPP) {
-        ppp_ports |= 1u << (port - 1);
-    } else if (usage != SERIAL_DISABLED) {
-        usage_ports[usages[usage].served] = port;
-    }
 }
 
 int recorded_usage(int port, const boot_data& boot) {
@@ -280,7 +270,7 @@ void ser_set_init() {
     for (int port = 1; port <= SERIAL_PORTS; ++port) {
         const int usage = port_types[size_t(port - 1)];
         if (port <= NAMED_PORTS) {
-            give_port(port, usage);
+            ppp_ports |= usage == SERIAL_PPP ? 1u << (port - 1) : 0;
         } else {
             log_later_port(port, usage);
         }
@@ -295,7 +285,6 @@ void ser_set_assign_usages() {
         }
         if (type != SERIAL_DISABLED && present(port)) {
             log_printf(LOG_DEBUG, "SER_SET: port %d = %s\n", port, usages[type].name);
-            give_port(port, type);
         }
     }
 }
@@ -370,10 +359,6 @@ bool ser_set_may_debug(int port) {
     const int usage = port_types[size_t(port - 1)];
     return usage == SERIAL_DISABLED || usage == SERIAL_DEBUG ||
            (usage == SERIAL_PPP && options.own_network.empty()); // else a modem may be there
-}
-
-int ser_set_usage_port(serial_usage usage) {
-    return usage_ports[usages[usage].served];
 }
 
 uint32_t ser_set_ppp_ports() {

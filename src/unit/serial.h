@@ -41,9 +41,8 @@ bool ser_set_may_debug(int port); // nobody there would take the debug log for d
 int cw_uart_set_format(int port, uint32_t flags);
 int cw_uart_set_baud(int port, uint32_t baud);
 
-int ser_set_usage_port(serial_usage usage); // the port that serves it; 0: none
-uint32_t ser_set_ppp_ports();               // bit 0: COM1
-uint32_t ser_set_ports();                   // present, bit 0: COM1
+uint32_t ser_set_ppp_ports(); // bit 0: COM1
+uint32_t ser_set_ports();     // present, bit 0: COM1
 
 const char* ser_mode_name(int usage);
 int ser_mode_from_name(std::string_view name); // -1: unknown

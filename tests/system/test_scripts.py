@@ -541,6 +541,9 @@ class Scripts(unittest.TestCase):
             session.sendall(b'ZUVIDO\r\n10 FOR I%=1 TO 40000: PRINT STRING$(255,"x"): NEXT\r'
                             b'20 VARSET "site_id","watches on"\rRUN\r')
             self.assertTrue(becomes_true(lambda: "watches on" in unit.console("svars site_id")))
+            # Nor does it keep others out for long.
+            self.assertIn("currently in use", unit.console("ZUVIDO", "\x04"))
+            self.assertTrue(becomes_true(lambda: "ZUvido" in unit.console("ZUVIDO", "\x04")))
 
     def test_basic_protects_recordings_for_ever(self):
         unit = self.unit_with({"BASIC/SYSTEM.BAS": b"10 END\r\n"}, "--camera", "1=test:352x288")

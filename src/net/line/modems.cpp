@@ -180,8 +180,8 @@ int modem_send(int port, const std::string& text, int delay_ms) {
     return 0;
 }
 
-int modem_wait_ok(int port, int patience_ms) {
-    const auto end = os_clock::now() + std::chrono::milliseconds(patience_ms);
+int modem_wait_ok(int port) {
+    const auto end = os_clock::now() + std::chrono::seconds(10);
     std::string line;
     for (int character; (character = next_character(port, end)) >= 0;) {
         if (character == '\r') {

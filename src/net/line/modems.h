@@ -25,7 +25,7 @@ void modems_init(); // the file etc/modems.ini before the built-in ones, the set
 const modem_definition* modem_find(const std::string& type);
 
 int modem_send(int port, const std::string& text, int delay_ms = 0); // after each character
-int modem_wait_ok(int port, int patience_ms = 10000);
+int modem_wait_ok(int port);
 
 bool modem_read_line(int port, std::string& line,
                      int patience_ms = 10000); // without its end; false: none came

@@ -37,7 +37,8 @@ constexpr const char* PROGRAM = "/appdrive/BASIC/SYSTEM.BAS";
 std::atomic<int32_t> script_disable;
 sv_text<32> script_language; // for pages: what the unit's programs are written in
 
-std::atomic<os_clock::time_point> last_read; // by an operator
+std::atomic<bool> is_joined = false;         // by an operator; two would share what it says
+std::atomic<os_clock::time_point> last_read; // by him
 
 // What the interpreter says. Nobody need listen: then the oldest goes. Only an operator who reads on is
 // waited for; whose terminal hangs doesn't stop the program.
@@ -229,6 +230,10 @@ void join(tn_session&) {
             "BASIC isn't running: it does when /appdrive/BASIC/SYSTEM.BAS is there at the start.\r\n");
         return;
     }
+    if (is_joined.exchange(true)) {
+        console_printf("ZUVIDO is currently in use, cannot connect\r\n\n");
+        return;
+    }
     const int from = sys::open(OUTPUT_PIPE, sys::open_read);
     const int to = sys::open("/tool/pipe/cbas_in", sys::open_write);
     if (from < 0 || to < 0) {
@@ -238,7 +243,9 @@ void join(tn_session&) {
         FILE* const screen = OS_THREAD_STDOUT_GET();
         console_printf(">>>>>ZUvido Command Interpreter<<<<<<<<\r\n\r%s %s\r\n",
                        "BASIC Interpreter/Shell, version", BASIC_VERSION);
-        for (int key = console_session::NOTHING_YET; key != console_session::AT_END && key != CONTROL_D;) {
+        clearerr(screen);
+        int key = console_session::NOTHING_YET;
+        while (key != console_session::AT_END && key != CONTROL_D && !ferror(screen)) { // else he hangs
             last_read = os_clock::now();
             char text[127];
             const ssize_t size = sys::read(from, text, sizeof text);
@@ -264,6 +271,7 @@ void join(tn_session&) {
             sys::close(file);
         }
     }
+    is_joined = false;
 }
 
 } // namespace
