@@ -100,7 +100,7 @@ export async function archive({ from, to }, text, cameras, chosen) {
     const eject = button("Eject", { className: "plain", hidden: true });
     const close = button("Close", { className: "plain" });
     const dialog = element("dialog", { className: "card" }, element("h2", { textContent: "Archive" }),
-        element("p", { textContent: text }), element("p", {}, ...ticks),
+        element("p", { textContent: text }), element("p", { className: "ticks" }, ...ticks),
         ...found.length ? [element("p", {}, element("label", {}, "Copy to ", target)), room, element("p", {}, unprotect)]
             : [element("p", { textContent: NOWHERE })],
         element("p", {}, start, " ", stop, " ", eject, " ", close), outcome);

@@ -597,6 +597,7 @@ function endSearch() {
     search = null;
     timeline.found = null;
     timeline.draw();
+    moved.parentElement.classList.remove("any");
 }
 
 function forget() {
@@ -626,6 +627,7 @@ async function look(area) {
             if (search === own) {
                 timeline.found = found;
                 timeline.draw();
+                moved.parentElement.classList.toggle("any", found.length > 0);
             }
         },
     });

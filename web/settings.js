@@ -38,13 +38,24 @@ function find(pages, words) {
     }).filter(({ weight }) => weight).sort((a, b) => b.weight - a.weight);
 }
 
+// Those that are about most of the words, where none is about all
+function findNearest(pages, words) {
+    const weights = new Map();
+    for (const { page, weight } of words.flatMap(word => find(pages, [word]))) {
+        weights.set(page, (weights.get(page) ?? 0) + weight);
+    }
+    const most = Math.max(...weights.values());
+    return pages.filter(({ page }) => weights.get(page) === most);
+}
+
 function show(pages) {
     const words = search.value.toLowerCase().match(/[\p{L}\d]+/gu);
     if (!words) {
         showAll(pages);
         return;
     }
-    const found = [find(pages, words), ...words.map(word => find(pages, [word]))].find(some => some.length) ?? [];
+    const all = find(pages, words);
+    const found = all.length ? all : findNearest(pages, words);
     list.replaceChildren(found.length ? cards(found)
         : element("p", { className: "quiet", textContent: "No setting is called so. Try another word for it." }));
 }

@@ -38,7 +38,7 @@ export default {
     name: "Recording",
     sentence: "What is recorded, how well, and how long it stays.",
     part: "cameras",
-    words: "record recorder storage days how long keep back retention fps frame rate protect schedule hours night weekend " +
+    words: "record recorder storage days how long keep back retention fps frame rate protect schedule hours night weekends " +
         "space",
     fields: [
         { title: "At rest" },

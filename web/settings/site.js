@@ -50,7 +50,7 @@ function weekCard(from, until) {
     showCommon();
     return element("div", { className: "card" },
         ...heading("The week", "From 22:00 until 7:00 covers the early morning and the late evening of that day. " +
-            "Twice 0:00: not on this day."),
+            "0:00 until 24:00: all day. Twice 0:00: not on this day."),
         element("table", {}, element("tr", {}, ...["Day", "Set from", "until", ""].map(textContent =>
             element("th", { textContent }))), all, ...days));
 }
@@ -133,7 +133,7 @@ export default {
     name: "When nobody is there",
     sentence: "While the site is set (armed), the unit raises alarms that would only disturb when people are there.",
     part: "events",
-    words: "arm disarm set unset armed burglar night away holidays week schedule timer key hours business",
+    words: "arm disarm set unset armed burglar night away holidays weekends schedule timer key hours business",
     fields: [
         { variable: "system_set", name: "Now", tells: value => STATES[value] ?? "" },
         { variable: "timer_enable", name: "Set by", choices: { 0: "Nobody", 1: "The week", 5: "The week and a key" },
