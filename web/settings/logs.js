@@ -64,7 +64,7 @@ function deeds(lines) {
         return {
             time: Date.parse(`${time} UTC`),
             who: user !== "not authenticated" ? user : DEEDS[kind] ? NOBODY : UNIT,
-            what: DEEDS[kind] ?? text,
+            what: DEEDS[kind] ?? text.charAt(0).toUpperCase() + text.slice(1),
             cameras: cameras ? camerasIn(cameras) : [],
             details: form ? settingsIn(form) : cameras || !DEEDS[kind] ? "" : text,
             address: address?.[1],
@@ -143,7 +143,7 @@ function row(entry) {
     const repeats = entry.count > 1 ? `${entry.count} times since ${clock(entry.since)}` : "";
     return element("tr", {}, element("td", {}, entry.what,
         element("small", { className: "quiet details", textContent: [wordsOf(entry), repeats].filter(Boolean).join(" · ") })),
-    element("td", { textContent: entry.who }), element("td", { className: "quiet", textContent: clock(entry.time) }));
+    element("td", { textContent: entry.who }), element("td", { className: "quiet time", textContent: clock(entry.time) }));
 }
 
 async function show(main) {

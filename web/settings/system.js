@@ -33,23 +33,27 @@ async function end(main, question, values, path = "/shutdown.cgi") {
     if (!confirm(question)) {
         return;
     }
-    main.replaceChildren(element("h1", { textContent: "The unit is closing down" }),
-        element("p", { textContent: values.restart
-            ? "It stays off. Its computer still runs: shut that down before you take its power away."
-            : "It starts again within a minute. This page comes back by itself." }));
+    const tell = (heading, text) =>
+        main.replaceChildren(element("h1", { textContent: heading }), element("p", { textContent: text }));
+    tell("The unit is closing down", values.restart ? "Wait until it is off."
+        : "It starts again within a minute. This page comes back by itself.");
     const start = () => variables(["start_julian"]).then(found => found.get("start_julian"), () => null);
     const before = await start();
     const refusal = await read(`${path}?`, { method: "POST", body: new URLSearchParams(values) })
-        .then(() => null, error => error.status && error); // a connection that breaks off belongs to it
+        .then(() => null, error => (error.status || !before) && error); // a connection that breaks off belongs to it
     if (refusal) {
-        main.replaceChildren(element("h1", { textContent: "The unit goes on" }), element("p", { textContent: refusal.message }));
+        tell("The unit goes on", refusal.message);
         return;
     }
-    while (!values.restart && [before, null].includes(await start())) {
+    let now;
+    do {
         await new Promise(resolve => setTimeout(resolve, 2000));
-    }
-    if (!values.restart) {
+        now = await start();
+    } while (now === before || !now && !values.restart);
+    if (now) {
         location.reload();
+    } else {
+        tell("The unit is off", "Its computer still runs: shut that down before you take its power away.");
     }
 }
 
