@@ -229,11 +229,13 @@ async function thoseThatApply(fields) {
 
 async function showFields({ fields: all, each }, list) {
     const fields = await thoseThatApply(all);
-    const known = new Map();
+    const shown = fields.filter(({ variable, secret }) => variable && !secret);
+    const names = [...new Set(shown.map(({ variable }) => bare(variable)))];
+    const known = await variables(names);
     let rows = [];
     const showKnown = () => rows.forEach(({ variable, show }) => {
         const value = variable && valueOf(known, variable);
-        if (value !== undefined) { // they come in parts
+        if (value !== undefined) {
             show(value, known);
         }
     });
@@ -244,23 +246,28 @@ async function showFields({ fields: all, each }, list) {
     };
     const pick = each && await picker(each, fill);
     await fill(pick?.first);
-    const shown = fields.filter(({ variable, secret }) => variable && !secret);
-    watch([...new Set(shown.map(({ variable }) => bare(variable)))], values => {
+    watch(names, values => {
         values.forEach((value, name) => known.set(name, value));
         showKnown();
     });
 }
 
+// All of it appears at once: nothing jumps while the unit tells the rest.
 async function show(main, page) {
     document.title = page.name;
     main.append(element("p", { className: "back" }, element("a", { href: "/settings.html", textContent: "Settings" })),
         element("h1", { textContent: page.name }), element("p", { className: "quiet", textContent: page.sentence }));
-    if (page.fields) {
-        const list = element("div", { className: "card settings" });
-        main.append(list);
-        await showFields(page, list);
+    main.classList.add("filling");
+    try {
+        if (page.fields) {
+            const list = element("div", { className: "card settings" });
+            main.append(list);
+            await showFields(page, list);
+        }
+        await page.show?.(main);
+    } finally {
+        main.classList.remove("filling");
     }
-    await page.show?.(main);
 }
 
 // The page of the address: /settings/disks.html shows what /settings/disks.js describes.

@@ -28,6 +28,7 @@ const MARKS = [
 
 const page = document.getElementById("cameras");
 const only = Number(new URLSearchParams(location.search).get("cam")) || 0;
+document.body.classList.toggle("single", only > 0); // keeps the place of what comes above and below the picture
 const seesAll = await mayChange().catch(() => false);
 const wall = new Wall(page, !only ? linkTile : seesAll ? namedTile : singleTile);
 const speaker = new Speaker(); // of the only camera
@@ -169,6 +170,9 @@ async function show(connection) {
         await readClock(connection.signal);
         const cameras = only ? [only] : await liveCameras(connection.signal);
         wall.keepOnly(cameras);
+        if (seesAll) {
+            cameras.forEach(camera => wall.tile(camera).expect()); // else they would jump as they come
+        }
         const size = cameras.length <= MOST_LARGE ? "hi" : "med";
         const sound = only ? "&audio=1&audmode=inline" : ""; // it is there when somebody wants to hear it
         const answer = await askPictures(`/display_pic.cgi?seq=${maskOf(cameras)}&fields=0&res=${size}&repcamfail=1${sound}`,

@@ -221,6 +221,11 @@ export class Tile {
         this.box.classList.toggle("far", Math.abs(this.taken - time) > most);
     }
 
+    // From now on there ought to be pictures.
+    expect() {
+        this.updated ??= performance.now();
+    }
+
     // Nobody shall take an old picture for a live one.
     checkAge() {
         this.box.classList.toggle("old", !this.box.dataset.fault && performance.now() - this.updated > SILENCE);

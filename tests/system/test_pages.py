@@ -81,6 +81,19 @@ setInterval(() => {
 }, 200);
 </script>"""
 
+# Four windows have connections for their pictures and sleep. Do they still have them when a fifth one asks?
+SLEEPING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
+const [last, ...ports] = Array.from({ length: 5 }, () => new SharedWorker("/places.js", { type: "module" }).port);
+const ask = port => new Promise(done => {
+    port.onmessage = ({ data }) => "place" in data && done(data.place);
+    port.postMessage({ wantsPlace: true });
+});
+const first = await Promise.all(ports.map(ask));
+await new Promise(done => setTimeout(done, 6000));
+ports.forEach(port => port.postMessage({ names: ["site_id"], isAlive: true, hasPlace: true }));
+document.querySelector("pre").textContent = `${first}, then ${await ask(last)}`;
+</script>"""
+
 # Types into fields as a person does, leaves their pages without leaving the fields, and tells what the unit then holds.
 TYPING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700"></iframe><script type="module">
 import { variables } from "/unit.js";
@@ -677,11 +690,13 @@ class Pages(unittest.TestCase):
         web = pathlib.Path(__file__).resolve().parents[2] / "web"
         with Unit(*NO_CAMERAS[2:]) as recorder:
             recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "leaving.html": LEAVING,
+            put(recorder, {"showing.html": SHOWING, "leaving.html": LEAVING, "sleeping.html": SLEEPING,
+                           "places.js": (web / "sharing.js").read_bytes().replace(b"SILENCE = 90_000", b"SILENCE = 5000"),
                            "sharing.js": (web / "sharing.js").read_bytes().replace(b"SILENCE = 90_000", b"SILENCE = 10"),
                            "unit.js": (web / "unit.js").read_bytes().replace(b"ALIVE = 20_000", b"ALIVE = 200")})
             recorder.start()
             self.assert_open_page_tells("there is no disk", recorder, lambda: recorder.control("disk 0 remove"))
+            self.assertIsNone(not_shown(recorder, {"/sleeping.html": "true,true,true,true, then false"}))
 
     def test_what_was_typed_outlives_its_page(self):
         with Unit(*NO_CAMERAS) as recorder:

@@ -100,7 +100,7 @@ function alarmRows(index) {
     const withBits = (bits, wanted) => ({ alarm_mode: ((of("alarm_mode") & ~bits) | wanted) >>> 0 });
     const setting = (name, sentence, input, make) => inputLine({ name, sentence }, input, outcome =>
         saveAllAndTell(() => ofElement(index, make()), outcome, SHARED));
-    const simple = (name, sentence, variable, input) => inputLine({ name, sentence }, input, outcome =>
+    const simple = (name, sentence, variable, input, unit) => inputLine({ name, sentence, unit }, input, outcome =>
         saveAndTell(`${variable}[${index}]`, input.value, outcome));
 
     // Motion is looked for where an alarm wants it, and no longer where none does.
@@ -178,13 +178,13 @@ function alarmRows(index) {
                 return { zone_cams_lo: all, ...withBits(RECORDS, all ? RECORDS : 0) };
             });
         }),
-        simple("Record for at least", "Longer while the cause lasts. In seconds.", "alm_rec_duration",
-            number(of("alm_rec_duration"), 86400)),
+        simple("Record for at least", "Longer while the cause lasts.", "alm_rec_duration",
+            number(of("alm_rec_duration"), 86400), "seconds"),
         ...movable.length ? [
             setting("Turn this camera", "Where it looks is saved as a position on its own page.", turned, turn),
             setting("To position", "", position, turn),
-            simple("Its picture is taken after", "In seconds: so long does it turn.", "alarm_ptz_delay",
-                number(of("alarm_ptz_delay"), 3600)),
+            simple("Its picture is taken after", "So long does it turn.", "alarm_ptz_delay",
+                number(of("alarm_ptz_delay"), 3600), "seconds"),
         ] : [],
         bitRow("Show that camera on the unit's monitor", "In place of all others, as long as the alarm lasts.", SHOWS),
         bitRow("Protect the recordings", "They aren't replaced by newer ones for a day.", PROTECTS),
@@ -192,8 +192,8 @@ function alarmRows(index) {
         bitRow("Report to the receiving centre", "It is chosen on the page Receiving centre.", REPORTS),
         setting("Switch on relay", "A switch of the unit, for a lamp or a siren. 0: none.", relay, () =>
             ({ alarm_relay: relay.value, ...withBits(SWITCHES, Number(relay.value) ? SWITCHES : 0) })),
-        simple("For", "In seconds. 0: until somebody switches it off on the page Events.", "alarm_relay_duration",
-            number(of("alarm_relay_duration"), 86400)),
+        simple("For", "0: until somebody switches it off on the page Events.", "alarm_relay_duration",
+            number(of("alarm_relay_duration"), 86400), "seconds"),
         setting("Play message", "From the loudspeaker; the page Sound has them. 0: none.", message, () =>
             ({ alarm_audio: message.value, ...withBits(SPEAKS, Number(message.value) ? SPEAKS : 0) })),
     ];

@@ -84,7 +84,7 @@ function show(main) {
             ? `The first ${MOST_ROWS} of ${found.length} settings. Type a part of the name to find one.`
             : `${found.length} settings`;
     };
-    readGroups().then(groups => {
+    const filled = readGroups().then(groups => {
         group.append(...[...groups.keys()].map(name => new Option(name.replace("_", " ").toLowerCase(), name)));
         const choose = () => {
             settings = group.value ? groups.get(group.value)
@@ -100,6 +100,7 @@ function show(main) {
         await saveAndTell(hidden.name.value.trim(), hidden.value.value, hidden.querySelector("output"));
         hidden.value.value = "";
     });
+    return filled;
 }
 
 export default {
