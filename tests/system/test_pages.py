@@ -174,6 +174,30 @@ frame.onload = () => document.querySelector("pre").textContent = "changed";
 find("Change").click();
 </script>"""
 
+# Somebody changes his own password.
+OWN_PASSWORD = b"""<!DOCTYPE html><meta charset="utf-8"><script type="module">
+import page from "/settings/password.js";
+page.show(document.body);
+const form = document.querySelector("form");
+for (const [name, value] of Object.entries({ user: "guard", old: "secret", password: "new", again: "new" })) {
+    form.elements[name].value = value;
+}
+form.requestSubmit();
+</script>"""
+
+# The first of the users deletes himself. Then the page is loaded again, and asks who he is.
+GOING = b"""<!DOCTYPE html><meta charset="utf-8"><script type="module">
+import page from "/settings/users.js";
+window.confirm = () => true;
+page.show(document.body);
+const find = () => [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Delete");
+while (!find()) {
+    await new Promise(done => setTimeout(done, 50));
+}
+addEventListener("beforeunload", () => { document.body.dataset.user = "gone"; });
+find().click();
+</script>"""
+
 # Opens only some UDP ports on the page of the firewall, and tells which the unit then lets through.
 RULES = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/firewall.html"></iframe><script type="module">
 import { variables } from "/unit.js";
@@ -620,6 +644,26 @@ class Pages(unittest.TestCase):
                 "/recordings.html": r'(?s)class="keeps" hidden.*',
                 "/events.html": r'value="1">Camera 1</option><option value="2">Camera 2</option></select>',
             }, "guard:secret@"))
+
+    def test_accounts_of_one_person_change_and_go_as_one(self):
+        with Unit(*NO_CAMERAS) as recorder:
+            recorder.stop()
+            put(recorder, {"showing.html": SHOWING, "own.html": OWN_PASSWORD, "going.html": GOING})
+            recorder.start()
+            for realm, user, cameras in (("Web", "owner", "f" * 16), ("Web", "boss", "f" * 16), ("Web", "guard", "1"),
+                                         ("FTP", "guard", ""), ("Telnet", "owner", ""), ("Admin+FTP", "owner", "")):
+                password = hashlib.md5(f"{user}:{realm.replace('+', ' ')}:secret".encode()).hexdigest()
+                asked = f"realm={realm}&username={user}&password={password}&livecams={cameras}&replaycams={cameras}"
+                curl(recorder, "/useradmin.cgi", "-d", asked, "--digest", "-u", "owner:secret")
+            self.assertIsNone(not_shown(recorder, {"/own.html": 'class="good">Changed'}, "guard:secret@"))
+            with ftplib.FTP() as files:
+                files.connect(recorder.address, recorder.port(21), PATIENCE)
+                files.login("guard", "new")
+            self.assertIsNone(not_shown(recorder, {"/going.html": 'data-user="gone"'}, "owner:secret@"))
+            left = [curl(recorder, f"/userdetails.cgi?realm={realm}", "--digest", "-u", "boss:secret")[1]
+                    for realm in ("Web", "Telnet", "Admin+FTP")]
+            self.assertEqual([b"owner" in users for users in left], [False] * 3)
+            self.assertIn(b"boss", left[0])
 
     def test_two_windows_undo_nothing_of_each_other(self):
         with Unit(*NO_CAMERAS) as recorder:
