@@ -378,7 +378,12 @@ void console_session::greet() {
     }
     console_printf("Welcome to the %s command line processor\r\n", config.product_name.c_str());
     if (session.state == TN_USER_NAME || session.state == TN_PASSWORD) {
-        switch (login_required(kind_of(session.service))) {
+        const login_kind kind = kind_of(session.service);
+        login_check(kind, "", "", session.handle); // notes who needs no account yet, before there is one
+        if (session.service == tn_service::serial) {
+            note_on_line("");
+        }
+        switch (login_required(kind)) {
         case login_state::asks:
             session.state = TN_USER_NAME;
             console_printf("Username: ");
@@ -389,10 +394,6 @@ void console_session::greet() {
             return;
         case login_state::open:
             session.state = TN_LOGGED_IN;
-            login_check(kind_of(session.service), "", "", session.handle); // notes that he has no account
-            if (session.service == tn_service::serial) {
-                note_on_line("");
-            }
             if (const std::string open = login_open_to_all(); !open.empty()) {
                 console_printf("OPEN TO EVERYBODY on the network: %s. The page \"Users\" makes accounts.\r\n",
                                open.c_str());
