@@ -116,8 +116,10 @@ TEST_F(updates, are_made_by_one_at_a_time) {
 }
 
 // A drive that dies or loses its power while a file is saved again and again, longer and shorter
-class interrupted_updates : public updates, public testing::WithParamInterface<int> {
+class interrupted_updates : public updates {
   protected:
+    static constexpr int ROUNDS = 120;
+
     // However sectors of an older one lie among them, the checksum may stay the same.
     static std::string version(int number) {
         static constexpr size_t sizes[] = {9000, 300, 25000, 25001, 0, 8180, 8192, 1};
@@ -128,46 +130,55 @@ class interrupted_updates : public updates, public testing::WithParamInterface<i
         return text;
     }
 
-    void SetUp() override {
-        updates::SetUp();
-        ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", version(first)));
+    void begin(int round) {
+        take_out();
+        SetUp();
+        saved = round % 32;
+        ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", version(saved)));
     }
 
-    const int first = GetParam() % 32;
+    void take_another() {
+        EXPECT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", "next"));
+        EXPECT_EQ(contents("/SAFE_UPD/rdd0/x"), "next");
+    }
+
+    int saved = 0; // the last version
 };
 
-TEST_P(interrupted_updates, leave_the_old_or_the_new_file_when_the_power_goes) {
-    disk->remembers = true;
-    disk->cut_power_after(GetParam() * 3 / 2, unsigned(GetParam()));
-    int saved = first;
-    while (!disk->is_cut()) {
-        ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", version(++saved)));
+TEST_F(interrupted_updates, leave_the_old_or_the_new_file_when_the_power_goes) {
+    for (int round = 0; round < ROUNDS && !HasFailure(); ++round) {
+        SCOPED_TRACE(round);
+        begin(round);
+        disk->remembers = true;
+        disk->cut_power_after(round * 3 / 2, unsigned(round));
+        while (!disk->is_cut()) {
+            ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", version(++saved)));
+        }
+        auto left = std::make_shared<memory_disk>(int64_t(disk->bytes.size()));
+        left->bytes = disk->after_power_cut();
+        take_out();
+        ASSERT_TRUE(mount_memory_disk(left, "/rdd0"));
+        const std::string text = contents("/SAFE_UPD/rdd0/x");
+        EXPECT_TRUE(text == version(saved) || text == version(saved - 1));
+        EXPECT_EQ(contents("/rdd0/x").substr(0, text.size()), text);
+        take_another();
     }
-    auto left = std::make_shared<memory_disk>(int64_t(disk->bytes.size()));
-    left->bytes = disk->after_power_cut();
-    take_out();
-    ASSERT_TRUE(mount_memory_disk(left, "/rdd0"));
-    const std::string text = contents("/SAFE_UPD/rdd0/x");
-    EXPECT_TRUE(text == version(saved) || text == version(saved - 1)) << saved;
-    EXPECT_EQ(contents("/rdd0/x").substr(0, text.size()), text);
-    EXPECT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", "next"));
-    EXPECT_EQ(contents("/SAFE_UPD/rdd0/x"), "next");
 }
 
-TEST_P(interrupted_updates, say_so_and_leave_a_whole_file_when_a_write_fails) {
-    disk->writes_left = GetParam();
-    int saved = first;
-    while (write_whole_file("/SAFE_UPD/rdd0/x", version(saved + 1))) {
-        ++saved;
-        ASSERT_LT(saved, 1000);
+TEST_F(interrupted_updates, say_so_and_leave_a_whole_file_when_a_write_fails) {
+    for (int round = 0; round < ROUNDS && !HasFailure(); ++round) {
+        SCOPED_TRACE(round);
+        begin(round);
+        disk->writes_left = round;
+        while (write_whole_file("/SAFE_UPD/rdd0/x", version(saved + 1))) {
+            ++saved;
+            ASSERT_LT(saved, 1000);
+        }
+        const std::string text = contents("/SAFE_UPD/rdd0/x");
+        EXPECT_TRUE(text == version(saved) || text == version(saved + 1));
+        take_another();
     }
-    const std::string text = contents("/SAFE_UPD/rdd0/x");
-    EXPECT_TRUE(text == version(saved) || text == version(saved + 1)) << saved;
-    EXPECT_TRUE(write_whole_file("/SAFE_UPD/rdd0/x", "next"));
-    EXPECT_EQ(contents("/SAFE_UPD/rdd0/x"), "next");
 }
-
-INSTANTIATE_TEST_SUITE_P(after, interrupted_updates, testing::Range(0, 120));
 
 TEST_F(updates, can_be_read_while_they_are_saved) {
     ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/c", std::string(20000, 'a')));
