@@ -125,7 +125,7 @@ class Source {
         const mask = Number(this.values.get("drawn_cams")[0]);
         const drawn = used.filter(camera => mask >>> (camera - 1) & 1);
         const outcome = element("output");
-        const remove = element("button", { type: "button", className: "plain", textContent: "Remove them" });
+        const remove = element("button", { type: "button", className: "plain", textContent: drawn.length === 1 ? "Remove it" : "Remove them" });
         remove.addEventListener("click", async () => {
             const modes = this.values.get("cam_mode").map((mode, index) => drawn.includes(index + 1) ? UNUSED : mode);
             if (await saveAndTell("cam_mode", modes.join(), outcome)) {
