@@ -49,7 +49,7 @@ int record_stored_pic(int camera, const std::string& path, int32_t time, int win
         const pic_struct& header = picture.header;
         return alarm_text.empty()
                    ? std::abs(picture.clock() - wish.clock) / 1000 <= window
-                   : std::strncmp(alarm_text.c_str(), header.alarm_text, sizeof header.alarm_text) == 0;
+                   : std::strncmp(alarm_text.c_str(), header.alarm_text, sizeof header.alarm_text - 1) == 0;
     };
     bool written = false;
     const auto show = [&](const replayed_picture& picture) {

@@ -236,8 +236,7 @@ int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, mas
             continue;
         }
         const auto header = load<pic_struct>(picture.data());
-        if (text ==
-            std::string_view(header.alarm_text, strnlen(header.alarm_text, sizeof header.alarm_text))) {
+        if (std::strncmp(text.c_str(), header.alarm_text, sizeof header.alarm_text - 1) == 0) { // cut there
             return int(info.length);
         }
     }

@@ -162,7 +162,9 @@ TEST_F(playback, begins_with_the_picture_that_carries_the_text) {
 
 TEST_F(playback, saves_the_picture_of_that_moment_or_none) {
     constexpr const char* PATH = "/mdd0/alarm.jpg";
+    constexpr const char* LONG = "Somebody is at the northern gate"; // a picture carries 30 characters
     write(1, HOUR + 500, PIC_MODE_JPEG_411, "Gate");
+    write(1, HOUR + 540, PIC_MODE_JPEG_411, LONG);
     write(2, HOUR + 500, PIC_MODE_H264_P, "Yard"); // and what it builds on is gone
     write(2, HOUR + 900, PIC_MODE_JPEG_411);
     ASSERT_EQ(fs_flush_write(control), 0);
@@ -171,9 +173,9 @@ TEST_F(playback, saves_the_picture_of_that_moment_or_none) {
         const char* text;
         bool is_there;
     } cases[] = {
-        {1, 60, 10, "", false},       {1, 5, 10, "", true},         {1, 3590, 10, "Gate", true},
-        {1, 3590, 9, "Gate", false},  {1, 3601, 10, "Gate", false}, {1, 3590, 10, "Gat", false},
-        {2, 3590, 10, "Yard", false}, {2, 3590, 10, "", true},
+        {1, 60, 10, "", false},      {1, 5, 10, "", true},         {1, 3590, 10, "Gate", true},
+        {1, 3590, 9, "Gate", false}, {1, 3601, 10, "Gate", false}, {1, 3590, 10, "Gat", false},
+        {1, 3590, 10, LONG, true},   {2, 3590, 10, "Yard", false}, {2, 3590, 10, "", true},
     };
     for (const auto& [camera, seconds, window, text, is_there] : cases) {
         SCOPED_TRACE(testing::Message() << "camera " << camera << ", " << seconds << " s, " << text);
