@@ -24,11 +24,13 @@
 #include "pictures/pictext.h"
 #include "pictures/recordprofiles.h"
 #include "pictures/streamrequest.h"
+#include "recording/recordtrouble.h"
 #include "streams/datamessage.h"
 #include "streams/imgstreams.h"
 #include "streams/localstreams.h"
 #include "streams/stream.h"
 #include "unit/eventlog.h"
+#include "video/cameraflow.h"
 #include "video/cameras.h"
 
 #include <algorithm>
@@ -514,6 +516,10 @@ class network_camera {
     }
 
     void put(uint32_t stream, const received_item& item) {
+        if (stream_is_recorded(stream) && !flow.admits(item.data.size())) {
+            record_trouble_note_excess(1.0 / rates[camera.index()], server().host);
+            return;
+        }
         const data_message message{DATA_MESSAGE_MAGIC, 1, DATA_VIDEO, DATA_DELIVER, stream};
         stream_write(output, {record_bytes(message), record_bytes(item.header), bytes(item.text), item.data});
     }
@@ -578,6 +584,7 @@ class network_camera {
     std::atomic<int> bandwidth = FIRST_BANDWIDTH;
     os_clock::time_point second_began;
     os_clock::time_point next_wanted;
+    camera_flow flow;
 };
 
 std::mutex cameras_lock;

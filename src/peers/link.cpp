@@ -47,14 +47,6 @@ bool is_heard(uint32_t camera) {
 
 } // namespace
 
-// Recorded, it would soon have written over everything else. Some units pass on what their network cameras
-// send, but the port of such a camera carries 12 MB a second.
-bool peer_link::wanted_stream::is_too_much(size_t size) {
-    constexpr int64_t MOST = 16 << 20; // bytes a second
-    constexpr auto WAITED = 2s;        // of them, for a broken line: there, and in both machines
-    return !allowance.take(os_clock::duration(1s) * int64_t(size) / MOST, WAITED);
-}
-
 peer_link::peer_link(std::string host, stream_type type) : host(std::move(host)), type(type) {
     requests.start("str_req", [this] { return send_requests(); });
     zqthread_create((type == STREAM_UDP_TYPE ? "udp_str_" : "tcp_str_") + this->host, [this] { receive(); });
@@ -278,7 +270,7 @@ void peer_link::take_document(const pic_struct& header, std::span<const uint8_t>
     std::unique_lock guard(lock);
     const auto own = std::ranges::find_if(
         streams, [&header](const auto& entry) { return int(entry.first.first) == header.cam; });
-    const bool may_come = own != streams.end() && !own->second.is_too_much(message.size());
+    const bool may_come = own != streams.end() && own->second.flow.admits(message.size());
     guard.unlock();
     if (may_come) {
         const auto document = message.subspan(text, size_t(header.size));
@@ -401,7 +393,7 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
 bool peer_link::comes_too_fast(const stream_key& key, size_t size) {
     std::lock_guard guard(lock);
     const auto known = streams.find(key);
-    return stream_is_recorded(key.second) && known != streams.end() && known->second.is_too_much(size);
+    return stream_is_recorded(key.second) && known != streams.end() && !known->second.flow.admits(size);
 }
 
 bool peer_link::put(std::vector<uint8_t>& message, os_clock::duration patience) {

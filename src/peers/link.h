@@ -4,13 +4,13 @@
 // has that stream open, the link is connected, again and again if need be, and the other unit knows what is
 // wanted of it.
 
-#include "os/allowance.h"
 #include "os/clock.h"
 #include "os/task.h"
 #include "peers/blocks.h"
 #include "peers/protocol.h"
 #include "pictures/picture.h"
 #include "streams/stream.h"
+#include "video/cameraflow.h"
 #include "video/cameras.h"
 
 #include <array>
@@ -47,9 +47,7 @@ class peer_link {
         os_clock::time_point last_sign; // of a picture, or of the request
         os_clock::time_point last_picture;
         uint32_t gap = 0; // flags of the next picture, when some before it are missing
-        time_allowance allowance;
-
-        bool is_too_much(size_t size); // or else it counts
+        camera_flow flow;
     };
     using stream_key = std::pair<uint32_t, uint32_t>; // camera of this unit, stream number
 

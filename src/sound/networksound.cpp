@@ -11,6 +11,7 @@
 #include "hub/login.h"
 #include "hub/tool.h"
 #include "net/socket.h"
+#include "os/allowance.h"
 #include "os/clock.h"
 #include "os/log.h"
 #include "os/task.h"
@@ -256,14 +257,9 @@ class listener {
 
     // Nobody speaks for longer than time goes by: recorded, that would take the place of pictures.
     bool comes_too_fast(const audio_block& block) {
-        constexpr auto MOST_AHEAD = 1s; // what a network had held up comes at once
-        const os_clock::time_point now = os_clock::now();
-        if (spoken_until > now + MOST_AHEAD) {
-            return true;
-        }
-        spoken_until =
-            std::max(spoken_until, now) + std::chrono::milliseconds(audio_block_length(block.header));
-        return false;
+        constexpr auto HELD_UP = 1s; // by the network, and comes at once
+        const std::chrono::milliseconds length(audio_block_length(block.header));
+        return !allowance.take(length * 9 / 10, HELD_UP); // the clock there may be a little fast
     }
 
     void hear(audio_block block) {
@@ -293,7 +289,7 @@ class listener {
 
     // Of the receiving thread alone
     uint16_t last_number = 0;
-    os_clock::time_point spoken_until;
+    time_allowance allowance;
     std::optional<audio_output> heard;
 };
 listener& hearing = *new listener;
