@@ -170,8 +170,9 @@ async function show(connection) {
         await readClock(connection.signal);
         const cameras = only ? [only] : await liveCameras(connection.signal);
         wall.keepOnly(cameras);
-        if (seesAll) {
-            cameras.forEach(camera => wall.tile(camera).expect()); // else they would jump as they come
+        if (seesAll && !only) {
+            const titles = (await variables(["c_title"], { signal: connection.signal })).get("c_title");
+            cameras.forEach(camera => wall.tile(camera).expect(titles[camera - 1])); // else they would jump as they come
         }
         const size = cameras.length <= MOST_LARGE ? "hi" : "med";
         const sound = only ? "&audio=1&audmode=inline" : ""; // it is there when somebody wants to hear it

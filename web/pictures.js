@@ -195,6 +195,10 @@ export class Tile {
         const [date, clock] = isNaN(time) ? ["", ""] : time.toISOString().slice(0, 19).split("T");
         setText(this.date, date);
         setText(this.clock, `${clock} ${zone}`.trim());
+        this.call(name);
+    }
+
+    call(name) {
         if (this.name.localName !== "input") {
             setText(this.name, name);
         } else if (this.name !== document.activeElement && this.name.value !== name) {
@@ -222,8 +226,9 @@ export class Tile {
     }
 
     // From now on there ought to be pictures.
-    expect() {
+    expect(name) {
         this.updated ??= performance.now();
+        this.call(name);
     }
 
     // Nobody shall take an old picture for a live one.

@@ -272,6 +272,6 @@ export default {
     name: "Users",
     sentence: "Who may see the cameras and change the unit.",
     part: "unit",
-    words: "password login log in account name rights permission access guard admin administrator security",
+    words: "password login log in account name rights permission access guard colleagues admin administrator security",
     show,
 };
