@@ -33,6 +33,7 @@ constexpr int MOST_WAITING = 20;
 constexpr auto AGAIN = 500ms;           // after a request that failed; each time a quarter more,
 constexpr auto SELDOM = 10s;            // up to this
 constexpr auto LONGEST = 2min;          // for a camera that answers, but never as it should
+constexpr auto LOGIN_RETRY = 1min;      // some lock out whoever is refused again and again
 constexpr int ANSWERS_WITHIN_MS = 3000; // else the next request would come too late to stop it
 constexpr size_t UNWANTED = 0;          // the answer: what counts is that there was one
 constexpr const char* PIPE = "/tool/spipe/udptlm";
@@ -65,6 +66,7 @@ class request_queue {
     }
 
     const url_profile& place() const { return asked; } // of the work under way, which asks for it
+    void note_status(int status) { refuses_login = status == 401; }
 
     void wait_until_done(os_clock::time_point end) {
         std::unique_lock guard(lock);
@@ -151,7 +153,7 @@ class request_queue {
         if (now < failed.expires) {
             const auto pause = failed.pause;
             failed.pause = std::min<os_clock::duration>(pause * 5 / 4, SELDOM);
-            say_again(std::move(failed), pause);
+            say_again(std::move(failed), refuses_login ? LOGIN_RETRY : pause);
         }
     }
 
@@ -176,6 +178,7 @@ class request_queue {
     bool busy = false;
     int under_way = 0;
     url_profile asked;
+    bool refuses_login = false;
 };
 
 std::mutex queues_lock;
@@ -281,6 +284,7 @@ camera_answer ask_camera(camera_number camera, const std::string& request, size_
     if (was_left) {
         url_profile_set({place.name, "", "", ""});
     }
+    queue_of(camera)->note_status(answer.status);
     reactions[camera.index()] = is_good(answer.status) ? ipcam_reaction::obeys
                                 : answer.status != 0   ? ipcam_reaction::refuses
                                 : answer.is_late       ? ipcam_reaction::is_slow

@@ -99,6 +99,7 @@ class Camera(http.server.BaseHTTPRequestHandler):
                 self.wfile.write(b"--- No right to control")
             return
         if "127.0.0.9" in self.server.server_address and self.headers["Authorization"] != LOGIN:
+            self.server.refused.append(path)
             self.send_response(401)
             self.send_header("WWW-Authenticate", 'Basic realm="camera"')
             self.end_headers()
@@ -265,7 +266,7 @@ class Telemetry(unittest.TestCase):
         server.handle_error = lambda *_: None  # the unit hangs up when a picture is none
         server.daemon_threads = True
         server.asked, server.missed, server.deaf, server.ended = [], [], threading.Event(), threading.Event()
-        server.pause = 0
+        server.pause, server.refused = 0, []
         threading.Thread(target=server.serve_forever, daemon=True).start()
         self.addCleanup(server.server_close)
         self.addCleanup(server.shutdown)
@@ -435,6 +436,16 @@ class Telemetry(unittest.TestCase):
         self.assertTrue(self.line.hears(LEFT))
         self.set(telm_offset=3)
         self.assertTrue(self.line.hears(STILL))
+
+    def test_a_camera_that_refuses_the_log_in_is_asked_seldom(self):
+        server = self.serve(("127.0.0.9", 0))
+        self.set(ip_cam_url_at4=f"127.0.0.9:{server.server_port}/picture", cam_mode_at4=3, telm_cam_protocol_at4=AXIS)
+        self.assertTrue(becomes_true(lambda: any("move=0,0" in one for one in server.refused)))
+        time.sleep(3)  # in which it would be asked five times more
+        self.assertLess(sum("move=0,0" in one for one in server.refused), 4)
+        self.unit.control("time +60")
+        before = len(server.refused)
+        self.assertTrue(becomes_true(lambda: any("move=0,0" in one for one in server.refused[before:])))
 
     def test_a_camera_that_is_left_while_it_turns_stands_still(self):
         self.set(ip_cam_type_user_at0="op", ip_cam_type_password_at0="secret")
