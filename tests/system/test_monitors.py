@@ -371,6 +371,9 @@ class Monitors(unittest.TestCase):
             for _ in range(31):
                 others.enter_context(Viewer(unit))
             unit.control("time +10")
+            for _ in range(2):  # the first one may have been sent before
+                guard.ask(False)
+                guard.update()
             with Viewer(unit) as last:
                 last.update()
                 self.assertTrue(becomes_true(lambda: "32 viewers" in unit.control("monitor")))
