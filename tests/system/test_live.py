@@ -2,6 +2,7 @@
 
 import calendar
 import itertools
+import os
 import re
 import socket
 import struct
@@ -389,6 +390,12 @@ class Live(unittest.TestCase):
                 unit.stop()
                 unit.options = ()
                 unit.start()
+            unit.stop()
+            os.remove(f"{unit.data}/cameras")
+            os.mkdir(f"{unit.data}/cameras")  # it can't be read: no street stands in for a camera
+            unit.start()
+            self.assertIn("The cameras at this machine are missing until the next start", unit.output())
+            self.assertEqual(4, unit.console("CAMERAS").count("nothing is connected"))
 
     def test_what_is_not_there(self):
         for query in "cam=77", "cam=0", "cam=1&res=huge", "seq=0000000000000000&cam=-5":

@@ -247,11 +247,11 @@ void connect(int index, const std::string& source) {
     }
 }
 
-// A start without the options of an earlier one has its cameras all the same.
-std::string recall_sources(const std::string& path) {
-    std::string text;
+// A start without the options of an earlier one has its cameras all the same. False: it isn't known which.
+bool recall_sources(const std::string& path, std::string& text) {
     if (!host_read(path, text) && host_exists(path)) {
-        board_fail("It isn't known which cameras there are: " + host_problem() + ".");
+        host_say("The cameras at this machine are missing until the next start: " + host_problem() + ".");
+        return false;
     }
     for (std::string_view line : str_split(text, "\n")) {
         const std::optional<int> camera = take_number(line);
@@ -259,29 +259,30 @@ std::string recall_sources(const std::string& path) {
             options.cameras.try_emplace(*camera, line.substr(1));
         }
     }
-    return text;
+    return true;
 }
 
 } // namespace
 
 void cameras_start(int least_inputs, int most_inputs) {
     const std::string path = options.data + "/cameras";
-    const std::string before = recall_sources(path);
-    std::string now;
+    std::string before, now;
+    const bool are_known = recall_sources(path, before);
     input_count = least_inputs;
     if (!options.cameras.empty()) {
         input_count = std::clamp(options.cameras.rbegin()->first, least_inputs, most_inputs);
     }
     for (int index = 0; index < input_count; ++index) {
         const auto named = options.cameras.find(index + 1);
-        const std::string otherwise = index < least_inputs ? "test" : "none";
+        const std::string otherwise =
+            index < least_inputs && are_known ? "test" : "none"; // no street in its place
         const std::string& source = named != options.cameras.end() ? named->second : otherwise;
         missing.put(index + 1, index >= least_inputs && named == options.cameras.end());
         connect(index, source);
         inputs[index].start(index + 1);
         now += source != otherwise ? std::to_string(index + 1) + "=" + source + "\n" : "";
     }
-    if (now != before && !host_replace(path, now)) {
+    if (are_known && now != before && !host_replace(path, now)) {
         host_say("The next start may lack cameras: " + host_problem() + ".");
     }
     control_add("camera N test|test:WIDTHxHEIGHT|FILE|DEVICE|ADDRESS|none", camera_command);
