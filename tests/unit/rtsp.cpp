@@ -13,10 +13,11 @@ namespace {
 
 struct impatient_host : source_host {
     bool wait_until(source_clock::time_point) override { return true; }
-    bool stopped() const override { return false; }
+    bool stopped() const override { return leaves; }
     bool wanted() const override { return true; }
     void set_fault(const std::string& why) override { fault = why; }
     std::string fault;
+    bool leaves = false;
 };
 
 std::string packet(const std::string& payload, uint8_t first = 0x80, uint8_t second = 96 | 0x80) {
@@ -56,8 +57,8 @@ void serve(int listener, const std::vector<std::string>& answers) {
     host_socket_close(client);
 }
 
-// What becomes of a camera with these answers: the fault that was told
-std::string watch(std::vector<std::string> answers) {
+// What becomes of a camera with these answers: the fault that was told. Who leaves does so when it plays.
+std::string watch(std::vector<std::string> answers, bool leaves = false) {
     const int listener = host_socket_listen({0x7F000001, 0}, 1);
     ip_endpoint place;
     host_socket_local(listener, place);
@@ -66,6 +67,7 @@ std::string watch(std::vector<std::string> answers) {
     bool other = false;
     const auto source =
         open_rtsp_source("rtsp://127.0.0.1:" + std::to_string(place.port) + "/a", host, other);
+    host.leaves = leaves;
     frame_view frame;
     while (source && source->next(host, frame)) {
     }
@@ -113,4 +115,10 @@ TEST(RtspCamera, SenselessAnswersAreFaults) {
          }) {
         EXPECT_EQ(fault, watch(answers)) << answers.back().substr(0, 1000);
     }
+}
+
+TEST(RtspCamera, IsLeftAtOnceThoughItNeverPauses) {
+    const std::string video = description("m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");
+    const std::string pictures = packet("x") + packet("x") + OK;
+    EXPECT_EQ(watch({video, OK, OK + pictures}, true), ""); // it would hear how all that ends
 }

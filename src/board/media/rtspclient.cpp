@@ -228,6 +228,7 @@ bool rtsp_client::need(size_t count) {
         end -= begin;
         begin = 0;
     }
+    broken = broken || host.stopped(); // whoever leaves a camera that never pauses waits for none of its data
     while (end - begin < count && !broken) {
         const ssize_t got = host_socket_receive(socket, buffer.data() + end, buffer.size() - end);
         if (got > 0) {
