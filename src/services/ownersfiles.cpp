@@ -15,8 +15,9 @@ namespace {
 // stretches are wanted there.
 constexpr const char* PLACES[] = {"/QNC/", "/BASIC/", "/ETC/", "/UNSENT/", "/DLOAD/USEREVENTS.INI/"};
 
-// On every drive. Copies that other units archive here lie deeper.
-constexpr const char* EVIDENCE[] = {"/VIDEO/", "/TEXT/", "/DBASE/", "/LOGS/"};
+// On every drive, with the viewer that goes along on all drives and discs with copies. What other units archive
+// here lies deeper.
+constexpr const char* EVIDENCE[] = {"/VIDEO/", "/TEXT/", "/DBASE/", "/LOGS/", "/APPS/"};
 
 // They run wherever a link leads to such a file.
 bool may_hold_scripts(const std::string& path) {

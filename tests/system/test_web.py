@@ -349,6 +349,7 @@ class Accounts(unittest.TestCase):
                       "hdd0/new.html", "hdd0/new.svg", "SAFE_UPD/mdd0/new.js.", "mdd0/unsent/1.txt",
                       "mdd0/dload/userevents.ini", "x/../appdrive/style.css", "../appdrive/style.css",
                       "hdd0/video/vidctrl.dat", "mdd0/dbase/alarm.dbf", "W/text/text1.dat", "SAFE_UPD/mdd0/LOGS/log.txt",
+                      "mdd0/Apps/Duvrel2/autorun.inf",  # which the unit would put onto drives with evidence
                       "mdd0/frame.js_UPD")  # which SAFE_UPD would put into its place
             for name in "mdd0/ETC/PROFILES", "mdd0/new.html":
                 self.assertTrue(write(name), name)
@@ -363,7 +364,7 @@ class Accounts(unittest.TestCase):
                 self.assertFalse(may("guest", "RNFR /mdd0/other.txt", "RNTO /" + name), name)
             # Another unit's archive, in the folder where it puts one and in any other
             self.assertTrue(may("guest", "MKD dload", "MKD dload/events", "MKD /hdd0/Gate", "MKD /hdd0/Gate/video"))
-            for folder in "mdd0/settings", "mdd0/unsent", "mdd0/dload", "mdd0/logs", "mdd0/dbase", "hdd0/video":
+            for folder in "mdd0/settings", "mdd0/unsent", "mdd0/dload", "mdd0/logs", "mdd0/dbase", "hdd0/video", "mdd0/Apps":
                 self.assertFalse(may("guest", f"RNFR /{folder}", "RNTO /mdd0/old"), folder)
             self.assertTrue(may("guest", "SIZE /hdd0/video/vidctrl.dat"))
             for name in "mdd0/other.txt", "hdd0/Gate/video/VID00017.PAR":
