@@ -296,7 +296,7 @@ class network_camera {
         std::unique_lock guard(lock);
         for (;;) {
             if (std::exchange(changed, false)) {
-                initialised = is_refused = false;
+                initialised = false;
                 connect_input(); // again: a late picture of the camera before may have come in between
             }
             const camera_setup now = setup;

@@ -38,6 +38,7 @@ class RtspCamera:
         self.listener = socket.create_server(("127.0.0.1", 0))
         self.address = f"{'rtsps' if encrypts else 'rtsp'}://127.0.0.1:{self.listener.getsockname()[1]}/"
         self.client = None
+        self.refused = 0
         threading.Thread(target=self._serve, daemon=True).start()
 
     def close(self):
@@ -67,6 +68,7 @@ class RtspCamera:
                 name, value = line.split(b":", 1)
                 headers[name.lower()] = value.strip().decode()
             if not self._may(method.decode(), target.decode(), headers.get(b"authorization", "")):
+                self.refused += 1
                 client.sendall(f"RTSP/1.0 401 Unauthorized\r\nCSeq: {headers[b'cseq']}\r\n"
                                'WWW-Authenticate: Digest realm="gate", nonce="ab", algorithm=SHA-256\r\n'
                                'WWW-Authenticate: Digest realm="gate", nonce="1234", opaque="back"\r\n\r\n'.encode())

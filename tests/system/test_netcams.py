@@ -113,9 +113,9 @@ class NetworkCameras(unittest.TestCase):
         self.server.shutdown()
         self.server.server_close()
 
-    def show(self, unit, camera, path, *settings):
+    def show(self, unit, camera, path, *settings, login=""):
         port = self.server.server_port
-        unit.console(f"svars ip_cam_url[{camera - 1}] 127.0.0.1:{port}/{path}", f"svars cam_mode[{camera - 1}] 3",
+        unit.console(f"svars ip_cam_url[{camera - 1}] {login}127.0.0.1:{port}/{path}", f"svars cam_mode[{camera - 1}] 3",
                      *settings)
 
     def picture(self, unit, camera):
@@ -221,10 +221,11 @@ class NetworkCameras(unittest.TestCase):
         def kinds():
             return re.findall(r'"(\w+)"', unit.get("/variable.cgi?variable=ip_cams")[2].decode())
         def all_show():
-            return all(Camera.scan in self.picture(unit, camera) for camera in (5, 6, 7))
+            return all(Camera.scan in self.picture(unit, camera) for camera in (5, 6, 7, 12))
         with Unit() as unit:
             for camera, name in enumerate(("anna", "ben", "cara"), 5):
                 self.show(unit, camera, f"of/{name}")
+            self.show(unit, 12, "of/dora", login="dora:secret@")  # in the address it goes before that of the kind
             unit.get("/settings.frm?ip_cam_type_user[0]=anna&ip_cam_type_password[0]=secret")
             for place, (camera, name) in enumerate(((6, "ben"), (7, "cara")), len(kinds())):
                 unit.get(f"/settings.frm?ip_cam_type_user[{place}]={name}&ip_cam_type_password[{place}]=secret"
@@ -260,15 +261,19 @@ class NetworkCameras(unittest.TestCase):
         with Unit("--movable-time") as unit:
             self.show(unit, 5, "locked?c=2")
             self.assertTrue(becomes_true(lambda: "refuses the log-in" in unit.console("CAMERAS")))
-            refused = self.server.refused
+            camera = RtspCamera(login=("op", "secret"))
+            self.addCleanup(camera.close)
+            unit.get(f"/settings.frm?ip_cam_url[6]={camera.address.replace('//', '//op:wrong@')}&cam_mode[6]=3")
+            self.assertTrue(becomes_true(lambda: "the log-in is refused" in unit.console("CAMERAS")))
+            refused = self.server.refused, camera.refused
             self.show(unit, 6, "nothing")  # which is asked every two seconds
             for _ in range(3):
                 self.server.asked.clear()
                 self.picture(unit, 5)  # whoever looks changes nothing
                 self.assertTrue(becomes_true(lambda: "GET /nothing HTTP/1.0" in self.server.asked))
-            self.assertEqual(self.server.refused, refused)
+            self.assertEqual((self.server.refused, camera.refused), refused)
             unit.control("time +60")
-            self.assertTrue(becomes_true(lambda: self.server.refused > refused))
+            self.assertTrue(becomes_true(lambda: self.server.refused > refused[0]))
 
     def test_rtsp_cameras_may_encrypt_or_send_datagrams_alone(self):
         with Unit(*NO_CAMERAS) as unit:

@@ -47,11 +47,14 @@ class Ssh(unittest.TestCase):
         subprocess.run(["ssh-keygen", "-q", "-t", "ed25519", "-N", "", "-f", key], check=True)
         return key, key.with_suffix(".pub").read_text()
 
-    def add_account(self):
+    def administrate(self, account):
         page = http.client.HTTPConnection("127.0.0.1", self.unit.port(80), timeout=PATIENCE)
-        page.request("POST", "/useradmin.cgi", "realm=Telnet&username=guard&password=horse&format=csv",
+        page.request("POST", "/useradmin.cgi", f"realm=Telnet&{account}&format=csv",
                      {"Content-Type": "application/x-www-form-urlencoded"})
         page.getresponse().read()
+
+    def add_account(self):
+        self.administrate("username=guard&password=horse")
 
     def test_an_open_unit_takes_new_and_old_clients(self):
         old = ("-oKexAlgorithms=diffie-hellman-group1-sha1", "-oHostKeyAlgorithms=ssh-rsa", "-c", "3des-cbc", "-m",
@@ -121,6 +124,10 @@ class Ssh(unittest.TestCase):
         for session in many:
             self.assertIn(b"Application version", session.communicate(b"quit\n", timeout=PATIENCE)[0])
         self.forward(key)
+        with subprocess.Popen(self.command("-T", "-i", str(key)), stdin=subprocess.PIPE, stdout=subprocess.PIPE) as session:
+            self.assertTrue(session.stdout.read(1))
+            self.administrate("user=guard&password=other")
+            self.assertEqual(session.wait(PATIENCE), 255)  # whose account was changed logs in again, by a key too
 
         self.unit.stop()
         put(self.unit, {"etc/authorized_keys2": b'from="10.9.9.9" ' + public.encode()})

@@ -6,6 +6,7 @@ import hashlib
 import io
 import os
 import pathlib
+import select
 import socket
 import subprocess
 import time
@@ -442,8 +443,9 @@ class Accounts(unittest.TestCase):
             receive_all(files.sock)
 
             viewer = ["--digest", "-u", "viewer:pass"]
-            for realm, user in ("Web", "viewer"), ("Web", "operator"), ("Telnet", "viewer"), ("Admin+FTP", "guest"):
+            for realm, user in ("Web", "viewer"), ("Web", "operator"), ("Telnet", "viewer"):
                 self.administrate(*owner, realm=realm, username=user, password="pass", **all_cameras)
+            self.administrate(*owner, realm="Admin+FTP", username="guest", password="not this one")
             pictures, console, files = look(*viewer), open_console("operator", "pass"), open_files("guest")
             other_pictures, other_console = look(*owner), open_console("viewer", "pass")
             upload = open_ones.enter_context(files.transfercmd("STOR /mdd0/plan"))
@@ -452,21 +454,26 @@ class Accounts(unittest.TestCase):
             self.assertEqual(self.administrate(*owner, user="viewer", password="pass", **all_cameras), b"OK")
             self.assertEqual(self.administrate(*owner, realm="Telnet", user="operator", password="pass"), b"OK")
             self.assertEqual(self.administrate(*owner, user="operator", delete=1), b"OK")
-            self.assertEqual(self.administrate(*owner, realm="FTP", user="guest", delete=1), b"OK")
-            for number in range(12):
-                self.administrate(*owner, realm="Telnet", username=f"colleague{number}", password="pass")
+            self.assertEqual(self.administrate(*owner, realm="Admin+FTP", user="guest", delete=1), b"OK")
+            for number in range(12):  # and who comes after him, where he was served before
+                self.administrate(*viewer, realm="Telnet", username=f"colleague{number}", password="pass")
+            newcomer = open_ones.enter_context(self.unit.connect(23))
+            receive_until(newcomer, b"Username: ")
             self.assertTrue(pictures.stdout.read(100000))
             goes_on(console)
+            self.assertEqual(select.select([files.sock], [], [], 0)[0], [])  # no word of an end
 
             self.assertEqual(self.administrate(*owner, realm="web", user="viewer", delete=1), b"OK")
             self.assertEqual(self.administrate(*owner, realm="Telnet", user="operator", delete=1), b"OK")
-            self.assertEqual(self.administrate(*owner, realm="Admin+FTP", user="guest", password="other"), b"OK")
+            self.assertEqual(self.administrate(*owner, realm="FTP", user="guest", password="other"), b"OK")
             self.assertTrue(ends(pictures))
             receive_all(console)
             receive_all(files.sock)
             self.assertTrue(other_pictures.stdout.read(100000))
             other_console.sendall(b"type /mdd0/plan\r\nMASK 3,4\r\n")
             self.assertNotIn(b"half", receive_until(other_console, b"Input 3,4"))
+            newcomer.sendall(b"viewer\r\n")
+            receive_until(newcomer, b"Password: ")
 
     def test_whose_account_ends_is_out_at_the_serial_line(self):
         with Unit(*NO_CAMERAS) as self.unit:
