@@ -391,6 +391,11 @@ class Live(unittest.TestCase):
                 unit.options = ()
                 unit.start()
             unit.stop()
+            unit.options = "--camera", "6=test:352x288"
+            unit.start()
+            self.assertIn("352,288", probe(unit.get("/display_pic.cgi?cam=6&fields=1&res=hi")[2]))
+            unit.stop()
+            unit.options = ()
             os.remove(f"{unit.data}/cameras")
             os.mkdir(f"{unit.data}/cameras")  # it can't be read: no street stands in for a camera
             unit.start()

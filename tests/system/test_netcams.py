@@ -263,17 +263,18 @@ class NetworkCameras(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: "refuses the log-in" in unit.console("CAMERAS")))
             camera = RtspCamera(login=("op", "secret"))
             self.addCleanup(camera.close)
-            unit.get(f"/settings.frm?ip_cam_url[6]={camera.address.replace('//', '//op:wrong@')}&cam_mode[6]=3")
+            unit.get(f"/settings.frm?ip_cam_url[6]={camera.address.replace('//', '//op:wrong@')}&cam_mode[6]=3&aud_rec_mask[0]=1024")
             self.assertTrue(becomes_true(lambda: "the log-in is refused" in unit.console("CAMERAS")))
-            refused = self.server.refused, camera.refused
+            refused = self.server.refused
             self.show(unit, 6, "nothing")  # which is asked every two seconds
             for _ in range(3):
                 self.server.asked.clear()
                 self.picture(unit, 5)  # whoever looks changes nothing
                 self.assertTrue(becomes_true(lambda: "GET /nothing HTTP/1.0" in self.server.asked))
-            self.assertEqual((self.server.refused, camera.refused), refused)
+            self.assertEqual(self.server.refused, refused)
+            self.assertLess(camera.refused, 8)  # asked every second for its picture or its sound it would be more
             unit.control("time +60")
-            self.assertTrue(becomes_true(lambda: self.server.refused > refused[0]))
+            self.assertTrue(becomes_true(lambda: self.server.refused > refused))
 
     def test_rtsp_cameras_may_encrypt_or_send_datagrams_alone(self):
         with Unit(*NO_CAMERAS) as unit:

@@ -1,8 +1,12 @@
 #include "peers/serving.h"
+#include "alarms/vmdalarms.h"
 #include "board/chips/clock.h"
 #include "board/memory.h"
+#include "peers/blocks.h"
 #include "pictures/imgrequest.h"
+#include "streams/datamessage.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
 #include <map>
 #include <numeric>
@@ -29,12 +33,16 @@ class simulated_line : public peer_line {
         given += std::accumulate(block->pieces.begin(), block->pieces.end(), block->header.size(),
                                  [](size_t sum, std::string_view piece) { return sum + piece.size(); });
         ++(is_watched ? watched : recorded);
+        pic_struct picture;
+        std::memcpy(&picture, &block->header[sizeof(block_head) + sizeof(data_message)], sizeof picture);
+        (is_watched ? watched_alarms : recorded_alarms) +=
+            (picture.flags & PIC_RECORD_MODE) == RECORDED_ALARM;
     }
     void pass(std::chrono::milliseconds time) {
         left = std::min(given, left + speed * size_t(time.count()) / 1000);
     }
 
-    int watched = 0, recorded = 0;
+    int watched = 0, recorded = 0, watched_alarms = 0, recorded_alarms = 0;
 
   private:
     const size_t speed;
@@ -83,6 +91,10 @@ int img_stream_request(const stream_request_record& request) { // in place of th
     return 0;
 }
 
+mask64 cameras_in_alarm() {
+    return mask64::first(1);
+}
+
 TEST(Serving, WhoWatchesGetsWhatRecordingsLeaveFree) {
     kernel::make_time_movable();
     memory_map_fixed();
@@ -105,6 +117,8 @@ TEST(Serving, WhoWatchesGetsWhatRecordingsLeaveFree) {
         EXPECT_EQ(row.records ? ALL : 0, line.recorded) << row.speed;
         EXPECT_GE(line.watched * 100, row.least * ALL) << row.speed;
         EXPECT_LE(line.watched * 100, row.most * ALL) << row.speed;
+        EXPECT_GT(line.watched_alarms, 0);  // by which monitors know it,
+        EXPECT_EQ(line.recorded_alarms, 0); // while each unit says itself why it records
         serving_end(peer_transport::tcp);
     }
 }
