@@ -90,7 +90,10 @@ void mail_drive(const std::string& text) {
     send_mail({.subject = "Disk", .text = mail_line("Site-Id", safe_get_site_id()) + text});
 }
 
-void mail_recording(const std::string& state) {
+void tell_recording(const std::string& state) {
+    if (sms_wanted(SMS_CAMERAS) && sms_for_people()) { // programs know no such message
+        sms_send("RECORDING, " + safe_get_site_id() + ", " + stamp(time_current_secs()) + ", " + state);
+    }
     if (mail_wanted(MAIL_CAMERAS)) {
         send_mail({.subject = "System Exception",
                    .text = mail_line("Site-Id", safe_get_site_id()) +
@@ -115,5 +118,5 @@ void unit_reports_start() {
         database_write(disk.event);
         mail_drive(disk.sentence);
     }
-    record_trouble_changed.listen(mail_recording);
+    record_trouble_changed.listen(tell_recording);
 }

@@ -155,6 +155,10 @@ class TextMessages(unittest.TestCase):
             unit.control("camera 4 none")
             self.assertTrue(becomes_true(lambda: re.match(r"CAMFAIL\?.*&\d+&&&&&&0&[89a-f]\n$", next_message())))
 
+            unit.console("svars sms_enable 264")  # in words, for people
+            unit.control("disk 0 remove")
+            self.assertTrue(becomes_true(lambda: re.match(r"RECORDING, .*, Nothing is recorded: There is no disk\n$", next_message())))
+
 
 if __name__ == "__main__":
     unittest.main()
