@@ -64,7 +64,9 @@ function show(main) {
         count.textContent = Number(known.get("arch_events_waiting")) || "none";
         const folder = known.get("disc_image_folder");
         images.textContent = folder ? `There is no disc writer: discs are images on the unit's machine, in ${folder}.` : "";
-        list.replaceChildren(...waiting(known.get("arch_waiting") ?? "", Number(known.get("utc_offset"))));
+        if (known.has("utc_offset")) { // which may come after the others
+            list.replaceChildren(...waiting(known.get("arch_waiting") ?? "", Number(known.get("utc_offset"))));
+        }
     });
 }
 
@@ -72,7 +74,7 @@ export default {
     name: "Archive",
     sentence: "Copies of recordings that outlive the disk: on an FTP server, a USB drive or a disc.",
     part: "cameras",
-    words: "backup copy export save usb stick cd dvd disc ftp server evidence",
+    words: "backup copy export save film video usb stick cd dvd disc ftp server evidence",
     fields: [
         { variable: "arch_status", name: "Last archive", tells: archiveState },
         { variable: "ftp_timed", name: "Copy events to the server", choices: MODES,
