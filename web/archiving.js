@@ -86,6 +86,8 @@ const tick = (value, checked, text) => element("label", { className: "choice" },
 const NOWHERE = "There is nothing to copy to. Plug in a USB drive, put in a blank disc, or name an FTP server on the page "
     + "“Archive” of the settings.";
 
+const NO_SERVER = "To copy to an FTP server, name it on the page “Archive” of the settings.";
+
 // The stretch in seconds since 1970 UTC, and in words; cameras as [number, name]
 export async function archive({ from, to }, text, cameras, chosen) {
     const found = await places();
@@ -101,7 +103,9 @@ export async function archive({ from, to }, text, cameras, chosen) {
     const close = button("Close", { className: "plain" });
     const dialog = element("dialog", { className: "card" }, element("h2", { textContent: "Archive" }),
         element("p", { textContent: text }), element("p", { className: "ticks" }, ...ticks),
-        ...found.length ? [element("p", {}, element("label", {}, "Copy to ", target)), room, element("p", {}, unprotect)]
+        ...found.length ? [element("p", {}, element("label", {}, "Copy to ", target)), room,
+            ...found.some(({ value }) => value === "ftp") ? [] : [element("p", { className: "quiet", textContent: NO_SERVER })],
+            element("p", {}, unprotect)]
             : [element("p", { textContent: NOWHERE })],
         element("p", {}, start, " ", stop, " ", eject, " ", close), outcome);
 

@@ -313,8 +313,8 @@ class Live(unittest.TestCase):
             rubbish.write(bytes(range(256)) * 4000)
             rubbish.flush()
             for source, reason in (
-                    (f"rtsp://127.0.0.1:{refusing}/", "the connection is refused"),
-                    (f"http://127.0.0.1:{refusing}/", "the connection is refused"),
+                    (f"rtsp://127.0.0.1:{refusing}/", "nothing answers at this port"),
+                    (f"http://127.0.0.1:{refusing}/", "nothing answers at this port"),
                     ("rtsp://no..name/", "there is no host of this name"),
                     (camera.address.replace("//", "//guard:wrong@"), "the log-in is refused"),
                     ("/no/such/film.mp4", "there is no such file"),

@@ -223,7 +223,7 @@ export default {
     sentence: "Where each camera's pictures come from, and their size and quality.",
     part: "cameras",
     words: "add camera new ip network rtsp onvif source name title resolution quality size bit rate codec " +
-        "video h264 mpeg4 jpeg fps",
+        "video h264 mpeg4 jpeg fps rename black dark no branch other unit",
     fields: [
         { title: "All cameras: large pictures" },
         { variable: "trans_rate[0]", name: "Pictures a second", least: 1, most: 60 },

@@ -142,6 +142,8 @@ function renewIn(page, ms) {
     page.timer = setTimeout(() => renew(page).catch(() => renewIn(page, RENEWAL)), ms);
 }
 
+const ANOTHER = "A further disk is named when the unit is started: --disk 1=/dev/sdc. Then it stands here.";
+
 // How far back the recordings on a drive reach, in words
 async function reaches() {
     const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2), variables(["current_julian"])]);
@@ -156,7 +158,8 @@ async function show(main) {
     const page = { main, trouble: element("p", { className: "bad" }), list: element("div"), outcome: element("output"),
         preparing: new Set(), reach: await reaches() };
     await renew(page);
-    main.querySelector("h1").nextElementSibling.after(element("div", { className: "card" }, page.trouble, page.list, page.outcome));
+    main.querySelector("h1").nextElementSibling.after(element("div", { className: "card" }, page.trouble, page.list, page.outcome,
+        element("p", { className: "quiet", textContent: ANOTHER })));
     // A disk may have come or gone.
     watch(["record_trouble", "record_shortage", "drv_alloc_failures"], () => renewIn(page, 0));
 }
@@ -165,7 +168,8 @@ export default {
     name: "Disks",
     sentence: "The drives of the unit, how they are, and what they are used for.",
     part: "cameras",
-    words: "disk hard drive hdd ssd usb storage space full format prepare blank new temperature health smart memory capacity",
+    words: "disk hard drive hdd ssd usb storage space full format prepare blank new temperature health smart memory capacity " +
+        "more add another second",
     fields: [
         { variable: "drive_temp_thresh", name: "Too hot above", unit: "°C", least: 0, most: 100,
             sentence: "0: never." },

@@ -84,7 +84,8 @@ export default {
     name: "Messages",
     sentence: "Who is told when something happens, by mail or by text message.",
     part: "events",
-    words: "email mail smtp notification notify text message sms phone telephone modem warn alert",
+    words: "email mail smtp notification notify text message sms phone telephone modem warn alert " +
+        "tell fails failure stops",
     fields: [
         { variable: "smtp_dial_profile", name: "Mail", choices: { "": "Off", ETHER: "Over the network" } },
         { variable: "smtp_mail_server", name: "Mail server",
@@ -96,7 +97,7 @@ export default {
         { variable: "smtp_sender", name: "From", sentence: "The address that the mail comes from." },
         { variable: "smtp_recipient", name: "To", sentence: "Addresses, with ; between them." },
         { variable: "sms_destination", name: "Text messages to", sentence: "A telephone number." },
-        { variable: "sms_port", name: "GSM modem", sentence: "At a serial port for general purpose.", choices: modemPorts },
+        { variable: "sms_port", name: "GSM modem", sentence: "At a serial port for “GPS, modem”: see the page Devices.", choices: modemPorts },
         { variable: "sms_pin_no", name: "PIN of its card", secret: true },
         { variable: "sms_signal", name: "Its signal", tells: level => level === "Unknown" ? "None" : level },
     ],

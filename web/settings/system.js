@@ -85,7 +85,7 @@ export default {
     sentence: "Name, clock, restart and factory settings.",
     part: "unit",
     words: "name time clock date time zone summer restart reboot switch off shut down power factory reset " +
-        "default version update language serial number",
+        "default version update upgrade language serial number",
     fields: [
         { variable: "site_id", name: "Name of this unit", sentence: "Stands at the top of every page." },
         { variable: "timezone_data", name: "Time zone", choices: zones },

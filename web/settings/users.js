@@ -272,6 +272,7 @@ export default {
     name: "Users",
     sentence: "Who may see the cameras and change the unit.",
     part: "unit",
-    words: "password login log in account name rights permission access guard colleagues admin administrator security",
+    words: "password login log in forgot forgotten account name rights permission access guard colleagues staff admin " +
+        "administrator security",
     show,
 };

@@ -35,7 +35,7 @@ std::string reason(int error, const std::string& address) {
     } reasons[] = {
         {AVERROR(ENOENT), "there is no such file"},
         {AVERROR(EACCES), "the file may not be read"},
-        {AVERROR(ECONNREFUSED), "the connection is refused"},
+        {AVERROR(ECONNREFUSED), "nothing answers at this port"},
         {AVERROR(EHOSTUNREACH), "the camera can't be reached"},
         {AVERROR(ENETUNREACH), "the camera can't be reached"},
         {AVERROR(ETIMEDOUT), "the camera doesn't answer"},

@@ -54,7 +54,7 @@ bool rtsp_client::connect(const std::string& name, int port) {
     }
     socket = host_socket_connect(to, CONNECT_MS);
     if (socket < 0) {
-        host.set_fault(host_socket_cause() == socket_cause::refused ? "the connection is refused"
+        host.set_fault(host_socket_cause() == socket_cause::refused ? "nothing answers at this port"
                                                                     : "the camera can't be reached");
     }
     return socket >= 0;
