@@ -35,8 +35,6 @@ const MEANINGS = [
     [/^System .*\(Exit Timer/, "The site is set now."],
     [/^System (set|Override)/, "The site is being set: its alarms count already."],
     [/^RTC reset/, "The clock was set."],
-    [/^Drive \S+ is missing/, "A disk that records is missing or fails."],
-    [/^Drive \S+ works again/, "The disk records again."],
     [/^Database (Init|Reset)/, "From here on events are remembered."],
 ];
 

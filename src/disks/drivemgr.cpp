@@ -105,7 +105,7 @@ void raise_alarm(bool failed) {
 }
 
 void send_mail(const std::string& name, uint32_t state) {
-    drive_mail_wanted.tell("Drive " + name + ": " + condition_text(state));
+    drive_mail_wanted.tell(drive_title(name) + ": " + condition_text(state));
 }
 
 void set_standby(const std::string& name, bool standby, uint32_t& state) {
@@ -387,6 +387,20 @@ void drive_command(tn_session& session) {
 }
 
 } // namespace
+
+std::string drive_title(const std::string& name) {
+    static constexpr std::pair<char, const char*> kinds[] = {
+        {'h', "Disk "}, {'e', "Network disk "}, {'u', "USB drive "}, {'m', "Memory card "}};
+    const size_t number = std::min(name.find_first_of("0123456789"), name.size());
+    const size_t part = std::min(name.find_first_not_of("0123456789", number), name.size());
+    for (const auto& [letter, title] : kinds) {
+        if (number < part && (name[1] | 0x20) == letter) { // "DH0" or "/hdd0"
+            return title + name.substr(number, part - number) +
+                   (part < name.size() ? ", part " + name.substr(part) : "");
+        }
+    }
+    return name;
+}
 
 void drive_mgr_start() {
     OS_EVENT_FLAG_CREATE(&event, "drvmgr");

@@ -33,6 +33,9 @@ struct drive_health {   // -1: unknown
 };
 drive_health drive_mgr_health(const std::string& drive); // at the last check
 
+// What people call a drive, by its device or path: "Disk 0" for "DH0" and "/hdd0", "Disk 0, part b" for "/hdd0b".
+std::string drive_title(const std::string& name);
+
 extern notice<const std::string&, uint32_t> drive_changed; // its name and state flags
 extern notice<bool> drive_alarm_raised;                    // as "drive_alarm" wants it; false: it is over
 extern notice<const std::string&> drive_mail_wanted;       // the text, as "drive_notify" wants it

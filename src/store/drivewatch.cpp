@@ -73,9 +73,9 @@ bool tell_result(int index, check_result result) {
     if (result == FAILS) {
         ++sticky_failures[size_t(index)];
         sysvar_changed("drv_alloc_sticky_failures");
-        tell_people("Drive " + names.get(index) + " is missing or fails");
+        tell_people(drive_title(names.get(index)) + " can't be used");
     } else if (before == FAILS && result == WORKS) {
-        tell_people("Drive " + names.get(index) + " works again");
+        tell_people(drive_title(names.get(index)) + " works again");
     }
     return true;
 }

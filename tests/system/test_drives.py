@@ -98,7 +98,7 @@ class Drives(unittest.TestCase):
                 unit.disks = ["--disk", "0={data}/disk0.img", "--card", "{data}/card.img"]
                 os.rename(f"{unit.data}/disk0.img", f"{unit.data}/away")
                 unit.start()
-                unit.wait_line("Drive /hdd0 is missing")
+                unit.wait_line("Disk 0 can't be used.")
                 self.assertTrue(becomes_true(lambda: unit.get("/vparts.cgi?format=csv")[2].strip()))
                 unit.get(f"/eventadd.cgi?event_name=Thief&start_time={int(time.time()) - 3600}")
                 unit.get("/eventadd.cgi?event_name=Later")  # the latest one always stays

@@ -123,7 +123,7 @@ class Storing(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: "A new disk was made" in str(server.sessions)))
                 self.assertTrue(becomes_true(lambda: b"empty%20disk%20was%20made" in unit.get("/events.cgi?format=csv")[2]))
                 self.assertTrue(becomes_true(lambda: "DIR00000" in unit.get("/vparts.cgi?listtype=0")[2].decode()))
-                self.assertNotIn("is missing or fails", unit.output())
+                self.assertNotIn("can't be used", unit.output())
 
     def test_a_new_disk_has_partitions_by_its_size(self):
         for size, partition in ("3G", 10485760), ("70G", 52428800):

@@ -141,7 +141,7 @@ TEST_F(drive_manager, rests_a_failing_disk_when_that_is_wanted) {
     EXPECT_TRUE(tells(DRIVE_ERROR, true));
     {
         std::lock_guard guard(told_lock);
-        EXPECT_NE(told_mail.find("Drive DH0: device error"), std::string::npos) << told_mail;
+        EXPECT_NE(told_mail.find("Disk 0: device error"), std::string::npos) << told_mail;
     }
     disk->smart_status = 0;
     pass(10);
@@ -149,6 +149,22 @@ TEST_F(drive_manager, rests_a_failing_disk_when_that_is_wanted) {
     pass(120); // it is looked at every two hours
     EXPECT_TRUE(becomes_true([] { return disk->awake.load(); }));
     EXPECT_TRUE(tells(DRIVE_ENABLED, true));
+}
+
+TEST(drive_titles, are_the_same_for_devices_and_paths) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"DH0", "Disk 0"},
+        {"dh12", "Disk 12"},
+        {"/hdd0b", "Disk 0, part b"},
+        {"/edd1", "Network disk 1"},
+        {"/udd10", "USB drive 10"},
+        {"DM0", "Memory card 0"},
+        {"/datadrive", "/datadrive"},
+        {"", ""},
+    };
+    for (const auto& [name, title] : cases) {
+        EXPECT_EQ(drive_title(name), title);
+    }
 }
 
 // More passes than these may come at any time.
