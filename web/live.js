@@ -28,7 +28,7 @@ const MARKS = [
 
 const page = document.getElementById("cameras");
 const only = Number(new URLSearchParams(location.search).get("cam")) || 0;
-document.body.classList.toggle("single", only > 0); // keeps the place of what comes above and below the picture
+document.body.classList.toggle("single", only > 0); // keeps places; camera.html does from the start
 const seesAll = await mayChange().catch(() => false);
 const wall = new Wall(page, !only ? linkTile : seesAll ? namedTile : singleTile);
 const speaker = new Speaker(); // of the only camera
@@ -91,8 +91,12 @@ function fullScreen() {
 
 // To the neighbours, to what was just recorded, to a file, to the whole screen
 async function showTools() {
+    const live = await liveCameras();
+    if (!live.includes(only)) {
+        return;
+    }
     const shown = seesAll ? null : JSON.parse(sessionStorage.getItem("cameras")); // all that this account may see
-    const cameras = (await liveCameras()).filter(camera => shown?.includes(camera) ?? true);
+    const cameras = live.filter(camera => shown?.includes(camera) ?? true);
     const names = (await variables(["c_title"])).get("c_title");
     const at = cameras.indexOf(only);
     const tool = (textContent, key, properties) => {
@@ -168,8 +172,12 @@ async function show(connection) {
     const silence = setInterval(() => performance.now() - heard > SILENCE && connection.abort(), 500);
     try {
         await readClock(connection.signal);
-        const cameras = only ? [only] : await liveCameras(connection.signal);
+        const cameras = (await liveCameras(connection.signal)).filter(camera => !only || camera === only);
         wall.keepOnly(cameras);
+        if (!cameras.length) {
+            page.dataset.state = refusals[404];
+            return;
+        }
         if (seesAll && !only) {
             const titles = (await variables(["c_title"], { signal: connection.signal })).get("c_title");
             cameras.forEach(camera => wall.tile(camera).expect(titles[camera - 1])); // else they would jump as they come

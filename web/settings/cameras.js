@@ -144,7 +144,8 @@ class Source {
         const mode = live ? this.values.get("cam_mode")[camera - 1].replace("1", OWN) : UNUSED;
         this.isUsed = mode !== UNUSED;
         history.replaceState(null, "", `?camera=${camera}`);
-        this.canvas.hidden = true;
+        this.canvas.hidden = !this.isUsed || Boolean(Number(this.values.get("cam_fail_mask")[0]) >>> (camera - 1) & 1);
+        this.canvas.width = this.canvas.width; // clears it: its place is kept for the first picture
         this.fault.textContent = "";
         this.connection ? this.connection.abort() : keep(connection => this.follow(connection));
         const isMissing = !live && this.values.get("cam_mode")[camera - 1] === OWN; // nobody has named this input
@@ -239,6 +240,6 @@ export default {
     show(main) {
         const source = new Source();
         main.querySelector(".card").before(source.drawn, source.box);
-        source.load();
+        return source.load();
     },
 };

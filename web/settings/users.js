@@ -265,7 +265,7 @@ async function show(main) {
     boxes.addEventListener("change", showChosen);
     part("add").querySelector("details").append(boxes);
     part("add").addEventListener("reset", () => setTimeout(showChosen));
-    list();
+    await list();
 }
 
 export default {
