@@ -518,6 +518,7 @@ class Pages(unittest.TestCase):
             "/settings/archive.html": r"(?s)discs are images.*Events, to a drive\. The drive isn't there.*>Stop<",
             "/events.html?kind=system": r'(?s)href="/events.html"[^>]*>Alarm<.*>Archive waits<.*Back door<.*The unit was switched on',
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
+            "/camera.html?cam=99": r"There is no camera 99\.",
         }
         with Unit() as recorder:
             recorder.stop()
