@@ -249,7 +249,8 @@ bool open_partition::close() {
     if (!faulty) {
         std::lock_guard guard(store_lock);
         const bool has_new = std::ranges::count(of->partitions, 0u, &partition_state::order) > 0;
-        of->lacks_room = of->lacks_room && before.order != 0 && has_new;
+        const bool took_room = before.order == 0 && of->avoid_new_until <= int64_t(timerfn_now64());
+        of->lacks_room = of->lacks_room && has_new && !took_room; // nor is that one which had its room before
     }
     if (!faulty && of->failures.exchange(0) >= MAX_FAULTS) {
         log_printf(LOG_DEBUG, "FSIMAGEP: Detected recovery of realm %d on path %s\n", of->number,

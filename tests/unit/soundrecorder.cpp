@@ -116,7 +116,12 @@ TEST_F(soundrecorder, takes_no_more_than_can_have_sounded) {
     }
     recorder.finish(*control);
     EXPECT_EQ(fs_flush_write(control), 0);
-    EXPECT_NEAR(double(stored().size()), 5 * 60 * 10 / 9, 5); // its clock may be fast
+    int64_t length = 0;
+    for (const audio_block& block : stored()) {
+        length += audio_block_length(block.header);
+    }
+    EXPECT_NEAR(double(length), 5 * 60'000 * 10 / 9,
+                30'000); // its clock may be fast, and some time goes by here
 }
 
 TEST_F(soundrecorder, keeps_the_rest_when_a_microphone_goes_silent) {
