@@ -165,7 +165,7 @@ void remote_camera_learnt(camera_number camera, const peer_camera& told) {
         camera_set_fault(camera, told.comes_from_here
                                      ? source.address + " gets its camera " + number + " from this unit"
                                      : source.address + " has no camera " + number +
-                                           ", or doesn't let this unit in yet");
+                                           ", or its page Network doesn't let this unit in yet");
         return;
     }
     const std::string_view capability = told.capability;

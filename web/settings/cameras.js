@@ -95,7 +95,7 @@ class Source {
         this.fault = element("p", { className: "bad" });
         this.picker = element("select", { ariaLabel: "Camera" });
         this.picker.addEventListener("change", () => this.load(this.picker.value));
-        this.add = element("button", { type: "button", textContent: "Add a camera" });
+        this.add = element("button", { type: "button", textContent: "Add a camera", hidden: true });
         this.add.addEventListener("click", () => this.load(this.free));
         this.drawn = element("p", { className: "card" });
         this.box = element("div", { className: "card settings" },
