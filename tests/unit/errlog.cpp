@@ -42,14 +42,14 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
     start_machine();
     named_pipes_init();
     utc_offset = 19800;
-    rtcvar_get_run_time(); // makes the words valid
-    rtcvar_set_run_time(77, 1000000000);
+    rtcvar_get_run_time();               // makes the words valid
+    rtcvar_set_run_time(77, 2100000000); // by a clock that was ahead
     rtcvar_set(RTC_RESTART_CODE, RESTART_ASSERT);
     rtcvar_set_assert_location("store.cpp", 12);
-    rtcvar_set(rtc_slot(20), 0xAB);
-    rtcvar_set(RTC_ERROR_RANGES, 20 << 16 | 2);
-    rtcvar_set(rtc_slot(RTC_ERROR_RANGES + 1), 9 << 16 | 1);
-    rtcvar_set(rtc_slot(9), 0xCD);
+    rtcvar_set(RTC_FTP_STATE, 0xAB);
+    rtcvar_set(RTC_ERROR_RANGES, RTC_FTP_STATE << 16 | 2);
+    rtcvar_set(rtc_slot(RTC_ERROR_RANGES + 1), 15 << 16 | 1);
+    rtcvar_set(rtc_slot(15), 0xCD);
     errlog_printf("Early : %s", "line");
 
     errlog_init();
@@ -62,26 +62,28 @@ TEST_F(event_log, tells_how_the_last_run_ended_and_what_happens_now) {
         return text.find(event) != text.npos;
     };
     EXPECT_TRUE(becomes_true([&] { return told("From a pipe\r\n"); }));
-    std::string expected = "#\r\n#-{31}\r\n#\r\n"
-                           "System-Start : NOW \\+0550\r\n"
-                           "System-Halt :  at 07:16:40 on 09-09-2001 \\+0550\r\n"
-                           "Restart code : 126\r\n"
-                           "Restart reason : Programmed assert failure\r\n"
-                           "System-Error : store.cpp:12\r\n"
-                           "System-Status : System StartupNOW \r\n"
-                           "System-Error : Variable 20, value 0xAB\r\n"
-                           "System-Error : Variable 21, value 0x0\r\n"
-                           "System-Error : Variable 9, value 0xCD\r\n"
-                           "Early : lineNOW \\+0550\r\n"
-                           "From a pipe\r\n";
+    std::string expected =
+        "#\r\n#-{31}\r\n#\r\n"
+        "System-Start : NOW \\+0550\r\n"
+        "System-Halt :  at 18:50:00 on 18-07-2036 \\+0550\r\n"
+        "Restart code : 126\r\n"
+        "Restart reason : Programmed assert failure\r\n"
+        "System-Error : store.cpp:12\r\n"
+        "System-Status : System StartupNOW \r\n"
+        "System-Error : Variable 16, value 0xAB\r\n"
+        "System-Error : Variable 17, value 0x0\r\n"
+        "System-Error : Variable 15, value 0xCD\r\n"
+        "Early : lineNOW \\+0550\r\n"
+        "The clock was set \\(this machine\\). Before it was 18:50:00 on 18-07-2036, nowNOW \\+0550\r\n"
+        "From a pipe\r\n";
     for (size_t place; (place = expected.find("NOW")) != expected.npos;) {
         expected.replace(place, 3, " at [0-9:]{8} on [0-9]{2}-[0-9]{2}-[0-9]{4}");
     }
     EXPECT_TRUE(matches(text, expected)) << text;
     EXPECT_EQ(rtcvar_get(RTC_RESTART_CODE), 0u);
     EXPECT_EQ(rtcvar_get(RTC_ERROR_RANGES), 0u);
-    EXPECT_EQ(rtcvar_get(rtc_slot(9)), 0u);
-    EXPECT_EQ(rtcvar_get(rtc_slot(20)), 0xABu); // the unit's own word, whoever named it
+    EXPECT_EQ(rtcvar_get(rtc_slot(15)), 0u);
+    EXPECT_EQ(rtcvar_get(RTC_FTP_STATE), 0xABu); // the unit's own word, whoever named it
     EXPECT_EQ(value_of("restart_var"), "126");
     EXPECT_EQ(value_of("restart_string"), "Programmed assert failure");
     EXPECT_NE(contents("/logdrive/logs/arc_log.txt").find("Restart code : 126"), std::string::npos);

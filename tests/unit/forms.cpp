@@ -157,7 +157,8 @@ struct forms : testing::Test {
 
 TEST_F(forms, read_lines_and_skip_what_is_no_setting) {
     put("/a.sfm",
-        "# f_level=9\r\nf_level=5\r\ncurrent_julian=77\r\nf_state\nnobody=1\nf_site=100%25+%2B%\r\n" +
+        "\xEF\xBB\xBF"
+        "f_site=100%25+%2B%\r\n# f_level=9\r\nf_level=5\r\ncurrent_julian=77\r\nf_state\nnobody=1\n" +
             std::string(40000, 'x') + "=1\r\nf_level[0]=6\r\n");
     EXPECT_EQ(dfile("/mdd0/a.sfm"), 0);
     EXPECT_EQ(level, 6);
@@ -183,10 +184,11 @@ TEST_F(forms, take_the_newer_form) {
         {"", "", 8}, // the default form
         {"frm_write_time=9\r\nf_level=5\r\nf_s" + hole + "=1\r\nf_other=1\r\n",
          "frm_write_time=9\r\nf_level=6\r\n", 6},
-        {"f_s=1\r\nf_level=66" + hole + "=1\r\nf_level=7\r\n" + hole + "=1\r\nf_other=1\r\n", "",
+        {"f_s=1\r\nf_level=7\r\nf_t" + hole + "=1\r\nf_level=66" + hole + "=1\r\nf_other=1\r\n", "",
          7}, // what is left
         {"frm_write_time=9\r\nf_level=5" + hole, "frm_write_time=9\r\nf_level=6\r\n", 5},
-        {"", "frm_write_time=9\r\nf_level=6\r\n" + hole + trailer, 6}, // a plain copy of a safe file
+        {"frm_write_time=9\r\nf_level=5\r\n", "frm_write_time=99999\r\nf_level=6\r\n" + hole + trailer,
+         6}, // a plain copy of a safe file
         {std::string("frm_write_time=9\r\nf_letter=\0\r\nf_level=5\r\n", 41), "", 5},
     };
     for (const auto& row : cases) {

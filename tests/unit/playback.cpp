@@ -147,16 +147,32 @@ TEST_F(playback, begins_with_the_picture_that_carries_the_text) {
     write(1, HOUR + 500, PIC_MODE_JPEG_411, "Gate");
     write(1, HOUR + 540, PIC_MODE_JPEG_411);
     ASSERT_EQ(fs_flush_write(control), 0);
-    for (const replay_control way : {replay_control::stop, replay_control::play, replay_control::rewind}) {
+    const struct {
+        replay_control way;
+        domain_selector domain;
+        const char* shown;
+    } cases[] = {
+        {replay_control::stop, domain_selector::any, "1:3600500 Gate2:1610 "},
+        {replay_control::play, domain_selector::primary, "1:3600500 Gate1:3600540 "},
+        {replay_control::rewind, domain_selector::any, "1:3600500 Gate1:3600500 "},
+        {replay_control::play, domain_selector::secondary, ""},
+    };
+    for (const auto& [way, domain, expected] : cases) {
         std::string shown;
         const auto show = [&](const replayed_picture& picture) {
             shown += name_of(picture.header) + picture.header.alarm_text;
             return true;
         };
-        EXPECT_TRUE(replay_run(
-            {.cameras = mask64::first(2), .control = way, .clock = START, .pictures = 1, .text = "Gate"},
-            {show, [] { return true; }}));
-        EXPECT_EQ(shown, "1:3600500 Gate");
+        EXPECT_EQ(replay_run({.cameras = mask64::first(2),
+                              .control = way,
+                              .clock = START,
+                              .pictures = 2,
+                              .as_stored = way == replay_control::stop,
+                              .domain = domain,
+                              .text = "Gate"},
+                             {show, [] { return true; }}),
+                  *expected != 0);
+        EXPECT_EQ(shown, expected);
     }
 }
 

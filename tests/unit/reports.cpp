@@ -181,8 +181,23 @@ TEST_F(ReceivingCentre, hears_of_what_a_drive_refused_once_but_not_of_an_earlier
     arc_report_motion(camera_number(5));
     EXPECT_TRUE(becomes_true([] { return data_disk->writes_left < 0; }));
     EXPECT_TRUE(becomes_true([&] { return time_pass(1s) && is_kept(); }));
+    // Without that drive they go elsewhere, and later ones too though it is back: only one file counts.
+    constexpr const char* SPARE = "/nvd0/unsent/reports.dat";
+    ASSERT_EQ(sys::mkdir("/mdd0/flash"), 0);
+    fs_set_logname("/nvd0", "/mdd0/flash");
+    fs_set_logname("/datadrive", "/away");
+    for (const int camera : {6, 8}) {
+        arc_report_motion(camera_number(camera));
+        EXPECT_TRUE(becomes_true([&] {
+            std::string left;
+            return read_whole_file(SPARE, left) &&
+                   left.find("VMD Camera " + std::to_string(camera)) != left.npos;
+        }));
+        fs_set_logname("/datadrive", "/mdd0");
+    }
     factory_reset.tell();
     EXPECT_FALSE(is_kept());
+    EXPECT_NE(sys::access(SPARE, 0), 0);
 }
 
 class WaitingMails : public testing::Test {

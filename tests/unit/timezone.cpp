@@ -56,7 +56,7 @@ TEST_F(TimeZones, ASetClockOfTheMachineIsAnEvent) {
     clock_sync_soft_clock();
     rtc_set_seconds(1'790'000'000);
     clock_sync_soft_clock();
-    clock_check_last_run(1'789'999'000);
+    clock_check_last_run(1'789'999'990);
     clock_check_last_run(1'900'000'000);
     char lines[400];
     std::string told;

@@ -85,14 +85,20 @@ TEST_F(updates, are_finished_after_an_interruption) {
 // For half of the shadow; for the shadow, but not for the copy
 TEST_F(updates, keep_the_old_content_and_their_room_when_the_disk_is_full) {
     const std::string longer(16 * 1024, 'n');
+    const auto free_space = [] {
+        int64_t room = 0;
+        EXPECT_EQ(sys::path_ioctl("/rdd0", FS_GET_FREE_SPACE, &room), 0);
+        return room;
+    };
+    ASSERT_TRUE(write_whole_file("/rdd0/large", std::string(32 * 1024, 'l')));
     for (int64_t left : {4096, 24 * 1024}) {
         SCOPED_TRACE(left);
         ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/d", "old content"));
         ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/d", "old content"));
-        int64_t room = 0;
-        ASSERT_EQ(sys::path_ioctl("/rdd0", FS_GET_FREE_SPACE, &room), 0);
-        ASSERT_TRUE(write_whole_file("/rdd0/filler", std::string(size_t(room - left), 'x')));
+        ASSERT_TRUE(write_whole_file("/rdd0/filler", std::string(size_t(free_space() - left), 'x')));
         EXPECT_FALSE(write_whole_file("/SAFE_UPD/rdd0/d", longer));
+        EXPECT_LT(sys::open("/SAFE_UPD/rdd0/large", sys::open_read | sys::open_write), 0);
+        EXPECT_EQ(free_space(), left);
         EXPECT_EQ(contents("/SAFE_UPD/rdd0/d").substr(0, 20), "old content");
         EXPECT_EQ(contents("/rdd0/d").substr(0, 11), "old content");
         ASSERT_TRUE(write_whole_file("/rdd0/rest", std::string(size_t(left), 'x')));
@@ -120,12 +126,12 @@ class interrupted_updates : public updates {
   protected:
     static constexpr int ROUNDS = 120;
 
-    // However sectors of an older one lie among them, the checksum may stay the same.
+    // However sectors of an older one lie among them, the checksum stays the same.
     static std::string version(int number) {
         static constexpr size_t sizes[] = {9000, 300, 25000, 25001, 0, 8180, 8192, 1};
         std::string text(sizes[number / 4 % 8], 'a');
         for (size_t i = 0; i < text.size(); ++i) {
-            text[i] = (int(i / 512) + number) % 2 ? 'a' : 'b';
+            text[i] = (int(i / 256) + number) % 2 ? 'a' : 'b';
         }
         return text;
     }
