@@ -319,7 +319,9 @@ class NetworkCameras(unittest.TestCase):
                 return becomes_true(lambda: re.search(f"(?m)^ *5 .*{reason}", unit.console("CAMERAS")))
             def gives(path):
                 return becomes_true(lambda: SIZE_OF_RTSP in unit.get(path)[2])
-            unit.get(f"/settings.frm?ip_cam_url[4]={camera.address}&cam_mode[4]=3")
+            unit.get(f"/settings.frm?ip_cam_url[4]={camera.address}%250aPAUSE&cam_mode[4]=3")
+            self.assertTrue(tells("its address makes no sense"))
+            unit.get(f"/settings.frm?ip_cam_url[4]={camera.address}")
             self.assertTrue(tells("the camera asks for a log-in"))
             unit.get("/settings.frm?ip_cam_type_user[0]=op&ip_cam_type_password[0]=wrong")
             self.assertTrue(tells("the log-in is refused"))

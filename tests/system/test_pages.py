@@ -300,7 +300,10 @@ setInterval(() => {
         }
     } else if (moved.textContent.startsWith("Something")) {
         time ||= page.querySelector("#moment").value;
-        page.querySelector("[data-do=movedBefore]").click();
+        const back = page.querySelector("[data-do=movedBefore]");
+        if (back.offsetParent) { // people see it
+            back.click();
+        }
         document.querySelector("pre").textContent = `${moved.textContent}, earlier ${page.querySelector("#moment").value < time}`;
     }
 }, 500);
@@ -446,7 +449,8 @@ class Listener(http.server.BaseHTTPRequestHandler):
         expected = self.server.expected
         self.server.latest = shown
         answer = b"not yet"
-        if self.path not in expected or re.search(expected[self.path], shown):
+        is_filled = 'class="filling"' not in shown  # before, nobody sees it
+        if self.path not in expected or (is_filled and re.search(expected[self.path], shown)):
             expected.pop(self.path, None)
             answer = b"seen"
         self.send_response(200)
@@ -689,7 +693,7 @@ class Pages(unittest.TestCase):
             mail = "Mail doesn't arrive: the server doesn't answer"
             shown("", mail)
             recorder.control("camera 2 none")
-            shown("c_title[1]=Shop", f"Shop gives no picture<.*>{mail}")
+            shown("c_title[1]=Shop", f'Shop gives no picture<.*class="all"><.*>{mail}')  # both are there to be seen
             recorder.control("camera 3 none")
             failed = f"Shop and 1 more give no picture<.*>{mail}"
             shown("global_rec_rate=25,0,0", failed)  # the site isn't set
