@@ -51,11 +51,11 @@ const until = async condition => {
     }
 };
 for (const [path, first, second, variable] of [["alarms", "Protect the", "Put pictures", "alarm_mode"],
-        ["upload", "Camera 1", "Camera 2", "webcam_mask"], ["recording", "Camera 1", "Camera 2", "unset_rec_cam"],
+        ["upload", "Camera 1", "Camera 2", "webcam_mask"], ["recording", "Camera 1", "Camera 2", "override_rec_cam"],
         ["messages", "text message", "text message", "sms_enable"]]) {
     const boxes = [...document.querySelectorAll("iframe")].map((frame, index) => {
         frame.src = `/settings/${path}.html?${variable}`;
-        return () => [...frame.contentDocument.querySelectorAll("main label")].find(label =>
+        return () => [...frame.contentDocument.querySelectorAll("main label")].findLast(label =>
             frame.contentDocument.URL.endsWith(variable) && label.textContent.trim().startsWith([first, second][index]));
     });
     await until(() => boxes.every(box => box()));
@@ -655,12 +655,14 @@ class Pages(unittest.TestCase):
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "own.html": OWN_PASSWORD, "going.html": GOING})
             recorder.start()
-            for realm, user, cameras in (("Web", "owner", "f" * 16), ("Web", "boss", "f" * 16), ("Web", "guard", "1"),
-                                         ("FTP", "guard", ""), ("Telnet", "owner", ""), ("Admin+FTP", "owner", "")):
-                password = hashlib.md5(f"{user}:{realm.replace('+', ' ')}:secret".encode()).hexdigest()
+            for realm, user, cameras, *other in (
+                    ("Web", "owner", "f" * 16), ("Web", "boss", "f" * 16), ("Web", "guard", "1"), ("FTP", "guard", ""),
+                    ("Telnet", "guard", "", "other"), ("Telnet", "owner", ""), ("Admin+FTP", "owner", "")):
+                word = "".join(other) or "secret"
+                password = hashlib.md5(f"{user}:{realm.replace('+', ' ')}:{word}".encode()).hexdigest()
                 asked = f"realm={realm}&username={user}&password={password}&livecams={cameras}&replaycams={cameras}"
                 curl(recorder, "/useradmin.cgi", "-d", asked, "--digest", "-u", "owner:secret")
-            self.assertIsNone(not_shown(recorder, {"/own.html": 'class="good">Changed'}, "guard:secret@"))
+            self.assertIsNone(not_shown(recorder, {"/own.html": ">Changed, but not for Telnet and SSH: "}, "guard:secret@"))
             with ftplib.FTP() as files:
                 files.connect(recorder.address, recorder.port(21), PATIENCE)
                 files.login("guard", "new")
@@ -676,7 +678,7 @@ class Pages(unittest.TestCase):
             put(recorder, {"showing.html": SHOWING, "twice.html": TWICE})
             recorder.start()
             self.assertIsNone(not_shown(recorder, {
-                "/twice.html": "alarm_mode 96\nwebcam_mask 3\nunset_rec_cam 4294967292\nsms_enable 260"}))
+                "/twice.html": "alarm_mode 96\nwebcam_mask 3\noverride_rec_cam 4294967292\nsms_enable 258"}))
 
     def test_the_lamp_tells_what_is_wrong(self):
         busy = "(Pictures are lost: this machine is too slow · )?"
