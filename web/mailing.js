@@ -19,7 +19,8 @@ const OTHER_REPLIES = { 4: "The server puts the mail off.", 5: "The server refus
 export function mailReason(result, text) {
     const [, reply, code] = text.match(/: (([45]\d\d)\b.*)/) ?? [];
     return REASONS[result] ?? (reply ? `${REPLIES[code] ?? OTHER_REPLIES[code[0]]} It says: ${reply}`
-        : /failed to find host|no code 220$/.test(text) ? SILENT : text);
+        : /failed to find host|no code 220$/.test(text) ? SILENT
+        : /no recipient set$/.test(text) ? "Enter an address under “To” first." : text);
 }
 
 // What keeps mails from arriving, from the variable mail_trouble; nothing while all is well
