@@ -356,7 +356,7 @@ void ftp_session::change_folder(const std::string& argument) {
 void ftp_session::make_folder(const std::string& argument) {
     std::string path;
     if (find(argument, ftp_mode::write, path)) {
-        reply(sys::mkdir(path.c_str(), sys::mode_all_permissions) == 0
+        reply(!has_no_room_for_others(path) && sys::mkdir(path.c_str(), sys::mode_all_permissions) == 0
                   ? "257 \"" + argument + "\" created.\r\n"
                   : IO_ERROR);
     }
@@ -588,13 +588,14 @@ ssize_t receive_block(int data, std::vector<char>& buffer) {
     return ssize_t(filled);
 }
 
-bool receive_into(int file, int data) {
+bool receive_into(int file, const std::string& path, int data) {
     std::vector<char> buffer(BUFFER_SIZE);
     ssize_t size;
     bool good = true;
     do {
         size = receive_block(data, buffer);
-        good = size >= 0 && sys::write(file, buffer.data(), size_t(size)) == size;
+        good = size >= 0 && !has_no_room_for_others(path) &&
+               sys::write(file, buffer.data(), size_t(size)) == size;
     } while (good && size_t(size) == buffer.size());
     return sys::close(file) == 0 && good;
 }
@@ -609,7 +610,7 @@ const char* receive_rest(const std::string& path, int64_t start, int data) {
         sys::close(file);
         return OPEN_ERROR;
     }
-    return receive_into(file, data) ? TRANSFERRED : ABORTED;
+    return receive_into(file, path, data) ? TRANSFERRED : ABORTED;
 }
 
 const char* receive_file(const std::string& path, int data) {
@@ -620,7 +621,7 @@ const char* receive_file(const std::string& path, int data) {
                    sys::error_text(sys::error()));
         return OPEN_ERROR;
     }
-    const bool good = receive_into(file, data);
+    const bool good = receive_into(file, path, data);
     return finish_writing(written, path, good) && good ? TRANSFERRED : ABORTED;
 }
 
@@ -632,6 +633,9 @@ void ftp_session::receive(const std::string& argument, int64_t start) {
     }
     if (fs_get_total_size(path.c_str()) <= 0) { // a device: whole disks are no files
         return reply(DENIED);
+    }
+    if (has_no_room_for_others(path)) {
+        return reply(ABORTED);
     }
     data_socket data(open_data());
     if (data < 0) {

@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/path.h"
 #include "base/text.h"
+#include "fs/mounts.h"
 #include "fs/paths.h"
 #include "websrv/webfile.h"
 #include "websrv/webpages.h"
@@ -15,8 +16,8 @@ namespace {
 // stretches are wanted there.
 constexpr const char* PLACES[] = {"/QNC/", "/BASIC/", "/ETC/", "/UNSENT/", "/DLOAD/USEREVENTS.INI/"};
 
-// On every drive, with the viewer that goes along on all drives and discs with copies. What other units archive
-// here lies deeper.
+// On every drive, with the viewer that goes along on all drives and discs with copies. What other units
+// archive here lies deeper.
 constexpr const char* EVIDENCE[] = {"/VIDEO/", "/TEXT/", "/DBASE/", "/LOGS/", "/APPS/"};
 
 // They run wherever a link leads to such a file.
@@ -60,4 +61,13 @@ bool belongs_to_owner(const std::string& canonical_path) {
     return may_hold_scripts(file) || std::ranges::any_of(PLACES, lies_here) || is_own_archive(file) ||
            std::ranges::any_of(EVIDENCE, proves) ||
            (path.size() > root.size() + 1 && std::ranges::any_of(web_pages(), leads_there));
+}
+
+bool has_no_room_for_others(const std::string& canonical_path) {
+    const std::string path = fs_data_path(canonical_path);
+    std::string settings;
+    std::string_view rest;
+    fs_canonical_path("/appdrive", settings);
+    const std::shared_ptr<file_system> drive = fs_find_mount(path, rest);
+    return drive && drive->is_full() && drive == fs_find_mount(settings, rest);
 }

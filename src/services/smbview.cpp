@@ -159,8 +159,8 @@ int rename_file(const std::string& from, const std::string& to) {
 
 class drive_file : public view_file { // of one client
   public:
-    drive_file(std::shared_ptr<shared_file> file, bool readable)
-        : file(std::move(file)), readable(readable) {}
+    drive_file(std::shared_ptr<shared_file> file, std::string path, bool readable)
+        : file(std::move(file)), path(std::move(path)), readable(readable) {}
 
     int64_t read(int64_t position, void* buffer, size_t size) override {
         if (!readable) {
@@ -171,12 +171,12 @@ class drive_file : public view_file { // of one client
         });
     }
     int64_t write(int64_t position, const void* data, size_t size) override {
-        return file->use([&](int open) {
+        return change([&](int open) {
             return sys::lseek(open, position, SEEK_SET) < 0 ? -1 : sys::write(open, data, size);
         });
     }
     int resize(int64_t size) override {
-        return int(-file->use([&](int open) { return sys::ftruncate(open, size); }));
+        return int(-change([&](int open) { return sys::ftruncate(open, size); }));
     }
     int sync() override {
         return int(-file->use([](int open) { return sys::fsync(open); }));
@@ -184,7 +184,20 @@ class drive_file : public view_file { // of one client
     int settle() override { return file->close(); }
 
   private:
+    template <class CALL> int64_t change(CALL call) {
+        return file->use([&](int open) -> int64_t {
+            const int64_t before = sys::lseek(open, 0, SEEK_END);
+            const int64_t result = call(open);
+            if (sys::lseek(open, 0, SEEK_END) > before && has_no_room_for_others(path)) {
+                sys::ftruncate(open, before);
+                return sys::fail(sys::enospc);
+            }
+            return result;
+        });
+    }
+
     const std::shared_ptr<shared_file> file;
+    const std::string path; // when it was opened
     const bool readable;
 };
 
@@ -260,10 +273,13 @@ int open_place(const std::string& asked, uint32_t flags, std::unique_ptr<view_fi
     if (missing && !(flags & sys::open_create && fs_get_total_size(at.path.c_str()) > 0)) {
         return missing;
     }
+    if (missing && has_no_room_for_others(at.path)) {
+        return sys::enospc;
+    }
     std::shared_ptr<shared_file> opened = file_at(at.path);
     const int error = opened->open(flags);
     if (!error) {
-        file = std::make_unique<drive_file>(std::move(opened), readable);
+        file = std::make_unique<drive_file>(std::move(opened), at.path, readable);
     }
     return error;
 }
@@ -277,7 +293,10 @@ int remove_file(const std::string& asked) {
 int make_folder(const std::string& asked) {
     place at;
     const int error = find_new(asked, at);
-    return error ? error : result_of(sys::mkdir(at.path.c_str(), sys::mode_all_permissions));
+    return error ? error
+           : has_no_room_for_others(at.path)
+               ? int(sys::enospc)
+               : result_of(sys::mkdir(at.path.c_str(), sys::mode_all_permissions));
 }
 
 int remove_folder(const std::string& asked) {

@@ -373,6 +373,22 @@ class Accounts(unittest.TestCase):
             self.assertEqual([name for name in secrets if write(name, "owner")], [])
             self.assertEqual([name for name in owners[:4] if not write(name, "owner")], [])
 
+    def test_who_fills_the_card_is_sent_away(self):
+        self.unit = Unit(*NO_CAMERAS)
+        self.unit.disks[-1] = "{data}/card.img:16M"
+        with self.unit, ftplib.FTP() as guest:
+            owner = ["--digest", "-u", "owner:pass"]
+            self.administrate(username="owner", password="pass")
+            self.administrate(*owner, realm="FTP", username="guest", password="pass")
+            guest.connect("127.0.0.1", self.unit.port(21), PATIENCE)
+            guest.login("guest", "pass")
+            for size in 1 << 20, 1 << 16, 1:  # down to the last cluster
+                with self.assertRaises(ftplib.error_perm):
+                    for number in range(10_000):
+                        guest.storbinary(f"STOR {size}.{number}", io.BytesIO(bytes(size)))
+            self.assertEqual(self.administrate(*owner, realm="FTP", user="guest", delete=1), b"OK")
+            receive_all(guest.sock)
+
     def test_a_file_of_unknown_kind_is_no_page(self):
         with Unit(*NO_CAMERAS) as unit:
             unit.stop()
