@@ -613,7 +613,7 @@ class Pages(unittest.TestCase):
     def test_a_new_disk_is_prepared_after_a_question(self):
         with tempfile.NamedTemporaryFile() as blank:
             blank.truncate(64 << 20)
-            with Unit(*NO_CAMERAS, "--disk", f"1={blank.name}") as recorder:
+            with Unit(*NO_CAMERAS, "--movable-time", "--disk", f"1={blank.name}") as recorder:
                 recorder.stop()
                 put(recorder, {"showing.html": SHOWING, "preparing.html": PREPARING})
                 recorder.start()
@@ -622,6 +622,13 @@ class Pages(unittest.TestCase):
                 self.assertIsNone(not_shown(recorder, {
                     "/preparing.html": r"(?s)Format Disk 1 \(0.1 GB\)\?.*lost.*Disk 0.*expected to fail soon, 35 °C.*"
                                        r"Disk 1\s.*Ready.*Health: good, 35 °C.*Record here.*Disk 1 is ready"}))
+                recorder.get("/drv_alloc.cgi?table=drv&action=allocate&auto_create=true&mountpoint=/hdd1")
+                recorder.stop()
+                recorder.start()
+                recorder.control("disk 1 remove")
+                recorder.control("time +60")  # it is looked after once a minute
+                self.assertIsNone(not_shown(recorder, {
+                    "/settings/disks.html": "(?s)>A disk that records is missing or fails<.*Disk 1<.*Missing"}))
 
     def test_a_click_lets_one_hear_a_camera(self):
         with Unit(*NO_CAMERAS[2:], "--microphone", "1=tone") as recorder:
