@@ -33,6 +33,8 @@ class Supervisor(unittest.TestCase):
                 unit.wait_line(" is up", count)
                 self.assertIn(f"restart_var = {code}\r", unit.console("svars restart_var"))
             self.assertIn("Except: ", unit.output())
+            crashes = pathlib.Path(unit.data, "clock").read_bytes()[184:188]  # too many end in safe mode
+            self.assertEqual(int.from_bytes(crashes, "little"), 3)
             unit.lines.clear()
 
     def test_ends_when_told(self):
