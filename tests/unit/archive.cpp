@@ -388,6 +388,9 @@ TEST_F(requests, say_when_something_was_written_over_before_it_was_copied) {
         target.copied = 0;
         target.most = 2;
         EXPECT_EQ(archive(), ARCHIVE_NO_SERVER);
+        if (lost) {
+            user_events_init(); // as after a restart
+        }
         const user_event& asked = job.items[0].asked = user_events_waiting(job.place).at(0);
         open();
         while (recordings()[0].record.start_time < asked.next + lost) {
