@@ -22,6 +22,7 @@ class Modem:
         self.sent = []
         self.refused = []
         self.refuses = "666"
+        self.before_answer = lambda: None
         self.thread = threading.Thread(target=self.serve, daemon=True)
         self.thread.start()
 
@@ -39,6 +40,7 @@ class Modem:
             while True:
                 command = self.read_until(b"\r").strip()
                 os.write(self.line, command.encode() + b"\r")  # the echo
+                self.before_answer()
                 self.answer(command)
         except OSError:  # the unit has stopped
             pass
@@ -108,8 +110,14 @@ class TextMessages(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: len(modem.sent) == 3))  # the network may only have been in trouble
             self.assertEqual(modem.sent[2][0], "+49666,145")
             modem.refuses = "0173"  # a number that nobody has
+
+            def pass_a_day():  # once the unit knows that it is refused
+                if "0173,129" in modem.refused:
+                    modem.before_answer = lambda: None
+                    unit.control("time +86400")
+            modem.before_answer = pass_a_day
             modem.stored = {6: "POSITION?open&0173"}
-            self.assertTrue(becomes_true(lambda: unit.control("time +1800") and "Text message: given up after a day: 0173" in
+            self.assertTrue(becomes_true(lambda: "Text message: given up after a day: 0173" in
                                          unit.console("type /logdrive/logs/log.txt")))
             self.assertTrue(becomes_true(lambda: listed(unit, "text=Van")))
             self.assertEqual(listed(unit, "text=Van")[0][1], "TIMED Van 7")
