@@ -385,7 +385,8 @@ class OnTwoDisks(ArchiveTest):
                 type(self).recorded_from = begin
                 number = self.archive(end=change + 1)
                 self.wait_for(number, WAITS, DISK_AWAY)
-                (copy,) = self.server.files("USER/*/*.PAR")
+                copies = self.server.files("USER/*/*.PAR")  # several when the recorder began anew on the other disk
+                self.assertTrue(copies)
                 self.assertIn("*** Error", "".join(log.read_text() for log in self.server.files("archive*.txt")))
 
                 type(self).recorded_from = change + 1  # nobody waits behind it
@@ -401,7 +402,7 @@ class OnTwoDisks(ArchiveTest):
                 else:  # the owner gives it up
                     self.assertTrue(self.use("deallocate", "/hdd0"))
                 self.wait_for(number, ENDED, DONE)
-                self.assertTrue(len(list(copy.parent.glob("*.PAR"))) == 2 or not comes_back)
+                self.assertTrue(len(list(copies[0].parent.glob("*.PAR"))) > len(copies) or not comes_back)
                 self.setUp()
 
 
