@@ -65,7 +65,8 @@ bool text_keyval_check(int keyword, std::string_view line) {
 }
 
 void set_input(int input) {
-    const auto pulse = std::chrono::seconds(std::max(pulse_seconds[size_t(input)].load(), 0));
+    // The shortest lasts until the zones have seen it.
+    const auto pulse = std::chrono::seconds(std::max(pulse_seconds[size_t(input)].load(), 1));
     std::unique_lock guard(inputs_lock);
     set_until[size_t(input)] = os_clock::now() + pulse;
     if (set_inputs.has(input + 1)) {

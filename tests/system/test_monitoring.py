@@ -32,6 +32,14 @@ class Monitoring(unittest.TestCase):
             unit.console("svars snmp_community watcher")
             guesser.connect(("127.0.0.1", unit.port(161)))
 
+            def is_open():  # a closed port says so at once
+                try:
+                    guesser.send(question(b"public", 1))
+                    return not select.select([guesser], [], [], 0.5)[0]
+                except ConnectionRefusedError:
+                    return False
+            self.assertTrue(becomes_true(is_open))
+
             def hears(number):
                 guesser.send(question(b"watcher", number))
                 return select.select([guesser], [], [], 0.5)[0]
