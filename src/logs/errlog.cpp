@@ -114,8 +114,8 @@ struct last_run {
 
 void read_last_run() {
     const auto code = int32_t(rtcvar_get(RTC_RESTART_CODE));
-    rtcvar_set(RTC_RESTART_CODE,
-               RESTART_NONE); // what a power cut leaves, however long the log waits for its drive
+    // What a power cut leaves, however long the log waits for its drive
+    rtcvar_set(RTC_RESTART_CODE, RESTART_NONE);
     const int32_t now = time_current_secs();
     tell_event_database(code);
     restart_var = uint32_t(code);

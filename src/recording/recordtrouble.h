@@ -20,10 +20,10 @@ record_loss record_trouble_loss();
 
 extern notice<std::string> record_trouble_changed; // the sentence that tells it
 
-void record_trouble_note_lost(uint32_t pictures); // since this machine is too slow
-void record_trouble_note_left_out(double seconds,
-                                  const std::string& unit); // by it, since it or its line is slow
-void record_trouble_note_excess(double seconds, const std::string& unit); // since it sends too much
+// Since this machine is too slow; since the other unit or its line is; and since that unit sends too much
+void record_trouble_note_lost(uint32_t pictures);
+void record_trouble_note_left_out(double seconds, const std::string& unit);
+void record_trouble_note_excess(double seconds, const std::string& unit);
 
 void record_trouble_init();
 void record_trouble_start(); // once the recorder has; not in safe mode, which is the reason there
