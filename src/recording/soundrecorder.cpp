@@ -2,6 +2,7 @@
 
 #include "os/timerfn.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -29,6 +30,11 @@ void sound_recorder::joined_sound::add(const audio_block& next) {
         block = next;
         begun = timerfn_now64();
     } else {
+        // The first blocks of an input may be noticed late: the one that came soonest tells the time.
+        const int64_t clock = std::min(audio_block_clock(block.header),
+                                       audio_block_clock(next.header) - audio_block_length(block.header));
+        block.header.time = int32_t(clock / 1000);
+        block.header.ms = uint32_t(clock % 1000);
         block.data.insert(block.data.end(), next.data.begin() + (is_pcm ? 0 : ADPCM_BLOCK_HEADER),
                           next.data.end());
         block.header.size = uint32_t(block.data.size());

@@ -107,6 +107,20 @@ TEST_F(soundrecorder, joins_what_belongs_together) {
     }
 }
 
+TEST_F(soundrecorder, knows_when_it_began_though_that_was_noticed_late) {
+    const int64_t begun = now;
+    for (const int64_t late : {90, 40, 0, 0, 30}) {
+        now += late;
+        sound(AUDIO_ADPCM_8000);
+        now -= late;
+    }
+    recorder.finish(*control);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    const std::vector<audio_block> blocks = stored();
+    ASSERT_EQ(blocks.size(), 1U);
+    EXPECT_EQ(audio_block_clock(blocks[0].header), begun);
+}
+
 TEST_F(soundrecorder, takes_no_more_than_can_have_sounded) {
     for (int minute = 0; minute < 10; ++minute) {
         for (int index = 0; index < 60'000 / LENGTH; ++index) {
