@@ -42,10 +42,13 @@ void soon_task::run() {
         } else {
             next = NEVER;
             guard.unlock();
+            const time begun = os_clock::now();
+            const auto host_begun = std::chrono::steady_clock::now();
             const duration pause = work();
+            const time ended = begun + (std::chrono::steady_clock::now() - host_begun);
             guard.lock();
             if (pause != DONE) {
-                next = std::min(next.load(), os_clock::now() + pause);
+                next = std::min(next.load(), ended + pause); // in which time may have been moved on
             }
         }
     }

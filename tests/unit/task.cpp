@@ -74,6 +74,18 @@ TEST(SoonTask, CanBePutOff) {
     EXPECT_TRUE(becomes_true([&] { return counted.runs == 1; }));
 }
 
+TEST(SoonTask, IsOnTimeThoughADayPassesWhileItRuns) {
+    kernel::make_time_movable();
+    std::atomic<int> runs = 0;
+    soon_task task;
+    task.start("counted", [&] {
+        EXPECT_TRUE(++runs > 1 || time_pass(24h));
+        return runs > 1 ? soon_task::DONE : 23h;
+    });
+    task.run_soon();
+    EXPECT_TRUE(becomes_true([&] { return runs == 2; }));
+}
+
 TEST(SoonTask, KeepsWhatWasAskedForBeforeItsStartAndWhileItRuns) {
     std::atomic<int> runs = 0;
     soon_task task;
