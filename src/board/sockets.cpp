@@ -72,7 +72,8 @@ int bound_socket(int type, ip_endpoint at) {
     if (socket < 0) {
         return -1;
     }
-    set_option(socket, SOL_SOCKET, SO_REUSEADDR, 1);
+    // With this option the host may also choose a port that another socket has.
+    set_option(socket, SOL_SOCKET, SO_REUSEADDR, at.port != 0);
     const sockaddr_in name = to_host(at);
     const int result = bind(socket, reinterpret_cast<const sockaddr*>(&name), sizeof name);
     return result == 0 ? socket : give_up(socket, errno);

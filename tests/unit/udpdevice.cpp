@@ -4,8 +4,10 @@
 #include "net/socket.h"
 
 #include <gtest/gtest.h>
+#include <set>
 #include <string>
 #include <thread>
+#include <vector>
 
 namespace {
 
@@ -45,6 +47,18 @@ TEST(UdpDevice, RefusesOtherNames) {
     for (const char* name : {"tcp/5000", "udp/x", "udp/", "udp", "udp/70000", ""}) {
         EXPECT_FALSE(udp_open(name, 0)) << name;
     }
+}
+
+// Two that share one would take each other's answers.
+TEST(UdpDevice, HasItsPortAlone) {
+    std::vector<std::unique_ptr<tool_device>> devices;
+    std::set<uint16_t> ports;
+    for (int count = 0; count < 600; ++count) {
+        devices.push_back(udp_open("udp/0", 0));
+        ASSERT_TRUE(devices.back());
+        ports.insert(port_of(*devices.back()));
+    }
+    EXPECT_EQ(ports.size(), devices.size());
 }
 
 TEST(UdpDevice, ReadingEndsWithTheDevice) {
