@@ -177,10 +177,10 @@ TEST(Basic, waits_for_a_device_without_the_others) {
         const int scale = sys::open("/tool/pipe/scale", sys::open_write);
         sys::write(scale, "42\r\n", 4);
         one.printed.clear();
-        for (int tries = 0; tries < 10000 && one.printed.empty(); tries++) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_TRUE(becomes_true([&] {
             one.settle();
-        }
+            return !one.printed.empty();
+        }));
         EXPECT_EQ(one.printed, "weight 42\n");
         sys::close(scale);
     }

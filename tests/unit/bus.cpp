@@ -91,6 +91,15 @@ class bus_world {
         line.write({frame.begin(), frame.end()});
     }
 
+    // So it tells now, and whenever it is asked.
+    void change_inputs(uint8_t address, uint8_t inputs) {
+        {
+            std::lock_guard guard(lock);
+            devices.at(address).inputs = {inputs};
+        }
+        send({BUS_REQACK | BUS_INPUT_CHANGE, address, 0, 16, 0, {inputs}});
+    }
+
     void unplug(int address) {
         std::lock_guard guard(lock);
         devices.erase(address);
@@ -220,7 +229,7 @@ TEST_F(Bus, reads_inputs_and_drives_outputs_of_its_units) {
     input_changed.listen(
         [](int module, int bit, bool on) { told = told || (module == 97 && bit == 2 && !on); });
     cbus_link_output(160, 1, 97, 2, true);
-    world.send({BUS_REQACK | BUS_INPUT_CHANGE, 97, 0, 16, 0, {0xF9}});
+    world.change_inputs(97, 0xF9);
     EXPECT_TRUE(world.gets(0x40, 97, {}));
     EXPECT_TRUE(world.gets(0x82, 160, {0xB}));
     cbus_unlink_output(160, 1);

@@ -92,8 +92,7 @@ TEST(display, understands_what_a_segment_shows) {
 // They may be silent, as after a power cut, and know nothing of what leads here.
 TEST(display, asks_no_name_server_what_a_segment_shows) {
     ASSERT_TRUE(enter_test_network());
-    ASSERT_EQ(std::system("ip link set lo up && ip route add local default dev lo"),
-              0); // every server is here
+    ASSERT_EQ(std::system("ip route add local default dev lo"), 0); // every server is here
     const int server = socket(AF_INET, SOCK_DGRAM, 0);
     const sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(53), .sin_addr = {}, .sin_zero = {}};
     ASSERT_EQ(bind(server, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);

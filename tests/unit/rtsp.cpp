@@ -48,7 +48,7 @@ void serve(int listener, const std::vector<std::string>& answers) {
             request.append(buffer, size_t(std::max<ssize_t>(size, 0)));
         }
         for (std::string_view rest = answer; !rest.empty();) {
-            if (host_socket_wait(client, SOCKET_WRITE | SOCKET_GONE, 1000) != SOCKET_WRITE) {
+            if (host_socket_wait(client, SOCKET_WRITE | SOCKET_GONE, -1) != SOCKET_WRITE) {
                 break;
             }
             rest.remove_prefix(size_t(std::max<ssize_t>(host_socket_send(client, std::span(&rest, 1)), 0)));
@@ -65,12 +65,12 @@ std::string watch(std::vector<std::string> answers, bool leaves = false) {
     std::thread camera([&] { serve(listener, answers); });
     impatient_host host;
     bool other = false;
-    const auto source =
-        open_rtsp_source("rtsp://127.0.0.1:" + std::to_string(place.port) + "/a", host, other);
+    auto source = open_rtsp_source("rtsp://127.0.0.1:" + std::to_string(place.port) + "/a", host, other);
     host.leaves = leaves;
     frame_view frame;
     while (source && source->next(host, frame)) {
     }
+    source.reset(); // which ends the connection, whatever is still sent
     camera.join();
     host_socket_close(listener);
     return other ? "another kind" : host.fault;

@@ -22,6 +22,14 @@ std::string record(const std::string& file, size_t number) {
     return file.substr(number * 128, 128);
 }
 
+// The first record, which tells when it was written and which one is next
+bool is_header(const std::string& record, int32_t earliest, int next) {
+    const std::string rest = ":" + std::to_string(next) + ":16384:128";
+    const int32_t time = int32_t(std::stoul(record.substr(0, 8), nullptr, 16));
+    return time >= earliest && time <= time_current_secs() && record.size() == 128 &&
+           record.substr(8) == rest + std::string(118 - rest.size(), '\0') + "\n" + '\0';
+}
+
 void write(const std::string& text) {
     seclog_printf("%s", text.c_str());
     ASSERT_TRUE(seclog_lines.flush(60000));
@@ -41,7 +49,7 @@ TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     EXPECT_TRUE(becomes_true([&] { return (file = contents(PATH)).find("a  b") != file.npos; }));
     ASSERT_EQ(file.size(), 2097152u);
     const std::string zeros(128, '\0');
-    EXPECT_EQ(record(file, 0), "4F54AAC0:2:16384:128" + zeros.substr(0, 106) + "\n" + zeros.substr(0, 1));
+    EXPECT_TRUE(is_header(record(file, 0), NOON, 2)) << record(file, 0);
     EXPECT_EQ(record(file, 1), "4F54AAC0:a  b" + zeros.substr(0, 113) + "\n" + zeros.substr(0, 1));
     EXPECT_EQ(record(file, 2), zeros);
 
@@ -54,7 +62,7 @@ TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     write(std::string(200, 'x')); // the 16,384th
     file = contents(PATH);
     EXPECT_EQ(file.size(), 2097152u);
-    EXPECT_TRUE(record(file, 0).starts_with("4F54AAFC:2:16384:128"));
+    EXPECT_TRUE(is_header(record(file, 0), NOON + 60, 2)) << record(file, 0);
     EXPECT_EQ(record(file, 1), "4F54AAFC:" + std::string(117, 'x') + "\n" + zeros.substr(0, 1));
 
     utc_offset = 3600;

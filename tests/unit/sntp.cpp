@@ -1,5 +1,6 @@
 #include "net/sntp.h"
 
+#include "../network.h"
 #include "../patience.h"
 #include "board/chips/clock.h"
 #include "board/kernel.h"
@@ -28,15 +29,14 @@ constexpr ip_endpoint LOCAL = {0x7F000001, 0};
 class Sntp : public testing::Test {
   protected:
     static void SetUpTestSuite() {
+        ASSERT_TRUE(enter_test_network()); // else the server's port might be another one's
+        options.port_offset = 0;
         kernel::make_time_movable();
         soft_rtc_install();
         rtc_drv_nv_init(0);
         timerfn_init();
         time_start();
-        fake = host_socket_udp(LOCAL);
-        ip_endpoint own;
-        host_socket_local(fake, own);
-        options.port_offset = own.port - 123; // so the unit finds the fake server at port 123
+        fake = host_socket_udp({LOCAL.address, 123});
     }
 
     // Answers one request with a clock that is ahead, changed by the test.
@@ -148,7 +148,7 @@ TEST_F(Sntp, ServesStandardClients) {
     socket_close(client);
 }
 
-TEST(Routers, AreNoneOnTheWayToItself) {
+TEST_F(Sntp, FindsNoRouterOnTheWayToItself) {
     uint32_t from = 0;
     EXPECT_EQ(host_socket_probe({LOCAL.address, 33434}, 1, 5000, from), probe_answer::host);
     EXPECT_EQ(from, LOCAL.address);

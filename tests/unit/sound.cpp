@@ -89,10 +89,13 @@ TEST_F(Sound, AWriterSendsCommandsInAnyPieces) {
     const uint32_t nonsense[] = {7, 4, 0, 0x00080008};
     EXPECT_EQ(device->write(nonsense, sizeof nonsense), ssize_t(sizeof nonsense));
     device.reset(); // once all is heard
-    ASSERT_TRUE(becomes_true([&] { return played().size() > before; }));
-    std::vector<int16_t> heard = played();
-    heard.erase(heard.begin(), heard.begin() + ptrdiff_t(before));
-    std::erase(heard, 0);
+    std::vector<int16_t> heard;
+    EXPECT_TRUE(becomes_true([&] {
+        heard = played();
+        heard.erase(heard.begin(), heard.begin() + ptrdiff_t(before));
+        std::erase(heard, 0);
+        return heard.size() >= 6;
+    }));
     EXPECT_EQ(heard, (std::vector<int16_t>{1, 2, 3, 4, 5, 6}));
 }
 

@@ -564,6 +564,12 @@ TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
             return tlm_get_camera_state(camera).preset == preset;
         });
     };
+    const auto he_holds_on = [](std::chrono::milliseconds time) { // a pause of a second would let go
+        for (; time > 0ms; time -= 100ms) {
+            motion_control(FIRST, GUARD, 0);
+            time_pass(100ms);
+        }
+    };
     alarm_go_to_preset(alarm_kind::zone, FIRST, 3);
     EXPECT_TRUE(line->hears_next("FF 01 00 07 00 03 0B"));
     time_pass(2s);
@@ -574,20 +580,14 @@ TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
     time_pass(2s);
     motion_control(FIRST, GUARD, TLM_TILT_UP);
     alarm_go_to_preset(alarm_kind::zone, FIRST, 5); // waits until he has let go
-    for (int i = 0; i < 3; ++i) {
-        motion_control(FIRST, GUARD, 0);
-        time_pass(900ms);
-    }
+    he_holds_on(3s);
     EXPECT_EQ(tlm_get_camera_state(FIRST).motion, uint32_t(TLM_TILT_UP));
     time_pass(2s);
     EXPECT_TRUE(line->hears_bytes("FF 01 00 07 00 05 0D"));
     time_pass(2s);
     motion_control(FIRST, GUARD, TLM_TILT_UP);
     alarm_go_to_preset(alarm_kind::zone, FIRST, 6); // a minute later nobody needs that any more
-    for (int i = 0; i < 70; ++i) {
-        motion_control(FIRST, GUARD, 0);
-        time_pass(900ms);
-    }
+    he_holds_on(63s);
     alarm_go_to_preset(alarm_kind::zone, SECOND, 1);
     EXPECT_TRUE(goes_there(SECOND, 1)); // looked at after the first one
     time_pass(2s);

@@ -1,5 +1,6 @@
 #include "net/telnet.h"
 
+#include "../patience.h"
 #include "board/options.h"
 #include "hub/tool.h"
 #include "net/socket.h"
@@ -28,8 +29,8 @@ class Telnet : public testing::Test {
         }
     }
 
-    // Runs on a thread of the layer, whose output stream is the connection.
-    std::string answer_to(const std::string& sent, void (*run)(telnet_state& session)) {
+    // Runs on a thread of the layer, whose output stream is the connection. So many bytes are waited for.
+    std::string answer_to(const std::string& sent, void (*run)(telnet_state& session), size_t expected) {
         socket_send(client, sent.data(), sent.size());
         socket_readable(session.socket, 1000);
         struct job {
@@ -51,7 +52,8 @@ class Telnet : public testing::Test {
         OS_THREAD_DELETE_WAIT(&thread);
         std::string text;
         char piece[200];
-        for (ssize_t size; (size = socket_receive(client, piece, sizeof piece, 100)) > 0;) {
+        const auto wait = [&] { return text.size() < expected ? 60000 : 100; };
+        for (ssize_t size; (size = socket_receive(client, piece, sizeof piece, wait())) > 0;) {
             text.append(piece, size_t(size));
         }
         return text;
@@ -89,13 +91,14 @@ TEST_F(Telnet, AnswersOptions) {
     };
     session.echo_mode = 2;
     for (const auto& row : cases) {
-        EXPECT_EQ(answer_to(row.sent, hear), row.answer) << testing::PrintToString(row.sent);
+        EXPECT_EQ(answer_to(row.sent, hear, row.answer.size()), row.answer)
+            << testing::PrintToString(row.sent);
         char rest[100];
         while (socket_receive(session.socket, rest, sizeof rest, 0) > 0) {
         }
     }
     EXPECT_EQ(session.terminal, telnet_terminal::other);
-    EXPECT_EQ(answer_to("", t_server_erase_char), "\x1B[D \x1B[D");
+    EXPECT_EQ(answer_to("", t_server_erase_char, 7), "\x1B[D \x1B[D");
 }
 
 TEST_F(Telnet, ConnectionsAreDevices) {
@@ -113,7 +116,7 @@ TEST_F(Telnet, ConnectionsAreDevices) {
     EXPECT_EQ(second->write("x", 1), 1);
     EXPECT_TRUE(OS_SOCK_IS_CONNECTED(server));
     second.reset();
-    EXPECT_FALSE(OS_SOCK_IS_CONNECTED(server));
+    EXPECT_TRUE(becomes_true([&] { return !OS_SOCK_IS_CONNECTED(server); }));
     socket_close(server);
 
     // A socket of somebody else stays open, and whoever reads it as a device goes on when that is closed.
