@@ -27,6 +27,7 @@ namespace {
 constexpr int LONGEST_LINE = 126;
 constexpr auto LONGEST_IDLE_TIME = std::chrono::minutes(15);
 constexpr int POLL_MS = 500;
+constexpr int LONGEST_PAUSE_MS = 3000; // in an upload
 constexpr int BACKSPACE = 8;
 constexpr int DELETE = 127;
 constexpr int CONTROL_D = 4;
@@ -74,6 +75,11 @@ bool printable(int character) {
 // A page in a browser on this machine may post lines to the console; it can't hide that it speaks HTTP.
 bool is_http_request(std::string_view line) {
     return line.find(" HTTP/1.") != std::string_view::npos;
+}
+
+// Whoever has sent all waits for the answer. An SSH client that has vanished may have sent only a part.
+bool still_listens(int socket) {
+    return socket_send(socket, "\r", 1) >= 0;
 }
 
 void serve_telnet(int socket) {
@@ -352,14 +358,20 @@ void console_session::receive_upload(const std::string& path) {
     const os_clock::time_point start = os_clock::now();
     bool first_of_two = false;
     int connection = 1;
-    while (connection > 0 && !upload.over() &&
-           (upload.begun() || os_clock::now() - start < LONGEST_IDLE_TIME)) {
+    int pause = 0; // only looks in vain count: while a slow drive is written to, more may come
+    while (connection > 0 &&
+           (upload.size() > 0 ? pause < LONGEST_PAUSE_MS : os_clock::now() - start < LONGEST_IDLE_TIME)) {
+        const size_t before = upload.size();
         if (session.handle >= 0) {
             connection = take_block(upload, first_of_two);
         } else if (const int character = next(POLL_MS); character >= 0) {
             upload.take(uint8_t(character));
         }
+        pause = upload.size() > before ? 0 : pause + POLL_MS;
         std::fflush(OS_THREAD_STDOUT_GET());
+    }
+    if (connection == 0 && session.service == tn_service::ssh && !still_listens(session.handle)) {
+        connection = -1;
     }
     if (connection >= 0) { // else only a part has come
         upload.finish();

@@ -9,7 +9,6 @@
 namespace {
 
 constexpr size_t BLOCK_SIZE = 65536;
-constexpr auto LONGEST_PAUSE = std::chrono::seconds(3);
 
 int whole_seconds(std::chrono::steady_clock::duration time) {
     return int(std::chrono::duration_cast<std::chrono::seconds>(time).count());
@@ -66,10 +65,6 @@ void console_upload::take(uint8_t byte) {
         last_report = last_byte;
         console_printf("%d bytes rxd\r", int(count));
     }
-}
-
-bool console_upload::over() const {
-    return count > 0 && clock::now() - last_byte > LONGEST_PAUSE;
 }
 
 void console_upload::finish() {

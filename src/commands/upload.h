@@ -13,9 +13,8 @@ class console_upload {
     ~console_upload();
 
     void take(uint8_t byte);
-    bool begun() const { return count > 0; }
-    bool over() const; // nothing has come for a while
-    void finish();     // reports on the console
+    size_t size() const { return count; } // of what has come
+    void finish();                        // reports on the console
 
   private:
     using clock = std::chrono::steady_clock;

@@ -6,7 +6,7 @@ import socket
 import time
 import unittest
 
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_all, receive_until
+from unit import NO_CAMERAS, PATIENCE, Unit, again_and_again, becomes_true, receive_all, receive_until
 
 
 # What modules tell that nobody wants to know yet
@@ -15,6 +15,10 @@ UNHEARD = {
     "bus tells local time",
     "bus tells the time",
 }
+
+
+def count_files(unit):
+    return re.search(r"\d+ files", unit.console("dir /mdd0"))[0]
 
 
 class Console(unittest.TestCase):
@@ -69,16 +73,16 @@ class Console(unittest.TestCase):
 
     def test_a_broken_upload_leaves_the_old_file(self):
         self.unit.console("copy /mdd0/index.html /mdd0/plan")
-        files = lambda: re.search(r"\d+ files", self.unit.console("dir /mdd0"))[0]
-        before = files()
+        before = count_files(self.unit)
         with self.unit.connect(23) as session:
             session.sendall(b"app_load mdd0/plan\r\n")
             receive_until(session, b"Waiting for ")
             session.sendall(b"half")
             receive_until(session, b"Opening file")
-            self.assertNotEqual(files(), before)
+            with again_and_again(lambda: session.sendall(b"half")):  # a pause would end the file
+                self.assertNotEqual(count_files(self.unit), before)
             session.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, b"\1\0\0\0\0\0\0\0")  # breaks off
-        self.assertTrue(becomes_true(lambda: files() == before))
+        self.assertTrue(becomes_true(lambda: count_files(self.unit) == before))
         self.assertIn("<!DOCTYPE html>", self.unit.console("type /mdd0/plan"))
 
     def test_keeps_settings_and_files_over_a_power_cut(self):

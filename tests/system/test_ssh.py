@@ -10,7 +10,8 @@ import tempfile
 import time
 import unittest
 
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all, receive_until
+from test_console import count_files
+from unit import NO_CAMERAS, PATIENCE, Unit, again_and_again, becomes_true, put, receive_all, receive_until
 
 TUNNEL_PORT = 800  # nominal, beside the unit's own
 
@@ -95,6 +96,19 @@ class Ssh(unittest.TestCase):
                 receive_until(silent, greeting)
                 self.unit.control(f"time +{seconds}")
                 receive_all(silent)  # which ends
+
+    def test_a_client_that_vanishes_leaves_the_old_file(self):
+        self.unit.console("copy /mdd0/index.html /mdd0/plan")
+        before = count_files(self.unit)
+        with subprocess.Popen(self.command("-T"), bufsize=0, stdin=subprocess.PIPE, stdout=subprocess.PIPE) as client:
+            for sent, answer in (b"app_load mdd0/plan\n", b"Waiting for "), (b"half", b"Opening file"):
+                client.stdin.write(sent)
+                next(line for line in client.stdout if answer in line)
+            with again_and_again(lambda: client.stdin.write(b"half")):  # a pause would end the file
+                self.assertNotEqual(count_files(self.unit), before)
+            client.kill()
+        self.assertTrue(becomes_true(lambda: count_files(self.unit) == before))
+        self.assertIn("<!DOCTYPE html>", self.unit.console("type /mdd0/plan"))
 
     def test_accounts_and_keys(self):
         key, public = self.make_key()

@@ -1,5 +1,6 @@
 """A unit for tests: its own process, data folder and ports."""
 
+import contextlib
 import ctypes
 import http.client
 import os
@@ -63,6 +64,24 @@ def becomes_true(condition):
     while not (result := condition()) and time.monotonic() < end:
         time.sleep(0.05)
     return result
+
+
+@contextlib.contextmanager
+def again_and_again(action):
+    """Meanwhile, on a thread of its own."""
+    ends = threading.Event()
+
+    def repeat():
+        while not ends.wait(0.1):
+            action()
+
+    thread = threading.Thread(target=repeat, daemon=True)
+    thread.start()
+    try:
+        yield
+    finally:
+        ends.set()
+        thread.join()
 
 
 def eventually(attempt):

@@ -1,8 +1,11 @@
 #include "commands/console.h"
+#include "board/socketpairs.h"
 #include "commands/vt100.h"
 #include "hub/config.h"
 #include "hub/login.h"
 #include "hub/sysvar.h"
+#include "hub/tool.h"
+#include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"
 #include "unit/eventlog.h"
@@ -10,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <thread>
 
 namespace {
 
@@ -141,6 +145,46 @@ TEST_F(console, asks_for_a_known_user) {
 
 TEST_F(console, refuses_a_web_request) {
     EXPECT_FALSE(contains(talk("POST / HTTP/1.1\r\nmask 2\r\n"), "output"));
+}
+
+// A drive that sleeps: meanwhile the client sends the rest
+struct slow_drive : tool_device {
+    static inline int client = -1;
+    static inline std::string stored;
+
+    ssize_t read(void*, size_t) override { return 0; }
+    ssize_t write(const void* data, size_t size) override {
+        if (stored.empty()) {
+            socket_send(client, "the rest.", 9);
+            host_socket_shutdown(client, false);
+            std::this_thread::sleep_for(std::chrono::seconds(4));
+        }
+        stored.append(static_cast<const char*>(data), size);
+        return ssize_t(size);
+    }
+};
+
+TEST_F(console, a_slow_drive_ends_no_upload) {
+    tool_register("slow", [](const char*, uint32_t) -> std::unique_ptr<tool_device> {
+        return std::make_unique<slow_drive>();
+    });
+    talk("app_load tool/slow\n" + std::string(65537, 'x'), [](conversation& self) {
+        std::array<int, 2> ends;
+        ASSERT_TRUE(host_socket_pair(ends));
+        slow_drive::client = ends[0];
+        ASSERT_GE(socket_send(ends[0], self.typed.data(), self.typed.size(), 0), 0);
+        FILE* const input = socket_stream(ends[1], "r");
+        OS_THREAD_STDIN_SET(input);
+        tn_session session;
+        session.handle = ends[1];
+        session.service = tn_service::ssh;
+        session.state = TN_LOGGED_IN;
+        process_ssh_requests(session, false);
+        std::fclose(input);
+        socket_close(ends[0]);
+        socket_close(ends[1]);
+    });
+    EXPECT_EQ(slow_drive::stored, std::string(65537, 'x') + "the rest");
 }
 
 TEST_F(console, edits_a_line_on_a_terminal) {
