@@ -20,6 +20,18 @@ int native_of(const std::string& value) {
     return is_on(value) ? 1 : value == "2" || str_nicmp(value, "comp", 4) == 0 ? 2 : 0;
 }
 
+// White space at the ends of a line's value doesn't count: a log-in that has some stands in quotes.
+bool needs_quotes(std::string_view login) {
+    const bool has_quotes = login.size() > 1 && login.starts_with('"') && login.ends_with('"');
+    return str_trimmed(login) != login || (has_quotes && needs_quotes(login.substr(1, login.size() - 2)));
+}
+std::string login_to_line(const std::string& login) {
+    return needs_quotes(login) ? '"' + login + '"' : login;
+}
+std::string login_of_line(const std::string& value) {
+    return needs_quotes(value) ? value.substr(1, value.size() - 2) : value;
+}
+
 // The first whose word the key contains
 struct key_row {
     const char* word;
@@ -30,10 +42,10 @@ void take_jpeg_url(camera_type& type, const std::string& value) {
     type.mpeg_url = type.mpeg_url.empty() ? value : type.mpeg_url;
 }
 void take_user(camera_type& type, const std::string& value) {
-    type.user = value;
+    type.user = login_of_line(value);
 }
 void take_password(camera_type& type, const std::string& value) {
-    type.password = value;
+    type.password = login_of_line(value);
 }
 constexpr key_row keys[] = {
     {"name", [](camera_type& type, const std::string& value) { type.name = value; }},
@@ -119,8 +131,8 @@ std::string camera_type_text(const camera_type& type) {
         {"high", type.resolutions[0]},
         {"med", type.resolutions[1]},
         {"low", type.resolutions[2]},
-        {"user", type.user},
-        {"pass", type.password},
+        {"user", login_to_line(type.user)},
+        {"pass", login_to_line(type.password)},
         {"multiple", type.has_resolutions ? "true" : ""},
         {"zarno", type.native > 0 ? std::to_string(type.native) : ""},
         {"stream", type.is_raw ? "jfif-raw" : ""},
@@ -147,7 +159,8 @@ std::string change_camera_login(std::string_view text, size_t type, const std::s
             const bool has_name = !str_trimmed(line.substr(1, line.find(']') - 1)).empty();
             is_inside = has_name && types == type;
             types += has_name ? 1 : 0;
-            changed += is_inside ? "user=" + user + "\npass=" + password + "\n" : "";
+            changed +=
+                is_inside ? "user=" + login_to_line(user) + "\npass=" + login_to_line(password) + "\n" : "";
         }
     }
     str_trim_right(changed);

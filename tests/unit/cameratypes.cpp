@@ -51,6 +51,17 @@ TEST(CameraTypes, TakeAnotherLogInAndKeepTheRestOfTheirFile) {
     EXPECT_EQ(types[1].user + types[1].password, "");
 }
 
+TEST(CameraTypes, KeepEachPasswordAsItIs) {
+    for (const std::string password : {" two  ", "\"", "\"two\"", "\" two\"", "\"\" two\"\"", "\" \" "}) {
+        const std::vector<camera_type> types =
+            read_camera_types(change_camera_login("[Gate]\n", 0, "op ", password));
+        ASSERT_EQ(types.size(), 1u);
+        EXPECT_EQ(types[0].user, "op ");
+        EXPECT_EQ(types[0].password, password);
+        EXPECT_EQ(read_camera_types(camera_type_text(types[0])), types) << password;
+    }
+}
+
 TEST(CameraTypes, FindTheHostInWhatPeopleWrite) {
     for (const char* address : {"10.0.0.7:81", "10.0.0.7:81/a.jpg?from=http://b/", "http://10.0.0.7:81/a"}) {
         EXPECT_EQ(address_host(address), "10.0.0.7:81") << address;
