@@ -60,19 +60,27 @@ int cgi_dispatch(web_answer& to, std::string_view name, std::string_view query) 
                : log_form_data(to, std::string(name), values.pieces);
 }
 
-std::string without_secrets(std::string_view query) {
+std::string without_secrets(std::string_view query, const cgi_row* function) {
+    const std::span<const web_argument> asked = function ? function->asked : std::span<const web_argument>();
+    const bool takes_passwords = std::ranges::any_of(asked, [](const web_argument& argument) {
+        return std::string_view(argument.name).find("password") != std::string_view::npos;
+    });
     std::string text;
     bool goes_on = false; // a quoted secret with an "&" in it
     for (const std::string_view piece : split_pieces(query, false)) {
         const size_t equals = goes_on ? 0 : std::min(piece.find('='), piece.size());
         const std::string name = http_url_decode(piece.substr(0, equals));
+        // It may be the password once more, or what follows an "&" in it.
+        const bool unknown =
+            takes_passwords && std::ranges::find(asked, name, &web_argument::name) == asked.end();
         text += text.empty() ? "" : "&";
-        if (equal_without_case(name, "command") && equals < piece.size()) {
+        if (!unknown && equal_without_case(name, "command") && equals < piece.size()) {
             text += name + "=" + link_encode(mci_commands_for_log(http_url_decode(piece.substr(equals + 1))));
             continue;
         }
-        const bool secret = goes_on || (equals < piece.size() && secret_name(name));
-        text += secret ? std::string(piece.substr(0, equals)) + "=********" : std::string(piece);
+        const bool secret = goes_on || unknown || (equals < piece.size() && secret_name(name));
+        text +=
+            secret ? std::string(piece.substr(0, unknown ? 0 : equals)) + "=********" : std::string(piece);
         goes_on = secret && goes_on != (std::ranges::count(piece, '"') % 2 != 0);
     }
     return text;

@@ -83,9 +83,11 @@ void log_request(const http_request& request) {
         return;
     }
     const size_t mark = std::min(request.target.find('?'), request.target.size());
+    const std::string path = http_url_decode(std::string_view(request.target).substr(0, mark));
     std::string line = request.method + " " + request.target.substr(0, mark);
     if (mark < request.target.size()) {
-        line += "?" + without_secrets(std::string_view(request.target).substr(mark + 1));
+        line += "?" + without_secrets(std::string_view(request.target).substr(mark + 1),
+                                      web_cgi_find(path_file_part(path)));
     }
     for (size_t start = 0; start < line.size(); start += LOG_PIECE) {
         log_printf(LOG_DEBUG, "W_SERVER: %.100s\n", line.c_str() + start);
@@ -249,7 +251,7 @@ bool authorise(web_call& call) {
 
 void tell_user_log(const web_call& call) {
     const std::string name = function_name(call);
-    const std::string query = without_secrets(call.query);
+    const std::string query = without_secrets(call.query, call.function);
     const std::string peer = ip4_text(call.connection.peer.address);
     const cgi_log_request request = {peer.c_str(), call.client.user.c_str(), name, query,
                                      mask64(call.cameras)};

@@ -27,7 +27,7 @@ class Logs(unittest.TestCase):
                          f"\x1bM\\PASSWORD\\{secret}\\{secret}\\{secret}")
             for path in (f"/mci.cgi?command=M%5CPASSWORD%5C{secret}%5C{secret}%5C{secret}",
                          f"/mci.cgi?command=M%5CSTATUS$M%255cpassword%255c{secret}",
-                         f"/useradmin.cgi?realm=Telnet&username=admin&password={secret}&x=1",
+                         f"/useradmin.cgi?realm=Telnet&username=admin&password={secret}&again={secret}&{secret}",
                          f"/pwdchange.cgi?realm=Telnet&user=admin&oldpassword={secret}&newpassword={secret}",
                          f"/settings.frm?https_pass_phrase={secret}&cam_mode%5b4%5d=3&ip_cam_url%5b4%5d={camera}x"):
                 curl(unit, path)
