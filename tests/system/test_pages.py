@@ -519,7 +519,7 @@ class Pages(unittest.TestCase):
             "/settings/alarms.html": "Record Camera 4 as at an alarm",
             "/settings/upload.html": r"(?s)Now.*Off</output>.*Cameras",
             "/settings/site.html": r"(?s)Not set</output>.*Sunday",
-            "/settings/archive.html": r"(?s)discs are images.*Events, to a drive\. The drive isn't there.*>Stop<",
+            "/settings/archive.html": r"(?s)>USB drive 0</option>.*discs are images.*Events, to a drive\. The drive isn't there.*>Stop<",
             "/events.html?kind=system": r'(?s)href="/events.html"[^>]*>Alarm<.*>Archive waits<.*Back door<.*The unit was switched on',
             "/recordings.html": r"(?s)Picture of camera 4.*Choose where the stretch",
             "/camera.html?cam=99": r"There is no camera 99\.",

@@ -1,6 +1,7 @@
 import { archiveState, reason } from "/archive.js";
 import { ask } from "/archiving.js";
 import { element } from "/form.js";
+import { drives, titleOf } from "/settings/disks.js";
 import { change, variables, watch } from "/unit.js";
 
 const MODES = {
@@ -20,6 +21,16 @@ const NOW = [["ftp_dload", "Copy events to the server now"], ["drive_dload", "Co
 
 const PLACES = [["ftp", "the FTP server"], ["cd", "a disc"], ["drive", "a drive"]];
 const RUNS = 2;
+
+const FOLDER = "/arch"; // on a drive
+
+// The drives without recordings, and the chosen one while it is away
+async function drivesForCopies() {
+    const chosen = (await variables(["drive_srv_drive"])).get("drive_srv_drive");
+    const free = (await drives()).filter(({ video }) => !video).map(({ name }) => name + FOLDER);
+    return Object.fromEntries([chosen, ...free].sort().map(path =>
+        [path, path.endsWith(FOLDER) && titleOf(path.slice(0, -FOLDER.length)) || path]));
+}
 
 async function start(variable, outcome) {
     const lacksServer = variable === "ftp_dload" && !(await variables(["ftp_server"])).get("ftp_server");
@@ -88,7 +99,8 @@ export default {
         { variable: "ftp_schedule", name: "Once a day at", choices: HOURS },
         { variable: "ftp_poll", name: "Again after", sentence: "Also when a copy has failed.",
             choices: { 60: "1 minute", 300: "5 minutes", 900: "15 minutes", 3600: "1 hour", 21600: "6 hours" } },
-        { variable: "drive_srv_drive", name: "Folder on drives", sentence: "A USB drive without another use is udd0." },
+        { variable: "drive_srv_drive", name: "Drive for copies", sentence: "A USB drive, or another one without recordings.",
+            choices: drivesForCopies },
     ],
     show,
 };

@@ -22,14 +22,14 @@ const CONTENTS = {
 const FAULTS = [[8, "Replace it: it is expected to fail soon"], [16, "Has errors"], [32 | 64, "Reports a fault"], [128, "Too hot"]];
 const AWAKE = 4;
 
-function titleOf(name) {
+export function titleOf(name) {
     const [pattern, kind] = KINDS.find(([known]) => known.test(name)) ?? [];
     return kind && name.replace(pattern, (_, number, part) => `${kind} ${number}${part && `, part ${part}`}`);
 }
 
 const rows = text => text.trim().split("\n").filter(Boolean).map(line => line.split(",").map(field => field.trim()));
 
-async function drives() {
+export async function drives() {
     const lists = await Promise.all(["drv", "usb"].map(table => Promise.all([
         read(`/drv_alloc.cgi?table=${table}&action=physdevs`),
         read(`/drv_alloc.cgi?table=${table}&action=alloctable`),
