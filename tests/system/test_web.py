@@ -4,6 +4,7 @@ import contextlib
 import ftplib
 import hashlib
 import io
+import itertools
 import os
 import pathlib
 import select
@@ -414,6 +415,29 @@ class Accounts(unittest.TestCase):
                 curl(self.unit, "/useradmin.cgi", "-d", "realm=FTP&username=op&password=pw&format=csv", *owner)
                 client.sendall(b"USER op\r\nPASS x\r\n" * 3)
                 self.assertEqual(receive_all(client).count(b"530 "), 3)
+
+    def test_nobody_guesses_the_old_password(self):
+        with Unit(*NO_CAMERAS) as self.unit:
+            right, wrong = (hashlib.md5(f"ann:Telnet:{password}".encode()).hexdigest() for password in ("pass", "guess"))
+            self.assertEqual(self.administrate(realm="Telnet", username="ann", password=right), b"OK")
+
+            def change(source, old):
+                connection = socket.create_connection((self.unit.address, self.unit.port(80)), PATIENCE, (source, 0))
+                connection.sendall(f"GET /pwdchange.cgi?realm=Telnet&user=ann&oldpassword={old}&newpassword={right}"
+                                   "&format=csv HTTP/1.0\r\n\r\n".encode())
+                return connection
+
+            def counts(source, guesses):
+                """Whether the right one does, from where she has never been, among so many guesses at once"""
+                with contextlib.ExitStack() as others:
+                    for _ in range(guesses):
+                        others.enter_context(change(source, wrong))
+                    with change(source, right) as last:
+                        return receive_all(last).endswith(b"OK")
+
+            self.assertTrue(counts("127.0.0.2", 0))
+            sources = (f"127.1.{number >> 8}.{number & 255}" for number in itertools.count())
+            self.assertTrue(becomes_true(lambda: not counts(next(sources), 30)))
 
     def test_whose_account_ends_is_out(self):
         with Unit("--camera", "1=test:160x120", *NO_CAMERAS[2:]) as self.unit, contextlib.ExitStack() as open_ones:
