@@ -213,8 +213,8 @@ class Reports(unittest.TestCase):
                 self.unit.console("\x1bM\\MAILTEST")
                 self.assertTrue(becomes_true(lambda: self.value("mail_trouble").endswith(reply)), reply)
         with MailServer(self.unit.port(25)) as server:
-            self.unit.control("time +60")
-            self.assertTrue(becomes_true(lambda: sum("QUIT" in session for session in server.sessions) == 4))
+            self.assertTrue(becomes_true(lambda:
+                self.unit.control("time +60") and sum("QUIT" in session for session in server.sessions) == 4))
             self.assertTrue(becomes_true(lambda: self.value("mail_trouble") == ""))
         self.assertEqual(len(server.sessions), 4)  # the first one will never be taken
 

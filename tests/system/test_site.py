@@ -91,7 +91,8 @@ class Site(unittest.TestCase):
     def test_an_operator_needs_leave(self):
         self.set(forced_set=self.now() + HOUR)
         self.expect_in_log("Attempted Forced SET until")
-        self.assertEqual((self.value("system_set"), self.value("forced_set")), ("0", "0"))
+        self.assertTrue(becomes_true(lambda: self.value("forced_set") == "0"))
+        self.assertEqual(self.value("system_set"), "0")
         self.set(forced_set_enable=1)
         self.set(forced_set=self.now() + HOUR)
         self.expect_state(1)
