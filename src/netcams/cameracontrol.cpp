@@ -20,7 +20,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <deque>
-#include <map>
+#include <list>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -47,26 +47,29 @@ class request_queue {
         zqthread_create("ipcamout" + std::to_string(camera.number()), [this] { run(); });
     }
 
-    void add(std::function<bool()> work, int matter, bool ends_movement) {
+    void add(const std::function<bool()>& work, int matter, bool ends_movement) {
         std::lock_guard guard(lock);
-        const auto is_older = [=](const request& one) { return one.matter == matter; };
-        std::erase_if(waiting, [&](const request& one) { return is_older(one) && one.was_said; });
-        // Of what wasn't sent yet the latest stays: a camera stops before it goes to a position.
-        if (std::ranges::count_if(waiting, is_older) > (matter == 0 ? MOST_WAITING - 1 : 1)) {
-            waiting.erase(std::ranges::find_if(waiting, is_older));
+        leave_places(server_of(camera));
+        for (subject& one : subjects) {
+            if (ends_movement && one.was_left && one.matter == matter && !is_stopping(one)) {
+                put(work, one, ends_movement);
+            }
         }
-        const auto now = os_clock::now();
-        waiting.push_back({std::move(work), matter, ends_movement, now, now + LONGEST, AGAIN});
+        put(work, subject_of(matter), ends_movement);
         changed.notify_all();
     }
 
     bool has_newer() {
         std::lock_guard guard(lock);
-        return !is_newest(under_way);
+        return !is_newest(*under_way);
     }
 
-    const url_profile& place() const { return asked; } // of the work under way, which asks for it
-    void note_status(int status) { refuses_login = status == 401; }
+    // For the work under way, which asks at this place
+    const url_profile& place() const { return asked; }
+    void note(int status, ipcam_reaction to_it) {
+        refuses_login = status == 401;
+        reaction = to_it;
+    }
 
     void wait_until_done(os_clock::time_point end) {
         std::unique_lock guard(lock);
@@ -74,15 +77,55 @@ class request_queue {
     }
 
   private:
+    struct subject;
     struct request {
         std::function<bool()> work;
-        int matter;
+        subject* about;
         bool ends_movement;
         os_clock::time_point due;
         os_clock::time_point expires;
         os_clock::duration pause;
         bool was_said = false;
     };
+
+    // A matter at one place, with what may leave the camera turning there
+    struct subject {
+        int matter;
+        std::optional<request> missed_stop{};  // it is needed if the camera refuses what came instead, too
+        bool was_late = false;                 // it may do what it was late for after what comes next
+        std::optional<url_profile> turns_at{}; // with its log-in
+        int number = 0;                        // of the camera there
+        bool was_left = false;                 // the settings name another place by now
+    };
+
+    subject& subject_of(int matter) {
+        const auto known = std::ranges::find_if(
+            subjects, [=](const subject& one) { return one.matter == matter && !one.was_left; });
+        return known != subjects.end() ? *known : subjects.emplace_back(matter);
+    }
+
+    // What turns there hears its stop, whatever is wanted at the new place.
+    void leave_places(const url_profile& now) {
+        const int number = get_camera_source(camera).number;
+        for (subject& one : subjects) {
+            if (!one.was_left && one.turns_at && (one.turns_at->host != now.host || one.number != number)) {
+                one.was_left = true;
+                std::erase_if(waiting,
+                              [&](const request& each) { return each.about == &one && !each.ends_movement; });
+            }
+        }
+    }
+
+    void put(const std::function<bool()>& work, subject& about, bool ends_movement) {
+        const auto is_older = [&](const request& one) { return one.about == &about; };
+        std::erase_if(waiting, [&](const request& one) { return is_older(one) && one.was_said; });
+        // Of what wasn't sent yet the latest stays: a camera stops before it goes to a position.
+        if (std::ranges::count_if(waiting, is_older) > (about.matter == 0 ? MOST_WAITING - 1 : 1)) {
+            waiting.erase(std::ranges::find_if(waiting, is_older));
+        }
+        const auto now = os_clock::now();
+        waiting.push_back({work, &about, ends_movement, now, now + LONGEST, AGAIN});
+    }
 
     std::deque<request>::iterator find_due() {
         const auto now = os_clock::now();
@@ -101,9 +144,8 @@ class request_queue {
             request taken = std::move(*next);
             waiting.erase(next);
             busy = true;
-            under_way = taken.matter;
-            const auto& turns_at = doubts_about[taken.matter].turns_at;
-            asked = taken.ends_movement && turns_at ? *turns_at : server_of(camera);
+            under_way = taken.about;
+            choose_place(taken);
             guard.unlock();
             const bool done = taken.work();
             guard.lock();
@@ -113,38 +155,53 @@ class request_queue {
         }
     }
 
-    bool is_newest(int matter) const {
-        return std::ranges::find(waiting, matter, &request::matter) == waiting.end();
+    void choose_place(const request& taken) {
+        const url_profile now = server_of(camera);
+        leave_places(now);
+        subject& about = *taken.about;
+        asked = about.was_left ? *about.turns_at : now;
+        if (about.matter != 0 && !about.was_left && !taken.ends_movement && !asked.host.empty()) {
+            about.turns_at = asked;
+            about.number = get_camera_source(camera).number;
+        }
+    }
+
+    bool is_newest(const subject& about) const {
+        return std::ranges::find(waiting, &about, &request::about) == waiting.end();
+    }
+
+    bool is_stopping(const subject& about) const {
+        return std::ranges::any_of(
+            waiting, [&](const request& one) { return one.about == &about && one.ends_movement; });
     }
 
     void finish(request taken, bool done) {
-        if (taken.matter == 0) {
+        subject& about = *taken.about;
+        if (about.matter == 0) {
             return;
         }
-        const ipcam_reaction reaction = ipcam_last_reaction(camera);
-        const bool obeys = reaction == ipcam_reaction::obeys;
-        doubts& left = doubts_about[taken.matter];
-        left.missed_stop = !obeys && taken.ends_movement ? taken : obeys ? std::nullopt : left.missed_stop;
-        left.was_late |= reaction == ipcam_reaction::is_slow;
-        if (!taken.ends_movement) {
-            left.turns_at = asked;
-        } else if (obeys) {
-            left.turns_at.reset();
-        }
-        if (!is_newest(taken.matter)) {
+        const bool obeys = done && reaction == ipcam_reaction::obeys;
+        about.missed_stop = !obeys && taken.ends_movement ? taken : obeys ? std::nullopt : about.missed_stop;
+        about.was_late |= reaction == ipcam_reaction::is_slow;
+        if (!is_newest(about)) {
             return;
         }
-        if (reaction == ipcam_reaction::refuses && !taken.ends_movement && left.missed_stop) {
-            waiting.push_front(*left.missed_stop);
+        if (reaction == ipcam_reaction::refuses && !taken.ends_movement && about.missed_stop) {
+            waiting.push_front(*about.missed_stop);
         }
         if (!done) {
-            repeat(std::move(taken), reaction);
-        } else if (obeys && std::exchange(left.was_late, false)) {
+            repeat(std::move(taken));
+        } else if (obeys && std::exchange(about.was_late, false)) {
             say_again(std::move(taken), SELDOM);
+        } else if (obeys && taken.ends_movement) {
+            about.turns_at.reset();
+        }
+        if (about.was_left && taken.ends_movement && is_newest(about)) {
+            subjects.remove_if([&](const subject& one) { return &one == &about; });
         }
     }
 
-    void repeat(request failed, ipcam_reaction reaction) {
+    void repeat(request failed) {
         const auto now = os_clock::now();
         const std::string host = server_of(camera).host;
         if (reaction == ipcam_reaction::is_silent && !host.empty() && host == asked.host) {
@@ -163,21 +220,17 @@ class request_queue {
         waiting.push_back(std::move(said));
     }
 
-    // What may leave a camera turning
-    struct doubts {
-        std::optional<request> missed_stop;  // it is needed if the camera refuses what came instead, too
-        bool was_late = false;               // it may do what it was late for after what comes next
-        std::optional<url_profile> turns_at; // with its log-in: the settings may name another place by now
-    };
-
     const camera_number camera;
     std::mutex lock;
     std::condition_variable changed;
     std::deque<request> waiting;
-    std::map<int, doubts> doubts_about; // each matter
+    std::list<subject> subjects;
     bool busy = false;
-    int under_way = 0;
+
+    // Of the work under way, or the last one
+    const subject* under_way = nullptr;
     url_profile asked;
+    ipcam_reaction reaction = ipcam_reaction::obeys;
     bool refuses_login = false;
 };
 
@@ -271,10 +324,8 @@ bool is_good(int status) {
 }
 
 camera_answer ask_camera(camera_number camera, const std::string& request, size_t most) {
-    url_profile place = queue_of(camera)->place();
-    if (place.host.empty()) {
-        return {};
-    }
+    request_queue& queue = *queue_of(camera);
+    url_profile place = queue.place();
     const bool was_left = !place.user.empty() && place.host != server_of(camera).host;
     if (was_left) { // nobody else knows its log-in any more
         place.name = "left camera " + std::to_string(camera.number());
@@ -284,11 +335,12 @@ camera_answer ask_camera(camera_number camera, const std::string& request, size_
     if (was_left) {
         url_profile_set({place.name, "", "", ""});
     }
-    queue_of(camera)->note_status(answer.status);
-    reactions[camera.index()] = is_good(answer.status) ? ipcam_reaction::obeys
-                                : answer.status != 0   ? ipcam_reaction::refuses
-                                : answer.is_late       ? ipcam_reaction::is_slow
-                                                       : ipcam_reaction::is_silent;
+    const ipcam_reaction reaction = is_good(answer.status) ? ipcam_reaction::obeys
+                                    : answer.status != 0   ? ipcam_reaction::refuses
+                                    : answer.is_late       ? ipcam_reaction::is_slow
+                                                           : ipcam_reaction::is_silent;
+    queue.note(answer.status, reaction);
+    reactions[camera.index()] = reaction;
     return answer;
 }
 

@@ -21,8 +21,8 @@ void camera_control_start();
 // sent again until the camera has heard it, however long that takes. One that answers but can't do it, or
 // that takes too long to answer, is asked for two minutes. Others are sent once.
 //
-// What ends a movement is done only when the camera obeys: one that refuses it turns on. It goes to where the
-// camera turns, also when that isn't its address any more.
+// What ends a movement is done only when the camera obeys: one that refuses it turns on. It also goes to where
+// the camera turns when that isn't its address any more, whatever is wanted at the new one.
 int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter = 0,
                         bool ends_movement = false);
 

@@ -1,6 +1,7 @@
 """Cameras that move: over a serial line and over the network, by pages, other programs and alarms."""
 
 import base64
+import contextlib
 import http.server
 import itertools
 import json
@@ -119,6 +120,7 @@ class Telemetry(unittest.TestCase):
         self.unit = self.enterContext(Unit(*NO_CAMERAS, "--movable-time", "--camera", "7=rtsp://op:secret@127.0.0.9:1/film"))
         self.line = Line(self.unit, 4)
         self.addCleanup(lambda: self.line.close())
+        self.steps = itertools.count()
 
     def set(self, **values):
         for name, value in values.items():
@@ -131,6 +133,29 @@ class Telemetry(unittest.TestCase):
         self.assertEqual(status, 200)
         return json.loads(answer)
 
+    def press(self, **asked):
+        """A page says which of its buttons are down: those of camera 5."""
+        return self.move(cam=5, page=1, step=next(self.steps), **asked)
+
+    @contextlib.contextmanager
+    def held(self, server, moves, **asked):
+        """Camera 5 has begun to turn for somebody who holds the buttons, and in the end lets go."""
+        let_go = threading.Event()
+
+        def hold():
+            while not let_go.is_set():
+                self.press(**asked)
+                let_go.wait(0.3)
+        finger = threading.Thread(target=hold)
+        finger.start()
+        try:
+            self.assert_asked(server, moves)
+            yield
+        finally:
+            let_go.set()
+            finger.join()
+        self.press()
+
     def use_serial_camera(self):
         self.set(telm_port_protocol_at3=PELCO_D, port_type_at3=3, baudrate_at3=4800, telm_cam_protocol_at0=PELCO_D)
         self.assertTrue(self.line.hears(STILL + bytes.fromhex("ff 01 00 21 00 00 22")))
@@ -139,11 +164,15 @@ class Telemetry(unittest.TestCase):
     def test_a_page_moves_a_camera_and_may_go_away(self):
         self.use_serial_camera()
         self.assertIn("4800", self.unit.control("serial 4"))
-        answer = self.move(cam=1, page=7, step=2, pan=-15)
-        self.assertEqual((answer["status"], answer["motion_off"]), ("Success", True))
+        steps = itertools.count(2)
+
+        def keeps_others_out():  # for a second, which may be short for a busy machine
+            answer = self.move(cam=1, page=7, step=next(steps), pan=-15)
+            return (answer["status"], answer["motion_off"]) == ("Success", True) and \
+                self.move(cam=1, page="another", step=next(steps), pan=15)["status"] == "Camera Busy"
+        self.assertTrue(becomes_true(keeps_others_out))
         self.assertTrue(self.line.hears(LEFT))
         self.move(cam=1, page=7, step=1, pan=0)  # an older one that comes late
-        self.assertEqual(self.move(cam=1, page=8, step=1, pan=15)["status"], "Camera Busy")
         for other in range(1001):
             self.move(cam=1, page=f"other {other}", step=1, pan=0)
         self.assertTrue(self.line.hears(LEFT))
@@ -250,11 +279,11 @@ class Telemetry(unittest.TestCase):
     def test_a_stop_of_the_unit_stops_its_cameras(self):
         server = self.use_network_camera(AXIS)
         self.use_serial_camera()
+        server.missed.append(("move=0,0", "hangs up"))
         self.move(cam=5, page=8, step=1, pan=5)
         self.move(cam=1, page=7, step=1, pan=-15)
         self.assertTrue(self.line.hears(LEFT))
         self.assert_asked(server, "move=33,0")
-        server.missed.append(("move=0,0", "hangs up"))
         stop = threading.Thread(target=self.unit.stop)  # what is unread afterwards goes with the unit
         stop.start()
         self.assertTrue(self.line.hears(STILL))
@@ -306,13 +335,12 @@ class Telemetry(unittest.TestCase):
         for protocol, moves, stops in ((AXIS, "move=33,0", "move=0,0"), (SONY, "=right,8", "=stop,motor"),
                                        (CANON, "&p=right", "&p=stop")):
             server = self.use_network_camera(protocol)
-            for step, how in enumerate(("hangs up", "refuses", "hangs")):
+            for how in "hangs up", "refuses", "hangs":
                 with self.subTest(protocol=protocol, how=how):
-                    server.missed.append((stops, how))
-                    self.move(cam=5, page=protocol, step=2 * step, pan=5)
-                    self.assert_asked(server, moves)
-                    self.move(cam=5, page=protocol, step=2 * step + 1, pan=0)
-                    self.assert_asked(server, moves, how, stops)
+                    with self.held(server, moves, pan=5):
+                        server.asked.clear()
+                        server.missed.append((stops, how))
+                    self.assert_asked(server, how, stops)
                     time.sleep(0.8)
                     # Not for ever: a second time only where this machine has kept the camera from answering
                     self.assertLessEqual(sum(stops in one for one in server.asked), 2, server.asked)
@@ -320,10 +348,8 @@ class Telemetry(unittest.TestCase):
 
     def test_a_stop_reaches_a_camera_however_long_it_was_silent(self):
         server = self.use_network_camera(AXIS)
-        self.move(cam=5, page=1, step=1, pan=5)
-        self.assert_asked(server, "=33,0")
-        server.missed += [("=0,0", "hangs up")] * 10000
-        self.move(cam=5, page=1, step=2)
+        with self.held(server, "=33,0", pan=5):
+            server.missed += [("=0,0", "hangs up")] * 10000
         for _ in range(4):
             server.asked.clear()
             self.assert_asked(server, "hangs up")
@@ -337,29 +363,26 @@ class Telemetry(unittest.TestCase):
                 (SONY, "forbids", ("pan", "=right,8", "=stop,motor"), ("zoom", "=tele", "=stop,zoom")),
                 (CANON, "denies", ("pan", "&p=right", "&p=stop"))):
             server = self.use_network_camera(protocol)
-            for step, (axis, moves, stops) in enumerate(axes):
+            for axis, moves, stops in axes:
                 with self.subTest(protocol=protocol, axis=axis):
                     server.asked.clear()
-                    server.missed += [(stops, how)] * 3
-                    self.move(cam=5, page=protocol, step=2 * step, **{axis: 5})
-                    self.assert_asked(server, moves)
-                    self.move(cam=5, page=protocol, step=2 * step + 1)
+                    with self.held(server, moves, **{axis: 5}):
+                        server.missed += [(stops, how)] * 3
                     self.assert_asked(server, moves, how, how, how, stops)
 
     def test_a_stop_that_a_camera_refuses_is_said_again_when_it_refuses_the_position_too(self):
         server = self.use_network_camera(AXIS)
-        self.move(cam=5, page=1, step=1, pan=5)
-        self.assert_asked(server, "=33,0")
-        server.missed += [("move=0,0", "forbids"), ("preset=2", "forbids")]
-        self.move(cam=5, page=1, step=2, preset=2)
-        self.assert_asked(server, "=33,0", "forbids", "forbids", "move=0,0")
+        with self.held(server, "=33,0", pan=5):
+            server.missed += [("preset=2", "forbids")] + [("move=0,0", "refuses")] * 10000
+        self.press(preset=2)
+        self.assert_asked(server, "refuses", "forbids", "refuses")
+        server.missed.clear()
+        self.assert_asked(server, "forbids", "move=0,0")
 
     def test_a_slow_camera_is_asked_to_stop_for_two_minutes(self):
         server = self.use_network_camera(AXIS)
-        self.move(cam=5, page=1, step=1, pan=5)
-        self.assert_asked(server, "=33,0")
-        server.missed += [("move=0,0", "hangs")] * 1000
-        self.move(cam=5, page=1, step=2)
+        with self.held(server, "=33,0", pan=5):
+            server.missed += [("move=0,0", "hangs")] * 1000
         self.assert_asked(server, "hangs", "hangs")
         self.assertTrue(becomes_true(lambda: self.move(cam=5)["status"] == "Response timeout"))
 
@@ -449,17 +472,16 @@ class Telemetry(unittest.TestCase):
 
     def test_a_camera_that_is_left_while_it_turns_stands_still(self):
         self.set(ip_cam_type_user_at0="op", ip_cam_type_password_at0="secret")
-        for protocol, moves, stops in ((AXIS, "move=33,0", "move=0,0"), (SONY, "=right,8", "=on"),
+        for protocol, moves, stops in ((AXIS, "move=33,0", "move=0,0&camera=1"), (SONY, "=right,8", "=on"),
                                        (CANON, "&p=right", "&p=stop")):
-            for step, setting in enumerate(({"cam_mode_at4": 0}, {"ip_cam_url_at4": "127.0.0.1:9/picture"})):
+            for setting in {"cam_mode_at4": 0}, {"ip_cam_url_at4": "127.0.0.1:9/picture"}, {"ip_cam_number_at4": 2}:
                 with self.subTest(protocol=protocol, setting=setting):
                     server = self.use_network_camera(protocol, "127.0.0.9")
-                    self.move(cam=5, page=protocol, step=step, pan=5)
-                    self.assert_asked(server, moves)
-                    server.missed.append((stops, "hangs up"))
-                    self.set(**setting)
-                    self.assert_asked(server, moves, "hangs up", stops)
-                    self.set(telm_cam_protocol_at4=0)
+                    with self.held(server, moves, pan=5):
+                        server.missed += [(stops, "hangs up")] * 3
+                        self.set(**setting)
+                        self.assert_asked(server, "hangs up", "hangs up", "hangs up", stops)
+                    self.set(telm_cam_protocol_at4=0, ip_cam_number_at4=1)
 
     def test_a_stop_that_a_camera_missed_is_said_after_a_restart(self):
         server = self.use_network_camera(SONY)
@@ -488,28 +510,18 @@ class Telemetry(unittest.TestCase):
 
     def test_what_a_camera_refuses_holds_up_nothing_else_and_the_newest_wish_holds(self):
         server = self.use_network_camera(AXIS)
-        server.missed += [("zoommove=0", "refuses")] * 3 + [("move=0,0", "hangs up")]
-        self.move(cam=5, page=1, step=1, pan=5, zoom=5)
-        self.move(cam=5, page=1, step=2)
+        with self.held(server, "=33,0", pan=5, zoom=5):
+            server.missed += [("zoommove=0", "refuses")] * 3 + [("move=0,0", "hangs up")]
         self.assert_asked(server, "refuses", "refuses", "refuses", "zoommove=0")
         self.assert_asked(server, "=33,0", "hangs up", "=0,0")
-        steps = itertools.count(3)
         for how in ("hangs up", "hangs"):  # the new wish comes after the failure, or before it
             server.asked.clear()
-            server.missed.append(("move=0,0", how))
-            self.move(cam=5, page=1, step=next(steps), pan=5)
-            self.move(cam=5, page=1, step=next(steps))
+            with self.held(server, "=33,0", pan=5):
+                server.missed.append(("move=0,0", how))
             self.assert_asked(server, "=33,0", how)
-
-            def turns_back():
-                self.move(cam=5, page=1, step=next(steps), pan=-15)
-                return any("=-100,0" in one for one in server.asked)
-            self.assertTrue(becomes_true(turns_back), server.asked)
-            for _ in range(5):
-                turns_back()
-                time.sleep(0.2)
-            self.assertIn("=-100,0", server.asked[-1])
-            self.move(cam=5, page=1, step=next(steps))
+            with self.held(server, "=-100,0", pan=-15):
+                time.sleep(1)  # in which the stop would be said again
+                self.assertTrue(becomes_true(lambda: "=-100,0" in server.asked[-1]), server.asked)
             self.assert_asked(server, "=-100,0", "=0,0")
 
     def test_a_page_is_told_that_a_camera_forbids_it(self):
@@ -529,8 +541,10 @@ class Telemetry(unittest.TestCase):
         server.missed.append(("preset=1", "forbids"))
         self.unit.control("time +61")
         self.assert_asked(server, "forbids")
+        self.assertTrue(becomes_true(lambda: self.move(cam=5)["status"] == "Unexpected type of response"))
         self.unit.control("time +61")
         self.assert_asked(server, "forbids", "preset=1")
+        self.assertTrue(becomes_true(lambda: self.move(cam=5)["status"] == "Success"))
         self.unit.control("time +61")
         self.move(cam=5, page=1, step=2, preset=3)  # later than what would be asked by now
         self.assert_asked(server, "preset=3")
@@ -563,23 +577,28 @@ class Telemetry(unittest.TestCase):
         close = "CloseCameraServer?connection_id=ab"
         asked(close, close)
         asked("camera=3")
-        server.asked.clear()
-        self.move(cam=5, page=1, step=1, pan=1)
-        self.move(cam=5, page=1, step=2, pan=0)
+
+        def turns_by_a_tap():  # unless this machine is so busy that a session takes seconds
+            server.asked.clear()
+            self.press(pan=1)
+            self.press()
+            asked(close)
+            return any("&p=right" in one for one in server.asked)
+        self.assertTrue(becomes_true(turns_by_a_tap))
         asked("OpenCameraServer", "Priority?connection_id=ab&priority=10", "GetCameraControl?connection_id=ab",
               "SetPTZSpeed?connection_id=ab&mode=direction&pan=400&tilt=400&zoom=1", "&mode=manual", "&p=right", "&p=stop",
               close)
         server.asked.clear()
-        self.move(cam=6, page=1, step=3, pan=-15, tilt=3)
+        self.move(cam=6, page=2, step=1, pan=-15, tilt=3)
         asked("/axis-cgi/com/ptz.cgi?continuouspantiltmove=-100,20&camera=3")
-        self.move(cam=6, page=1, step=4, preset=4)
+        self.move(cam=6, page=2, step=2, preset=4)
         asked("/axis-cgi/com/ptz.cgi?continuouspantiltmove=-100,20&camera=3", "continuouspantiltmove=0,0&camera=3",
               "gotodevicepreset=4&camera=3")
 
         # One that doesn't answer holds up nobody.
         server.deaf.set()
-        self.move(cam=5, page=1, step=5, pan=1)
-        self.assertEqual(self.move(cam=6, page=2, step=1, preset=1)["status"], "Success")
+        self.press(pan=1)
+        self.assertEqual(self.move(cam=6, page=2, step=3, preset=1)["status"], "Success")
         asked("gotodevicepreset=1&camera=3")
         server.ended.set()
         self.assertTrue(becomes_true(lambda: self.move(cam=5)["status"] == "Response timeout"))
