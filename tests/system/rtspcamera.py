@@ -43,6 +43,7 @@ class RtspCamera:
 
     def close(self):
         """The camera goes away, in the middle of whatever it says."""
+        self.listener.shutdown(socket.SHUT_RDWR)  # else one who waits there lets somebody in yet
         self.listener.close()
         if self.client:
             with contextlib.suppress(OSError):  # the client may have left

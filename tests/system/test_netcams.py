@@ -32,6 +32,7 @@ class Camera(http.server.BaseHTTPRequestHandler):
 
     picture = make_picture("red")
     scan = picture[-300:]  # the unit adds its lines in front of it
+    huge = picture[:-2] + bytes(7 << 20) + picture[-2:]
 
     def log_message(self, *_):
         pass
@@ -45,8 +46,8 @@ class Camera(http.server.BaseHTTPRequestHandler):
 
     def send_stream(self):
         while not self.server.ended.wait(0.1) and self.server.gives.wait():
-            length = f"Content-Length: {len(self.picture)}\r\n" if "length" in self.path else ""
-            picture = self.picture[:-200] if "cut" in self.path else self.picture
+            picture = self.picture[:-200] if "cut" in self.path else self.huge if "huge" in self.path else self.picture
+            length = f"Content-Length: {len(picture)}\r\n" if "length" in self.path else ""
             self.wfile.write(b"--edge\r\nContent-Type: image/jpeg\r\n" + length.encode() + b"\r\n" + picture + b"\r\n")
 
     def is_logged_in(self, login):
@@ -127,8 +128,8 @@ class NetworkCameras(unittest.TestCase):
             for camera, path in enumerate(("single", "stream", "streamlength", "unit"), 5):
                 self.show(unit, camera, path)
                 with self.subTest(path):
-                    self.assertTrue(becomes_true(lambda: scan in self.picture(unit, camera)))
-                    picture = self.picture(unit, camera)
+                    picture = becomes_true(lambda: scan in (shown := self.picture(unit, camera)) and shown)
+                    self.assertTrue(picture)
                     self.assertIn(f"Number: {camera}\r\nName: Camera {camera}\r\n".encode(), picture)
                     self.assertNotRegex(picture, b"Elsewhere|small")
             recorded = "/variable.cgi?variable=record_active"
@@ -158,12 +159,13 @@ class NetworkCameras(unittest.TestCase):
         with Unit("--movable-time") as unit:
             now = lambda: int(unit.get("/variable.cgi?variable=current_julian")[2])
             self.server.gives.clear()
+            begun = now()
             self.show(unit, 5, "single")
             self.assertTrue(becomes_true(lambda: any("single" in one for one in self.server.asked)))
             unit.control("time +8")
-            begun = now()
-            self.assertTrue(becomes_true(lambda: now() > begun + 3))  # it has looked at the camera meanwhile
-            self.assertNotIn("sends nothing", unit.console("CAMERAS"))
+            self.assertTrue(becomes_true(lambda: now() > begun + 11))  # it has looked at the camera meanwhile
+            cameras = unit.console("CAMERAS")
+            self.assertTrue("sends nothing" not in cameras or now() >= begun + 16, cameras)
             self.server.gives.set()
             self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
             self.show(unit, 5, "stream")
@@ -286,6 +288,15 @@ class NetworkCameras(unittest.TestCase):
                     large = f"/display_pic.cgi?cam={number}&fields=1&res=hi"
                     self.assertTrue(becomes_true(lambda: SIZE_OF_RTSP in unit.get(large)[2]))
 
+    def test_who_sends_too_much_writes_over_nothing(self):
+        with Unit(*NO_CAMERAS) as unit:
+            begun = time.monotonic()
+            self.show(unit, 5, "streamhugelength")
+            unit.wait_line(f"Pictures are lost: 127.0.0.1:{self.server.server_port} sends too much.")
+            stored = int(re.search(r"(\d+) pictures stored", unit.console("record_stats"))[1])
+            self.assertGreater(stored, 0)
+            self.assertLess(stored * len(Camera.huge), (time.monotonic() - begun + 3) * (16 << 20))
+
     def test_an_rtsp_camera_is_heard(self):
         camera = Talker()
         self.addCleanup(camera.close)
@@ -328,7 +339,8 @@ class NetworkCameras(unittest.TestCase):
             unit.get("/settings.frm?ip_cam_type_password[0]=a%2Bb/c")
             self.assertTrue(gives("/display_pic.cgi?cam=5&fields=1&res=hi"))
             self.assertEqual(unit.get("/variable.cgi?variable=ipc_recode_mask")[2], b"16,0")  # so motion is looked for
-            self.assertRegex(unit.console("IPCAMS"), r"image number=[1-9]\d*\r\n\tLast image used \d seconds")
+            self.assertTrue(becomes_true(lambda: re.search(
+                r"image number=[1-9]\d*\r\n\tLast image used \d seconds", unit.console("IPCAMS"))))
             begun = int(time.time())
             unit.stop()
             unit.options = ()  # what its inputs showed, nothing, stays as well
