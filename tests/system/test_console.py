@@ -3,10 +3,11 @@
 import http.client
 import re
 import socket
+import subprocess
 import time
 import unittest
 
-from unit import NO_CAMERAS, PATIENCE, Unit, again_and_again, becomes_true, receive_all, receive_until
+from unit import CARD_VOLUME, NO_CAMERAS, PATIENCE, Unit, again_and_again, becomes_true, receive_all, receive_until
 
 
 # What modules tell that nobody wants to know yet
@@ -86,14 +87,17 @@ class Console(unittest.TestCase):
         self.assertIn("<!DOCTYPE html>", self.unit.console("type /mdd0/plan"))
 
     def test_keeps_settings_and_files_over_a_power_cut(self):
-        with Unit(*NO_CAMERAS) as unit, unit.connect(5201) as log:
-            answer = unit.console("svars user_type old\"man", 'svars c_title[3] a","b', "svars port1_baud 9600", "mkdir /appdrive/new",
-                                  "copy /appdrive/frm_data/safevars.sfm /appdrive/new", "logger all is said")
+        with Unit(*NO_CAMERAS) as unit:
+            answer = unit.console("mkdir /appdrive/new", "copy /appdrive/frm_data/safevars.sfm /appdrive/new",
+                                  "svars user_type old\"man", 'svars c_title[3] a","b', "svars port1_baud 9600")
             self.assertIn("safevars.sfm: Permission denied", answer)
-            receive_until(log, b"all is said")
-            unit.console("svars site_id Quay")  # the others may be saved already
-            receive_until(log, b"update_svars(")
-            time.sleep(3)
+
+            def are_saved():  # the spare copy follows once the settings, and all that came before them, will last
+                spare = subprocess.run(["mtype", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", "::/frm_data/master.sfm"],
+                                       capture_output=True).stdout
+                return all(value in spare for value in (b"old%22man", b"a%22,%22b", b"baudrate[0]=9600"))
+
+            self.assertTrue(becomes_true(are_saved))
             unit.control("power-cut")
             unit.process.wait(PATIENCE)
             unit.start()
@@ -101,7 +105,7 @@ class Console(unittest.TestCase):
                                   "dir /appdrive")
             for line in 'user_type = old"man', 'c_title[3] = a","b', "c_title[4] = Camera 5", "baudrate[0] = 9600":
                 self.assertIn(line + "\r", answer)
-            self.assertIn("<DIR>", answer)
+            self.assertRegex(answer, r"<DIR> +new\r")
 
             unit.console("svars site_id Harbour", "factory", "y")
             answer = unit.console("svars site_id", "svars port1_baud")

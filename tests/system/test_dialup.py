@@ -46,7 +46,7 @@ class Exchange(threading.Thread):
         self.connected = bool(carrier)
 
     def wait_until_ready(self):
-        assert becomes_true(lambda: self.modems_set_up == {0, 1})
+        assert becomes_true(lambda: not self.connected and self.modems_set_up == {0, 1})
 
     def run(self):
         while True:
@@ -64,8 +64,8 @@ class Exchange(threading.Thread):
         *commands, self.typed[side] = (self.typed[side] + data).split(b"\r")
         for command in commands:
             if command.strip().startswith(b"ATD"):
-                self.dialled.append(command.strip()[3:].decode())
                 self.signal(1)
+                self.dialled.append(command.strip()[3:].decode())
             elif command.strip():
                 os.write(self.lines[side], command + b"\r\r\nOK\r\n")
                 if command == b"AT&C1&D2S0=2":

@@ -39,7 +39,7 @@ class Drives(unittest.TestCase):
             open(f"{unit.data}/plugged/note", "w").close()
             shutil.move(stick, f"{unit.data}/plugged/stick.img")
             self.assertTrue(becomes_true(lambda: mounted("udd0")))
-            self.assertEqual(unit.output().count("note is too small for a disk"), 1)
+            unit.wait_line("note is too small for a disk")
             with open(f"{unit.data}/large", "wb") as file:
                 file.truncate(3 << 40)
             shutil.move(f"{unit.data}/large", f"{unit.data}/plugged/large")
@@ -49,9 +49,10 @@ class Drives(unittest.TestCase):
 
             self.assertEqual(unit.control("disk 0 failing 1"), "ok")
             self.assertIn("Check result : 15", unit.console("drive check dh0"))
-            self.assertIn(": DH0 expected to fail", unit.console("svars last_critical_warning"))
+            self.assertTrue(becomes_true(lambda: ": DH0 expected to fail" in unit.console("svars last_critical_warning")))
             self.assertNotIn("stick.img", unit.output())
-            self.assertEqual(unit.output().count("large is larger than"), 1)
+            for told_once in "note is too small for a disk", "large is larger than":
+                self.assertEqual(unit.output().count(told_once), 1)
 
     def test_a_unit_without_its_disk_image_gets_a_new_one(self):
         unit = Unit(*NO_CAMERAS)

@@ -46,6 +46,7 @@ class Messages(unittest.TestCase):
             self.assertEqual(self.send(unit, r"M\SECURITY\ENG\PASS"), "FF_RESULT:0")
             eventually(lambda: self.assertIn("output 1", unit.console("mask 1")))
 
+            self.assertTrue(becomes_true(lambda: unit.get("/vparts.cgi?format=csv")[2]))
             self.assertEqual(self.ask(unit, r"M\REC_CONTROL\STOP"), r"\OK")
             stopped = int(unit.get("/variable.cgi?variable=current_julian")[2])
             unit.get("/display_pic.cgi?cam=1&fields=75")  # three seconds of pictures

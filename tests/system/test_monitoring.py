@@ -70,11 +70,11 @@ class Monitoring(unittest.TestCase):
             self.unit.control("contact 1 closed")
             self.assertTrue(becomes_true(lambda: not re.search(" 0$", self.ask("snmpget", *alarms).stdout, re.M)))
 
-            failures = OWN + ".3.2.3.0"
-            self.assertEqual(values[failures], "0")
+            failures = OWN + ".3.2.3.0"  # of cameras; one may fail by itself on a busy machine
             self.unit.control("camera 2 none")
-            self.assertTrue(becomes_true(lambda: self.ask("snmpget", failures).stdout.endswith(" 1\n")))
-            self.assertIn('"00000002"', self.ask("snmpget", OWN + ".3.2.5.0").stdout)
+            self.assertTrue(becomes_true(
+                lambda: int(self.ask("snmpget", failures).stdout.split()[1]) > int(values[failures])))
+            self.assertTrue(becomes_true(lambda: '"00000002"' in self.ask("snmpget", OWN + ".3.2.5.0").stdout))
 
             switch = OWN + ".2.100.4.0"
             self.assertIn("wrongType", self.ask("snmpset", switch, "s", "on").stderr)

@@ -55,15 +55,12 @@ class Recorder(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: recorded(unit)))
             unit.control("disk 0 remove")
 
-            def left_after_a_minute():
-                before = value(unit, "record_fail_reboot_counter")
+            unit.wait_line("Nothing is recorded: There is no disk.")
+            minutes = 0
+            while (left := value(unit, "record_fail_reboot_counter")) != "1":
                 unit.control("time +61")
-                end = time.monotonic() + 10  # for the recorder to look
-                while (left := value(unit, "record_fail_reboot_counter")) == before and time.monotonic() < end:
-                    time.sleep(0.05)
-                return left
-
-            minutes = next(minute for minute in range(60) if left_after_a_minute() == "1")
+                self.assertTrue(becomes_true(lambda: value(unit, "record_fail_reboot_counter") != left))
+                minutes += 1
             self.assertGreaterEqual(minutes, 14)
             unit.control("time +61")
             unit.wait_line(" is up", 2)

@@ -4,7 +4,6 @@ import os
 import re
 import socket
 import threading
-import time
 import unittest
 
 from test_events import listed
@@ -17,6 +16,7 @@ class Modem:
     def __init__(self, unit):
         self.line = os.open(f"{unit.data}/serial/com3", os.O_RDWR | os.O_NOCTTY)
         self.pin = "1234"
+        self.looks = 0
         self.pins_tried = []
         self.stored = {}  # by location
         self.sent = []
@@ -47,6 +47,7 @@ class Modem:
 
     def answer(self, command):
         if command == "AT+CPIN?":
+            self.looks += 1
             self.say("+CPIN: READY" if self.pin is None else "+CPIN: SIM PIN", "OK")
         elif command.startswith("AT+CPIN="):
             self.pins_tried.append(command[8:])
@@ -90,8 +91,9 @@ class TextMessages(unittest.TestCase):
                          "svars sms_enable 1", "svars sms_port 3", f"svars alm_responder {unit.port(26)}")
             self.assertTrue(becomes_true(lambda: modem.pins_tried))
             for _ in range(3):
+                looks = modem.looks
                 unit.control("time +60")
-                time.sleep(0.5)  # it has looked after the modem again
+                self.assertTrue(becomes_true(lambda: modem.looks > looks))
             unit.console("svars sms_pin_no 1234")
             self.assertTrue(becomes_true(lambda: "-51 dBm" in unit.console("svars sms_signal")))
             self.assertIn("<0.2%", unit.console("svars sms_berr"))

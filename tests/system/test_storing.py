@@ -24,6 +24,14 @@ def trouble(unit):
     return unit.console("svars record_trouble").split("record_trouble = ")[1].split("\r")[0]
 
 
+def record_again(unit, cure):
+    """Waits until the unit tells that this has ended its trouble, as it may have told of an earlier one."""
+    goes_on = "Recording goes on."
+    earlier = unit.output().count(goes_on)
+    cure()
+    unit.wait_line(goes_on, earlier + 1)
+
+
 class Storing(unittest.TestCase):
     def test_a_disk_that_goes_is_told_and_its_return_too(self):
         with Unit(*ONE_CAMERA) as unit:
@@ -34,8 +42,7 @@ class Storing(unittest.TestCase):
             self.assertEqual(trouble(unit), "There is no disk")
             shown = lambda state: becomes_true(lambda: f"record_indicator = {state}" in unit.console("svars record_indicator"))
             self.assertTrue(shown(0))  # what waits in memory isn't recorded yet
-            unit.control("disk 0 insert")
-            unit.wait_line("Recording goes on.")
+            record_again(unit, lambda: unit.control("disk 0 insert"))
             self.assertEqual(trouble(unit), "")
             self.assertTrue(shown(1))
 
@@ -47,8 +54,7 @@ class Storing(unittest.TestCase):
             with unit:
                 record_little(unit)
                 unit.wait_line("Nothing is recorded: The disk is unformatted, damaged or unmounted.")
-                self.assertIn("Formatted", unit.console("format dh0", "y"))
-                unit.wait_line("Recording goes on.")
+                record_again(unit, lambda: self.assertIn("Formatted", unit.console("format dh0", "y")))
 
     def test_a_disk_that_may_not_hold_recordings_is_not_called_missing(self):
         with Unit() as unit:
@@ -142,8 +148,9 @@ class Storing(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: any(disk[behind:behind + 4096])))
             self.assertTrue(becomes_true(lambda: recorded(unit)[0][1] - recorded(unit)[0][0] > 8))
             start, end = recorded(unit)[0]
+            first = min(range(1, 5), key=lambda camera: abs(seconds_shown(unit, camera, start) - start))
             self.assertEqual(unit.control(f"disk 0 unreadable {partition + 600} 4000"), "ok")
-            distances = [abs(seconds_shown(unit, 1, moment) - moment) for moment in range(start, end)]
+            distances = [abs(seconds_shown(unit, first, moment) - moment) for moment in range(start, end)]
             self.assertLess(distances[0], 2)
             self.assertIn(max(distances), range(2, 100), distances)  # the nearest picture that is left, by its own time
             for _ in range(3):
