@@ -95,6 +95,7 @@ class Drives(unittest.TestCase):
                 self.assertEqual(unit.get("/disks.cgi?action=prepare&disk=DH1")[0], 200)
                 allocate = "/drv_alloc.cgi?table=drv&action=allocate&auto_create=true&mountpoint=/hdd1"
                 self.assertTrue(becomes_true(lambda: unit.get(allocate)[2].strip() == b"1"))
+                unit.console("svars drv_alloc_check_frequency 1")
                 unit.stop()
                 unit.disks = ["--disk", "0={data}/disk0.img", "--card", "{data}/card.img"]
                 os.rename(f"{unit.data}/disk0.img", f"{unit.data}/away")
@@ -105,6 +106,7 @@ class Drives(unittest.TestCase):
                 unit.get("/eventadd.cgi?event_name=Later")  # the latest one always stays
                 self.assertTrue(has_event())
                 os.rename(f"{unit.data}/away", f"{unit.data}/disk0.img")
+                unit.wait_line("Disk 0 works again.")
                 self.assertTrue(becomes_true(lambda: not has_event()))
 
     def test_a_typing_error_makes_no_unit(self):

@@ -7,7 +7,8 @@ import tempfile
 import unittest
 
 from test_network import NameAndAddressServer
-from unit import NO_CAMERAS, Unit, becomes_true, enter_own_network, put
+from test_web import free_space
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, put
 
 SHARE = "[share]\nname = {}\ncomment =\npath = {}\npermission = {}\nflags = create\n"
 USERS = """[global]
@@ -44,8 +45,8 @@ class DrivesTest(unittest.TestCase):
             self.skipTest(self.unit.output())
 
     def arguments(self, share, user, port=445):
-        return ["smbclient", "-s", "/dev/null", "-p", str(self.unit.port(port)), f"//{self.unit.address}/{share}",
-                *(["-U", user] if user else ["-N"])]
+        return ["smbclient", "-s", "/dev/null", "-t", str(PATIENCE), "-p", str(self.unit.port(port)),
+                f"//{self.unit.address}/{share}", *(["-U", user] if user else ["-N"])]
 
     def client(self, share, user, *commands, port=445):
         return subprocess.run([*self.arguments(share, user, port), "-c", ";".join(commands)], cwd=self.folder,
@@ -102,6 +103,17 @@ class NetworkDrives(DrivesTest):
         self.assertIn("blocks available", self.client("closed", "closed%keyé", "ls"))
         for user in ("", "stranger%x", "closed%", "closed%x", "clo!sed%x"):
             self.assertIn("NT_STATUS_", self.client("closed", user, "ls"), user)
+
+    def test_who_fills_the_card_leaves_the_unit_its_room(self):
+        self.serve(USERS)
+        self.unit.stop()
+        put(self.unit, {"much": bytes(free_space(self.unit) - (3 << 20))})
+        self.unit.start()
+        self.file("more").write_bytes(bytes(200_000))
+        answers = self.client("card", ANN, *(f"put more {number}" for number in range(20)))
+        self.assertIn("NT_STATUS_DISK_FULL", answers)
+        self.unit.stop()
+        self.assertGreater(free_space(self.unit), 1 << 19)  # of the megabyte that is the unit's own
 
     def processes(self, name=""):
         return subprocess.run(["pgrep", "-f", f"{name} .*{self.unit.data}/smb/"], capture_output=True).stdout

@@ -389,6 +389,8 @@ class Accounts(unittest.TestCase):
                         guest.storbinary(f"STOR {size}.{number}", io.BytesIO(bytes(size)))
             self.assertEqual(self.administrate(*owner, realm="FTP", user="guest", delete=1), b"OK")
             receive_all(guest.sock)
+            self.unit.stop()
+            self.assertGreater(free_space(self.unit), 1 << 19)  # of the megabyte that is the unit's own
 
     def test_a_file_of_unknown_kind_is_no_page(self):
         with Unit(*NO_CAMERAS) as unit:
