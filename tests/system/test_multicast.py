@@ -137,11 +137,15 @@ class Status(unittest.TestCase):
             simulation = (b"0120101216091104030063\tDEV_TYPE=DVR\tDEV_ID=1\tDEV_STATUS=NOFAULT\t"
                           b"DEV_STATUS_TEXT=\t\t035")
             self.assertEqual(host.recv(2000), simulation)
+
+            def status():
+                while (packet := host.recv(2000)) == simulation:  # it may have been asked twice, and answers beside the rest
+                    pass
+                return packet
+
             self.assertEqual(unit.get("/udp_status.cgi")[2], b"1")
-            while (packet := host.recv(2000)) == simulation:  # it was asked more than once
-                pass
-            self.assertRegex(packet, rb"\A01\d{14}01\d{4}\tDEV_TYPE=DVR\tDEV_ID=1\tMANUF=KORVANE_TESSUL\t")
-            self.assertRegex(host.recv(2000), rb"\tDEV_TYPE=CAMERA\tDEV_ID=1\tFRAME_RATE=25\tQUALITY=\d+KBPSH\t")
+            self.assertRegex(status(), rb"\A01\d{14}01\d{4}\tDEV_TYPE=DVR\tDEV_ID=1\tMANUF=KORVANE_TESSUL\t")
+            self.assertRegex(status(), rb"\tDEV_TYPE=CAMERA\tDEV_ID=1\tFRAME_RATE=25\tQUALITY=\d+KBPSH\t")
             told = b""
             while b"\tDEV_TYPE=CAMERA\tDEV_ID=2\tDEV_STATUS=MAJOR\tDEV_STATUS_TEXT=CAM_FAIL\t" not in told:
                 told += host.recv(2000)

@@ -1,6 +1,7 @@
 """Recordings are found, played and taken away as a browser and a player do it."""
 
 import calendar
+import itertools
 import re
 import subprocess
 import time
@@ -100,6 +101,7 @@ class Replay(unittest.TestCase):
             self.assertTrue(all(step > 0 for step in steps), steps)
 
     def test_a_stretch_is_a_film_for_other_programs(self):
+        played = self.pictures(f"control=PLAY&rate=1&format=mp4&seq=2&time={self.first}&fields=270")
         film = self.body(f"/replay_pic.cgi?format=asf&seq=2&time={self.first + 2}&duration=6")
         probe = subprocess.run(["ffprobe", "-v", "error", "-count_frames", "-show_entries",
                                 "stream=codec_name,width,nb_read_frames:packet=dts_time:format=duration", "-of",
@@ -110,9 +112,13 @@ class Replay(unittest.TestCase):
         self.assertEqual((facts["codec_name"], facts["width"], probe.stderr), ("h264", "704", b""))
         self.assertEqual(int(facts["nb_read_frames"]), len(times))
         self.assertLess(times[0], 0.1)
-        # It holds all of the stretch, and begins with the key picture before it.
-        played = self.pictures(f"control=PLAY&rate=1&format=mp4&seq=2&time={self.first}&fields=270")
-        recorded = [clock / 1000 - self.first - 2 for _, clock in played]
+        # It holds all of the stretch, and begins with the key picture before it. Where a busy machine recorded nothing for a
+        # while, it shows two seconds of that.
+        clocks = [clock / 1000 - self.first - 2 for _, clock in played]
+        recorded, left_out = [], 0
+        for before, clock in itertools.pairwise([clocks[0], *clocks]):
+            left_out += max(0, clock - before - 2) if clock > 0 else 0
+            recorded.append(clock - left_out)
         wanted = sum(0 <= time <= 6 for time in recorded)
         self.assertGreaterEqual(len(times), wanted - 1)
         self.assertLessEqual(len(times), wanted + sum(time < 0 for time in recorded) + 1)
