@@ -317,7 +317,8 @@ async function run(way) {
         : `control=${way > 0 ? "FFWD" : "RWND"}&ffmult=${Math.max(times, 1)}`;
     const begin = position();
     const screen = new Screen(way * (slow ? times : Math.max(times, 1)), own.signal);
-    const second = way > 0 ? Math.floor(begin / 1000) : Math.ceil(begin / 1000);
+    // Between a still and the moment to which it is the nearest there is nothing to wait for.
+    const second = way > 0 ? Math.floor(Math.max(begin, shown) / 1000) : Math.ceil(Math.min(begin, shown) / 1000);
     try {
         for await (const picture of answer(`${query}&time=${second}`, own.signal, part => screen.hear(part))) {
             if ((picture.clock - begin) * way > 0) {

@@ -309,14 +309,20 @@ setInterval(() => {
 }, 500);
 </script>"""
 
-# Clicks the loudspeaker of a page, and tells what comes out of it: for how long it is loud within two seconds, and when
-# that began. A gap would be as long as a piece of sound, or as the time between two.
+# Clicks the loudspeaker of a page, and tells what comes out of it in the first seconds. A gap would be as long as a piece of
+# sound, or as the time between two. Tells also which second a recording is played from: an earlier one would be waited for.
 HEARING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700"></iframe>
 <script type="module">
 const frame = document.querySelector("iframe");
 const pause = time => new Promise(done => setTimeout(done, time));
 let ears = null;
-function listen({ AudioNode, AnalyserNode }) {
+let played = "";
+function listen(page) {
+    const { AudioNode, AnalyserNode, fetch } = page;
+    page.fetch = (path, options) => {
+        played = path.match(/control=PLAY.*time=(\\d+)/)?.[1] ?? played;
+        return fetch(path, options);
+    };
     const connect = AudioNode.prototype.connect;
     AudioNode.prototype.connect = function (to) {
         if (to === this.context.destination) {
@@ -339,21 +345,28 @@ async function hear(path) {
     listen(frame.contentWindow);
     button.click();
     frame.contentDocument.querySelector("[data-do=play]")?.click();
-    const samples = new Float32Array(16384);
-    await pause(2000);
-    ears.getFloatTimeDomainData(samples);
-    const heard = samples.findIndex(sample => Math.abs(sample) > 0.01);
+    const samples = new Float32Array(16384); // two seconds
+    const findSound = () => {
+        ears.getFloatTimeDomainData(samples);
+        return samples.findIndex(sample => Math.abs(sample) > 0.01);
+    };
+    for (let looks = 0; looks < 400 && findSound() < 0; ++looks) {
+        await pause(50);
+    }
+    await pause(1500);
+    const heard = findSound();
     let silence = 0, longest = 0;
     for (const sample of samples.subarray(heard)) {
         silence = Math.abs(sample) > 0.01 ? 0 : silence + 1;
         longest = Math.max(longest, silence);
     }
-    return `${heard >= 0 && longest < 80 ? "sound" : "silence"} after ${(heard - 384) / 8} ms, gap ${longest / 8} ms`;
+    return `${heard >= 0 && longest < 80 ? "sound" : "silence"}, gap ${longest / 8} ms`;
 }
 for (;;) {
     const live = await hear("/camera.html?cam=1");
-    const recorded = await hear(`/recordings.html?cams=1&time=${Math.floor(Date.now() / 1000) - 10}`);
-    document.querySelector("pre").textContent = `live ${live}; recorded ${recorded}`;
+    const time = Math.floor(Date.now() / 1000) - 10;
+    const recorded = await hear(`/recordings.html?cams=1&time=${time}`);
+    document.querySelector("pre").textContent = `live ${live}; recorded ${recorded}, from ${played - time} s on`;
 }
 </script>"""
 
@@ -636,7 +649,7 @@ class Pages(unittest.TestCase):
             put(recorder, {"showing.html": SHOWING, "hearing.html": HEARING})
             recorder.start()
             recorder.console("svars aud_rec_mask[0] 1")
-            self.assertIsNone(not_shown(recorder, {"/hearing.html": "live sound.*recorded sound"}))
+            self.assertIsNone(not_shown(recorder, {"/hearing.html": "live sound.*recorded sound.* from 0 s on"}))
 
     def test_an_account_that_lacks_a_camera_finds_only_its_password(self):
         def account(name, cameras, *options):
