@@ -166,7 +166,8 @@ class InStep(unittest.TestCase):
                     time.sleep(5)
                     unit.console(f"svars aud_record_fs {rate}")
                 for camera in 1, 2:
-                    film = unit.get(f"/replay_pic.cgi?format=asf&seq={camera}&time={begun}&duration=9")[2]
+                    status, _, film = unit.get(f"/replay_pic.cgi?format=asf&seq={camera}&time={begun}&duration=9")
+                    self.assertEqual(status, 200)  # the unit may not have reached the camera yet
                     told = subprocess.run(["ffmpeg", "-hide_banner", "-i", "-", "-vf", "blackdetect=d=0.8", "-af",
                                            "silencedetect=n=-30dB:d=0.8", "-f", "null", "-"], input=film, capture_output=True,
                                           check=True).stderr.decode()
