@@ -8,6 +8,7 @@
 #include "net/netmgr.h"
 #include "os/log.h"
 #include "store/storestart.h"
+#include "store/timelist.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
@@ -29,14 +30,25 @@ std::string cameras_of(const archive_item& item) {
                                 : strprintf("Cams %08X%08X, ", cameras.high, cameras.low);
 }
 
+// Of an entry of the partition log: a start with other disks gives realms other numbers.
+std::string_view behind_realm(std::string_view entry) {
+    return entry.substr(std::min(entry.find(','), entry.size()));
+}
+
+bool is_recorded_anywhere(int file, int32_t start) {
+    return std::ranges::any_of(fs_get_realms(), [&](const realm_facts& realm) {
+        return is_recorded({realm.number, file}, start);
+    });
+}
+
 // Entries of the partition log whose recordings have been written over. Those of a disk that is away may come
 // back.
 void forget_gone(std::vector<std::string>& entries) {
     std::erase_if(entries, [away = fs_away_until()](const std::string& entry) {
-        partition_place place;
+        int file;
         int start;
-        return std::sscanf(entry.c_str(), "%d,%d,%d", &place.realm, &place.file, &start) != 3 ||
-               (start > away && !is_recorded(place, start));
+        return std::sscanf(entry.c_str(), "%*d,%d,%d", &file, &start) != 2 ||
+               (start > away && !is_recorded_anywhere(file, start));
     });
 }
 
@@ -122,18 +134,24 @@ std::string partition_log::begin_of(const archive_part& part) const {
 
 bool partition_log::find(archive_part& part) const {
     const std::string begin = begin_of(part);
-    const std::vector<std::string>* const lists[] = {&known, &completed[path]};
+    const std::string_view rest = behind_realm(begin);
+    std::string_view found;
+    const std::vector<std::string>* const lists[] = {&completed[path], &known};
     for (const std::vector<std::string>* const entries : lists) {
-        const auto is_it = [&](const std::string& entry) { return entry.starts_with(begin); };
-        if (const auto found = std::ranges::find_if(*entries, is_it); found != entries->end()) {
-            const size_t target = begin.size() - path_dir_part(part.target).size();
-            const size_t end = std::min(found->find('\t'), found->size());
-            part.target = found->substr(target, end - target);
-            part.digest = found->substr(std::min(end + 1, found->size()));
-            return true;
+        for (const std::string_view entry : *entries) {
+            const bool is_it = entry.starts_with(begin);
+            const bool may_be_it = found.empty() && owner.empty() && behind_realm(entry).starts_with(rest);
+            found = is_it || may_be_it ? behind_realm(entry) : found;
         }
     }
-    return false;
+    if (found.empty()) {
+        return false;
+    }
+    found.remove_prefix(rest.size() - path_dir_part(part.target).size());
+    const size_t end = std::min(found.find('\t'), found.size());
+    part.target = found.substr(0, end);
+    part.digest = found.substr(std::min(end + 1, found.size()));
+    return true;
 }
 
 void partition_log::add(const archive_part& part) {
