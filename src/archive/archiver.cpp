@@ -404,17 +404,16 @@ void archiver::look_for_disc() {
     }
 }
 
-// Nothing more of these can be copied before the disk is back, or records no more. What goes by itself has
-// others to look for.
+// Nothing more of these can be copied before the disk is back, or records no more: then they go on at once.
+// What goes by itself has others to look for.
 void archiver::leave_to_disks() {
-    if (fs_has_all_drives()) {
-        return;
-    }
+    const bool all_there = fs_has_all_drives();
     std::lock_guard guard(lock);
-    const auto later = os_clock::now() + std::chrono::seconds(std::max<uint32_t>(ftp_poll, 1));
+    const auto now = os_clock::now();
+    const auto later = now + std::chrono::seconds(std::max<uint32_t>(ftp_poll, 1));
     for (auto& [request, attempt] : waiting) {
         if (attempt.result == ARCHIVE_DISK_AWAY && request.kind != request_kind::automatic) {
-            attempt.next = std::max(attempt.next, later);
+            attempt.next = all_there ? std::min(attempt.next, now) : std::max(attempt.next, later);
         }
     }
 }

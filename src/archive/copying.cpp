@@ -11,7 +11,6 @@
 #include "os/log.h"
 #include "store/protection.h"
 #include "store/rotation.h"
-#include "store/storestart.h"
 #include "store/timelist.h"
 #include "store/totals.h"
 #include "unit/events.h"
@@ -49,7 +48,7 @@ class copying {
     auto all_items() const { return std::views::iota(size_t(0), job.items.size()); }
     bool has_copies(size_t item) const;
     bool has_all(size_t item) const;
-    bool has_lost_some(size_t item) const;
+    bool lacks_next(size_t item) const;
     bool is_done(size_t item) const;
     void remember_next() const;
     bool is_in_vain() const;
@@ -200,12 +199,12 @@ bool copying::has_all(size_t item) const {
     return !recordings.of_items[item].empty() && !recordings.may_lack[item] && has_copies(item);
 }
 
-// What was next has been written over since the last attempt, or since somebody asked for it: all that was
-// older has gone before.
-bool copying::has_lost_some(size_t item) const {
+// What was next has gone since the last attempt, or since somebody asked for it: away with its disk, or
+// written over as all that was older.
+bool copying::lacks_next(size_t item) const {
     const int32_t next = job.items[item].asked.next;
     const auto is_later = [&](size_t part) { return recordings.parts[part].start_time > next; };
-    return next > fs_away_until() && std::ranges::all_of(recordings.of_items[item], is_later);
+    return next != 0 && std::ranges::all_of(recordings.of_items[item], is_later);
 }
 
 void copying::remember_next() const {
@@ -213,7 +212,7 @@ void copying::remember_next() const {
         const std::vector<size_t>& parts = recordings.of_items[i];
         const auto next =
             std::ranges::find_if(parts, [&](size_t part) { return !recordings.parts[part].is_there; });
-        if (!job.items[i].asked.name.empty() && !has_lost_some(i)) {
+        if (!job.items[i].asked.name.empty() && !lacks_next(i)) {
             user_event_goes_on(job.items[i].asked,
                                next == parts.end() ? 0 : recordings.parts[*next].start_time);
         }
@@ -240,7 +239,7 @@ int copying::settle_all() {
             if (asked.options & ARCHIVE_ENDS_PROTECTION) {
                 end_protection(asked, recordings.of_items[i]);
             }
-            result = has_lost_some(i) ? int(ARCHIVE_INCOMPLETE) : result;
+            result = lacks_next(i) ? int(ARCHIVE_INCOMPLETE) : result;
             continue;
         }
         const bool waits_for_disk = recordings.may_lack[i] && has_copies(i);
@@ -265,7 +264,7 @@ int copying::send_log() {
         for (const size_t part : recordings.of_items[i]) {
             parts.push_back(&recordings.parts[part]);
         }
-        log.add_event(job.items[i], parts, recordings.may_lack[i] || has_lost_some(i));
+        log.add_event(job.items[i], parts, recordings.may_lack[i] || lacks_next(i));
     }
     const std::string& text = log.finish();
     write_whole_file(path_cat(job.local_folder(), "archive.txt").c_str(), text);

@@ -25,16 +25,16 @@ constexpr int32_t DROPPED = 1;
 std::mutex lock;
 std::vector<user_event> events;
 
+// Or they may come back with a disk
 bool has_pictures(const user_event& event) {
-    return !fs_partitions_between(domain_selector::any, event.start, event.end()).empty();
+    return event.start <= fs_away_until() ||
+           !fs_partitions_between(domain_selector::any, event.start, event.end()).empty();
 }
 
 // With the lock held. What was archived is remembered as long as its pictures are there: the file that asked
 // for it may be read again.
 void save() {
-    if (fs_has_all_drives()) {
-        std::erase_if(events, [](const user_event& event) { return event.archived && !has_pictures(event); });
-    }
+    std::erase_if(events, [](const user_event& event) { return event.archived && !has_pictures(event); });
     std::string text;
     for (const user_event& event : events) {
         text += user_event_text(event) + strprintf("archived=%d\r\narchived_to=%s\r\nnext=%d\r\n",

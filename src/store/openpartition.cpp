@@ -89,6 +89,7 @@ std::shared_ptr<open_partition> open_partition::recover(const realm_pointer& fro
         }
         if (!is_known) {
             state->avoid_until = int64_t(timerfn_now64()) + RETRY_MS;
+            state->unread = false;
             return nullptr;
         }
         if (span.entries == 0 || !is_same_recording(span, state->record)) {

@@ -45,6 +45,7 @@ std::vector<partition_state> partitions_of(const std::string& path, const contro
         partition.record = control.records[i];
         partition.visible = partition.record.start_time != 0 && partition.record.entries > 0;
         partition.complete = partition.record.start_time == 0 || partition.visible;
+        partition.unread = !partition.complete;
         int32_t& protect = partition.record.protect;
         if (protect > PROTECT_RESERVED && protect < now) {
             protect = PROTECT_CLEARED;

@@ -15,6 +15,7 @@ void partition_state::take(const partition_span& span) {
     record.entries = span.entries;
     record.camera_mask = span.cameras;
     visible = span.entries > 0;
+    unread = false;
 }
 
 realm::realm(int entry, const std::string& folder) : number(entry), path(folder), mount(path_root(folder)) {}

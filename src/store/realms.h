@@ -32,6 +32,7 @@ struct partition_state {
     bool visible = false;    // holds something that can be read
     bool saved = true;       // the control file says the same
     bool held = false;       // somebody is copying it
+    bool unread = false;     // it was left open, and nobody has looked yet for what it holds
     int64_t avoid_until = 0; // it could not be opened or written: timerfn_now64()
 
     void take(const partition_span& span);

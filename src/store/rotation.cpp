@@ -46,6 +46,7 @@ bool find_next_write_file(domain_number domain, realm_pointer& of, int& file) {
         return false;
     }
     of->partitions[size_t(file)].record.busy = 1;
+    of->partitions[size_t(file)].unread = false; // as if it were written over already, which may take hours
     return true;
 }
 

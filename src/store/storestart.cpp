@@ -198,15 +198,18 @@ bool fs_has_all_drives() {
     return fs_away_until() == 0;
 }
 
-// One that was never there in this run holds nothing of it.
+// A drive that was never there in this run holds nothing of it.
 int32_t fs_away_until() {
     const int32_t begin = std::max(time_current_secs() - int32_t(timerfn_now64() / 1000), 1);
     const auto is_away = [](const drive_allocation& drive) {
         return drive.uses & DRIVE_FOR_VIDEO && fs_get_mounts(drive.mount).empty();
     };
     int32_t until = std::ranges::any_of(drv_allocations(), is_away) ? begin : 0;
-    for (const realm_facts& realm : fs_get_realms()) {
-        until = realm.disabled ? std::max({until, begin, realm.last_time}) : until;
+    std::lock_guard guard(store_lock);
+    for (const realm_pointer& of : realms) {
+        if (of && (of->disabled || std::ranges::count(of->partitions, true, &partition_state::unread) > 0)) {
+            until = std::max({until, begin, of->last_time});
+        }
     }
     return until;
 }

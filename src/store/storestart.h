@@ -15,8 +15,10 @@ void store_init(); // registers settings, commands and web functions
 int fs_init_realms(const std::string& configuration);
 bool fs_initialised();
 
-bool fs_has_all_drives(); // false while one that records is away: what it holds may come back
-int32_t fs_away_until();  // nothing newer is on such a drive; 0 while all are there
+// False while a drive that records is away, or what it holds is still looked for after a power cut: more
+// recordings may come back.
+bool fs_has_all_drives();
+int32_t fs_away_until(); // nothing newer may come back; 0 while all is there
 
 void fs_look_for_realms(); // soon, after settings or drives have changed
 

@@ -172,7 +172,7 @@ std::vector<realm_facts> fs_get_realms() {
     for (const realm_pointer& entry : realms) {
         if (entry) {
             facts.push_back({entry->number, entry->path, entry->drive_name, int(entry->partitions.size()),
-                             index_of(entry->config.record_domain), entry->disabled, entry->last_time});
+                             index_of(entry->config.record_domain), entry->disabled});
         }
     }
     return facts;

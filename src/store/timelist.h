@@ -37,6 +37,5 @@ struct realm_facts {
     int nfiles = 0;
     domain_index domain = domain_index::primary;
     bool disabled = false;
-    int32_t last_time = 0; // of its recordings, when it was disabled
 };
 std::vector<realm_facts> fs_get_realms(); // those in use

@@ -2,6 +2,7 @@
 // it.
 
 #include "../patience.h"
+#include "archive/archiver.h"
 #include "archive/archivesettings.h"
 #include "archive/automatic.h"
 #include "archive/copying.h"
@@ -27,6 +28,14 @@ using namespace std::chrono_literals;
 
 class archiving : public store_test {
   protected:
+    static void take_away(const used_disk& disk) {
+        fs_device_remove(disk.device.c_str());
+        sys::umount(disk.mount.c_str());
+    }
+    static void bring_back(const used_disk& disk) {
+        insert(disk.device.c_str(), disk.mount.c_str(), disk.disk, false);
+        EXPECT_TRUE(becomes_true(fs_has_all_drives));
+    }
     // Of cameras 1 to 3 in turn, five a second
     void record(int pictures) {
         for (int i = 0; i < pictures; ++i, clock += 200) {
@@ -239,21 +248,39 @@ class requests : public archiving {
         archiving::TearDown();
     }
 
+    void ask(int32_t start, int32_t end, archive_place place = archive_place::ftp, mask64 cameras = {}) {
+        user_event event;
+        event.name = "USER_1";
+        event.cameras = cameras;
+        event.start = start;
+        event.duration = end - start;
+        event.place = job.place = place;
+        event.id = job.id = ++last_id;
+        event.options = job.options = ARCHIVE_ENDS_PROTECTION | ARCHIVE_WITH_WATERMARK;
+        job.items.clear();
+        job.items.emplace_back().asked = event;
+        archive_request({event});
+    }
     int archive(archive_place place = archive_place::ftp, mask64 cameras = {}) {
         if (job.items.empty()) {
-            user_event event;
-            event.name = "USER_1";
-            event.cameras = cameras;
-            event.start = before[0].record.start_time;
-            event.duration = before.back().record.end_time - event.start;
-            event.place = job.place = place;
-            event.id = job.id = ++last_id;
-            event.options = job.options = ARCHIVE_ENDS_PROTECTION | ARCHIVE_WITH_WATERMARK;
-            job.items.emplace_back().asked = event;
-            user_events_add({event});
+            ask(before[0].record.start_time, before.back().record.end_time, place, cameras);
+        }
+        for (const user_event& known : user_events_waiting(job.place)) {
+            const auto is_it = [&](const archive_item& item) { return item.asked.is_same(known); };
+            if (const auto item = std::ranges::find_if(job.items, is_it); item != job.items.end()) {
+                item->asked = known; // with what earlier attempts have left
+            }
         }
         archive_progress progress;
         return copy_recordings(target, job, progress);
+    }
+    void write_over_the_oldest() {
+        const int32_t oldest = recordings()[0].record.start_time;
+        open();
+        while (recordings()[0].record.start_time == oldest) {
+            record(6);
+        }
+        close();
     }
     bool waits() const { return !user_events_waiting(job.place).empty(); }
     size_t still_protected() const {
@@ -406,6 +433,15 @@ TEST_F(requests, say_when_something_was_written_over_before_it_was_copied) {
     }
 }
 
+TEST_F(requests, say_when_something_was_written_over_before_their_turn) {
+    EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
+    ask(before[0].record.start_time, before.back().record.end_time);
+    write_over_the_oldest();
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
+    EXPECT_FALSE(waits());
+    EXPECT_NE(target.log.find("*** Error"), std::string::npos);
+}
+
 TEST_F(requests, of_the_whole_disk_lose_what_comes_last_first) {
     EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
     open();
@@ -541,6 +577,7 @@ TEST_F(archiving, events_wait_for_a_while_until_their_partition_is_full) {
     cont_force_seconds = 600;
     archive_item event;
     event.asked.start = int32_t(timerfn_clock() / 1000);
+    event.asked.duration = 10; // the first picture may come in the next second
     const auto write = [&] {
         ASSERT_EQ(write_picture(control, 1, timerfn_clock()), WRITE_STORED);
         ASSERT_EQ(fs_flush_write(control), 0);
@@ -589,13 +626,93 @@ TEST_F(requests, of_all_recordings_go_on_where_the_last_ended) {
 TEST_F(requests, of_all_recordings_make_up_for_a_disk_that_was_away) {
     cont_last_video = 0;
     EXPECT_FALSE(next_continuous().empty());
-    const used_disk away = disks[0];
-    fs_device_remove(away.device.c_str());
-    sys::umount(away.mount.c_str());
+    take_away(disks[0]);
     EXPECT_TRUE(next_continuous().empty());
     cont_last_video = before.back().record.start_time; // what others hold was copied meanwhile
-    insert(away.device.c_str(), away.mount.c_str(), away.disk, false);
-    EXPECT_TRUE(becomes_true([] { return !next_continuous().empty(); }));
+    bring_back(disks[0]);
+    EXPECT_FALSE(next_continuous().empty());
+}
+
+// The first disk was away for a while, in which the second one took what came.
+class requests_on_two_disks : public requests {
+  protected:
+    void SetUp() override {
+        kernel::make_time_movable();
+        time_pass(1h); // the unit runs longer than it records
+        requests::SetUp();
+        EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
+        take_away(disks[0]);
+        record_on(std::make_shared<memory_disk>(12 * MIB));
+        open();
+        record(60);
+        close();
+        on_second = recordings();
+        bring_back(disks[0]);
+        before = recordings();
+        ASSERT_GT(before.size(), on_second.size());
+    }
+    std::vector<stored_partition> on_second;
+};
+
+TEST_F(requests_on_two_disks, wait_for_the_one_that_is_away) {
+    for (const bool loses_some : {false, true}) {
+        target.files.clear();
+        ask(before[0].record.start_time, before.back().record.end_time);
+        take_away(disks[0]);
+        EXPECT_EQ(archive(), ARCHIVE_DISK_AWAY);
+        EXPECT_TRUE(waits());
+        EXPECT_EQ(target.recordings().size(), on_second.size());
+        EXPECT_NE(target.log.find("*** Error"), std::string::npos);
+        bring_back(disks[0]);
+        if (loses_some) {
+            write_over_the_oldest();
+        }
+        EXPECT_EQ(archive(), loses_some ? ARCHIVE_INCOMPLETE : ARCHIVE_DONE);
+        EXPECT_FALSE(waits());
+        EXPECT_EQ(target.log.find("*** Error") == std::string::npos, !loses_some);
+        EXPECT_GE(target.recordings().size(), before.size() - loses_some);
+    }
+}
+
+TEST_F(requests_on_two_disks, wait_only_for_what_may_be_on_the_other) {
+    const int32_t begin = before[0].record.start_time;
+    const int32_t change = on_second[0].record.start_time;
+    const int32_t end = before.back().record.end_time;
+    constexpr int32_t DAY = 86400;
+    const struct {
+        size_t away;
+        int32_t from;
+        int result;
+    } cases[] = {
+        {0, begin, ARCHIVE_DISK_AWAY},
+        {0, change - 1, ARCHIVE_DONE}, // the other one has all of its time
+        {0, change, ARCHIVE_DONE},     // it had gone before
+        {1, begin, ARCHIVE_DISK_AWAY},
+        {2, begin, ARCHIVE_DONE}, // it records nothing in this run, but may have recorded before
+        {2, begin - DAY, ARCHIVE_DISK_AWAY},
+    };
+    record_on(std::make_shared<memory_disk>(12 * MIB));
+    time_pass(200s);
+    for (const auto& [away, from, result] : cases) {
+        take_away(disks[away]);
+        ask(from, end + 100); // longer than anything was recorded
+        EXPECT_EQ(archive(), result) << away << " " << from;
+        user_events_drop(job.id);
+        bring_back(disks[away]);
+    }
+}
+
+TEST_F(requests_on_two_disks, find_their_copies_when_the_disks_have_other_numbers) {
+    target.most = int(before.size()) - 1;
+    EXPECT_EQ(archive(), ARCHIVE_NO_SERVER);
+    std::string known = contents("/mdd0/logs/partition.txt");
+    for (size_t line = 0; line < known.size(); line = known.find('\n', line) + 1) {
+        known[line] = known[line] == '0' ? '1' : '0';
+    }
+    write_whole_file("/mdd0/logs/partition.txt", known);
+    target.most = INT_MAX;
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_EQ(target.recordings().size(), before.size());
 }
 
 TEST(automatic_archives, have_their_times) {

@@ -12,6 +12,7 @@
 #include "store/protection.h"
 #include "store/realmsetup.h"
 #include "store/rebuild.h"
+#include "store/storestart.h"
 #include "store/totals.h"
 #include "store/vidctrl.h"
 
@@ -187,8 +188,10 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
     sys::close(partition);
     write_whole_file(path.c_str(), "");
     ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
+    EXPECT_FALSE(fs_has_all_drives()); // nobody takes what isn't found yet for lost
     while (rebuild_next_partition()) {
     }
+    EXPECT_TRUE(fs_has_all_drives());
     EXPECT_TRUE(find_picture(1, START));
 
     // Without the order of writing nobody can tell what is a recording of this realm: it stays as it is.
