@@ -95,6 +95,10 @@ class ArchiveTest(unittest.TestCase):
     def wait_for(self, number, state, result):
         self.assertTrue(becomes_true(lambda: self.pass_time() or self.state(number) == (state, result)), self.state(number))
 
+    def drop(self, number):
+        """What waits for a drive: not in the moments in which the unit looks whether it has come."""
+        self.assertTrue(becomes_true(lambda: "Aborted" in self.ask(request="abort", id=number)))
+
     def add_event(self, start=None):
         query = {"event_name": "Door", "start_time": start or self.recorded_from, "duration": 1, "camera": 1, "archive": 1}
         return int(self.unit.get("/eventadd.cgi?" + urllib.parse.urlencode(query))[2])
@@ -119,7 +123,7 @@ class ToServer(ArchiveTest):
         self.unit.console("ARCHFTP")
         self.assertTrue(becomes_true(lambda: f"{0x200000 | FULL}" in self.unit.console("svars arch_status")))
         self.assertIn("Awaiting archive", self.event())
-        self.assertEqual(self.server.files("video/*.PAR"), [])
+        self.assertTrue(becomes_true(lambda: not self.server.files("video/*.PAR")))  # the next attempt may have begun one
 
         self.server.say("well")  # it goes on by itself
         self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
@@ -231,7 +235,7 @@ class ToServer(ArchiveTest):
     def test_a_waiting_request_can_be_dropped(self):
         number = self.archive(destination="drive")
         self.assertTrue(becomes_true(lambda: self.state(number)[0] == WAITS))
-        self.assertIn("Aborted", self.ask(request="abort", id=number))
+        self.drop(number)
         self.wait_for(self.archive(), ENDED, DONE)  # the unit looks for work again
         self.assertEqual(self.state(number)[0], "0")
 
@@ -254,12 +258,14 @@ class ToDrive(ArchiveTest):
         self.add_event()
         waits = lambda: self.unit.get("/variable.cgi?variable=arch_waiting")[2].decode()
         kept = lambda: "drive" in self.unit.console("TYPE /datadrive/unsent/archives.dat").split("archives.dat")[-1]
+        self.unit.stop()  # which saves the settings
+        self.unit.start()
         self.unit.console("ARCHDRV")
         self.assertTrue(becomes_true(kept))
         self.unit.kill()
         self.unit.start()
         self.assertTrue(becomes_true(lambda: re.fullmatch(rf"0,2,1,{NO_DRIVE},0,0", waits())))
-        self.assertIn("Forgotten", self.ask(request="forget", destination="drive"))
+        self.assertTrue(becomes_true(lambda: "Forgotten" in self.ask(request="forget", destination="drive")))
         self.assertEqual(waits(), "")
         self.assertTrue(becomes_true(lambda: not kept()))
 
@@ -273,7 +279,7 @@ class ToDrive(ArchiveTest):
         self.wait_for(self.archive(), ENDED, DONE)  # the unit looks for work again
         waits = lambda: self.unit.get("/variable.cgi?variable=arch_waiting")[2].decode()
         self.assertTrue(becomes_true(lambda: re.fullmatch(rf"{number},2,1,{NO_DRIVE},\d+,\d+", waits())), waits())
-        self.assertIn("Aborted", self.ask(request="abort", id=number))
+        self.drop(number)
 
 
 class ToDisc(ArchiveTest):
@@ -394,10 +400,17 @@ class OnTwoDisks(ArchiveTest):
                 self.assertEqual(self.state(number), (WAITS, DISK_AWAY))
                 if comes_back:
                     self.add_event(begin + 1)
+                    disk = pathlib.Path(self.unit.data, "disk0.img")
+                    self.unit.stop()
+                    self.unit.disks[1] = "0={data}/disk0.img"  # which isn't made anew
+                    away = disk.rename(disk.with_suffix(".away"))
+                    self.unit.start()
                     self.unit.console("ARCHFTP")
                     waits = lambda: self.unit.get("/variable.cgi?variable=arch_waiting")[2].decode()
                     self.assertTrue(becomes_true(lambda: f"0,0,1,{DISK_AWAY},0,0" in waits()), waits())
-                    self.unit.control("disk 0 insert")
+                    self.wait_for(number, WAITS, DISK_AWAY)
+                    self.assertEqual(sorted(copies[0].parent.glob("*.PAR")), copies)  # nothing went twice
+                    away.rename(disk)
                     self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
                 else:  # the owner gives it up
                     self.assertTrue(self.use("deallocate", "/hdd0"))
