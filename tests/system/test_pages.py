@@ -6,6 +6,7 @@ import glob
 import hashlib
 import html
 import http.server
+import io
 import os
 import pathlib
 import re
@@ -73,7 +74,7 @@ import { change } from "/unit.js";
 let isTold = false;
 setInterval(() => {
     const head = document.querySelector("iframe").contentDocument.querySelector(".frame");
-    if (!isTold && head?.querySelector(".reach").textContent.startsWith("Recording,")) {
+    if (!isTold && head?.querySelector(".reach").textContent.startsWith("Recording")) {
         isTold = true;
         change("site_id", "seen");
     }
@@ -81,17 +82,18 @@ setInterval(() => {
 }, 200);
 </script>"""
 
-# Four windows have connections for their pictures and sleep. Do they still have them when a fifth one asks?
+# Four windows have connections for their pictures and sleep for a day. Do they still have them when a fifth one asks?
 SLEEPING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><script type="module">
+const DAY = 86_400_000;
 const [last, ...ports] = Array.from({ length: 5 }, () => new SharedWorker("/places.js", { type: "module" }).port);
-const ask = port => new Promise(done => {
-    port.onmessage = ({ data }) => "place" in data && done(data.place);
-    port.postMessage({ wantsPlace: true });
+const ask = (port, message, wanted) => new Promise(done => {
+    port.onmessage = ({ data }) => wanted in data && done(data[wanted]);
+    port.postMessage(message);
 });
-const first = await Promise.all(ports.map(ask));
-await new Promise(done => setTimeout(done, 6000));
-ports.forEach(port => port.postMessage({ names: ["site_id"], isAlive: true, hasPlace: true }));
-document.querySelector("pre").textContent = `${first}, then ${await ask(last)}`;
+const askPlace = (port, now) => ask(port, { wantsPlace: true, now }, "place");
+const first = await Promise.all(ports.map(port => askPlace(port, 0)));
+await Promise.all(ports.map(port => ask(port, { names: ["site_id"], isAlive: true, hasPlace: true, now: DAY }, "values")));
+document.querySelector("pre").textContent = `${first}, then ${await askPlace(last, DAY)}`;
 </script>"""
 
 # Types into fields as a person does, leaves their pages without leaving the fields, and tells what the unit then holds.
@@ -164,7 +166,7 @@ RENEWING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="10
 <script type="module">
 const frame = document.querySelector("iframe");
 const find = text => [...frame.contentDocument.querySelectorAll("button")].find(({ textContent }) => textContent === text);
-while (!find("Change password")) {
+while (!find("Change password") || frame.contentDocument.readyState !== "complete") {
     await new Promise(done => setTimeout(done, 50));
 }
 find("Change password").click();
@@ -186,15 +188,14 @@ form.requestSubmit();
 </script>"""
 
 # The first of the users deletes himself. Then the page is loaded again, and asks who he is.
-GOING = b"""<!DOCTYPE html><meta charset="utf-8"><script type="module">
-import page from "/settings/users.js";
-window.confirm = () => true;
-page.show(document.body);
-const find = () => [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Delete");
+GOING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/users.html"></iframe><script type="module">
+const frame = document.querySelector("iframe");
+const find = () => [...frame.contentDocument.querySelectorAll("button")].find(({ textContent }) => textContent === "Delete");
 while (!find()) {
     await new Promise(done => setTimeout(done, 50));
 }
-addEventListener("beforeunload", () => { document.body.dataset.user = "gone"; });
+frame.contentWindow.confirm = () => true;
+frame.contentWindow.addEventListener("beforeunload", () => { document.querySelector("pre").textContent = "gone"; });
 find().click();
 </script>"""
 
@@ -291,7 +292,8 @@ setInterval(() => {
     if (!moved || !box?.clientHeight || !page.querySelector(".camera time").textContent) {
         return;
     }
-    if (!moved.textContent || moved.textContent.startsWith("Nothing")) {
+    if (!page.querySelector(".asked") || moved.textContent.startsWith("Nothing")) {
+        moved.textContent = "";
         frame.contentWindow.HTMLElement.prototype.setPointerCapture = () => {};
         const { left, top, width, height } = box.getBoundingClientRect();
         for (const [type, x, y] of [["down", 0.2, 0.68], ["move", 0.5, 0.7], ["move", 0.8, 0.8], ["up", 0.8, 0.8]]) {
@@ -371,8 +373,9 @@ for (;;) {
 </script>"""
 
 # What the viewer of archives shows of a recording, and of one whose file is cut off
-VIEWING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/viewer.html"></iframe><script type="module">
+VIEWING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe></iframe><script type="module">
 const frame = document.querySelector("iframe");
+await new Promise(done => Object.assign(frame, { onload: done, src: "/viewer.html" }));
 for (;;) {
     const file = await fetch("/hdd0/video/DIR00000/VID00000.PAR").then(answer => answer.blob());
     await frame.contentWindow.open([new File([file.slice(0, 4096)], "cut.PAR"), new File([file], "whole.PAR")]);
@@ -414,7 +417,9 @@ window.fetch = (path, options) => {
     if (!path.includes("/telemetry.cgi")) {
         return ask(path, options);
     }
-    zooms.push(Number(options.body?.get("zoom")));
+    if (options.body) { // it moves the camera
+        zooms.push(Number(options.body.get("zoom")));
+    }
     return Promise.resolve(new Response('{"status":"Success","protocol":17,"positions":[1,7],"menu":""}'));
 };
 HTMLElement.prototype.setPointerCapture = () => {};
@@ -435,19 +440,22 @@ for (const title of ["Zoom out", "Zoom in", "Zoom out"]) {
 }
 </script>"""
 
-# Opens one page after the other, and tells what it shows until that is what the test waits for.
+# Opens each page that the test names, and tells what it shows until that is what the test waits for.
 SHOWING = b"""<!DOCTYPE html><meta charset="utf-8"><body><iframe width="1200" height="900"></iframe><script type="module">
 const frame = document.querySelector("iframe");
-const [test, ...paths] = location.hash.slice(1).split(",");
-for (const path of paths) {
-    frame.src = path;
-    for (let answer = ""; answer !== "seen";) {
-        await new Promise(done => setTimeout(done, 100));
-        const body = frame.contentDocument?.documentElement?.outerHTML;
-        if (body) {
-            answer = await fetch(test + path, { method: "POST", body }).then(said => said.text()).catch(String);
-        } else {
-            frame.src = path; // it shows the browser's own page of an error
+async function ask(path, options) {
+    await new Promise(done => setTimeout(done, 50));
+    return fetch(location.hash.slice(1) + path, options).then(answer => answer.text()).catch(() => "");
+}
+for (;;) {
+    const path = await ask("");
+    if (path) {
+        await new Promise(done => Object.assign(frame, { onload: done, src: path }));
+    }
+    // The browser's own page of an error has none: then the test names this page again.
+    for (let body; path && (body = frame.contentDocument?.documentElement?.outerHTML);) {
+        if (await ask(path, { method: "POST", body }) === "seen") {
+            break;
         }
     }
 }
@@ -455,7 +463,10 @@ for (const path of paths) {
 
 
 class Listener(http.server.BaseHTTPRequestHandler):
-    """Hears from the browser what the pages show."""
+    """Tells the browser which page comes next, and hears from it what that shows."""
+
+    def do_GET(self):
+        self.answer(next(iter(self.server.expected), "").encode())
 
     def do_POST(self):
         shown = html.unescape(self.rfile.read(int(self.headers["Content-Length"])).decode())
@@ -466,6 +477,9 @@ class Listener(http.server.BaseHTTPRequestHandler):
         if self.path not in expected or (is_filled and re.search(expected[self.path], shown)):
             expected.pop(self.path, None)
             answer = b"seen"
+        self.answer(answer)
+
+    def answer(self, answer):
         self.send_response(200)
         self.send_header("Access-Control-Allow-Origin", "*")
         self.send_header("Content-Length", str(len(answer)))
@@ -485,34 +499,61 @@ def chromium(profile):
     return ["chromium", *options, f"--user-data-dir={profile}"]
 
 
-def webkit(_):
+def webkit(profile):
     """The engine of every browser on a phone that Debian's libwebkit2gtk has too"""
-    return ["xvfb-run", "-a", *glob.glob("/usr/lib/*/webkit2gtk-4.1/MiniBrowser"), "--private"]
+    screen = 'mkfifo screen && { Xvfb -ac -displayfd 3 3>screen & } && read number <screen && DISPLAY=:$number exec "$@"'
+    return ["sh", "-c", f"cd {profile} && {screen}", "webkit", *glob.glob("/usr/lib/*/webkit2gtk-4.1/MiniBrowser"), "--private"]
 
 
-def not_shown(unit, expected, login="", browser=chromium):
-    """Opens these pages in a browser until each shows its text. Returns what the last one shows if it doesn't. "login"
-    is "NAME:PASSWORD@"."""
+def publish(unit, pages={}):
+    """Puts these pages onto a unit that nobody has closed yet, and the one that shows them."""
+    with ftplib.FTP() as files:
+        files.connect(unit.address, unit.port(21), PATIENCE)
+        files.login()
+        for name, page in {"showing.html": SHOWING, **pages}.items():
+            files.storbinary(f"STOR {name}", io.BytesIO(page))
+
+
+@contextlib.contextmanager
+def opened(unit, login="", browser=chromium):
+    """A browser, as a function that opens these pages until each shows its text. It returns what the last one shows if it
+    doesn't. "login" is "NAME:PASSWORD@"."""
     with (http.server.ThreadingHTTPServer(("127.0.0.1", 0), Listener) as listener,
           tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as profile):
-        listener.expected = dict(expected)
+        listener.expected = {}
         listener.latest = "nothing"
         threading.Thread(target=listener.serve_forever, daemon=True).start()
-        paths = ",".join([f"http://127.0.0.1:{listener.server_port}", *expected])
-        address = f"http://{login}127.0.0.1:{unit.port(80)}/showing.html#{paths}"
-        running = subprocess.Popen([*browser(profile), address],
+
+        def shows_not(expected):
+            listener.expected = dict(expected)
+            while (left := len(listener.expected)) and becomes_true(lambda: len(listener.expected) < left):
+                pass
+            return (listener.expected, listener.latest) if left else None
+
+        address = f"http://{login}127.0.0.1:{unit.port(80)}/showing.html#http://127.0.0.1:{listener.server_port}"
+        running = subprocess.Popen([*browser(profile), address], env=os.environ | {"TMPDIR": profile},
                                    stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
         try:
-            return None if becomes_true(lambda: not listener.expected) else (listener.expected, listener.latest)
+            yield shows_not
         finally:
             os.killpg(running.pid, signal.SIGKILL)
             running.wait()
             listener.shutdown()
 
 
+def not_shown(unit, expected, **how):
+    with opened(unit, **how) as shows_not:
+        return shows_not(expected)
+
+
 def seconds_recorded(unit):
     times = re.findall(rb", (\d+), (\d+), \d+, \d+, 0x", unit.get("/vparts.cgi?format=csv")[2])
     return int(times[-1][1]) - int(times[0][0]) if times else 0
+
+
+def has_recorded_all(unit):
+    """Something of each of its four cameras"""
+    return re.search(rb"0x0*F\b", unit.get("/vparts.cgi?format=csv")[2])
 
 
 class Pages(unittest.TestCase):
@@ -538,9 +579,7 @@ class Pages(unittest.TestCase):
             "/camera.html?cam=99": r"There is no camera 99\.",
         }
         with Unit() as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING})
-            recorder.start()
+            publish(recorder)
             record_little(recorder)
             # A clock that was a day ahead for a while makes the recordings reach back no further.
             for ahead in 86400, 0:
@@ -556,19 +595,16 @@ class Pages(unittest.TestCase):
     def test_a_browser_built_on_webkit_shows_pictures(self):
         picture = r'(?s)class="date">20\d\d-.*Camera 4'  # there once one was drawn
         with Unit() as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING})
-            recorder.start()
+            publish(recorder)
             record_little(recorder)
+            self.assertTrue(becomes_true(lambda: has_recorded_all(recorder)))  # a page that is open finds no further ones
             self.assertIsNone(not_shown(recorder, {"/": picture, "/recordings.html": picture}, browser=webkit))
 
     def test_a_pause_is_no_recording_and_is_not_waited_for(self):
         def last_recorded():
             return [int(end) for end in re.findall(rb", \d+, (\d+), \d+, \d+, 0x", recorder.get("/vparts.cgi?format=csv")[2])][-1:]
         with Unit(*NO_CAMERAS[2:], "--movable-time") as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "pause.html": PAUSE})
-            recorder.start()
+            publish(recorder, {"pause.html": PAUSE})
             self.assertTrue(becomes_true(last_recorded))
             before = last_recorded()[0]
             recorder.control("time +600")
@@ -591,9 +627,7 @@ class Pages(unittest.TestCase):
 
     def test_a_frame_over_the_road_finds_the_cars(self):
         with Unit(*NO_CAMERAS[2:]) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "moving.html": MOVING})
-            recorder.start()
+            publish(recorder, {"moving.html": MOVING})
             self.assertTrue(becomes_true(lambda: seconds_recorded(recorder) > 20))  # the page begins near the end
             self.assertIsNone(not_shown(recorder, {"/moving.html": r"Something moved there (once|\d+ times), earlier true"}))
 
@@ -604,9 +638,7 @@ class Pages(unittest.TestCase):
             while not ended.wait(0.2) and film.recv(1000):
                 pass
         with Unit(*NO_CAMERAS[2:]) as recorder, contextlib.ExitStack() as films:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "fetching.html": FETCHING})
-            recorder.start()
+            publish(recorder, {"fetching.html": FETCHING})
             self.assertTrue(becomes_true(lambda: seconds_recorded(recorder) > 20))  # the page jumps back from the end
             ended = threading.Event()
             for _ in range(2):
@@ -627,9 +659,7 @@ class Pages(unittest.TestCase):
         with tempfile.NamedTemporaryFile() as blank:
             blank.truncate(64 << 20)
             with Unit(*NO_CAMERAS, "--movable-time", "--disk", f"1={blank.name}") as recorder:
-                recorder.stop()
-                put(recorder, {"showing.html": SHOWING, "preparing.html": PREPARING})
-                recorder.start()
+                publish(recorder, {"preparing.html": PREPARING})
                 recorder.control("disk 0 failing 1")
                 recorder.console("drive check dh0")
                 self.assertIsNone(not_shown(recorder, {
@@ -639,7 +669,12 @@ class Pages(unittest.TestCase):
                 recorder.stop()
                 recorder.start()
                 recorder.control("disk 1 remove")
-                recorder.control("time +60")  # it is looked after once a minute
+
+                def misses_disk_1():
+                    recorder.control("time +60")  # it is looked after once a minute
+                    return recorder.get("/variable.cgi?variable=drv_alloc_failures")[2].startswith(b"0,1")
+
+                self.assertTrue(becomes_true(misses_disk_1))
                 self.assertIsNone(not_shown(recorder, {
                     "/settings/disks.html": "(?s)>A disk that records is missing or fails<.*Disk 1<.*Missing"}))
 
@@ -657,10 +692,8 @@ class Pages(unittest.TestCase):
             asked = f"realm=Web&username={name}&password={password}&livecams={cameras}&replaycams={cameras}&format=csv"
             return curl(recorder, "/useradmin.cgi", "-d", asked, *options)
         with Unit(*SMALL_CAMERAS) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING})
-            recorder.start()
-            self.assertTrue(becomes_true(lambda: re.search(rb"0x0*F\b", recorder.get("/vparts.cgi?format=csv")[2])))
+            publish(recorder)
+            self.assertTrue(becomes_true(lambda: has_recorded_all(recorder)))
             self.assertEqual(account("owner", "f" * 16), (200, b"OK"))
             self.assertEqual(account("guard", "3", "--digest", "-u", "owner:secret"), (200, b"OK"))
             self.assertIsNone(not_shown(recorder, {
@@ -668,13 +701,11 @@ class Pages(unittest.TestCase):
                 "/settings/users.html": "can't change the unit",
                 "/recordings.html": r'(?s)class="keeps" hidden.*',
                 "/events.html": r'value="1">Camera 1</option><option value="2">Camera 2</option></select>',
-            }, "guard:secret@"))
+            }, login="guard:secret@"))
 
     def test_accounts_of_one_person_change_and_go_as_one(self):
         with Unit(*NO_CAMERAS) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "own.html": OWN_PASSWORD, "going.html": GOING})
-            recorder.start()
+            publish(recorder, {"own.html": OWN_PASSWORD, "going.html": GOING})
             for realm, user, cameras, *other in (
                     ("Web", "owner", "f" * 16), ("Web", "boss", "f" * 16), ("Web", "guard", "1"), ("FTP", "guard", ""),
                     ("Telnet", "guard", "", "other"), ("Telnet", "owner", ""), ("Admin+FTP", "owner", "")):
@@ -682,11 +713,11 @@ class Pages(unittest.TestCase):
                 password = hashlib.md5(f"{user}:{realm.replace('+', ' ')}:{word}".encode()).hexdigest()
                 asked = f"realm={realm}&username={user}&password={password}&livecams={cameras}&replaycams={cameras}"
                 curl(recorder, "/useradmin.cgi", "-d", asked, "--digest", "-u", "owner:secret")
-            self.assertIsNone(not_shown(recorder, {"/own.html": ">Changed, but not for Telnet and SSH: "}, "guard:secret@"))
+            self.assertIsNone(not_shown(recorder, {"/own.html": ">Changed, but not for Telnet and SSH: "}, login="guard:secret@"))
             with ftplib.FTP() as files:
                 files.connect(recorder.address, recorder.port(21), PATIENCE)
                 files.login("guard", "new")
-            self.assertIsNone(not_shown(recorder, {"/going.html": 'data-user="gone"'}, "owner:secret@"))
+            self.assertIsNone(not_shown(recorder, {"/going.html": "<pre>gone"}, login="owner:secret@"))
             left = [curl(recorder, f"/userdetails.cgi?realm={realm}", "--digest", "-u", "boss:secret")[1]
                     for realm in ("Web", "Telnet", "Admin+FTP")]
             self.assertEqual([b"owner" in users for users in left], [False] * 3)
@@ -694,50 +725,48 @@ class Pages(unittest.TestCase):
 
     def test_two_windows_undo_nothing_of_each_other(self):
         with Unit(*NO_CAMERAS) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "twice.html": TWICE})
-            recorder.start()
+            publish(recorder, {"twice.html": TWICE})
             self.assertIsNone(not_shown(recorder, {
                 "/twice.html": "alarm_mode 96\nwebcam_mask 3\noverride_rec_cam 4294967292\nsms_enable 258"}))
 
     def test_the_lamp_tells_what_is_wrong(self):
-        busy = "(Pictures are lost: this machine is too slow · )?"
-        def shown(settings, lamp, path="/settings.html"):
+        slow = "Pictures are lost: this machine is too slow"  # which a busy one tells, too
+        def shown(settings, *causes):
             recorder.get(f"/settings.frm?{settings}&NOCACHE=1")
-            self.assertIsNone(not_shown(recorder, {path: f'class="lamp"[^>]*>{busy}{lamp}<'}))
-        with Unit(*SMALL_CAMERAS, "--movable-time") as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING})
-            recorder.start()
+            lamp = f'class="lamp"[^>]*>({slow}|{causes[0]})<.*class="all"{"" if causes[1:] else "[^>]*"}>'
+            each = "".join(f"<a [^>]*>{cause}</a>" for cause in causes)
+            self.assertIsNone(shows_not({"/settings.html": f'{lamp}<.*class="card">(<a [^>]*>{slow}</a>)?{each}'}))
+        with Unit(*SMALL_CAMERAS, "--movable-time") as recorder, contextlib.ExitStack() as browser:
+            publish(recorder)
+            shows_not = browser.enter_context(opened(recorder))
             recorder.control("time +120")  # before, a mail may wait for its server
             recorder.get("/settings.frm?smtp_dial_profile=ETHER&smtp_recipient=a@x.org&smtp_mail_server=127.0.0.1:1&NOCACHE=1")
             recorder.console("\x1bM\\MAILTEST")
             mail = "Mail doesn't arrive: the server doesn't answer"
             shown("", mail)
             recorder.control("camera 2 none")
-            shown("c_title[1]=Shop", f'Shop gives no picture<.*class="all"><.*>{mail}')  # both are there to be seen
+            shown("c_title[1]=Shop", "Shop gives no picture", mail)
             recorder.control("camera 3 none")
-            failed = f"Shop and 1 more give no picture<.*>{mail}"
-            shown("global_rec_rate=25,0,0", failed)  # the site isn't set
-            shown("global_rec_rate=0,0,0", f"Nothing is recorded, not even at an alarm<.*>{failed}")
-            shown("unset_rec_cam=0,0", failed)  # nobody wants any recording
+            failed = "Shop and 1 more give no picture", mail
+            shown("global_rec_rate=25,0,0", *failed)  # the site isn't set
+            shown("global_rec_rate=0,0,0", "Nothing is recorded, not even at an alarm", *failed)
+            shown("unset_rec_cam=0,0", *failed)  # nobody wants any recording
             recorder.get("/settings.frm?cam_mode[4]=3&ip_cam_url[4]=127.0.0.9&NOCACHE=1")
-            self.assertIsNone(not_shown(recorder, {"/settings/motion.html?camera=5": "doesn't look for motion"}))
+            self.assertIsNone(shows_not({"/settings/motion.html?camera=5": "doesn't look for motion"}))
 
     def test_nothing_is_called_recorded_that_no_disk_takes(self):
-        with Unit(*SMALL_CAMERAS) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING})
-            recorder.start()
-            self.assertIsNone(not_shown(recorder, {"/": 'class="recorded"'}))
+        with Unit(*SMALL_CAMERAS) as recorder, contextlib.ExitStack() as browser:
+            publish(recorder)
+            shows_not = browser.enter_context(opened(recorder))
+            self.assertIsNone(shows_not({"/": 'class="recorded"'}))
             recorder.control("disk 0 remove")
-            self.assertIsNone(not_shown(recorder, {
+            self.assertIsNone(shows_not({
                 "/": r'(?s)^(?!.*class="recorded").*class="lamp"[^>]*>Not recording: there is no disk<.*class="date">20',
                 "/settings/disks.html": "(?s)Disk 0<.*Missing"}))
             recorder.control("disk 0 insert")
-            self.assertIsNone(not_shown(recorder, {"/": 'class="recorded"'}))
+            self.assertIsNone(shows_not({"/": 'class="recorded"'}))
             recorder.get("/drv_alloc.cgi?table=drv&action=deallocate&mountpoint=/hdd0")
-            self.assertIsNone(not_shown(recorder, dict.fromkeys(
+            self.assertIsNone(shows_not(dict.fromkeys(
                 ("/settings/disks.html", "/recordings.html"), "No disk is used for recordings")))
 
     def assert_open_page_tells(self, words, recorder, change):
@@ -752,28 +781,23 @@ class Pages(unittest.TestCase):
 
     def test_a_unit_that_has_gone_records_no_more(self):
         with Unit(*NO_CAMERAS[2:]) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "leaving.html": LEAVING})
-            recorder.start()
+            publish(recorder, {"leaving.html": LEAVING})
             self.assert_open_page_tells("The unit doesn't answer", recorder, recorder.kill)
 
     def test_a_window_that_was_forgotten_hears_of_changes_again(self):
         web = pathlib.Path(__file__).resolve().parents[2] / "web"
         with Unit(*NO_CAMERAS[2:]) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "leaving.html": LEAVING, "sleeping.html": SLEEPING,
-                           "places.js": (web / "sharing.js").read_bytes().replace(b"SILENCE = 90_000", b"SILENCE = 5000"),
-                           "sharing.js": (web / "sharing.js").read_bytes().replace(b"SILENCE = 90_000", b"SILENCE = 10"),
-                           "unit.js": (web / "unit.js").read_bytes().replace(b"ALIVE = 20_000", b"ALIVE = 200")})
-            recorder.start()
+            publish(recorder, {
+                "leaving.html": LEAVING, "sleeping.html": SLEEPING,
+                "places.js": (web / "sharing.js").read_bytes().replace(b"Date.now()", b"arguments[1].now"),
+                "sharing.js": (web / "sharing.js").read_bytes().replace(b"SILENCE = 90_000", b"SILENCE = 10"),
+                "unit.js": (web / "unit.js").read_bytes().replace(b"ALIVE = 20_000", b"ALIVE = 200")})
             self.assert_open_page_tells("there is no disk", recorder, lambda: recorder.control("disk 0 remove"))
             self.assertIsNone(not_shown(recorder, {"/sleeping.html": "true,true,true,true, then false"}))
 
     def test_what_was_typed_outlives_its_page(self):
         with Unit(*NO_CAMERAS) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "typing.html": TYPING})
-            recorder.start()
+            publish(recorder, {"typing.html": TYPING})
             cameras = "&".join(f"ip_cam_url[{place}]=127.0.0.9&cam_mode[{place}]=3" for place in (4, 5))
             recorder.get(f"/settings.frm?{cameras}&ip_cam_type_user[0]=anna&NOCACHE=1")
             self.assertIsNone(not_shown(recorder, {"/typing.html": "site_id alarm_mode ip_cam_type_user c_title"}))
@@ -782,9 +806,7 @@ class Pages(unittest.TestCase):
 
     def test_what_is_chosen_reaches_all_that_it_takes(self):
         with Unit(*NO_CAMERAS) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "changing.html": CHANGING, "renewing.html": RENEWING})
-            recorder.start()
+            publish(recorder, {"changing.html": CHANGING, "renewing.html": RENEWING})
             recorder.get("/settings.frm?cam_mode[5]=4&ip_cam_url[5]=127.0.0.9&NOCACHE=1")
             for realm in "FTP", "Admin%20FTP":  # one log-in serves both
                 recorder.get(f"/useradmin.cgi?realm={realm}&username=anna&password=old")
@@ -796,9 +818,7 @@ class Pages(unittest.TestCase):
 
     def test_rules_of_the_firewall_arrive_whole(self):
         with Unit(*NO_CAMERAS) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "rules.html": RULES})
-            recorder.start()
+            publish(recorder, {"rules.html": RULES})
             self.assertIsNone(not_shown(recorder, {"/rules.html": "161,39001,0 161,39000,0|161,39000,0 161,39001,0"}))
 
     def test_a_word_of_a_till_becomes_an_alarm(self):
@@ -819,16 +839,12 @@ class Pages(unittest.TestCase):
 
     def test_a_lens_moves_as_long_as_a_button_is_held(self):
         with Unit(*NO_CAMERAS) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "padding.html": PADDING})
-            recorder.start()
+            publish(recorder, {"padding.html": PADDING})
             self.assertIsNone(not_shown(recorder, {"/padding.html": "Zoom out -8, Zoom in 8, Zoom out -8"}))
 
     def test_saved_means_that_the_unit_has_kept_it(self):
         with Unit(*NO_CAMERAS) as recorder:
-            recorder.stop()
-            put(recorder, {"showing.html": SHOWING, "saving.html": SAVING})
-            recorder.start()
+            publish(recorder, {"saving.html": SAVING})
             self.assertIsNone(not_shown(recorder, {"/saving.html": re.escape(SAVED)}))
 
 
