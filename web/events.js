@@ -266,7 +266,8 @@ function showSite(changed) {
     changed.forEach((value, name) => site.set(name, value));
     const list = (name, text) => membersOf(site.get(name) ?? 0).map(text);
     const alarms = [
-        ...list("zone_active", zone => [site.get("alarm_title")?.[zone - 1] || `Alarm ${zone}`, "/settings/alarms.html"]),
+        ...list("zone_active", zone =>
+            [site.get("alarm_title")?.[zone - 1] || `Alarm ${zone}`, maySwitch && "/settings/alarms.html"]),
         ...membersOf(site.get("vmd_active") ?? 0).filter(camera => cameras.includes(camera))
             .map(camera => [`Motion: ${nameOf(camera)}`, `/camera.html?cam=${camera}`]),
     ];
@@ -275,7 +276,7 @@ function showSite(changed) {
         href ? element("a", { className, textContent, href }) : element("span", { className, textContent });
     const [state, meaning] = SITE[site.get("system_set")] ?? ["Starting", ""];
     document.getElementById("now").replaceChildren(
-        element("a", { className: "state", href: "/settings/site.html", textContent: state }),
+        mark("state")([state, maySwitch && "/settings/site.html"]),
         element("span", { className: "quiet", textContent: meaning }),
         ...alarms.map(mark("alarm")), ...alarms.length ? [] : [element("span", { textContent: "No alarm" })],
         ...contacts.map(mark("quiet")), ...list("relay_close_mask", relayMark));

@@ -700,7 +700,8 @@ class Pages(unittest.TestCase):
                 "/settings.html": r"(?s)My password.*can't change the unit",
                 "/settings/users.html": "can't change the unit",
                 "/recordings.html": r'(?s)class="keeps" hidden.*',
-                "/events.html": r'value="1">Camera 1</option><option value="2">Camera 2</option></select>',
+                "/events.html": r'(?s)<span class="state">The site is not set<.*value="1">Camera 1</option>'
+                                r'<option value="2">Camera 2</option></select>',
             }, login="guard:secret@"))
 
     def test_accounts_of_one_person_change_and_go_as_one(self):
