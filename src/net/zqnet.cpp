@@ -149,11 +149,13 @@ std::string full_name(const net_lease& lease) {
     return lease.host_name + (lease.domain.empty() ? "" : "." + lease.domain);
 }
 
-void tell_user(const std::string& interface, uint32_t address) {
+void tell_user(const std::string& interface) {
     static std::atomic<uint32_t> told;
-    if (!options.own_network.empty() && interface == "eth0" && told.exchange(address) != address) {
-        host_say("The unit is at http://" + ip4_text(address) + "/ in the network of " + options.own_network +
-                 ".");
+    net_addresses own;
+    if (!options.own_network.empty() && interface == "eth0" && net_eth_addrs_get(interface, own) &&
+        told.exchange(own.address) != own.address) {
+        host_say("The unit is at http://" + ip4_text(own.address) + "/ in the network of " +
+                 options.own_network + ".");
     }
 }
 
@@ -163,7 +165,6 @@ void record_port(const std::string& interface) {
     if (port < 0 || !net_eth_addrs_get(interface, addresses)) {
         return;
     }
-    tell_user(interface, addresses.address);
     net_lease lease;
     if (!net_eth_domain_info_get(interface, lease)) {
         return;
@@ -302,6 +303,7 @@ void zqnet_init() {
     create_settings();
     net_connect_handler_add(record_port);
     net_connect_handler_add(record_link_local);
+    net_connect_handler_add(tell_user); // who reads it finds all of this
     start_ports();
     start_lines();
 }
