@@ -114,8 +114,9 @@ class Server(FtpTest):
 
     def test_a_broken_upload_leaves_the_old_file(self):
         client = self.log_in(self.unit)
+        client.mkd("own")  # where the unit itself puts nothing
+        client.cwd("own")
         client.storbinary("STOR kept", io.BytesIO(b"old"))
-        files = client.nlst()
         client.sendcmd("PORT 127,0,0,1,0,1")  # where nobody listens
         self.assertEqual(refusal(client.voidcmd, "STOR kept")[:3], "150")
         self.assertEqual(refusal(client.voidresp)[:3], "425")
@@ -126,7 +127,7 @@ class Server(FtpTest):
             self.assertEqual(refusal(client.voidresp)[:3], "552")
             data.close()
             self.assertEqual(read(client, "kept"), b"old")
-        self.assertEqual(client.nlst(), files)
+        self.assertEqual(client.nlst(), ["kept"])
 
     def test_a_broken_download_is_no_success(self):
         client = self.log_in(self.unit)
