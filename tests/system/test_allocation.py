@@ -66,8 +66,10 @@ class Allocation(unittest.TestCase):
             unit.stop()
             shutil.move(f"{unit.data}/second", f"{unit.data}/plugged/a")  # found before the first one
             unit.start()
-            self.assertTrue(becomes_true(lambda: "/udd2\t\tVIDEO" in unit.console("usb_list")), unit.console("usb_list"))
-            self.assertRegex(self.ask(unit, "table=usb&action=physdevs"), r"^,63,/udd0\n\w+_udd2,63,/udd2\n$")
+            drives = lambda: self.ask(unit, "table=usb&action=physdevs")
+            self.assertTrue(becomes_true(lambda: drives().count("\n") == 2), drives())
+            self.assertRegex(drives(), r"^,63,/udd0\n\w+_udd2,63,/udd2\n$")
+            self.assertIn("/udd2\t\tVIDEO", unit.console("usb_list"))
 
 
 if __name__ == "__main__":

@@ -383,9 +383,9 @@ class Scripts(unittest.TestCase):
 
     def test_a_program_serves_a_port(self):
         unit = self.unit_with({"qnc/hello.c": b'int main(void) { puts("hello"); return 0; }\n',
-                               "etc/daemons.ini": b"[hello]\nport=9100\ncscript=hello.c\n"})
+                               "etc/daemons.ini": b"[hello]\nport=9050\ncscript=hello.c\n"})
         for _ in range(40):  # more than at once
-            with unit.connect(9100) as client:
+            with unit.connect(9050) as client:
                 self.assertEqual(receive_all(client), b"hello\n")
 
     def test_programs_speak_modbus(self):
@@ -414,7 +414,7 @@ class Scripts(unittest.TestCase):
                 time.sleep(0.1)
             with contextlib.suppress(BlockingIOError):
                 heard += os.read(line, 1000)
-            return heard
+            return len(heard) >= 7
 
         self.assertTrue(becomes_true(answers))
         self.assertEqual(heard[:7], rtu(b"\7\3\2\3\x09"))

@@ -7,7 +7,7 @@ import urllib.parse
 
 from test_events import listed
 from test_web import curl
-from unit import Unit, becomes_true, put
+from unit import CARD_VOLUME, Unit, becomes_true, put
 
 DAEMONS = b"""[till]
 port=9001
@@ -24,6 +24,13 @@ def found(unit, pattern="*", *options, **arguments):
     status, body = curl(unit, f"/display_text.cgi?{query}", *options)
     assert status == 200, status
     return body.decode()
+
+
+def lines_on_card(unit):
+    """How many the card holds, whatever becomes of the unit."""
+    index = subprocess.run(["mtype", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", "::/TEXT/text1.idx"],
+                           capture_output=True).stdout
+    return int.from_bytes(index[:4], "little")
 
 
 def say(unit, text):
@@ -90,7 +97,7 @@ class Texts(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: found(unit, lines[-1][:6]) == lines[-1]))
 
             say_more(10)
-            time.sleep(3)  # a busy machine takes longer to write
+            self.assertTrue(becomes_true(lambda: lines_on_card(unit) == 10))
             unit.kill()
             unit.start()
             say_more(9000)  # so much that a partition takes it
