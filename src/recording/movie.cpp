@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -53,12 +54,14 @@ class film_sound {
     }
 
   private:
-    // Pieces follow each other without a crack, though the clocks of sound and pictures differ a little.
+    // Pieces follow each other without a crack, though the clocks of sound and pictures differ a little. Some
+    // sound is missing where the quality was changed.
     void add(movie_writer& film, const audio_block& block, int64_t time) {
         std::vector<int16_t> samples;
         converter.convert(audio_block_samples(block), audio_type_sample_rate(block.header.type), samples);
         const int64_t late = end - time; // it begins in what is there, or before the film
-        const bool follows = end > 0 && std::abs(late) < MOST_APART;
+        const bool goes_on = std::exchange(type, block.header.type) == block.header.type;
+        const bool follows = end > 0 && goes_on && std::abs(late) < MOST_APART;
         const int64_t begin = follows ? end : std::max(time, end);
         const size_t cut = follows || late < 0 ? 0 : std::min(size_t(late * rate / 1000), samples.size());
         const auto left = size_t(std::max<int64_t>(duration - begin, 0) * rate / 1000);
@@ -78,6 +81,7 @@ class film_sound {
     int64_t last_clock = 0; // of the picture before
     int64_t last_time = 0;  // in the film
     int64_t end = 0;        // of what is there
+    uint32_t type = 0;      // of the block before
 };
 
 // The real time at the beginning, after each pause and every minute
