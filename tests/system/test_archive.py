@@ -395,6 +395,8 @@ class OnTwoDisks(ArchiveTest):
                 self.assertTrue(copies)
                 self.assertIn("*** Error", "".join(log.read_text() for log in self.server.files("archive*.txt")))
 
+                asked = time.time()
+                self.assertTrue(becomes_true(lambda: time.time() > asked + 1))  # folders are named by their second
                 type(self).recorded_from = change + 1  # nobody waits behind it
                 self.wait_for(self.archive(), ENDED, DONE)
                 self.assertEqual(self.state(number), (WAITS, DISK_AWAY))
