@@ -157,7 +157,8 @@ class Telemetry(unittest.TestCase):
         self.press()
 
     def use_serial_camera(self):
-        self.set(telm_port_protocol_at3=PELCO_D, port_type_at3=3, baudrate_at3=4800, telm_cam_protocol_at0=PELCO_D)
+        # The speed comes before the use: a port that is open would be opened again, and hear nothing meanwhile.
+        self.set(telm_port_protocol_at3=PELCO_D, baudrate_at3=4800, port_type_at3=3, telm_cam_protocol_at0=PELCO_D)
         self.assertTrue(self.line.hears(STILL + bytes.fromhex("ff 01 00 21 00 00 22")))
         self.assertTrue(self.line.hears(STILL))
 
