@@ -266,8 +266,8 @@ TEST_F(Telemetry, a_slow_line_never_falls_behind) {
     speak(20, {FIRST, SECOND});
     set_speeds(FIRST, 15, 15, 0);
     for (int i = 0; i < 10; ++i) {
-        motion_control(FIRST, GUARD, TLM_STOP_PAN | TLM_PAN_LEFT);
-        motion_control(FIRST, GUARD, TLM_STOP_PAN | TLM_PAN_RIGHT);
+        motion_control(FIRST, GUARD, int(TLM_STOP_PAN) | TLM_PAN_LEFT);
+        motion_control(FIRST, GUARD, int(TLM_STOP_PAN) | TLM_PAN_RIGHT);
         tlm_preset(FIRST, GUARD, 1 + i, TLM_GO_TO);
         motion_control(SECOND, GUARD, TLM_PAN_LEFT); // leaves the first one standing still
     }
