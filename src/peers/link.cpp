@@ -142,13 +142,11 @@ bool peer_link::brings_pictures() {
 }
 
 void peer_link::tell_fault(const std::string& fault) {
-    if (brings_pictures()) {
-        return;
-    }
+    const auto tell = brings_pictures() ? camera_end_fault : camera_set_fault;
     std::lock_guard guard(lock);
     for (const auto& [key, wanted] : streams) {
         if (wanted.request.state != STREAM_CLOSE) {
-            camera_set_fault(camera_number(key.first), fault);
+            tell(camera_number(key.first), fault);
         }
     }
 }

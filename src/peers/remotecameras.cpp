@@ -94,8 +94,9 @@ void check(camera_number camera) {
     } else if (ip_stream_capability_request(host, source.number, told) == 0) {
         camera_set_fault(camera, "");
         remote_camera_learnt(camera, told);
-    } else if (!brings_pictures(host)) {
-        camera_set_fault(camera, host + " can't be reached");
+    } else {
+        const auto tell = brings_pictures(host) ? camera_end_fault : camera_set_fault;
+        tell(camera, host + " can't be reached");
     }
 }
 

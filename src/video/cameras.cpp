@@ -238,6 +238,14 @@ void camera_set_fault(camera_number camera, std::string_view fault) {
     }
 }
 
+void camera_end_fault(camera_number camera, std::string_view fault) {
+    if (camera.is_valid()) {
+        std::lock_guard guard(lock);
+        std::string& known = faults[camera.index()];
+        known = known == fault ? "" : known;
+    }
+}
+
 camera_picture camera_full_picture(camera_number camera) {
     if (!is_local_camera(camera)) {
         std::lock_guard guard(lock);

@@ -49,6 +49,7 @@ camera_fault(camera_number camera); // why there is no picture, as people read i
 // The signals of the unit's own inputs are watched here. Whoever brings in other cameras tells the fault, or
 // nothing when their pictures come, and how large these are.
 void camera_set_fault(camera_number camera, std::string_view fault);
+void camera_end_fault(camera_number camera, std::string_view fault); // if that is the one it has
 
 struct camera_picture {
     int width = 704;

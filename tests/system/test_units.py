@@ -558,7 +558,10 @@ class Branches(unittest.TestCase):
                 receive_until(viewer, b"127.0.0.2 sends no pictures of it")
 
     def test_who_misses_commands_but_sends_pictures_can_be_reached(self):
+        is_missed = threading.Event()
+
         def blocks():
+            is_missed.wait(PATIENCE)
             for number in itertools.count(1):
                 yield picture_block(CAMERA, RECORDED, number, 1_800_000_000 + 2 * number)
                 time.sleep(2)
@@ -572,6 +575,8 @@ class Branches(unittest.TestCase):
                 recorder.get(f"/settings.frm?ip_cam_url[{camera - 1}]=127.0.0.2&cam_mode[{camera - 1}]=4")
             with recorder.connect(80) as viewer:
                 viewer.sendall(f"GET /display_pic.cgi?cam={CAMERA + 1}&res=lo HTTP/1.0\r\n\r\n".encode())
+                self.assertTrue(becomes_true(lambda: recorder.console("cameras").count("can't be reached") >= 2))
+                is_missed.set()
 
                 def is_there():
                     last = branch.asked_to_watch + 4
