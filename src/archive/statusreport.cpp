@@ -17,13 +17,13 @@ namespace {
 constexpr const char* LIST = "/appdrive/etc/status.ini";
 constexpr std::string_view HOME = "{my_home=";
 
-bool is_due() {
+bool is_due(int32_t now) {
     const int64_t frequency = config.recorder ? ftp_health_frequency.load() : 0;
-    const int64_t passed = time_current_secs() - int64_t(ftp_last_health); // below 0: the clock was set back
+    const int64_t passed = now - int64_t(ftp_last_health); // below 0: the clock was set back
     return passed < 0 || passed >= frequency;
 }
 
-void send(uint32_t server, const std::string& report) {
+void send(uint32_t server, const std::string& report, int32_t now) {
     const std::string path =
         strprintf("/tool/telnet/%s/ETHER/%u", ip4_text(server).c_str(), ftp_telnet_port.load());
     const int connection = sys::open(path.c_str(), sys::open_write);
@@ -34,7 +34,7 @@ void send(uint32_t server, const std::string& report) {
     const bool sent = sys::write(connection, report.data(), report.size()) == ssize_t(report.size());
     sys::close(connection);
     if (sent) {
-        ftp_last_health = uint32_t(time_current_secs());
+        ftp_last_health = uint32_t(now);
         sysvar_changed("ftp_last_health");
     }
 }
@@ -57,8 +57,8 @@ bool send_status_report(uint32_t server, size_t events) {
             report += name + " = " + value + "\r\n";
         }
     }
-    if (is_due()) {
-        send(server, report);
+    if (const int32_t now = time_current_secs(); is_due(now)) {
+        send(server, report, now);
     }
     const std::string server_home = ftp_server_home.get();
     if (home.empty() || server_home.empty() || equal_without_case(home, server_home)) {
