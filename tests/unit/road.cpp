@@ -63,7 +63,7 @@ class Road : public testing::Test {
                 break;
             }
             IMG_STRUCT* img = nullptr;
-            for (; seqcam_read(stream, &img) == 0; --count) {
+            for (; count > 0 && seqcam_read(stream, &img) == 0; --count) {
                 tally& camera = all[size_t(img->pic->cam)];
                 uint32_t number = 0;
                 std::sscanf(reinterpret_cast<const char*>(img->pic + 1), "FrameNum: %u", &number);
