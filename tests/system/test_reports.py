@@ -2,6 +2,7 @@
 
 import base64
 import calendar
+import contextlib
 import os
 import pathlib
 import re
@@ -47,7 +48,8 @@ class MailServer:
                 return
             lines = []
             self.sessions.append(lines)
-            with connection, connection.makefile("rb", 0) as client:
+            # Others may come after a client that has vanished, as when its unit was stopped.
+            with contextlib.suppress(OSError), connection, connection.makefile("rb", 0) as client:
                 connection.sendall(b"220-a server\r\n")
                 connection.sendall(b"220 that speaks slowly\r\n")
                 self._talk(connection, client, lines)

@@ -113,7 +113,10 @@ TEST_F(Road, EveryPictureOfSeveralCamerasArrives) {
 
 TEST_F(Road, ANewcomerBeginsWithAKeyPicture) {
     seqcam* first = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
-    EXPECT_LT(collect(first, 30)[1].keys, 5);
+    EXPECT_TRUE(becomes_true([&] { // after a loss there are more
+        const tally camera = collect(first, 30)[1];
+        return camera.gaps == 0 && camera.keys < 5;
+    }));
     tally begin;
     EXPECT_TRUE(becomes_true([&] { // a busy machine may have none at first, and some come at a whole second
         seqcam* second = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
@@ -128,7 +131,7 @@ TEST_F(Road, ANewcomerBeginsWithAKeyPicture) {
 // So whoever asks a recording for a second need not decode others first.
 TEST_F(Road, KeyPicturesStandAtWholeSeconds) {
     seqcam* stream = seqcam_init({.cameras = mask64(1, 0), .profile = 3, .buffqueue_size = 100});
-    EXPECT_TRUE(becomes_true([&] { // after a loss there are more
+    EXPECT_TRUE(becomes_true([&] {
         const tally camera = collect(stream, 60)[1];
         return camera.gaps == 0 && camera.keys >= 2 && camera.keys_within_seconds == 0;
     }));
