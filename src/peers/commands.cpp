@@ -28,6 +28,12 @@ bool receive_all(int socket, std::span<char> answer) {
     return true;
 }
 
+// The other unit hangs up when it has done what needs no answer. What comes next doesn't overtake it then.
+bool is_taken(int socket) {
+    char nothing = 0;
+    return socket_receive(socket, &nothing, 1, ANSWER_MS) == 0;
+}
+
 int exchange(const std::string& host, peer_command_type type, std::string_view body, std::span<char> answer) {
     uint32_t address = 0;
     if (net_resolve(host.c_str(), address) != resolve_status::found) {
@@ -40,7 +46,8 @@ int exchange(const std::string& host, peer_command_type type, std::string_view b
     }
     const peer_command head{type, uint32_t(body.size()), PEER_MAGIC};
     const std::string_view pieces[] = {bytes(head), body};
-    const bool done = socket_send_pieces(socket, pieces, ANSWER_MS) > 0 && receive_all(socket, answer);
+    const bool done = socket_send_pieces(socket, pieces, ANSWER_MS) > 0 &&
+                      (answer.empty() ? is_taken(socket) : receive_all(socket, answer));
     if (!done) {
         log_printf(LOG_DEBUG, "IP_STREAMS: no answer from '%s'\n", host.c_str());
     }

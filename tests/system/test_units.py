@@ -19,7 +19,7 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, enter_own_network, ev
 
 CAMERA = 5  # of the recorder; 1 of the other unit
 MAGIC = 0xFAB1
-STREAM_REQUEST, TEXT, CAPABILITY, KEEP_ALIVE = 0, 1, 2, 6
+STREAM_REQUEST, TEXT, CAPABILITY, MOTION, KEEP_ALIVE = 0, 1, 2, 5, 6
 WATCHED, RECORDED = 0, 6  # streams that a recorder asks for
 CHANGES, KEY = 2, 3  # pictures of a video: such a one needs the one before
 
@@ -91,6 +91,8 @@ class Branch:
         self.is_recorded = threading.Event()
         self.asked_to_watch = 0
         self.hears = True  # commands
+        self.hears_of_motion = threading.Event()
+        self.motion = []  # whether it was to be watched, in the order in which that took effect
         self.stack = contextlib.ExitStack()
         for port, serve in ((50002, self.answer), (50000, self.send)):
             listener = self.stack.enter_context(socket.create_server((address, offset + port)))
@@ -113,14 +115,22 @@ class Branch:
     def answer(self, connection):
         kind, size, _ = struct.unpack("<III", connection.recv(12, socket.MSG_WAITALL))
         body = connection.recv(size, socket.MSG_WAITALL)
-        if not self.hears:
-            connection.close()
-        elif kind in (STREAM_REQUEST, CAPABILITY):
-            connection.sendall(b"width=704;height=576;rate=25;lens_type=1;lens_ratio=1.25;".ljust(512, b"\0"))
+        if kind == MOTION:
+            threading.Thread(target=self.watch_motion, args=(connection, body[4]), daemon=True).start()
+            return
+        with connection:
+            if self.hears and kind in (STREAM_REQUEST, CAPABILITY):
+                connection.sendall(b"width=704;height=576;rate=25;lens_type=1;lens_ratio=1.25;".ljust(512, b"\0"))
         if kind == STREAM_REQUEST and body[0] == RECORDED:
             self.is_recorded.set()
         elif kind == STREAM_REQUEST:
             self.asked_to_watch += 1
+
+    def watch_motion(self, connection, enable):
+        with connection:
+            self.hears_of_motion.set()
+            time.sleep(not enable)  # to stop it takes a second
+            self.motion.append(enable)
 
     def send(self, connection):
         self.is_recorded.wait(PATIENCE)
@@ -586,6 +596,13 @@ class Branches(unittest.TestCase):
                         return branch.asked_to_watch >= last
                     self.assertTrue(becomes_true(is_asked_on))
                 eventually(is_there)
+
+    def test_settings_take_effect_in_their_order(self):
+        with Unit(*NO_CAMERAS, meets_others=True) as recorder, Branch("127.0.0.2", recorder.offset, ()) as branch:
+            recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+            self.assertTrue(branch.hears_of_motion.wait(PATIENCE))
+            recorder.console(f"svars vmd_enable[0] {1 << CAMERA - 1}")
+            self.assertTrue(becomes_true(lambda: branch.motion[:1] == [0] and branch.motion[-1] == 1), branch.motion)
 
     def test_no_picture_is_kept_whose_beginning_never_came(self):
         with (Unit(*NO_CAMERAS, meets_others=True) as recorder, Branch("127.0.0.2", recorder.offset, ()) as branch,
