@@ -109,7 +109,7 @@ class Branch:
         with contextlib.suppress(OSError):  # until it is closed
             while True:
                 connection = self.stack.enter_context(listener.accept()[0])
-                with contextlib.suppress(ConnectionError):
+                with contextlib.suppress(ConnectionError, struct.error):  # who came too late has left again
                     serve(connection)
 
     def answer(self, connection):
