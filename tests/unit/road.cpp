@@ -32,7 +32,8 @@ class Road : public testing::Test {
         memory_map_fixed();
         timerfn_init();
         timerfn_set_clock(1798718400000); // the seconds count from here
-        options.cameras = {{3, "test:320x240"}, {4, "none"}, {5, "test:64x64"}};
+        // The first is small: a watched test on a busy machine shall lose none of its pictures.
+        options.cameras = {{1, "test:160x120"}, {3, "test:320x240"}, {4, "none"}, {5, "test:64x64"}};
         cameras_start();
         config.cameras = camera_inputs();
         ASSERT_EQ(0, cw5631_dsp_start());
