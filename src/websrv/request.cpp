@@ -292,10 +292,10 @@ int answer(web_answer& to, const web_call& call) {
         tell_user_log(call);
         return cgi_dispatch(to, call.path, call.query);
     }
-    if (is_card_missing()) {
+    const int status = execute_get_command(to, call.path, call.request.if_modified_since);
+    if (status >= 400 && is_card_missing()) {
         return tell_missing_card(to, call);
     }
-    const int status = execute_get_command(to, call.path, call.request.if_modified_since);
     if (status == 403 || status == 404) {
         security_entry(call, status == 403 ? "GET forbidden access" : "GET file does not exist");
     }

@@ -176,17 +176,24 @@ int get_folder(web_answer& to, const web_place& place, const std::string& path) 
     return listed ? http_list_dir(to, place.path) : refuse(path);
 }
 
-// What is too large to be kept in memory, up to the size that the header tells
-void send_large_file(int socket, const std::string& path, const std::string& header, int64_t size) {
+// What is too large to be kept in memory, up to the size that the header tells. False when it can't be read,
+// and nothing was sent.
+bool send_large_file(web_answer& to, const std::string& path, const std::string& header, int64_t size) {
     const int file = sys::open(path.c_str(), sys::open_read);
-    bool sent = file >= 0 && zq_write(socket, header) >= 0;
     std::vector<char> piece(READ_SIZE);
-    while (sent && size > 0) {
-        const ssize_t have = sys::read(file, piece.data(), size_t(std::min<int64_t>(size, READ_SIZE)));
-        sent = have > 0 && zq_write(socket, piece.data(), size_t(have)) >= 0;
+    const auto read = [&] {
+        return sys::read(file, piece.data(), size_t(std::min<int64_t>(size, READ_SIZE)));
+    };
+    ssize_t have = read();
+    const bool readable = have >= std::min<int64_t>(size, 1);
+    bool sent = readable && zq_write(to.connection(), header) >= 0;
+    while (sent && have > 0) {
+        sent = zq_write(to.connection(), piece.data(), size_t(have)) >= 0;
         size -= have;
+        have = sent && size > 0 ? read() : 0;
     }
     sys::close(file);
+    return readable;
 }
 
 // A page with directives. What it shows changes without the file: it has no date.
@@ -207,10 +214,9 @@ int send_file(web_answer& to, const std::string& path, const sys::file_status& s
         http_header_text({200, "", content_type(path), web_date(status.modified), status.size});
     if (const std::shared_ptr<const memory_file> contents = file_contents(path, status)) {
         zq_write_file(to.connection(), header, *contents);
-    } else {
-        send_large_file(to.connection(), path, header, status.size);
+        return 200;
     }
-    return 200;
+    return send_large_file(to, path, header, status.size) ? 200 : 503;
 }
 
 } // namespace
@@ -256,7 +262,7 @@ void execute_respond_command(web_answer& to, const std::string& path) {
     }
     const std::shared_ptr<const memory_file> contents = file_contents(place.path, status);
     if (!contents) {
-        send_large_file(to.connection(), place.path, "", status.size);
+        send_large_file(to, place.path, "", status.size);
     } else if (includes_others(place.path)) {
         ssi_send_page(to, contents->view());
     } else {

@@ -1,5 +1,7 @@
 """What the unit says of its recordings is so: when its disk goes, is missing or has damaged sectors."""
 
+import ftplib
+import io
 import mmap
 import os
 import subprocess
@@ -158,6 +160,19 @@ class Storing(unittest.TestCase):
             self.assertIn("(4000)", unit.console("drive smart dh0"))
             self.assertTrue(becomes_true(lambda: recorded(unit)[-1][1] > end + 1))
             self.assertIn(trouble(unit), ("", TOO_SLOW))
+
+    def test_a_file_that_cant_be_read_is_refused_and_not_begun(self):
+        with Unit(*NO_CAMERAS) as unit:
+            plan = b"The gate opens at six. " * 400
+            with ftplib.FTP() as ftp:
+                ftp.connect("127.0.0.1", unit.port(21), PATIENCE)
+                ftp.login()
+                ftp.storbinary("STOR /hdd0/plan.txt", io.BytesIO(plan))
+            with open(f"{unit.data}/disk0.img") as image, mmap.mmap(image.fileno(), 0, prot=mmap.PROT_READ) as disk:
+                self.assertTrue(becomes_true(lambda: disk.find(plan) >= 0))
+                sector = disk.find(plan) // 512
+            self.assertEqual(unit.control(f"disk 0 unreadable {sector} 8"), "ok")
+            self.assertEqual(unit.get("/hdd0/plan.txt")[0], 503)
 
 
 if __name__ == "__main__":
