@@ -341,6 +341,9 @@ void announce() {
     if (options.new_folder) {
         data_folder_prepared();
     }
+}
+
+void log_times() {
     const auto time = [](int32_t seconds) { return local_time_text(seconds, "%c"); };
     log_printf(LOG_DEBUG, "MAIN: Started @ %s %s\n", time(time_current_secs()).c_str(),
                utc_offset_text().c_str());
@@ -552,7 +555,7 @@ constexpr start_step bring_up_steps[] = {
     {0, always, errlog_startup_log},
     {0, with_scripts, qnc_default},
     {0, with_scripts, basic_start},
-    {10, always, announce},
+    {10, always, log_times},
     {0, normal, analytics_run},
     {0, normal, mail_start},
     {0, normal, arc_start},
@@ -562,6 +565,7 @@ constexpr start_step bring_up_steps[] = {
     {0, normal, archiver_start},
     {0, normal, camera_reports_start},
     {0, always, housekeeping_start},
+    {0, always, announce},
 };
 
 } // namespace
