@@ -544,6 +544,9 @@ void show_ftp_status(uint32_t status) {
 }
 
 void archiver::archive(const request_key& request) {
+    while (request.kind == request_kind::events &&
+           dbase_awaits_pictures(time_current_secs() - RECORDER_LATE) && running->progress.rest(1)) {
+    }
     const archive_job job = make_job(request);
     int result = ARCHIVE_DONE;
     const bool is_ftp = job.place == archive_place::ftp;

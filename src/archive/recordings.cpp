@@ -22,7 +22,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto CLOSING_TIME = 30s;
-constexpr auto ON_THEIR_WAY = 2s;         // the pictures of this moment
+constexpr int32_t ON_THEIR_WAY = 2;       // seconds: the pictures of this moment
 constexpr int32_t BETWEEN_RECORDINGS = 3; // seconds, where one follows the other
 constexpr int MOST_CLOSED = 3;            // one after the other, where a camera's clock is late
 
@@ -31,9 +31,13 @@ std::string folder_of(const archive_item& item) {
     return asked.name.empty() ? "video" : "USER/" + (asked.folder.empty() ? asked.name : asked.folder);
 }
 
-bool ends_now(const archive_job& job) {
+// Of the last seconds
+bool awaits_pictures(const archive_job& job) {
     return std::ranges::any_of(job.items, [now = time_current_secs()](const archive_item& item) {
-        return item.asked.end() <= now && item.asked.end() + 2 > now;
+        const int32_t end = item.asked.end();
+        const int32_t passed = now - end;
+        return passed >= 0 && passed < RECORDER_LATE &&
+               (passed < ON_THEIR_WAY || fs_partitions_between(domain_selector::any, end, INT32_MAX).empty());
     });
 }
 
@@ -123,13 +127,13 @@ void close_recordings(const std::vector<partition_place>& places) {
 }
 
 void close_recordings(const archive_job& job) {
-    if (ends_now(job)) {
-        os_sleep_for(ON_THEIR_WAY);
+    while (awaits_pictures(job)) {
+        os_sleep_for(100ms);
     }
     std::vector<partition_place> open = incomplete_recordings(job);
     for (int attempt = 0; attempt < MOST_CLOSED && !open.empty(); ++attempt) {
         if (attempt > 0) {
-            os_sleep_for(ON_THEIR_WAY);
+            os_sleep_for(std::chrono::seconds(ON_THEIR_WAY));
         }
         close_recordings(open);
         open = incomplete_recordings(job);

@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+constexpr int32_t RECORDER_LATE = 30; // seconds, which a busy one may be with its newest pictures
+
 bool is_recorded(partition_place place, int32_t start_time); // still, and nothing else in its place
 
 struct archive_part {

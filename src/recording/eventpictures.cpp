@@ -87,6 +87,10 @@ std::optional<int64_t> oldest_recording() {
     return int64_t(start) + (known ? minutes * 60 : safe_get_utc_offset());
 }
 
+bool waits_for_archive(const event_entry& entry) {
+    return entry.archived == ARCHIVE_WANTED && !(entry.status & EVENT_ARCHIVED);
+}
+
 // An alarm that goes on tells its length at its end. A restart has ended those before it.
 bool has_ended(const event_entry& entry) {
     const int64_t started = time_current_secs() - int64_t(timerfn_now64() / 1000);
@@ -133,8 +137,7 @@ std::vector<archive_event> dbase_list_archive_events(int32_t time_limit) {
         const bool is_over =
             event.created.seconds > time_limit || // a clock that was ahead has been set right
             int64_t(entry.time) + entry.after < time_limit;
-        if (is_over && entry.archived == ARCHIVE_WANTED && !(entry.status & EVENT_ARCHIVED) &&
-            has_ended(entry)) {
+        if (is_over && waits_for_archive(entry) && has_ended(entry)) {
             waiting.push_back({event.id, int(entry.camera), entry.time, entry.utc_offset,
                                utc_time_text(entry.time, "%d%b%Y"),
                                int32_t(entry.time - int64_t(entry.before)),
@@ -150,4 +153,17 @@ std::vector<archive_event> dbase_list_archive_events(int32_t time_limit) {
     log_printf(LOG_DEBUG, "DATABASE2: checked %d entries for archive events, %zu found\n", checked,
                waiting.size());
     return waiting;
+}
+
+bool dbase_awaits_pictures(int32_t since) {
+    bool awaits = false;
+    dbase_visit([&](const event_record& event) {
+        const event_entry& entry = event.entry;
+        std::vector<partition_place> found;
+        awaits =
+            waits_for_archive(entry) && entry.time >= since && entry.time <= time_current_secs() &&
+            fs_find_by_sorted_time_and_camera(int(entry.camera), domain_selector::any, entry.time, found) > 0;
+        return !awaits;
+    });
+    return awaits;
 }

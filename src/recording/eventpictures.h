@@ -32,3 +32,6 @@ struct archive_event {
     int32_t length;
 };
 std::vector<archive_event> dbase_list_archive_events(int32_t time_limit);
+
+// Whether one of those that happened since then waits for its pictures: a busy recorder is late with them.
+bool dbase_awaits_pictures(int32_t since);

@@ -488,6 +488,33 @@ class DeadServer(ArchiveTest):
         self.assertTrue(becomes_true(lambda: self.pass_time() or len(attempts) > 3))
 
 
+class LatePictures(ArchiveTest):
+    options = ("--camera", "1=test", *NO_CAMERAS[2:])
+
+    def setUp(self):
+        super().setUp()
+        self.unit.control("camera 1 none")
+        self.assertTrue(becomes_true(lambda: time.time() > recorded(self.unit)[-1][1] + 4))
+
+    def pictures_come(self):
+        time.sleep(3)  # for which the archive has to wait
+        self.assertFalse(self.server.files("*.PAR"))
+        self.unit.control("camera 1 test")
+
+    def test_an_event_waits_for_them(self):
+        self.add_event(int(time.time()) - 2)
+        self.unit.console("ARCHFTP")
+        self.pictures_come()
+        self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
+
+    def test_a_stretch_waits_for_them(self):
+        now = int(time.time())
+        wish = {"request": "archive", "id": next(self.ids), "ranges": f"{self.recorded_from}-{now}-0x1-0x0"}
+        self.assertEqual(self.ask(**wish), "MANARCH:0:0:0:0:OK\r\n")
+        self.pictures_come()
+        self.wait_for(wish["id"], ENDED, DONE)
+
+
 class Requests(ArchiveTest):
     def test_answers(self):
         self.assertTrue(becomes_true(lambda: "In Progress 0" in self.ask(request="progress")))
