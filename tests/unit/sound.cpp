@@ -11,6 +11,7 @@
 #include "os/timerfn.h"
 #include "pictures/audiochannels.h"
 #include "pictures/sound.h"
+#include "sound/audioinput.h"
 #include "sound/audiooutput.h"
 #include "sound/soundsource.h"
 
@@ -108,6 +109,15 @@ TEST_F(Sound, WritersAreHeardTogether) {
         const auto is_sum = [](int sample) { return std::abs(sample - 21000) <= 30; };
         return std::ranges::count_if(played(), is_sum) > 8000;
     }));
+}
+
+TEST_F(Sound, WhoListensNextHearsNothingOfTheTimeBefore) {
+    std::vector<int16_t> first(BOARD_SOUND_RATE / 25), next(first.size());
+    ASSERT_TRUE(audio_input(1, BOARD_SOUND_RATE).read_all(first));
+    for (int turn = 0; turn < 30; ++turn) {
+        ASSERT_TRUE(audio_input(1, BOARD_SOUND_RATE).read_all(next));
+        ASSERT_EQ(next, first) << turn; // the tone begins anew each time
+    }
 }
 
 TEST_F(Sound, LiveSoundThatComesTooFastCatchesUp) {

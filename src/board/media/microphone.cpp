@@ -271,7 +271,7 @@ class microphone {
         sound_listener taking;
         {
             std::lock_guard guard(lock);
-            taking = listener;
+            taking = changed ? sound_listener() : listener; // who has begun since hears what begins anew
         }
         if (taking) {
             taking(samples);
