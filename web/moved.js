@@ -65,12 +65,19 @@ export class MotionSearch {
         return found;
     }
 
-    // All between two times, as far as something is recorded there
+    // All between two times, as far as something is recorded there. On a slow line that takes longer than the next wish
+    // for the same.
     async look(from, to, now, parts) {
+        const view = `${from} ${to}`;
+        if (this.running?.view === view) {
+            return;
+        }
         this.running?.abort();
-        const { signal } = this.running = new AbortController();
+        const own = this.running = Object.assign(new AbortController(), { view });
+        const { signal } = own;
         const hours = this.hoursOf(parts, Math.max(from, 0), Math.min(to, now));
         await this.lookAt(hours, { from, to, now, signal }).catch(({ message }) => signal.aborted || this.tell(message));
+        own.view = null;
     }
 
     // Newest first

@@ -632,8 +632,7 @@ async function look(area) {
             }
         },
     });
-    await search.begin(area);
-    searchInView();
+    await search.begin(area).then(searchInView, ({ message }) => own.tell(message));
 }
 
 function searchInView() {

@@ -287,12 +287,13 @@ frame.src = "/recordings.html?cams=1";
 let time = "";
 setInterval(() => {
     const page = frame.contentDocument;
+    document.querySelector("pre").textContent = page.body.innerText;
     const moved = page.querySelector("#moved");
     const box = page.querySelector("canvas");
     if (!moved || !box?.clientHeight || !page.querySelector(".camera time").textContent) {
         return;
     }
-    if (!page.querySelector(".asked") || moved.textContent.startsWith("Nothing")) {
+    if (!page.querySelector(".asked") || !/^($|Looking|Something)/.test(moved.textContent)) {
         moved.textContent = "";
         frame.contentWindow.HTMLElement.prototype.setPointerCapture = () => {};
         const { left, top, width, height } = box.getBoundingClientRect();
