@@ -214,7 +214,8 @@ class Units(unittest.TestCase):
             self.assertTrue(becomes_true(
                 lambda: f"{path}{self.camera.address}" in self.recorder.console("img_streams")), path)
             frames = self.frames(50)
-            self.assertEqual(frames, sorted(set(frames)), path)
+            # A busy unit may begin a stream anew, which then counts from 1.
+            self.assertTrue(all(later > earlier or later == 1 for earlier, later in itertools.pairwise(frames)), (path, frames))
         # The unit that makes the pictures hears what to look for in them.
         self.recorder.get(f"/settings.frm?act_mask{CAMERA}[3]=77")
         self.assertTrue(becomes_true(lambda: self.variable(self.camera, "act_mask1").split(",")[3] == "77"))
