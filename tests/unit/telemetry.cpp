@@ -276,10 +276,11 @@ TEST_F(Telemetry, a_slow_line_never_falls_behind) {
     forget();
     EXPECT_LT(line->before.size(), FEW);
     EXPECT_NE(line->before.find("\xFD\x25\x04"), std::string::npos); // a tap moves it all the same
+    int refused = 0; // not the last one for certain: the line may take another meanwhile
     for (int i = 0; i < 100; ++i) {
-        tlm_aux_control(FIRST, GUARD, TLM_SWITCH_ON, 1);
+        refused += tlm_aux_control(FIRST, GUARD, TLM_SWITCH_ON, 1) == TLM_QUEUE_FULL;
     }
-    EXPECT_EQ(tlm_aux_control(FIRST, GUARD, TLM_SWITCH_ON, 1), TLM_QUEUE_FULL);
+    EXPECT_GT(refused, 0);
     EXPECT_EQ(tlm_aux_control(SECOND, OTHER_GUARD, TLM_SWITCH_ON, 1), TLM_SUCCESS);
     EXPECT_EQ(motion_control(FIRST, GUARD, TLM_STOP_ALL), TLM_SUCCESS); // for a stop there is always room
 }
