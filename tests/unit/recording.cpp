@@ -34,6 +34,16 @@ class recording : public store_test {
     }
     static int camera_at(int64_t clock) { return 1 + int(clock / STEP % 2); }
 
+    // Else a long time is stored in one partition.
+    static bool next_is_open() {
+        return becomes_true([] {
+            std::lock_guard guard(store_lock);
+            return std::ranges::any_of(realms[0]->partitions, [](const partition_state& state) {
+                return state.record.busy && state.order == 0;
+            });
+        });
+    }
+
     static int missing(int64_t from, int64_t to) {
         int missed = 0;
         for (int64_t at = from; at < to; at += STEP) {
@@ -751,7 +761,7 @@ TEST_F(recording, is_forgotten_in_time_and_not_before_where_little_is_recorded) 
     unprotected_video_age = 86400;
     for (now = START - 40 * HOUR; now < START; now += PAUSE) {
         ASSERT_EQ(write_picture(control, 1, now), WRITE_STORED);
-        std::this_thread::sleep_for(std::chrono::milliseconds(2)); // the next partition is opened meanwhile
+        ASSERT_TRUE(next_is_open());
     }
     EXPECT_EQ(fs_flush_write(control), 0);
     EXPECT_TRUE(becomes_true([] { // what is left is closed by and by
