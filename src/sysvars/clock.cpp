@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <mutex>
 
 namespace {
 
@@ -111,6 +112,8 @@ void set_rtc_time(int hour, int minute, int second) {
 }
 
 void clock_sync_soft_clock() {
+    static std::mutex syncing; // else two would tell of the same difference
+    std::lock_guard guard(syncing);
     const int32_t chip = rtc_seconds();
     const int32_t soft = time_current_secs();
     if (chip < 0) {
