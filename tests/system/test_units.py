@@ -648,7 +648,12 @@ class Branches(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: "04 = 1" in recorder.console("svars va_script_running_04")))
             blocks = [analytics_block(CAMERA, b"cut off", 100), analytics_block(CAMERA, b"long" * 2000),
                       analytics_block(CAMERA + 1, b"another's\n"), analytics_block(CAMERA, b"a car at the gate\n")]
-            with Branch("127.0.0.2", recorder.offset, blocks):
+            def again_and_again():  # the first may come before the recorder knows that it has the camera
+                while True:
+                    yield from blocks
+                    time.sleep(0.2)
+
+            with Branch("127.0.0.2", recorder.offset, again_and_again()):
                 recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
                 self.assertTrue(becomes_true(lambda: "= a car at the gate" in recorder.console("svars user_type")))
 
