@@ -544,6 +544,7 @@ void show_ftp_status(uint32_t status) {
 }
 
 void archiver::archive(const request_key& request) {
+    // Who asks just after an alarm wants its pictures, too.
     while (request.kind == request_kind::events &&
            dbase_awaits_pictures(time_current_secs() - RECORDER_LATE) && running->progress.rest(1)) {
     }

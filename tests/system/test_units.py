@@ -648,6 +648,7 @@ class Branches(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: "04 = 1" in recorder.console("svars va_script_running_04")))
             blocks = [analytics_block(CAMERA, b"cut off", 100), analytics_block(CAMERA, b"long" * 2000),
                       analytics_block(CAMERA + 1, b"another's\n"), analytics_block(CAMERA, b"a car at the gate\n")]
+
             def again_and_again():  # the first may come before the recorder knows that it has the camera
                 while True:
                     yield from blocks
