@@ -1,12 +1,13 @@
-"""summary.py FILE.xml... [PART...]: counts what ctest has written, for each part and in all. The last line is "N passed,
-N failed", and the exit code 1 when any failed. The parts named could not be built: each counts as one failure, and so
-does a file that is missing."""
+"""summary.py FILE.xml... [PART...]: shows the last words of each test that failed, and counts what ctest has written, for
+each part and in all. The last line is "N passed, N failed", and the exit code 1 when any failed. The parts named could not
+be built: each counts as one failure, and so does a file that is missing."""
 
 import collections
 import sys
 import xml.etree.ElementTree as ElementTree
 
 PARTS = {"tsan": "with the thread sanitizer", "asan": "with the address sanitizer"}
+LAST_WORDS = 4000  # characters of a failed test's output that are shown again
 
 counts = collections.defaultdict(collections.Counter)
 failed_tests = []
@@ -28,6 +29,7 @@ for test in tests:
     else:
         counts[part]["failed"] += 1
         failed_tests.append(test.get("name"))
+        print(f"\n{test.get('name')} ended with:\n{(test.findtext('system-out') or '')[-LAST_WORDS:]}")
 
 print()
 for part, count in counts.items():

@@ -111,6 +111,7 @@ class Replay(unittest.TestCase):
         facts = dict(facts)
         self.assertEqual((facts["codec_name"], facts["width"], probe.stderr), ("h264", "704", b""))
         self.assertEqual(int(facts["nb_read_frames"]), len(times))
+        self.assertNotIn(bytes.fromhex("90080033b1e5cf1189f400a0c90349cb"), film)  # an index would be taken for pictures
         self.assertLess(times[0], 0.1)
         # It holds all of the stretch, and begins with the key picture before it. Where a busy machine recorded nothing for a
         # while, it shows two seconds of that.

@@ -14,8 +14,9 @@ extern "C" {
 namespace {
 
 constexpr int BUFFER_SIZE = 32768;
-constexpr int64_t PACKET_SIZE = 3200; // of the muxer
-constexpr int64_t PACKET_HEAD = 24;   // of it for other things than pictures, about
+constexpr size_t PACKET_SIZE = 3200;  // of the muxer
+constexpr size_t PACKET_HEAD = 24;    // of it for other things than pictures, about
+constexpr uint8_t PACKET_MARK = 0x82; // its first byte
 
 constexpr AVCodecID codec_id(movie_codec codec) {
     return codec == movie_codec::jpeg    ? AV_CODEC_ID_MJPEG
@@ -31,7 +32,7 @@ constexpr object_id DATA_OBJECT = {0x36, 0x26, 0xB2, 0x75, 0x8E, 0x66, 0xCF, 0x1
 
 // The muxer would come back at the end and fill in the length. Players that don't find it can't skip.
 void fill_in_length(std::span<uint8_t> head, const movie_facts& facts) {
-    const int64_t packets = facts.size / (PACKET_SIZE - PACKET_HEAD) + 1;
+    const int64_t packets = facts.size / int64_t(PACKET_SIZE - PACKET_HEAD) + 1;
     const auto properties = std::ranges::search(head, FILE_PROPERTIES);
     if (properties.size() == 16 && head.end() - properties.begin() >= 104) {
         uint8_t* object = &*properties.begin();
@@ -55,6 +56,7 @@ struct movie_writer::state {
     AVFormatContext* format = nullptr;
     ffmpeg_pointer<AVPacket> packet{av_packet_alloc()};
     bool begun = false;
+    size_t room = SIZE_MAX; // bytes that still go out
     bool broken = false;
 
     static int write(void* self, uint8_t* data, int size) {
@@ -63,7 +65,12 @@ struct movie_writer::state {
             own.begun = true;
             fill_in_length({data, size_t(size)}, own.facts);
         }
-        own.broken = own.broken || !own.to({data, size_t(size)});
+        if (own.room <= PACKET_SIZE && data[0] != PACKET_MARK) {
+            own.room = 0;
+        }
+        const std::span<const uint8_t> film(data, std::min(size_t(size), own.room));
+        own.room -= film.size();
+        own.broken = own.broken || (!film.empty() && !own.to(film));
         return own.broken ? AVERROR_EOF : size;
     }
 
@@ -155,6 +162,13 @@ bool movie_writer::add_sound(std::span<const int16_t> samples, int64_t time) {
     return own->add(1, {reinterpret_cast<const uint8_t*>(samples.data()), samples.size_bytes()}, time, true);
 }
 
+// The muxer ends with the packet that isn't full yet, and an index. Players that read from front to back
+// would take the index for pictures.
 bool movie_writer::finish() {
-    return !own->broken && av_write_trailer(own->format) >= 0 && !own->broken;
+    if (own->broken || av_interleaved_write_frame(own->format, nullptr) < 0) {
+        return false;
+    }
+    avio_flush(own->format->pb);
+    own->room = PACKET_SIZE;
+    return av_write_trailer(own->format) >= 0 && !own->broken;
 }
