@@ -493,6 +493,8 @@ class LatePictures(ArchiveTest):
 
     def setUp(self):
         super().setUp()
+        begin = time.time()  # the test before closed a recording, and the late pictures shall belong to one that is open
+        self.assertTrue(becomes_true(lambda: recorded(self.unit)[-1][1] > begin))
         self.unit.control("camera 1 none")
         self.assertTrue(becomes_true(lambda: time.time() > recorded(self.unit)[-1][1] + 4))
 
