@@ -16,6 +16,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <mutex>
+#include <utility>
 
 namespace {
 
@@ -71,10 +73,19 @@ std::optional<archive_place> place_named(const std::string& text) {
     return {};
 }
 
+// Requests of the same second would write over each other's files.
+std::string new_name(int32_t now) {
+    static std::mutex lock;
+    static int32_t second = 0;
+    static int number = 0;
+    std::lock_guard guard(lock);
+    number = std::exchange(second, now) == now ? number + 1 : 0;
+    return local_time_text(now, "USER_%H%M%S") + strprintf("_%02d", number);
+}
+
 // "start-end-0xLOW-0xHIGH,...": what makes no sense is skipped.
 std::vector<user_event> read_ranges(const query& ask, archive_place place) {
     const auto now = uint32_t(time_current_secs());
-    const std::string name = local_time_text(int32_t(now), "USER_%H%M%S");
     std::vector<user_event> wanted;
     for (const std::string_view range : str_split(ask["ranges"], ",")) {
         unsigned start, end, low, high;
@@ -86,7 +97,7 @@ std::vector<user_event> read_ranges(const query& ask, archive_place place) {
         // ones.
         end = start <= now ? std::min(end, now) : end;
         user_event event;
-        event.name = name + strprintf("_%02zu", wanted.size());
+        event.name = new_name(int32_t(now));
         event.cameras = mask64(low, high);
         event.start = int32_t(start);
         event.duration = int32_t(end - start);

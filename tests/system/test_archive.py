@@ -565,6 +565,13 @@ class Requests(ArchiveTest):
         self.assertTrue(becomes_true(lambda: not self.ask(request="id_progress", id=number).startswith("MANARCH:8")))
         self.assertEqual(self.state(number), (ENDED, DONE))
 
+    def test_no_two_write_to_the_same_folder(self):
+        numbers = [self.archive(destination="drive") for _ in range(3)]  # all at once, and no drive is there
+        names = re.findall(r"USER_\d+_\d+", self.unit.console("USER EVENTS"))
+        self.assertEqual(len(set(names[-3:])), 3, names)
+        for number in numbers:
+            self.drop(number)
+
     def test_what_is_still_to_come_is_left_out(self):
         self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
         self.unit.console("svars ftp_poll 10000")  # what is recorded at this moment goes with the first attempt
