@@ -73,16 +73,6 @@ std::optional<archive_place> place_named(const std::string& text) {
     return {};
 }
 
-// Requests of the same second would write over each other's files.
-std::string new_name(int32_t now) {
-    static std::mutex lock;
-    static int32_t second = 0;
-    static int number = 0;
-    std::lock_guard guard(lock);
-    number = std::exchange(second, now) == now ? number + 1 : 0;
-    return local_time_text(now, "USER_%H%M%S") + strprintf("_%02d", number);
-}
-
 // "start-end-0xLOW-0xHIGH,...": what makes no sense is skipped.
 std::vector<user_event> read_ranges(const query& ask, archive_place place) {
     const auto now = uint32_t(time_current_secs());
@@ -97,7 +87,6 @@ std::vector<user_event> read_ranges(const query& ask, archive_place place) {
         // ones.
         end = start <= now ? std::min(end, now) : end;
         user_event event;
-        event.name = new_name(int32_t(now));
         event.cameras = mask64(low, high);
         event.start = int32_t(start);
         event.duration = int32_t(end - start);
@@ -129,7 +118,18 @@ int refuse_as_busy(web_answer& to, int id) {
     return reply(to, strprintf("%d:%d:0:0:Busy(%d)\r\n", MANUAL_BUSY, id, id));
 }
 
-int start_archive(web_answer& to, const std::vector<user_event>& wanted) {
+// Requests of the same second would write over each other's files.
+std::string new_name() {
+    static std::mutex lock;
+    static int32_t second = 0;
+    static int number = 0;
+    std::lock_guard guard(lock);
+    const int32_t now = time_current_secs();
+    number = std::exchange(second, now) == now ? number + 1 : 0;
+    return local_time_text(now, "USER_%H%M%S") + strprintf("_%02d", number);
+}
+
+int start_archive(web_answer& to, std::vector<user_event> wanted) {
     if (const auto running = archive_running()) {
         log_printf(LOG_DEBUG,
                    "DOWNLOAD: An archive is already taking place - arch in prog=%d, reqman_arch=%d(%d)\n",
@@ -141,7 +141,8 @@ int start_archive(web_answer& to, const std::vector<user_event>& wanted) {
     }
     const std::string file = path_cat(archive_local_folder(wanted[0].place), "download.ini");
     std::string text;
-    for (const user_event& event : wanted) {
+    for (user_event& event : wanted) {
+        event.name = new_name();
         text += user_event_text(event);
     }
     fs_mktree(file.c_str());
@@ -264,9 +265,9 @@ int manual_archive(web_answer& to, const query& ask) {
                                    ask["destination"].c_str()));
     }
     const std::string& wish = ask["request"];
-    const std::vector<user_event> wanted = read_ranges(ask, *place);
+    std::vector<user_event> wanted = read_ranges(ask, *place);
     if (wish == "archive" && !wanted.empty()) {
-        return start_archive(to, wanted);
+        return start_archive(to, std::move(wanted));
     }
     if (wish == "check") {
         return check(to, wanted);

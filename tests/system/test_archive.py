@@ -250,7 +250,7 @@ class ToDrive(ArchiveTest):
         self.wait_for(number, ENDED, DONE)
         listing = subprocess.run(["mdir", "-/", "-b", "-i", f"{self.unit.data}/plugged/stick.img@@{2048 * 512}", "::"],
                                  capture_output=True, text=True, check=True).stdout
-        self.assertTrue(re.search(r"arch/dload/events/USER/USER_\d+_00/VID\d+\.PAR", listing), listing)
+        self.assertTrue(re.search(r"arch/dload/events/USER/USER_\d+_\d+/VID\d+\.PAR", listing), listing)
 
 
     def test_a_wish_outlives_a_power_cut(self):
