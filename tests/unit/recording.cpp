@@ -34,13 +34,13 @@ class recording : public store_test {
     }
     static int camera_at(int64_t clock) { return 1 + int(clock / STEP % 2); }
 
-    // Else a long time is stored in one partition.
+    // Else a long time is stored in one partition. The second one is opened when the first one can be taken.
     static bool next_is_open() {
         return becomes_true([] {
             std::lock_guard guard(store_lock);
-            return std::ranges::any_of(realms[0]->partitions, [](const partition_state& state) {
-                return state.record.busy && state.order == 0;
-            });
+            return std::ranges::count_if(realms[0]->partitions, [](const partition_state& state) {
+                       return state.record.busy && state.order == 0;
+                   }) >= 2;
         });
     }
 
