@@ -283,9 +283,10 @@ bool begins_for_zones(camera_number camera) {
     return now - std::exchange(last_motion[camera.index()], now) > 2s;
 }
 
+// Not before its detector has noticed, or the zones would still see it and never look again.
 bool ends_for_zones(camera_number camera) {
     const auto end = last_motion[camera.index()] + std::chrono::seconds(extension);
-    const bool ended = end < os_clock::now();
+    const bool ended = end < os_clock::now() && !vmd_zone_alarm(camera, 0);
     moving_for_zones.put(camera, !ended);
     return ended;
 }

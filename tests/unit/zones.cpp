@@ -112,12 +112,18 @@ TEST_F(Zones, hear_of_motion_that_is_no_alarm_by_itself) {
     set("zone_base[31]", 81);
     set("alarm_mode[31]", 0x10);
     const auto shows = [](uint32_t zones) { return [zones] { return zones_in_alarm == zones; }; };
-    EXPECT_TRUE(becomes_true([&] {
-        vmd_deliver_zones(camera_number(17), mask64::only(3));
-        return shows(1u << 31)();
-    }));
-    vmd_deliver_zones(camera_number(17), {});
-    EXPECT_TRUE(becomes_true([&] { return time_pass(std::chrono::seconds(1)) && shows(0)(); }));
+    set("vmd_pulse_ext", 1); // of a camera whose unit falls silent, less is known for longer
+    for (const bool says_that_it_ends : {true, false}) {
+        EXPECT_TRUE(becomes_true([&] {
+            vmd_deliver_zones(camera_number(17), mask64::only(3));
+            return shows(1u << 31)();
+        }));
+        if (says_that_it_ends) {
+            vmd_deliver_zones(camera_number(17), {});
+        }
+        EXPECT_TRUE(becomes_true([&] { return time_pass(std::chrono::seconds(1)) && shows(0)(); }));
+    }
+    set("vmd_pulse_ext", 5);
     set("alarm_mode[31]", 0);
 }
 
