@@ -89,7 +89,7 @@ class Branch:
     def __init__(self, address, offset, blocks):
         self.blocks = blocks
         self.is_recorded = threading.Event()
-        self.asked_to_watch = 0
+        self.asked_to_record = self.asked_to_watch = 0
         self.hears = True  # commands
         self.hears_of_motion = threading.Event()
         self.motion = []  # whether it was to be watched, in the order in which that took effect
@@ -122,6 +122,7 @@ class Branch:
             if self.hears and kind in (STREAM_REQUEST, CAPABILITY):
                 connection.sendall(b"width=704;height=576;rate=25;lens_type=1;lens_ratio=1.25;".ljust(512, b"\0"))
         if kind == STREAM_REQUEST and body[0] == RECORDED:
+            self.asked_to_record += 1
             self.is_recorded.set()
         elif kind == STREAM_REQUEST:
             self.asked_to_watch += 1
@@ -588,6 +589,7 @@ class Branches(unittest.TestCase):
             with recorder.connect(80) as viewer:
                 viewer.sendall(f"GET /display_pic.cgi?cam={CAMERA + 1}&res=lo HTTP/1.0\r\n\r\n".encode())
                 self.assertTrue(becomes_true(lambda: recorder.console("cameras").count("can't be reached") >= 2))
+                self.assertTrue(becomes_true(lambda: branch.asked_to_record > 1))  # which holds up nobody who watches
                 is_missed.set()
 
                 def is_there():
