@@ -53,6 +53,7 @@ struct link {
     ssh_channel_callbacks_struct callbacks = {};
 
     ~link() {
+        ssh_remove_channel_callbacks(channel, &callbacks); // the client may still close it
         if (socket >= 0) {
             socket_shutdown(socket);
             console.join();
@@ -321,8 +322,10 @@ class connection {
     }
 
     std::list<link>::iterator remove(std::list<link>::iterator gone) {
-        ssh_channel_free(gone->channel);
-        return links.erase(gone);
+        const ssh_channel channel = gone->channel;
+        const auto next = links.erase(gone);
+        ssh_channel_free(channel);
+        return next;
     }
 
     static bool finish(link& ended) {

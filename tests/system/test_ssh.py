@@ -9,6 +9,7 @@ import subprocess
 import tempfile
 import time
 import unittest
+import unittest.mock
 
 from test_console import count_files
 from unit import NO_CAMERAS, PATIENCE, Unit, again_and_again, becomes_true, put, receive_all, receive_until
@@ -22,6 +23,7 @@ HOST, PORT, USER = 0, 2, 4
 class Ssh(unittest.TestCase):
     def setUp(self):
         self.folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
+        self.enterContext(unittest.mock.patch.dict(os.environ, MALLOC_PERTURB_="165"))  # freed memory holds nonsense
         self.unit = self.enterContext(Unit(*NO_CAMERAS, "--movable-time"))
 
     def command(self, *options, user="guard"):
