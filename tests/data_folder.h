@@ -21,7 +21,10 @@ inline void make_data_folder() {
 }
 
 inline void remove_data_folder() {
-    std::filesystem::remove_all(options.data);
+    std::error_code error;
+    do { // a task that still runs may make a file in it meanwhile
+        std::filesystem::remove_all(options.data, error);
+    } while (error == std::errc::directory_not_empty);
     unsetenv("DATA_FOLDER");
 }
 
