@@ -471,10 +471,9 @@ bool peer_link::hand_over(const stream_key& from, uint32_t asked_camera) {
 // False when there is nothing to do, or the other unit doesn't answer.
 bool peer_link::send_next() {
     std::unique_lock guard(lock);
-    const auto next = std::ranges::min_element(streams, {}, [](const auto& entry) {
-        return std::pair(!entry.second.due,
-                         entry.second.last_sign); // a request that is missed holds up no other
-    });
+    // Whoever has waited longest comes first: a request that is missed holds up no other.
+    const auto next = std::ranges::min_element(
+        streams, {}, [](const auto& entry) { return std::pair(!entry.second.due, entry.second.last_sign); });
     if (!connected || next == streams.end() || !next->second.due) {
         return false;
     }
