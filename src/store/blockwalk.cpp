@@ -56,7 +56,8 @@ bool block_walk::next_behind_damage(found_block& block) {
     const int64_t end = place;
     for (last_sector = int64_t(whole_sectors(uint64_t(end))); !ends_at(last_sector);) {
         skipped = true;
-        place = last_sector += SECTOR_SIZE;
+        last_sector += SECTOR_SIZE;
+        place = last_sector;
         if (!read_next(block)) {
             continue;
         }

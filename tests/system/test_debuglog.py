@@ -26,9 +26,10 @@ class DebugLog(unittest.TestCase):
             self.assertRegex(unit.console("type /logdrive/logs/DBGLOG.TXT"), r"Debug log @ \w+ .* \d{4}")
 
     def test_is_shown_on_the_console_of_another_unit(self):
-        with Unit(*NO_CAMERAS) as unit, unit.connect(23) as session:
-            session.sendall(b"REMOTE_DBG 127.0.0.1\r\n")
-            receive_until(session, b"127.0.0.1: ")
+        with (Unit(*NO_CAMERAS) as unit, Unit(*NO_CAMERAS[:2], product="wmt5", address="127.0.0.2", beside=unit),
+              unit.connect(23) as session):
+            session.sendall(b"REMOTE_DBG 127.0.0.2\r\n")
+            self.assertIn(b"\n127.0.0.2: ", receive_until(session, b"Product <WMT5>"))
             session.sendall(b"\x04mask 1-3\r\n")
             receive_until(session, b"output 1-3")
 

@@ -3,13 +3,14 @@
 import base64
 import http.server
 import re
-import socket
+import struct
 import subprocess
 import threading
 import time
 import unittest
 
 from rtspcamera import RtspCamera, Talker
+from test_listening import ADPCM, CHANNEL, TONE
 from unit import CARD_VOLUME, NO_CAMERAS, Unit, becomes_true, put, receive_until
 
 
@@ -234,6 +235,7 @@ class NetworkCameras(unittest.TestCase):
                          f"&ip_cam_type[{camera - 1}]=JPEG_{camera}")
                 self.assertTrue(becomes_true(lambda: f"JPEG_{camera}" in kinds()))
             self.assertTrue(becomes_true(all_show))
+            # Neither another camera's kind is made nor one without a model.
             unit.get("/settings.frm?ip_cam_type[7]=JPEG_9&ip_cam_type[8]=OTHER_9&ip_cam_type[9]=JPEG_10")
             self.assertTrue(becomes_true(lambda: "JPEG_10" in kinds()))
             self.assertEqual(kinds(), ["JPEG", "MJPEG", "JPEG_6", "JPEG_7", "JPEG_10"])
@@ -298,13 +300,17 @@ class NetworkCameras(unittest.TestCase):
             self.assertLess(stored * len(Camera.huge), (time.monotonic() - begun + 3) * (16 << 20))
 
     def test_an_rtsp_camera_is_heard(self):
-        camera = Talker()
-        self.addCleanup(camera.close)
-        with Unit(*NO_CAMERAS) as unit:
-            unit.get(f"/settings.frm?ip_cam_url[4]={camera.address}&cam_mode[4]=3")
-            with socket.create_connection(("127.0.0.1", unit.port(80))) as client:
-                client.sendall(b"GET /display_pic.cgi?cam=5&fields=0&repcamfail=1&audio=1&audmode=inline HTTP/1.0\r\n\r\n")
-                receive_until(client, b"audio/adpcm")
+        """Unless the unit has a microphone there"""
+        for number, channel, *options in (5, 9), (1, CHANNEL, *TONE):
+            camera = Talker()
+            self.addCleanup(camera.close)
+            with Unit(*NO_CAMERAS, *options) as unit:
+                unit.get(f"/settings.frm?ip_cam_url[{number - 1}]={camera.address}&cam_mode[{number - 1}]=3")
+                self.assertTrue(becomes_true(lambda: camera.client))
+                with unit.connect(80) as client:
+                    client.sendall(f"GET /display_pic.cgi?cam={number}&fields=0&repcamfail=1&audio=1&audmode=inline "
+                                   "HTTP/1.0\r\n\r\n".encode())
+                    receive_until(client, struct.pack(">3I", 0xABCDEF, ADPCM, channel))
 
     def test_a_drawn_street_is_never_taken_for_a_real_camera(self):
         camera = RtspCamera()

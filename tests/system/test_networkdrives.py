@@ -110,7 +110,8 @@ class NetworkDrives(DrivesTest):
         put(self.unit, {"much": bytes(free_space(self.unit) - (3 << 20))})
         self.unit.start()
         self.file("more").write_bytes(bytes(200_000))
-        answers = self.client("card", ANN, *(f"put more {number}" for number in range(20)))
+        self.file("most").write_bytes(bytes(8_000_000))
+        answers = self.client("card", ANN, "put most", *(f"put more {number}" for number in range(20)))
         self.assertIn("NT_STATUS_DISK_FULL", answers)
         self.unit.stop()
         self.assertGreater(free_space(self.unit), 1 << 19)  # of the megabyte that is the unit's own

@@ -532,6 +532,7 @@ class Branches(unittest.TestCase):
             for number in range(1, count + 1):
                 if number > waited:
                     has_stored.wait(PATIENCE)
+                    yield block(5, CAMERA, RECORDED, b"", struct.pack("<I", number) + bytes(size))  # a document
                 yield block(0, CAMERA, RECORDED, f"FrameNum: {number:08}\r\n".encode(), bytes(size),
                             1_800_000_000 + number // 25, interval=1000)
 
@@ -543,7 +544,9 @@ class Branches(unittest.TestCase):
             has_stored.set()
             self.assertTrue(becomes_true(  # a slow machine takes its time for nearly all of them
                 lambda: "Pictures are lost: 127.0.0.2 sends too much." in recorder.output() or stored() > count - 5))
-            self.assertLess(stored() * size, (time.monotonic() - begun + 3) * (16 << 20))
+            partitions = recorder.get("/vparts.cgi?format=csv")[2].decode().splitlines()
+            blocks_stored = sum(int(partition.split(",")[4]) for partition in partitions)
+            self.assertLess(blocks_stored * size, (time.monotonic() - begun + 3) * (16 << 20))
 
     def test_who_watches_may_wait_for_what_is_recorded_but_hears_of_silence(self):
         silent = threading.Event()

@@ -123,6 +123,7 @@ TEST(Scripts, FollowTheLanguage) {
          "switch (1) { case 0 || 1: printf(\"%d%d%d %d %d\", A, B, C, sizeof(t), twice(21)); }", "111 4 42"},
         {"#define x 5\n#define JOIN(a, b) a ## b\n#define SAME(x) x",
          "int xy = 7, yx = 8; printf(SAME(\"%d%d)\"), JOIN(x, y), JOIN(y, x));", "78)"},
+        {"#if !defined N && -2 < ~0 && +1\nint a = 5;\n#else\nint a = 6;\n#endif", "printf(\"%d\", a);", "5"},
         {"int called() { printf(\"called \"); return 1; }",
          "int t[] = {1, 2,}; printf(\"%d%d %d\", 1 || called(), 0 && called(), sizeof(t));", "10 8"},
         {"unsigned char one = 1; unsigned two = 2; int eight = 8;",
@@ -164,6 +165,7 @@ TEST(Scripts, TellWhatIsWrongAndWhere) {
          2}, // line 2 of the included file
         {"#define A 1\n#define A 2\nint main() { return A; }\n", MACRO_REDEFINED, 2},
         {"#if 1\nint main() { return 0; }\n", IF_WITHOUT_ENDIF, 2},
+        {"#if 1 <\n#endif\n", IF_ERROR, 1},
         {"int main() { return 0; }", LINE_TOO_LONG, 1},
         {"int main() { return ` 0; }\n", LEXICAL_ERROR, 1},
         {"#error too old\n", ERROR_DIRECTIVE, 1},

@@ -242,7 +242,7 @@ TEST_F(SerialPorts, CarryMarksAsTheyAre) {
 TEST_F(SerialPorts, RepeatABlock) {
     const int port = cw_uart_open("com5");
     const int terminal = attach("com5");
-    uint32_t request[] = {8, 3, 20};
+    uint32_t request[] = {8, 3, 20}; // length, count, ms
     cw_uart_ioctl(port, UART_REPEAT, request);
     EXPECT_EQ(cw_uart_dev_write(port, "sixsix", 6), -1);
     cw_uart_ioctl(port, UART_REPEAT, request);

@@ -172,11 +172,11 @@ TEST_F(Url, AnswersDigests) {
     url_profile_add({"", "127.0.0.1", "Mufasa", "CircleOfLife"});
     const std::string nonce = "dcd98b7102dd2f0e8b11d0f600bfb0c093";
     const std::string asks = "WWW-Authenticate: Digest realm=\"testrealm@host.com\", nonce=\"" + nonce + "\"";
+    const std::string basic = "WWW-Authenticate: Basic realm=\"r\"\r\n";
     const std::string begin = "GET /dir/index.html HTTP/1.0\r\nAuthorization: Digest "
                               "username=\"Mufasa\",realm=\"testrealm@host.com\",";
     {
-        http_server server(
-            {{refusal("WWW-Authenticate: Basic realm=\"r\"\r\n" + asks + ", opaque=\"5ccc\"\r\n")}, {OK}});
+        http_server server({{refusal(basic + asks + ", opaque=\"5ccc\"\r\n" + basic)}, {OK}});
         EXPECT_EQ(open_url(handle, server.host(), "dir/index.html"), 0);
         EXPECT_EQ(server.requests().back(),
                   begin + "opaque=\"5ccc\",algorithm=\"MD5\",uri=\"/dir/index.html\",nonce=\"" + nonce +

@@ -240,9 +240,10 @@ script_operand script_generator::convert(const script_operand& from, const scrip
     script_operand fetched = value(from);
     const bool is_constant = fetched.at == script_operand::where::constant;
     if (to->is(type_kind::record)) {
-        return fetched.type->is(type_kind::record) && fetched.type->record == to->record
-                   ? fetched
-                   : (fail(INCOMPATIBLE_TYPES), fetched);
+        if (!fetched.type->is(type_kind::record) || fetched.type->record != to->record) {
+            fail(INCOMPATIBLE_TYPES);
+        }
+        return fetched;
     }
     if (fetched.type->is(type_kind::record)) {
         fail(INCOMPATIBLE_TYPES);
@@ -458,10 +459,12 @@ script_operand script_generator::combine_pointers(int sign, const script_operand
                                                   const script_operand& b) {
     const bool a_points = a.type->is(type_kind::pointer), b_points = b.type->is(type_kind::pointer);
     if (compares(sign)) {
+        if (a.type->is(type_kind::real) || b.type->is(type_kind::real)) {
+            fail(NOT_AN_ADDRESS);
+        }
         script_operand left = a, right = b;
         left.type = right.type = UNSIGNED;
-        return a.type->is(type_kind::real) || b.type->is(type_kind::real) ? (fail(NOT_AN_ADDRESS), a)
-                                                                          : combine(sign, left, right);
+        return combine(sign, left, right);
     }
     const script_operand& pointer = a_points ? a : b;
     if (pointer.type->of->is(type_kind::nothing)) {

@@ -742,11 +742,12 @@ class preprocessor {
         if (is_word(c)) {
             return word_value(rest);
         }
-        rest.remove_prefix(!rest.empty());
+        if (std::string_view("!+-~").find(c) == std::string_view::npos) {
+            fail(IF_ERROR);
+        }
+        rest.remove_prefix(1);
         nesting++;
-        const int32_t value =
-                          std::string_view("!+-~").find(c) == std::string_view::npos || !c ? fail(IF_ERROR),
-                      0                                                                    : primary(rest);
+        const int32_t value = primary(rest);
         nesting--;
         return c == '!' ? !value : c == '-' ? int32_t(-int64_t(value)) : c == '~' ? ~value : value;
     }
