@@ -203,7 +203,9 @@ bool smbd_serve(int socket, std::string& problem) {
 }
 
 program_order smbd_lister() {
-    return order({LISTER, "--foreground", "--no-process-group", "--libexec-rpcds"});
+    // smbd asks it through files. With an interface it would also open ports of its own to everybody.
+    return order({LISTER, "--foreground", "--no-process-group", "--libexec-rpcds",
+                  "--option=interfaces=0.0.0.0", "--option=bind interfaces only=yes"});
 }
 
 program_order smbd_namer() {

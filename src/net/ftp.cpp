@@ -86,11 +86,11 @@ std::string ftp_data_port::text() const {
                      address & 255, own.port >> 8, own.port & 255);
 }
 
-int ftp_data_port::accept(bool only_peer) const {
+int ftp_data_port::accept() const {
     const auto end = steady::now() + std::chrono::milliseconds(FTP_DATA_MS);
     ip_endpoint from;
     int socket;
-    while ((socket = socket_accept(listener, from, left_until(end), peer.address)) >= 0 && only_peer &&
+    while ((socket = socket_accept(listener, from, left_until(end), peer.address)) >= 0 &&
            from.address != peer.address) {
         socket_close(socket);
     }

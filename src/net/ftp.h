@@ -30,9 +30,9 @@ class ftp_data_port {
     bool is_open() const { return listener >= 0; }
     std::string text() const; // "10,9,0,2,156,64": address and port, as the peer is told
 
-    // The connection, or -1 after FTP_DATA_MS. The peer may come whatever the firewall says of its address; a
-    // server may also have others that connect for it.
-    int accept(bool only_peer) const;
+    // The connection, or -1 after FTP_DATA_MS. The peer may come whatever the firewall says of its address,
+    // and nobody else.
+    int accept() const;
 
   private:
     int listener;

@@ -198,7 +198,7 @@ int transfer::open(const char* command, const std::string& path) {
     if (code >= FINAL) {
         final_reply = code;
     }
-    data = server_comes ? port.accept(false) : data;
+    data = server_comes ? port.accept() : data;
     if (data < 0) {
         outcome();
         return FTPCLI_NO_DATA_CONNECTION;

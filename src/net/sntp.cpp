@@ -64,6 +64,12 @@ bool is_zero(const sntp_packet& packet, sntp_field field) {
     return load_be<uint32_t>(&packet[field]) == 0 && load_be<uint32_t>(&packet[field + 4]) == 0;
 }
 
+// Not that of a clock which was never set, nor one that the unit's clock can't show
+bool is_usable_time(const sntp_packet& packet, sntp_field field) {
+    const int64_t time = get_time(packet, field);
+    return !is_zero(packet, field) && time >= 0 && time / 1000 <= INT32_MAX;
+}
+
 void answer_request(sntp_packet& packet) {
     if (!is_zero(packet, TRANSMIT)) {
         memcpy(&packet[ORIGINATE], &packet[TRANSMIT], 8);
@@ -142,7 +148,7 @@ bool exchange(int socket, ip_endpoint server, const sntp_packet& request, int ti
 
 bool acceptable(const sntp_packet& reply, const sntp_packet& request) {
     return (reply[0] & 7) == SERVER_MODE && reply[0] >> 6 != UNSYNCHRONISED && reply[STRATUM_BYTE] != 0 &&
-           !is_zero(reply, RECEIVE) && !is_zero(reply, TRANSMIT) &&
+           is_usable_time(reply, RECEIVE) && is_usable_time(reply, TRANSMIT) &&
            (is_zero(reply, ORIGINATE) || memcmp(&reply[ORIGINATE], &request[ORIGINATE], 8) == 0);
 }
 

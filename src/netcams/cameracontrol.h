@@ -19,7 +19,8 @@ void camera_control_start();
 //
 // Requests about the same matter, a number above 0, say how the camera shall be, and the newest holds: it is
 // sent again until the camera has heard it, however long that takes. One that answers but can't do it, or
-// that takes too long to answer, is asked for two minutes. Others are sent once.
+// that takes too long to answer, is asked for two minutes. Others are sent once. Each protocol has numbers of
+// its own, so that its stop goes out though the next protocol already moves the camera.
 //
 // What ends a movement is done only when the camera obeys: one that refuses it turns on. It also goes to where
 // the camera turns when that isn't its address any more, whatever is wanted at the new one.

@@ -19,11 +19,12 @@ bool joined_thread::start(const std::string& name, std::function<void()> body, i
         body();
         os_thread_leave();
     };
-    if (os_thread_start(record.get(), name.c_str(), run, kernel::USUAL_STACK, priority, &record->handle) !=
-        OS_SUCCESS) {
+    const bool started = os_thread_start(record.get(), name.c_str(), run, kernel::USUAL_STACK, priority,
+                                         &record->handle) == OS_SUCCESS;
+    if (!started) {
         record.reset();
     }
-    return record != nullptr;
+    return started; // the thread may have ended by now, and this object with it
 }
 
 void joined_thread::join() {

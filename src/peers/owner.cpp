@@ -191,11 +191,12 @@ void peer_owner_init() {
     clock_task.start("update sntp", follow_clock);
     first_web_account.listen(keep_owner);
     create_sysvars<SV_NETWORK>({
-        {"ip_stream_remote_mac", owner.mac, SV_NO_STORE | SV_READ_ONLY},
-        {"ip_stream_locked_mac", let_in.mac, let_in_changed},
-        {"ip_stream_locked_ip", sv_ip_text(let_in.address), let_in_changed},
-        {"ip_stream_asking_mac", asking.mac, SV_NO_STORE | SV_READ_ONLY},
-        {"ip_stream_asking_ip", sv_ip_text(asking.address), SV_NO_STORE | SV_READ_ONLY},
+        // Whoever knows a unit that is let in can pass for it, and see all cameras.
+        {"ip_stream_remote_mac", owner.mac, SV_NO_STORE | SV_READ_ONLY | SV_PRIVATE},
+        {"ip_stream_locked_mac", let_in.mac, SV_PRIVATE, let_in_changed},
+        {"ip_stream_locked_ip", sv_ip_text(let_in.address), SV_PRIVATE, let_in_changed},
+        {"ip_stream_asking_mac", asking.mac, SV_NO_STORE | SV_READ_ONLY | SV_PRIVATE},
+        {"ip_stream_asking_ip", sv_ip_text(asking.address), SV_NO_STORE | SV_READ_ONLY | SV_PRIVATE},
         {"ip_stream_audio", with_sound, 0},
     });
 }

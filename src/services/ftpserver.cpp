@@ -450,7 +450,7 @@ void ftp_session::passive_mode(const std::string&) {
     const ftp_data_port port(control);
     if (port.is_open()) {
         reply("227 Entering Passive Mode (" + port.text() + ")\r\n");
-        passive = port.accept(true);
+        passive = port.accept();
     }
     if (passive < 0) {
         reply(NO_DATA_CONNECTION);

@@ -12,9 +12,10 @@
 
 namespace {
 
-// Programs and settings; reports and mails that wait, and what is deleted on the server of the archive; which
-// stretches are wanted there.
-constexpr const char* PLACES[] = {"/QNC/", "/BASIC/", "/ETC/", "/UNSENT/", "/DLOAD/USEREVENTS.INI/"};
+// Programs and settings; reports and mails that wait, and what is deleted on the server of the archive; the
+// flash in which reports find room when the card has none; which stretches are wanted in the archive.
+constexpr const char* PLACES[] = {"/QNC/",    "/BASIC/", "/ETC/",
+                                  "/UNSENT/", "/NVD0/",  "/DLOAD/USEREVENTS.INI/"};
 
 // On every drive, with the viewer that goes along on all drives and discs with copies. What other units
 // archive here lies deeper.

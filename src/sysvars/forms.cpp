@@ -124,14 +124,15 @@ std::string time_line() {
     return std::string(TIME_NAME) + "=" + std::to_string(uint32_t(time_current_secs())) + "\r\n";
 }
 
-// A file without a single setting was never written whole.
+// A file without a single setting was never written whole. Other data have a "=" somewhere, too, but no text
+// before it.
 bool has_settings(std::string_view text) {
-    bool any = false;
-    each_form_line(text, [&any](const form_line&) {
-        any = true;
+    bool is_text = false;
+    each_form_line(text, [&is_text](const form_line& line) {
+        is_text = std::ranges::all_of(line.name, [](char c) { return c >= ' ' && c <= '~'; });
         return false;
     });
-    return any;
+    return is_text;
 }
 
 bool read_form(const char* path, std::string& text) {

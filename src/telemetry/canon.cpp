@@ -190,7 +190,7 @@ class camera_work {
 };
 
 int work(const tlm_cam_t& camera, tlm_op operation) {
-    constexpr int ALL = 1;
+    constexpr int ALL = 21; // a number of no other protocol
     return ipcam_queue_work(camera.number, camera_work(camera, operation), ALL, !(camera.motion & ~TLM_IRIS));
 }
 

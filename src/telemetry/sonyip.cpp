@@ -17,7 +17,7 @@ struct lens_state {
 };
 std::array<lens_state, MAX_CAMERAS> lenses;
 
-enum matter : int { ONCE, TURNING, ZOOMING, FOCUSING };
+enum matter : int { ONCE, TURNING = 11, ZOOMING, FOCUSING }; // numbers of no other protocol
 
 int ask(const tlm_cam_t& camera, matter about, const std::string& request, bool ends_movement = false) {
     return ipcam_queue_tcp_out(camera.number, "command/ptzf.cgi?" + request, about, ends_movement);

@@ -104,6 +104,12 @@ class NetworkDrives(DrivesTest):
         for user in ("", "stranger%x", "closed%", "closed%x", "clo!sed%x"):
             self.assertIn("NT_STATUS_", self.client("closed", user, "ls"), user)
 
+        listing = [*self.arguments("", ""), "-L", self.unit.address]
+        self.assertTrue(becomes_true(lambda: b"Closed" in subprocess.run(listing, capture_output=True).stdout))
+        ports = subprocess.run(["ss", "-ltnp"], capture_output=True, check=True).stdout
+        for process in self.processes().split():  # only the unit listens, at its own address
+            self.assertNotIn(b"pid=%s," % process, ports)
+
     def test_who_fills_the_card_leaves_the_unit_its_room(self):
         self.serve(USERS)
         self.unit.stop()

@@ -473,9 +473,10 @@ class Telemetry(unittest.TestCase):
 
     def test_a_camera_that_is_left_while_it_turns_stands_still(self):
         self.set(ip_cam_type_user_at0="op", ip_cam_type_password_at0="secret")
-        for protocol, moves, stops in ((AXIS, "move=33,0", "move=0,0&camera=1"), (SONY, "=right,8", "=on"),
-                                       (CANON, "&p=right", "&p=stop")):
-            for setting in {"cam_mode_at4": 0}, {"ip_cam_url_at4": "127.0.0.1:9/picture"}, {"ip_cam_number_at4": 2}:
+        for protocol, moves, stops, other in ((AXIS, "move=33,0", "move=0,0&camera=1", SONY),
+                                              (SONY, "=right,8", "=on", CANON), (CANON, "&p=right", "&p=stop", AXIS)):
+            for setting in ({"cam_mode_at4": 0}, {"ip_cam_url_at4": "127.0.0.1:9/picture"}, {"ip_cam_number_at4": 2},
+                            {"telm_cam_protocol_at4": other}):
                 with self.subTest(protocol=protocol, setting=setting):
                     server = self.use_network_camera(protocol, "127.0.0.9")
                     with self.held(server, moves, pan=5):

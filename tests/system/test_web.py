@@ -305,7 +305,9 @@ class Accounts(unittest.TestCase):
                          # nor what would tell him which ports are open in the network
                          "/variable.cgi?slaveip=127.0.0.1&slaveport=23",
                          # or how to reach a camera without this unit
-                         "/notify.cgi?svars=ip_cam_url"):
+                         "/notify.cgi?svars=ip_cam_url",
+                         # or as the unit that may show them all
+                         "/notify.cgi?svars=ip_stream_locked_mac,ip_stream_locked_ip,ip_stream_remote_mac"):
                 for user in "two", "guard", "clerk":  # who lacked a fifth camera, which was taken away
                     self.assertEqual(self.status("--digest", "-u", f"{user}:pass", path=path), 403, (user, path))
             curl(self.unit, "/x.frm?ip_cam_url%5b0%5d=10.0.0.7/snap%3fpwd%3dsecret", *owner)
@@ -352,6 +354,7 @@ class Accounts(unittest.TestCase):
                       "mdd0/dload/userevents.ini", "x/../appdrive/style.css", "../appdrive/style.css",
                       "hdd0/video/vidctrl.dat", "mdd0/dbase/alarm.dbf", "W/text/text1.dat", "SAFE_UPD/mdd0/LOGS/log.txt",
                       "mdd0/Apps/Duvrel2/autorun.inf",  # which the unit would put onto drives with evidence
+                      "nvd0/1.txt",  # where reports wait when the card fails
                       "mdd0/frame.js_UPD")  # which SAFE_UPD would put into its place
             for name in "mdd0/ETC/PROFILES", "mdd0/new.html":
                 self.assertTrue(write(name), name)

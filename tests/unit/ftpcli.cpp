@@ -90,9 +90,12 @@ class ftp_server {
             return;
         }
         ip_endpoint peer;
+        const int stranger =
+            passive < 0 ? host_socket_connect({0x7F000001, data_port}, 5000, 0x7F000002) : -1;
         const int data = passive >= 0 && wait(passive, SOCKET_READ)
                              ? host_socket_accept(passive, peer)
                              : host_socket_connect({0x7F000001, data_port}, 5000);
+        host_socket_close(stranger);
         if (takes_drops) {
             take_drops(data);
         } else if (word == "STOR") {

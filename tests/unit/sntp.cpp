@@ -114,6 +114,7 @@ TEST_F(Sntp, RefusesWhatIsNoTime) {
         {48, [](packet& reply) { reply[24] ^= 1; }}, // the answer to another request
         {48, [](packet& reply) { std::fill(reply.begin() + 32, reply.end(), 0); }}, // a clock never set
         {48, [](packet& reply) { std::fill(reply.begin() + 40, reply.end(), 0); }},
+        {48, [](packet& reply) { reply[40] = 0x20; }}, // 2053: the unit's clock ends in 2038
     };
     for (const auto& [size, change] : answers) {
         std::thread server = serve(5, size, change);

@@ -36,6 +36,20 @@ TEST(JoinedThread, EndsBeforeItsOwner) {
     EXPECT_FALSE(ended);
 }
 
+// Its owner may be a task to which it hands itself over.
+TEST(JoinedThread, MayEndAndGoBeforeItsStartReturns) {
+    for (int n = 0; n < 100; ++n) {
+        auto* thread = new joined_thread;
+        std::atomic<bool> ended = false;
+        std::thread owner([&] {
+            EXPECT_TRUE(becomes_true([&] { return ended.load(); }));
+            delete thread;
+        });
+        EXPECT_TRUE(thread->start("short-lived", [&] { ended = true; }));
+        owner.join();
+    }
+}
+
 struct counted_task {
     std::atomic<int> runs = 0;
     std::atomic<soon_task::duration> answer = soon_task::DONE;

@@ -13,7 +13,7 @@ class video_decoder : public picture_decoder {
         const AVCodec* decoder = avcodec_find_decoder(kind);
         codec.reset(avcodec_alloc_context3(decoder));
         codec->thread_count = 1;
-        codec->max_pixels = LARGEST_DECODED;
+        room.limit(*codec);
         codec->flags |= AV_CODEC_FLAG_LOW_DELAY;
         avcodec_open2(codec.get(), decoder, nullptr);
     }
@@ -40,6 +40,7 @@ class video_decoder : public picture_decoder {
     void restart() override { avcodec_flush_buffers(codec.get()); }
 
   private:
+    decoder_room room;
     ffmpeg_pointer<AVCodecContext> codec;
     ffmpeg_pointer<AVPacket> packet{av_packet_alloc()};
     ffmpeg_pointer<AVFrame> picture{av_frame_alloc()};

@@ -1,10 +1,13 @@
 #include "board/media/ffmpeg.h"
 
 extern "C" {
+#include <libavutil/imgutils.h>
 #include <libavutil/pixdesc.h>
 }
 
 namespace {
+
+constexpr int64_t MOST_KEPT = 256 << 20; // bytes: seven of a camera's largest pictures
 
 struct plane_list {
     uint8_t* data[4] = {};
@@ -27,6 +30,26 @@ bool has_full_range(const AVFrame& frame) {
 }
 
 } // namespace
+
+void decoder_room::limit(AVCodecContext& codec) {
+    codec.max_pixels = LARGEST_DECODED;
+    codec.opaque = this;
+    codec.get_buffer2 = lend;
+}
+
+int decoder_room::lend(AVCodecContext* codec, AVFrame* frame, int flags) {
+    auto& lent = static_cast<decoder_room*>(codec->opaque)->lent;
+    std::erase_if(lent, [](const auto& buffer) { return av_buffer_get_ref_count(buffer.get()) == 1; });
+    const int size = av_image_get_buffer_size(AVPixelFormat(frame->format), frame->width, frame->height, 1);
+    if (int64_t(lent.size() + 1) * size > MOST_KEPT) {
+        return AVERROR(ENOMEM);
+    }
+    const int result = avcodec_default_get_buffer2(codec, frame, flags);
+    if (result == 0) {
+        lent.emplace_back(av_buffer_ref(frame->buf[0]));
+    }
+    return result;
+}
 
 bool frame_scaler::convert(const AVFrame& from, const frame_view& to) {
     context.reset(sws_getCachedContext(context.release(), from.width, from.height, AVPixelFormat(from.format),

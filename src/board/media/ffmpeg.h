@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -17,11 +18,23 @@ struct ffmpeg_deleter {
     void operator()(AVFrame* frame) const { av_frame_free(&frame); }
     void operator()(AVPacket* packet) const { av_packet_free(&packet); }
     void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
+    void operator()(AVBufferRef* buffer) const { av_buffer_unref(&buffer); }
 };
 template <class T> using ffmpeg_pointer = std::unique_ptr<T, ffmpeg_deleter>;
 
-// Pixels of a decoded picture. A few bytes may promise any size, and a decoder keeps up to 17 pictures.
+// Pixels of a decoded picture: a few bytes may promise any size.
 inline constexpr int64_t LARGEST_DECODED = 24 << 20;
+
+// What a decoder may take for its pictures. The data tell it how many to keep, up to 17.
+class decoder_room {
+  public:
+    void limit(AVCodecContext& codec); // before it is opened; this must outlive it
+
+  private:
+    static int lend(AVCodecContext* codec, AVFrame* frame, int flags);
+
+    std::vector<ffmpeg_pointer<AVBufferRef>> lent; // of each picture the first plane
+};
 
 // Scales pictures and keeps what it needs for the next one of the same kind.
 class frame_scaler {

@@ -8,7 +8,7 @@ bool source_decoder::open(const AVCodec* kind, const AVCodecParameters* paramete
         avcodec_parameters_to_context(codec.get(), parameters);
     }
     codec->thread_count = 1; // more of them would delay each frame
-    codec->max_pixels = LARGEST_DECODED;
+    room.limit(*codec);
     return avcodec_open2(codec.get(), kind, nullptr) >= 0;
 }
 

@@ -21,6 +21,7 @@ class source_decoder {
     frame_view convert(); // at most of the largest size; valid until the next call
 
   private:
+    decoder_room room;
     ffmpeg_pointer<AVCodecContext> codec;
     ffmpeg_pointer<AVFrame> picture{av_frame_alloc()};
     field_joiner fields;
