@@ -5,10 +5,12 @@
 #include "commands/session.h"
 #include "drivers/uart.h"
 #include "hub/cmdline.h"
+#include "os/log.h"
 #include "os/os.h"
 #include "unit/serial.h"
 
 #include <bit>
+#include <utility>
 
 namespace {
 
@@ -18,12 +20,16 @@ constexpr int POLL_MS = 50;
 // Until the operator types Ctrl-D or has left.
 void join(console_session& session, int uart, bool may_write) {
     FILE* output = OS_THREAD_STDOUT_GET();
+    int typed = 0;
     for (;;) {
-        const int typed = session.next(POLL_MS);
+        const int before = std::exchange(typed, session.next(POLL_MS));
         if (typed == console_session::AT_END || typed == CONTROL_D) {
             return;
         }
         if (typed >= 0 && may_write) {
+            if (typed == '\n' && before != '\r') {
+                cw_uart_putc(uart, '\r');
+            }
             cw_uart_putc(uart, typed);
         }
         for (int received; (received = cw_uart_getc(uart)) >= 0;) {
@@ -65,6 +71,8 @@ void serial_command(tn_session& record) {
         console_printf(">>>>>Serial Port Connection to %s\r\n>>>>>Ctrl-D to exit\r\n\n", words[1].c_str());
         join(*session, uart, may_write);
         cw_uart_close(uart);
+        console_printf("\r\n\n");
+        log_printf(LOG_DEBUG, "SER_SET: exit serial IO function\n");
     }
 }
 

@@ -141,6 +141,9 @@ int console_session::receive(int timeout_ms) {
 }
 
 int console_session::next(int timeout_ms) {
+    if (session.service == tn_service::serial && line_user_must_go) {
+        return AT_END;
+    }
     if (put_back != NOTHING_YET) {
         return std::exchange(put_back, NOTHING_YET);
     }
@@ -164,9 +167,8 @@ int console_session::next(int timeout_ms) {
 }
 
 int console_session::wait_for_key() {
-    const bool is_on_line = session.service == tn_service::serial;
     for (;;) {
-        const int character = is_on_line && line_user_must_go ? int(AT_END) : next(POLL_MS);
+        const int character = next(POLL_MS);
         if (character != NOTHING_YET) {
             last_input = os_clock::now();
             return character;
@@ -366,6 +368,8 @@ void console_session::receive_upload(const std::string& path) {
             connection = take_block(upload, first_of_two);
         } else if (const int character = next(POLL_MS); character >= 0) {
             upload.take(uint8_t(character));
+        } else if (character == AT_END) {
+            connection = -1;
         }
         pause = upload.size() > before ? 0 : pause + POLL_MS;
         std::fflush(OS_THREAD_STDOUT_GET());

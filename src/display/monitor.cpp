@@ -156,12 +156,12 @@ class picture_wall {
     }
 
     int pictures_held() {
-        std::lock_guard guard(drawing);
+        std::scoped_lock guard(drawing, lock);
         return int(std::ranges::count_if(segments,
                                          [](const wall_segment& each) { return each.picture != nullptr; }));
     }
     bool is_complete() {
-        std::lock_guard guard(drawing);
+        std::scoped_lock guard(drawing, lock);
         return !order.empty() &&
                std::ranges::all_of(order, [](const wall_segment* each) { return each->picture != nullptr; });
     }

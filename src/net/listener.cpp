@@ -126,13 +126,11 @@ void wake_idle_keeper(state& s) {
 void server(server_task& self);
 
 void add_task() {
-    auto task = std::make_unique<server_task>();
-    server_task& started = *task;
-    if (task->thread.start(
-            "srv", [&started] { server(started); }, PRIORITY)) {
-        task.release(); // it hands itself to the task "DAEMON" at its end
-    } else {
+    server_task* const task = new server_task; // it hands itself to the task "DAEMON" at its end
+    if (!task->thread.start(
+            "srv", [task] { server(*task); }, PRIORITY)) {
         log_printf(LOG_DEBUG, "DAEMON: Unable to create server task\n");
+        delete task;
     }
 }
 

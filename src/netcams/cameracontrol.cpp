@@ -33,10 +33,12 @@ constexpr int MOST_WAITING = 20;
 constexpr auto AGAIN = 500ms;           // after a request that failed; each time a quarter more,
 constexpr auto SELDOM = 10s;            // up to this
 constexpr auto LONGEST = 2min;          // for a camera that answers, but never as it should
-constexpr auto LOGIN_RETRY = 1min;      // some lock out whoever is refused again and again
+constexpr auto RARELY = 1min;           // some lock out whoever is refused again and again
 constexpr int ANSWERS_WITHIN_MS = 3000; // else the next request would come too late to stop it
 constexpr size_t UNWANTED = 0;          // the answer: what counts is that there was one
 constexpr const char* PIPE = "/tool/spipe/udptlm";
+
+std::array<std::atomic<ipcam_reaction>, MAX_CAMERAS> reactions;
 
 url_profile server_of(camera_number camera); // without a host: there is no such camera
 
@@ -50,12 +52,12 @@ class request_queue {
     void add(const std::function<bool()>& work, int matter, bool ends_movement) {
         std::lock_guard guard(lock);
         leave_places(server_of(camera));
+        put(work, subject_of(matter), ends_movement);
         for (subject& one : subjects) {
-            if (ends_movement && one.was_left && one.matter == matter && !is_stopping(one)) {
+            if (ends_movement && one.was_left && one.matter == matter && !std::exchange(one.is_told, true)) {
                 put(work, one, ends_movement);
             }
         }
-        put(work, subject_of(matter), ends_movement);
         changed.notify_all();
     }
 
@@ -96,6 +98,7 @@ class request_queue {
         std::optional<url_profile> turns_at{}; // with its log-in
         int number = 0;                        // of the camera there
         bool was_left = false;                 // the settings name another place by now
+        bool is_told = false;                  // to stop there since
     };
 
     subject& subject_of(int matter) {
@@ -147,9 +150,15 @@ class request_queue {
             under_way = taken.about;
             choose_place(taken);
             guard.unlock();
+            const auto begun = os_clock::now();
+            const ipcam_reaction before = reactions[camera.index()];
             const bool done = taken.work();
             guard.lock();
+            if (taken.about->was_left) { // people want to know how the new one reacts
+                reactions[camera.index()] = before;
+            }
             busy = false;
+            took_long = os_clock::now() - begun > 1s;
             finish(std::move(taken), done);
             changed.notify_all();
         }
@@ -168,11 +177,6 @@ class request_queue {
 
     bool is_newest(const subject& about) const {
         return std::ranges::find(waiting, &about, &request::about) == waiting.end();
-    }
-
-    bool is_stopping(const subject& about) const {
-        return std::ranges::any_of(
-            waiting, [&](const request& one) { return one.about == &about && one.ends_movement; });
     }
 
     void finish(request taken, bool done) {
@@ -210,7 +214,8 @@ class request_queue {
         if (now < failed.expires) {
             const auto pause = failed.pause;
             failed.pause = std::min<os_clock::duration>(pause * 5 / 4, SELDOM);
-            say_again(std::move(failed), refuses_login ? LOGIN_RETRY : pause);
+            const bool holds_up = took_long && failed.about->was_left; // the camera that came after it
+            say_again(std::move(failed), refuses_login || holds_up ? RARELY : pause);
         }
     }
 
@@ -232,11 +237,11 @@ class request_queue {
     url_profile asked;
     ipcam_reaction reaction = ipcam_reaction::obeys;
     bool refuses_login = false;
+    bool took_long = false;
 };
 
 std::mutex queues_lock;
 std::array<request_queue*, MAX_CAMERAS> queues{}; // each from its first request on
-std::array<std::atomic<ipcam_reaction>, MAX_CAMERAS> reactions;
 
 request_queue* queue_of(camera_number camera) {
     std::lock_guard guard(queues_lock);

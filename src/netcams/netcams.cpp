@@ -58,6 +58,7 @@ constexpr auto CHECK_INTERVAL = 12s; // of a camera that nobody looks at
 constexpr auto LINGER = 25s;         // after the last one has left
 constexpr auto RETRY = 2s;
 constexpr auto LOGIN_RETRY = 1min;      // some lock out whoever is refused again and again
+constexpr auto STARTING = 10s;          // a camera that doesn't know its accounts yet
 constexpr auto SHORTEST_WAIT = 5s;      // for a picture that was asked for,
 constexpr auto LONGEST_WAIT = 16s;      // and of a slow camera
 constexpr int MOST_UNREADABLE = 2;      // pictures in a row that are only left out
@@ -319,7 +320,9 @@ class network_camera {
                 initialised = false;
                 forget_counts();
             }
-            const os_clock::duration pause = is_refused         ? LOGIN_RETRY
+            const bool is_starting = is_refused && std::exchange(was_let_in, false);
+            const os_clock::duration pause = is_starting        ? STARTING
+                                             : is_refused       ? LOGIN_RETRY
                                              : !failure.empty() ? RETRY
                                              : wanted           ? os_clock::duration(1s) / now.rate
                                                                 : CHECK_INTERVAL;
@@ -466,6 +469,7 @@ class network_camera {
             const auto before = std::exchange(last_picture, os_clock::now());
             interval = std::max(last_picture - before, interval * 3 / 4);
             set_fault("");
+            was_let_in = true;
         }
         if (now.is_recoded) {
             camera_feed(camera, bytes(build_jfif_image(item.header, item.text, item.data)), now.rate);
@@ -516,7 +520,7 @@ class network_camera {
     }
 
     void put(uint32_t stream, const received_item& item) {
-        if (stream_is_recorded(stream) && !flow.admits(item.data.size())) {
+        if (stream_is_recorded(stream) && !flow.admits(item.text.size() + item.data.size())) {
             record_trouble_note_excess(1.0 / rates[camera.index()], server().host);
             return;
         }
@@ -574,6 +578,7 @@ class network_camera {
     bool changed = false;
     bool initialised = false;
     bool is_refused = false; // its log-in, or for want of one
+    bool was_let_in = false; // before that
     camera_connection* connection = nullptr;
 
     // Of the camera's thread

@@ -59,7 +59,7 @@ void sound_recorder::take(const sound_block& block) {
     }
     std::lock_guard guard(lock);
     // Nothing sounds longer than time goes by, but for a clock that is a little fast.
-    if (!allowances[block->header.channel].take(length * 9 / 10, WAITED)) {
+    if (!allowances[block->header.channel].take(os_clock::duration(length) * 9 / 10, WAITED)) {
         return;
     }
     if (waiting.size() < MOST_WAITING) {

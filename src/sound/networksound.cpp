@@ -259,7 +259,8 @@ class listener {
     bool comes_too_fast(const audio_block& block) {
         constexpr auto HELD_UP = 1s; // by the network, and comes at once
         const std::chrono::milliseconds length(audio_block_length(block.header));
-        return !allowance.take(length * 9 / 10, HELD_UP); // the clock there may be a little fast
+        // The clock there may be a little fast.
+        return !allowance.take(os_clock::duration(length) * 9 / 10, HELD_UP);
     }
 
     void hear(audio_block block) {

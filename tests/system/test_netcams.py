@@ -34,6 +34,7 @@ class Camera(http.server.BaseHTTPRequestHandler):
     picture = make_picture("red")
     scan = picture[-300:]  # the unit adds its lines in front of it
     huge = picture[:-2] + bytes(7 << 20) + picture[-2:]
+    lines = b"UTCoffset: 0\r\n" + b"Remark: too much\r\n" * (len(huge) // 18)
 
     def log_message(self, *_):
         pass
@@ -47,6 +48,10 @@ class Camera(http.server.BaseHTTPRequestHandler):
 
     def send_stream(self):
         while not self.server.ended.wait(0.1) and self.server.gives.wait():
+            if "lines" in self.path:
+                self.wfile.write(b"--edge\r\nContent-Type: text/plain\r\n\r\n" + self.lines +
+                                 b"--edge\r\nContent-Type: video/h264; xres=320; yres=240\r\n\r\n\0\0\0\1\x65tiny\r\n")
+                continue
             picture = self.picture[:-200] if "cut" in self.path else self.huge if "huge" in self.path else self.picture
             length = f"Content-Length: {len(picture)}\r\n" if "length" in self.path else ""
             self.wfile.write(b"--edge\r\nContent-Type: image/jpeg\r\n" + length.encode() + b"\r\n" + picture + b"\r\n")
@@ -291,13 +296,14 @@ class NetworkCameras(unittest.TestCase):
                     self.assertTrue(becomes_true(lambda: SIZE_OF_RTSP in unit.get(large)[2]))
 
     def test_who_sends_too_much_writes_over_nothing(self):
-        with Unit(*NO_CAMERAS) as unit:
-            begun = time.monotonic()
-            self.show(unit, 5, "streamhugelength")
-            unit.wait_line(f"Pictures are lost: 127.0.0.1:{self.server.server_port} sends too much.")
-            stored = int(re.search(r"(\d+) pictures stored", unit.console("record_stats"))[1])
-            self.assertGreater(stored, 0)
-            self.assertLess(stored * len(Camera.huge), (time.monotonic() - begun + 3) * (16 << 20))
+        for path in "streamhugelength", "streamlines":
+            with self.subTest(path), Unit(*NO_CAMERAS) as unit:
+                begun = time.monotonic()
+                self.show(unit, 5, path)
+                unit.wait_line(f"Pictures are lost: 127.0.0.1:{self.server.server_port} sends too much.")
+                stored = int(re.search(r"(\d+) pictures stored", unit.console("record_stats"))[1])
+                self.assertGreater(stored, 0)
+                self.assertLess(stored * len(Camera.huge), (time.monotonic() - begun + 3) * (16 << 20))
 
     def test_an_rtsp_camera_is_heard(self):
         """Unless the unit has a microphone there"""

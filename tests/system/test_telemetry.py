@@ -485,6 +485,21 @@ class Telemetry(unittest.TestCase):
                         self.assert_asked(server, "hangs up", "hangs up", "hangs up", stops)
                     self.set(telm_cam_protocol_at4=0, ip_cam_number_at4=1)
 
+    def test_a_camera_that_was_left_and_is_dead_holds_up_no_other(self):
+        old = self.use_network_camera(AXIS)
+        self.move(cam=5, page=1, step=1, preset=2)
+        self.assert_asked(old, "preset=2")
+        old.missed += [("move=0,0", "hangs")] * 1000
+        new = self.serve(("127.0.0.1", 0))
+        self.set(ip_cam_url_at4=f"127.0.0.1:{new.server_port}/picture")
+        for _ in range(10):
+            with self.held(new, "=33,0", pan=5):
+                new.asked.clear()
+            self.assert_asked(new, "=0,0")
+            self.assertEqual(self.move(cam=5)["status"], "Success")
+            self.unit.control("time +30")
+        self.assertLess(old.asked.count("hangs"), 4, old.asked)  # once a minute, for two of them
+
     def test_a_stop_that_a_camera_missed_is_said_after_a_restart(self):
         server = self.use_network_camera(SONY)
         self.move(cam=5, page=1, step=1, zoom=5)

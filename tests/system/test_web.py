@@ -532,6 +532,7 @@ class Accounts(unittest.TestCase):
             self.administrate(realm="Serial", username="bob", password="pass")
             self.administrate(realm="Serial", user="bob", delete=1)
             console.say(b"mask 1,2\r", b"Input 1,2")
+            console.say(b"mdm_lights com3\r", b"CTS")  # until a key is pressed
             self.administrate(realm="Serial", user="ann", password="other")
             console.say(b"", b"exit serial command parser")
 

@@ -65,7 +65,8 @@ std::string watch(std::vector<std::string> answers, bool leaves = false) {
     std::thread camera([&] { serve(listener, answers); });
     impatient_host host;
     bool other = false;
-    auto source = open_rtsp_source("rtsp://127.0.0.1:" + std::to_string(place.port) + "/a", host, other);
+    auto source =
+        open_rtsp_source("rtsp://op:secret@127.0.0.1:" + std::to_string(place.port) + "/a", host, other);
     host.leaves = leaves;
     frame_view frame;
     while (source && source->next(host, frame)) {
@@ -77,6 +78,11 @@ std::string watch(std::vector<std::string> answers, bool leaves = false) {
 }
 
 const std::string OK = "RTSP/1.0 200 OK\r\nCSeq: 1\r\n\r\n";
+
+std::string challenge(const std::string& nonce, const std::string& algorithm = "MD5") {
+    return "RTSP/1.0 401 Unauthorized\r\nWWW-Authenticate: Digest realm=\"gate\", nonce=\"" + nonce +
+           "\", algorithm=" + algorithm + "\r\n\r\n";
+}
 
 std::string description(const std::string& media) {
     return "RTSP/1.0 200 OK\r\nContent-Length: " + std::to_string(media.size()) + "\r\n\r\n" + media;
@@ -100,6 +106,11 @@ TEST(RtspCamera, SenselessAnswersAreFaults) {
              {{"RTSP/1.0 200 OK\r\nContent-Length: 999999\r\n\r\n"}, senseless},
              {{"RTSP/1.0 200 OK\r\n" + header_line + header_line + "\r\n"}, senseless}, // it may never end
              {{"RTSP/1.0 404 Not Found\r\n\r\n"}, "the camera doesn't know the address"},
+             {{"RTSP/1.0 401 Unauthorized\r\n\r\n"}, "the log-in is refused"}, // nor says how to log in
+             {{challenge("1", "SHA-256")}, "the log-in is refused"},
+             {{challenge("1"), challenge("2")}, "the log-in is refused"},
+             {{challenge("1"), description(video), challenge("2"), "RTSP/1.0 454 Session Not Found\r\n\r\n"},
+              "the camera refuses with error 454"}, // each holds for one request
              {{description("m=audio 0 RTP/AVP 0\r\na=rtpmap")}, "another kind"},
              {{description("m=video\na=rtpmap:\na=fmtp:\na=control:")}, "another kind"},
              {{description(video), "RTSP/1.0 461 Unsupported Transport\r\n\r\n"}, "another kind"},

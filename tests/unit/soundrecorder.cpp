@@ -28,9 +28,9 @@ class soundrecorder : public store_test {
     }
 
     // The next block of a tone, which reaches the recorder or not
-    void sound(uint32_t type, bool arrives = true) {
+    void sound(uint32_t type, bool arrives = true, int64_t length = LENGTH) {
         const uint32_t pcm = type == AUDIO_ADPCM_8000 ? uint32_t(AUDIO_PCM_8000) : type;
-        std::vector<int16_t> samples(size_t(LENGTH * audio_type_sample_rate(type) / 1000));
+        std::vector<int16_t> samples(size_t(length * audio_type_sample_rate(type) / 1000));
         for (int16_t& sample : samples) {
             sample = int16_t(9000 * std::sin(0.3 * phase++));
         }
@@ -39,7 +39,7 @@ class soundrecorder : public store_test {
         block.header.channel = CHANNEL;
         block.header.time = int32_t(now / 1000);
         block.header.ms = uint32_t(now % 1000);
-        now += LENGTH;
+        now += length;
         if (arrives) {
             const std::vector<int16_t> heard = audio_block_samples(block);
             expected.insert(expected.end(), heard.begin(), heard.end());
@@ -123,10 +123,11 @@ TEST_F(soundrecorder, knows_when_it_began_though_that_was_noticed_late) {
 
 TEST_F(soundrecorder, takes_no_more_than_can_have_sounded) {
     for (int minute = 0; minute < 10; ++minute) {
-        for (int index = 0; index < 60'000 / LENGTH; ++index) {
-            sound(AUDIO_ADPCM_8000);
+        const int64_t length = minute == 0 ? 1 : LENGTH; // tiny ones count, too
+        for (int index = 0; index < 60'000 / length; ++index) {
+            sound(AUDIO_ADPCM_8000, true, length);
+            recorder.store(*control);
         }
-        recorder.store(*control);
     }
     recorder.finish(*control);
     EXPECT_EQ(fs_flush_write(control), 0);

@@ -124,13 +124,10 @@ bool rtsp_client::play(bool& by_datagrams) {
 
 bool rtsp_client::exchange(const char* method, const std::string& target, const std::string& headers,
                            answer& reply) {
-    if (!ask(method, target, headers, reply) || !read_answer(reply)) {
+    const auto gets_answer = [&] { return ask(method, target, headers, reply) && read_answer(reply); };
+    // The log-in follows when the camera asks for it.
+    if (!gets_answer() || (reply.status == 401 && !challenge.empty() && !gets_answer())) {
         return false;
-    }
-    if (reply.status == 401 && !user.empty() && challenge.empty()) {
-        challenge = reply.headers["www-authenticate"];
-        answers = 0;
-        return exchange(method, target, headers, reply);
     }
     if (reply.status != 200 && reply.status != NOT_OVER_TCP) {
         host.set_fault(reply.status == 401 && user.empty() ? "the camera asks for a log-in"
@@ -195,6 +192,10 @@ bool rtsp_client::read_answer(answer& reply) {
         } else {
             value += (value.empty() ? "" : ", ") + std::string(text);
         }
+    }
+    if (reply.status == 401 && !user.empty()) { // at any time: some challenges hold for one request
+        challenge = reply.headers["www-authenticate"];
+        answers = 0;
     }
     const size_t length = whole_number<size_t>(reply.headers["content-length"]).value_or(0);
     if (broken) {
