@@ -3,6 +3,7 @@
 #include "base/format.h"
 #include "base/number.h"
 #include "base/path.h"
+#include "base/text.h"
 #include "base/utf8.h"
 #include "fs/descriptor.h"
 #include "fs/fileapi.h"
@@ -86,10 +87,13 @@ bool make_file() {
 
 // Takes from the text what it has written.
 bool write_records(std::string& text) {
-    descriptor file(PATH, sys::open_read | sys::open_write);
-    if (!file || file.size() < FILE_SIZE) {
-        file.close(); // only then can another one take its place
-        return make_file() && write_records(text);
+    if (!make_file()) {
+        return false;
+    }
+    const descriptor file(PATH, sys::open_read | sys::open_write);
+    if (!file) { // its drive takes no writes, or somebody else writes into it
+        log_printf(LOG_DEBUG, "SECLOG: failed to open %s\n", PATH);
+        return false;
     }
     std::string header(RECORD_SIZE, '\0');
     file.read(0, header.data(), header.size());
@@ -186,10 +190,11 @@ void print_seclog(tn_session& session) {
         text += line + "\n";
     }
     const std::string path = "/logdrive/logs/" + file;
-    if (!file.empty()) {
+    const bool to_file = !file.empty() && !equal_without_case(path, PATH); // which would be lost
+    if (to_file) {
         console_printf("Logging variables to %s\r\n", path.c_str());
     }
-    if (file.empty() || !write_whole_file(path.c_str(), text)) {
+    if (!to_file || !write_whole_file(path.c_str(), text)) {
         console_printf("%s", text.c_str());
     }
 }

@@ -182,7 +182,10 @@ void mail_queue::join(const std::string& cause, mails& gone) {
         return;
     }
     first->message.count(next->message);
-    first->tries = std::min(first->tries, int(std::size(PAUSES))); // what has just happened has its own day
+    if (first->tries > 0) { // what has just happened has its own day, and goes soon
+        first->tries = std::min(first->tries, int(std::size(PAUSES)));
+        first->due = std::min(first->due, os_clock::now() + PAUSES[0]);
+    }
     gone.push_back(std::move(*next));
     waiting.erase(next);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 // Mails that wait for their picture and for the server, also over a restart. One that could not be sent comes
-// again after 1, 5, 15 and then every 30 minutes, for a day.
+// again after 1, 5, 15 and then every 30 minutes, for a day, and within a minute when there is more to tell.
 
 #include "reports/mail.h"
 #include "reports/mailtext.h"

@@ -104,6 +104,7 @@ struct partition_writer::state {
     counted_data all{NO_DATA, {}}; // committed or not
     std::vector<content_plan> contents = {{SECTION_TEXT, ""}, {SECTION_DATABASE, ""}, {SECTION_XML, ""}};
 
+    int open(const std::string& path, bool writes);
     int begin();
     int commit();
     int complete(bool with_contents, bool in_reserve = false);
@@ -200,6 +201,18 @@ void partition_writer::state::take_contents(const partition_sections& sections) 
 }
 
 // Writing
+
+int partition_writer::state::open(const std::string& path, bool writes) {
+    std::scoped_lock guard(writing, lock);
+    if (file.open(path, writes) != 0) {
+        log_printf(LOG_DEBUG, "PARTITION: partition_open_next_write_file, failed fopen (%s)\n", path.c_str());
+        return -1;
+    }
+    live = live_partition_of(path);
+    size = file.size() / SECTOR_SIZE * SECTOR_SIZE;
+    is_open = true;
+    return 0;
+}
 
 // Room for the index of pictures of a usual size, and for texts
 uint64_t reserved_end(int64_t size) {
@@ -345,15 +358,7 @@ partition_writer::~partition_writer() {
 }
 
 int partition_writer::open(const std::string& path) {
-    std::scoped_lock guard(own->writing, own->lock);
-    if (own->file.open(path, true) != 0) {
-        log_printf(LOG_DEBUG, "PARTITION: partition_open_next_write_file, failed fopen (%s)\n", path.c_str());
-        return -1;
-    }
-    own->live = live_partition_of(path);
-    own->size = own->file.size() / SECTOR_SIZE * SECTOR_SIZE;
-    own->is_open = true;
-    return 0;
+    return own->open(path, true);
 }
 
 int partition_writer::open_to_take_away(const std::string& path) {
@@ -370,7 +375,8 @@ int partition_writer::open_to_take_away(const std::string& path) {
 }
 
 int partition_writer::recover(const std::string& path) {
-    if (open(path) != 0) {
+    // Where nothing can be written, its recordings are found all the same.
+    if (own->open(path, true) != 0 && (sys::error() != sys::eacces || own->open(path, false) != 0)) {
         return -1;
     }
     std::scoped_lock guard(own->writing, own->lock);

@@ -5,6 +5,7 @@
 #include "store/readcontrol.h"
 #include "store/reading.h"
 #include "store/timelist.h"
+#include "store/writing.h"
 
 namespace {
 
@@ -70,7 +71,9 @@ int go_to_next_partition(read_search& search, const read_step& step, int& looked
             search.at.partition->set_entry(step.direction > 0 ? -1 : search.at.partition->entries());
             return 0;
         }
-        search.skipped = place;
+        if (!fs_is_write_partition(place)) { // what is wanted may still come into that one
+            search.skipped = place;
+        }
     }
 }
 

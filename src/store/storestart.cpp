@@ -155,7 +155,7 @@ void drive_changed(const fs_mount_info& drive, bool mounted) {
 
 soon_task::duration look_after_store() {
     static uint32_t next_minute = 0;
-    static const uint32_t first_rebuild = timerfn_deadline(FIRST_REBUILD_MS);
+    static const uint64_t first_rebuild = timerfn_now64() + FIRST_REBUILD_MS;
     save_realms();
     bring_in_realms(false);
     drive_watch_begin();
@@ -169,7 +169,7 @@ soon_task::duration look_after_store() {
         erase_old_recordings();
         count_partitions(); // protection may have ended
     }
-    return timerfn_expired(first_rebuild) && rebuild_next_partition() ? 0s : 10s;
+    return timerfn_now64() >= first_rebuild && rebuild_next_partition() ? 0s : 10s;
 }
 
 // A clock that has lost its time begins in 1970. What was recorded last is nearer.

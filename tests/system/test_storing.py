@@ -36,9 +36,11 @@ def record_again(unit, cure):
 
 class Storing(unittest.TestCase):
     def test_a_disk_that_goes_is_told_and_its_return_too(self):
-        with Unit(*ONE_CAMERA) as unit:
+        with Unit("--movable-time", *ONE_CAMERA) as unit:
             record_little(unit)
-            self.assertTrue(becomes_true(lambda: "DIR00000" in unit.get("/vparts.cgi?listtype=0")[2].decode()))
+            unit.control(f"time +{26 * 86400}")  # more milliseconds than 31 bits can count
+            self.assertTrue(becomes_true(lambda: recorded(unit)))
+            newest = recorded(unit)[-1][0]
             unit.control("disk 0 remove")
             unit.wait_line("Nothing is recorded: There is no disk.")
             self.assertEqual(trouble(unit), "There is no disk")
@@ -47,6 +49,7 @@ class Storing(unittest.TestCase):
             record_again(unit, lambda: unit.control("disk 0 insert"))
             self.assertEqual(trouble(unit), "")
             self.assertTrue(shown(1))
+            self.assertTrue(becomes_true(lambda: newest in dict(recorded(unit))))  # what it held is found again
 
     def test_a_blank_disk_is_not_called_missing(self):
         with tempfile.NamedTemporaryFile() as blank:

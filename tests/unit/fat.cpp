@@ -534,6 +534,19 @@ TEST_F(fat_test, knows_a_disk_that_takes_no_writes_until_one_lasts) {
     worn->is_worn = false;
     EXPECT_EQ(write_file("c", "c"), 0);
     EXPECT_TRUE(becomes_true([&] { return volume->write_error() == 0; }));
+
+    worn->is_worn = true;
+    EXPECT_EQ(write_file("d", "d"), 0);
+    EXPECT_EQ(volume->unmount(), sys::eio); // as after a power cut it is still marked as in use
+    mount();
+    EXPECT_EQ(read_file("a"), "a");
+    EXPECT_EQ(write_file("e", "e"), sys::eacces);
+    worn->is_worn = false; // but nothing was mended
+    EXPECT_EQ(volume->control("", FS_SYNC, nullptr), 0);
+    EXPECT_EQ(volume->write_error(), sys::eio);
+    unmount();
+    mount();
+    EXPECT_EQ(write_file("e", "e"), 0);
 }
 
 TEST_F(fat_test, refuses_a_device_that_is_not_there) {

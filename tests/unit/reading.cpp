@@ -157,6 +157,19 @@ TEST_F(reading, follows_the_recorder_from_partition_to_partition) {
         expected.insert((i ^ 1) * 10);
     }
     EXPECT_EQ(found, expected);
+
+    read_step only;
+    only.cameras.add(5);
+    write(5, START + 50000);
+    fs_flush_write(control);
+    EXPECT_EQ(steps(only), std::vector<int64_t>{50000});
+    ASSERT_EQ(fs_move_to_next_write_partition(control), 0);
+    write(1, START + 60000);
+    fs_flush_write(control);
+    EXPECT_EQ(steps(only), std::vector<int64_t>{}); // a partition that begins without this camera
+    write(5, START + 70000);
+    fs_flush_write(control);
+    EXPECT_EQ(steps(only), std::vector<int64_t>{70000});
 }
 
 TEST_F(reading, goes_on_with_the_oldest_recording_left) {

@@ -221,6 +221,24 @@ TEST_F(recording, is_found_while_its_index_can_not_be_written) {
     disk->to = 0;
 }
 
+TEST_F(recording, is_found_after_a_power_cut_though_its_disk_is_worn_out) {
+    const auto disk = std::make_shared<worn_disk>(16 * MIB);
+    record_on(disk);
+    open();
+    record(1000);
+    EXPECT_EQ(fs_flush_write(control), 0);
+    disk->to = 16 * MIB;
+    close(); // but for the last partition
+    fs_device_remove("DT0");
+    sys::umount("/hdd0");
+    insert("DT0", "/hdd0", disk, false);
+    EXPECT_TRUE(becomes_true([&] {
+        rebuild_next_partition();
+        return missing(START, now) == 0;
+    }));
+    disk->to = 0;
+}
+
 TEST_F(recording, goes_round_a_partition_that_takes_nothing) {
     const auto disk = std::make_shared<worn_disk>(24 * MIB);
     record_on(disk);

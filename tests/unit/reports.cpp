@@ -221,13 +221,18 @@ class WaitingMails : public testing::Test {
 };
 
 TEST_F(WaitingMails, come_again_ever_later_once_the_network_has_had_its_time) {
-    add("1");
+    const auto minutes_left = [] {
+        return std::chrono::round<std::chrono::minutes>(queue.pause(mail_step::sending)).count();
+    };
+    add("1", "door");
     for (const int minutes : {1, 1, 1, 5, 15, 30, 30}) {
         queue.put_off(take());
-        const auto pause = queue.pause(mail_step::sending);
-        EXPECT_EQ(std::chrono::round<std::chrono::minutes>(pause).count(), minutes);
-        EXPECT_TRUE(time_pass(pause));
+        EXPECT_EQ(minutes_left(), minutes);
+        EXPECT_TRUE(time_pass(queue.pause(mail_step::sending)));
     }
+    queue.put_off(take());
+    add("2", "door"); // a new alarm, of which nobody knows
+    EXPECT_EQ(minutes_left(), 1);
 }
 
 TEST_F(WaitingMails, of_one_cause_are_one_that_counts_the_others) {

@@ -2,6 +2,7 @@
 
 #include "../files.h"
 #include "../patience.h"
+#include "fs/descriptor.h"
 #include "hub/sysvar.h"
 #include "memory_disk.h"
 #include "os/timerfn.h"
@@ -96,6 +97,13 @@ TEST(seclog, keeps_the_latest_messages_in_a_file_that_never_grows) {
     EXPECT_EQ(file.size(), 2097152u);
     EXPECT_STREQ(&record(file, 1)[9], "whole again");
     EXPECT_STREQ(&record(file, 2)[9], "behind what is left");
+
+    {
+        const descriptor other(PATH, sys::open_write); // of somebody who sends a file there
+        write("waits for him");
+        EXPECT_EQ(contents(PATH), file);
+    }
+    EXPECT_TRUE(becomes_true([] { return record(contents(PATH), 3).find("waits for him") == 9; }));
 }
 
 TEST(seclog, goes_on_where_the_run_before_has_ended) {

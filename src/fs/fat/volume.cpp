@@ -32,7 +32,12 @@ int volume::mount(const std::string& device, std::shared_ptr<file_system>& resul
         error = made->room.load(raw, needs_check);
     if (!error && needs_check && !raw.write_protected) {
         error = check_volume(raw);
-        made->in_use = true;
+        made->in_use = raw.write_error == 0;
+        if (!made->in_use) { // a worn-out disk can still be read, as it is
+            raw.write_protected = true;
+            raw.entries.attach(raw, raw.volume);
+            error = 0;
+        }
     }
     if (!error && needs_check)
         error = made->room.load(raw, needs_check);
@@ -131,6 +136,8 @@ int volume::write_back() {
 }
 
 int volume::sync() {
+    if (raw.write_protected)
+        return 0;
     space::pass work;
     int64_t number;
     {
