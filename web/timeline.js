@@ -21,15 +21,16 @@ const MOST_CLOSE = 6; // parts that are looked at closely, the widest first
 const PAUSE = 10; // seconds without a picture that are shown as such
 const RENEWAL = 30_000; // ms: recording goes on
 const YEAR = 366 * DAY;
+const FIRST = 100; // parts, among which one is hardly ever missing that isn't protected
 const MOTION = 2; // among the kinds of an event
 
 // Times in this file are seconds since 1970 UTC.
-export async function recorded(from, to) {
-    const query = `format=csv&pathstyle=long&listlength=100000&time=${Math.floor(from)}&range=${Math.ceil(to - from)}`;
+export async function recorded(from, to, most = 100_000) {
+    const query = `format=csv&pathstyle=long&listlength=${most}&time=${Math.floor(from)}&range=${Math.ceil(to - from)}`;
     return (await read(`/vparts.cgi?${query}`)).trim().split("\n").filter(Boolean).map(line => {
         const [folder, file, start, end, expiry, , mask] = line.split(",").map(field => field.trim());
         return { name: folder + file + start, folder, file, start: Number(start), end: Number(end),
-            kept: Number(expiry) > 0, cameras: BigInt(mask) };
+            expiry: Number(expiry), kept: Number(expiry) > 0, cameras: BigInt(mask) };
     });
 }
 
@@ -42,19 +43,23 @@ export function camerasOf(parts) {
 export const camerasSeen = async () => camerasOf(await recorded(0, 2 ** 31 - 2));
 
 // First and last moment of these parts. What a clock that was wrong for a while put beyond "now", or more than a year
-// before everything else, doesn't count.
+// before everything else, doesn't count. Nor does what is protected at the beginning, since it stays when others make room.
 export function reach(parts, now) {
     const past = parts.filter(({ start }) => start <= now);
     const counted = (past.length ? past : parts).sort((a, b) => b.start - a.start);
     const strays = counted.findIndex(({ start }, index) => start - counted[index + 1]?.end > YEAR);
     const last = Math.max(...counted.map(({ end }) => end));
-    return { first: counted.at(strays < 0 ? -1 : strays).start, last: past.length ? Math.min(last, now) : last };
+    const near = strays < 0 ? counted : counted.slice(0, strays + 1);
+    const { start } = near.findLast(({ expiry }) => expiry <= now) ?? near.at(-1);
+    return { first: start, last: past.length ? Math.min(last, now) : last };
 }
 
-// When the recordings begin, 0 without any. The list of a large store is long: only a strange first one asks for it.
+// When the recordings begin, 0 without any. The list of a large store is long: only strange first ones ask for it.
 export async function oldest(now) {
-    const [, start] = (await read("/vparts.cgi?format=csv&listlength=1")).split(",").map(Number);
-    return !start || (start <= now && now - start < YEAR) ? start || 0 : reach(await recorded(0, 2 ** 31 - 2), now).first;
+    const parts = await recorded(0, 2 ** 31 - 2, FIRST);
+    const start = parts.find(({ expiry }) => expiry <= now)?.start ?? 0;
+    const isPlain = !parts.length || (start && start <= now && now - start < YEAR);
+    return isPlain ? start : reach(await recorded(0, 2 ** 31 - 2), now).first;
 }
 
 // What to say where nothing is recorded, by "record_trouble"

@@ -16,6 +16,7 @@
 #include "reports/mail.h"
 #include "reports/sms.h"
 #include "store/protection.h"
+#include "store/reading.h"
 #include "sysvars/shared.h"
 #include "unit/alarmcounts.h"
 #include "unit/eeprom.h"
@@ -161,7 +162,9 @@ void protect(const motion_alarm& alarm) {
     const auto in_future = [now = int64_t(time_current_secs())](uint32_t seconds) {
         return int32_t(std::min<int64_t>(now + seconds, INT32_MAX));
     };
-    fs_protect(alarm.begin - int32_t(seconds_before), in_future(seconds_after), in_future(protected_seconds));
+    const int32_t begin = alarm.begin - int32_t(seconds_before);
+    fs_protect(fs_key_time(domain_selector::primary, begin), in_future(seconds_after),
+               in_future(protected_seconds));
 }
 
 // What all alarms have in common

@@ -11,6 +11,7 @@
 #include "reports/mail.h"
 #include "reports/sms.h"
 #include "store/protection.h"
+#include "store/reading.h"
 #include "store/rotation.h"
 #include "sysvars/shared.h"
 #include "unit/alarmcounts.h"
@@ -161,8 +162,8 @@ void end_event(const zone_alarm& alarm) {
 void protect(const zone_alarm& alarm) {
     const int32_t now = time_current_secs();
     const int64_t until = int64_t(now) + protected_seconds;
-    fs_protect(alarm.begin - PROTECTED_BEFORE, now + PROTECTED_AFTER,
-               int32_t(std::min<int64_t>(until, INT32_MAX)));
+    const int32_t from = fs_key_time(domain_selector::primary, alarm.begin - PROTECTED_BEFORE);
+    fs_protect(from, now + PROTECTED_AFTER, int32_t(std::min<int64_t>(until, INT32_MAX)));
 }
 
 // Each partition that an alarm lasts, however it ends

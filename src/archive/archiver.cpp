@@ -16,6 +16,7 @@
 #include "os/task.h"
 #include "recording/eventpictures.h"
 #include "reports/unsent.h"
+#include "store/realmsetup.h"
 #include "store/rotation.h"
 #include "store/storestart.h"
 #include "store/writing.h"
@@ -249,6 +250,10 @@ std::optional<archive_now> archiver::now() {
                    : std::nullopt;
 }
 
+archive_report ended_with(int result) {
+    return {archive_state::ended, result, result == ARCHIVE_DONE ? 100 : 0};
+}
+
 archive_report archiver::report_of(uint32_t id) {
     std::unique_lock guard(lock);
     if (running && running->request.is_manual() && running->request.id == id) {
@@ -261,11 +266,11 @@ archive_report archiver::report_of(uint32_t id) {
     }
     const auto found = std::ranges::find(results, id, &std::pair<uint32_t, int>::first);
     if (found != results.end()) {
-        return {archive_state::ended, found->second, found->second == ARCHIVE_DONE ? 100 : 0};
+        return ended_with(found->second);
     }
     guard.unlock();
-    const bool is_done = user_events_are_done(id); // longer ago, or before the unit's last start
-    return is_done ? archive_report{archive_state::ended, ARCHIVE_DONE, 100} : archive_report();
+    const std::optional<int> result = user_events_result(id); // longer ago, or before the unit's last start
+    return result ? ended_with(*result) : archive_report();
 }
 
 bool archiver::abort(uint32_t id) {
@@ -544,8 +549,9 @@ void show_ftp_status(uint32_t status) {
 }
 
 void archiver::archive(const request_key& request) {
-    // Who asks just after an alarm wants its pictures, too.
-    while (request.kind == request_kind::events &&
+    // Who asks just after an alarm wants its pictures, too; but others may follow it again and again.
+    const auto latest = os_clock::now() + std::chrono::seconds(RECORDER_LATE);
+    while (request.kind == request_kind::events && os_clock::now() < latest &&
            dbase_awaits_pictures(time_current_secs() - RECORDER_LATE) && running->progress.rest(1)) {
     }
     const archive_job job = make_job(request);
@@ -637,6 +643,19 @@ void archiver::tell(archive_place place, int result) {
     }
 }
 
+// Who waits for the drive will lack what it may hold.
+void give_up_missing() {
+    for (int place = 0; place < ARCHIVE_PLACES; ++place) {
+        for (const user_event& event : user_events_waiting(archive_place(place))) {
+            archive_item item;
+            item.asked = event;
+            if (may_be_away(item)) {
+                user_event_goes_on(event, user_event::LOST);
+            }
+        }
+    }
+}
+
 sv_storage schedule() {
     return sv_get([] { return ftp_schedule.load(); },
                   [](uint32_t second) {
@@ -686,6 +705,7 @@ void archiver_start() {
     };
     fs_mount_monitor(drive_has_come, "/UDD*", "*", "*", true);
     partition_begun.listen([](const partition_change&) { archive_wake(); });
+    missing_drive_given_up.listen(give_up_missing);
     the_archiver().start();
 }
 

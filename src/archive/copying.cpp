@@ -246,6 +246,9 @@ int copying::settle_all() {
         result = waits_for_disk && result != ARCHIVE_INCOMPLETE ? ARCHIVE_DISK_AWAY : ARCHIVE_INCOMPLETE;
         if (recordings.of_items[i].empty() && !asked.name.empty() && !waits_for_disk) {
             user_event_dropped(asked);
+            for (const archive_item& other : job.items) { // which tell of it when nobody remembers this one
+                user_event_goes_on(other.asked, user_event::LOST);
+            }
         }
     }
     return result;

@@ -6,6 +6,7 @@
 #include "os/clock.h"
 #include "os/log.h"
 #include "recording/recorder.h"
+#include "store/reading.h"
 #include "store/storestart.h"
 #include "store/timelist.h"
 #include "store/writing.h"
@@ -54,6 +55,21 @@ std::vector<partition_place> incomplete_recordings(const archive_job& job) {
     return places;
 }
 
+mask64 cameras_of(const archive_item& item) {
+    const mask64 chosen = item.camera ? mask64::only(item.camera) : item.asked.chosen_cameras();
+    return chosen.empty() ? ~mask64() : chosen;
+}
+
+// With the key pictures that its first ones need
+std::vector<stored_partition> partitions_to_copy(archive_item item) {
+    if (!item.is_recording()) {
+        const int32_t end = item.asked.end();
+        item.asked.start = fs_key_time(domain_selector::any, item.asked.start, cameras_of(item));
+        item.asked.duration = end - item.asked.start;
+    }
+    return partitions_of(item);
+}
+
 // What a disk holds that is away can't be known: it may be what the others lack of this time.
 bool may_be_away(const archive_item& item, domain_selector domain) {
     const int32_t until = fs_away_until();
@@ -70,10 +86,11 @@ bool may_be_away(const archive_item& item, domain_selector domain) {
     return found.empty() || covered + BETWEEN_RECORDINGS < std::min(item.asked.end(), until);
 }
 
+} // namespace
+
 bool may_be_away(const archive_item& item) {
-    const mask64 chosen = item.camera ? mask64::only(item.camera) : item.asked.chosen_cameras();
     std::set<domain_selector> domains; // where they are looked for
-    for (const int camera : chosen.empty() ? ~mask64() : chosen) {
+    for (const int camera : cameras_of(item)) {
         const bool primary = fs_domain_has_camera(domain_index::primary, camera);
         const bool secondary = fs_domain_has_camera(domain_index::secondary, camera);
         domains.insert(primary == secondary ? domain_selector::any
@@ -82,8 +99,6 @@ bool may_be_away(const archive_item& item) {
     }
     return std::ranges::any_of(domains, [&](domain_selector domain) { return may_be_away(item, domain); });
 }
-
-} // namespace
 
 std::string archive_part::tag() const {
     return strprintf("%d_%08X", place.realm, unsigned(start_time));
@@ -148,7 +163,7 @@ archive_recordings find_recordings(const archive_job& job) {
     for (const archive_item& item : job.items) {
         std::vector<size_t>& own = of_items.emplace_back();
         may_lack.push_back(!item.is_recording() && may_be_away(item));
-        for (const auto& [place, record] : partitions_of(item)) {
+        for (const auto& [place, record] : partitions_to_copy(item)) {
             const mask64 cameras = item.asked.chosen_cameras();
             if (!cameras.empty() && (record.camera_mask & cameras).empty()) {
                 continue;

@@ -33,6 +33,7 @@ struct archive_recordings {
 };
 archive_recordings find_recordings(const archive_job& job);
 int32_t first_recording(const user_event& asked); // when it begins; 0 without any
+bool may_be_away(const archive_item& item);       // some of its recordings, with their disk
 
 std::vector<stored_partition> partitions_of(const archive_item& item);
 std::vector<stored_partition> open_recordings();                   // that are being written, the oldest first

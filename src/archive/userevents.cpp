@@ -197,10 +197,14 @@ std::vector<user_event> user_events_waiting(archive_place place) {
     return waiting;
 }
 
-bool user_events_are_done(uint32_t id) {
+std::optional<int> user_events_result(uint32_t id) {
     std::lock_guard guard(lock);
     const auto is_done = [&](const user_event& event) { return event.id != id || event.archived > DROPPED; };
-    return std::ranges::count(events, id, &user_event::id) > 0 && std::ranges::all_of(events, is_done);
+    const auto lacks_some = [&](const user_event& event) { return event.id == id && event.next != 0; };
+    if (std::ranges::count(events, id, &user_event::id) == 0 || !std::ranges::all_of(events, is_done)) {
+        return {};
+    }
+    return std::ranges::any_of(events, lacks_some) ? ARCHIVE_INCOMPLETE : ARCHIVE_DONE;
 }
 
 void user_event_done(const user_event& event, const std::string& to) {

@@ -33,6 +33,8 @@ struct user_event {
     std::string archived_to;
     int32_t next = 0; // when the first of its recordings begins that isn't copied; 0: not known
 
+    static constexpr int32_t LOST = 1; // in place of that time: some won't come back
+
     int32_t end() const { return start + duration; }
     mask64 chosen_cameras() const { return cameras == ~mask64() ? mask64() : cameras; } // empty: all
     bool is_same(const user_event& other) const;
@@ -45,7 +47,7 @@ std::string user_event_text(const user_event& event);
 void user_events_init(); // reads what waits, and registers the console's list
 void user_events_add(const std::vector<user_event>& events);      // those that it hasn't
 std::vector<user_event> user_events_waiting(archive_place place); // that are over
-bool user_events_are_done(uint32_t id);                           // all of that request
+std::optional<int> user_events_result(uint32_t id); // an archive_result, once all of that request are done
 void user_event_done(const user_event& event, const std::string& to);
 void user_event_dropped(const user_event& event); // its pictures are gone
 void user_event_goes_on(const user_event& event, int32_t next);

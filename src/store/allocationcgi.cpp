@@ -100,6 +100,9 @@ std::string allocate(const request& wanted) {
 }
 
 std::string deallocate(const request& wanted) {
+    if (wanted.use & DRIVE_FOR_VIDEO) {
+        fs_give_up_drive(wanted.mount);
+    }
     std::lock_guard guard(realm_setup);
     const bool had_it = drv_alloc_get(wanted.mount) & wanted.use;
     const int result = drv_dealloc(wanted.mount, wanted.use);

@@ -8,6 +8,7 @@
 #include "drives/diskmonitor.h"
 #include "drives/formatdrive.h"
 #include "hub/cgi.h"
+#include "store/realmsetup.h"
 #include "unit/eventlog.h"
 
 #include <algorithm>
@@ -130,6 +131,7 @@ std::string prepare_disk(const std::string& name) {
     if (is_device_mounted(name)) {
         return "The disk is in use. Nothing on it was changed.";
     }
+    fs_give_up_drive(drive_path(name)); // it, or the disk before it, may have held recordings
     const std::string trouble = format_and_wait(name);
     errlog_printf("Disk %s: %s", drive_path(name).c_str(),
                   trouble.empty() ? "formatted, what was on it is gone" : trouble.c_str());

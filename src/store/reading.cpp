@@ -11,12 +11,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 
 namespace {
 
 // Pictures with a time of their own are found only when they stand by themselves.
 constexpr uint32_t NO_PICTURE = INDEX_AUDIO | 0x04 | INDEX_LAYOUT | INDEX_XML;
 constexpr uint32_t NO_STILL = NO_PICTURE | INDEX_MP4_P | INDEX_PREDICTED;
+constexpr int32_t LONGEST_LEAD = 30; // seconds between key pictures, at one picture a second
 
 int64_t clock_of(const index_info& info) {
     return info.time * int64_t(1000) + info.ms;
@@ -251,6 +253,25 @@ int fs_get_utc_offset(int32_t time, int camera, int& minutes) {
     }
     minutes = control.current.utc_offset;
     return 0;
+}
+
+int32_t fs_key_time(domain_selector domain, int32_t time, mask64 cameras) {
+    std::map<int, int32_t> keys; // by camera: the last one before that time
+    int32_t begin = time;
+    const auto look_at = [&](const index_info& picture) {
+        const bool is_key = (picture.flags & NO_STILL) == 0;
+        int32_t& key = keys.try_emplace(picture.camera, time).first->second;
+        if (picture.time >= time) {
+            begin = is_key ? begin : std::min(begin, key);
+            key = time; // the first one tells
+        } else if (is_key) {
+            key = picture.time;
+        }
+        return true;
+    };
+    const int32_t end = int32_t(std::min<int64_t>(int64_t(time) + LONGEST_LEAD, INT32_MAX));
+    fs_find_selected_cams(domain, time - LONGEST_LEAD, end, cameras, look_at);
+    return begin;
 }
 
 mask64 fs_find_selected_cams(domain_selector domain, int32_t from, int32_t to, mask64 cameras,

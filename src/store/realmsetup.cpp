@@ -2,7 +2,9 @@
 
 #include "base/path.h"
 #include "base/text.h"
+#include "drives/allocation.h"
 #include "fs/fileapi.h"
+#include "fs/mounts.h"
 #include "os/log.h"
 #include "store/realmentry.h"
 #include "store/realms.h"
@@ -14,6 +16,7 @@
 #include <algorithm>
 
 std::recursive_mutex realm_setup;
+notice<> missing_drive_given_up("missing drive given up");
 
 namespace {
 
@@ -172,6 +175,12 @@ bool fs_is_realm_drive(const std::string& drive) {
     return std::ranges::any_of(used, [&](const realm_pointer& entry) {
         return !entry->disabled && equal_without_case(entry->mount, drive);
     });
+}
+
+void fs_give_up_drive(const std::string& mount) {
+    if (drv_alloc_get(mount) & DRIVE_FOR_VIDEO && fs_get_mounts(mount).empty()) {
+        missing_drive_given_up.tell();
+    }
 }
 
 int fs_reinitialise_realm(const std::string& path) {

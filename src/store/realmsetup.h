@@ -2,6 +2,7 @@
 
 // Giving realms to drives, and taking them back.
 
+#include "os/notice.h"
 #include "store/realmconfig.h"
 #include "store/store.h"
 
@@ -23,3 +24,7 @@ int fs_reinitialise_realm(const std::string& path);        // forgets what is re
 
 int fs_find_realm(const std::string& path);       // its number, or -1
 bool fs_is_realm_drive(const std::string& drive); // "/hdd0"
+
+// Its owner gives up what a missing drive holds. That is told while the drive still counts as away.
+void fs_give_up_drive(const std::string& mount);
+extern notice<> missing_drive_given_up;

@@ -6,6 +6,7 @@
 #include "os/log.h"
 #include "store/partitionreader.h"
 #include "store/protection.h"
+#include "store/reading.h"
 #include "store/realmsetup.h"
 #include "store/timelist.h"
 #include "store/totals.h"
@@ -240,8 +241,11 @@ int protect_partitions(web_answer& to, const parts_query& ask) {
     if (partitions.empty()) {
         return 404;
     }
-    const int32_t from = std::max(span.from, partitions[0].record.start_time);
-    if (fs_protect(from, span.to, int32_t(ask.number("expiry", INT32_MIN, INT32_MAX))) < 0) {
+    const int32_t until = int32_t(ask.number("expiry", INT32_MIN, INT32_MAX));
+    const bool protects = until < 0 || until > PROTECT_RESERVED;
+    const int32_t first = std::max(span.from, partitions[0].record.start_time);
+    const int32_t from = protects ? fs_key_time(domain_selector::primary, first) : first;
+    if (fs_protect(from, span.to, until) < 0) {
         return 503;
     }
     return to.html("Image protection in progress<br><br>");

@@ -19,7 +19,7 @@ from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, make_usb_drive, recei
 
 NOBODY = 122  # listens there
 ENDED, RUNS, WAITS = "3", "2", "1"
-DONE, NO_DRIVE, NO_SERVER, FULL, NO_FOLDER, CUT, ABORTED, DISK_AWAY = 0, 3, 8, 9, 10, 13, 14, 16
+DONE, INCOMPLETE, NO_DRIVE, NO_SERVER, FULL, NO_FOLDER, CUT, ABORTED, DISK_AWAY = 0, 2, 3, 8, 9, 10, 13, 14, 16
 
 
 class Server:
@@ -347,6 +347,20 @@ class AfterTheLastPicture(ArchiveTest):
 
         self.assertTrue(becomes_true(goes_later))
 
+    def test_alarms_of_a_camera_that_fails_hold_no_copies_back(self):
+        self.assertTrue(becomes_true(lambda: time.time() > self.recorded_from + 4))
+        self.add_event()
+        self.unit.control("camera 1 none")
+        self.addCleanup(self.unit.control, "camera 1 test")
+
+        def raise_alarm():
+            self.unit.control("time +5")
+            self.add_event(int(re.search(r"= (\d+)", self.unit.console("svars current_julian"))[1]))
+
+        raise_alarm()
+        self.unit.console("ARCHFTP")
+        self.assertTrue(becomes_true(lambda: raise_alarm() or self.server.files("video/*.PAR")))
+
     def test_a_clock_that_was_ahead_holds_no_event_back(self):
         for days, how in (1, "ARCHFTP"), (2, "svars ftp_timed 0"):
             with self.subTest(how):
@@ -416,9 +430,13 @@ class OnTwoDisks(ArchiveTest):
                     self.assertTrue(becomes_true(lambda: "Archived at" in self.event()))
                 else:  # the owner gives it up
                     self.assertTrue(self.use("deallocate", "/hdd0"))
-                self.wait_for(number, ENDED, DONE)
+                self.wait_for(number, ENDED, DONE if comes_back else INCOMPLETE)
                 self.assertTrue(len(list(copies[0].parent.glob("*.PAR"))) > len(copies) or not comes_back)
                 self.setUp()
+        self.unit.stop()
+        self.unit.start()
+        self.assertTrue(becomes_true(lambda: self.ask(request="check").startswith("MANARCH:0")))
+        self.assertEqual(self.state(number), (ENDED, INCOMPLETE))
 
 
 class StatusReports(ArchiveTest):

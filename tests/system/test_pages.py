@@ -18,7 +18,7 @@ import threading
 import time
 import unittest
 
-from test_recorder import seconds_shown
+from test_recorder import recorded, seconds_shown
 from test_storing import record_little
 from test_web import curl
 from unit import NO_CAMERAS, PATIENCE, SMALL_CAMERAS, Unit, becomes_true, put
@@ -214,12 +214,14 @@ for (let button; !document.querySelector("pre").textContent.includes("39001"); a
 </script>"""
 
 # Shows what stands in the time line of camera 1 at the beginning, in the middle and at the end of what is recorded, and
-# whether the page of recordings plays on from the beginning to what comes after the middle.
+# whether the page of recordings plays on from the beginning to what comes after the middle. Then whether an old part that is
+# protected counts for how far back they reach.
 PAUSE = b"""<!DOCTYPE html><meta charset="utf-8"><link rel="stylesheet" href="/style.css"><div id="time"></div><pre></pre>
 <iframe width="1000" height="700"></iframe><script type="module">
-import { Timeline, recorded } from "/timeline.js";
+import { Timeline, reach, recorded } from "/timeline.js";
 const parts = await recorded(0, 2 ** 31 - 2);
 const [from, to] = [parts[0].start, parts.at(-1).end];
+const kept = { ...parts[0], start: from - 9000, expiry: to + 1 };
 const line = new Timeline(document.getElementById("time"), { cameras: [{ number: 1, name: "" }], offset: 0 });
 line.show(from, to);
 const frame = document.querySelector("iframe");
@@ -234,7 +236,8 @@ setInterval(() => {
     const pen = line.canvas.getContext("2d");
     const colors = [from, (from + to) / 2, to - 1].map(time =>
         pen.getImageData(line.x(time), line.canvas.height - 11, 1, 1).data.join());
-    document.querySelector("pre").textContent = `recorded ${colors[0] === colors[2]}, pause ${colors[0] !== colors[1]}, played ${played}`;
+    document.querySelector("pre").textContent = `recorded ${colors[0] === colors[2]}, pause ${colors[0] !== colors[1]}, played ${played}, `
+        + `protected parts left out ${reach([kept, ...parts], to).first === from}`;
 }, 200);
 </script>"""
 
@@ -373,12 +376,12 @@ for (;;) {
 }
 </script>"""
 
-# What the viewer of archives shows of a recording, and of one whose file is cut off
+# What the viewer of archives shows of a recording that begins between two key pictures, and of one that is cut off
 VIEWING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe></iframe><script type="module">
 const frame = document.querySelector("iframe");
 await new Promise(done => Object.assign(frame, { onload: done, src: "/viewer.html" }));
 for (;;) {
-    const file = await fetch("/hdd0/video/DIR00000/VID00000.PAR").then(answer => answer.blob());
+    const file = await fetch("/hdd0/video/DIR00000/VID00001.PAR").then(answer => answer.blob());
     await frame.contentWindow.open([new File([file.slice(0, 4096)], "cut.PAR"), new File([file], "whole.PAR")]);
     const pictures = frame.contentDocument.querySelectorAll("canvas:not([hidden])").length;
     document.querySelector("pre").textContent = `${pictures} pictures, ${frame.contentDocument.querySelector("#told").textContent}`;
@@ -611,7 +614,7 @@ class Pages(unittest.TestCase):
             recorder.control("time +600")
             # The page looks at the second before the end.
             self.assertTrue(becomes_true(lambda: last_recorded()[0] > before + 603))
-            self.assertIsNone(not_shown(recorder, {"/pause.html": "recorded true, pause true, played true"}))
+            self.assertIsNone(not_shown(recorder, {"/pause.html": "recorded true, pause true, played true, protected parts left out true"}))
             film = recorder.get(f"/replay_pic.cgi?format=asf&seq=1&time={before - 1}&duration=3600")[2]
             length = subprocess.run(["ffprobe", "-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", "-"],
                                     input=film, capture_output=True, check=True).stdout
@@ -621,6 +624,11 @@ class Pages(unittest.TestCase):
         with Unit() as recorder:
             now = int(time.time())
             self.assertTrue(becomes_true(lambda: all(seconds_shown(recorder, camera, now) for camera in range(1, 5))))
+            recorder.control("disc blank dvd")
+            wish = f"request=archive&destination=cd&ranges={now}-{now + 1}-0x1-0x0"  # begins another partition
+            self.assertTrue(becomes_true(lambda: b"OK" in recorder.get(f"/manual_archive.cgi?{wish}")[2]))
+            second = lambda: next(iter(recorded(recorder)[1:]), (0, 0))
+            self.assertTrue(becomes_true(lambda: second()[1] > second()[0] + 10))  # with key pictures of all cameras
             recorder.stop()
             put(recorder, {"showing.html": SHOWING, "viewing.html": VIEWING})
             recorder.start()

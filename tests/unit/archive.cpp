@@ -442,6 +442,43 @@ TEST_F(requests, say_when_something_was_written_over_before_their_turn) {
     EXPECT_NE(target.log.find("*** Error"), std::string::npos);
 }
 
+TEST_F(requests, tell_of_a_stretch_that_is_gone_though_the_others_are_copied) {
+    EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
+    job.id = ++last_id;
+    for (const stored_partition& partition : {before[0], before.back()}) {
+        user_event event;
+        event.name = "USER_" + std::to_string(partition.place.file);
+        event.start = partition.record.start_time;
+        event.id = job.id;
+        job.items.emplace_back().asked = event;
+        user_events_add({event});
+    }
+    write_over_the_oldest();
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
+    EXPECT_EQ(target.recordings().size(), 1U);
+    EXPECT_EQ(user_events_result(job.id), ARCHIVE_INCOMPLETE);
+}
+
+TEST_F(requests, begin_with_the_key_picture_that_their_first_one_needs) {
+    open();
+    const auto write = [&](uint32_t format) {
+        const pic_struct header = picture_header(4, clock += 200, 40'000, format);
+        ASSERT_EQ(fs_write_pic(control, header, picture_data(header)), WRITE_STORED);
+    };
+    write(PIC_MODE_H264_I);
+    const int32_t begun = recordings().back().record.start_time;
+    while (recordings().back().record.start_time == begun) {
+        write(PIC_MODE_H264_P);
+        ASSERT_EQ(fs_flush_write(control), 0);
+    }
+    write(PIC_MODE_H264_I); // too late for the second's first picture
+    close();
+    const int32_t second = recordings().back().record.start_time;
+    ask(second, second + 1);
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_EQ(target.recordings().size(), 2U);
+}
+
 TEST_F(requests, of_the_whole_disk_lose_what_comes_last_first) {
     EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
     open();

@@ -85,6 +85,24 @@ TEST_F(store_cgi, shows_each_user_what_is_recorded_of_his_cameras) {
     max_prot_part_percent = 0;
 }
 
+TEST_F(store_cgi, protects_also_the_key_picture_in_front) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    max_prot_part_percent = 20;
+    open();
+    int64_t clock = START;
+    for (const uint32_t format : {PIC_MODE_H264_I, PIC_MODE_H264_P}) {
+        const pic_struct header = picture_header(1, clock += 1000, 4000, format);
+        ASSERT_EQ(fs_write_pic(control, header, picture_data(header)), WRITE_STORED);
+        fs_move_to_next_write_partition(control);
+    }
+    close();
+    ask("vparts.cgi", {"mode=protect", "expiry=-1", "time=1700000002", "range=0"});
+    const std::string list = ask("vparts.cgi", {"format=csv"});
+    EXPECT_NE(list.find("1700000001, 1700000001, 2147483647"), list.npos) << list;
+    EXPECT_NE(list.find("1700000002, 1700000002, 2147483647"), list.npos) << list;
+    max_prot_part_percent = 0;
+}
+
 TEST_F(store_cgi, marks_recordings_so_that_a_change_shows) {
     record_on(std::make_shared<memory_disk>(8 * MIB));
     open();
