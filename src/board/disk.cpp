@@ -363,7 +363,7 @@ void look_for_late_disks() {
 bool fill_bay(const std::string& key, disk_bay bay, int number, const image_option& image,
               std::string& problem) {
     bay_contents& contents = bays[key] = {bay, number, image.file, nullptr};
-    if (image.usual && !host_exists(image.file)) {
+    if (image.usual && !host_is_taken(image.file)) {
         return true; // an empty bay
     }
     contents.disk = disk_image::open(image.file, problem);

@@ -216,6 +216,11 @@ bool host_exists(const std::string& path) {
     return access(path.c_str(), F_OK) == 0;
 }
 
+bool host_is_taken(const std::string& path) {
+    struct stat status = {};
+    return lstat(path.c_str(), &status) == 0;
+}
+
 bool host_make_folder(const std::string& path) {
     const auto is_there = [&] { return mkdir(path.c_str(), 0700) == 0 || errno == EEXIST; };
     return is_there() || (errno == ENOENT && host_make_folder(folder_of(path)) && is_there()) || failed(path);

@@ -53,6 +53,7 @@ bool host_is_full(); // the calling thread's last failure was for lack of room
 
 int64_t host_free_space(const std::string& folder); // bytes that this user may fill
 bool host_exists(const std::string& path);
+bool host_is_taken(const std::string& path);    // also by a link to a disk that comes late
 bool host_make_folder(const std::string& path); // with those above it, mode 0700; true when it is there
 bool host_remove(const std::string& path);
 bool host_rename(const std::string& from, const std::string& to); // durable

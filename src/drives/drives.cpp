@@ -141,7 +141,7 @@ bool replace_disk(disk_bay bay, int number, const image_option& image) {
 }
 
 bool make_missing_image(disk_bay bay, int number, const image_option& image, std::string& problem) {
-    if (image.file.empty() || host_exists(image.file)) {
+    if (image.file.empty() || host_is_taken(image.file)) {
         return true;
     }
     if (image.usual && !options.new_folder) { // a new card would have no accounts

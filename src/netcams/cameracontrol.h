@@ -22,8 +22,8 @@ void camera_control_start();
 // that takes too long to answer, is asked for two minutes. Others are sent once. Each protocol has numbers of
 // its own, so that its stop goes out though the next protocol already moves the camera.
 //
-// What ends a movement is done only when the camera obeys: one that refuses it turns on. It also goes to where
-// the camera turns when that isn't its address any more, whatever is wanted at the new one.
+// What ends a movement is done only when the camera obeys: one that refuses it turns on. It also goes to
+// where the camera turns when that isn't its address any more, whatever is wanted at the new one.
 int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter = 0,
                         bool ends_movement = false);
 

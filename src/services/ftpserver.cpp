@@ -613,7 +613,8 @@ const char* receive_rest(const std::string& path, int64_t start, int data) {
     return receive_into(file, path, data) ? TRANSFERRED : ABORTED;
 }
 
-const char* receive_file(const std::string& path, int data) {
+// A client that ends in the middle closes its data connection, too: an old file stays.
+const char* receive_file(const std::string& path, int data, int control) {
     const std::string written = place_to_write(path);
     const int file = sys::open(written.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
     if (file < 0) {
@@ -621,7 +622,7 @@ const char* receive_file(const std::string& path, int data) {
                    sys::error_text(sys::error()));
         return OPEN_ERROR;
     }
-    const bool good = receive_into(file, path, data);
+    const bool good = receive_into(file, path, data) && (written == path || OS_SOCK_IS_CONNECTED(control));
     return finish_writing(written, path, good) && good ? TRANSFERRED : ABORTED;
 }
 
@@ -642,7 +643,7 @@ void ftp_session::receive(const std::string& argument, int64_t start) {
         return;
     }
     log_printf(LOG_DEBUG, "F_SERVER: upload %s\n", path.c_str());
-    const char* outcome = start ? receive_rest(path, start, data) : receive_file(path, data);
+    const char* outcome = start ? receive_rest(path, start, data) : receive_file(path, data, control);
     data.close();
     if (outcome != OPEN_ERROR) {
         tell_user_log("File", argument, "uploaded from");

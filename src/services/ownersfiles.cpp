@@ -12,10 +12,9 @@
 
 namespace {
 
-// Programs and settings; reports and mails that wait, and what is deleted on the server of the archive; the
-// flash in which reports find room when the card has none; which stretches are wanted in the archive.
-constexpr const char* PLACES[] = {"/QNC/",    "/BASIC/", "/ETC/",
-                                  "/UNSENT/", "/NVD0/",  "/DLOAD/USEREVENTS.INI/"};
+// Programs and settings; reports and mails that wait, and what is deleted on the server of the archive; which
+// stretches are wanted there.
+constexpr const char* PLACES[] = {"/QNC/", "/BASIC/", "/ETC/", "/UNSENT/", "/DLOAD/USEREVENTS.INI/"};
 
 // On every drive, with the viewer that goes along on all drives and discs with copies. What other units
 // archive here lies deeper.
@@ -70,5 +69,6 @@ bool has_no_room_for_others(const std::string& canonical_path) {
     std::string_view rest;
     fs_canonical_path("/appdrive", settings);
     const std::shared_ptr<file_system> drive = fs_find_mount(path, rest);
-    return drive && drive->is_full() && drive == fs_find_mount(settings, rest);
+    return drive && drive->is_full() &&
+           (drive == fs_find_mount(settings, rest) || drive == fs_find_mount("/nvd0", rest));
 }

@@ -19,8 +19,8 @@ int fs_add_full_realm(const std::string& path, int file_size, int disk_offset, d
 // A realm of a unit without allocated drives: only one that has been set up.
 bool fs_configure_realm(const std::string& path, realm_config config);
 
-int fs_blank_realm(const std::string& path);               // forgets it: 1 when there was one
-int fs_reinitialise_realm(const std::string& path);        // forgets what is recorded on it: 0 or -1
+int fs_blank_realm(const std::string& path);        // forgets it: 1 when there was one
+int fs_reinitialise_realm(const std::string& path); // forgets what is recorded on it: 0 or -1
 
 int fs_find_realm(const std::string& path);       // its number, or -1
 bool fs_is_realm_drive(const std::string& drive); // "/hdd0"

@@ -26,7 +26,7 @@ constexpr const char* NOT_CONNECTED = "nothing is connected";
 constexpr const char* NO_ANSWER_YET = "the camera hasn't answered yet"; // one from elsewhere
 constexpr uint64_t LEAST_PAUSE = 60000; // between two lines of a camera in the event log
 
-sv_mask live, system_cameras, failed, recoded;
+sv_mask live, system_cameras, failed, awaited, recoded;
 sv_mask drawn; // inputs that show test pictures
 sv_array<int32_t, MAX_CAMERAS> modes;
 sv_text<TITLE_SIZE, MAX_CAMERAS>& titles = *new sv_text<TITLE_SIZE, MAX_CAMERAS>;
@@ -117,7 +117,9 @@ void check_signals(int32_t, uintptr_t) {
     find_drawn();
     mask64 now;
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
-        now.put(camera, !camera_fault(camera).empty());
+        const std::string fault = camera_fault(camera);
+        now.put(camera, !fault.empty());
+        awaited.put(camera, fault == NO_ANSWER_YET);
     }
     const mask64 before = failed.get();
     if (now == before) {
@@ -218,6 +220,10 @@ mask64 safe_get_live_cam_mask() {
 
 mask64 camfail_get_mask() {
     return failed.get();
+}
+
+mask64 cameras_awaited() {
+    return awaited.get();
 }
 
 std::string camera_fault(camera_number camera) {

@@ -42,6 +42,7 @@ extern notice<> camera_source_changed;
 mask64 safe_get_cam_mask();      // 1 to camera_count()
 mask64 safe_get_live_cam_mask(); // those in use
 mask64 camfail_get_mask();       // those in use that give no picture
+mask64 cameras_awaited();        // those of them that haven't answered yet
 
 std::string
 camera_fault(camera_number camera); // why there is no picture, as people read it; empty when there is one

@@ -91,7 +91,7 @@ void show_on_panel(mask64 failed) {
 
 void every_second(int32_t now, uintptr_t) {
     static mask64 before;
-    const mask64 failed = camfail_get_mask();
+    const mask64 failed = camfail_get_mask() & ~cameras_awaited();
     const mask64 live = safe_get_live_cam_mask();
     const mask64 changed = (failed ^ before) & live;
     const mask64 still_failed = end_omissions(now) & failed & before & live; // which nobody has heard of

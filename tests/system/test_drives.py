@@ -66,6 +66,12 @@ class Drives(unittest.TestCase):
             os.remove(image)  # to clear it, or a backup left it out
             unit.start()
             self.assertTrue(os.path.exists(image))
+            unit.stop()
+            os.remove(image)
+            os.symlink("late/disk0.img", image)  # it lies on a disk that comes late
+            unit.start()
+            unit.wait_line("Disk 0 can't be used.")
+            self.assertTrue(os.path.islink(image))
 
     def test_a_disk_that_comes_late_is_awaited(self):
         with Unit(*NO_CAMERAS[2:], "--camera", "1=test:160x120") as unit:

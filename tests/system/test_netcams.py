@@ -172,6 +172,8 @@ class NetworkCameras(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: now() > begun + 11))  # it has looked at the camera meanwhile
             cameras = unit.console("CAMERAS")
             self.assertTrue("sends nothing" not in cameras or now() >= begun + 16, cameras)
+            events = unit.get("/events.cgi?format=csv")[2]
+            self.assertTrue(b", 5, Camera%20fail" not in events or now() >= begun + 16, events)
             self.server.gives.set()
             self.assertTrue(becomes_true(lambda: Camera.scan in self.picture(unit, 5)))
             self.show(unit, 5, "stream")

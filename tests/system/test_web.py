@@ -16,6 +16,7 @@ import unittest
 from test_safemode import SerialConsole
 from unit import CARD_VOLUME, NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all, receive_until
 
+CARD = f"card.img@@{CARD_VOLUME}"
 PAGE = """<p>at <!--#exec cgi="/get_client_ip.fn"--> since</p>
 <b><!--#echo var="alarm_title[0]"--></b> <!--#echo var="https_pass_phrase"-->
 <!--#include file="part.txt"-->
@@ -53,10 +54,9 @@ path1=/mdd0/unused.txt
 """
 
 
-def free_space(unit):
-    """Bytes that still fit on the card of a unit that is not running."""
-    text = subprocess.run(["mdir", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", "::/"], capture_output=True, check=True,
-                          text=True).stdout
+def free_space(unit, volume=CARD):
+    """Bytes that still fit there while the unit is not running."""
+    text = subprocess.run(["mdir", "-i", f"{unit.data}/{volume}", "::/"], capture_output=True, check=True, text=True).stdout
     return int("".join(filter(str.isdigit, text.strip().splitlines()[-1])))
 
 
@@ -354,7 +354,6 @@ class Accounts(unittest.TestCase):
                       "mdd0/dload/userevents.ini", "x/../appdrive/style.css", "../appdrive/style.css",
                       "hdd0/video/vidctrl.dat", "mdd0/dbase/alarm.dbf", "W/text/text1.dat", "SAFE_UPD/mdd0/LOGS/log.txt",
                       "mdd0/Apps/Duvrel2/autorun.inf",  # which the unit would put onto drives with evidence
-                      "nvd0/1.txt",  # where reports wait when the card fails
                       "mdd0/frame.js_UPD")  # which SAFE_UPD would put into its place
             for name in "mdd0/ETC/PROFILES", "mdd0/new.html":
                 self.assertTrue(write(name), name)
@@ -386,14 +385,16 @@ class Accounts(unittest.TestCase):
             self.administrate(*owner, realm="FTP", username="guest", password="pass")
             guest.connect("127.0.0.1", self.unit.port(21), PATIENCE)
             guest.login("guest", "pass")
-            for size in 1 << 20, 1 << 16, 1:  # down to the last cluster
-                with self.assertRaises(ftplib.error_perm):
-                    for number in range(10_000):
-                        guest.storbinary(f"STOR {size}.{number}", io.BytesIO(bytes(size)))
+            for folder in "", "/nvd0/":  # there alarms wait when the card fails
+                for size in 1 << 20, 1 << 16, 1:  # down to the last cluster
+                    with self.assertRaises(ftplib.error_perm):
+                        for number in range(10_000):
+                            guest.storbinary(f"STOR {folder}{size}.{number}", io.BytesIO(bytes(size)))
             self.assertEqual(self.administrate(*owner, realm="FTP", user="guest", delete=1), b"OK")
             receive_all(guest.sock)
             self.unit.stop()
-            self.assertGreater(free_space(self.unit), 1 << 19)  # of the megabyte that is the unit's own
+            for volume in CARD, "flash/nvd0.img":
+                self.assertGreater(free_space(self.unit, volume), 1 << 19)  # of the megabyte that is the unit's own
 
     def test_a_file_of_unknown_kind_is_no_page(self):
         with Unit(*NO_CAMERAS) as unit:
