@@ -118,8 +118,8 @@ export async function archive({ from, to }, text, cameras, chosen) {
         const place = chosenPlace();
         const megabytes = ranges() && place ? Number((await ask({ request: "check", ranges: ranges() }))[2]) : 0;
         start.disabled = !megabytes;
-        room.textContent = megabytes ? `Takes up to ${size(megabytes * 1024)}${place.room ? `; there is room for ${size(place.room)}` : ""}.`
-            : "Choose a camera that has recorded then.";
+        room.textContent = megabytes ? `Takes up to ${size(megabytes * 1024)}, with what was recorded just before and after`
+            + `${place.room ? `; there is room for ${size(place.room)}` : ""}.` : "Choose a camera that has recorded then.";
     };
     dialog.addEventListener("change", measure);
     dialog.addEventListener("close", () => dialog.remove());

@@ -68,5 +68,5 @@ if (await mayChange()) {
 } else {
     search.parentElement.remove();
     list.replaceChildren(cards([await load("password")]),
-        element("p", { className: "quiet", textContent: "Your account doesn't see all cameras, so it can't change the unit." }));
+        element("p", { className: "quiet", textContent: "Your account can't change the unit." }));
 }

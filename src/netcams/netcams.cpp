@@ -744,7 +744,7 @@ void netcams_init() {
     create_sysvars<SV_IPCAM>({
         {"ip_cams", type_names, shown},
         {"n_ipcam_types", type_count, shown},
-        {"ip_cam_type_user", type_users, SV_NO_STORE | SV_MAY_WAIT, one_line, logins_changed},
+        {"ip_cam_type_user", type_users, SV_PRIVATE | SV_NO_STORE | SV_MAY_WAIT, one_line, logins_changed},
         {"ip_cam_type_password", type_passwords, SV_NO_STORE | SV_NO_ECHO | SV_MAY_WAIT, one_line,
          logins_changed},
         {"ip_cam_type", chosen_types, SV_MAY_WAIT, kinds_chosen},

@@ -151,15 +151,6 @@ mask64 domain_cameras(domain_number domain) {
     return cameras;
 }
 
-// What other cameras send is no fault of this unit, which a restart could cure.
-mask64 own_inputs(mask64 cameras) {
-    mask64 own;
-    for (const camera_number camera : cameras.cameras()) {
-        own.put(camera, get_cam_mode(camera) <= CAMERA_LOCAL);
-    }
-    return own;
-}
-
 bool domain_recorder::has_realm() const {
     const std::vector<realm_facts> realms = fs_get_realms();
     return std::ranges::any_of(realms, [this](const realm_facts& realm) {
@@ -213,7 +204,7 @@ void domain_recorder::record(write_control& store) {
         take_pictures(store, cipher);
         lost_sounds += sound.store(store);
         serve(store, events);
-        health.check(own_inputs(recorded_cameras()), count_lost() + left_out);
+        health.check(recorded_cameras(), count_lost() + left_out);
     }
     sound.finish(store);
     recorded = mask64();

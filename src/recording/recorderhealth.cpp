@@ -4,6 +4,7 @@
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "pictures/recordprofiles.h"
+#include "recording/recordtrouble.h"
 #include "store/timelist.h"
 #include "store/writing.h"
 #include "unit/eventlog.h"
@@ -55,10 +56,13 @@ void recorder_health::check(mask64 recorded, uint32_t lost, host_clock::time_poi
     // It looks every second: when the program itself stood still, no camera is to blame.
     const host_clock::duration passed = std::min(now - std::exchange(last_look, now), LONGEST_LOOK);
     const mask64 missing = recorded & ~std::exchange(stored_lately, {});
+    mask64 unrecorded;
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
         host_clock::duration& time = missing_for[camera.index()];
         time = missing.has(camera) ? time + passed : host_clock::duration(0);
+        unrecorded.put(camera, time > std::chrono::milliseconds(MINUTE));
     }
+    record_trouble_note_unrecorded(domain, unrecorded);
     if (!is_minute()) {
         return;
     }
@@ -73,7 +77,7 @@ void recorder_health::check(mask64 recorded, uint32_t lost, host_clock::time_poi
         return;
     }
     restart_not_needed();
-    check_cameras(recorded);
+    check_inputs(recorded, unrecorded);
 }
 
 void recorder_health::check_without_store() {
@@ -118,12 +122,11 @@ void recorder_health::report_losses(uint32_t lost) {
     }
 }
 
-void recorder_health::check_cameras(mask64 recorded) {
+// What other cameras send is no fault of this unit, which a restart could cure.
+void recorder_health::check_inputs(mask64 recorded, mask64 unrecorded) {
     mask64 now_stopped;
-    for (const camera_number camera : recorded.cameras()) {
-        if (missing_for[camera.index()] > std::chrono::milliseconds(MINUTE)) {
-            now_stopped.add(camera);
-        }
+    for (const camera_number camera : unrecorded.cameras()) {
+        now_stopped.put(camera, get_cam_mode(camera) <= CAMERA_LOCAL);
     }
     const std::string cameras = mask64_to_list(now_stopped);
     if (now_stopped.empty() || now_stopped != stopped) {

@@ -1,8 +1,8 @@
 #pragma once
 
-// Watches whether a record domain records what it should. Cameras that stop while the store is well are a
-// fault of the codec, which a restart cures; when no disk takes pictures, the unit restarts after a quarter
-// of an hour.
+// Watches whether a record domain records what it should. A camera that stops while the store is well is told
+// after a minute. At an input of the unit that is a fault of the codec, which a restart cures; when no disk
+// takes pictures, the unit restarts after a quarter of an hour.
 
 #include "base/mask64.h"
 #include "pictures/picture.h"
@@ -36,7 +36,7 @@ class recorder_health {
     void restart_soon(const std::string& why);
     void restart_not_needed();
     void report_losses(uint32_t lost);
-    void check_cameras(mask64 recorded);
+    void check_inputs(mask64 recorded, mask64 unrecorded);
 
     const domain_number domain;
     uint64_t next_check = 0;

@@ -16,6 +16,7 @@
 #include "video/cameras.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <map>
 #include <mutex>
@@ -54,6 +55,7 @@ struct line_losses {
 };
 std::mutex lock;
 std::map<std::string, line_losses>& lines = *new std::map<std::string, line_losses>; // by their units
+std::array<mask64, RECORD_DOMAINS> unrecorded;
 
 // A camera that nobody gave a disk leaves recording to its recorder.
 bool ought_to_record() {
@@ -104,6 +106,15 @@ recording_trouble find_line_trouble() {
     return found;
 }
 
+recording_trouble find_camera_trouble() {
+    std::lock_guard guard(lock);
+    const mask64 cameras = unrecorded[0] | unrecorded[1];
+    if (cameras.empty()) {
+        return {};
+    }
+    return {record_loss::some, "Camera " + std::to_string(*cameras.begin()) + " isn't recorded"};
+}
+
 recording_trouble find_trouble() {
     for (const domain_number domain : {domain_number::primary, domain_number::secondary}) {
         if (const std::string found = fs_get_write_trouble(domain); !found.empty()) {
@@ -113,9 +124,10 @@ recording_trouble find_trouble() {
     const std::string found = why_not_begun();
     const recording_trouble of_line = find_line_trouble();
     const bool too_slow = is_too_slow();
-    return !found.empty() ? recording_trouble{record_loss::all, found}
-           : too_slow     ? recording_trouble{record_loss::some, "This machine is too slow"}
-                          : of_line;
+    return !found.empty()            ? recording_trouble{record_loss::all, found}
+           : too_slow                ? recording_trouble{record_loss::some, "This machine is too slow"}
+           : !of_line.reason.empty() ? of_line
+                                     : find_camera_trouble();
 }
 
 void tell(const std::string& state, const std::string& why, const std::string& event) {
@@ -188,6 +200,11 @@ void record_trouble_note_excess(double seconds, const std::string& unit) {
     record_trouble_note_left_out(seconds, unit);
     std::lock_guard guard(lock);
     lines[unit].sends_too_much = true;
+}
+
+void record_trouble_note_unrecorded(domain_number domain, mask64 cameras) {
+    std::lock_guard guard(lock);
+    unrecorded[size_t(index_of(domain))] = cameras;
 }
 
 void record_trouble_init() {

@@ -3,7 +3,9 @@
 // The one truth about recording: why pictures that ought to be stored are not. Whoever shows or tells whether
 // the unit records follows it.
 
+#include "base/mask64.h"
 #include "os/notice.h"
+#include "store/store.h"
 
 #include <cstdint>
 #include <string>
@@ -24,6 +26,9 @@ extern notice<std::string> record_trouble_changed; // the sentence that tells it
 void record_trouble_note_lost(uint32_t pictures);
 void record_trouble_note_left_out(double seconds, const std::string& unit);
 void record_trouble_note_excess(double seconds, const std::string& unit);
+
+// The cameras of a domain that give pictures, none of which gets into the store
+void record_trouble_note_unrecorded(domain_number domain, mask64 cameras);
 
 void record_trouble_init();
 void record_trouble_start(); // once the recorder has; not in safe mode, which is the reason there

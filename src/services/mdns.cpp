@@ -7,6 +7,7 @@
 #include "board/options.h"
 #include "hub/cmdline.h"
 #include "hub/command.h"
+#include "hub/sysvar.h"
 #include "net/daemon.h"
 #include "net/firewall.h"
 #include "net/netmgr.h"
@@ -49,6 +50,7 @@ AvahiServer* server = nullptr; // while the firewall lets its port through
 int servers_started = 0;
 AvahiSEntryGroup* host = nullptr;
 std::string network_name; // the label, such as "Front-gate"
+sv_text<LONGEST_NAME + sizeof ".local"> known_as;
 
 struct service {
     const char* title;
@@ -105,6 +107,11 @@ std::string host_label(std::string_view system_name) {
 
 void tell(const char* what, int error) {
     log_printf(LOG_ERROR, "MDNS: %s (%s)\n", what, avahi_strerror(error));
+}
+
+void answers_to(const char* name) {
+    known_as.set(name);
+    sysvar_changed("mdns_name");
 }
 
 void publish_service(service& one);
@@ -176,6 +183,7 @@ void publish_all() {
         return;
     }
     avahi_s_entry_group_commit(host);
+    answers_to(avahi_server_get_host_name_fqdn(server));
     std::ranges::for_each(services, publish_service);
 }
 
@@ -220,6 +228,7 @@ void start_server() {
 // With all that was published and looked for
 void stop_server() {
     avahi_server_free(server);
+    answers_to("");
     server = nullptr;
     host = nullptr;
     for (service& one : services) {
@@ -353,6 +362,7 @@ std::shared_ptr<mdns_browse> mdns_browse_start(const std::string& type, const st
 void mdns_start() {
     tn_cmd_add("MDNS_BROWSE", browse_command, "mDNS Browse\r\n");
     tn_cmd_add("MDNS_INFO", info_command, "mDNS State Info\r\n");
+    create_sysvar(SV_NETWORK, {"mdns_name", known_as, SV_READ_ONLY | SV_NO_STORE});
     const std::string name = net_system_name_get();
     network_name = host_label(name);
     if (network_name.empty()) {

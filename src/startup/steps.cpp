@@ -326,10 +326,11 @@ void announce() {
         mode = std::string(" in safe mode (") + safe_mode_text(safe_mode()) + ")";
     }
     const std::string host = own_address();
-    const std::string place =
-        options.own_network.empty()
-            ? ": http://" + host + port_text(80, ":") + "/, console: telnet " + host + port_text(23, " ")
-            : " in a network of its own"; // which tells its address
+    const std::string pages =
+        "http://" + host + port_text(80, ":") + "/, https://" + host + port_text(443, ":");
+    const std::string place = options.own_network.empty()
+                                  ? ": " + pages + "/, console: telnet " + host + port_text(23, " ")
+                                  : " in a network of its own"; // which tells its address
     host_say(config.product_name + " " + config.version + " is up" + mode + place);
     if (config.display && !in_safe_mode()) {
         host_say("Its monitor: vncviewer " + screen_socket());

@@ -78,7 +78,7 @@ struct picture_converter::state {
             return true;
         }
         close_encoder();
-        memory->encoder = {CODEC_JPEG, of.width, of.height, 25, 0, 0, 0};
+        memory->encoder = {CODEC_JPEG, of.width, of.height, 25, 0, 0, 0, 0};
         if (visualEncoderOpen(context, &memory->encoder, memory) != CODEC_OK) {
             return false;
         }

@@ -213,7 +213,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
         picture.factor = memory->picture.factor;
         if (settings.compression == CODEC_JPEG) {
             const uint32_t target = by_area(settings.target_size, picture.width, picture.height);
-            adapt_factor(picture, std::max(target, LEAST_TARGET));
+            adapt_factor(picture, std::clamp(target, LEAST_TARGET, settings.max_size / 4 * 3));
         }
     }
 
@@ -245,6 +245,7 @@ class encoder_session : public capture_client, public std::enable_shared_from_th
                             frame_rate,
                             std::max(by_area(settings.bit_rate, picture.width, picture.height), 64000u),
                             settings.key_interval * (aligned ? 2 : 1), // see begins_group()
+                            settings.max_size,
                             0};
         if (visualEncoderOpen(context(), &memory->settings, memory) != CODEC_OK) {
             return false;

@@ -54,7 +54,8 @@ class Discovery(unittest.TestCase):
         ip("link", "set", "lan", "up")
         with Unit(*NO_CAMERAS, address="169.254.0.1") as beside:
             with Unit(*NO_CAMERAS, "--own-network", "port1") as alone:
-                for unit in (beside, alone):
+                units = (beside, alone)
+                for unit in units:
                     if unit is alone:
                         self.join(unit)
                     unit.console("svars site_id Cam7")
@@ -64,6 +65,8 @@ class Discovery(unittest.TestCase):
                 self.assertTrue(becomes_true(lambda: found() == {NAME, NAME + b" #2"}), found())
                 ports = lambda: {port_of(NAME), port_of(NAME + b" #2")}
                 self.assertTrue(becomes_true(lambda: ports() == {80, beside.port(80)}), ports())
+                names = lambda: {unit.console("svars mdns_name").split("mdns_name = ")[1].split("\r")[0] for unit in units}
+                self.assertTrue(becomes_true(lambda: names() == {"Cam7.local", "Cam7-2.local"}), names())
 
                 # The firewall holds for this, too.
                 alone.console("svars firewall_udp_min[0] 161", "svars firewall_udp_max[0] 161")

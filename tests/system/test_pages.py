@@ -187,6 +187,23 @@ for (const [name, value] of Object.entries({ user: "guard", old: "secret", passw
 form.requestSubmit();
 </script>"""
 
+# Makes somebody who sees all cameras and changes nothing.
+ADDING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/users.html"></iframe><script type="module">
+const find = name => document.querySelector("iframe").contentDocument.querySelector(name);
+while (!find("#people .setting")) {
+    await new Promise(done => setTimeout(done, 50));
+}
+const form = find("#add");
+form.user.value = "viewer";
+form.password.value = form.again.value = "secret";
+form.owner.click();
+form.requestSubmit();
+while (!find("#outcome").textContent) {
+    await new Promise(done => setTimeout(done, 50));
+}
+document.querySelector("pre").textContent = find("#outcome").textContent;
+</script>"""
+
 # The first of the users deletes himself. Then the page is loaded again, and asks who he is.
 GOING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/users.html"></iframe><script type="module">
 const frame = document.querySelector("iframe");
@@ -715,7 +732,7 @@ class Pages(unittest.TestCase):
 
     def test_accounts_of_one_person_change_and_go_as_one(self):
         with Unit(*NO_CAMERAS) as recorder:
-            publish(recorder, {"own.html": OWN_PASSWORD, "going.html": GOING})
+            publish(recorder, {"own.html": OWN_PASSWORD, "adding.html": ADDING, "going.html": GOING})
             for realm, user, cameras, *other in (
                     ("Web", "owner", "f" * 16), ("Web", "boss", "f" * 16), ("Web", "guard", "1"), ("FTP", "guard", ""),
                     ("Telnet", "guard", "", "other"), ("Telnet", "owner", ""), ("Admin+FTP", "owner", "")):
@@ -727,6 +744,10 @@ class Pages(unittest.TestCase):
             with ftplib.FTP() as files:
                 files.connect(recorder.address, recorder.port(21), PATIENCE)
                 files.login("guard", "new")
+            self.assertIsNone(not_shown(recorder, {"/adding.html": "<pre>viewer has been added"}, login="owner:secret@"))
+            accounts = curl(recorder, "/userdetails.cgi?realm=Web", "--digest", "-u", "owner:secret")[1]
+            self.assertRegex(accounts, b"viewer,0{15}f,0{15}f")
+            self.assertEqual(curl(recorder, "/seclog.cgi?n_records=0", "--digest", "-u", "viewer:secret")[0], 403)
             self.assertIsNone(not_shown(recorder, {"/going.html": "<pre>gone"}, login="owner:secret@"))
             left = [curl(recorder, f"/userdetails.cgi?realm={realm}", "--digest", "-u", "boss:secret")[1]
                     for realm in ("Web", "Telnet", "Admin+FTP")]

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <random>
 #include <unistd.h>
 
 namespace {
@@ -124,7 +125,7 @@ TEST(FieldJoiner, makes_whole_pictures_of_fields) {
 
 TEST_F(Codec, VideoComesBackAsItWas) {
     for (const codec_compression compression : {CODEC_MPEG4, CODEC_H264}) {
-        shared->encoder = {compression, WIDTH, HEIGHT, 25, 4000000, 10, 0};
+        shared->encoder = {compression, WIDTH, HEIGHT, 25, 4000000, 10, CAPACITY, 0};
         shared->decoder = {compression, 0};
         ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));
         ASSERT_EQ(CODEC_OK, visualDecoderOpen(1, &shared->decoder, {}));
@@ -147,13 +148,32 @@ TEST_F(Codec, VideoComesBackAsItWas) {
     }
 }
 
+// However much there is to see, and however high the data rate
+TEST_F(Codec, NoPictureIsLargerThanItMayBe) {
+    constexpr uint32_t LARGEST = 100000;
+    std::minstd_rand noise;
+    for (const codec_compression compression : {CODEC_MPEG4, CODEC_H264}) {
+        shared->encoder = {compression, WIDTH, HEIGHT, 5, 250000000, 10, LARGEST, 0};
+        ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));
+        for (int number = 0; number < 25; ++number) {
+            next_frame();
+            std::for_each_n(frame.get(), WIDTH * HEIGHT, [&](uint8_t& pixel) { pixel ^= noise() % 32; });
+            shared->picture = {memory_address(data.get()), LARGEST, 0, 20, 0};
+            EXPECT_EQ(CODEC_OK,
+                      visualEncoderEncode(shared->encoder.session, &shared->source, &shared->picture, {}))
+                << compression << " " << number;
+        }
+        visualEncoderClose(shared->encoder.session, 1);
+    }
+}
+
 TEST_F(Codec, BlackAndWhiteStayWhatTheyAre) {
     const frame_view view{frame.get(), WIDTH, HEIGHT};
     std::memset(frame.get(), 128, view.size());
     std::memset(frame.get(), 0, view.size() / 3);
     std::memset(frame.get() + view.size() / 3, 255, view.size() / 3);
     for (const codec_compression compression : {CODEC_MPEG4, CODEC_H264}) {
-        shared->encoder = {compression, WIDTH, HEIGHT, 25, 4000000, 10, 0};
+        shared->encoder = {compression, WIDTH, HEIGHT, 25, 4000000, 10, CAPACITY, 0};
         shared->decoder = {compression, 0};
         ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));
         ASSERT_EQ(CODEC_OK, visualDecoderOpen(1, &shared->decoder, {}));
@@ -169,7 +189,7 @@ TEST_F(Codec, BlackAndWhiteStayWhatTheyAre) {
 }
 
 TEST_F(Codec, H264UnitsAreFewAndHaveLongStartCodes) {
-    shared->encoder = {CODEC_H264, WIDTH, HEIGHT, 25, 2000000, 5, 0};
+    shared->encoder = {CODEC_H264, WIDTH, HEIGHT, 25, 2000000, 5, CAPACITY, 0};
     ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));
     for (int number = 0; number < 12; ++number) {
         ASSERT_EQ(CODEC_OK, encode(shared->encoder.session));
@@ -187,7 +207,7 @@ TEST_F(Codec, H264UnitsAreFewAndHaveLongStartCodes) {
 }
 
 TEST_F(Codec, AJpegFileIsDecodedAndDamageIsTold) {
-    shared->encoder = {CODEC_JPEG, WIDTH, HEIGHT, 25, 0, 1, 0};
+    shared->encoder = {CODEC_JPEG, WIDTH, HEIGHT, 25, 0, 1, CAPACITY, 0};
     shared->decoder = {CODEC_JPEG, 0};
     ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));
     ASSERT_EQ(CODEC_OK, visualDecoderOpen(1, &shared->decoder, {}));

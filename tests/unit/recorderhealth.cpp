@@ -1,6 +1,8 @@
 #include "recording/recorderhealth.h"
 
+#include "../patience.h"
 #include "board/kernel.h"
+#include "recording/recordtrouble.h"
 #include "unit/exceptions.h"
 
 #include <gtest/gtest.h>
@@ -47,6 +49,21 @@ TEST(recorder_health, restarts_the_unit_when_cameras_stay_away_for_two_checks) {
         pass(std::chrono::seconds(90), both, {});
         EXPECT_EQ(get_system_exception(), 0u);
     }
+}
+
+TEST(recorder_health, tells_which_camera_is_not_recorded) {
+    const mask64 both = mask64::first(2);
+    record_trouble_start();
+    recorder_health health(domain_number::primary);
+    auto now = recorder_health::host_clock::now();
+    for (int second = 0; second < 62; ++second) {
+        health.stored(camera_number(1));
+        health.check(both, 0, now += std::chrono::seconds(1));
+    }
+    EXPECT_TRUE(becomes_true([] { return record_trouble() == "Camera 2 isn't recorded"; }));
+    health.stored(camera_number(2));
+    health.check(both, 0, now);
+    EXPECT_TRUE(becomes_true([] { return record_trouble().empty(); }));
 }
 
 TEST(recorder_health, lets_a_unit_be_that_has_nothing_to_record) {

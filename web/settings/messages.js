@@ -69,7 +69,9 @@ async function show(main) {
     const values = await variables(["smtp_enabled", "sms_enable", "mail_trouble"]);
     main.append(element("div", { className: "card settings" }, testRow(mailTrouble(values.get("mail_trouble")))),
         element("div", { className: "card settings" }, element("h2", { textContent: "Tell when" }),
-            ...CAUSES.map(cause => causeRow(values, cause))));
+            ...CAUSES.map(cause => causeRow(values, cause)),
+            element("p", { className: "quiet", textContent: "A camera that fails for the third time within an hour is told an "
+                + "hour later, if it still fails then." })));
 }
 
 const GENERAL_PURPOSE = 5;

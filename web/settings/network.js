@@ -52,7 +52,9 @@ export default {
         "server ntp snmp telnet services ethernet lan wifi wlan phone app",
     fields: [
         { variable: "dhcp_ip_str", name: "Address that the network gave", tells: address => address === NONE ? "None" : address },
-        { variable: "dhcp_dns", name: "Name in the network", tells: name => name || "None" },
+        { variable: "dhcp_dns", name: "Name that the network gave", tells: name => name || "None" },
+        { variable: "mdns_name", name: "Name of its own", tells: name => name || "None",
+            sentence: "Most devices in the same network find it by this one." },
         { variable: "ether_ip_str", name: "Address of its own", when: "own_network",
             sentence: "0.0.0.0: the network gives one. Holds from the next start, like mask, gateway and name server.",
             asks: address => address !== NONE && `From the next start the unit is at ${address} only. Is that right?` },

@@ -46,7 +46,7 @@ export default {
             sentence: "0: none." },
         { variable: "rec_codec[0]", name: "Kind", choices: CODECS },
         { variable: "rec_bit_rate[0]", name: "Data rate", unit: "kbit/s", least: 64, most: 50000,
-            sentence: "Of each camera. Half of it reaches back twice as far." },
+            sentence: "Of each camera of 704×576; full HD takes five times as much. Half of it reaches back twice as far." },
         { title: "At an alarm" },
         { variable: "global_alm_rec_rate", copies: STATES, name: "Pictures a second", least: 0, most: 60, warns,
             sentence: "0: as at rest." },

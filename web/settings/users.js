@@ -7,6 +7,8 @@ import { SERVICES, readUsers, secret } from "/settings/password.js";
 const FOR_THE_FIRST = ["Web", "Telnet", "Admin FTP"]; // so all is closed that the network reaches
 const ALL_CAMERAS = "f".repeat(16);
 const MOST_CAMERAS = 64;
+const ALL_RIGHTS = "Sees all cameras and may change everything";
+const NO_OWNER = `First tick “${ALL_RIGHTS}” for somebody else.`;
 
 const MARKUP = `
     <div id="open" class="card warning" role="status" hidden></div>
@@ -22,10 +24,6 @@ const MARKUP = `
         <p id="realms"></p>
         <p class="quiet">Whoever uses Telnet, SSH or the serial console may change everything. FTP reads the recordings
             of all cameras; with programs and pages it can also delete them, and change everything.</p>
-        <details>
-            <summary>Cameras: <span id="chosen">all</span></summary>
-        </details>
-        <p class="quiet">Whoever sees all cameras may change everything, accounts too: untick one for those who shall only look.</p>
         <div class="actions"><output id="outcome"></output><button>Add user</button></div>
     </form>
     <dialog id="change" class="card">
@@ -76,16 +74,27 @@ function camerasIn(mask) {
 
 const nameOf = camera => names[camera - 1] || `Camera ${camera}`;
 
+const seesAll = seen => cameras.every(camera => seen.includes(camera));
+
 function camerasText(mask) {
-    const cameras = camerasIn(mask);
-    return cameras.length === MOST_CAMERAS ? "All cameras" : cameras.map(nameOf).join(", ") || "No camera";
+    const seen = camerasIn(mask);
+    return seesAll(seen) ? "All cameras" : seen.map(nameOf).join(", ") || "No camera";
+}
+
+const bothOf = ({ live, recorded }) => (BigInt(`0x${live}`) & BigInt(`0x${recorded}`)).toString(16);
+
+const hasAll = user => bothOf(user) === ALL_CAMERAS; // also those that the unit gets later
+
+// Who may change everything: while nobody has all that a unit can have, who sees those that there are
+function owners() {
+    const whole = users.Web.filter(hasAll);
+    return whole.length ? whole : users.Web.filter(user => seesAll(camerasIn(bothOf(user))));
 }
 
 // Other programs may let somebody see live what he can't see recorded.
-const rightsText = ({ live, recorded }) =>
-    live === recorded ? camerasText(live) : `Live: ${camerasText(live)} · Recorded: ${camerasText(recorded)}`;
-
-const bothOf = ({ live, recorded }) => (BigInt(`0x${live}`) & BigInt(`0x${recorded}`)).toString(16);
+const rightsText = user => owners().includes(user) ? "May change everything"
+    : user.live === user.recorded ? camerasText(user.live)
+    : `Live: ${camerasText(user.live)} · Recorded: ${camerasText(user.recorded)}`;
 
 function askPassword(name) {
     const dialog = part("change");
@@ -112,29 +121,30 @@ function askPassword(name) {
 const choice = (name, value, text, checked) => element("label", { className: "choice" },
     element("input", { type: "checkbox", name, value, defaultChecked: checked }), text);
 
-// Tick boxes for the cameras that somebody may see
-function cameraBoxes(mask) {
+// What somebody may do: everything, or see the cameras that are ticked
+function rightsBoxes(mask) {
     const seen = camerasIn(mask);
     const boxes = element("p", {}, ...cameras.map(camera => choice("camera", camera, nameOf(camera), seen.includes(camera))));
     const button = (textContent, checked) => element("button", { type: "button", className: "plain", textContent, onclick: () => {
         boxes.querySelectorAll("input").forEach(box => { box.checked = checked; });
-        boxes.dispatchEvent(new Event("change", { bubbles: true }));
     } });
-    return element("div", {}, element("p", {}, button("All", true), " ", button("None", false)), boxes);
+    return element("div", { className: "rights" },
+        element("p", {}, choice("owner", "", ALL_RIGHTS, mask === ALL_CAMERAS)),
+        element("div", {}, element("p", {}, "Only sees: ", button("All", true), " ", button("None", false)), boxes));
 }
 
 function chosenIn(part) {
-    const boxes = [...part.querySelectorAll("[name=camera]")];
-    const chosen = boxes.filter(box => box.checked);
-    return chosen.length === boxes.length ? ALL_CAMERAS : maskOf(chosen.map(({ value }) => value)).padStart(16, "0");
+    const chosen = [...part.querySelectorAll("[name=camera]:checked")];
+    return part.querySelector("[name=owner]").checked ? ALL_CAMERAS
+        : maskOf(chosen.map(({ value }) => value)).padStart(16, "0");
 }
 
 // Resolves to nothing when the dialog is closed without a choice.
-function askCameras(user) {
-    const boxes = cameraBoxes(bothOf(user));
+function askRights(user) {
+    const boxes = rightsBoxes(bothOf(user));
     const cancel = element("button", { type: "button", className: "plain", textContent: "Cancel" });
     const dialog = element("dialog", { className: "card" }, element("form", { method: "dialog" },
-        element("h2", { textContent: `What ${user.name} may see` }), boxes,
+        element("h2", { textContent: `What ${user.name} may do` }), boxes,
         element("div", { className: "actions" }, cancel, element("button", { value: "change", textContent: "Change" }))));
     cancel.addEventListener("click", () => dialog.close());
     document.body.append(dialog);
@@ -146,11 +156,10 @@ function askCameras(user) {
 }
 
 // The others would have nobody who may change anything.
-function isLastOwner(name) {
-    const others = users.Web.filter(user => user.name !== name);
-    const seesAll = user => cameras.every(camera => camerasIn(bothOf(user)).includes(camera));
-    return others.length > 0 && others.length < users.Web.length && !others.some(seesAll);
-}
+const isLastOwner = name => users.Web.length > 1 && owners().every(user => user.name === name);
+
+// While nobody has all cameras that a unit can have, who sees those that there are would change things, too.
+const lacksOwner = (name, seen) => seen !== ALL_CAMERAS && !users.Web.some(user => user.name !== name && hasAll(user));
 
 // What the network may use without an account once this user is gone; without a name what it may use now
 const openWithout = name => ["Web", "Telnet", "FTP"].filter(realm =>
@@ -172,9 +181,11 @@ function userRow(name) {
     return element("div", { className: "setting" },
         element("span", { className: "what" }, name, element("small", { textContent: uses })),
         element("div", { className: "actions" },
-            ...viewer ? [button("Change cameras", async () => {
-                const seen = await askCameras(viewer);
-                if (seen) {
+            ...viewer ? [button("Change rights", async () => {
+                const seen = await askRights(viewer);
+                if (seen && lacksOwner(name, seen)) {
+                    alert(NO_OWNER);
+                } else if (seen) {
                     change(name, ["Web"], () => ({ livecams: seen, replaycams: seen }));
                 }
             })] : [],
@@ -186,7 +197,7 @@ function userRow(name) {
             }),
             button("Delete", () => {
                 if (isLastOwner(name)) {
-                    alert("One account must see all cameras: the others can't change anything.");
+                    alert(NO_OWNER);
                 } else if (confirm(deletion(name))) {
                     change(name, webLast, () => ({ delete: "1" }));
                 }
@@ -227,8 +238,8 @@ async function add(event) {
         return tell("Choose what the user may use", "bad");
     }
     const seen = chosenIn(form);
-    if (realms.includes("Web") && !users.Web.length && seen !== ALL_CAMERAS) {
-        return tell("The first user has to see all cameras: nobody else could manage the unit", "bad");
+    if (realms.includes("Web") && lacksOwner(name, seen)) {
+        return tell(NO_OWNER, "bad");
     }
     for (const realm of realms.reverse()) { // the web pages last: from then on they ask for the password
         const problem = await administrate({ realm, username: name, password: await secret(realm, name, password),
@@ -257,14 +268,7 @@ async function show(main) {
     const values = await variables(["c_title", "sys_cam_mask"]);
     names = values.get("c_title");
     cameras = membersOf(values.get("sys_cam_mask"));
-    const boxes = cameraBoxes(ALL_CAMERAS);
-    const showChosen = () => {
-        const mask = chosenIn(boxes);
-        part("chosen").textContent = mask === ALL_CAMERAS ? "all" : camerasText(mask);
-    };
-    boxes.addEventListener("change", showChosen);
-    part("add").querySelector("details").append(boxes);
-    part("add").addEventListener("reset", () => setTimeout(showChosen));
+    part("add").querySelector(".actions").before(rightsBoxes(ALL_CAMERAS));
     await list();
 }
 

@@ -87,6 +87,7 @@ struct codec_encoder_settings {
     uint32_t frame_rate;
     uint32_t bit_rate;     // MPEG-4 and H.264, bits a second
     uint32_t key_interval; // pictures from one key picture to the next
+    uint32_t max_size;     // MPEG-4 and H.264: bytes of a picture, also where the bit rate would allow more
     uint32_t session;      // out
 };
 

@@ -30,14 +30,17 @@ class video_encoder : public picture_encoder {
         codec->colorspace = AVCOL_SPC_SMPTE170M;
         codec->time_base = {1, int(std::clamp<uint32_t>(settings.frame_rate, 1, 60))};
         codec->framerate = {codec->time_base.den, 1};
-        codec->bit_rate = settings.bit_rate;
+        const int64_t largest = int64_t(settings.max_size) * 8;
+        codec->rc_buffer_size = int(largest); // no picture takes more
+        codec->rc_max_rate = largest * codec->framerate.num;
+        codec->bit_rate = std::min<int64_t>(settings.bit_rate, codec->rc_max_rate);
         codec->gop_size = int(settings.key_interval);
         codec->max_b_frames = 0;
         codec->thread_count = 1;
         codec->slices = 1;
         if (h264) {
-            codec->rc_max_rate = settings.bit_rate * 3 / 2;
-            codec->rc_buffer_size = int(settings.bit_rate);
+            codec->rc_max_rate = std::min(codec->bit_rate * 3 / 2, codec->rc_max_rate);
+            codec->rc_buffer_size = int(std::min(codec->bit_rate, largest));
             av_opt_set(codec->priv_data, "preset", "superfast", 0);
             av_opt_set(codec->priv_data, "tune", "zerolatency", 0);
             av_opt_set(codec->priv_data, "forced-idr", "1", 0);
