@@ -83,8 +83,8 @@ async function copy(wish, outcome, isStopped, folder) {
 const tick = (value, checked, text) => element("label", { className: "choice" },
     element("input", { type: "checkbox", value, checked }), ` ${text} `);
 
-const NOWHERE = "There is nothing to copy to. Plug in a USB drive, put in a blank disc, or name an FTP server on the page "
-    + "“Archive” of the settings.";
+const NOWHERE = "There is nothing to copy to. Plug in a USB drive (the page “Disks” of the settings says where), put in a blank "
+    + "disc, or name an FTP server on the page “Archive”.";
 
 const NO_SERVER = "To copy to an FTP server, name it on the page “Archive” of the settings.";
 
@@ -118,7 +118,7 @@ export async function archive({ from, to }, text, cameras, chosen) {
         const place = chosenPlace();
         const megabytes = ranges() && place ? Number((await ask({ request: "check", ranges: ranges() }))[2]) : 0;
         start.disabled = !megabytes;
-        room.textContent = megabytes ? `Takes up to ${size(megabytes * 1024)}, with what was recorded just before and after`
+        room.textContent = megabytes ? `Takes up to ${size(megabytes * 1024)}, also with what these cameras recorded before and after`
             + `${place.room ? `; there is room for ${size(place.room)}` : ""}.` : "Choose a camera that has recorded then.";
     };
     dialog.addEventListener("change", measure);

@@ -16,6 +16,7 @@
 #include <sys/eventfd.h>
 #include <sys/inotify.h>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -216,11 +217,12 @@ struct bay_contents {
         return bay == disk_bay::card ? "The memory card" : "Disk " + std::to_string(number);
     }
 };
-constexpr int LOOK_FOR_LATE_MS = 5000;
+constexpr int LOOK_AGAIN_MS = 2000;
 
 std::mutex bays_lock;
 std::map<std::string, bay_contents> bays; // by the name that the command "disk" uses
 std::map<std::string, std::shared_ptr<disk_image>> plugged;
+std::map<std::string, std::string> refused; // why, by the name in the folder
 std::deque<disk_event> events;
 int event_counter = -1;
 int folder_watch = -1;
@@ -294,20 +296,22 @@ std::string disk_command(const std::vector<std::string>& words) {
 // Hidden names belong to copies under way. One that was pulled by deleting it is told of once more.
 void plug(const std::string& name) {
     const std::string file = options.plugged + "/" + name;
-    if (name.starts_with('.') || plugged.contains(name) || !host_exists(file)) {
+    if (name.starts_with('.') || plugged.contains(name)) {
         return;
     }
     std::string problem;
-    const auto disk = disk_image::open(file, problem, LARGEST_PLUGGED);
-    if (!disk) {
+    const auto disk = host_exists(file) ? disk_image::open(file, problem, LARGEST_PLUGGED) : nullptr;
+    if (std::exchange(refused[name], problem) != problem && !problem.empty()) {
         host_say("This can't be plugged in: " + problem + ".");
-        return;
     }
-    plugged[name] = disk;
-    add_event({disk_bay::usb, 0, disk, true});
+    if (disk) {
+        plugged[name] = disk;
+        add_event({disk_bay::usb, 0, disk, true});
+    }
 }
 
 void pull(const std::string& name) {
+    refused.erase(name);
     auto found = plugged.find(name);
     if (found == plugged.end()) {
         return;
@@ -336,6 +340,21 @@ void read_folder_changes() {
     }
 }
 
+// A drive of the host comes and goes without a change in the folder.
+void follow_links() {
+    std::lock_guard guard(bays_lock);
+    for (const std::string& name : host_list(options.plugged)) {
+        const std::string link = options.plugged + "/" + name;
+        if (!host_is_link(link)) {
+            continue;
+        }
+        if (const auto known = plugged.find(name); known != plugged.end() && !known->second->is_at(link)) {
+            pull(name);
+        }
+        plug(name);
+    }
+}
+
 void watch_folder() {
     host_make_folder(options.plugged);
     folder_watch = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
@@ -344,11 +363,6 @@ void watch_folder() {
     for (const std::string& name : host_list(options.plugged)) {
         plug(name);
     }
-}
-
-bool has_late_disks() {
-    std::lock_guard guard(bays_lock);
-    return std::ranges::any_of(bays, [](const auto& bay) { return bay.second.is_late; });
 }
 
 void look_for_late_disks() {
@@ -442,8 +456,9 @@ disk_event disk_next_event() {
             }
         }
         pollfd sources[] = {{event_counter, POLLIN, 0}, {folder_watch, POLLIN, 0}};
-        poll(sources, 2, has_late_disks() ? LOOK_FOR_LATE_MS : -1);
+        poll(sources, 2, LOOK_AGAIN_MS);
         look_for_late_disks();
+        follow_links();
         eventfd_t count;
         eventfd_read(event_counter, &count);
         if (folder_watch >= 0) {

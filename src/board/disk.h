@@ -2,7 +2,7 @@
 
 // Disks: image files or block devices of the host, in the bays of the unit. A person puts them in and takes
 // them out: hard disks and the card with the command "disk" of board.sock, USB drives by moving image files
-// into and out of a folder.
+// into and out of a folder, or as drives of the host to which links in that folder lead.
 
 #include "board/hostfile.h"
 #include "board/undolog.h"
@@ -26,6 +26,7 @@ class disk_image {
     ~disk_image();
 
     int64_t size() const { return bytes; }
+    bool is_at(const std::string& path) const { return file.is_at(path); }
 
     // Bytes moved, fewer at the end of the disk; -1 when it fails or was taken out, HOST_IS_FULL when the
     // host has no room for what was never written before. From several threads at once.

@@ -53,7 +53,7 @@ int open_flags(host_open how) {
     case host_open::create:
         return O_RDWR | O_CREAT;
     default:
-        return O_RDWR;
+        return O_RDWR | O_EXCL;
     }
 }
 
@@ -97,6 +97,12 @@ void host_file::close() {
     if (descriptor >= 0) {
         ::close(std::exchange(descriptor, -1));
     }
+}
+
+bool host_file::is_at(const std::string& path) const {
+    struct stat own = {}, there = {};
+    return fstat(descriptor, &own) == 0 && stat(path.c_str(), &there) == 0 && own.st_dev == there.st_dev &&
+           own.st_ino == there.st_ino;
 }
 
 bool host_file::read(uint64_t offset, std::span<uint8_t> data) {
@@ -219,6 +225,11 @@ bool host_exists(const std::string& path) {
 bool host_is_taken(const std::string& path) {
     struct stat status = {};
     return lstat(path.c_str(), &status) == 0;
+}
+
+bool host_is_link(const std::string& path) {
+    struct stat status = {};
+    return lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
 }
 
 bool host_make_folder(const std::string& path) {

@@ -10,7 +10,7 @@
 #include <vector>
 
 enum class host_open {
-    existing,
+    existing, // a disk that the host has mounted is refused
     read_only,
     create, // made with mode 0600 when missing
 };
@@ -25,6 +25,7 @@ class host_file {
     bool open(const std::string& path, host_open how = host_open::existing);
     void close();
     const std::string& path() const { return name; }
+    bool is_at(const std::string& path) const; // a device that went and came back is another one
 
     bool read(uint64_t offset, std::span<uint8_t> data); // all of it or false
     bool write(uint64_t offset, std::span<const uint8_t> data);
@@ -53,7 +54,8 @@ bool host_is_full(); // the calling thread's last failure was for lack of room
 
 int64_t host_free_space(const std::string& folder); // bytes that this user may fill
 bool host_exists(const std::string& path);
-bool host_is_taken(const std::string& path);    // also by a link to a disk that comes late
+bool host_is_taken(const std::string& path); // also by a link to a disk that comes late
+bool host_is_link(const std::string& path);
 bool host_make_folder(const std::string& path); // with those above it, mode 0700; true when it is there
 bool host_remove(const std::string& path);
 bool host_rename(const std::string& from, const std::string& to); // durable

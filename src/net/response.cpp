@@ -81,6 +81,9 @@ std::string http_header_text(const http_header& header) {
     if (!header.file_name.empty()) {
         text += "\r\nContent-disposition: " + disposition(header.file_name);
     }
+    if (!header.version.empty()) { // else browsers ask only after days, and mix old pages with new ones
+        text += "\r\nCache-control: no-cache\r\nETag: " + header.version;
+    }
     if (header.content_type.starts_with("text/html")) { // no other site may lay its own over a page
         text += "\r\nContent-security-policy: frame-ancestors 'self'";
     }

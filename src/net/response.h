@@ -17,6 +17,7 @@ struct http_header {
     int64_t content_length = -1; // -1: not sent
     std::string file_name = {};  // to be saved under this name
     std::string encoding = {};   // "gzip"
+    std::string version = {};    // of a file: browsers ask with it whether they still have the right one
 };
 
 std::string http_header_text(const http_header& header);

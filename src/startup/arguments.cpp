@@ -27,7 +27,8 @@ const char* const usage_text = R"(Usage: recorder [hxr2|wmt5] [options]
   --disk N=FILE[:SIZE]    image file or block device of hard disk N, as in
                           --disk 1=more.img:8G, or none
   --card FILE[:SIZE]      image file of the memory card, or none
-  --plugged DIR           folder whose image files are plugged USB drives
+  --plugged DIR           folder whose image files, and links to drives of this
+                          machine, are plugged USB drives
   --writer DEVICE         this machine's disc writer, as in --writer /dev/sr0;
                           without it discs are files in DIR/discs
   --serial N=DEVICE       a port of this machine as COM N, as in

@@ -56,6 +56,7 @@ bool take_line(http_request& request, std::string_view line) {
         std::string http_request::*value;
     } fields[] = {
         {"If-Modified-Since", &http_request::if_modified_since},
+        {"If-None-Match", &http_request::if_none_match},
         {"Authorization", &http_request::authorization},
         {"Host", &http_request::host},
         {"Origin", &http_request::origin},

@@ -12,6 +12,7 @@ struct http_request {
     std::string target; // as sent: path and query
     bool has_version = false;
     std::string if_modified_since;
+    std::string if_none_match;
     std::string authorization;
     std::string host;
     std::string origin;

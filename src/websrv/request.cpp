@@ -292,7 +292,7 @@ int answer(web_answer& to, const web_call& call) {
         tell_user_log(call);
         return cgi_dispatch(to, call.path, call.query);
     }
-    const int status = execute_get_command(to, call.path, call.request.if_modified_since);
+    const int status = execute_get_command(to, call.path, call.request);
     if (status >= 400 && is_card_missing()) {
         return tell_missing_card(to, call);
     }

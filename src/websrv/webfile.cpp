@@ -14,6 +14,7 @@
 #include "unit/eventlog.h"
 #include "unit/unitclock.h"
 #include "websrv/filecache.h"
+#include "websrv/httprequest.h"
 #include "websrv/ssi.h"
 #include "websrv/webdate.h"
 #include "websrv/webpages.h"
@@ -204,14 +205,24 @@ int send_page(web_answer& to, std::string_view page) {
     return 200;
 }
 
-int send_file(web_answer& to, const std::string& path, const sys::file_status& status,
-              const std::string& if_modified_since) {
+// By the date alone a browser would keep a page that is newer than the file, as after an upgrade that was
+// undone.
+bool has_file(const http_request& request, int64_t modified, const std::string& version) {
     int64_t known = 0;
-    if (!if_modified_since.empty() && parse_web_date(if_modified_since, known) && status.modified <= known) {
+    return request.if_none_match.empty()
+               ? parse_web_date(request.if_modified_since, known) && modified <= known
+               : request.if_none_match.find(version) != std::string::npos;
+}
+
+int send_file(web_answer& to, const std::string& path, const sys::file_status& status,
+              const http_request& request) {
+    const std::string version = '"' + std::to_string(status.modified) + '"';
+    if (has_file(request, status.modified, version)) {
         return 304;
     }
-    const std::string header =
-        http_header_text({200, "", content_type(path), web_date(status.modified), status.size});
+    http_header head = {200, "", content_type(path), web_date(status.modified), status.size};
+    head.version = version;
+    const std::string header = http_header_text(head);
     if (const std::shared_ptr<const memory_file> contents = file_contents(path, status)) {
         zq_write_file(to.connection(), header, *contents);
         return 200;
@@ -233,7 +244,7 @@ std::string web_object_name(const std::string& path) {
     return place.substr(below ? web_drive.size() : std::min<size_t>(1, place.size()));
 }
 
-int execute_get_command(web_answer& to, const std::string& path, const std::string& if_modified_since) {
+int execute_get_command(web_answer& to, const std::string& path, const http_request& request) {
     const web_place place = locate(path);
     sys::file_status status;
     if (!place.allowed || !may_have(to.client(), place.path)) {
@@ -247,7 +258,7 @@ int execute_get_command(web_answer& to, const std::string& path, const std::stri
         return get_folder(to, place, path);
     }
     if (!includes_others(place.path)) {
-        return send_file(to, place.path, status, if_modified_since);
+        return send_file(to, place.path, status, request);
     }
     const std::shared_ptr<const memory_file> page = file_contents(place.path, status);
     return page ? send_page(to, page->view()) : 503;

@@ -6,6 +6,8 @@
 
 #include <string>
 
+struct http_request;
+
 // Where the pages are: the web drive, or the application drive while that one isn't there.
 std::string web_root();
 
@@ -13,7 +15,7 @@ std::string web_root();
 std::string web_object_name(const std::string& path);
 
 // Serves a decoded path: the file, or the folder's list. Returns the status of the answer; only 200 was sent.
-int execute_get_command(web_answer& to, const std::string& path, const std::string& if_modified_since);
+int execute_get_command(web_answer& to, const std::string& path, const http_request& request);
 
 // Only the file's contents, with its directives resolved, for an including page.
 void execute_respond_command(web_answer& to, const std::string& path);

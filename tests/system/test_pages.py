@@ -68,6 +68,22 @@ for (const [path, first, second, variable] of [["alarms", "Protect the", "Put pi
 }
 </script>"""
 
+# Gives camera 2 another source while a page still calls it drawn, lets that page remove the drawn ones, and tells what is left.
+REMOVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/cameras.html"></iframe><script type="module">
+import { save, variables } from "/unit.js";
+const page = () => document.querySelector("iframe").contentDocument;
+const find = () => [...page().querySelectorAll("button")].find(({ textContent }) => textContent === "Remove them");
+while (!find()) {
+    await new Promise(done => setTimeout(done, 50));
+}
+await save("cam_mode[1]", "3");
+find().click();
+for (let modes = "2"; modes.startsWith("2"); await new Promise(done => setTimeout(done, 50))) {
+    modes = (await variables(["cam_mode"])).get("cam_mode").slice(0, 4).join();
+    document.querySelector("pre").textContent = `left ${modes}`;
+}
+</script>"""
+
 # Tells once the page of events says that the unit records, and then what its head says.
 LEAVING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" src="/events.html"></iframe><script type="module">
 import { change } from "/unit.js";
@@ -755,10 +771,12 @@ class Pages(unittest.TestCase):
             self.assertIn(b"boss", left[0])
 
     def test_two_windows_undo_nothing_of_each_other(self):
-        with Unit(*NO_CAMERAS) as recorder:
-            publish(recorder, {"twice.html": TWICE})
+        with Unit(*SMALL_CAMERAS) as recorder:
+            publish(recorder, {"twice.html": TWICE, "removing.html": REMOVING})
+            self.assertTrue(becomes_true(lambda: recorder.get("/variable.cgi?variable=drawn_cams")[2].startswith(b"15")))
             self.assertIsNone(not_shown(recorder, {
-                "/twice.html": "alarm_mode 96\nwebcam_mask 3\noverride_rec_cam 4294967292\nsms_enable 258"}))
+                "/twice.html": "alarm_mode 96\nwebcam_mask 3\noverride_rec_cam 4294967292\nsms_enable 258",
+                "/removing.html": "left 0,3,0,0"}))
 
     def test_the_lamp_tells_what_is_wrong(self):
         slow = "Pictures are lost: this machine is too slow"  # which a busy one tells, too

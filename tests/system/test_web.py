@@ -99,8 +99,13 @@ class Pages(unittest.TestCase):
         lines = head.decode().split("\r\n")
         self.assertEqual(lines[:3], ["HTTP/1.0 200 Document follows", "Server: KWV-Web", "Content-type: text/html"])
         self.assertEqual(lines[4], f"Content-length: {len(page):06}")
-        date = lines[3].removeprefix("Last-modified: ")
-        self.assertEqual(curl(self.unit, "/", "-H", f"If-Modified-Since: {date}")[0], 304)
+        fields = dict(line.split(": ", 1) for line in lines[1:])
+        self.assertEqual(fields["Cache-control"], "no-cache")  # else browsers mix the pages of two versions
+        newer = "If-Modified-Since: Sat, 01 Jan 2050 00:00:00 GMT"  # its upgrade was undone
+        for known, expected in (([f"If-Modified-Since: {fields['Last-modified']}"], 304),
+                                ([f"If-None-Match: {fields['ETag']}"], 304), (['If-None-Match: "1"', newer], 200)):
+            options = [option for field in known for option in ("-H", field)]
+            self.assertEqual(curl(self.unit, "/", *options)[0], expected, known)
 
     def test_refuses_what_a_proxy_could_read_otherwise(self):
         for headers, expected in {

@@ -108,6 +108,12 @@ TEST_F(drives, come_and_go_with_their_images) {
     host::rename(plugged, outside);
     EXPECT_EQ(system(("fsck.fat -n " + outside.string() + " >/dev/null").c_str()), 0)
         << "asked to leave first";
+
+    host::create_symlink(outside, plugged); // as to a drive of the host
+    ASSERT_TRUE(becomes_true([] { return is_mounted("udd0"); }));
+    host::rename(outside, folder / "away");
+    EXPECT_TRUE(becomes_true([] { return !is_mounted("udd0"); }));
+    host::remove(plugged);
 }
 
 // What the recording store writes raw to the disk is what a reader of the file sees.

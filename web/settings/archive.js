@@ -67,7 +67,8 @@ function show(main) {
         element("button", { type: "button", className: "plain", textContent, onclick: () => start(variable, outcome) }));
     main.append(element("div", { className: "card" }, element("h2", { textContent: "Now" }),
         element("p", { className: "quiet" }, "Events whose alarm protects its recordings wait for being copied: ", count,
-            " at the moment. To copy any other stretch, mark it on the page “Recordings”."),
+            " at the moment. Their copies show all cameras, also before and after. ",
+            "To copy any other stretch, mark it on the page “Recordings”."),
         element("p", {}, ...buttons.flatMap(button => [button, " "])), outcome, images, list));
     const known = new Map();
     watch(["arch_waiting", "arch_events_waiting", "disc_image_folder", "utc_offset"], values => {

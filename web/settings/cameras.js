@@ -120,15 +120,17 @@ class Source {
         this.show();
     }
 
-    // A new unit's drawn streets have served once there is a real camera.
+    // A new unit's drawn streets have served once there is a real camera. The mask still has a camera for a second after it
+    // got another source.
     showDrawn(used) {
         const mask = Number(this.values.get("drawn_cams")[0]);
-        const drawn = used.filter(camera => mask >>> (camera - 1) & 1);
+        const isDrawn = (mode, index) => mode === OWN && Boolean(mask >>> index & 1);
+        const drawn = used.filter(camera => isDrawn(this.values.get("cam_mode")[camera - 1], camera - 1));
         const outcome = element("output");
         const remove = element("button", { type: "button", className: "plain", textContent: drawn.length === 1 ? "Remove it" : "Remove them" });
         remove.addEventListener("click", async () => {
-            const modes = this.values.get("cam_mode").map((mode, index) => drawn.includes(index + 1) ? UNUSED : mode);
-            if (await saveAndTell("cam_mode", modes.join(), outcome)) {
+            const modes = values => values.get("cam_mode").map((mode, index) => isDrawn(mode, index) ? UNUSED : mode).join();
+            if (await saveAndTell("cam_mode", modes, outcome)) {
                 this.load();
             }
         });
@@ -224,7 +226,7 @@ export default {
     sentence: "Where each camera's pictures come from, and their size and quality.",
     part: "cameras",
     words: "add camera new ip network rtsp onvif source name title resolution quality size bit rate codec " +
-        "video h264 mpeg4 jpeg fps rename black dark no branch other unit",
+        "video h264 mpeg4 jpeg fps rename black dark no branch other unit privacy mask cover hide window neighbour",
     fields: [
         { title: "All cameras: large pictures" },
         { variable: "trans_rate[0]", name: "Pictures a second", least: 1, most: 60 },
@@ -240,6 +242,8 @@ export default {
     show(main) {
         const source = new Source();
         main.querySelector(".card").before(source.drawn, source.box);
+        main.append(element("p", { className: "quiet", textContent: "No part of a picture can be covered here, such as a "
+            + "neighbour’s window: some cameras do that themselves." }));
         return source.load();
     },
 };

@@ -142,7 +142,8 @@ function renewIn(page, ms) {
     page.timer = setTimeout(() => renew(page).catch(() => renewIn(page, RENEWAL)), ms);
 }
 
-const ANOTHER = "A further disk is named when the unit is started: --disk 1=/dev/sdc. Then it stands here.";
+const ANOTHER = "A further disk is named when the unit is started: --disk 1=/dev/sdc. Then it stands here. A USB drive comes by "
+    + "itself from a port of the unit’s machine that is linked into its folder “plugged”.";
 
 // How far back the recordings on a drive reach, in words
 async function reaches() {

@@ -24,7 +24,7 @@ async function show(main) {
     const gigabytes = Math.round(Number(values.get("vid_storage")) / 100) / 10;
     const shortage = values.get("record_shortage");
     card.append(element("p", { className: "quiet", textContent: shortage ? `${shortage}: the oldest pictures make room.`
-        : gigabytes ? `There is room for ${gigabytes} GB; when it is full, the oldest pictures make room.` : "" }));
+        : gigabytes ? `There is room for ${gigabytes} GB; only when it is full, the oldest pictures make room.` : "" }));
     main.querySelector("h1").nextElementSibling.after(card);
     main.append(element("div", { className: "card" }, element("h2", { textContent: "Cameras that are recorded" }),
         element("p", {}, "The page ", element("a", { href: "/settings/site.html", textContent: "When nobody is there" }),
@@ -39,7 +39,7 @@ export default {
     sentence: "What is recorded, how well, and how long it stays.",
     part: "cameras",
     words: "record recorder storage days how long keep back retention fps frame rate protect schedule hours night weekends " +
-        "space",
+        "space erase delete privacy",
     fields: [
         { title: "At rest" },
         { variable: "global_rec_rate", copies: STATES, name: "Pictures a second", least: 0, most: 60, warns,
