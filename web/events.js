@@ -3,7 +3,7 @@
 import { element, groupBy } from "/form.js";
 import { decode, describe } from "/pictures.js";
 import { camerasSeen } from "/timeline.js";
-import { ask, change, maskOf, mayChange, membersOf, read, variables, watch } from "/unit.js";
+import { LocalTime, ask, change, maskOf, mayChange, membersOf, read, variables, watch } from "/unit.js";
 
 const PAGE = 50; // events that are shown at first, and more with each "Older events"
 const MOST = 500; // that the unit is asked for at once
@@ -48,9 +48,10 @@ const list = document.getElementById("events");
 const older = document.getElementById("older");
 const end = document.getElementById("end");
 
-const words = await variables(["c_title", "sys_cam_mask", "utc_offset", "current_julian"]);
+const words = await variables(["c_title", "sys_cam_mask", "utc_offset", "utc_offsets", "current_julian"]);
 const titles = words.get("c_title");
 const offset = Number(words.get("utc_offset"));
+const zone = new LocalTime(words.get("utc_offsets"));
 const maySwitch = await mayChange().catch(() => false);
 const cameras = maySwitch ? membersOf(words.get("sys_cam_mask")) : await camerasSeen();
 const nameOf = camera => titles[camera - 1] || `Camera ${camera}`;
@@ -229,7 +230,7 @@ function begin() {
     history.replaceState(null, "", state.length ? `?${new URLSearchParams(state)}` : location.pathname);
     const day = Date.parse(filters.day.value) / 1000;
     shown = [];
-    looked = day ? day - offset + DAY : 2 ** 31;
+    looked = day ? zone.moment(day + DAY) : 2 ** 31;
     return showMore();
 }
 

@@ -4,7 +4,9 @@ import { showPad } from "/pad.js";
 import { pictures, Tile, Wall } from "/pictures.js";
 import { loudspeaker, Speaker } from "/sound.js";
 import { Timeline } from "/timeline.js";
-import { askPictures, has, keep, maskOf, mayChange, membersOf, placeForPictures, save, variables, watch } from "/unit.js";
+import {
+    LocalTime, askPictures, has, keep, maskOf, mayChange, membersOf, placeForPictures, save, variables, watch,
+} from "/unit.js";
 
 const SILENCE = 4000; // of the whole connection: the unit may have gone without a word
 const MINUTE = 60_000;
@@ -133,7 +135,7 @@ async function showDay() {
     wall.setBelow(strip);
     const day = new Timeline(strip, {
         cameras: [{ number: only, name: "Last 24 hours" }],
-        offset: Number((await variables(["utc_offset"])).get("utc_offset")),
+        zone: new LocalTime((await variables(["utc_offsets"])).get("utc_offsets")),
         choose: time => { location.href = `/recordings.html?cams=${only}&time=${Math.floor(time)}`; },
         mark: () => {},
     });

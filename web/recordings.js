@@ -5,7 +5,7 @@ import { drawFrames, MotionSearch } from "/moved.js";
 import { decode, describe, pictures, Tile, Wall } from "/pictures.js";
 import { loudspeaker, Speaker } from "/sound.js";
 import { Timeline, camerasOf, duration, filmLength, reach, recorded, whyNone } from "/timeline.js";
-import { askPictures, maskOf, mayChange, read, variables } from "/unit.js";
+import { LocalTime, askPictures, maskOf, mayChange, read, variables } from "/unit.js";
 
 const MOST_CAMERAS = 16;
 const MOST_LARGE = 4; // so many cameras are shown in full size
@@ -29,8 +29,8 @@ const outcome = document.getElementById("outcome");
 const playButton = player.querySelector("[data-do=play]");
 
 const address = new URLSearchParams(location.search);
-const words = await variables(["sys_cam_mask", "c_title", "utc_offset", "current_julian", "aud_rec_mask", "record_trouble"]);
-const offset = Number(words.get("utc_offset")) || 0;
+const words = await variables(["sys_cam_mask", "c_title", "utc_offsets", "current_julian", "aud_rec_mask", "record_trouble"]);
+const zone = new LocalTime(words.get("utc_offsets"));
 const titles = words.get("c_title");
 const started = Number(words.get("current_julian")) - performance.now() / 1000;
 const now = () => started + performance.now() / 1000; // the unit's clock
@@ -61,10 +61,6 @@ let session = null; // the request that brings pictures; a new one ends it
 let direction = 0;
 const speaker = new Speaker();
 
-function local(seconds) {
-    return new Date((seconds + offset) * 1000).toISOString();
-}
-
 function remember() {
     const state = new URLSearchParams({ cams: chosen, time: Math.floor(shown / 1000) });
     history.replaceState(null, "", `?${state}`);
@@ -74,7 +70,7 @@ function setTime(clock) {
     shown = clock;
     wall.tiles.forEach(tile => tile.markFar(shown, FAR));
     timeline.follow(clock / 1000);
-    const text = local(Math.floor(clock / 1000)).slice(0, 19);
+    const text = zone.text(clock / 1000);
     if (document.activeElement !== moment && moment.value !== text) {
         moment.value = text;
     }
@@ -477,7 +473,7 @@ function showStretch() {
     timeline.marked = whole ? { from, to } : null;
     timeline.draw();
     const length = to - from < 120 ? `${Math.round(to - from)} s` : duration(to - from);
-    const [begin, end] = [from, to].map(time => local(time).slice(0, 19).replace("T", " "));
+    const [begin, end] = [from, to].map(time => zone.text(time).replace("T", " "));
     const day = begin.slice(0, 11);
     stretch.textContent = whole ? `From ${begin} to ${end.replace(day, "")} (${length})`
         : "Choose where the stretch begins and ends" + (matchMedia("(pointer: coarse)").matches
@@ -551,7 +547,7 @@ speed.addEventListener("change", () => {
     }
 });
 moment.addEventListener("change", () => {
-    const seconds = Date.parse(`${moment.value}Z`) / 1000 - offset;
+    const seconds = zone.moment(Date.parse(`${moment.value}Z`) / 1000);
     if (!isNaN(seconds)) {
         goTo(seconds * 1000);
     }
@@ -689,7 +685,7 @@ function showChoice() {
 
 const timeline = new Timeline(document.getElementById("time"), {
     cameras: chosen.map(line),
-    offset,
+    zone,
     choose: time => goTo(time * 1000),
     drag,
     mark: made => { Object.assign(marked, made); showStretch(); },

@@ -130,8 +130,8 @@ async function alarms(from, to) {
 export class Timeline {
     // Tells the moment that was chosen, each one over which the red line is dragged, with the camera whose line is under
     // the pointer, the stretch that was marked or null, and what is in view once it is loaded.
-    constructor(box, { cameras, offset, choose, drag = null, mark = () => {}, loaded = () => {} }) {
-        Object.assign(this, { box, cameras, offset, choose, drag, mark, loaded });
+    constructor(box, { cameras, zone, choose, drag = null, mark = () => {}, loaded = () => {} }) {
+        Object.assign(this, { box, cameras, zone, choose, drag, mark, loaded });
         this.canvas = document.createElement("canvas");
         this.canvas.tabIndex = 0;
         this.canvas.setAttribute("role", "slider");
@@ -287,7 +287,7 @@ export class Timeline {
     }
 
     inWords(time) {
-        return new Date((Math.floor(time) + this.offset) * 1000).toISOString().slice(0, 19).split("T");
+        return this.zone.text(time).split("T");
     }
 
     // What stands out in the line of a camera: what somebody looks for, or else its alarms and motion
@@ -313,10 +313,14 @@ export class Timeline {
     drawTimes(pen, height, color) {
         const least = (this.to - this.from) / this.width * LEAST_TICK;
         const step = STEPS.find(seconds => seconds >= least) ?? STEPS.at(-1);
-        for (let local = Math.ceil((this.from + this.offset) / step) * step; ; local += step) {
-            const x = this.x(local - this.offset);
+        for (let local = Math.ceil((this.from + this.zone.offset(this.from)) / step) * step; ; local += step) {
+            const time = this.zone.moment(local);
+            const x = this.x(time);
             if (x > this.width) {
                 return;
+            }
+            if (time + this.zone.offset(time) !== local) {
+                continue; // the clocks have left it out
             }
             const [date, clock] = new Date(local * 1000).toISOString().split("T");
             const day = local % DAY === 0 || step >= DAY;

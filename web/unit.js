@@ -52,6 +52,27 @@ export async function variables(names, { groups = ["SV_NONE"], signal = null } =
     return values;
 }
 
+// The unit's local time, also before and after its clocks change. Its variable utc_offsets tells which offset holds from when:
+// "0,3600;1774746000,7200".
+export class LocalTime {
+    constructor(offsets) {
+        this.offsets = offsets.split(";").map(entry => entry.split(",").map(Number));
+    }
+
+    offset(time) {
+        return (this.offsets.findLast(([from]) => from <= time) ?? this.offsets[0])[1];
+    }
+
+    text(time) { // "2028-03-25T22:41:01"
+        return new Date((Math.floor(time) + this.offset(time)) * 1000).toISOString().slice(0, 19);
+    }
+
+    // When it is that time there. Both are in seconds, and the local one as if it were UTC.
+    moment(local) {
+        return local - this.offset(local - this.offset(local));
+    }
+}
+
 // Sets of cameras and the like count from 1. The unit takes them in hexadecimal, and its variables hold words of 32 bits.
 export const maskOf = cameras => cameras.reduce((bits, camera) => bits | 1n << BigInt(camera - 1), 0n).toString(16);
 export const has = (words, number) => Boolean([words].flat()[number - 1 >> 5] >>> (number - 1 & 31) & 1);

@@ -11,6 +11,7 @@
 #include "pictures/recordprofiles.h"
 #include "reports/arc.h"
 #include "sysvars/statusline.h"
+#include "sysvars/timezone.h"
 #include "unit/eeprom.h"
 #include "unit/eventlog.h"
 #include "unit/events.h"
@@ -232,7 +233,7 @@ void answer_operator(forced_state& forced) {
     if (to_come) {
         seclog_printf("System-Status : %s %s until %s by operator %s%s",
                       allowed ? "Forced" : "Attempted Forced", forced.loud_name,
-                      local_time_text(forced.end, "%H:%M:%S %d-%m-%Y").c_str(), forced.asked_by.get().c_str(),
+                      clock_text_at(forced.end, "%H:%M:%S %d-%m-%Y").c_str(), forced.asked_by.get().c_str(),
                       allowed ? "" : ", not permitted as currently disabled.");
     }
     if (to_come && allowed) {
@@ -347,7 +348,8 @@ site_state state_at_start() {
     if (in_force) {
         return in_force->state;
     }
-    const int scheduled_at_halt = scheduled_state(int64_t(last_halt_time()) + safe_get_utc_offset());
+    const int scheduled_at_halt =
+        scheduled_state(last_halt_time() + int64_t(clock_offset_at(last_halt_time())));
     const bool opened_with_key = // and not before the time at which the site is set
         last.keyswitch == 0 && saved.state == SITE_UNSET && scheduled_at_halt == last.timer;
     return opened_with_key ? SITE_UNSET : request.state;

@@ -11,6 +11,7 @@
 #include "logs/logwriter.h"
 #include "os/log.h"
 #include "sysvars/clock.h"
+#include "sysvars/timezone.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
@@ -192,7 +193,7 @@ void user_log_sysvars_init() {
 }
 
 void user_log_start() {
-    const auto time = [](int32_t seconds) { return local_time_text(seconds, "%c"); };
+    const auto time = [](int32_t seconds) { return clock_text_at(seconds, "%c"); };
     user_log(user_log_category::startup, "", "system shutdown at %s", time(last_halt_time()).c_str());
     user_log(user_log_category::startup, "", "system startup at %s", time(time_current_secs()).c_str());
     log_writer_start("User logging", user_log_lines, write_lines);

@@ -84,12 +84,17 @@ class film_sound {
     uint32_t type = 0;      // of the block before
 };
 
+// As the unit's clock showed it when the picture was taken
+int64_t local_time(const index_info& info) {
+    return info.time + info.utc_offset * int64_t(60);
+}
+
 // The real time at the beginning, after each pause and every minute
 class marker_list {
   public:
-    void note(int64_t clock, int64_t time) {
+    void note(int64_t clock, int64_t local, int64_t time) {
         if (markers.empty() || clock - last > LONGEST_GAP || clock / MINUTE != last / MINUTE) {
-            markers.push_back({time, local_time_text(int32_t(clock / 1000), "%Y-%m-%d %H:%M:%S")});
+            markers.push_back({time, utc_time_text(local, "%Y-%m-%d %H:%M:%S")});
         }
         last = clock;
     }
@@ -162,7 +167,7 @@ movie_facts survey(const movie_wish& wish) {
         first = first ? first : last;
         const auto own = codec_of(reader.entry());
         codec = !codec || codec == own ? own : movie_codec::jpeg;
-        markers.note(reader.clock(), time);
+        markers.note(reader.clock(), local_time(reader.entry()), time);
         facts.duration = time;
         facts.size += reader.entry().length;
     }
@@ -215,7 +220,7 @@ bool record_movie(const movie_wish& wanted, const movie_receiver& to) {
             facts.width = picture.header.width;
             facts.height = picture.header.height;
             facts.date = utc_time_text(reader.clock() / 1000, "%Y-%m-%dT%H:%M:%SZ");
-            if (!to.begin(reader.clock())) {
+            if (!to.begin(local_time(reader.entry()))) {
                 return true;
             }
             film.emplace(facts, to.write);

@@ -18,7 +18,7 @@ struct movie_wish {
 };
 
 struct movie_receiver {                       // false: he takes no more
-    std::function<bool(int64_t clock)> begin; // with the time of the first picture, in ms since 1970 UTC
+    std::function<bool(int64_t local)> begin; // with the first picture's local time, in seconds
     movie_writer::output write;
 };
 bool record_movie(const movie_wish& wish, const movie_receiver& to); // false without any picture

@@ -236,20 +236,21 @@ void switch_to(bool summer, bool was_summer) {
 }
 
 // The last change holds until the next one, but a summer that no change ends is over at some time.
-bool summer_at(int32_t now) {
+bool summer_at(int64_t time) {
     const auto next = std::find_if(zone.changes.begin(), zone.changes.end(),
-                                   [&](const zone_change& change) { return zone.moment(change) > now; });
+                                   [&](const zone_change& change) { return zone.moment(change) > time; });
     if (next != zone.changes.end()) {
         return !next->summer;
     }
-    if (zone.changes.empty()) {
-        return false;
-    }
-    const zone_change& last = zone.changes.back();
-    if (std::exchange(said_expired, last.date) != last.date) {
+    return !zone.changes.empty() && zone.changes.back().summer &&
+           time - zone.moment(zone.changes.back()) < LONGEST_SUMMER;
+}
+
+void tell_expired(int32_t now) {
+    if (!zone.changes.empty() && zone.moment(zone.changes.back()) <= now &&
+        std::exchange(said_expired, zone.changes.back().date) != zone.changes.back().date) {
         log_printf(LOG_DEBUG, "CLOCK: DST list expired\n");
     }
-    return last.summer && now - zone.moment(last) < LONGEST_SUMMER;
 }
 
 // Without a zone the offset is what somebody sets by hand from now on.
@@ -306,6 +307,22 @@ std::string all_places() {
     return text;
 }
 
+// "0,3600;1774746000,7200;1792890000,3600": each offset behind the time from which it holds
+std::string all_offsets() {
+    std::lock_guard guard(zone_lock);
+    std::vector<int64_t> times = {0};
+    for (const zone_change& change : zone.changes) {
+        times.push_back(zone.moment(change));
+    }
+    times.push_back(times.back() + LONGEST_SUMMER); // a summer that no change ends
+    std::string text;
+    for (const int64_t time : times) {
+        text +=
+            (text.empty() ? "" : ";") + std::to_string(time) + "," + std::to_string(clock_offset_at(time));
+    }
+    return text;
+}
+
 time_zone copy_of_zone() {
     std::lock_guard guard(zone_lock);
     return zone;
@@ -346,7 +363,10 @@ void register_zone() {
     });
     const sv_test known_zone = {
         [](const std::string& name) { return name.empty() || name == NO_ZONE || find_zone(name).found; }};
-    create_sysvar(SV_SYSTEM, {"current_dst", current_dst, SV_READ_ONLY});
+    create_sysvars<SV_SYSTEM>({
+        {"current_dst", current_dst, SV_READ_ONLY},
+        {"utc_offsets", sv_get_text(all_offsets), SV_NO_STORE},
+    });
     create_sysvars<SV_CONFIG>({
         {"timezone_name", zone_names, SV_READ_ONLY},
         {"timezone_desc", zone_descriptions, SV_READ_ONLY},
@@ -373,7 +393,9 @@ void clock_check_dst(bool force) {
     if (!zone.found) {
         return;
     }
-    const bool summer = summer_at(time_current_secs());
+    const int32_t now = time_current_secs();
+    const bool summer = summer_at(now);
+    tell_expired(now);
     if (force) {
         log_printf(LOG_DEBUG, "CLOCK: force DST check\n");
     }
@@ -384,4 +406,17 @@ void clock_check_dst(bool force) {
 
 int32_t clock_summer_offset() {
     return current_dst;
+}
+
+int32_t clock_offset_at(int64_t time) {
+    std::lock_guard guard(zone_lock);
+    return utc_offset - current_dst + (summer_at(time) ? zone.extra : 0);
+}
+
+int64_t clock_time_of_local(int64_t local) {
+    return local - clock_offset_at(local - clock_offset_at(local));
+}
+
+std::string clock_text_at(int64_t time, const char* format) {
+    return utc_time_text(time + clock_offset_at(time), format);
 }

@@ -8,8 +8,8 @@
 #include "fs/wholefile.h"
 #include "hub/cgi.h"
 #include "logs/seclog.h"
+#include "sysvars/timezone.h"
 #include "unit/eventlog.h"
-#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <ctime>
@@ -72,7 +72,8 @@ std::optional<int64_t> time_at(const char* text) {
         if (const char* rest = strptime(text, format, &parts)) {
             std::string_view offset = rest; // in hundredths of an hour: " +0550" or " (+0550)"
             offset.remove_prefix(std::min(offset.find_first_not_of(" ("), offset.size()));
-            return timegm(&parts) - int64_t(leading_number(offset).value_or(utc_offset / 36)) * 36;
+            const std::optional<int> told = leading_number(offset);
+            return told ? timegm(&parts) - int64_t(*told) * 36 : clock_time_of_local(timegm(&parts));
         }
     }
     return {};

@@ -80,9 +80,9 @@ int send_movie(web_answer& to, const replay_wish& wish, bool silent) {
                              .domain = wish.domain,
                              .sound =
                                  silent ? 0 : audio_channel_of(camera_number(*wish.cameras.begin())) + 1};
-    const auto begin = [&](int64_t clock) {
-        const std::string name = safe_get_cam_title(camera_number(film.camera)) +
-                                 local_time_text(int32_t(clock / 1000), " %Y-%m-%d %H-%M-%S.asf");
+    const auto begin = [&](int64_t local) {
+        const std::string name =
+            safe_get_cam_title(camera_number(film.camera)) + utc_time_text(local, " %Y-%m-%d %H-%M-%S.asf");
         return to.begin({.type = "video/x-ms-asf", .file_name = name});
     };
     const auto write = [&](std::span<const uint8_t> data) {

@@ -10,6 +10,7 @@
 #include "recording/ciphers.h"
 #include "recording/keys.h"
 #include "sysvars/shared.h"
+#include "sysvars/timezone.h"
 #include "unit/unitclock.h"
 #include "video/cameras.h"
 
@@ -83,10 +84,8 @@ domain_selector replay_domain(const std::string& name) {
 
 int64_t replay_start(const std::string& time, const std::string& local) {
     const int64_t own = moment_from_text(local).value_or(0);
-    if (own > 1) {
-        return (own - utc_offset) * 1000;
-    }
-    return (moment_from_text(time).value_or(0) - (own == 1 ? utc_offset.load() : 0)) * 1000;
+    const int64_t asked = own > 1 ? own : moment_from_text(time).value_or(0);
+    return (own > 0 ? clock_time_of_local(asked) : asked) * 1000;
 }
 
 replay_stream::replay_stream(const replay_question& ask, mask64 cameras, bool packets)

@@ -18,7 +18,7 @@ import threading
 import time
 import unittest
 
-from test_recorder import recorded, seconds_shown
+from test_recorder import recorded, seconds_shown, value
 from test_storing import record_little
 from test_web import curl
 from unit import NO_CAMERAS, PATIENCE, SMALL_CAMERAS, Unit, becomes_true, put
@@ -252,10 +252,11 @@ for (let button; !document.querySelector("pre").textContent.includes("39001"); a
 PAUSE = b"""<!DOCTYPE html><meta charset="utf-8"><link rel="stylesheet" href="/style.css"><div id="time"></div><pre></pre>
 <iframe width="1000" height="700"></iframe><script type="module">
 import { Timeline, reach, recorded } from "/timeline.js";
+import { LocalTime } from "/unit.js";
 const parts = await recorded(0, 2 ** 31 - 2);
 const [from, to] = [parts[0].start, parts.at(-1).end];
 const kept = { ...parts[0], start: from - 9000, expiry: to + 1 };
-const line = new Timeline(document.getElementById("time"), { cameras: [{ number: 1, name: "" }], offset: 0 });
+const line = new Timeline(document.getElementById("time"), { cameras: [{ number: 1, name: "" }], zone: new LocalTime("0,0") });
 line.show(from, to);
 const frame = document.querySelector("iframe");
 frame.src = `/recordings.html?time=${from}`;
@@ -652,6 +653,24 @@ class Pages(unittest.TestCase):
             length = subprocess.run(["ffprobe", "-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", "-"],
                                     input=film, capture_output=True, check=True).stdout
             self.assertLess(float(length), 300)
+
+    def test_recordings_keep_their_hour_when_the_clocks_change(self):
+        def told():
+            film = recorder.get(f"/replay_pic.cgi?format=asf&seq=1&time={moment}&duration=1")
+            picture = recorder.get(f"/arc_pic.cgi?seq=1&local={moment + offset}")[2]
+            return film[1]["Content-Disposition"], re.search(rb"\nTime: (\S+)", picture)[1]
+        with Unit(*NO_CAMERAS[2:], "--movable-time") as recorder:
+            publish(recorder)
+            recorder.console("svars timezone_data berlin")
+            self.assertTrue(becomes_true(lambda: seconds_recorded(recorder) > 4))
+            moment, offset = recorded(recorder)[0][0] + 2, int(value(recorder, "utc_offset"))
+            before = told()
+            change = next(time for time in map(int, re.findall(r";(\d+)", value(recorder, "utc_offsets"))) if time > moment)
+            recorder.control(f"time +{change - moment}")
+            self.assertTrue(becomes_true(lambda: int(value(recorder, "utc_offset")) != offset))
+            self.assertEqual(told(), before)
+            clock = time.strftime("%Y-%m-%d %H:%M:%S", time.gmtime(moment + offset))
+            self.assertIsNone(not_shown(recorder, {f"/recordings.html?time={moment}": f'aria-valuetext="{clock}"'}))
 
     def test_a_damaged_copy_leaves_the_others_to_be_seen(self):
         with Unit() as recorder:

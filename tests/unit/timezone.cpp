@@ -119,6 +119,11 @@ TEST_F(TimeZones, ChangeOnTheirDays) {
         set_clock(row.utc);
         EXPECT_EQ(value("utc_offset"), row.offset) << row.zone << " " << row.utc;
         EXPECT_EQ(value("locale"), row.locale) << row.zone << " " << row.utc;
+        const int32_t then = time_current_secs();
+        for (const char* later : {"2031-01-15 12:00:00", "2031-07-15 12:00:00"}) {
+            set_clock(later);
+            EXPECT_EQ(std::to_string(clock_offset_at(then)), row.offset) << row.zone << " " << row.utc;
+        }
     }
 }
 

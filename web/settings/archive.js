@@ -2,7 +2,7 @@ import { archiveState, reason } from "/archive.js";
 import { ask } from "/archiving.js";
 import { element } from "/form.js";
 import { drives, titleOf } from "/settings/disks.js";
-import { change, variables, watch } from "/unit.js";
+import { LocalTime, change, variables, watch } from "/unit.js";
 
 const MODES = {
     3: "Only when somebody asks",
@@ -45,8 +45,8 @@ async function start(variable, outcome) {
 }
 
 // What people have asked for, from the variable arch_waiting
-function waiting(list, offset) {
-    const local = time => new Date((time + offset) * 1000).toISOString().slice(0, 19).replace("T", " ");
+function waiting(list, zone) {
+    const local = time => zone.text(time).replace("T", " ");
     return list.split(";").filter(Boolean).map(entry => {
         const [id, place, state, result, from, to] = entry.split(",").map(Number);
         const [destination, name] = PLACES[place];
@@ -71,13 +71,13 @@ function show(main) {
             "To copy any other stretch, mark it on the page “Recordings”."),
         element("p", {}, ...buttons.flatMap(button => [button, " "])), outcome, images, list));
     const known = new Map();
-    watch(["arch_waiting", "arch_events_waiting", "disc_image_folder", "utc_offset"], values => {
+    watch(["arch_waiting", "arch_events_waiting", "disc_image_folder", "utc_offsets"], values => {
         values.forEach((value, name) => known.set(name, value));
         count.textContent = Number(known.get("arch_events_waiting")) || "none";
         const folder = known.get("disc_image_folder");
         images.textContent = folder ? `There is no disc writer: discs are images on the unit's machine, in ${folder}.` : "";
-        if (known.has("utc_offset")) { // which may come after the others
-            list.replaceChildren(...waiting(known.get("arch_waiting") ?? "", Number(known.get("utc_offset"))));
+        if (known.has("utc_offsets")) { // which may come after the others
+            list.replaceChildren(...waiting(known.get("arch_waiting") ?? "", new LocalTime(known.get("utc_offsets"))));
         }
     });
 }

@@ -1,7 +1,7 @@
 // Who did what, who was refused, what the unit did. Repeats are one line with a count.
 
 import { element, groupBy } from "/form.js";
-import { read, variables } from "/unit.js";
+import { LocalTime, read, variables } from "/unit.js";
 
 const MOST = 5000; // lines of each log, the latest
 const ROWS = 300;
@@ -111,9 +111,12 @@ const LOGS = {
     log: { name: "What the unit did", path: "/eventlog.cgi", query: { name: "log" }, parse: doings },
 };
 
-async function entries({ path, query, parse }, day, offset) {
-    const from = day / 1000 - offset;
-    const span = !day ? {} : path === "/seclog.cgi" ? { start: from, end: from + DAY - 1 } : { time: from, range: DAY - 1 };
+async function entries({ path, query, parse }, day, values) {
+    const zone = new LocalTime(values.get("utc_offsets"));
+    const isRefusals = path === "/seclog.cgi"; // which tells all its times by the offset of now
+    const [from, end] = [day / 1000, day / 1000 + DAY]
+        .map(local => isRefusals ? local - Number(values.get("utc_offset")) : zone.moment(local));
+    const span = !day ? {} : isRefusals ? { start: from, end: end - 1 } : { time: from, range: end - from - 1 };
     const asked = new URLSearchParams({ ...query, ...span, format: "text", listlength: MOST, n_records: MOST });
     return parse((await read(`${path}?${asked}`)).split(/\r?\n/).filter(Boolean));
 }
@@ -147,7 +150,7 @@ function row(entry) {
 }
 
 async function show(main) {
-    const values = await variables(["c_title", "utc_offset"]);
+    const values = await variables(["c_title", "utc_offset", "utc_offsets"]);
     names = values.get("c_title");
     const address = new URLSearchParams(location.search);
     const text = element("input", { type: "search", placeholder: "Search", ariaLabel: "Search in the logs",
@@ -172,7 +175,7 @@ async function show(main) {
             : fitting.length > ROWS ? "There is more: choose a day, or search." : "" }));
     };
     const load = async () => {
-        found = joined(await entries(LOGS[kind.value], day.valueAsNumber || 0, Number(values.get("utc_offset"))));
+        found = joined(await entries(LOGS[kind.value], day.valueAsNumber || 0, values));
         fill();
     };
     const tell = () => load().catch(({ message }) =>

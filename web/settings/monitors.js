@@ -1,5 +1,5 @@
 import { element, line } from "/form.js";
-import { change, has, membersOf, save, variables, watch } from "/unit.js";
+import { LocalTime, change, has, membersOf, save, variables, watch } from "/unit.js";
 
 const LAYOUTS = 10; // of a mode, as the unit counts them
 const SEGMENTS = 24; // of a layout
@@ -70,12 +70,11 @@ function readLayouts(values) {
 
 // What a rectangle shows: asked in a dialog, which resolves to nothing when it is closed without a choice. Cameras that were
 // removed still have recordings.
-function ask(source, { names, known, live }, offset) {
+function ask(source, { names, known, live }, zone) {
     const field = (type, value, properties = {}) => element("input", { type, value, ...properties });
-    const local = time => new Date((time + offset) * 1000).toISOString().slice(0, 16);
     const kind = element("select", {}, ...Object.entries(KINDS).map(([value, text]) => new Option(text, value)));
     const own = element("select");
-    const time = field("datetime-local", local(source.time || Date.now() / 1000 - 60), { required: true });
+    const time = field("datetime-local", zone.text(source.time || Date.now() / 1000 - 60).slice(0, 16), { required: true });
     const address = field("text", source.address ?? "", { required: true, pattern: "[^ ,;\\/?&]+", placeholder: "10.0.0.7" });
     const camera = field("number", source.camera, { min: 1, max: 32 });
     const user = field("text", source.user ?? "", { autocomplete: "off", pattern: "[^,;&]*", maxLength: 31 });
@@ -116,15 +115,16 @@ function ask(source, { names, known, live }, offset) {
         dialog.remove();
         resolve(dialog.returnValue === "show" ? {
             kind: kind.value, camera: Number(kind.value === "unit" ? camera.value : own.value), address: address.value.trim(),
-            time: Math.floor(Date.parse(`${time.value}Z`) / 1000) - offset, user: user.value.trim(), password: password.value,
+            time: zone.moment(Math.floor(Date.parse(`${time.value}Z`) / 1000)),
+            user: user.value.trim(), password: password.value,
         } : undefined);
     }));
 }
 
 async function show(main) {
-    const values = await variables(["c_title", "sys_cam_mask", "live_cam", "utc_offset", "monitor_socket", "vo_active_config",
+    const values = await variables(["c_title", "sys_cam_mask", "live_cam", "utc_offsets", "monitor_socket", "vo_active_config",
         "vo_active_width", "vo_active_height", "vo_layout_count", "vo_layout_segments", ...SHAPE]);
-    const offset = Number(values.get("utc_offset"));
+    const zone = new LocalTime(values.get("utc_offsets"));
     const names = values.get("c_title");
     const cameras = { names, known: membersOf(values.get("sys_cam_mask")), live: values.get("live_cam") };
     const { width, height, layouts } = readLayouts(values);
@@ -151,7 +151,7 @@ async function show(main) {
     const nameOf = ({ kind, camera, address, time }) =>
         kind === "nothing" ? "Nothing" : kind === "unit" ? `${address}, camera ${camera}`
             : (names[camera - 1] ?? `Camera ${camera}`) + (kind === "own" || !time ? ""
-                : `, from ${new Date((time + offset) * 1000).toISOString().slice(0, 16).replace("T", " ")}`);
+                : `, from ${zone.text(time).slice(0, 16).replace("T", " ")}`);
     const stillOf = ({ kind, camera, address, time }) => ({
         own: `/display_pic.cgi?cam=${camera}&fields=1&res=med`,
         recorded: `/replay_pic.cgi?seq=${(2 ** (camera - 1)).toString(16)}&fields=1&time=${time}`,
@@ -195,7 +195,7 @@ async function show(main) {
             picture.addEventListener("error", () => see(false));
             const box = place(element("button", { type: "button" }, picture, name), area);
             box.addEventListener("click", async () => {
-                const wanted = await ask(source, cameras, offset);
+                const wanted = await ask(source, cameras, zone);
                 if (wanted) {
                     tell(() => keep(segment, write(wanted, area)));
                 }

@@ -1,6 +1,6 @@
 import { cameraTicks, element } from "/form.js";
 import { duration, reach, recorded, whyNone } from "/timeline.js";
-import { variables } from "/unit.js";
+import { LocalTime, variables } from "/unit.js";
 
 const STATES = 3; // of the site: here they all get the same rate
 
@@ -11,11 +11,11 @@ const warns = values => ["global_rec_rate", "global_alm_rec_rate"].every(name =>
 
 async function show(main) {
     const [parts, values] = await Promise.all([recorded(0, 2 ** 31 - 2),
-        variables(["vid_storage", "record_trouble", "record_shortage", "utc_offset", "current_julian"])]);
+        variables(["vid_storage", "record_trouble", "record_shortage", "utc_offsets", "current_julian"])]);
     const card = element("div", { className: "card" }, element("h2", { textContent: "How far back it reaches" }));
     if (parts.length) {
         const { first, last } = reach(parts, Number(values.get("current_julian")));
-        const when = new Date((first + Number(values.get("utc_offset"))) * 1000).toISOString();
+        const when = new LocalTime(values.get("utc_offsets")).text(first);
         card.append(element("p", {}, `${duration(last - first)}, from `, element("a", {
             href: `/recordings.html?time=${first}`, textContent: when.slice(0, 16).replace("T", " ") }), "."));
     } else {
