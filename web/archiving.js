@@ -83,8 +83,8 @@ async function copy(wish, outcome, isStopped, folder) {
 const tick = (value, checked, text) => element("label", { className: "choice" },
     element("input", { type: "checkbox", value, checked }), ` ${text} `);
 
-const NOWHERE = "There is nothing to copy to. Plug in a USB drive (the page “Disks” of the settings says where), put in a blank "
-    + "disc, or name an FTP server on the page “Archive”.";
+const NOWHERE = "There is nothing to copy to. Plug in a USB drive, put in a blank disc, or name an FTP server: the page "
+    + "“Archive” of the settings says how.";
 
 const NO_SERVER = "To copy to an FTP server, name it on the page “Archive” of the settings.";
 

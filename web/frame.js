@@ -55,7 +55,7 @@ const CAUSES = [
     { variable: "card_trouble", page: "/settings/disks.html", tells: reason => reason },
     { variable: "zone_active", page: "/events.html", tells: lasts },
     { variable: "vmd_active", page: "/events.html", tells: moves },
-    { variable: "cam_fail_mask", others: ["live_cam", "c_title"], page: "/", tells: withoutPicture },
+    { variable: "cam_fail_mask", others: ["live_cam", "c_title"], page: "/settings/cameras.html", tells: withoutPicture },
     { variable: "mail_trouble", page: "/settings/messages.html", // the page tells it whole
         tells: trouble => trouble && `Mail doesn't arrive: ${small(mailTrouble(trouble)).replace(/\.( .*)?$/, "")}` },
     { variable: "arch_status", others: ["arch_waiting"], page: "/settings/archive.html",

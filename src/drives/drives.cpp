@@ -288,7 +288,9 @@ void drives_sysvars_init() {
         {"default_file_name", default_file_name},
         {"ramdisk_size", ramdisk_size, sv_within(0, 1 << 20)},
         {"disk_string", sv_get_text(mounted_drives), SV_NO_STORE},
+        {"plugged_folder", sv_get_text([] { return options.plugged; }), SV_READ_ONLY | SV_NO_STORE},
     });
+    drives_changed.listen([] { sysvar_changed("disk_string"); });
 }
 
 void default_log_drives() {

@@ -61,6 +61,11 @@ std::string sender_argument() {
     return " <" + from + (from.find('@') == from.npos ? "@" + net_host_name_get() : "") + ">";
 }
 
+// Analogue cameras give pictures whose pixels aren't square, some with half of their lines.
+bool has_square_pixels(int width, int height) {
+    return height > 576 || (2 * width > 3 * height && width < 2 * height);
+}
+
 void measure_picture(const mail_message& message, mail_content& mail) {
     std::vector<uint8_t> jpeg;
     pic_struct picture = {};
@@ -69,7 +74,7 @@ void measure_picture(const mail_message& message, mail_content& mail) {
         mail.width = picture.width;
         mail.height = picture.height;
     }
-    if (message.aspect.value_or(picture_4_by_3 != 0)) {
+    if (message.aspect.value_or(picture_4_by_3 != 0 && !has_square_pixels(mail.width, mail.height))) {
         mail.height = mail.width * 3 / 4;
     }
 }

@@ -216,7 +216,8 @@ bool has_file(const http_request& request, int64_t modified, const std::string& 
 
 int send_file(web_answer& to, const std::string& path, const sys::file_status& status,
               const http_request& request) {
-    const std::string version = '"' + std::to_string(status.modified) + '"';
+    const std::string version =
+        '"' + std::to_string(status.modified) + "-" + std::to_string(status.size) + '"';
     if (has_file(request, status.modified, version)) {
         return 304;
     }

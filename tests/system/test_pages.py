@@ -156,7 +156,9 @@ for (const [page, name, wanted, ...kept] of [
         ["motion.html?camera=2", "Motion is an alarm", "16", "vmd_enable[0]", "vmd_mode[1]", "vmd_chan2[6]"],
         ["recording.html", "Pictures a second", "3", "global_rec_rate[0]", "global_rec_rate[1]", "global_rec_rate[2]"],
         ["cameras.html?camera=5", "Where its pictures", "3", "cam_mode[4]", "ipc_recode_mask[0]"],
-        ["sound.html", "Camera 6", true, "aud_rec_mask[0]"]]) {
+        ["sound.html", "Camera 6", true, "aud_rec_mask[0]"],
+        ["cameras.html?camera=5", "Address of its", "rtsp://op:se%40cret@127.0.0.9/film", "ip_cam_url[4]", "ip_cam_type[4]",
+            "ip_cam_type_user[2]"]]) {
     frame.src = `/settings/${page}`;
     const field = await until(() => frame.contentDocument.URL.endsWith(page) && [...frame.contentDocument.querySelectorAll(
         "label.setting")].find(label => label.textContent.startsWith(name))?.querySelector("input, select"));
@@ -175,6 +177,7 @@ Motion is an alarm: 6 2069 12
 Pictures a second: 3 3 3
 Where its pictures: 3 16
 Camera 6: 512
+Address of its: rtsp://127.0.0.9/film JPEG_5 op
 """
 
 # Gives the only user a new password as a person does, and tells once the page is there again.
@@ -212,7 +215,6 @@ while (!find("#people .setting")) {
 const form = find("#add");
 form.user.value = "viewer";
 form.password.value = form.again.value = "secret";
-form.owner.click();
 form.requestSubmit();
 while (!find("#outcome").textContent) {
     await new Promise(done => setTimeout(done, 50));
@@ -814,6 +816,7 @@ class Pages(unittest.TestCase):
             shown("", mail)
             recorder.control("camera 2 none")
             shown("c_title[1]=Shop", "Shop gives no picture", mail)
+            self.assertIsNone(shows_not({"/settings/cameras.html": '(?s)href="/settings/cameras.html">Shop .*>No picture: '}))
             recorder.control("camera 3 none")
             failed = "Shop and 1 more give no picture", mail
             shown("global_rec_rate=25,0,0", *failed)  # the site isn't set

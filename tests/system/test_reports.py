@@ -268,7 +268,7 @@ class PowerCut(unittest.TestCase):
     """Line, door, power: so burglars come."""
 
     def setUp(self):
-        self.unit = self.enterContext(Unit("--movable-time", *NO_CAMERAS[2:], "--camera", "1=test:160x120"))
+        self.unit = self.enterContext(Unit("--movable-time", *NO_CAMERAS[2:], "--camera", "1=test:320x180"))
 
     def value(self, name):
         return self.unit.get(f"/variable.cgi?variable={name}")[2].decode()
@@ -310,6 +310,7 @@ class PowerCut(unittest.TestCase):
             unit.control("time +600")
             self.assertTrue(becomes_true(lambda: server.sessions and "QUIT" in server.sessions[0]))
         mail = "\n".join(server.sessions[0])
+        self.assertIn("height=180 width=320>", mail)  # not 4:3, as pictures of analogue cameras
         picture = base64.b64decode(re.search(r"Content-Disposition: .*\n\n([^-]*)", mail)[1])
         day, clock = (re.search(rf"{key}: (\S+)".encode(), picture)[1].decode() for key in ("Date", "Time"))
         moment = calendar.timegm(time.strptime(f"{day} {clock}", "%d/%m/%Y %H:%M:%S"))

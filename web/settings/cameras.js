@@ -1,6 +1,6 @@
 import { element, inputLine, line, saveAllAndTell, saveAndTell, withBit } from "/form.js";
 import { decode, pictures } from "/pictures.js";
-import { askPictures, keep, latest, variables } from "/unit.js";
+import { askPictures, has, keep, latest, variables } from "/unit.js";
 
 const MOST = 32;
 const RECODED = "ipc_recode_mask[0]";
@@ -15,7 +15,7 @@ const NAMES = [...KINDS, "c_title", "live_cam", "ip_cam_port", "ip_cam_number", 
 // JPEG, nor of kinds when the unit has only the usual ones.
 const FIELDS = {
     [NETWORK]: [
-        { variable: "ip_cam_url[]", name: "Address of its pictures", placeholder: "rtsp://10.0.0.7/stream",
+        { variable: "ip_cam_url[]", name: "Address of its pictures", placeholder: "rtsp://10.0.0.7/stream", takesLogin: true,
             sentence: "As its manual gives it for RTSP, JPEG or MJPEG, such as 10.0.0.7/snap.jpg." },
         { variable: "ip_cam_port[]", name: "Port", least: 0, most: 65535, sentence: "0: the usual one." },
         { variable: "ip_cam_number[]", name: "Number of the camera there", least: 1, most: 32, ofKind: true,
@@ -49,18 +49,32 @@ function modelOf(kind) {
 const isAlone = camera => !latest.get("cam_mode").some((mode, index) => mode === NETWORK && index !== camera - 1
     && latest.get("ip_cam_url")[index] && kindOf(index + 1) === kindOf(camera));
 
-// Where another camera has the same kind, this one gets its own, with all that stands in the fields.
-function loginOf(camera, changed, inputs) {
+// A kind for this camera alone, with all that stands in the fields
+function ownLogin(camera, inputs) {
     const own = `${modelOf(kindOf(camera))}_${camera}`;
-    if (isAlone(camera) || kindOf(camera) === own) {
-        return { [`${changed}[${kinds().indexOf(kindOf(camera))}]`]: inputs[changed].value };
-    }
     const place = kinds().includes(own) ? kinds().indexOf(own) : kinds().length; // the unit makes it there
     if (place === latest.get("ip_cams").length) {
         throw new Error("The unit has no room for one more log-in.");
     }
     return { ...Object.fromEntries(Object.entries(inputs).map(([name, { value }]) => [`${name}[${place}]`, value])),
         [`ip_cam_type[${camera - 1}]`]: own };
+}
+
+// Where another camera has the same kind, this one gets its own.
+const loginOf = (camera, changed, inputs) =>
+    isAlone(camera) || kindOf(camera) === `${modelOf(kindOf(camera))}_${camera}`
+        ? { [`${changed}[${kinds().indexOf(kindOf(camera))}]`]: inputs[changed].value }
+        : ownLogin(camera, inputs);
+
+// The log-in that somebody has typed into an address, where it could be read for ever, and the rest of it. It is meant for
+// this camera alone.
+function loginIn(address) {
+    const [, scheme, user, password, place] = address.match(/^((?:\w+:\/\/)?)([^/:]*):?([^/]*)@(.*)$/) ?? [];
+    try {
+        return place && { user: decodeURIComponent(user), password: decodeURIComponent(password), place: scheme + place };
+    } catch { // such as a lone "%", which the unit understands where it is
+        return null;
+    }
 }
 
 function fillKinds(select, camera) {
@@ -112,7 +126,8 @@ class Source {
         this.add.hidden = !this.free;
         const titles = this.values.get("c_title");
         const wanted = Number(chosen ?? new URLSearchParams(location.search).get("camera"));
-        const camera = used.includes(wanted) || wanted === this.free ? wanted : used[0] ?? this.free;
+        const failed = used.find(number => has(this.values.get("cam_fail_mask"), number)); // the lamp leads here
+        const camera = used.includes(wanted) || wanted === this.free ? wanted : failed ?? used[0] ?? this.free;
         this.picker.replaceChildren(...used.map(number => new Option(`${number}: ${titles[number - 1]}`, number)),
             ...used.includes(camera) ? [] : [new Option(`${camera}: new`, camera)]);
         this.picker.value = camera;
@@ -177,10 +192,18 @@ class Source {
         const inputs = new Map(fields.map(field => [field, inputFor(field, camera)]));
         const logins = Object.fromEntries([...inputs].filter(([{ login }]) => login).map(([{ login }, input]) => [login, input]));
         const save = async (field, input, outcome) => {
+            const typed = field.takesLogin && loginIn(input.value.trim());
+            if (typed) {
+                input.value = typed.place;
+                logins.ip_cam_type_user.value = typed.user;
+                logins.ip_cam_type_password.value = typed.password;
+            }
             if (field.recodes) {
                 saveAllAndTell(() => recode(camera, input.checked), outcome, ["ipc_recode_mask"]);
-            } else if (field.login) {
-                await saveAllAndTell(() => loginOf(camera, field.login, logins), outcome, KINDS);
+            } else if (field.login || typed) {
+                await saveAllAndTell(() => typed
+                    ? { ...ownLogin(camera, logins), [`ip_cam_url[${camera - 1}]`]: typed.place }
+                    : loginOf(camera, field.login, logins), outcome, KINDS);
                 await variables(KINDS);
                 inputs.forEach((select, { kinds }) => kinds && fillKinds(select, camera));
             } else if (await saveAndTell(field.variable.replace("[]", `[${camera - 1}]`), input.value.trim(), outcome) && field.kinds) {

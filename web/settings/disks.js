@@ -142,8 +142,8 @@ function renewIn(page, ms) {
     page.timer = setTimeout(() => renew(page).catch(() => renewIn(page, RENEWAL)), ms);
 }
 
-const ANOTHER = "A further disk is named when the unit is started: --disk 1=/dev/sdc. Then it stands here. A USB drive comes by "
-    + "itself from a port of the unit’s machine that is linked into its folder “plugged”.";
+const ANOTHER = "A further disk is named when the unit is started: --disk 1=/dev/sdc. Then it stands here. How a USB drive "
+    + "gets here is told on the page “Archive”.";
 
 // How far back the recordings on a drive reach, in words
 async function reaches() {
@@ -162,7 +162,7 @@ async function show(main) {
     main.querySelector("h1").nextElementSibling.after(element("div", { className: "card" }, page.trouble, page.list, page.outcome,
         element("p", { className: "quiet", textContent: ANOTHER })));
     // A disk may have come or gone.
-    watch(["record_trouble", "record_shortage", "drv_alloc_failures"], () => renewIn(page, 0));
+    watch(["record_trouble", "record_shortage", "drv_alloc_failures", "disk_string"], () => renewIn(page, 0));
 }
 
 export default {

@@ -8,7 +8,7 @@ const FOR_THE_FIRST = ["Web", "Telnet", "Admin FTP"]; // so all is closed that t
 const ALL_CAMERAS = "f".repeat(16);
 const MOST_CAMERAS = 64;
 const ALL_RIGHTS = "Sees all cameras and may change everything";
-const NO_OWNER = `First tick “${ALL_RIGHTS}” for somebody else.`;
+const NO_OWNER = `At least one user needs the tick “${ALL_RIGHTS}”.`;
 
 const MARKUP = `
     <div id="open" class="card warning" role="status" hidden></div>
@@ -268,7 +268,8 @@ async function show(main) {
     const values = await variables(["c_title", "sys_cam_mask"]);
     names = values.get("c_title");
     cameras = membersOf(values.get("sys_cam_mask"));
-    part("add").querySelector(".actions").before(rightsBoxes(ALL_CAMERAS));
+    const [others] = known; // who use the web pages: whoever comes after them only looks, unless he gets the tick
+    part("add").querySelector(".actions").before(rightsBoxes(others.length ? maskOf(cameras) : ALL_CAMERAS));
     await list();
 }
 
