@@ -275,11 +275,12 @@ export function showSettings() {
     const main = document.querySelector("main");
     const subject = location.pathname.match(/^\/settings\/(.+)\.html$/)[1];
     const load = async () => {
+        const description = import(`/settings/${subject}.js`); // on its way while the unit is asked
         if (subject !== "password" && !await mayChange()) {
             location.replace("/settings.html"); // which says what this account may change
             return;
         }
-        await show(main, (await import(`/settings/${subject}.js`)).default);
+        await show(main, (await description).default);
     };
     load().catch(error => {
         main.append(element("p", { className: "card warning", textContent: error.message }));

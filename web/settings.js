@@ -62,7 +62,13 @@ function show(pages) {
 
 const load = async subject => ({ subject, page: (await import(`/settings/${subject}.js`)).default });
 if (await mayChange()) {
+    // Over a slow line it takes seconds to ask for all of them again: until then they are as this window has seen them.
+    const seen = JSON.parse(sessionStorage.getItem("subjects"));
+    if (seen) {
+        show(seen);
+    }
     const pages = await Promise.all(SUBJECTS.map(load));
+    sessionStorage.setItem("subjects", JSON.stringify(pages));
     search.addEventListener("input", () => show(pages));
     show(pages);
 } else {

@@ -22,6 +22,7 @@ namespace {
 
 constexpr int64_t BLOCK = 512;
 constexpr size_t LARGE = 256 << 10; // what is written in such pieces is recordings or a copied file
+constexpr int LOOKED_AT_MS = 300;   // the host locks a new drive while it looks at it
 constexpr int64_t LARGEST_PLUGGED = INT64_C(1) << 41; // its blocks have numbers of 32 bits
 
 std::mutex images_lock;
@@ -62,7 +63,7 @@ disk_image::~disk_image() {
 std::shared_ptr<disk_image> disk_image::open(const std::string& path, std::string& problem, int64_t most) {
     host_file image;
     for (const host_open how : {host_open::read_only, host_open::existing}) {
-        if (!image.open(path, how) || !image.lock()) {
+        if (!image.open(path, how) || !image.lock(LOOKED_AT_MS)) {
             problem = host_problem();
             return nullptr;
         }

@@ -26,7 +26,8 @@ thread_local bool lacked_room = false;
 
 bool failed(const std::string& path) {
     lacked_room = errno == ENOSPC;
-    problem = path + ": " + strerror(errno);
+    problem =
+        path + ": " + (errno == EBUSY ? "this machine uses it, as when it is mounted" : strerror(errno));
     return false;
 }
 

@@ -8,7 +8,7 @@ import tempfile
 import time
 import unittest
 
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_until
 
 
 class Drives(unittest.TestCase):
@@ -37,8 +37,12 @@ class Drives(unittest.TestCase):
             subprocess.run(["mkfs.fat", stick], check=True, stdout=subprocess.DEVNULL)
             os.makedirs(f"{unit.data}/plugged", exist_ok=True)
             open(f"{unit.data}/plugged/note", "w").close()
-            shutil.move(stick, f"{unit.data}/plugged/stick.img")
-            self.assertTrue(becomes_true(lambda: mounted("udd0")))
+            with unit.connect(80) as page:  # which is open meanwhile
+                page.sendall(b"GET /notify.cgi?svars=disk_string HTTP/1.0\r\n\r\n")
+                receive_until(page, b"disk_string=")
+                shutil.move(stick, f"{unit.data}/plugged/stick.img")
+                receive_until(page, b"udd0")
+            self.assertTrue(mounted("udd0"))
             unit.wait_line("note is too small for a disk")
             with open(f"{unit.data}/large", "wb") as file:
                 file.truncate(3 << 40)

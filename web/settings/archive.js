@@ -59,13 +59,13 @@ function waiting(list, zone) {
 }
 
 // The first steps to a drive that people carry away
-const usbSteps = folder => element("div", { className: "card" }, element("h2", { textContent: "A USB drive" }),
-    element("p", { className: "quiet", textContent: "First give the unit a port of its machine: plug one drive in there, no other, and "
-        + "type on that machine" }),
+const usbSteps = folder => element("details", { className: "card" },
+    element("summary", { textContent: "How a USB drive gets to the unit" }),
+    element("p", {}, "First give the unit a port of its machine: plug one drive in there, no other, and type on that machine"),
     element("p", {}, element("code", { textContent: `ln -s /dev/disk/by-path/*-usb-*:0 ${folder}/` })),
-    element("p", { className: "quiet" }, "Within seconds the drive stands on the page ",
+    element("p", {}, "Within seconds the drive stands on the page ",
         element("a", { href: "/settings/disks.html", textContent: "Disks" }), ", and so does each one that comes into this port "
-        + "later; if not, the unit’s terminal says why. Pull it out once its copy is complete."));
+        + "later. If it doesn’t, the unit’s terminal says why. Pull it out once its copy is complete."));
 
 async function show(main) {
     const outcome = element("output");
@@ -78,8 +78,8 @@ async function show(main) {
         element("p", { className: "quiet" }, "Events whose alarm protects its recordings wait for being copied: ", count,
             " at the moment. Their copies show all cameras, also before and after. ",
             "To copy any other stretch, mark it on the page “Recordings”."),
-        element("p", {}, ...buttons.flatMap(button => [button, " "])), outcome, images, list),
-        usbSteps((await variables(["plugged_folder"])).get("plugged_folder")));
+        element("p", {}, ...buttons.flatMap(button => [button, " "])), outcome, images, list));
+    main.querySelector("h1").nextElementSibling.after(usbSteps((await variables(["plugged_folder"])).get("plugged_folder")));
     const known = new Map();
     watch(["arch_waiting", "arch_events_waiting", "disc_image_folder", "utc_offsets"], values => {
         values.forEach((value, name) => known.set(name, value));
@@ -110,7 +110,7 @@ export default {
         { variable: "ftp_schedule", name: "Once a day at", choices: HOURS },
         { variable: "ftp_poll", name: "Again after", sentence: "Also when a copy has failed.",
             choices: { 60: "1 minute", 300: "5 minutes", 900: "15 minutes", 3600: "1 hour", 21600: "6 hours" } },
-        { variable: "drive_srv_drive", name: "Drive for copies", sentence: "A USB drive, as told below, or another one without recordings.",
+        { variable: "drive_srv_drive", name: "Drive for copies", sentence: "A USB drive, or another one without recordings.",
             choices: drivesForCopies },
     ],
     show,
