@@ -48,9 +48,8 @@ const list = document.getElementById("events");
 const older = document.getElementById("older");
 const end = document.getElementById("end");
 
-const words = await variables(["c_title", "sys_cam_mask", "utc_offset", "utc_offsets", "current_julian"]);
+const words = await variables(["c_title", "sys_cam_mask", "utc_offsets", "current_julian"]);
 const titles = words.get("c_title");
-const offset = Number(words.get("utc_offset"));
 const zone = new LocalTime(words.get("utc_offsets"));
 const maySwitch = await mayChange().catch(() => false);
 const cameras = maySwitch ? membersOf(words.get("sys_cam_mask")) : await camerasSeen();
@@ -105,9 +104,8 @@ const local = ({ time, offset }) => new Date((time + offset) * 1000).toISOString
 const inWords = day => new Date(day).toLocaleDateString("en-GB", { timeZone: "UTC", dateStyle: "full" });
 
 function heading(day) {
-    const today = local({ time: now(), offset }).slice(0, 10);
-    const yesterday = local({ time: now() - DAY, offset }).slice(0, 10);
-    return day === today ? "Today" : day === yesterday ? "Yesterday" : inWords(day);
+    const daysAgo = (Date.parse(zone.text(now()).slice(0, 10)) - Date.parse(day)) / 1000 / DAY;
+    return ["Today", "Yesterday"][daysAgo] ?? inWords(day);
 }
 
 // Events go with their recordings.

@@ -313,23 +313,19 @@ export class Timeline {
     drawTimes(pen, height, color) {
         const least = (this.to - this.from) / this.width * LEAST_TICK;
         const step = STEPS.find(seconds => seconds >= least) ?? STEPS.at(-1);
-        for (let local = Math.ceil((this.from + this.zone.offset(this.from)) / step) * step; ; local += step) {
-            const time = this.zone.moment(local);
+        let free = 0; // where there is room for a text: an hour that comes twice brings the same one sooner
+        for (const [time, local] of this.zone.steps(this.from, this.to, step)) {
             const x = this.x(time);
-            if (x > this.width) {
-                return;
-            }
-            if (time + this.zone.offset(time) !== local) {
-                continue; // the clocks have left it out
-            }
             const [date, clock] = new Date(local * 1000).toISOString().split("T");
             const day = local % DAY === 0 || step >= DAY;
             pen.fillStyle = color("line");
             pen.fillRect(x, HEAD - 5, 1, height);
             pen.fillStyle = color("quiet");
             const text = day ? date.slice(5) : clock.slice(0, step < 60 ? 8 : 5);
-            if (x + 3 + pen.measureText(text).width <= this.width) {
+            const end = x + 3 + pen.measureText(text).width;
+            if (x >= free && end <= this.width) {
                 pen.fillText(text, x + 3, 13);
+                free = end;
             }
         }
     }

@@ -67,9 +67,23 @@ export class LocalTime {
         return new Date((Math.floor(time) + this.offset(time)) * 1000).toISOString().slice(0, 19);
     }
 
-    // When it is that time there. Both are in seconds, and the local one as if it were UTC.
+    // When it is that time there. Both are in seconds, and the local one as if it were UTC. Of an hour that comes twice it
+    // is the first; one that is left out is the next.
     moment(local) {
-        return local - this.offset(local - this.offset(local));
+        const offsets = this.offsets.map(([, offset]) => offset);
+        const [standard, summer] = [Math.min(...offsets), Math.max(...offsets)];
+        return local - (this.offset(local - summer) === summer ? summer : standard);
+    }
+
+    // All moments in a stretch at which the local time is a multiple of so many seconds, with that local time
+    *steps(from, to, step) {
+        for (const [index, [begin, offset]] of this.offsets.entries()) {
+            const end = Math.min(this.offsets[index + 1]?.[0] ?? Infinity, to);
+            const first = Math.ceil((Math.max(begin, from) + offset) / step) * step;
+            for (let local = first; local - offset < end; local += step) {
+                yield [local - offset, local];
+            }
+        }
     }
 }
 

@@ -11,7 +11,6 @@
 #include "pictures/recordprofiles.h"
 #include "reports/arc.h"
 #include "sysvars/statusline.h"
-#include "sysvars/timezone.h"
 #include "unit/eeprom.h"
 #include "unit/eventlog.h"
 #include "unit/events.h"
@@ -233,7 +232,7 @@ void answer_operator(forced_state& forced) {
     if (to_come) {
         seclog_printf("System-Status : %s %s until %s by operator %s%s",
                       allowed ? "Forced" : "Attempted Forced", forced.loud_name,
-                      clock_text_at(forced.end, "%H:%M:%S %d-%m-%Y").c_str(), forced.asked_by.get().c_str(),
+                      local_time_text(forced.end, "%H:%M:%S %d-%m-%Y").c_str(), forced.asked_by.get().c_str(),
                       allowed ? "" : ", not permitted as currently disabled.");
     }
     if (to_come && allowed) {
@@ -349,7 +348,7 @@ site_state state_at_start() {
         return in_force->state;
     }
     const int scheduled_at_halt =
-        scheduled_state(last_halt_time() + int64_t(clock_offset_at(last_halt_time())));
+        scheduled_state(last_halt_time() + int64_t(utc_offset_at(last_halt_time())));
     const bool opened_with_key = // and not before the time at which the site is set
         last.keyswitch == 0 && saved.state == SITE_UNSET && scheduled_at_halt == last.timer;
     return opened_with_key ? SITE_UNSET : request.state;

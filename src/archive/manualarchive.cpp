@@ -12,7 +12,6 @@
 #include "hub/cgi.h"
 #include "hub/userlog.h"
 #include "os/log.h"
-#include "sysvars/timezone.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
@@ -111,8 +110,8 @@ void tell_user_log(const web_client& client, const user_event& event) {
                             : cameras.count() == 1 ? "camera " + mask64_to_list(cameras)
                                                    : "cameras " + mask64_to_list(cameras);
     user_log(user_log_category::archive_mode, client.user.c_str(), "%s archived to %s from time %s to %s",
-             who.c_str(), names[size_t(event.place)], clock_text_at(event.start, "%c").c_str(),
-             clock_text_at(event.end(), "%c").c_str());
+             who.c_str(), names[size_t(event.place)], local_time_text(event.start, "%c").c_str(),
+             local_time_text(event.end(), "%c").c_str());
 }
 
 int refuse_as_busy(web_answer& to, int id) {

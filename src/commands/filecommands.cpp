@@ -11,7 +11,7 @@
 #include "hub/cmdline.h"
 #include "os/clock.h"
 #include "os/os.h"
-#include "sysvars/timezone.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <array>
@@ -67,7 +67,7 @@ bool each_file(const std::string& path, const std::function<void(const std::stri
 }
 
 void print_entry(const FS_DSTAT& entry) {
-    const std::string stamp = clock_text_at(int32_t(entry.status.modified), "%d/%m/%Y %H:%M");
+    const std::string stamp = local_time_text(int32_t(entry.status.modified), "%d/%m/%Y %H:%M");
     if (entry.status.mode & sys::mode_directory) {
         console_printf("%s  %15s  %s\r\n", stamp.c_str(), "<DIR>", entry.name.c_str());
     } else {

@@ -53,7 +53,8 @@ void keep_within_size() {
 
 std::string restart_report(int32_t now, int32_t code) {
     const auto moment = [](const char* what, int32_t time) {
-        return strprintf("%s : %s %s\r\n", what, errlog_time_string(time).c_str(), utc_offset_text().c_str());
+        return strprintf("%s : %s %s\r\n", what, errlog_time_string(time).c_str(),
+                         utc_offset_text(time).c_str());
     };
     std::string report =
         moment("System-Start", now) + moment("System-Halt", rtcvar_get_run_time().last_alive) +

@@ -129,7 +129,7 @@ bool event_from_report(std::string_view line, event_entry& entry) {
     set_field(entry.text, std::string(str_trimmed({word, sizeof word})) + " " +
                               std::string(str_trimmed({name, sizeof name})));
     set_field(entry.text2, str_trimmed({place, sizeof place}));
-    entry.utc_offset = safe_get_utc_offset();
+    entry.utc_offset = utc_offset_at(entry.time);
     entry.type = EVENT_SYSTEM;
     entry.status = EVENT_CLOSED;
     return true;

@@ -11,7 +11,6 @@
 #include "logs/logwriter.h"
 #include "os/log.h"
 #include "sysvars/clock.h"
-#include "sysvars/timezone.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
@@ -93,8 +92,9 @@ bool write_lines(std::string& text) {
         std::string_view line = str_trimmed(std::string_view(text).substr(0, end));
         const auto time = int32_t(take_number<uint32_t>(line, 16).value_or(0));
         line.remove_prefix(std::min<size_t>(1, line.size()));
-        const std::string name = file_name(int64_t(time) + utc_offset);
-        if (name != cleaned && remove_old_files(int64_t(time) + utc_offset)) {
+        const int64_t local = int64_t(time) + utc_offset_at(time);
+        const std::string name = file_name(local);
+        if (name != cleaned && remove_old_files(local)) {
             cleaned = name;
         }
         std::string written = clock_date_text(time) + ", " + std::string(line) + "\r\n";
@@ -131,7 +131,7 @@ std::string request_time(std::string_view query) {
         time = moment_from_text(*utc);
     } else if (const auto local = argument(query, "local")) {
         time = moment_from_text(*local);
-        time = time ? *time - utc_offset : time;
+        time = time ? utc_of_local(*time) : time;
     }
     return time ? clock_date_text(int32_t(*time)) : "last time";
 }
@@ -193,7 +193,7 @@ void user_log_sysvars_init() {
 }
 
 void user_log_start() {
-    const auto time = [](int32_t seconds) { return clock_text_at(seconds, "%c"); };
+    const auto time = [](int32_t seconds) { return local_time_text(seconds, "%c"); };
     user_log(user_log_category::startup, "", "system shutdown at %s", time(last_halt_time()).c_str());
     user_log(user_log_category::startup, "", "system startup at %s", time(time_current_secs()).c_str());
     log_writer_start("User logging", user_log_lines, write_lines);

@@ -84,7 +84,7 @@ std::optional<int64_t> oldest_recording() {
     const int32_t start = recordings.front().record.start_time;
     int minutes = 0;
     const bool known = fs_get_utc_offset(start, 0, minutes) == 0;
-    return int64_t(start) + (known ? minutes * 60 : safe_get_utc_offset());
+    return int64_t(start) + (known ? minutes * 60 : utc_offset_at(start));
 }
 
 bool waits_for_archive(const event_entry& entry) {

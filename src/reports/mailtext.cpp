@@ -24,7 +24,7 @@ std::string person_text(const mail_person& person) {
 }
 
 std::string date_text(int32_t time) {
-    const int minutes = safe_get_utc_offset() / 60;
+    const int minutes = utc_offset_at(time) / 60;
     return local_time_text(time, "%a, %d %b %Y %H:%M:%S") +
            strprintf(" %c%02d%02d", minutes < 0 ? '-' : '+', std::abs(minutes) / 60, std::abs(minutes) % 60);
 }

@@ -17,6 +17,7 @@ namespace {
 constexpr int32_t DAY = 86400;
 constexpr int32_t TOLERANCE = 2; // seconds between the unit's clock and the chip
 constexpr int32_t TOLD_JUMP = 60;
+constexpr int LAST_YEAR = 2037;
 constexpr const char* MACHINE = "this machine"; // has set its own clock, which the chip follows
 
 std::atomic<int32_t> date_format;
@@ -94,6 +95,10 @@ void adjust_time_and_set(int64_t milliseconds) {
 }
 
 void set_rtc_date_and_time(const rtc_time& parts) {
+    if (parts.year > LAST_YEAR) {
+        log_printf(LOG_DEBUG, "CLOCK: no clock of the unit can show the year %d\n", parts.year);
+        return;
+    }
     const int32_t before = rtc_seconds();
     rtc_drv_set_date_time(parts);
     const int32_t now = rtc_seconds();

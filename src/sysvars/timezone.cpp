@@ -317,8 +317,7 @@ std::string all_offsets() {
     times.push_back(times.back() + LONGEST_SUMMER); // a summer that no change ends
     std::string text;
     for (const int64_t time : times) {
-        text +=
-            (text.empty() ? "" : ";") + std::to_string(time) + "," + std::to_string(clock_offset_at(time));
+        text += (text.empty() ? "" : ";") + std::to_string(time) + "," + std::to_string(utc_offset_at(time));
     }
     return text;
 }
@@ -408,15 +407,13 @@ int32_t clock_summer_offset() {
     return current_dst;
 }
 
-int32_t clock_offset_at(int64_t time) {
+int32_t utc_offset_at(int64_t seconds) {
     std::lock_guard guard(zone_lock);
-    return utc_offset - current_dst + (summer_at(time) ? zone.extra : 0);
+    return utc_offset - current_dst + (summer_at(seconds) ? zone.extra : 0);
 }
 
-int64_t clock_time_of_local(int64_t local) {
-    return local - clock_offset_at(local - clock_offset_at(local));
-}
-
-std::string clock_text_at(int64_t time, const char* format) {
-    return utc_time_text(time + clock_offset_at(time), format);
+int64_t utc_of_local(int64_t local) {
+    std::lock_guard guard(zone_lock);
+    const int64_t standard = local - (utc_offset - current_dst);
+    return summer_at(standard - zone.extra) ? standard - zone.extra : standard;
 }

@@ -22,7 +22,7 @@ std::string harmless(std::string_view text, size_t size) {
 } // namespace
 
 bool event_line_write(int32_t time, int camera, std::string_view text, std::string_view text2) {
-    const std::string line = strprintf("%d,%d,%d,\"%s\",\"%s\"\r\n", time, utc_offset.load(), camera,
+    const std::string line = strprintf("%d,%d,%d,\"%s\",\"%s\"\r\n", time, utc_offset_at(time), camera,
                                        harmless(text, sizeof event_entry::text).c_str(),
                                        harmless(text2, sizeof event_entry::text2).c_str());
     const int file = sys::open("/tool/spipe/dbase", sys::open_write);

@@ -37,7 +37,7 @@ std::string safe_get_locale() {
 }
 
 std::string local_time_text(int64_t seconds, const char* format) {
-    return utc_time_text(seconds + utc_offset, format);
+    return utc_time_text(seconds + utc_offset_at(seconds), format);
 }
 
 std::string utc_time_text(int64_t seconds, const char* format) {
@@ -50,6 +50,10 @@ std::string utc_time_text(int64_t seconds, const char* format) {
 
 std::string utc_offset_text() {
     return strprintf("%+05d", utc_offset / 36);
+}
+
+std::string utc_offset_text(int64_t seconds) {
+    return strprintf("%+05d", utc_offset_at(seconds) / 36);
 }
 
 std::optional<int64_t> moment_from_text(std::string_view text) {

@@ -17,10 +17,15 @@ void time_secs_ms(int32_t* seconds, int32_t* milliseconds);
 int32_t safe_get_utc_offset(); // seconds that local time is ahead of UTC
 std::string safe_get_locale(); // the zone's short name, such as "GMT"
 
+// The clocks may have changed since another time, or will do so until then: the time zone knows.
+int32_t utc_offset_at(int64_t seconds);
+int64_t utc_of_local(int64_t local); // of an hour that comes twice the first; one left out is the next
+
 // As strftime; the seconds are UTC in both.
-std::string local_time_text(int64_t seconds, const char* format);
+std::string local_time_text(int64_t seconds, const char* format); // as the clocks were set then
 std::string utc_time_text(int64_t seconds, const char* format);
-std::string utc_offset_text(); // "+0550" for five and a half hours
+std::string utc_offset_text(); // of now: "+0550" for five and a half hours
+std::string utc_offset_text(int64_t seconds);
 
 // Seconds since 1970, or hour:minute:second:day:month:year with the year counted from 1900. -1 for a year
 // that no clock knows.

@@ -205,7 +205,7 @@ int add_event(web_answer& to, const web_query<adding>& ask) {
     event_entry entry = {};
     const int64_t time = ask.number("start_time", 0, INT32_MAX);
     entry.time = time == INT32_MAX ? time_current_secs() : int32_t(time);
-    entry.utc_offset = safe_get_utc_offset();
+    entry.utc_offset = utc_offset_at(entry.time);
     entry.camera = uint32_t(ask.number("camera", 0, 64));
     set_field(entry.text, utf8_cut(ask["event_name"], sizeof entry.text - 1));
     entry.type = uint32_t(ask.number("type", 0, UINT32_MAX));

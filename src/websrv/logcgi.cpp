@@ -8,8 +8,8 @@
 #include "fs/wholefile.h"
 #include "hub/cgi.h"
 #include "logs/seclog.h"
-#include "sysvars/timezone.h"
 #include "unit/eventlog.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <ctime>
@@ -73,7 +73,7 @@ std::optional<int64_t> time_at(const char* text) {
             std::string_view offset = rest; // in hundredths of an hour: " +0550" or " (+0550)"
             offset.remove_prefix(std::min(offset.find_first_not_of(" ("), offset.size()));
             const std::optional<int> told = leading_number(offset);
-            return told ? timegm(&parts) - int64_t(*told) * 36 : clock_time_of_local(timegm(&parts));
+            return told ? timegm(&parts) - int64_t(*told) * 36 : utc_of_local(timegm(&parts));
         }
     }
     return {};

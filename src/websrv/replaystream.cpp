@@ -10,7 +10,6 @@
 #include "recording/ciphers.h"
 #include "recording/keys.h"
 #include "sysvars/shared.h"
-#include "sysvars/timezone.h"
 #include "unit/unitclock.h"
 #include "video/cameras.h"
 
@@ -67,7 +66,7 @@ std::string no_image(int camera, int64_t clock) {
     jfif_load_file("/appdrive/webpages/images/noimage.jpg", file);
     return rebuild_jpeg_text_header(file, {.cam = camera,
                                            .time = int32_t(clock / 1000),
-                                           .utc_offset = utc_offset / 60,
+                                           .utc_offset = utc_offset_at(clock / 1000) / 60,
                                            .locale = safe_get_locale(),
                                            .name = "Noimage",
                                            .frame_number = 0,
@@ -85,7 +84,7 @@ domain_selector replay_domain(const std::string& name) {
 int64_t replay_start(const std::string& time, const std::string& local) {
     const int64_t own = moment_from_text(local).value_or(0);
     const int64_t asked = own > 1 ? own : moment_from_text(time).value_or(0);
-    return (own > 0 ? clock_time_of_local(asked) : asked) * 1000;
+    return (own > 0 ? utc_of_local(asked) : asked) * 1000;
 }
 
 replay_stream::replay_stream(const replay_question& ask, mask64 cameras, bool packets)

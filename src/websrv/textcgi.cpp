@@ -27,7 +27,7 @@ int32_t time_of(const std::string& text) {
     }
     date.tm_mon -= 1;
     date.tm_year -= 1900;
-    return int32_t(std::clamp<int64_t>(timegm(&date) - safe_get_utc_offset(), 0, INT32_MAX));
+    return int32_t(std::clamp<int64_t>(utc_of_local(timegm(&date)), 0, INT32_MAX));
 }
 
 std::string event_line(int number, const found_text& found, text_place place) {

@@ -662,7 +662,7 @@ class Pages(unittest.TestCase):
             picture = recorder.get(f"/arc_pic.cgi?seq=1&local={moment + offset}")[2]
             return film[1]["Content-Disposition"], re.search(rb"\nTime: (\S+)", picture)[1]
         with Unit(*NO_CAMERAS[2:], "--movable-time") as recorder:
-            publish(recorder)
+            publish(recorder, {"viewing.html": VIEWING.replace(b"VID00001", b"VID00000")})
             recorder.console("svars timezone_data berlin")
             self.assertTrue(becomes_true(lambda: seconds_recorded(recorder) > 4))
             moment, offset = recorded(recorder)[0][0] + 2, int(value(recorder, "utc_offset"))
@@ -672,7 +672,13 @@ class Pages(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: int(value(recorder, "utc_offset")) != offset))
             self.assertEqual(told(), before)
             clock = time.strftime("%Y-%m-%d %H:%M:%S", time.gmtime(moment + offset))
-            self.assertIsNone(not_shown(recorder, {f"/recordings.html?time={moment}": f'aria-valuetext="{clock}"'}))
+            later = time.strftime("%Y-%m-%d %H:", time.gmtime(change + int(value(recorder, "utc_offset"))))
+            recorder.control("disc blank dvd")
+            recorder.get(f"/manual_archive.cgi?request=archive&destination=cd&ranges={moment}-{change + 1}-0x1-0x0")
+            self.assertTrue(becomes_true(lambda: len(recorded(recorder)) > 1))  # the first partition is complete
+            self.assertIsNone(not_shown(recorder, {
+                f"/recordings.html?time={moment}": f'aria-valuetext="{clock}"',
+                "/viewing.html": f"pictures, {clock[:-5]}.* to {later}"}))  # a copy of that very night
 
     def test_a_damaged_copy_leaves_the_others_to_be_seen(self):
         with Unit() as recorder:

@@ -7,6 +7,7 @@
 #include "drives/drives.h"
 #include "hub/namedpipe.h"
 #include "os/timerfn.h"
+#include "script/basic/interpreter.h"
 #include "sysvars/clock.h"
 #include "unit/records.h"
 #include "unit/unitclock.h"
@@ -42,11 +43,13 @@ class TimeZones : public testing::Test {
         return text;
     }
 
-    static void set_clock(const char* utc) {
+    static int32_t seconds_of(const char* time) {
         tm parts = {};
-        strptime(utc, "%Y-%m-%d %H:%M:%S", &parts);
-        clock_set_rtc_logged(int32_t(timegm(&parts)), "test");
+        strptime(time, "%Y-%m-%d %H:%M:%S", &parts);
+        return int32_t(timegm(&parts));
     }
+
+    static void set_clock(const char* utc) { clock_set_rtc_logged(seconds_of(utc), "test"); }
 };
 
 TEST_F(TimeZones, ASetClockOfTheMachineIsAnEvent) {
@@ -122,8 +125,49 @@ TEST_F(TimeZones, ChangeOnTheirDays) {
         const int32_t then = time_current_secs();
         for (const char* later : {"2031-01-15 12:00:00", "2031-07-15 12:00:00"}) {
             set_clock(later);
-            EXPECT_EQ(std::to_string(clock_offset_at(then)), row.offset) << row.zone << " " << row.utc;
+            EXPECT_EQ(std::to_string(utc_offset_at(then)), row.offset) << row.zone << " " << row.utc;
         }
+    }
+}
+
+// Half past two comes twice in autumn, and not at all in spring.
+TEST_F(TimeZones, FindTheMomentOfALocalTime) {
+    set_sysvar("timezone_data", "berlin");
+    for (const char* now : {"2027-01-15 12:00:00", "2027-07-15 12:00:00"}) {
+        set_clock(now);
+        for (const auto& [local, utc] : {std::pair("2026-03-29 01:59:59", "2026-03-29 00:59:59"),
+                                         {"2026-03-29 02:30:00", "2026-03-29 01:30:00"},
+                                         {"2026-03-29 03:00:00", "2026-03-29 01:00:00"},
+                                         {"2026-10-25 02:30:00", "2026-10-25 00:30:00"},
+                                         {"2026-10-25 03:00:00", "2026-10-25 02:00:00"}}) {
+            EXPECT_EQ(utc_of_local(seconds_of(local)), seconds_of(utc)) << local;
+        }
+        EXPECT_EQ(local_time_text(seconds_of("2026-10-25 00:30:00"), "%H:%M"), "02:30");
+        EXPECT_EQ(local_time_text(seconds_of("2026-10-25 01:30:00"), "%H:%M"), "02:30");
+    }
+}
+
+TEST_F(TimeZones, NobodySetsAYearThatNoClockShows) {
+    set_clock("2026-07-01 12:00:00");
+    set_rtc_date(1, 1, 2050);
+    EXPECT_EQ(utc_time_text(time_current_secs(), "%Y-%m-%d"), "2026-07-01");
+}
+
+TEST_F(TimeZones, ProgramsSleepUntilAnHourOfTheNewTime) {
+    set_sysvar("timezone_data", "berlin");
+    for (const auto& [now, wake] : {std::pair("2026-03-28 20:00:00", "2026-03-29 10:00:00"),
+                                    {"2026-10-24 20:00:00", "2026-10-25 11:00:00"},
+                                    {"2026-10-25 10:59:59", "2026-10-25 11:00:00"},
+                                    {"2026-10-25 11:00:00", "2026-10-26 11:00:00"}}) {
+        set_clock(now);
+        std::string printed;
+        basic_interpreter interpreter([&](std::string_view text) { printed += text; });
+        for (const char* line : {"10 TSLEEP 12,0", "RUN", "PROCS"}) {
+            interpreter.take_line(line);
+            while (interpreter.turn() == os_clock::duration()) {
+            }
+        }
+        EXPECT_NE(printed.find(std::to_string(seconds_of(wake))), printed.npos) << now << "\n" << printed;
     }
 }
 

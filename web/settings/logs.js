@@ -111,12 +111,9 @@ const LOGS = {
     log: { name: "What the unit did", path: "/eventlog.cgi", query: { name: "log" }, parse: doings },
 };
 
-async function entries({ path, query, parse }, day, values) {
-    const zone = new LocalTime(values.get("utc_offsets"));
-    const isRefusals = path === "/seclog.cgi"; // which tells all its times by the offset of now
-    const [from, end] = [day / 1000, day / 1000 + DAY]
-        .map(local => isRefusals ? local - Number(values.get("utc_offset")) : zone.moment(local));
-    const span = !day ? {} : isRefusals ? { start: from, end: end - 1 } : { time: from, range: end - from - 1 };
+async function entries({ path, query, parse }, day, zone) {
+    const [from, end] = [day / 1000, day / 1000 + DAY].map(local => zone.moment(local));
+    const span = !day ? {} : path === "/seclog.cgi" ? { start: from, end: end - 1 } : { time: from, range: end - from - 1 };
     const asked = new URLSearchParams({ ...query, ...span, format: "text", listlength: MOST, n_records: MOST });
     return parse((await read(`${path}?${asked}`)).split(/\r?\n/).filter(Boolean));
 }
@@ -150,7 +147,8 @@ function row(entry) {
 }
 
 async function show(main) {
-    const values = await variables(["c_title", "utc_offset", "utc_offsets"]);
+    const values = await variables(["c_title", "utc_offsets"]);
+    const zone = new LocalTime(values.get("utc_offsets"));
     names = values.get("c_title");
     const address = new URLSearchParams(location.search);
     const text = element("input", { type: "search", placeholder: "Search", ariaLabel: "Search in the logs",
@@ -175,7 +173,7 @@ async function show(main) {
             : fitting.length > ROWS ? "There is more: choose a day, or search." : "" }));
     };
     const load = async () => {
-        found = joined(await entries(LOGS[kind.value], day.valueAsNumber || 0, values));
+        found = joined(await entries(LOGS[kind.value], day.valueAsNumber || 0, zone));
         fill();
     };
     const tell = () => load().catch(({ message }) =>

@@ -104,10 +104,10 @@ void time_sleep(basic_interpreter& unit, basic_words& words) {
             unit.evaluate(words);
         }
     }
-    const int32_t now = time_current_secs(), local = now + safe_get_utc_offset();
-    const int32_t ahead = (hours * 3600 + minutes * 60 - local % DAY + 2 * DAY) % DAY;
-    const int32_t wake = now + (ahead ? ahead : DAY);
-    unit.current().wake_time = wake;
+    const int64_t now = time_current_secs(), local = now + safe_get_utc_offset();
+    const int64_t today = local - local % DAY + ((hours * 3600 + minutes * 60) % DAY + DAY) % DAY;
+    const int64_t wake = utc_of_local(utc_of_local(today) > now ? today : today + DAY);
+    unit.current().wake_time = int32_t(wake);
     unit.wait(
         basic_waits::moment, [=] { return time_current_secs() >= wake; }, FOR_EVER);
 }

@@ -272,7 +272,8 @@ const basic_function FUNCTIONS[] = {
      [](basic_interpreter&, arguments&) { return basic_value(utc_time_text(local_now(), "%H:%M:%S")); }},
     {"TIMESTR$", 1, 1,
      [](basic_interpreter&, arguments& given) {
-         return moment_text(int64_t(given[0].integer()) + safe_get_utc_offset());
+         const int64_t moment = given[0].integer();
+         return moment_text(moment + utc_offset_at(moment));
      }},
     {"GMTSTR$", 1, 1, [](basic_interpreter&, arguments& given) { return moment_text(given[0].integer()); }},
     {"DAY", 0, 0,

@@ -16,13 +16,12 @@ namespace {
 constexpr size_t FIELDS = 9;
 using script_time = int32_t[FIELDS];
 
-void put_time(script_run& run, uint32_t to, int64_t seconds, bool is_local) {
+void put_time(script_run& run, uint32_t to, int64_t seconds, bool is_summer) {
     const time_t moment = time_t(seconds);
     tm parts = {};
     gmtime_r(&moment, &parts);
-    const script_time record = {parts.tm_sec,  parts.tm_min,  parts.tm_hour,
-                                parts.tm_mday, parts.tm_mon,  parts.tm_year,
-                                parts.tm_wday, parts.tm_yday, is_local && clock_summer_offset() != 0};
+    const script_time record = {parts.tm_sec,  parts.tm_min,  parts.tm_hour, parts.tm_mday, parts.tm_mon,
+                                parts.tm_year, parts.tm_wday, parts.tm_yday, is_summer};
     memcpy(run.memory.at(to, sizeof record), record, sizeof record);
 }
 
@@ -46,9 +45,11 @@ int32_t take_moment(script_run& run, const host_value& from) {
 }
 
 template <bool LOCAL> host_value split(script_run& run, const host_value* a, int count) {
-    const int64_t seconds = int64_t(take_moment(run, a[0])) + (LOCAL ? safe_get_utc_offset() : 0);
+    const int64_t moment = take_moment(run, a[0]);
+    const int32_t offset = LOCAL ? utc_offset_at(moment) : 0;
+    const bool is_summer = LOCAL && offset != safe_get_utc_offset() - clock_summer_offset();
     const uint32_t to = count > 1 ? uint32_t(a[1].number) : run.fixed("tm", sizeof(script_time));
-    put_time(run, to, seconds, LOCAL);
+    put_time(run, to, moment + offset, is_summer);
     return host_address(to);
 }
 
@@ -76,7 +77,7 @@ const host_function TIMES[] = {
     {"mktime", "p", 'l',
      [](script_run& run, const host_value* a, int) {
          tm parts = take_time(run, a[0]);
-         return host_number(int32_t(timegm(&parts) - safe_get_utc_offset()));
+         return host_number(int32_t(utc_of_local(timegm(&parts))));
      }},
     {"asctime", "p", 's', asctime_},
     {"gmtime", "p", 't', split<false>},
