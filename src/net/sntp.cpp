@@ -225,6 +225,14 @@ int sntp_time(const char* server, int timeout_seconds, sntp_answer& answer) {
     return 0;
 }
 
+bool sntp_is_credible(const sntp_answer& answer) {
+    constexpr int64_t DAY_MS = 86'400'000;
+    constexpr int64_t TOLERANCE_MS = 2000;
+    const bool is_second = answer.transmit_step != 0;
+    return std::abs(answer.offset_ms) < DAY_MS ||
+           (is_second && std::abs(int64_t(answer.transmit_step) - answer.originate_step) < TOLERANCE_MS);
+}
+
 void sntp_server_start(uint16_t port) {
     log_printf(LOG_DEBUG, "SNTP: start SNTP server.\n");
     zqthread_create(

@@ -12,6 +12,11 @@ struct sntp_answer {
 };
 
 int sntp_time(const char* server, int timeout_seconds, sntp_answer& answer); // 0 or -1
+
+// A server may be years off for the first seconds after its start. So a day and more counts only when the
+// answer before said the same.
+bool sntp_is_credible(const sntp_answer& answer);
+
 void sntp_server_start(uint16_t port);
 void sntp_command_init(); // the console command SNTP
 

@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 constexpr auto FIRST_WAIT = 60s;
 constexpr auto WAIT_AFTER_CHANGE = 10s;
 constexpr auto TRUST = 5min; // in a server that doesn't answer
+constexpr auto DOUBT = 30s;  // until a server that is far off is asked again
 constexpr int64_t TOLERANCE_MS = 2000;
 
 std::atomic<int32_t> interval_seconds;
@@ -31,27 +32,28 @@ bool is_set() {
     return interval_seconds != 0 && !server_name.get().empty();
 }
 
-void synchronise() {
+soon_task::duration synchronise() {
+    const auto interval = std::chrono::seconds(interval_seconds);
     const std::string server = server_name.get();
     sntp_answer answer;
     if (sntp_time(server.c_str(), 3, answer) != 0) {
         log_printf(LOG_DEBUG, "TIMESYNC: Failed to obtain time from SNTP server\r\n");
-        return;
+        return interval;
     }
-    trusted_until = os_clock::now() + 3 * std::chrono::seconds(interval_seconds) + TRUST;
+    trusted_until = os_clock::now() + 3 * interval + TRUST;
+    if (!sntp_is_credible(answer)) {
+        return DOUBT;
+    }
     if (std::abs(answer.offset_ms) > TOLERANCE_MS) {
         log_printf(LOG_DEBUG, "TIMESYNC: Adjusting clock by %dms to SNTP (%u)\n",
                    int(std::abs(answer.offset_ms)), uint32_t(time_current_secs() + answer.offset_ms / 1000));
         clock_adjust(answer.offset_ms, "SNTP");
     }
+    return interval;
 }
 
 soon_task::duration synchronise_if_wanted() {
-    if (!is_set()) {
-        return soon_task::DONE;
-    }
-    synchronise();
-    return std::chrono::seconds(interval_seconds);
+    return is_set() ? synchronise() : soon_task::DONE;
 }
 
 void setting_changed() {

@@ -177,7 +177,8 @@ soon_task::duration follow_clock() {
     sntp_answer answer;
     if (sntp_time(server.c_str(), 3, answer) != 0) {
         log_printf(LOG_DEBUG, "IP_STREAMS: Could not contact SNTP server\r\n");
-    } else if (!has_time_server() && std::abs(answer.offset_ms) > CLOCK_TOLERANCE_MS) {
+    } else if (!has_time_server() && sntp_is_credible(answer) &&
+               std::abs(answer.offset_ms) > CLOCK_TOLERANCE_MS) {
         adjust_time_and_set(answer.offset_ms);
         log_printf(LOG_DEBUG, "IP_STREAMS: Clock adjusted by %.3f seconds (using SNTP server %s)\r\n",
                    double(answer.offset_ms) / 1000, server.c_str());

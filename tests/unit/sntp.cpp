@@ -86,6 +86,21 @@ TEST_F(Sntp, HearsWhomItAskedThroughTheFirewall) {
     socket_set_firewall(nullptr);
 }
 
+TEST_F(Sntp, DoubtsATimeThatIsFarOffUntilItIsToldAgain) {
+    const auto as_it_is = [](packet&) {};
+    const auto half_a_year_ahead = [](packet& reply) { ++reply[32], ++reply[40]; };
+    const std::pair<void (*)(packet&), bool> answers[] = {
+        {half_a_year_ahead, false}, {as_it_is, true}, {half_a_year_ahead, false}, {half_a_year_ahead, true}};
+    for (const auto& [change, is_credible] : answers) {
+        sntp_answer answer;
+        std::thread server = serve(5, 48, change);
+        EXPECT_EQ(sntp_time("127.0.0.1", 5, answer), 0);
+        EXPECT_EQ(sntp_is_credible(answer), is_credible);
+        server.join();
+        time_pass(std::chrono::seconds(1));
+    }
+}
+
 // Other units set the clock as soon as nobody else does.
 TEST_F(Sntp, IsATimeServerAsLongAsItAnswers) {
     using namespace std::chrono_literals;
