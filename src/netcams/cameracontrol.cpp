@@ -1,6 +1,7 @@
 #include "netcams/cameracontrol.h"
 
 #include "base/files.h"
+#include "base/format.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "board/options.h"
@@ -16,14 +17,15 @@
 #include "video/cameras.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <condition_variable>
 #include <deque>
-#include <list>
+#include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <utility>
+#include <vector>
 
 using namespace std::chrono_literals;
 
@@ -33,41 +35,78 @@ constexpr int MOST_WAITING = 20;
 constexpr auto AGAIN = 500ms;           // after a request that failed; each time a quarter more,
 constexpr auto SELDOM = 10s;            // up to this
 constexpr auto LONGEST = 2min;          // for a camera that answers, but never as it should
-constexpr auto RARELY = 1min;           // some lock out whoever is refused again and again
+constexpr auto LOGIN_RETRY = 1min;      // some lock out whoever is refused again and again
 constexpr int ANSWERS_WITHIN_MS = 3000; // else the next request would come too late to stop it
 constexpr size_t UNWANTED = 0;          // the answer: what counts is that there was one
 constexpr const char* PIPE = "/tool/spipe/udptlm";
 
-std::array<std::atomic<ipcam_reaction>, MAX_CAMERAS> reactions;
+// Where a camera is asked
+struct control_place {
+    url_profile server;
+    int number = 0; // of the camera there
+    bool operator==(const control_place&) const = default;
+};
 
-url_profile server_of(camera_number camera); // without a host: there is no such camera
-
-// What is to be asked of one camera, one after the other on a thread of its own
+// What is to be asked at one place, one after the other on a thread of its own
 class request_queue {
   public:
-    explicit request_queue(camera_number camera) : camera(camera) {
-        zqthread_create("ipcamout" + std::to_string(camera.number()), [this] { run(); });
-    }
+    request_queue(camera_number camera, const control_place& place) : camera(camera), place(place) {}
+
+    const camera_number camera;
+    const control_place place;
+    std::atomic<bool> is_left = false;                            // what begins is asked elsewhere by now
+    std::atomic<ipcam_reaction> reaction = ipcam_reaction::obeys; // to the last request
 
     void add(const std::function<bool()>& work, int matter, bool ends_movement) {
+        const auto is_older = [=](const request& one) { return one.matter == matter; };
         std::lock_guard guard(lock);
-        leave_places(server_of(camera));
-        put(work, subject_of(matter), ends_movement);
-        for (subject& one : subjects) {
-            if (ends_movement && one.was_left && one.matter == matter && !std::exchange(one.is_told, true)) {
-                put(work, one, ends_movement);
-            }
+        std::erase_if(waiting, [&](const request& one) { return is_older(one) && one.was_said; });
+        // Of what wasn't sent yet the latest stays: a camera stops before it goes to a position.
+        if (std::ranges::count_if(waiting, is_older) > (matter == 0 ? MOST_WAITING - 1 : 1)) {
+            waiting.erase(std::ranges::find_if(waiting, is_older));
         }
+        const auto now = os_clock::now();
+        waiting.push_back({work, matter, ends_movement, now, now + LONGEST, AGAIN});
         changed.notify_all();
     }
 
-    bool has_newer() {
+    void leave() {
         std::lock_guard guard(lock);
-        return !is_newest(*under_way);
+        is_left = true;
+        changed.notify_all();
     }
 
-    // For the work under way, which asks at this place
-    const url_profile& place() const { return asked; }
+    // Until the place is left, and what turns there has heard its stops
+    void run() {
+        std::unique_lock guard(lock);
+        for (;;) {
+            changed.wait(guard, [this] { return is_left || !waiting.empty(); });
+            if (waiting.empty()) {
+                return;
+            }
+            const auto due = std::ranges::min_element(waiting, {}, &request::due)->due;
+            if (!os_wait_until(changed, guard, due, [this] { return find_due() != waiting.end(); })) {
+                continue;
+            }
+            const auto next = find_due();
+            request taken = std::move(*next);
+            waiting.erase(next);
+            matter_under_way = taken.matter;
+            busy = true;
+            guard.unlock();
+            const bool done = attempt(taken);
+            guard.lock();
+            busy = false;
+            finish(std::move(taken), done);
+            changed.notify_all();
+        }
+    }
+
+    // For the work under way
+    bool has_newer() {
+        std::lock_guard guard(lock);
+        return !is_newest(matter_under_way);
+    }
     void note(int status, ipcam_reaction to_it) {
         refuses_login = status == 401;
         reaction = to_it;
@@ -79,10 +118,9 @@ class request_queue {
     }
 
   private:
-    struct subject;
     struct request {
         std::function<bool()> work;
-        subject* about;
+        int matter;
         bool ends_movement;
         os_clock::time_point due;
         os_clock::time_point expires;
@@ -90,44 +128,18 @@ class request_queue {
         bool was_said = false;
     };
 
-    // A matter at one place, with what may leave the camera turning there
+    // What may leave the camera turning
     struct subject {
-        int matter;
-        std::optional<request> missed_stop{};  // it is needed if the camera refuses what came instead, too
-        bool was_late = false;                 // it may do what it was late for after what comes next
-        std::optional<url_profile> turns_at{}; // with its log-in
-        int number = 0;                        // of the camera there
-        bool was_left = false;                 // the settings name another place by now
-        bool is_told = false;                  // to stop there since
+        std::optional<request> missed_stop; // it is needed if the camera refuses what came instead, too
+        bool was_late = false;              // it may do what it was late for after what comes next
     };
 
-    subject& subject_of(int matter) {
-        const auto known = std::ranges::find_if(
-            subjects, [=](const subject& one) { return one.matter == matter && !one.was_left; });
-        return known != subjects.end() ? *known : subjects.emplace_back(matter);
-    }
-
-    // What turns there hears its stop, whatever is wanted at the new place.
-    void leave_places(const url_profile& now) {
-        const int number = get_camera_source(camera).number;
-        for (subject& one : subjects) {
-            if (!one.was_left && one.turns_at && (one.turns_at->host != now.host || one.number != number)) {
-                one.was_left = true;
-                std::erase_if(waiting,
-                              [&](const request& each) { return each.about == &one && !each.ends_movement; });
-            }
+    bool attempt(const request& taken) {
+        if (is_left && taken.matter != 0 && !taken.ends_movement) {
+            reaction = ipcam_reaction::refuses; // so that a missed stop which it replaced is said
+            return true;
         }
-    }
-
-    void put(const std::function<bool()>& work, subject& about, bool ends_movement) {
-        const auto is_older = [&](const request& one) { return one.about == &about; };
-        std::erase_if(waiting, [&](const request& one) { return is_older(one) && one.was_said; });
-        // Of what wasn't sent yet the latest stays: a camera stops before it goes to a position.
-        if (std::ranges::count_if(waiting, is_older) > (about.matter == 0 ? MOST_WAITING - 1 : 1)) {
-            waiting.erase(std::ranges::find_if(waiting, is_older));
-        }
-        const auto now = os_clock::now();
-        waiting.push_back({work, &about, ends_movement, now, now + LONGEST, AGAIN});
+        return taken.work();
     }
 
     std::deque<request>::iterator find_due() {
@@ -135,59 +147,19 @@ class request_queue {
         return std::ranges::find_if(waiting, [=](const request& one) { return one.due <= now; });
     }
 
-    void run() {
-        std::unique_lock guard(lock);
-        for (;;) {
-            changed.wait(guard, [this] { return !waiting.empty(); });
-            const auto due = std::ranges::min_element(waiting, {}, &request::due)->due;
-            if (!os_wait_until(changed, guard, due, [this] { return find_due() != waiting.end(); })) {
-                continue;
-            }
-            const auto next = find_due();
-            request taken = std::move(*next);
-            waiting.erase(next);
-            busy = true;
-            under_way = taken.about;
-            choose_place(taken);
-            guard.unlock();
-            const auto begun = os_clock::now();
-            const ipcam_reaction before = reactions[camera.index()];
-            const bool done = taken.work();
-            guard.lock();
-            if (taken.about->was_left) { // people want to know how the new one reacts
-                reactions[camera.index()] = before;
-            }
-            busy = false;
-            took_long = os_clock::now() - begun > 1s;
-            finish(std::move(taken), done);
-            changed.notify_all();
-        }
-    }
-
-    void choose_place(const request& taken) {
-        const url_profile now = server_of(camera);
-        leave_places(now);
-        subject& about = *taken.about;
-        asked = about.was_left ? *about.turns_at : now;
-        if (about.matter != 0 && !about.was_left && !taken.ends_movement && !asked.host.empty()) {
-            about.turns_at = asked;
-            about.number = get_camera_source(camera).number;
-        }
-    }
-
-    bool is_newest(const subject& about) const {
-        return std::ranges::find(waiting, &about, &request::about) == waiting.end();
+    bool is_newest(int matter) const {
+        return std::ranges::find(waiting, matter, &request::matter) == waiting.end();
     }
 
     void finish(request taken, bool done) {
-        subject& about = *taken.about;
-        if (about.matter == 0) {
+        if (taken.matter == 0) {
             return;
         }
+        subject& about = subjects[taken.matter];
         const bool obeys = done && reaction == ipcam_reaction::obeys;
         about.missed_stop = !obeys && taken.ends_movement ? taken : obeys ? std::nullopt : about.missed_stop;
         about.was_late |= reaction == ipcam_reaction::is_slow;
-        if (!is_newest(about)) {
+        if (!is_newest(taken.matter)) {
             return;
         }
         if (reaction == ipcam_reaction::refuses && !taken.ends_movement && about.missed_stop) {
@@ -197,25 +169,18 @@ class request_queue {
             repeat(std::move(taken));
         } else if (obeys && std::exchange(about.was_late, false)) {
             say_again(std::move(taken), SELDOM);
-        } else if (obeys && taken.ends_movement) {
-            about.turns_at.reset();
-        }
-        if (about.was_left && taken.ends_movement && is_newest(about)) {
-            subjects.remove_if([&](const subject& one) { return &one == &about; });
         }
     }
 
     void repeat(request failed) {
         const auto now = os_clock::now();
-        const std::string host = server_of(camera).host;
-        if (reaction == ipcam_reaction::is_silent && !host.empty() && host == asked.host) {
+        if (reaction == ipcam_reaction::is_silent && !is_left) {
             failed.expires = now + LONGEST; // it may turn until it hears this
         }
         if (now < failed.expires) {
             const auto pause = failed.pause;
             failed.pause = std::min<os_clock::duration>(pause * 5 / 4, SELDOM);
-            const bool holds_up = took_long && failed.about->was_left; // the camera that came after it
-            say_again(std::move(failed), refuses_login || holds_up ? RARELY : pause);
+            say_again(std::move(failed), refuses_login ? LOGIN_RETRY : pause);
         }
     }
 
@@ -225,27 +190,39 @@ class request_queue {
         waiting.push_back(std::move(said));
     }
 
-    const camera_number camera;
     std::mutex lock;
     std::condition_variable changed;
     std::deque<request> waiting;
-    std::list<subject> subjects;
+    std::map<int, subject> subjects; // by their matters
+    int matter_under_way = 0;
     bool busy = false;
-
-    // Of the work under way, or the last one
-    const subject* under_way = nullptr;
-    url_profile asked;
-    ipcam_reaction reaction = ipcam_reaction::obeys;
     bool refuses_login = false;
-    bool took_long = false;
 };
 
 std::mutex queues_lock;
-std::array<request_queue*, MAX_CAMERAS> queues{}; // each from its first request on
+std::vector<std::shared_ptr<request_queue>>& queues = *new std::vector<std::shared_ptr<request_queue>>;
+thread_local request_queue* own_queue = nullptr; // of the work under way
 
-request_queue* queue_of(camera_number camera) {
+std::shared_ptr<request_queue> find_queue(camera_number camera) { // with the lock held
+    const auto found = std::ranges::find_if(
+        queues, [=](const auto& queue) { return queue->camera == camera && !queue->is_left; });
+    return found != queues.end() ? *found : nullptr;
+}
+
+std::shared_ptr<request_queue> queue_of(camera_number camera) {
     std::lock_guard guard(queues_lock);
-    return camera.is_valid() ? queues[camera.index()] : nullptr;
+    return find_queue(camera);
+}
+
+void serve(const std::shared_ptr<request_queue>& queue) {
+    own_queue = queue.get();
+    url_profile login = queue->place.server; // which the settings may forget before the camera stands still
+    login.name = strprintf("camera control %p", static_cast<void*>(own_queue));
+    url_profile_set(login);
+    queue->run();
+    url_profile_set({login.name, "", "", ""});
+    std::lock_guard guard(queues_lock);
+    std::erase(queues, queue);
 }
 
 // An input of the unit may be fed by a camera on the network, whose address has its log-in: it serves pages
@@ -258,22 +235,14 @@ url_profile server_behind_input(camera_number camera) {
     std::string address = fed->second;
     const camera_login login = take_login(address);
     const std::string_view place = address_host(address);
-    const url_profile server{"camera" + std::to_string(camera.number()),
-                             std::string(place.substr(0, place.find(':'))), login.user, login.password};
-    if (!login.user.empty()) {
-        url_profile_set(server);
-    }
-    return server;
+    return {"", std::string(place.substr(0, place.find(':'))), login.user, login.password};
 }
 
-url_profile server_of(camera_number camera) {
+// As the settings have it; empty when there is no such camera
+control_place place_of(camera_number camera) {
     const url_profile server =
         get_cam_mode(camera) == CAMERA_NETWORK ? netcam_server(camera) : server_behind_input(camera);
-    if (server.host.empty()) {
-        log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", camera.number());
-        reactions[camera.index()] = ipcam_reaction::is_silent;
-    }
-    return server;
+    return server.host.empty() ? control_place() : control_place{server, get_camera_source(camera).number};
 }
 
 // Of at most that many bytes. It is read in any case: some cameras give up when nobody waits for it. Others
@@ -328,24 +297,13 @@ bool is_good(int status) {
     return status >= 200 && status < 300;
 }
 
-camera_answer ask_camera(camera_number camera, const std::string& request, size_t most) {
-    request_queue& queue = *queue_of(camera);
-    url_profile place = queue.place();
-    const bool was_left = !place.user.empty() && place.host != server_of(camera).host;
-    if (was_left) { // nobody else knows its log-in any more
-        place.name = "left camera " + std::to_string(camera.number());
-        url_profile_set(place);
-    }
-    camera_answer answer = ask(place.host, request, most);
-    if (was_left) {
-        url_profile_set({place.name, "", "", ""});
-    }
-    const ipcam_reaction reaction = is_good(answer.status) ? ipcam_reaction::obeys
-                                    : answer.status != 0   ? ipcam_reaction::refuses
-                                    : answer.is_late       ? ipcam_reaction::is_slow
-                                                           : ipcam_reaction::is_silent;
-    queue.note(answer.status, reaction);
-    reactions[camera.index()] = reaction;
+// For the work under way
+camera_answer ask_camera(const std::string& request, size_t most) {
+    camera_answer answer = ask(own_queue->place.server.host, request, most);
+    own_queue->note(answer.status, is_good(answer.status) ? ipcam_reaction::obeys
+                                   : answer.status != 0   ? ipcam_reaction::refuses
+                                   : answer.is_late       ? ipcam_reaction::is_slow
+                                                          : ipcam_reaction::is_silent);
     return answer;
 }
 
@@ -396,18 +354,6 @@ void read_pipe() {
     log_printf(LOG_ERROR, "IPCAM: failed to open pipe %s for udp telemetry\n", PIPE);
 }
 
-int queue_work(camera_number camera, std::function<bool()> work, int matter, bool ends_movement) {
-    const bool may_turn = ends_movement && queue_of(camera); // where it was before
-    if (!camera.is_valid() || (server_of(camera).host.empty() && !may_turn)) {
-        return -1;
-    }
-    std::lock_guard guard(queues_lock);
-    request_queue*& queue = queues[camera.index()];
-    queue = queue ? queue : new request_queue(camera);
-    queue->add(std::move(work), matter, ends_movement);
-    return 0;
-}
-
 } // namespace
 
 void camera_control_start() {
@@ -417,37 +363,67 @@ void camera_control_start() {
 int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter, bool ends_movement) {
     constexpr int CANT_NOW = 500; // and above. Others will refuse it the next time, too.
     const auto work = [=] {
-        const int status = ask_camera(camera, request, UNWANTED).status;
+        const int status = ask_camera(request, UNWANTED).status;
         return is_good(status) || (!ends_movement && status != 0 && status < CANT_NOW);
     };
-    return queue_work(camera, work, matter, ends_movement);
+    return ipcam_queue_work(camera, work, matter, ends_movement);
 }
 
-int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter, bool ends_movement) {
-    return queue_work(camera, std::move(work), matter, ends_movement);
+int ipcam_queue_work(camera_number camera, const std::function<bool()>& work, int matter,
+                     bool ends_movement) {
+    std::lock_guard guard(queues_lock);
+    std::shared_ptr<request_queue> queue = find_queue(camera);
+    if (!queue) {
+        const control_place place = place_of(camera);
+        if (place == control_place()) {
+            log_printf(LOG_DEBUG, "IPCAM: no active push found for camera %d\n", camera.number());
+            return -1;
+        }
+        queue = queues.emplace_back(std::make_shared<request_queue>(camera, place));
+        zqthread_create("ipcamout" + std::to_string(camera.number()), [queue] { serve(queue); });
+    }
+    queue->add(work, matter, ends_movement);
+    return 0;
 }
 
-bool ipcam_has_newer_work(camera_number camera) {
-    request_queue* queue = queue_of(camera);
-    return queue && queue->has_newer();
+int ipcam_number(camera_number camera) {
+    const std::shared_ptr<request_queue> queue = queue_of(camera);
+    return (queue ? queue->place : place_of(camera)).number;
+}
+
+bool ipcam_is_elsewhere(camera_number camera) {
+    const std::shared_ptr<request_queue> queue = queue_of(camera);
+    return (queue ? queue->place : control_place()) != place_of(camera);
+}
+
+void ipcam_leave(camera_number camera) {
+    if (const std::shared_ptr<request_queue> queue = queue_of(camera)) {
+        queue->leave();
+    }
 }
 
 void ipcam_wait_until_sent(std::chrono::milliseconds longest) {
     const auto end = os_clock::now() + longest;
-    for (const camera_number camera : EVERY_CAMERA.cameras()) {
-        if (request_queue* queue = queue_of(camera)) {
-            queue->wait_until_done(end);
-        }
+    std::unique_lock guard(queues_lock);
+    const std::vector<std::shared_ptr<request_queue>> all = queues;
+    guard.unlock();
+    for (const std::shared_ptr<request_queue>& queue : all) {
+        queue->wait_until_done(end);
     }
 }
 
-int ipcam_tcp_out_response(camera_number camera, const std::string& request, std::string& answer,
-                           size_t most) {
-    camera_answer given = ask_camera(camera, request, most);
-    answer = std::move(given.text);
-    return is_good(given.status) ? int(answer.size()) : -1;
+ipcam_reaction ipcam_last_reaction(camera_number camera) {
+    const std::shared_ptr<request_queue> queue = queue_of(camera);
+    return queue                                 ? queue->reaction.load()
+           : place_of(camera) == control_place() ? ipcam_reaction::is_silent
+                                                 : ipcam_reaction::obeys;
 }
 
-ipcam_reaction ipcam_last_reaction(camera_number camera) {
-    return camera.is_valid() ? reactions[camera.index()].load() : ipcam_reaction::obeys;
+bool ipcam_has_newer_work() {
+    return own_queue->has_newer();
+}
+
+ipcam_reaction ipcam_tcp_out_response(const std::string& request, std::string& answer, size_t most) {
+    answer = ask_camera(request, most).text;
+    return own_queue->reaction;
 }

@@ -19,25 +19,29 @@ void camera_control_start();
 //
 // Requests about the same matter, a number above 0, say how the camera shall be, and the newest holds: it is
 // sent again until the camera has heard it, however long that takes. One that answers but can't do it, or
-// that takes too long to answer, is asked for two minutes. Others are sent once. Each protocol has numbers of
-// its own, so that its stop goes out though the next protocol already moves the camera.
+// that takes too long to answer, is asked for two minutes. Others are sent once.
 //
-// What ends a movement is done only when the camera obeys: one that refuses it turns on. It also goes to
-// where the camera turns when that isn't its address any more, whatever is wanted at the new one.
+// What ends a movement is done only when the camera obeys: one that refuses it turns on.
 int ipcam_queue_tcp_out(camera_number camera, const std::string& request, int matter = 0,
                         bool ends_movement = false);
 
-// The same for what takes several requests; true when nothing of it needs to be sent again
-int ipcam_queue_work(camera_number camera, std::function<bool()> work, int matter = 0,
+// The same for what takes several requests, on the thread of the place where the camera is asked; true when
+// nothing of it needs to be sent again
+int ipcam_queue_work(camera_number camera, const std::function<bool()>& work, int matter = 0,
                      bool ends_movement = false);
-bool ipcam_has_newer_work(camera_number camera); // about the same matter; for work that is under way
 
-void ipcam_wait_until_sent(std::chrono::milliseconds longest);
-
-// For work that is under way: at once, with what the camera answers, of at most that many bytes
-int ipcam_tcp_out_response(camera_number camera, const std::string& request, std::string& answer,
-                           size_t most);
-
-// How it took the last request
+// How the camera took a request
 enum class ipcam_reaction { obeys, refuses, is_slow, is_silent };
 ipcam_reaction ipcam_last_reaction(camera_number camera);
+
+// For work that is under way: at once, with what the camera answers, of at most that many bytes
+ipcam_reaction ipcam_tcp_out_response(const std::string& request, std::string& answer, size_t most);
+bool ipcam_has_newer_work(); // about the same matter
+
+// A camera is asked where the settings had it at the first request, until it is left: there only what ends a
+// movement is still said, for two minutes, and the next request goes to where the settings have the camera.
+void ipcam_leave(camera_number camera);
+bool ipcam_is_elsewhere(camera_number camera); // by now, or it has its first place
+int ipcam_number(camera_number camera);        // of the camera there; 0 without a place
+
+void ipcam_wait_until_sent(std::chrono::milliseconds longest);

@@ -687,7 +687,7 @@ void kinds_chosen() {
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
         make_own_kind(camera);
     }
-    settings_changed();
+    camera_source_changed.tell();
 }
 
 void logins_changed() {
@@ -709,7 +709,7 @@ void logins_changed() {
         }
         keep_types(is_read, text);
     }
-    settings_changed();
+    camera_source_changed.tell();
 }
 
 void print_tables(tn_session&) {

@@ -3,7 +3,6 @@
 #include "base/format.h"
 #include "netcams/cameracontrol.h"
 #include "telemetry/drivers.h"
-#include "video/cameras.h"
 
 #include <array>
 
@@ -18,15 +17,12 @@ struct camera_speeds {
     int zoom = 0;
 };
 std::array<camera_speeds, MAX_CAMERAS> speeds;
-std::array<int, MAX_CAMERAS> moved; // by these numbers: the settings may name others by now. 0: not yet
 
 int ask(const tlm_cam_t& camera, matter about, const std::string& request, bool ends_movement = false) {
-    int& last = moved[camera.number.index()];
-    const int number = ends_movement && last != 0 ? last : get_camera_source(camera.number).number;
+    const int number = ipcam_number(camera.number);
     if (number < 1 || number > CAMERAS) {
         return TLM_BAD_PARAMETER;
     }
-    last = ends_movement ? last : number;
     return ipcam_queue_tcp_out(camera.number,
                                strprintf("axis-cgi/com/ptz.cgi?%s&camera=%d", request.c_str(), number), about,
                                ends_movement);
@@ -86,9 +82,6 @@ int axis_driver(const tlm_cam_t& camera, tlm_op operation, int first, int second
         return ask(camera, TURNING, strprintf("gotodevicepreset=%d", first));
     case tlm_op::store_preset:
         return ask(camera, ONCE, strprintf("setdevicepreset=%d", first));
-    case tlm_op::init:
-        moved[camera.number.index()] = 0;
-        [[fallthrough]];
     default:
         return camera.number.number() > CAMERAS ? TLM_BAD_PARAMETER : tlm_accept(operation, first, second);
     }

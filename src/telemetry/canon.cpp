@@ -19,13 +19,13 @@ struct camera_speeds {
 };
 std::array<camera_speeds, MAX_CAMERAS> speeds;
 
-// What the camera was told. Used by its own thread, where its work is done one piece after the other
+// What the camera was told. Each place where one is asked has a thread of its own.
 struct camera_session {
     std::string id;
     camera_speeds speed;
     uint32_t motion = 0; // also what it may have heard without an answer
 };
-std::array<camera_session, MAX_CAMERAS>& sessions = *new std::array<camera_session, MAX_CAMERAS>;
+thread_local camera_session session;
 
 constexpr uint32_t TURNING = TLM_PAN | TLM_TILT;
 
@@ -33,18 +33,16 @@ constexpr uint32_t TURNING = TLM_PAN | TLM_TILT;
 class camera_work {
   public:
     camera_work(const tlm_cam_t& camera, tlm_op operation)
-        : camera(camera.number), operation(operation), motion(camera.motion & ~TLM_IRIS),
-          speed(speeds[camera.number.index()]) {}
+        : operation(operation), motion(camera.motion & ~TLM_IRIS), speed(speeds[camera.number.index()]) {}
 
     bool operator()() {
         const bool changes_speed = operation >= tlm_op::tilt_speed && operation <= tlm_op::zoom_speed;
         gone = missed = false;
         if (std::exchange(was_said, true)) {
-            session().motion = TURNING | TLM_ZOOM | TLM_FOCUS; // it may have done anything since
+            session.motion = TURNING | TLM_ZOOM | TLM_FOCUS; // it may have done anything since
         }
-        if (!session().id.empty() && (changes_speed || speed != session().speed) &&
-            request(speed_request())) {
-            session().speed = speed;
+        if (!session.id.empty() && (changes_speed || speed != session.speed) && request(speed_request())) {
+            session.speed = speed;
         }
         if (motion != 0 && came_too_late()) {
             return true;
@@ -69,20 +67,19 @@ class camera_work {
     }
 
   private:
-    camera_session& session() const { return sessions[camera.index()]; }
-
     std::string ask(const std::string& command) {
         constexpr size_t LONGEST = 128;
         std::string answer;
-        answered = ipcam_tcp_out_response(camera, "-wvhttp-01-/" + command, answer, LONGEST) >= 0;
-        gone |= ipcam_last_reaction(camera) >= ipcam_reaction::is_slow;
+        const ipcam_reaction reaction = ipcam_tcp_out_response("-wvhttp-01-/" + command, answer, LONGEST);
+        answered = reaction == ipcam_reaction::obeys;
+        gone |= reaction >= ipcam_reaction::is_slow;
         return answer;
     }
 
     std::string ask_in_session(const std::string& command) {
         const size_t end = command.find_first_of("?&");
         const std::string more = end == command.npos ? "" : "&" + command.substr(end + 1);
-        return ask(command.substr(0, end) + "?connection_id=" + session().id + more);
+        return ask(command.substr(0, end) + "?connection_id=" + session.id + more);
     }
 
     std::string speed_request() const {
@@ -92,13 +89,13 @@ class camera_work {
 
     bool open() {
         constexpr std::string_view KEY = "connection_id=";
-        session().id.clear();
+        session.id.clear();
         std::string answer = ask("OpenCameraServer");
         if (!answer.starts_with(KEY)) {
             return fail(1, answer);
         }
-        session().id = answer.substr(KEY.size(), answer.find_first_of(" \t\r\n") - KEY.size());
-        session().speed = speed;
+        session.id = answer.substr(KEY.size(), answer.find_first_of(" \t\r\n") - KEY.size());
+        session.speed = speed;
         if (!ask_in_session("Priority?priority=10").starts_with("priority=10") &&
             !is_good(answer = ask_in_session("Priority?priority=0"))) {
             return fail(2, answer);
@@ -116,8 +113,8 @@ class camera_work {
     bool came_too_late() {
         constexpr auto TAP = std::chrono::seconds(2); // which shall move it, too
         const auto begun = os_clock::now();
-        gone = session().id.empty() && !open();
-        return !gone && os_clock::now() - begun > TAP && ipcam_has_newer_work(camera);
+        gone = session.id.empty() && !open();
+        return !gone && os_clock::now() - begun > TAP && ipcam_has_newer_work();
     }
 
     static bool is_good(const std::string& answer) { return !answer.empty() && !answer.starts_with("---"); }
@@ -129,16 +126,16 @@ class camera_work {
     }
 
     void close() {
-        if (!session().id.empty() && !gone) {
+        if (!session.id.empty() && !gone) {
             ask_in_session("CloseCameraServer");
         }
-        session().id.clear();
+        session.id.clear();
     }
 
     // A camera that refuses has ended the session: once more in a new one. One that is gone isn't asked for
     // the rest, since each attempt would wait for it.
     bool request(const std::string& command) {
-        gone = gone || (session().id.empty() && !open());
+        gone = gone || (session.id.empty() && !open());
         missed |= gone;
         if (gone) {
             return false;
@@ -152,9 +149,9 @@ class camera_work {
     }
 
     void operate(uint32_t part, const std::string& what) {
-        session().motion |= motion & part;
+        session.motion |= motion & part;
         if (request("OperateCameraEx" + what)) {
-            session().motion = (session().motion & ~part) | (motion & part);
+            session.motion = (session.motion & ~part) | (motion & part);
         } else {
             missed |= !(motion & part); // a stop: the camera turns on
         }
@@ -162,7 +159,7 @@ class camera_work {
 
     void turn() {
         const bool stops =
-            operation == tlm_op::pan_stop || operation == tlm_op::tilt_stop || session().motion & TURNING;
+            operation == tlm_op::pan_stop || operation == tlm_op::tilt_stop || session.motion & TURNING;
         std::string way = motion & TLM_TILT_UP ? "up" : motion & TLM_TILT_DOWN ? "down" : "";
         if (motion & TLM_PAN) {
             way += way.empty() ? "" : "_";
@@ -174,12 +171,11 @@ class camera_work {
     }
 
     void move_lens(uint32_t part, tlm_op stop, const char* stop_text, const char* move_text) {
-        if (operation == stop || (motion | session().motion) & part) {
+        if (operation == stop || (motion | session.motion) & part) {
             operate(part, motion & part ? move_text : stop_text);
         }
     }
 
-    const camera_number camera;
     const tlm_op operation;
     const uint32_t motion;
     const camera_speeds speed;
@@ -190,7 +186,7 @@ class camera_work {
 };
 
 int work(const tlm_cam_t& camera, tlm_op operation) {
-    constexpr int ALL = 21; // a number of no other protocol
+    constexpr int ALL = 1;
     return ipcam_queue_work(camera.number, camera_work(camera, operation), ALL, !(camera.motion & ~TLM_IRIS));
 }
 

@@ -431,6 +431,7 @@ void unbind(managed_camera& camera) {
         stop_all(camera);
         leave_menu(camera);
         call(camera, tlm_op::release);
+        ipcam_leave(camera.number); // what the next protocol wants there replaces no stop of this one
     }
     const int old = std::exchange(camera.protocol, 0);
     camera.row = &tlm_protocols[0];
@@ -470,16 +471,6 @@ void stop_cameras_at(mask64 ports) {
     }
 }
 
-// Any of them may have another address now, where the next command goes.
-void stop_network_cameras() {
-    std::lock_guard guard(commands);
-    for (managed_camera& camera : cameras) {
-        if (camera.row->link == tlm_link::ip) {
-            leave_standing(camera);
-        }
-    }
-}
-
 // However the camera moved, it stands still afterwards.
 int bind(managed_camera& camera, int protocol) {
     constexpr int SILENCE = 50;
@@ -503,6 +494,18 @@ int bind(managed_camera& camera, int protocol) {
     }
     stop_all(camera);
     return TLM_SUCCESS;
+}
+
+// What turns at the old address hears its stop there. It may be the same camera that is at the new one.
+void follow_network_cameras() {
+    std::lock_guard guard(commands);
+    for (managed_camera& camera : cameras) {
+        if (camera.row->link == tlm_link::ip && ipcam_is_elsewhere(camera.number)) {
+            leave_standing(camera);
+            ipcam_leave(camera.number);
+            bind(camera, camera.protocol);
+        }
+    }
 }
 
 // What comes with time
@@ -621,7 +624,7 @@ void telemetry_manager_start() {
         }
     }
     alarm_preset_wanted.listen(take_alarm);
-    camera_source_changed.listen(stop_network_cameras);
+    camera_source_changed.listen(follow_network_cameras);
     stop_hook_add("telemetry", stop_moving_cameras);
 }
 

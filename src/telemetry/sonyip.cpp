@@ -12,12 +12,12 @@ namespace {
 struct lens_state {
     int zoom_speed = 0;
     int focus_speed = 0;
-    bool zooms = true; // until it was told to stop: it may have begun before the unit was restarted
+    bool zooms = true; // until it was told to stop: it may have begun before the unit knew it
     bool focuses = true;
 };
 std::array<lens_state, MAX_CAMERAS> lenses;
 
-enum matter : int { ONCE, TURNING = 11, ZOOMING, FOCUSING }; // numbers of no other protocol
+enum matter : int { ONCE, TURNING, ZOOMING, FOCUSING };
 
 int ask(const tlm_cam_t& camera, matter about, const std::string& request, bool ends_movement = false) {
     return ipcam_queue_tcp_out(camera.number, "command/ptzf.cgi?" + request, about, ends_movement);
@@ -86,6 +86,9 @@ int stop_all(const tlm_cam_t& camera) {
 int sonyip_driver(const tlm_cam_t& camera, tlm_op operation, int first, int second) {
     lens_state& lens = lenses[camera.number.index()];
     switch (operation) {
+    case tlm_op::init:
+        lens.zooms = lens.focuses = true;
+        return TLM_SUCCESS;
     case tlm_op::pan_left:
     case tlm_op::pan_right:
         return turn(camera, TLM_PAN);

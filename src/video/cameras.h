@@ -36,7 +36,7 @@ struct camera_place {
 camera_place get_camera_source(camera_number camera);
 std::string camera_source_host(camera_number camera); // without a log-in and a path
 
-// Called after a camera's mode or source was changed, on a thread that must not wait.
+// Called after a camera's mode, source or log-in was changed, on a thread that must not wait.
 extern notice<> camera_source_changed;
 
 mask64 safe_get_cam_mask();      // 1 to camera_count()

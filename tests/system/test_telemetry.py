@@ -470,6 +470,8 @@ class Telemetry(unittest.TestCase):
         self.unit.control("time +60")
         before = len(server.refused)
         self.assertTrue(becomes_true(lambda: any("move=0,0" in one for one in server.refused[before:])))
+        self.set(ip_cam_type_user_at0="op", ip_cam_type_password_at0="secret")
+        self.assert_asked(server, "move=0,0")  # at once
 
     def test_a_camera_that_is_left_while_it_turns_stands_still(self):
         self.set(ip_cam_type_user_at0="op", ip_cam_type_password_at0="secret")
@@ -499,6 +501,17 @@ class Telemetry(unittest.TestCase):
             self.assertEqual(self.move(cam=5)["status"], "Success")
             self.unit.control("time +30")
         self.assertLess(old.asked.count("hangs"), 4, old.asked)  # once a minute, for two of them
+
+    def test_a_camera_that_turned_when_its_address_changed_stops_at_the_new_one(self):
+        for protocol, axis, moves, stops in (AXIS, "pan", "move=33,0", "move=0,0"), (SONY, "zoom", "=tele", "=stop,zoom"):
+            with self.subTest(protocol=protocol):
+                old = self.use_network_camera(protocol)
+                with self.held(old, moves, **{axis: 5}):
+                    old.missed += [("", "hangs up")] * 10000  # it has left
+                self.assert_asked(old, "hangs up")
+                new = self.serve(("127.0.0.1", 0))
+                self.set(ip_cam_url_at4=f"127.0.0.1:{new.server_port}/picture")
+                self.assert_asked(new, stops)
 
     def test_a_stop_that_a_camera_missed_is_said_after_a_restart(self):
         server = self.use_network_camera(SONY)
