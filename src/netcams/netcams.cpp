@@ -57,8 +57,8 @@ constexpr int MOST_TYPES = 100;
 constexpr auto CHECK_INTERVAL = 12s; // of a camera that nobody looks at
 constexpr auto LINGER = 25s;         // after the last one has left
 constexpr auto RETRY = 2s;
+constexpr auto FIRST_LOGIN_RETRY = 10s; // a camera that starts refuses everybody
 constexpr auto LOGIN_RETRY = 1min;      // some lock out whoever is refused again and again
-constexpr auto STARTING = 10s;          // a camera that doesn't know its accounts yet
 constexpr auto SHORTEST_WAIT = 5s;      // for a picture that was asked for,
 constexpr auto LONGEST_WAIT = 16s;      // and of a slow camera
 constexpr int MOST_UNREADABLE = 2;      // pictures in a row that are only left out
@@ -297,7 +297,7 @@ class network_camera {
         std::unique_lock guard(lock);
         for (;;) {
             if (std::exchange(changed, false)) {
-                initialised = false;
+                initialised = is_refused = false;
                 connect_input(); // again: a late picture of the camera before may have come in between
             }
             const camera_setup now = setup;
@@ -307,7 +307,7 @@ class network_camera {
                 wake.wait(guard, [this] { return changed; });
                 continue;
             }
-            const bool wanted = is_wanted();
+            const bool wanted = is_wanted(), was_refused = is_refused;
             guard.unlock();
             const auto begun = os_clock::now();
             const std::string failure = look(now, wanted);
@@ -320,12 +320,11 @@ class network_camera {
                 initialised = false;
                 forget_counts();
             }
-            const bool is_starting = is_refused && std::exchange(was_let_in, false);
-            const os_clock::duration pause = is_starting        ? STARTING
-                                             : is_refused       ? LOGIN_RETRY
-                                             : !failure.empty() ? RETRY
-                                             : wanted           ? os_clock::duration(1s) / now.rate
-                                                                : CHECK_INTERVAL;
+            const os_clock::duration pause = is_refused && was_refused ? LOGIN_RETRY
+                                             : is_refused              ? FIRST_LOGIN_RETRY
+                                             : !failure.empty()        ? RETRY
+                                             : wanted                  ? os_clock::duration(1s) / now.rate
+                                                                       : CHECK_INTERVAL;
             os_wait_until(wake, guard, begun + pause,
                           [&] { return changed || (!wanted && !is_refused && is_wanted()); });
         }
@@ -469,7 +468,6 @@ class network_camera {
             const auto before = std::exchange(last_picture, os_clock::now());
             interval = std::max(last_picture - before, interval * 3 / 4);
             set_fault("");
-            was_let_in = true;
         }
         if (now.is_recoded) {
             camera_feed(camera, bytes(build_jfif_image(item.header, item.text, item.data)), now.rate);
@@ -578,7 +576,6 @@ class network_camera {
     bool changed = false;
     bool initialised = false;
     bool is_refused = false; // its log-in, or for want of one
-    bool was_let_in = false; // before that
     camera_connection* connection = nullptr;
 
     // Of the camera's thread

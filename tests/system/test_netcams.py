@@ -277,15 +277,29 @@ class NetworkCameras(unittest.TestCase):
             unit.get(f"/settings.frm?ip_cam_url[6]={camera.address.replace('//', '//op:wrong@')}&cam_mode[6]=3&aud_rec_mask[0]=1024")
             self.assertTrue(becomes_true(lambda: "the log-in is refused" in unit.console("CAMERAS")))
             refused = self.server.refused
+            unit.control("time +10")  # once it is asked soon, since it may only be starting
+            self.assertTrue(becomes_true(lambda: self.server.refused > refused))
+            refused = self.server.refused
             self.show(unit, 6, "nothing")  # which is asked every two seconds
             for _ in range(3):
                 self.server.asked.clear()
                 self.picture(unit, 5)  # whoever looks changes nothing
                 self.assertTrue(becomes_true(lambda: "GET /nothing HTTP/1.0" in self.server.asked))
             self.assertEqual(self.server.refused, refused)
-            self.assertLess(camera.refused, 8)  # asked every second for its picture or its sound it would be more
+            self.assertLess(camera.refused, 12)  # asked every second for its picture or its sound it would be more
             unit.control("time +60")
             self.assertTrue(becomes_true(lambda: self.server.refused > refused))
+
+    def test_a_camera_that_refuses_the_log_in_while_it_starts_is_soon_back(self):
+        camera = RtspCamera(login=("nobody", "yet"))
+        self.addCleanup(camera.close)
+        with Unit(*NO_CAMERAS) as unit:
+            unit.get(f"/settings.frm?ip_cam_url[4]={camera.address.replace('//', '//op:secret@')}&cam_mode[4]=3")
+            self.assertTrue(becomes_true(lambda: "the log-in is refused" in unit.console("CAMERAS")))
+            camera.login = "op", "secret"
+            begun = time.monotonic()
+            self.assertTrue(becomes_true(lambda: SIZE_OF_RTSP in unit.get("/display_pic.cgi?cam=5&fields=1&res=hi")[2]))
+            self.assertLess(time.monotonic() - begun, 50)
 
     def test_rtsp_cameras_may_encrypt_or_send_datagrams_alone(self):
         with Unit(*NO_CAMERAS) as unit:

@@ -23,8 +23,8 @@
 namespace {
 
 constexpr auto RETRY = std::chrono::seconds(1);
-constexpr auto LOGIN_RETRY = std::chrono::minutes(1);
-constexpr auto STARTING = std::chrono::seconds(10);           // a camera that doesn't know its accounts yet
+constexpr auto FIRST_LOGIN_RETRY = std::chrono::seconds(10); // a camera that starts refuses everybody
+constexpr auto LOGIN_RETRY = std::chrono::minutes(1); // some lock out whoever is refused again and again
 constexpr auto SIGNAL_LOST = std::chrono::milliseconds(1500); // since the last frame
 constexpr auto TIME_TO_BEGIN = std::chrono::seconds(15);      // for the first one: the machine may be busy
 constexpr auto FED_SIGNAL_LOST = std::chrono::seconds(5);     // some cameras take a while for each
@@ -115,7 +115,7 @@ class input : public source_host {
     void change_to(const std::string& name) { // with the lock held
         source_name = name;
         fault.clear();
-        said = was_let_in = false;
+        said = false;
         changed = true;
         last_frame = {};
         status.frames = 0;
@@ -126,9 +126,11 @@ class input : public source_host {
     [[noreturn]] void run() {
         for (;;) {
             std::string name;
+            bool was_refused;
             {
                 std::lock_guard guard(lock);
                 name = source_name;
+                was_refused = fault == LOGIN_REFUSED;
                 changed = false;
             }
             if (const auto source = open(name)) {
@@ -140,9 +142,7 @@ class input : public source_host {
             std::unique_lock guard(lock);
             last_frame = {};
             say_fault();
-            const auto pause = fault != LOGIN_REFUSED             ? RETRY
-                               : std::exchange(was_let_in, false) ? STARTING
-                                                                  : LOGIN_RETRY;
+            const auto pause = fault != LOGIN_REFUSED ? RETRY : was_refused ? LOGIN_RETRY : FIRST_LOGIN_RETRY;
             wake.wait_for(guard, pause, [this] { return changed.load(); });
         }
     }
@@ -183,7 +183,6 @@ class input : public source_host {
             }
             last_frame = source_clock::now();
             fault.clear();
-            was_let_in = true;
             ++status.frames;
             status.frame_rate = source.frame_rate();
             if (!frame.data) {
@@ -213,7 +212,6 @@ class input : public source_host {
     bool is_fed = false; // by somebody, in place of its own source
     std::string fault;
     bool said = false;
-    bool was_let_in = false; // before the log-in was refused
     std::atomic<bool> changed = false;
     std::atomic<bool> any_wanted = false;
     std::vector<port_transfer*> transfers;

@@ -31,7 +31,8 @@ namespace {
 using sound_clock = std::chrono::steady_clock;
 
 constexpr auto RETRY = std::chrono::seconds(1);
-constexpr auto SELDOM = std::chrono::minutes(1); // a camera that refuses the log-in or has no microphone
+constexpr auto SOON = std::chrono::seconds(10);  // a camera that refuses the log-in or has no microphone:
+constexpr auto SELDOM = std::chrono::minutes(1); // it may only be starting, but not the next time
 constexpr auto STEADY = std::chrono::seconds(3); // so long it has to be heard to be back
 constexpr size_t PIECE = BOARD_SOUND_RATE / 100; // by which a source without a rhythm of its own is given out
 constexpr auto LATEST = std::chrono::milliseconds(200);
@@ -180,7 +181,7 @@ class microphone {
 
   private:
     [[noreturn]] void run() {
-        for (;;) {
+        for (std::string without_sound;;) {
             std::string name;
             {
                 std::unique_lock guard(lock);
@@ -195,7 +196,10 @@ class microphone {
             const std::string fault = play(name);
             std::unique_lock guard(lock);
             if (name == source_name && (fault == LOGIN_REFUSED || (is_camera && fault == NO_SOUND))) {
-                rests_until = sound_clock::now() + SELDOM;
+                rests_until = sound_clock::now() + (without_sound == name ? SELDOM : SOON);
+                without_sound = name;
+            } else {
+                without_sound.clear();
             }
             wake.wait_for(guard, RETRY, [this] { return changed.load(); });
         }
