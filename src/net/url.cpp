@@ -393,8 +393,8 @@ ssize_t url_recv_until_string(int handle, char* buffer, size_t max, const std::s
 
 int url_ioctl(int handle, url_request request, int* value) {
     const std::shared_ptr<url_connection> url = connection(handle);
-    if (!url || (!value && (request == URL_TIMEOUT || request == URL_SOCKET || request == URL_NON_BLOCKING ||
-                            request == URL_ABORTED))) {
+    if (!url || (!value && (request == URL_TIMEOUT || request == URL_TIME_LEFT || request == URL_SOCKET ||
+                            request == URL_NON_BLOCKING || request == URL_ABORTED))) {
         return -1;
     }
     switch (request) {
@@ -420,6 +420,9 @@ int url_ioctl(int handle, url_request request, int* value) {
         return 0;
     case URL_IS_LATE:
         *value = url->is_late;
+        return 0;
+    case URL_TIME_LEFT:
+        url->deadline = steady::now() + milliseconds(TICK_MS) * *value;
         return 0;
     default:
         url->timeout_ms = std::clamp(*value, 0, INT32_MAX / TICK_MS) * TICK_MS;

@@ -47,5 +47,6 @@ enum url_request : int {
     URL_ABORTED = 8,      // tells 1 or 0
     URL_STATUS = 9,       // tells the server's last one, such as 404; 0 when none came
     URL_IS_LATE = 10,     // tells 1 when none came in time from a server that keeps the connection
+    URL_TIME_LEFT = 11,   // takes ticks, in which all that is still wanted has to come
 };
 int url_ioctl(int handle, url_request request, int* value = nullptr);

@@ -246,15 +246,17 @@ control_place place_of(camera_number camera) {
 }
 
 // Of at most that many bytes. It is read in any case: some cameras give up when nobody waits for it. Others
-// leave the connection open after it: the next request, which may be a stop, doesn't wait for them.
+// leave the connection open after it, or never end: the next request, which may be a stop, doesn't wait for
+// them.
 bool read_answer(int handle, std::string& answer, size_t most) {
     constexpr std::string_view LENGTH = "Content-Length:";
     constexpr size_t LONGEST = 4096;
-    int patience = 30; // ticks
+    int longest = ANSWERS_WITHIN_MS / 10, patience = 30; // ticks
     const bool is_wanted = most != UNWANTED;
     most = is_wanted ? most : LONGEST;
     char line[1024];
     ssize_t size;
+    url_ioctl(handle, URL_TIME_LEFT, &longest);
     while ((size = url_recv_until(handle, line, '\n', sizeof line)) > 2) {
         const std::string_view text(line, size_t(size));
         if (str_nicmp(text, LENGTH, LENGTH.size()) == 0) { // the camera may keep the connection
@@ -262,7 +264,7 @@ bool read_answer(int handle, std::string& answer, size_t most) {
         }
     }
     if (!is_wanted) {
-        url_ioctl(handle, URL_TIMEOUT, &patience);
+        url_ioctl(handle, URL_TIME_LEFT, &patience);
     }
     answer.resize(most);
     const ssize_t got = size > 0 && most > 0 ? url_read(handle, answer.data(), most) : 0;

@@ -90,6 +90,11 @@ class Camera(http.server.BaseHTTPRequestHandler):
             if how == "keeps the connection":
                 self.send_response(204)
                 self.end_headers()
+            if how == "never ends":
+                self.send_response(200)
+                self.flush_headers()
+                while not self.server.ended.wait(0.1):
+                    self.wfile.write(b"And: so on\r\n")
             if how in ("hangs", "keeps the connection"):
                 self.server.ended.wait(PATIENCE)
             elif how in REFUSALS:
@@ -537,6 +542,14 @@ class Telemetry(unittest.TestCase):
             self.assert_asked(server, "keeps the connection", "=0,0")
             return time.monotonic() - begun < 2.5
         self.assertTrue(becomes_true(stops_at_once))
+
+    def test_a_stop_does_not_wait_for_an_answer_without_end(self):
+        server = self.use_network_camera(AXIS)
+        server.missed.append(("=33,0", "never ends"))
+        self.press(pan=5)
+        self.assert_asked(server, "never ends")
+        self.press()
+        self.assert_asked(server, "never ends", "=0,0")
 
     def test_what_a_camera_refuses_holds_up_nothing_else_and_the_newest_wish_holds(self):
         server = self.use_network_camera(AXIS)

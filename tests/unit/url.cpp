@@ -249,6 +249,9 @@ TEST_F(Url, EndsWithoutThePairInTime) {
     EXPECT_EQ(buffer, std::string(100, '\xFF') + std::string(100, '-'));
     url_ioctl(handle, URL_TIMEOUT, &ticks);
     EXPECT_EQ(url_skip_until_pair(handle, pair, 0xFF, 0xD9), -1);
+    url_ioctl(handle, URL_TIME_LEFT, &ticks);
+    while (url_read(handle, buffer.data(), buffer.size()) > 0) { // which ends, though more comes all the time
+    }
 }
 
 TEST_F(Url, TellsALateAnswerFromNone) {
