@@ -111,6 +111,7 @@ TEST(RtspCamera, SenselessAnswersAreFaults) {
              {{challenge("1"), challenge("2")}, "the log-in is refused"},
              {{challenge("1"), description(video), challenge("2"), "RTSP/1.0 454 Session Not Found\r\n\r\n"},
               "the camera refuses with error 454"}, // each holds for one request
+             {{challenge("1"), description(video), OK, OK + challenge("2"), challenge("3")}, ended},
              {{description("m=audio 0 RTP/AVP 0\r\na=rtpmap")}, "another kind"},
              {{description("m=video\na=rtpmap:\na=fmtp:\na=control:")}, "another kind"},
              {{description(video), "RTSP/1.0 461 Unsupported Transport\r\n\r\n"}, "another kind"},

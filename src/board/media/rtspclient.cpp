@@ -289,8 +289,11 @@ std::span<const uint8_t> rtsp_client::read_packet() {
                 return packet;
             }
         } else if (waiting().starts_with("RTSP")) {
-            answer ignored;
-            read_answer(ignored);
+            answer reply;
+            const bool was_known = answers > 1; // the challenge, which holds no more
+            if (read_answer(reply) && reply.status == 401 && was_known) {
+                ask("OPTIONS", base, "", reply);
+            }
         } else {
             take(1);
         }
