@@ -475,8 +475,10 @@ class Telemetry(unittest.TestCase):
         self.unit.control("time +60")
         before = len(server.refused)
         self.assertTrue(becomes_true(lambda: any("move=0,0" in one for one in server.refused[before:])))
+        begun = time.monotonic()
         self.set(ip_cam_type_user_at0="op", ip_cam_type_password_at0="secret")
-        self.assert_asked(server, "move=0,0")  # at once
+        self.assert_asked(server, "move=0,0")
+        self.assertLess(time.monotonic() - begun, 50)  # not when it would be asked again
 
     def test_a_camera_that_is_left_while_it_turns_stands_still(self):
         self.set(ip_cam_type_user_at0="op", ip_cam_type_password_at0="secret")
@@ -493,19 +495,18 @@ class Telemetry(unittest.TestCase):
                     self.set(telm_cam_protocol_at4=0, ip_cam_number_at4=1)
 
     def test_a_camera_that_was_left_and_is_dead_holds_up_no_other(self):
-        old = self.use_network_camera(AXIS)
-        self.move(cam=5, page=1, step=1, preset=2)
-        self.assert_asked(old, "preset=2")
-        old.missed += [("move=0,0", "hangs")] * 1000
-        new = self.serve(("127.0.0.1", 0))
-        self.set(ip_cam_url_at4=f"127.0.0.1:{new.server_port}/picture")
+        old, new = self.use_network_camera(AXIS), self.serve(("127.0.0.1", 0))
+        with self.held(old, "=33,0", pan=5):
+            old.missed += [("move=0,0", "hangs")] * 1000
+            self.set(ip_cam_url_at4=f"127.0.0.1:{new.server_port}/picture")
+            self.assert_asked(old, "hangs")
         for _ in range(10):
             with self.held(new, "=33,0", pan=5):
                 new.asked.clear()
             self.assert_asked(new, "=0,0")
             self.assertEqual(self.move(cam=5)["status"], "Success")
-            self.unit.control("time +30")
-        self.assertLess(old.asked.count("hangs"), 4, old.asked)  # once a minute, for two of them
+            self.unit.control("time +60")
+        self.assertLess(old.asked.count("hangs"), 4, old.asked)  # for two minutes: each attempt takes 3 seconds
 
     def test_a_camera_that_turned_when_its_address_changed_stops_at_the_new_one(self):
         for protocol, axis, moves, stops in (AXIS, "pan", "move=33,0", "move=0,0"), (SONY, "zoom", "=tele", "=stop,zoom"):
