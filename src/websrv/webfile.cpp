@@ -218,13 +218,14 @@ int send_file(web_answer& to, const std::string& path, const sys::file_status& s
               const http_request& request) {
     const std::string version =
         '"' + std::to_string(status.modified) + "-" + std::to_string(status.size) + '"';
-    if (has_file(request, status.modified, version)) {
+    const std::shared_ptr<const memory_file> contents = file_contents(path, status);
+    if (contents && has_file(request, status.modified, version)) { // recordings change without a new date
         return 304;
     }
     http_header head = {200, "", content_type(path), web_date(status.modified), status.size};
     head.version = version;
     const std::string header = http_header_text(head);
-    if (const std::shared_ptr<const memory_file> contents = file_contents(path, status)) {
+    if (contents) {
         zq_write_file(to.connection(), header, *contents);
         return 200;
     }

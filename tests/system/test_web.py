@@ -106,6 +106,8 @@ class Pages(unittest.TestCase):
                                 ([f"If-None-Match: {fields['ETag']}"], 304), (['If-None-Match: "1"', newer], 200)):
             options = [option for field in known for option in ("-H", field)]
             self.assertEqual(curl(self.unit, "/", *options)[0], expected, known)
+        # A recording gets no new date while it is written.
+        self.assertEqual(curl(self.unit, "/large.bin", "-H", newer), (200, self.large))
 
     def test_refuses_what_a_proxy_could_read_otherwise(self):
         for headers, expected in {
