@@ -76,8 +76,6 @@ void archive_log::add_part(const archive_part& part) {
 
 void archive_log::add_event(const archive_item& item, const std::vector<const archive_part*>& parts,
                             bool lacks_some) {
-    const std::string failure =
-        strprintf("*** Error uploading realms for event %lld\r\n", static_cast<long long>(item.event));
     text += item.asked.name.empty() ? strprintf("Event, %lld\r\n", static_cast<long long>(item.event))
                                     : "User event, " + item.asked.name + "\r\n";
     if (parts.empty()) {
@@ -85,7 +83,6 @@ void archive_log::add_event(const archive_item& item, const std::vector<const ar
     }
     for (const archive_part* part : parts) {
         if (!part->is_there) {
-            text += failure;
             continue;
         }
         text += "File  " + part->target + "\r\n";
@@ -94,7 +91,8 @@ void archive_log::add_event(const archive_item& item, const std::vector<const ar
         }
     }
     if (lacks_some) {
-        text += failure;
+        text +=
+            strprintf("*** Error uploading realms for event %lld\r\n", static_cast<long long>(item.event));
     }
 }
 

@@ -231,7 +231,9 @@ void archiver::medium_has_come(archive_place place) {
 
 void archiver::request(std::vector<user_event> wanted) {
     for (user_event& event : wanted) {
-        event.next = first_recording(event);
+        archive_job job;
+        job.items.emplace_back().asked = event;
+        event.left = find_recordings(job).left_of(0, {});
     }
     std::lock_guard change(changing);
     user_events_add(wanted);
@@ -650,7 +652,7 @@ void give_up_missing() {
             archive_item item;
             item.asked = event;
             if (may_be_away(item)) {
-                user_event_goes_on(event, user_event::LOST);
+                user_event_goes_on(event, {user_event::LOST});
             }
         }
     }

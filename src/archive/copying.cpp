@@ -48,9 +48,9 @@ class copying {
     auto all_items() const { return std::views::iota(size_t(0), job.items.size()); }
     bool has_copies(size_t item) const;
     bool has_all(size_t item) const;
-    bool lacks_next(size_t item) const;
+    auto left_of(size_t item) const { return recordings.left_of(item, job.items[item].asked.left); }
+    void remember_left() const;
     bool is_done(size_t item) const;
-    void remember_next() const;
     bool is_in_vain() const;
     int copy_parts();
     int copy_part(archive_part& part);
@@ -168,6 +168,7 @@ int copying::copy_parts() {
         }
         if (part.is_there && !target.is_disc()) {
             earlier.add(part);
+            remember_left(); // the recorder may write over it before the next attempt
         }
     }
     return ARCHIVE_DONE;
@@ -199,23 +200,9 @@ bool copying::has_all(size_t item) const {
     return !recordings.of_items[item].empty() && !recordings.may_lack[item] && has_copies(item);
 }
 
-// What was next has gone since the last attempt, or since somebody asked for it: away with its disk, or
-// written over as all that was older.
-bool copying::lacks_next(size_t item) const {
-    const int32_t next = job.items[item].asked.next;
-    const auto is_later = [&](size_t part) { return recordings.parts[part].start_time > next; };
-    return next != 0 && std::ranges::all_of(recordings.of_items[item], is_later);
-}
-
-void copying::remember_next() const {
+void copying::remember_left() const {
     for (const size_t i : all_items()) {
-        const std::vector<size_t>& parts = recordings.of_items[i];
-        const auto next =
-            std::ranges::find_if(parts, [&](size_t part) { return !recordings.parts[part].is_there; });
-        if (!job.items[i].asked.name.empty() && !lacks_next(i)) {
-            user_event_goes_on(job.items[i].asked,
-                               next == parts.end() ? 0 : recordings.parts[*next].start_time);
-        }
+        user_event_goes_on(job.items[i].asked, left_of(i));
     }
 }
 
@@ -239,7 +226,7 @@ int copying::settle_all() {
             if (asked.options & ARCHIVE_ENDS_PROTECTION) {
                 end_protection(asked, recordings.of_items[i]);
             }
-            result = lacks_next(i) ? int(ARCHIVE_INCOMPLETE) : result;
+            result = left_of(i).empty() ? result : int(ARCHIVE_INCOMPLETE);
             continue;
         }
         const bool waits_for_disk = recordings.may_lack[i] && has_copies(i);
@@ -247,7 +234,7 @@ int copying::settle_all() {
         if (recordings.of_items[i].empty() && !asked.name.empty() && !waits_for_disk) {
             user_event_dropped(asked);
             for (const archive_item& other : job.items) { // which tell of it when nobody remembers this one
-                user_event_goes_on(other.asked, user_event::LOST);
+                user_event_goes_on(other.asked, {user_event::LOST});
             }
         }
     }
@@ -267,7 +254,7 @@ int copying::send_log() {
         for (const size_t part : recordings.of_items[i]) {
             parts.push_back(&recordings.parts[part]);
         }
-        log.add_event(job.items[i], parts, recordings.may_lack[i] || lacks_next(i));
+        log.add_event(job.items[i], parts, recordings.may_lack[i] || !left_of(i).empty());
     }
     const std::string& text = log.finish();
     write_whole_file(path_cat(job.local_folder(), "archive.txt").c_str(), text);
@@ -344,7 +331,7 @@ int copying::run() {
     is_cut_short = !concerns_one_file(result);
     const int logged = send_log();
     result = complete(worse(result, logged));
-    remember_next();
+    remember_left();
     // Without its log nobody can check a copy: it goes along with the next attempt.
     result = worse(result, concerns_one_file(logged) ? settle_all() : logged);
     log_printf(

@@ -25,6 +25,7 @@ using namespace std::chrono_literals;
 constexpr auto CLOSING_TIME = 30s;
 constexpr int32_t ON_THEIR_WAY = 2;       // seconds: the pictures of this moment
 constexpr int32_t BETWEEN_RECORDINGS = 3; // seconds, where one follows the other
+constexpr size_t MOST_LEFT = 1000;        // known by name: what is older is written over first
 constexpr int MOST_CLOSED = 3;            // one after the other, where a camera's clock is late
 
 std::string folder_of(const archive_item& item) {
@@ -182,9 +183,16 @@ archive_recordings find_recordings(const archive_job& job) {
     return recordings;
 }
 
-int32_t first_recording(const user_event& asked) {
-    archive_job job;
-    job.items.emplace_back().asked = asked;
-    const archive_recordings found = find_recordings(job);
-    return found.parts.empty() ? 0 : found.parts[0].start_time;
+std::set<std::string> archive_recordings::left_of(size_t item, std::set<std::string> left) const {
+    for (const size_t index : of_items[item]) {
+        const archive_part& part = parts[index];
+        const std::string time = std::to_string(part.start_time);
+        const std::string name = time + "/" + std::to_string(part.place.file);
+        left.erase(time); // its name in older versions
+        part.is_there ? void(left.erase(name)) : void(left.insert(name));
+    }
+    while (left.size() > MOST_LEFT) {
+        left.erase(std::prev(left.end()));
+    }
+    return left;
 }

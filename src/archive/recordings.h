@@ -30,10 +30,12 @@ struct archive_recordings {
     std::vector<std::vector<size_t>> of_items; // by the job's items: their parts
     std::vector<bool> may_lack; // by the job's items: a disk that is away may hold more of them
     size_t duplicates = 0;      // wanted by several
+
+    // What of an item isn't copied: also of what it had earlier, and has lost
+    std::set<std::string> left_of(size_t item, std::set<std::string> earlier) const;
 };
 archive_recordings find_recordings(const archive_job& job);
-int32_t first_recording(const user_event& asked); // when it begins; 0 without any
-bool may_be_away(const archive_item& item);       // some of its recordings, with their disk
+bool may_be_away(const archive_item& item); // some of its recordings, with their disk
 
 std::vector<stored_partition> partitions_of(const archive_item& item);
 std::vector<stored_partition> open_recordings();                   // that are being written, the oldest first

@@ -15,6 +15,7 @@
 #include <cstdio>
 #include <functional>
 #include <mutex>
+#include <utility>
 
 namespace {
 
@@ -37,8 +38,12 @@ void save() {
     std::erase_if(events, [](const user_event& event) { return event.archived && !has_pictures(event); });
     std::string text;
     for (const user_event& event : events) {
-        text += user_event_text(event) + strprintf("archived=%d\r\narchived_to=%s\r\nnext=%d\r\n",
-                                                   event.archived, event.archived_to.c_str(), event.next);
+        text += user_event_text(event) + strprintf("archived=%d\r\narchived_to=%s\r\nleft=", event.archived,
+                                                   event.archived_to.c_str());
+        for (const std::string& recording : event.left) {
+            text += recording + " ";
+        }
+        text += "\r\n";
     }
     fs_mktree(FILE_PATH);
     if (!write_whole_file(FILE_PATH, text)) {
@@ -93,8 +98,10 @@ void read_line(const section_line& line, user_event& event) {
         event.archived_to = line.value;
     } else if (line.has("archived")) {
         event.archived = int32_t(number());
-    } else if (line.has("next")) {
-        event.next = int32_t(number());
+    } else if (line.has("left") || (line.has("next") && number() > 0)) { // once only the first one's time
+        for (std::string_view rest = line.value; !str_trimmed(rest).empty();) {
+            event.left.emplace(str_take_word(rest));
+        }
     }
 }
 
@@ -200,7 +207,7 @@ std::vector<user_event> user_events_waiting(archive_place place) {
 std::optional<int> user_events_result(uint32_t id) {
     std::lock_guard guard(lock);
     const auto is_done = [&](const user_event& event) { return event.id != id || event.archived > DROPPED; };
-    const auto lacks_some = [&](const user_event& event) { return event.id == id && event.next != 0; };
+    const auto lacks_some = [&](const user_event& event) { return event.id == id && !event.left.empty(); };
     if (std::ranges::count(events, id, &user_event::id) == 0 || !std::ranges::all_of(events, is_done)) {
         return {};
     }
@@ -216,12 +223,17 @@ void user_event_dropped(const user_event& event) {
     settle([&](const user_event& known) { return known.is_same(event); }, DROPPED);
 }
 
-void user_event_goes_on(const user_event& event, int32_t next) {
+void user_event_goes_on(const user_event& event, std::set<std::string> left) {
     std::lock_guard guard(lock);
     const auto known =
         std::ranges::find_if(events, [&](const user_event& one) { return one.is_same(event); });
-    if (known != events.end() && known->next != next) {
-        known->next = next;
+    if (known == events.end()) {
+        return;
+    }
+    if (known->left.contains(user_event::LOST)) { // also since this attempt has begun
+        left.insert(user_event::LOST);
+    }
+    if (std::exchange(known->left, left) != left) {
         save();
     }
 }

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,9 +32,10 @@ struct user_event {
     uint32_t options = ARCHIVE_WITH_WATERMARK;
     int32_t archived = 0; // 0: waits; 1: not wanted any more; else when it was done
     std::string archived_to;
-    int32_t next = 0; // when the first of its recordings begins that isn't copied; 0: not known
+    std::set<std::string>
+        left; // its recordings without a copy, as "time/file"; once it is done they are lost
 
-    static constexpr int32_t LOST = 1; // in place of that time: some won't come back
+    static constexpr const char* LOST = "1"; // among them: nobody knows what, and it won't come back
 
     int32_t end() const { return start + duration; }
     mask64 chosen_cameras() const { return cameras == ~mask64() ? mask64() : cameras; } // empty: all
@@ -50,6 +52,6 @@ std::vector<user_event> user_events_waiting(archive_place place); // that are ov
 std::optional<int> user_events_result(uint32_t id); // an archive_result, once all of that request are done
 void user_event_done(const user_event& event, const std::string& to);
 void user_event_dropped(const user_event& event); // its pictures are gone
-void user_event_goes_on(const user_event& event, int32_t next);
+void user_event_goes_on(const user_event& event, std::set<std::string> left);
 // Those of a request that wait, for one place or all
 void user_events_drop(uint32_t id, std::optional<archive_place> place = {});

@@ -8,6 +8,8 @@
 #include "archive/copying.h"
 #include "archive/filetree.h"
 #include "archive/partitioncopy.h"
+#include "archive/recordings.h"
+#include "base/format.h"
 #include "board/chips/clock.h"
 #include "commands/filecommands.h"
 #include "os/clock.h"
@@ -420,7 +422,7 @@ TEST_F(requests, say_when_something_was_written_over_before_it_was_copied) {
         }
         const user_event& asked = job.items[0].asked = user_events_waiting(job.place).at(0);
         open();
-        while (recordings()[0].record.start_time < asked.next + lost) {
+        while (recordings()[0].record.start_time < std::stoi(*asked.left.begin()) + lost) {
             record(6);
         }
         close();
@@ -440,6 +442,83 @@ TEST_F(requests, say_when_something_was_written_over_before_their_turn) {
     EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
     EXPECT_FALSE(waits());
     EXPECT_NE(target.log.find("*** Error"), std::string::npos);
+}
+
+TEST_F(requests, of_older_versions_are_told_of_truly) {
+    const int32_t begin = before[0].record.start_time;
+    const struct {
+        int32_t archived;
+        int32_t next; // when the first recording begins that wasn't copied
+        int result;
+    } cases[] = {{begin, 0, ARCHIVE_DONE},
+                 {begin, begin, ARCHIVE_INCOMPLETE},
+                 {0, begin, ARCHIVE_DONE},
+                 {0, begin + 1, ARCHIVE_INCOMPLETE}}; // it has gone
+    std::string text;
+    user_event event;
+    event.start = begin;
+    for (const auto& [archived, next, result] : cases) {
+        event.name = "USER_" + std::to_string(++event.id);
+        text += user_event_text(event) + strprintf("archived=%d\r\nnext=%d\r\n", archived, next);
+    }
+    fs_mktree("/mdd0/dload/x");
+    write_whole_file("/mdd0/dload/userevents.ini", text);
+    user_events_init();
+    for (const user_event& waiting : user_events_waiting(archive_place::ftp)) {
+        job.items.assign(1, {});
+        job.items[0].asked = waiting;
+        archive();
+    }
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        EXPECT_EQ(user_events_result(uint32_t(i + 1)), cases[i].result) << i;
+    }
+}
+
+TEST_F(requests, say_when_only_what_is_protected_was_still_there) {
+    EXPECT_EQ(fs_protect(before[1].record.start_time, INT32_MAX, 0), 0);
+    ask(before[0].record.start_time, before.back().record.end_time);
+    open();
+    record(600);
+    close();
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
+    EXPECT_EQ(user_events_result(job.id), ARCHIVE_INCOMPLETE);
+    EXPECT_FALSE(target.recordings().empty());
+}
+
+TEST_F(requests, say_when_a_later_one_was_written_over_while_they_were_copied) {
+    EXPECT_EQ(fs_protect(before[1].record.start_time, INT32_MAX, 0), 0);
+    target.meanwhile = [&] {
+        hold_partitions({});
+        open();
+        while (is_recorded(before[1].place, before[1].record.start_time)) {
+            record(6);
+        }
+        close();
+    };
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
+    target.meanwhile = [] {};
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
+    EXPECT_FALSE(waits());
+}
+
+TEST_F(requests, know_after_a_power_cut_what_was_copied_though_it_has_gone) {
+    EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
+    constexpr const char* FILES[] = {"/mdd0/dload/userevents.ini", "/mdd0/logs/partition.txt"};
+    std::string kept[2];
+    target.meanwhile = [&] {
+        std::ranges::transform(FILES, kept, [](const char* file) { return contents(file); });
+    };
+    target.most = 3;
+    EXPECT_EQ(archive(), ARCHIVE_NO_SERVER);
+    for (int i = 0; i < 2; ++i) { // as they were when the third one was sent
+        write_whole_file(FILES[i], kept[i]);
+    }
+    user_events_init();
+    write_over_the_oldest();
+    target.most = INT_MAX;
+    target.meanwhile = [] {};
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_EQ(target.recordings().size(), before.size() + 1); // the third one twice
 }
 
 TEST_F(requests, tell_of_a_stretch_that_is_gone_though_the_others_are_copied) {
