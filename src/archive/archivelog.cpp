@@ -82,12 +82,9 @@ void archive_log::add_event(const archive_item& item, const std::vector<const ar
         text += "No Files\r\n";
     }
     for (const archive_part* part : parts) {
-        if (!part->is_there) {
-            continue;
-        }
-        text += "File  " + part->target + "\r\n";
-        if (!part->digest.empty()) {
-            text += "Wmark " + part->digest + "\r\n";
+        if (part->is_there) {
+            text += "File  " + part->target + "\r\n" +
+                    (part->digest.empty() ? "" : "Wmark " + part->digest + "\r\n");
         }
     }
     if (lacks_some) {

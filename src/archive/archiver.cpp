@@ -105,7 +105,7 @@ class archiver {
     void trigger(archive_place place);
     void medium_has_come(archive_place place);
 
-    void request(std::vector<user_event> wanted);
+    void request(const std::vector<user_event>& wanted);
     std::optional<archive_now> now();
     archive_report report_of(uint32_t id);
     bool abort(uint32_t id);
@@ -229,14 +229,9 @@ void archiver::medium_has_come(archive_place place) {
     task.run_soon();
 }
 
-void archiver::request(std::vector<user_event> wanted) {
-    for (user_event& event : wanted) {
-        archive_job job;
-        job.items.emplace_back().asked = event;
-        event.left = find_recordings(job).left_of(0, {});
-    }
+void archiver::request(const std::vector<user_event>& wanted) {
     std::lock_guard change(changing);
-    user_events_add(wanted);
+    user_events_add(wanted, recordings_of);
     const request_key request = {wanted[0].place, request_kind::manual, wanted[0].id};
     std::unique_lock guard(lock);
     std::erase_if(results, [&](const auto& result) { return result.first == request.id; });
@@ -493,7 +488,7 @@ archive_job make_job(const request_key& request) {
     }
     std::string list;
     if (read_whole_file(path_cat(job.local_folder(), "download.ini").c_str(), list)) {
-        user_events_add(read_user_events(list, job.place)); // their turn comes next
+        user_events_add(read_user_events(list, job.place), recordings_of); // their turn comes next
     }
     job.items = waiting_events(request.kind);
     if (request.kind == request_kind::automatic && archives_continuously()) {

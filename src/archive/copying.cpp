@@ -11,6 +11,7 @@
 #include "os/log.h"
 #include "store/protection.h"
 #include "store/rotation.h"
+#include "store/storestart.h"
 #include "store/timelist.h"
 #include "store/totals.h"
 #include "unit/events.h"
@@ -47,6 +48,7 @@ class copying {
     int send_text(const std::string& name, const std::string& text, std::string& path);
     auto all_items() const { return std::views::iota(size_t(0), job.items.size()); }
     bool has_copies(size_t item) const;
+    bool waits_for_disk(size_t item) const;
     bool has_all(size_t item) const;
     auto left_of(size_t item) const { return recordings.left_of(item, job.items[item].asked.left); }
     void remember_left() const;
@@ -196,8 +198,13 @@ bool copying::has_copies(size_t item) const {
     return std::ranges::all_of(recordings.of_items[item], is_there);
 }
 
+bool copying::waits_for_disk(size_t item) const {
+    const bool may_come_back = !left_of(item).empty() && !fs_has_all_drives();
+    return has_copies(item) && (recordings.may_lack[item] || may_come_back);
+}
+
 bool copying::has_all(size_t item) const {
-    return !recordings.of_items[item].empty() && !recordings.may_lack[item] && has_copies(item);
+    return !recordings.of_items[item].empty() && has_copies(item) && !waits_for_disk(item);
 }
 
 void copying::remember_left() const {
@@ -219,6 +226,12 @@ bool copying::is_done(size_t item) const {
 // Only what the target has for good counts.
 int copying::settle_all() {
     int result = ARCHIVE_DONE;
+    const auto lacks_some = [&] { // which stretches of the same request tell that are copied later
+        for (const archive_item& item : job.items) {
+            user_event_goes_on(item.asked, {user_event::LOST});
+        }
+        return int(ARCHIVE_INCOMPLETE);
+    };
     for (const size_t i : all_items()) {
         const user_event& asked = job.items[i].asked;
         if (is_done(i)) {
@@ -226,16 +239,14 @@ int copying::settle_all() {
             if (asked.options & ARCHIVE_ENDS_PROTECTION) {
                 end_protection(asked, recordings.of_items[i]);
             }
-            result = left_of(i).empty() ? result : int(ARCHIVE_INCOMPLETE);
+            result = left_of(i).empty() ? result : lacks_some();
             continue;
         }
-        const bool waits_for_disk = recordings.may_lack[i] && has_copies(i);
-        result = waits_for_disk && result != ARCHIVE_INCOMPLETE ? ARCHIVE_DISK_AWAY : ARCHIVE_INCOMPLETE;
-        if (recordings.of_items[i].empty() && !asked.name.empty() && !waits_for_disk) {
+        const bool waits = waits_for_disk(i);
+        result = waits && result != ARCHIVE_INCOMPLETE ? ARCHIVE_DISK_AWAY : ARCHIVE_INCOMPLETE;
+        if (recordings.of_items[i].empty() && !asked.name.empty() && !waits) {
             user_event_dropped(asked);
-            for (const archive_item& other : job.items) { // which tell of it when nobody remembers this one
-                user_event_goes_on(other.asked, {user_event::LOST});
-            }
+            lacks_some();
         }
     }
     return result;

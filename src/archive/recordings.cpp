@@ -196,3 +196,9 @@ std::set<std::string> archive_recordings::left_of(size_t item, std::set<std::str
     }
     return left;
 }
+
+std::set<std::string> recordings_of(const user_event& asked) {
+    archive_job job;
+    job.items.emplace_back().asked = asked;
+    return find_recordings(job).left_of(0, {});
+}

@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <functional>
 #include <mutex>
 #include <utility>
 
@@ -174,7 +173,8 @@ void user_events_init() {
     }
 }
 
-void user_events_add(const std::vector<user_event>& added) {
+void user_events_add(const std::vector<user_event>& added,
+                     const std::function<std::set<std::string>(const user_event&)>& recordings_of) {
     std::lock_guard guard(lock);
     const size_t known = events.size();
     for (const user_event& event : added) {
@@ -186,6 +186,7 @@ void user_events_add(const std::vector<user_event>& added) {
         } else {
             log_printf(LOG_DEBUG, "DOWNLOAD: user event %s added to the database.\n", name);
             events.push_back(event);
+            events.back().left = recordings_of(event);
         }
     }
     if (events.size() != known) {

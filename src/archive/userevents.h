@@ -7,6 +7,7 @@
 #include "base/mask64.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <set>
 #include <string>
@@ -32,8 +33,7 @@ struct user_event {
     uint32_t options = ARCHIVE_WITH_WATERMARK;
     int32_t archived = 0; // 0: waits; 1: not wanted any more; else when it was done
     std::string archived_to;
-    std::set<std::string>
-        left; // its recordings without a copy, as "time/file"; once it is done they are lost
+    std::set<std::string> left; // "time/file" of its recordings without a copy: at the end they are lost
 
     static constexpr const char* LOST = "1"; // among them: nobody knows what, and it won't come back
 
@@ -47,7 +47,9 @@ std::vector<user_event> read_user_events(std::string_view text, archive_place pl
 std::string user_event_text(const user_event& event);
 
 void user_events_init(); // reads what waits, and registers the console's list
-void user_events_add(const std::vector<user_event>& events);      // those that it hasn't
+// Those that it hasn't, with their recordings
+void user_events_add(const std::vector<user_event>& added,
+                     const std::function<std::set<std::string>(const user_event&)>& recordings_of);
 std::vector<user_event> user_events_waiting(archive_place place); // that are over
 std::optional<int> user_events_result(uint32_t id); // an archive_result, once all of that request are done
 void user_event_done(const user_event& event, const std::string& to);

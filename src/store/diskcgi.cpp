@@ -104,6 +104,7 @@ bool is_there(const std::string& name) {
 std::string format_and_wait(const std::string& name) {
     const int error = format_medium(name);
     if (error == 0) {
+        fs_give_up_drive(drive_path(name)); // it, or the disk before it, may have held recordings
         usb_mon_post_event(name, true);
         disk_monitor_wait(PATIENCE);
     }
@@ -131,7 +132,6 @@ std::string prepare_disk(const std::string& name) {
     if (is_device_mounted(name)) {
         return "The disk is in use. Nothing on it was changed.";
     }
-    fs_give_up_drive(drive_path(name)); // it, or the disk before it, may have held recordings
     const std::string trouble = format_and_wait(name);
     errlog_printf("Disk %s: %s", drive_path(name).c_str(),
                   trouble.empty() ? "formatted, what was on it is gone" : trouble.c_str());

@@ -530,12 +530,33 @@ TEST_F(requests, tell_of_a_stretch_that_is_gone_though_the_others_are_copied) {
         event.start = partition.record.start_time;
         event.id = job.id;
         job.items.emplace_back().asked = event;
-        user_events_add({event});
+        user_events_add({event}, recordings_of);
     }
     write_over_the_oldest();
     EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
     EXPECT_EQ(target.recordings().size(), 1U);
     EXPECT_EQ(user_events_result(job.id), ARCHIVE_INCOMPLETE);
+}
+
+TEST_F(requests, lack_what_one_stretch_has_lost_though_the_others_follow_later) {
+    EXPECT_EQ(fs_protect(before[0].record.start_time, INT32_MAX, 0), 0);
+    job.id = ++last_id;
+    for (const size_t first : {0, 2}) {
+        user_event event;
+        event.name = "USER_" + std::to_string(first);
+        event.start = before[first].record.start_time;
+        event.duration = before[first + 1].record.start_time - event.start;
+        event.id = job.id;
+        job.items.emplace_back().asked = event;
+        user_events_add({event}, recordings_of);
+    }
+    write_over_the_oldest();
+    target.most = 1;
+    EXPECT_EQ(archive(), ARCHIVE_NO_SERVER);
+    ASSERT_EQ(user_events_waiting(job.place).size(), 1U);
+    job.items.erase(job.items.begin());
+    target.most = INT_MAX;
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
 }
 
 TEST_F(requests, begin_with_the_key_picture_that_their_first_one_needs) {
@@ -605,7 +626,7 @@ TEST_F(requests, end_the_protection_of_each_stretch_that_is_there) {
         event.id = job.id = last_id + 1;
         event.options = ARCHIVE_ENDS_PROTECTION;
         job.items.emplace_back().asked = event;
-        user_events_add({event});
+        user_events_add({event}, recordings_of);
     }
     target.most = 2; // the first one's, and that of the second domain
     EXPECT_EQ(archive(), ARCHIVE_NO_SERVER);
@@ -788,6 +809,25 @@ TEST_F(requests_on_two_disks, wait_for_the_one_that_is_away) {
         EXPECT_EQ(target.log.find("*** Error") == std::string::npos, !loses_some);
         EXPECT_GE(target.recordings().size(), before.size() - loses_some);
     }
+}
+
+TEST_F(requests_on_two_disks, wait_for_what_is_known_to_be_on_the_other) {
+    ask(on_second[0].record.start_time - 1, before.back().record.end_time);
+    take_away(disks[0]); // with the last second of its last recording
+    EXPECT_EQ(archive(), ARCHIVE_DISK_AWAY);
+    bring_back(disks[0]);
+    EXPECT_EQ(archive(), ARCHIVE_DONE);
+    EXPECT_EQ(target.recordings().size(), on_second.size() + 1);
+}
+
+TEST_F(requests_on_two_disks, lack_what_is_given_up_while_the_other_is_copied) {
+    ask(before[0].record.start_time, before.back().record.end_time);
+    take_away(disks[0]);
+    target.meanwhile = [&] { user_event_goes_on(job.items[0].asked, {user_event::LOST}); };
+    EXPECT_EQ(archive(), ARCHIVE_DISK_AWAY);
+    bring_back(disks[0]); // or it would still count as away
+    target.meanwhile = [] {};
+    EXPECT_EQ(archive(), ARCHIVE_INCOMPLETE);
 }
 
 TEST_F(requests_on_two_disks, wait_only_for_what_may_be_on_the_other) {
