@@ -305,16 +305,17 @@ bool archiver::forget(archive_place place) {
     return waited;
 }
 
-// Of what a person asked for
-time_span span_of(const request_key& request) {
-    time_span span = {0, 0};
-    for (const user_event& event : user_events_waiting(request.place)) {
-        if (request.is_manual() && event.id == request.id) {
+// Of what people asked for
+std::map<request_key, time_span> spans_of_requests() {
+    std::map<request_key, time_span> spans;
+    for (int place = 0; place < ARCHIVE_PLACES; ++place) {
+        for (const user_event& event : user_events_waiting(archive_place(place))) {
+            time_span& span = spans[{event.place, request_kind::manual, event.id}];
             span = {span.from ? std::min(span.from, event.start) : event.start,
                     std::max(span.to, event.end())};
         }
     }
-    return span;
+    return spans;
 }
 
 // With those whose alarm goes on, and those that wait for somebody to ask
@@ -339,9 +340,10 @@ std::string archiver::list_waiting() {
     }
     guard.unlock();
     std::string list;
+    std::map<request_key, time_span> spans = spans_of_requests();
     for (const auto& [request, report] : known) {
         if (request.kind != request_kind::automatic) {
-            const time_span span = span_of(request);
+            const time_span span = spans[request];
             list += strprintf("%s%u,%d,%d,%d,%d,%d", list.empty() ? "" : ";", request.id, int(request.place),
                               int(report.state), report.result, span.from, span.to);
         }

@@ -25,7 +25,7 @@ using namespace std::chrono_literals;
 constexpr auto CLOSING_TIME = 30s;
 constexpr int32_t ON_THEIR_WAY = 2;       // seconds: the pictures of this moment
 constexpr int32_t BETWEEN_RECORDINGS = 3; // seconds, where one follows the other
-constexpr size_t MOST_LEFT = 1000;        // known by name: what is older is written over first
+constexpr size_t MOST_LEFT = 1000;        // names ahead: the oldest ones are written over first
 constexpr int MOST_CLOSED = 3;            // one after the other, where a camera's clock is late
 
 std::string folder_of(const archive_item& item) {
@@ -189,10 +189,11 @@ std::set<std::string> archive_recordings::left_of(size_t item, std::set<std::str
         const std::string time = std::to_string(part.start_time);
         const std::string name = time + "/" + std::to_string(part.place.file);
         left.erase(time); // its name in older versions
-        part.is_there ? void(left.erase(name)) : void(left.insert(name));
-    }
-    while (left.size() > MOST_LEFT) {
-        left.erase(std::prev(left.end()));
+        if (part.is_there) {
+            left.erase(name);
+        } else if (left.size() < MOST_LEFT || part.is_gone()) {
+            left.insert(name);
+        }
     }
     return left;
 }

@@ -35,8 +35,8 @@ struct archive_recordings {
     std::set<std::string> left_of(size_t item, std::set<std::string> earlier) const;
 };
 archive_recordings find_recordings(const archive_job& job);
-std::set<std::string> recordings_of(const user_event& asked);
-bool may_be_away(const archive_item& item); // some of its recordings, with their disk
+std::set<std::string> recordings_of(const user_event& asked); // as its "left" names them
+bool may_be_away(const archive_item& item);                   // some of its recordings, with their disk
 
 std::vector<stored_partition> partitions_of(const archive_item& item);
 std::vector<stored_partition> open_recordings();                   // that are being written, the oldest first
