@@ -43,6 +43,11 @@ std::span<const char* const> realms_of(login_kind kind) {
     }
 }
 
+bool has_realm(login_kind kind, std::string_view realm) {
+    return std::ranges::any_of(realms_of(kind),
+                               [realm](const char* name) { return equal_without_case(name, realm); });
+}
+
 // Until somebody gets an account. False when there are some.
 bool let_in_without_account(login_kind kind, bool any_users) {
     if (!any_users) {
@@ -212,9 +217,12 @@ bool accounts_exist() {
 }
 
 std::string_view entrance_of(std::string_view realm) {
-    const bool is_ftp = std::ranges::any_of(
-        ftp_realms, [realm](const char* name) { return equal_without_case(name, realm); });
-    return is_ftp ? ftp_realms[0] : realm;
+    return has_realm(login_kind::ftp, realm) ? ftp_realms[0] : realm;
+}
+
+bool is_for_pages(std::string_view realm) {
+    return !has_realm(login_kind::ftp, realm) && !has_realm(login_kind::telnet, realm) &&
+           !has_realm(login_kind::serial, realm);
 }
 
 auth_answer check_auth(std::string_view name, const auth_request& request) {

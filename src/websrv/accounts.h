@@ -38,6 +38,9 @@ bool accounts_exist(); // of any kind: from now on nothing may open the unit aga
 // The realms of a service have one entrance. Who came in while none had an account is known by the first.
 std::string_view entrance_of(std::string_view realm);
 
+bool is_for_pages(
+    std::string_view realm); // and not for a service, to which an account's cameras mean nothing
+
 auth_answer check_auth(std::string_view realm, const auth_request& request);
 
 // The name and password of a session, in one of the realms of its kind. The realm is told for FTP's folders.

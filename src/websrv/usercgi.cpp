@@ -27,10 +27,24 @@ uint64_t read_cameras(std::string_view text) {
 // Whether the pages' accounts leave somebody who may change things: who lacks a camera can't.
 bool leaves_an_owner(const std::vector<user_realm>& realms) {
     const uint64_t cameras = safe_get_cam_mask().bits();
-    const auto web = std::ranges::find(realms, "Web", &user_realm::name);
+    const auto web = std::ranges::find_if(
+        realms, [](const user_realm& realm) { return equal_without_case(realm.name, "Web"); });
     return web == realms.end() || web->users.empty() ||
            std::ranges::any_of(web->users,
                                [&](const user_account& user) { return web->sees_all(user, cameras); });
+}
+
+// Whether somebody who only looked may change things now, since the one who had all rights is gone or has
+// fewer. There the last one of all may go: then everybody may.
+bool raises_a_viewer(const std::vector<user_realm>& before) {
+    const uint64_t cameras = safe_get_cam_mask().bits();
+    return std::ranges::any_of(before, [&](const user_realm& old) {
+        const user_realm& now = *find_user_realm(old.name); // none ever goes
+        return is_for_pages(old.name) && std::ranges::any_of(old.users, [&](const user_account& user) {
+                   return !old.sees_all(user, cameras) && now.sees_all(user, cameras) &&
+                          std::ranges::find(now.users, user) != now.users.end();
+               });
+    });
 }
 
 struct account_name {
@@ -60,15 +74,16 @@ std::vector<account_name> changed_since(const std::vector<user_realm>& before) {
 
 // Every change lasts or doesn't happen. Null, or why it doesn't.
 const char* save(const std::vector<user_realm>& before, outcome& result) {
-    const bool locks_out = leaves_an_owner(before) && !leaves_an_owner(user_realms);
-    if (!locks_out && write_users()) {
+    const bool lacks_owner =
+        raises_a_viewer(before) || (leaves_an_owner(before) && !leaves_an_owner(user_realms));
+    if (!lacks_owner && write_users()) {
         sysvar_changed("open_to_all");
         result = {true, changed_since(before)};
         return nullptr;
     }
     user_realms = before;
-    return locks_out ? "One account must see all cameras: the others can't change anything."
-                     : "Request submission failed.";
+    return lacks_owner ? "One account must see all cameras that a unit can have: the others only look."
+                       : "Request submission failed.";
 }
 
 int send_outcome(web_answer& to, std::string_view format, const char* title, const char* text,

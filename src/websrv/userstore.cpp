@@ -125,7 +125,12 @@ void read_realm_line(user_realm& realm, std::string_view line) {
 
 bool read_realms_file() {
     std::vector<text_section> sections;
-    if (!read_section_file(REALMS_FILE, sections)) {
+    const bool readable = read_section_file(REALMS_FILE, sections);
+    if (std::ranges::all_of(sections, &std::string::empty, &text_section::name)) {
+        // It is lost or damaged: that lets nobody in, not even who uses this machine.
+        get_user_realm("Web").connection_type = CONNECT_BOTH;
+    }
+    if (!readable) {
         log_printf(LOG_DEBUG, "USERACC: Realms ini file %s not found, use default operation\n", REALMS_FILE);
         return false;
     }

@@ -327,14 +327,37 @@ class Accounts(unittest.TestCase):
             self.assertEqual(self.administrate(*login, user="two", password="mine"), b"OK")
             self.assertNotEqual(self.status(*owner, path="/hdd0/video/DIR00000/VID00000.PAR"), 403)
 
+    def test_a_viewer_never_becomes_the_owner(self):
+        with Unit(*NO_CAMERAS) as self.unit:
+            self.unit.stop()
+            put(self.unit, {"etc/secwebuser.ini": b"[Web]\r\nobject=root\r\n[Yard]\r\nobject=yard/*\r\n",
+                            "etc/users.ini": b"[Web]\r\nconnection_type=2\r\n[Yard]\r\nauth_type=1\r\n"})
+            self.unit.start()
+            owner = ["--digest", "-u", "owner:pass"]
+            everything = {"livecams": "f" * 16, "replaycams": "f" * 16}
+            those_there_are = {"livecams": f"{0xffffffff:016x}", "replaycams": f"{0xffffffff:016x}"}
+            for realm in "Web", "Yard", "Telnet":
+                for user, cameras in ("owner", everything), ("guard", those_there_are):
+                    self.assertEqual(self.administrate(*owner, realm=realm, username=user, password="pass", **cameras), b"OK")
+            for realm in "Web", "Yard":
+                for change in {"delete": 1}, those_there_are:
+                    self.assertEqual(self.administrate(*owner, realm=realm, user="owner", **change), b"FAIL", (realm, change))
+            self.assertEqual(self.administrate(*owner, realm="Telnet", user="owner", delete=1), b"OK")  # there all may do all
+            self.assertEqual(self.status("--digest", "-u", "guard:pass", path="/set.frm?web_push_timeout=11"), 403)
+            for user in "guard", "owner":  # the last one of all leaves the unit to everybody
+                self.assertEqual(self.administrate(*owner, user=user, delete=1), b"OK")
+            self.assertEqual(self.status(), 200)
+
     def test_what_is_lost_opens_nothing(self):
         with Unit(*NO_CAMERAS) as self.unit:
             owner = ["--digest", "-u", "owner:pass"]
             self.administrate(username="owner", password="pass")
             self.unit.stop()
-            put(self.unit, {"etc/secwebuser.ini": b""})
-            self.unit.start()
-            self.assertEqual((self.status(), self.status(*owner)), (401, 200))
+            for damaged in {"etc/secwebuser.ini": b""}, {"etc/users.ini": b"\xFF" * 512}:
+                put(self.unit, damaged)
+                self.unit.start()
+                self.assertEqual((self.status(), self.status(*owner)), (401, 200), damaged)
+                self.unit.stop()
 
     def test_no_file_lets_anybody_in(self):
         with Unit(*NO_CAMERAS) as self.unit:
