@@ -10,7 +10,6 @@
 #include "unit/serial.h"
 
 #include <bit>
-#include <utility>
 
 namespace {
 
@@ -20,17 +19,18 @@ constexpr int POLL_MS = 50;
 // Until the operator types Ctrl-D or has left.
 void join(console_session& session, int uart, bool may_write) {
     FILE* output = OS_THREAD_STDOUT_GET();
-    int typed = 0;
+    int last = 0;
     for (;;) {
-        const int before = std::exchange(typed, session.next(POLL_MS));
+        const int typed = session.next(POLL_MS);
         if (typed == console_session::AT_END || typed == CONTROL_D) {
             return;
         }
         if (typed >= 0 && may_write) {
-            if (typed == '\n' && before != '\r') {
+            if (typed == '\n' && last != '\r') {
                 cw_uart_putc(uart, '\r');
             }
             cw_uart_putc(uart, typed);
+            last = typed;
         }
         for (int received; (received = cw_uart_getc(uart)) >= 0;) {
             std::fputc(received, output);

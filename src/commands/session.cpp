@@ -20,6 +20,7 @@
 #include <cstring>
 #include <mutex>
 #include <optional>
+#include <thread>
 #include <utility>
 
 namespace {
@@ -77,8 +78,13 @@ bool is_http_request(std::string_view line) {
     return line.find(" HTTP/1.") != std::string_view::npos;
 }
 
-// Whoever has sent all waits for the answer. An SSH client that has vanished may have sent only a part.
+// Whoever has sent all waits for the answer. A client that has ended refuses what it is sent, so that the
+// next byte finds nobody: it may have sent only a part.
 bool still_listens(int socket) {
+    constexpr auto TO_REFUSE = std::chrono::milliseconds(500);
+    if (socket_send(socket, "\r", 1) >= 0) {
+        std::this_thread::sleep_for(TO_REFUSE);
+    }
     return socket_send(socket, "\r", 1) >= 0;
 }
 
@@ -374,7 +380,7 @@ void console_session::receive_upload(const std::string& path) {
         pause = upload.size() > before ? 0 : pause + POLL_MS;
         std::fflush(OS_THREAD_STDOUT_GET());
     }
-    if (connection == 0 && session.service == tn_service::ssh && !still_listens(session.handle)) {
+    if (connection == 0 && !still_listens(session.handle)) {
         connection = -1;
     }
     if (connection >= 0) { // else only a part has come

@@ -1,5 +1,6 @@
 """An operator on the console, and listeners of the settings."""
 
+import contextlib
 import http.client
 import re
 import socket
@@ -75,16 +76,20 @@ class Console(unittest.TestCase):
     def test_a_broken_upload_leaves_the_old_file(self):
         self.unit.console("copy /mdd0/index.html /mdd0/plan")
         before = count_files(self.unit)
-        with self.unit.connect(23) as session:
-            session.sendall(b"app_load mdd0/plan\r\n")
-            receive_until(session, b"Waiting for ")
-            session.sendall(b"half")
-            receive_until(session, b"Opening file")
-            with again_and_again(lambda: session.sendall(b"half")):  # a pause would end the file
-                self.assertNotEqual(count_files(self.unit), before)
-            session.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, b"\1\0\0\0\0\0\0\0")  # breaks off
-        self.assertTrue(becomes_true(lambda: count_files(self.unit) == before))
-        self.assertIn("<!DOCTYPE html>", self.unit.console("type /mdd0/plan"))
+        for linger in b"\1\0\0\0\0\0\0\0", b"\0\0\0\0\0\0\0\0":  # it breaks off, or is ended
+            with self.unit.connect(23) as session:
+                session.sendall(b"app_load mdd0/plan\r\n")
+                receive_until(session, b"Waiting for ")
+                session.sendall(b"half")
+                receive_until(session, b"Opening file")
+                with again_and_again(lambda: session.sendall(b"half")):  # a pause would end the file
+                    self.assertNotEqual(count_files(self.unit), before)
+                session.setblocking(False)
+                with contextlib.suppress(BlockingIOError):
+                    session.recv(1 << 16)  # what is unread would break it off, too
+                session.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, linger)
+            self.assertTrue(becomes_true(lambda: count_files(self.unit) == before))
+            self.assertIn("<!DOCTYPE html>", self.unit.console("type /mdd0/plan"))
 
     def test_keeps_settings_and_files_over_a_power_cut(self):
         with Unit(*NO_CAMERAS) as unit:
