@@ -106,7 +106,7 @@ class NetworkDrives(DrivesTest):
 
         listing = [*self.arguments("", ""), "-L", self.unit.address]
         self.assertTrue(becomes_true(lambda: b"Closed" in subprocess.run(listing, capture_output=True).stdout))
-        ports = subprocess.run(["ss", "-ltnp"], capture_output=True, check=True).stdout
+        ports = subprocess.run(["ss", "-ltunp"], capture_output=True, check=True).stdout
         for process in self.processes().split():  # only the unit listens, at its own address
             self.assertNotIn(b"pid=%s," % process, ports)
 

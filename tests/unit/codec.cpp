@@ -2,6 +2,7 @@
 
 #include "board/media/camera_source.h"
 #include "board/media/fieldjoiner.h"
+#include "board/media/source_decoder.h"
 #include "board/memory.h"
 #include "os/timerfn.h"
 #include "pictures/pictext.h"
@@ -236,6 +237,51 @@ TEST_F(Codec, AJpegFileIsDecodedAndDamageIsTold) {
 }
 
 // Whatever size somebody sends, and however often its only picture comes again
+// How many of ten pictures come out of a camera whose data have the decoder keep so many of them
+int shown_of_ten(int width, int height, int kept) {
+    const AVCodec* const kind = avcodec_find_encoder_by_name("libx264");
+    const ffmpeg_pointer<AVCodecContext> encoder(avcodec_alloc_context3(kind));
+    encoder->width = width;
+    encoder->height = height;
+    encoder->time_base = {1, 25};
+    encoder->pix_fmt = AV_PIX_FMT_YUV420P;
+    encoder->refs = kept;
+    AVDictionary* quick = nullptr;
+    av_dict_set(&quick, "preset", "ultrafast", 0);
+    av_dict_set(&quick, "tune", "zerolatency", 0);
+    EXPECT_EQ(avcodec_open2(encoder.get(), kind, &quick), 0);
+    av_dict_free(&quick);
+
+    const ffmpeg_pointer<AVFrame> picture(av_frame_alloc());
+    picture->width = width;
+    picture->height = height;
+    picture->format = AV_PIX_FMT_YUV420P;
+    av_frame_get_buffer(picture.get(), 0);
+    for (int plane = 0; plane < 3; ++plane) {
+        memset(picture->data[plane], 128, size_t(picture->linesize[plane]) * height / (plane ? 2 : 1));
+    }
+    const ffmpeg_pointer<AVPacket> packet(av_packet_alloc());
+    source_decoder decoder;
+    EXPECT_TRUE(decoder.open(avcodec_find_decoder(AV_CODEC_ID_H264), nullptr));
+    int shown = 0;
+    for (picture->pts = 0; picture->pts < 10; ++picture->pts) {
+        avcodec_send_frame(encoder.get(), picture.get());
+        avcodec_receive_packet(encoder.get(), packet.get());
+        decoder.send(packet.get());
+        shown += decoder.receive() == 0;
+    }
+    decoder.send(nullptr);
+    while (decoder.receive() == 0) {
+        ++shown;
+    }
+    return shown;
+}
+
+TEST(CameraDecoder, KeepsAsManyPicturesAsFitIntoItsRoom) {
+    EXPECT_EQ(shown_of_ten(3840, 2160, 8), 10);
+    EXPECT_LT(shown_of_ten(5632, 4224, 16), 10);
+}
+
 TEST(CameraFile, WithAHugePictureEndsWithoutOne) {
     const std::string path = testing::TempDir() + "huge" + std::to_string(getpid()) + ".jpg";
     const std::string make = "ffmpeg -v error -f lavfi -i color=black:s=8192x4096 -frames:v 1 ";

@@ -28,6 +28,10 @@ inline constexpr int64_t LARGEST_DECODED = 24 << 20;
 // What a decoder may take for its pictures. The data tell it how many to keep, up to 17.
 class decoder_room {
   public:
+    decoder_room() = default;
+    decoder_room(const decoder_room&) = delete;
+    decoder_room& operator=(const decoder_room&) = delete;
+
     void limit(AVCodecContext& codec); // before it is opened; this must outlive it
 
   private:
