@@ -64,7 +64,7 @@ std::string without_secrets(const char* line) {
         std::string name = text.substr(start, end - start);
         name.erase(0, name.starts_with('-') && name.size() > 2 ? 2 : 0); // "-vNAME"
         const sysvar* variable = find_sysvar(name);
-        if (variable && (variable->hidden() || variable->is_private())) {
+        if (variable && variable->takes_secrets()) {
             return word + " " + name;
         }
         start = end;

@@ -21,6 +21,7 @@ struct sysvar : sv_row {
     bool indexed() const { return flags & (SV_INDEXED | SV_INDEXED_WHOLE); }
     bool hidden() const { return flags & SV_NO_ECHO; }
     bool is_private() const { return flags & SV_PRIVATE; }
+    bool takes_secrets() const { return hidden() || is_private() || keeps.of; } // so no log tells what is set
     bool listed() const {
         return !(flags & (SV_NO_ECHO | SV_STICKY));
     } // a sticky one is cleared by being shown

@@ -16,8 +16,7 @@ constexpr size_t MAX_PIECES = 256;
 bool secret_name(std::string_view name) {
     const std::string lower = str_copy_lower(name);
     const sysvar* variable = find_sysvar(name.substr(0, name.find('[')));
-    return lower.find("password") != std::string::npos ||
-           (variable && (variable->hidden() || variable->is_private()));
+    return lower.find("password") != std::string::npos || (variable && variable->takes_secrets());
 }
 
 std::vector<std::string_view> split_pieces(std::string_view query, bool quotes_keep_together,

@@ -23,13 +23,16 @@ class Logs(unittest.TestCase):
             secret = "Tr0ub4dor"
             hashed = hashlib.md5(f"admin:Telnet:{secret}".encode()).hexdigest()
             camera = f"rtsp://op:{secret}@127.0.0.9:1/"
+            monitor = f"slaveip=127.0.0.9;op;{secret},cam=1"
             unit.console("svars log_connections 14", f"svars https_pass_phrase {secret}", f"svars ip_cam_url[4] {camera}",
+                         f"svars connections[0] {monitor}",
                          f"\x1bM\\PASSWORD\\{secret}\\{secret}\\{secret}")
             for path in (f"/mci.cgi?command=M%5CPASSWORD%5C{secret}%5C{secret}%5C{secret}",
                          f"/mci.cgi?command=M%5CSTATUS$M%255cpassword%255c{secret}",
                          f"/useradmin.cgi?realm=Telnet&username=admin&password={secret}&again={secret}&{secret}",
                          f"/pwdchange.cgi?realm=Telnet&user=admin&oldpassword={secret}&newpassword={secret}",
-                         f"/settings.frm?https_pass_phrase={secret}&cam_mode%5b4%5d=3&ip_cam_url%5b4%5d={camera}x"):
+                         f"/settings.frm?https_pass_phrase={secret}&cam_mode%5b4%5d=3&ip_cam_url%5b4%5d={camera}x",
+                         f"/monitors.frm?connections%5b1%5d={monitor}"):
                 curl(unit, path)
             curl(unit, "/useradmin.cgi", "-d", f"realm=Telnet&username=admin&password={hashed}&format=csv")
             unit.console("admin", secret, "help")
