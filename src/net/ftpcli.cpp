@@ -37,6 +37,7 @@ constexpr int PASSIVE = 227;
 constexpr int LOGGED_IN = 230;
 constexpr int NEEDS_PASSWORD = 331;
 constexpr int REFUSED = 400;
+constexpr int NO_WAY = 425; // for the data
 
 int code_of(std::string_view line) {
     const bool begins_so =
@@ -156,7 +157,8 @@ int pace::trouble() {
     return is_over || now - heard > milliseconds(FTP_DATA_MS) ? int(FTPCLI_STUCK) : 0;
 }
 
-// One file or listing on its way. The server connects to us, or we to it if it refuses that.
+// One file or listing on its way. The server connects to us, or we to it if it refuses or can't do that, be
+// it that a router stands between or that others connect for it.
 class transfer {
   public:
     explicit transfer(ftpcli_conn& conn) : conn(conn) {}
@@ -169,6 +171,7 @@ class transfer {
     int64_t receive(const ftpcli_data& take);
 
   private:
+    int begin(const char* command, const std::string& path);
     bool connect_passive();
     int hand_over(std::string_view text);
     int wait_until_taken();
@@ -183,9 +186,19 @@ class transfer {
 };
 
 int transfer::open(const char* command, const std::string& path) {
+    int result = FTPCLI_NO_DATA_CONNECTION;
+    for (int ways = 2; ways > 0 && result == FTPCLI_NO_DATA_CONNECTION && conn.socket >= 0; --ways) {
+        final_reply.reset();
+        result = begin(command, path);
+        conn.server_comes ^= result == FTPCLI_NO_DATA_CONNECTION;
+    }
+    return result;
+}
+
+int transfer::begin(const char* command, const std::string& path) {
     const ftp_data_port port(conn.socket);
-    const bool server_comes =
-        port.is_open() && process_command(conn, "PORT", port.text(), FINAL) / 100 == FINAL / 100;
+    const bool server_comes = conn.server_comes && port.is_open() &&
+                              process_command(conn, "PORT", port.text(), FINAL) / 100 == FINAL / 100;
     if (!server_comes && !connect_passive()) {
         log_printf(LOG_DEBUG, "FTPCLI: failed to create data socket\n");
         return FTPCLI_NO_DATA_CONNECTION;
@@ -193,7 +206,9 @@ int transfer::open(const char* command, const std::string& path) {
     const int code = process_command(conn, command, path, ANY);
     if (code < 0 || code >= REFUSED) {
         log_printf(LOG_DEBUG, "FTPCLI: command (file %s) returned %d\n", path.c_str(), code);
-        return code < 0 ? FTPCLI_TRANSFER_LOST : FTPCLI_TRANSFER_REFUSED;
+        return code < 0                         ? FTPCLI_TRANSFER_LOST
+               : server_comes && code == NO_WAY ? FTPCLI_NO_DATA_CONNECTION
+                                                : FTPCLI_TRANSFER_REFUSED;
     }
     if (code >= FINAL) {
         final_reply = code;

@@ -11,8 +11,9 @@
 
 struct ftpcli_conn {
     int socket = -1;
-    uint16_t port = 21; // of the server
-    std::string reply;  // the last line that it sent
+    uint16_t port = 21;       // of the server
+    std::string reply;        // the last line that it sent
+    bool server_comes = true; // for the data; else we go there, as the last try has shown
 
     // After a file has come: whether that was all of it.
     bool has_sent_all() const { return reply.starts_with('2'); }

@@ -17,7 +17,8 @@
 namespace {
 
 // Answers each command from a table. Data commands whose answer begins with "1" get a data connection first,
-// and their last word is found under the command with a "." behind it.
+// and their last word is found under the command with a "." behind it. With a "-" it is what the server
+// answers as long as it would have to come itself.
 class ftp_server {
   public:
     explicit ftp_server(std::map<std::string, std::string> answers) : answers(std::move(answers)) {}
@@ -84,7 +85,8 @@ class ftp_server {
             return say(client, "227 Passive (10,0,0,1," + std::to_string(own.port >> 8) + "," +
                                    std::to_string(own.port & 255) + ")\r\n");
         }
-        const std::string text = answers.contains(word) ? answers[word] : "200 Okay\r\n";
+        const std::string found = passive < 0 && answers.contains(word + "-") ? word + "-" : word;
+        const std::string text = answers.contains(found) ? answers[found] : "200 Okay\r\n";
         say(client, text);
         if (!text.starts_with('1')) {
             return;
@@ -241,10 +243,13 @@ TEST_F(FtpClient, LeavesAServerThatTakesDrops) {
 }
 
 TEST_F(FtpClient, GoesToAServerThatDoesNotCome) {
-    const ftp_server server({{"USER", "230 In\r\n"}, {"PORT", "500 No\r\n"}, {"STOR", "150 Send\r\n"}});
-    ASSERT_EQ(connect(server), 0);
-    EXPECT_EQ(store("hello"), 5);
-    EXPECT_EQ(server.stored, "hello");
+    for (const auto& [asked, refusal] : {std::pair("PORT", "500 No\r\n"), {"STOR-", "425 I can't\r\n"}}) {
+        const ftp_server server({{"USER", "230 In\r\n"}, {asked, refusal}, {"STOR", "150 Send\r\n"}});
+        ASSERT_EQ(connect(server), 0);
+        EXPECT_EQ(store("hello"), 5);
+        EXPECT_EQ(server.stored, "hello");
+        ftpcli_quit(conn);
+    }
 }
 
 TEST_F(FtpClient, GetsFilesAndListings) {
