@@ -38,8 +38,8 @@ bool accounts_exist(); // of any kind: from now on nothing may open the unit aga
 // The realms of a service have one entrance. Who came in while none had an account is known by the first.
 std::string_view entrance_of(std::string_view realm);
 
-bool is_for_pages(
-    std::string_view realm); // and not for a service, to which an account's cameras mean nothing
+// And not for a service, to which an account's cameras mean nothing.
+bool is_for_pages(std::string_view realm);
 
 auth_answer check_auth(std::string_view realm, const auth_request& request);
 

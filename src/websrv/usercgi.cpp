@@ -34,8 +34,8 @@ bool leaves_an_owner(const std::vector<user_realm>& realms) {
                                [&](const user_account& user) { return web->sees_all(user, cameras); });
 }
 
-// Whether somebody who only looked may change things now, since the one who had all rights is gone or has
-// fewer. There the last one of all may go: then everybody may.
+// Whether somebody who only looked may change things now, because the one who had all rights is gone or has
+// fewer. When nobody is left, everybody may: that is for the owner to choose.
 bool raises_a_viewer(const std::vector<user_realm>& before) {
     const uint64_t cameras = safe_get_cam_mask().bits();
     return std::ranges::any_of(before, [&](const user_realm& old) {
