@@ -269,7 +269,11 @@ std::string disk_command(const std::vector<std::string>& words) {
         return take_out(bay);
     }
     if (words[2] == "insert") {
-        return put_in(bay);
+        const std::string answer = put_in(bay);
+        if (bay.disk && words.size() > 3) {
+            bay.disk->fail_writes(*number); // from the first one on
+        }
+        return answer;
     }
     if (!bay.disk) {
         return "error: it is out";
@@ -440,8 +444,8 @@ bool disks_start(std::vector<disk_event>& present, std::string& problem) {
     events.clear();
     on_power_cut(cut_power);
     control_add("power-cut [AFTER-WRITES]", power_cut_command);
-    control_add("disk 0|card remove|insert|fail-write [COUNT]|short-write [COUNT]|unreadable SECTOR [COUNT]|"
-                "temperature DEGREES|failing 0|1",
+    control_add("disk 0|card remove|insert [FAILING-WRITES]|fail-write [COUNT]|short-write [COUNT]|"
+                "unreadable SECTOR [COUNT]|temperature DEGREES|failing 0|1",
                 disk_command);
     return true;
 }

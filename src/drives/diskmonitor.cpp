@@ -3,6 +3,7 @@
 #include "disks/device.h"
 #include "disks/quirks.h"
 #include "drives/formatdrive.h"
+#include "fs/mounts.h"
 #include "os/thread.h"
 
 #include <atomic>
@@ -45,6 +46,13 @@ void mount_disk(const std::string& device) {
     }
 }
 
+void mount_anew(const std::string& volume) {
+    if (std::string disk; fs_get_phys_devname(volume.c_str(), disk) == 0) {
+        usb_mon_post_event(disk, false);
+        usb_mon_post_event(disk, true);
+    }
+}
+
 void monitor_disks() {
     std::unique_lock guard(lock);
     for (;;) {
@@ -70,6 +78,7 @@ void monitor_disks() {
 void disk_monitor_start() {
     zqthread_create("DISK_MON", monitor_disks);
     fs_device_monitor(device_changed, DEVICE_ANY_DISK, true);
+    volume_mended.listen(mount_anew);
 }
 
 bool disk_monitor_wait(int ms) {

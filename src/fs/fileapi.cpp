@@ -1,5 +1,6 @@
 #include "fs/fileapi.h"
 
+#include "fs/mounts.h"
 #include "fs/paths.h"
 #include "os/log.h"
 #include "os/timerfn.h"
@@ -124,6 +125,13 @@ int64_t fs_get_total_size(const char* path) {
 int64_t fs_get_free_space(const char* path) {
     int64_t free = 0;
     return sys::path_ioctl(path, FS_GET_FREE_SPACE, &free) < 0 ? -1 : free;
+}
+
+int fs_get_write_error(const char* path) {
+    std::string canonical;
+    std::string_view rest;
+    const auto volume = fs_canonical_path(path, canonical) == 0 ? fs_find_mount(canonical, rest) : nullptr;
+    return volume ? volume->write_error() : int(sys::enodev);
 }
 
 int64_t fs_get_cluster_size(const char* path) {

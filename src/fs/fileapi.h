@@ -39,6 +39,7 @@ int64_t fs_get_total_size(const char* path);
 int64_t fs_get_free_space(const char* path);
 int64_t fs_get_cluster_size(const char* path);
 int fs_get_device_name(const char* path, std::string& device);
+int fs_get_write_error(const char* path); // why its disk takes no writes; 0: it does
 
 // The longest stretches of free space, as places on the device.
 int get_free_list(const char* path, std::vector<byte_run>& runs, int64_t minimum);

@@ -9,6 +9,8 @@
 #include <map>
 #include <mutex>
 
+notice<std::string> volume_mended("volume mended");
+
 namespace {
 
 constexpr size_t MAX_TYPES = 32;

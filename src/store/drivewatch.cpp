@@ -1,5 +1,6 @@
 #include "store/drivewatch.h"
 
+#include "base/errors.h"
 #include "base/files.h"
 #include "base/format.h"
 #include "board/hostfile.h"
@@ -40,7 +41,8 @@ std::atomic<bool> has_begun = false;
 check_result check(const std::string& mount) {
     sys::file_status status;
     const bool works = check_drive_mounted(mount.substr(1)) == 0 && fs_is_realm_drive(mount) &&
-                       sys::stat((mount + "/video").c_str(), &status) == 0;
+                       sys::stat((mount + "/video").c_str(), &status) == 0 &&
+                       fs_get_write_error(mount.c_str()) != sys::eio;
     if (verbose) {
         log_printf(LOG_DEBUG,
                    works ? "DRV_ALLOC: realm is mounted: %s\n" : "DRV_ALLOC: realm is missing/failed: %s\n",

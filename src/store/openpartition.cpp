@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "disks/drivemgr.h"
+#include "fs/fileapi.h"
 #include "os/log.h"
 #include "os/timerfn.h"
 #include "store/realmbuild.h"
@@ -17,6 +18,7 @@ namespace {
 
 constexpr int64_t AVOID_MS =
     600'000; // what could not be written is tried again when its turn comes after this
+constexpr int64_t ASK_AGAIN_MS = 5'000; // a disk that takes no writes
 constexpr int MAX_FAULTS = 3;
 constexpr int64_t RETRY_MS = 60'000; // to read one
 constexpr int32_t SAME_START = 300;  // seconds: pictures from before an alarm come later than others
@@ -56,6 +58,10 @@ std::shared_ptr<open_partition> open_partition::at(const realm_pointer& from, in
     const std::string path = partition_path(from->path, number);
     if (taken->writer.open(path) != 0) {
         avoid_partition(from, number, AVOID_MS);
+        if (fs_get_write_error(path.c_str()) != 0) { // all others there would fail, too
+            std::lock_guard guard(store_lock);
+            from->closed_until = int64_t(timerfn_now64()) + ASK_AGAIN_MS;
+        }
         return nullptr;
     }
     const int domain = int(from->config.record_domain);

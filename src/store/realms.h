@@ -61,6 +61,7 @@ struct realm {
     int last_write = 0;            // bytes in it
     std::atomic<int> failures = 0; // partitions given up one after the other
     int64_t avoid_until = 0;       // after some of them, unless no other realm is left
+    int64_t closed_until = 0;      // its disk takes no writes, so no partition of it is opened for them
     int64_t avoid_new_until = 0;   // its image has no room on the host for what was never written
     bool lacks_room = false;       // the same, until that has changed
 

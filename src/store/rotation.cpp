@@ -32,8 +32,8 @@ bool find_next_write_file(domain_number domain, realm_pointer& of, int& file) {
     of = nullptr;
     for_each_partition(domain_selector(index_of(domain)), [&](realm& candidate, int number) {
         const partition_state& state = candidate.partitions[size_t(number)];
-        if (candidate.config.read_only || candidate.leaving || state.record.busy ||
-            state.is_protected(time)) {
+        if (candidate.config.read_only || candidate.leaving || candidate.closed_until > now ||
+            state.record.busy || state.is_protected(time)) {
             return;
         }
         if (const turn next = turn_of(candidate, state, now); !of || next < first) {

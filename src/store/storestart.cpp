@@ -154,7 +154,7 @@ void drive_changed(const fs_mount_info& drive, bool mounted) {
 }
 
 soon_task::duration look_after_store() {
-    static uint32_t next_minute = 0;
+    static uint64_t next_minute = 0;
     static const uint64_t first_rebuild = timerfn_now64() + FIRST_REBUILD_MS;
     save_realms();
     bring_in_realms(false);
@@ -162,8 +162,8 @@ soon_task::duration look_after_store() {
     if (fs_set_failsafe_mode()) {
         drop_failing_realms();
     }
-    if (timerfn_expired(next_minute)) {
-        next_minute = timerfn_deadline(60'000);
+    if (timerfn_now64() >= next_minute) {
+        next_minute = timerfn_now64() + 60'000;
         close_waiting_partitions();
         fs_close_old_writes();
         erase_old_recordings();

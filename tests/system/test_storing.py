@@ -51,6 +51,21 @@ class Storing(unittest.TestCase):
             self.assertTrue(shown(1))
             self.assertTrue(becomes_true(lambda: newest in dict(recorded(unit))))  # what it held is found again
 
+    def test_a_disk_that_takes_no_writes_is_read_until_it_recovers(self):
+        with Unit("--movable-time", *ONE_CAMERA) as unit:
+            record_little(unit)
+            self.assertTrue(becomes_true(lambda: recorded(unit)))
+            first = recorded(unit)[0][0]
+            unit.control("disk 0 remove")  # in use, as by a power cut
+            unit.wait_line("Nothing is recorded: There is no disk.")
+            unit.control(f"disk 0 insert {2**31 - 1}")
+            unit.wait_line("Nothing is recorded: The disk can't be written.")
+            self.assertTrue(becomes_true(lambda: first in dict(recorded(unit))))
+            unit.control("disk 0 fail-write 0")
+            self.assertTrue(becomes_true(lambda: unit.control("time +10") and trouble(unit) == ""))
+            self.assertTrue(becomes_true(lambda: len(recorded(unit)) > 1))
+            self.assertEqual(recorded(unit)[0][0], first)
+
     def test_a_blank_disk_is_not_called_missing(self):
         with tempfile.NamedTemporaryFile() as blank:
             blank.truncate(64 << 20)

@@ -2,9 +2,12 @@
 #include "../patience.h"
 #include "base/bytes.h"
 #include "base/errors.h"
+#include "board/chips/clock.h"
+#include "board/kernel.h"
 #include "fs/fat/format.h"
 #include "fs/fat/volume.h"
 #include "fs/filesys.h"
+#include "fs/mounts.h"
 #include "memory_disk.h"
 #include "os/timerfn.h"
 
@@ -15,6 +18,8 @@
 #include <thread>
 
 namespace {
+
+using namespace std::chrono_literals;
 
 constexpr int64_t MIB = 1 << 20;
 
@@ -521,6 +526,7 @@ class forgetful_disk : public memory_disk {
 };
 
 TEST_F(fat_test, knows_a_disk_that_takes_no_writes_until_one_lasts) {
+    kernel::make_time_movable();
     const auto worn = std::make_shared<forgetful_disk>(16 * MIB);
     insert(worn);
     ASSERT_EQ(fat::format("DT0"), 0);
@@ -541,9 +547,12 @@ TEST_F(fat_test, knows_a_disk_that_takes_no_writes_until_one_lasts) {
     mount();
     EXPECT_EQ(read_file("a"), "a");
     EXPECT_EQ(write_file("e", "e"), sys::eacces);
-    worn->is_worn = false; // but nothing was mended
     EXPECT_EQ(volume->control("", FS_SYNC, nullptr), 0);
     EXPECT_EQ(volume->write_error(), sys::eio);
+    static std::atomic<bool> is_mended = false;
+    volume_mended.listen([](const std::string& device) { is_mended = device == "DT0"; });
+    worn->is_worn = false;
+    EXPECT_TRUE(becomes_true([] { return time_pass(10s) && is_mended; }));
     unmount();
     mount();
     EXPECT_EQ(write_file("e", "e"), 0);

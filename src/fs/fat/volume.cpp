@@ -2,6 +2,7 @@
 
 #include "base/bytes.h"
 #include "base/errors.h"
+#include "fs/mounts.h"
 #include "os/log.h"
 
 #include <algorithm>
@@ -15,7 +16,8 @@ using namespace std::chrono_literals;
 
 constexpr auto AFTER_FAILURE = 1s;
 constexpr auto UNTIL_QUIET = 5s; // then a drive that may be pulled is marked as not in use
-constexpr int MAX_PASSES = 8;    // that one operation waits for
+constexpr auto UNTIL_MENDED = 10s;
+constexpr int MAX_PASSES = 8; // that one operation waits for
 
 } // namespace
 
@@ -48,6 +50,8 @@ int volume::mount(const std::string& device, std::shared_ptr<file_system>& resul
     made->passes.start("FAT " + device, [self = made.get()] { return self->keep_durable(); });
     if (made->in_use)
         made->expect_pass();
+    else if (raw.write_error != 0)
+        made->passes.run_within(UNTIL_MENDED);
     result = std::move(made);
     return 0;
 }
@@ -158,11 +162,26 @@ int volume::sync() {
 }
 
 void volume::expect_pass(std::chrono::milliseconds delay) {
+    if (raw.write_protected)
+        return;
     ++changes;
     passes.run_within(delay);
 }
 
+// Mends what mount() could not. Those who read the volume are only disturbed once that has been done.
+std::chrono::milliseconds volume::mend() {
+    disk recovered;
+    bool is_writable = recovered.device.open(device_name) == 0 && recovered.attach() == 0 &&
+                       recovered.write_state(true) == 0 && recovered.sync() == 0;
+    if (!is_writable || check_volume(recovered) != 0)
+        return UNTIL_MENDED;
+    volume_mended.tell(device_name);
+    return soon_task::DONE;
+}
+
 std::chrono::milliseconds volume::keep_durable() {
+    if (raw.write_protected)
+        return mend();
     uint64_t current = changes;
     if (current == durable_changes) {
         mark_clean(current);

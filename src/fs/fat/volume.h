@@ -108,6 +108,7 @@ class volume final : public file_system, public std::enable_shared_from_this<vol
     int mark_clean(uint64_t seen);
     int write_back();
     std::chrono::milliseconds keep_durable();
+    std::chrono::milliseconds mend();
 
     // fat_names.cpp
     int enter(const uint8_t* entry, folder_pointer& found);
