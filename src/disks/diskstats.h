@@ -22,6 +22,9 @@ class disk_counters {
         return done;
     }
 
+    // The milliseconds of the statistics begin anew after 49 days.
+    std::chrono::hours age() const { return std::chrono::floor<std::chrono::hours>(clock::now() - created); }
+
     disk_statistics read() const {
         return {reads.bytes,
                 writes.bytes,

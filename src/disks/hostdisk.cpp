@@ -131,9 +131,8 @@ class host_disk : public device_driver {
     int64_t tell_smart(smart_data& smart) const {
         smart = {};
         smart.data[0] = 16;
-        uint32_t hours = counters.read().age_ms / 3'600'000;
         add_attribute(smart, 0, 5, 0x33, 100, disk->failing ? 80 : 0); // reallocated sectors
-        add_attribute(smart, 1, 9, 0x32, 100, hours);
+        add_attribute(smart, 1, 9, 0x32, 100, uint32_t(counters.age().count()));
         add_attribute(smart, 2, 12, 0x32, 100, starts);
         add_attribute(smart, 3, 194, 0x22, uint8_t(std::clamp(150 - disk->temperature, 1, 200)),
                       uint32_t(disk->temperature));

@@ -4,7 +4,9 @@
 #include "base/utf8.h"
 #include "fs/fileapi.h"
 
+#include <algorithm>
 #include <mutex>
+#include <span>
 
 namespace {
 
@@ -45,6 +47,19 @@ bool read_section_file(const char* path, std::vector<text_section>& sections) {
     const bool readable = read_whole_file(path, text);
     sections = read_sections(text);
     return readable;
+}
+
+bool clear_lost_sectors(std::string& text) {
+    constexpr size_t SECTOR = 512;
+    bool any = false;
+    for (size_t at = 0; at < text.size(); at += SECTOR) {
+        const std::span sector(text.data() + at, std::min(SECTOR, text.size() - at));
+        if (std::ranges::all_of(sector, [](char byte) { return byte == '\xFF'; })) {
+            std::ranges::fill(sector, '\0');
+            any = true;
+        }
+    }
+    return any;
 }
 
 bool write_whole_file(const char* path, std::string_view text) {

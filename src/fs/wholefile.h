@@ -11,6 +11,11 @@
 bool read_whole_file(const char* path, std::string& text); // false: can't be read
 bool read_text_file(const char* path, std::string& text);  // that people write: without a byte order mark
 bool read_section_file(const char* path, std::vector<text_section>& sections);
+
+// What flash memory has lost reads as ones. Such sectors of a file become zeros, as in a hole: true when
+// there were some.
+bool clear_lost_sectors(std::string& text);
+
 bool write_whole_file(const char* path, std::string_view text);
 bool replace_whole_file(const char* path, std::string_view text); // a power cut leaves it or the old one
 

@@ -36,6 +36,7 @@ bool unsent_texts::load() {
     }
     fs_mktree(path.c_str());
     read_whole_file(uses_spare ? spare.c_str() : path.c_str(), kept);
+    clear_lost_sectors(kept);
     texts left;
     for (const std::string_view text : str_split(kept, END)) {
         if (!text.empty()) {

@@ -169,6 +169,7 @@ bool create_control(const std::string& realm, const control_data& control) {
 bool read_order(const std::string& realm, std::vector<uint32_t>& order) {
     std::string text;
     const bool found = read_whole_file(order_path(realm).c_str(), text);
+    clear_lost_sectors(text); // or those partitions would be the newest for ever
     order.resize(text.size() / sizeof(uint32_t));
     text.copy(reinterpret_cast<char*>(order.data()), order.size() * sizeof(uint32_t));
     return found;

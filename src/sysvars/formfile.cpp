@@ -17,14 +17,9 @@ constexpr size_t SECTOR = 512;
 constexpr size_t TRAILER = 12; // of a copy of a file that was saved through "/SAFE_UPD"
 
 // The rest of the file is filled with zeros. Lines behind those follow a hole: then all but the two that it
-// has cut are left. Fewer zeros are characters that older programs have written as they were. What flash
-// memory has lost reads as ones.
+// has cut are left. Fewer zeros are characters that older programs have written as they were.
 bool cut_zeros(std::string& text) {
     bool is_whole = true;
-    const std::string lost(SECTOR, '\xFF');
-    for (size_t at = 0; (at = text.find(lost, at)) != text.npos; is_whole = false) {
-        text.replace(at, SECTOR, SECTOR, '\0');
-    }
     for (size_t at; (at = text.find(std::string(SECTOR, '\0'))) != text.npos;) {
         const size_t next = text.find_first_not_of('\0', at);
         const size_t line_end = text.find("\r\n", at);
@@ -60,8 +55,9 @@ int read_form_file(const char* path, std::string& text) {
         text.append(buffer, 0, size_t(got));
     }
     sys::close(file);
+    const bool has_lost_some = clear_lost_sectors(text);
     text.erase(0, utf8_mark_size(text));
-    const bool is_whole = cut_zeros(text);
+    const bool is_whole = cut_zeros(text) && !has_lost_some;
     return got < 0 || !is_whole ? -5 : 0;
 }
 

@@ -315,7 +315,8 @@ int write_form_file(const char* path) {
 
 int restore_form_file(const char* path) {
     std::string text;
-    if (read_form_file(path, text) != 0 || !has_settings(text)) {
+    const auto is_known = [](const std::string& name) { return find_sysvar(name) != nullptr; };
+    if (read_form_file(path, text) != 0 || std::ranges::none_of(names_in(text), is_known)) {
         return -1;
     }
     const int previous = enable_disable_master_formfile_writing(0);

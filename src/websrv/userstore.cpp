@@ -60,6 +60,13 @@ void read_user_line(std::string_view line) {
     get_user_realm(fields[0]).users.push_back(std::move(user));
 }
 
+// Accounts are lost, and nobody knows which: a realm that had some would be open to all.
+bool has_hole(const std::string& text) {
+    const size_t end = text.find('\0');
+    return end != text.npos &&
+           (text.find_first_not_of('\0', end) != text.npos || (end > 0 && text[end - 1] != '\n'));
+}
+
 void read_users_file() {
     sys::file_status status;
     if (sys::stat("/appdrive", &status) != 0) {
@@ -81,9 +88,16 @@ void read_users_file() {
         return;
     }
     file_size = std::max(text.size(), FILE_STEP);
+    text.resize(std::min(text.find(END_OF_USERS), text.size()));
+    clear_lost_sectors(text);
+    if (has_hole(text)) {
+        log_printf(LOG_ERROR, "USERACC: a part of %s is lost, nobody can log in\n", path);
+        unreadable = true;
+        return;
+    }
     for (std::string_view line : str_split(std::string_view(text).substr(0, text.find('\0')), "\n")) {
         line = line.substr(0, line.find('\r'));
-        if (line.empty() || line.starts_with(END_OF_USERS)) {
+        if (line.empty()) {
             break;
         }
         read_user_line(line);

@@ -2,10 +2,11 @@
 
 import os
 import pathlib
+import random
 import unittest
 from urllib.parse import quote
 
-from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually, make_usb_drive
+from unit import NO_CAMERAS, PATIENCE, Unit, becomes_true, eventually, make_usb_drive, put
 
 PASSWORDS = "pw-console", "pw-web"
 
@@ -93,6 +94,9 @@ class Messages(unittest.TestCase):
 
     def test_copies_settings_and_logs_to_a_usb_drive_and_back(self):
         with Unit(*NO_CAMERAS) as unit:
+            unit.stop()
+            put(unit, {"other": b"a=" + random.Random(1).randbytes(100_000)})
+            unit.start()
             os.makedirs(f"{unit.data}/plugged", exist_ok=True)
             make_usb_drive(f"{unit.data}/stick")
             os.rename(f"{unit.data}/stick", f"{unit.data}/plugged/stick")
@@ -105,8 +109,9 @@ class Messages(unittest.TestCase):
             unit.wait_line(" is up", 2)
             self.assertIn("workgroup = heron", unit.console("svars workgroup"))
 
-            unit.console("del /udd0/master.sfm", "copy /udd0/log.txt /udd0/master.sfm")
-            self.assertEqual(self.ask(unit, r"M\FORMFILE\USB\RESTORE"), r"\NOK\ERROR COPYING")
+            for foreign in "/udd0/log.txt", "/appdrive/other":  # text, and what isn't even that
+                unit.console("del /udd0/master.sfm", f"copy {foreign} /udd0/master.sfm")
+                self.assertEqual(self.ask(unit, r"M\FORMFILE\USB\RESTORE"), r"\NOK\ERROR COPYING")
             unit.console("svars workgroup stork", "reset")
             unit.wait_line(" is up", 3)
             self.assertIn("workgroup = stork", unit.console("svars workgroup"))

@@ -5,7 +5,7 @@ import subprocess
 import time
 import unittest
 
-from unit import CARD_VOLUME, NO_CAMERAS, PATIENCE, Unit, becomes_true, receive_all
+from unit import CARD_VOLUME, NO_CAMERAS, PATIENCE, Unit, becomes_true, put, receive_all
 
 
 class SerialConsole:
@@ -62,6 +62,11 @@ class SafeMode(unittest.TestCase):
     def test_a_lost_list_of_accounts_opens_nothing(self):
         with Unit(*NO_CAMERAS) as unit:
             self.assertEqual(unit.get("/useradmin.cgi?realm=Web&username=owner&password=x&format=csv")[2], b"OK")
+            unit.stop()
+            guest = b"FTP\tguest\t" + b"0" * 32 + b"\tnone\tffffffff|ffffffff\tffffffff|ffffffff\r\n"
+            put(unit, {"ETC/USER.DB": b"\xFF" * 512 + guest + bytes(15000)})  # the owner's sector is worn out
+            unit.start()
+            self.assertEqual(unit.get("/")[0], 403)
             unit.stop()
             subprocess.run(["mdel", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", "::/ETC/USER.DB"], check=True)
             unit.start()

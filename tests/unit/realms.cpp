@@ -194,8 +194,15 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
     EXPECT_TRUE(fs_has_all_drives());
     EXPECT_TRUE(find_picture(1, START));
 
+    const std::string order_path = std::string(PATH) + "/vidorder.dat";
+    write_whole_file(order_path.c_str(), std::string(contents(order_path).size(), '\xFF')); // a worn card
+    ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
+    std::vector<uint32_t> order;
+    EXPECT_TRUE(read_order(PATH, order));
+    EXPECT_EQ(std::ranges::max(order), uint32_t(recorded.back().record.start_time));
+
     // Without the order of writing nobody can tell what is a recording of this realm: it stays as it is.
-    sys::unlink((std::string(PATH) + "/vidorder.dat").c_str());
+    sys::unlink(order_path.c_str());
     write_whole_file(path.c_str(), damaged[2]);
     EXPECT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 0);
     EXPECT_EQ(contents(path), damaged[2]);
