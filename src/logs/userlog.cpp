@@ -15,6 +15,8 @@
 
 #include <algorithm>
 #include <ctime>
+#include <functional>
+#include <map>
 #include <mutex>
 
 namespace {
@@ -22,6 +24,7 @@ namespace {
 constexpr size_t PIECE = 100;
 constexpr size_t LONGEST_CONTROL = 9;
 constexpr int64_t LEAST_KEPT = 172800; // seconds
+constexpr int64_t SHARE_OF_DRIVE = 4;  // at most a quarter, or a small card would have no room for events
 
 std::atomic<uint32_t> user_logging_enable;
 
@@ -56,6 +59,18 @@ std::string file_name(int64_t local_time) {
     return utc_time_text(local_time, "user-log-%Y-%m-%d.txt");
 }
 
+// With their sizes, the newest first
+std::map<std::string, int64_t, std::greater<>> all_files() {
+    std::map<std::string, int64_t, std::greater<>> files;
+    FS_DSTAT found;
+    for (int error = fs_findfirst(found, "/logdrive/logs/user-log-*"); error == 0;
+         error = fs_findnext(found)) {
+        files[found.name] = found.status.size;
+    }
+    fs_findclose(found);
+    return files;
+}
+
 // False when it must be tried again, since nobody knows yet how far back the recordings reach.
 bool remove_old_files(int64_t local_now) {
     std::optional<int64_t> horizon = 0;
@@ -72,15 +87,15 @@ bool remove_old_files(int64_t local_now) {
     const int64_t least = local_now - LEAST_KEPT;
     const std::string oldest = file_name(*horizon == 0 ? least : std::min(*horizon, least));
     log_printf(LOG_DEBUG, "USER_LOG: oldest log file to keep is %s\n", oldest.c_str());
-    FS_DSTAT found;
-    for (int error = fs_findfirst(found, "/logdrive/logs/user-log-*"); error == 0;
-         error = fs_findnext(found)) {
-        if (str_icmp(found.name, oldest) < 0) {
-            log_printf(LOG_DEBUG, "USER_LOG: removing old user log file %s\n", found.name.c_str());
-            sys::unlink(("/logdrive/logs/" + found.name).c_str());
+    const std::string today = file_name(local_now);
+    int64_t room = fs_get_total_size("/logdrive") / SHARE_OF_DRIVE;
+    for (const auto& [name, size] : all_files()) {
+        room -= size;
+        if (str_icmp(name, oldest) < 0 || (room < 0 && str_icmp(name, today) < 0)) {
+            log_printf(LOG_DEBUG, "USER_LOG: removing old user log file %s\n", name.c_str());
+            sys::unlink(("/logdrive/logs/" + name).c_str());
         }
     }
-    fs_findclose(found);
     return true;
 }
 

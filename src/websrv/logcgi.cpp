@@ -4,8 +4,8 @@
 #include "base/format.h"
 #include "base/number.h"
 #include "base/text.h"
+#include "fs/descriptor.h"
 #include "fs/fileapi.h"
-#include "fs/wholefile.h"
 #include "hub/cgi.h"
 #include "logs/seclog.h"
 #include "unit/eventlog.h"
@@ -117,15 +117,18 @@ log_lines files_of(const std::string& log) {
     return row == std::end(logs) ? log_lines() : row->files;
 }
 
+void keep_latest(size_t most, log_lines& lines) {
+    lines.erase(lines.begin(), lines.end() - int64_t(std::min(most, lines.size())));
+}
+
 struct line_filter {
     int64_t from;
     int64_t to;
     std::string text;
+    size_t most;
 
     // A line without a time has that of the one before it.
-    log_lines choose(std::string_view lines) const {
-        log_lines chosen;
-        int64_t time = 0;
+    void choose(std::string_view lines, int64_t& time, log_lines& chosen) const {
         while (!lines.empty()) {
             const std::string line(str_trimmed(lines.substr(0, lines.find('\n'))));
             lines.remove_prefix(std::min(lines.find('\n'), lines.size() - 1) + 1);
@@ -135,6 +138,24 @@ struct line_filter {
                 chosen.push_back(line);
             }
         }
+    }
+
+    // A busy day's log is large, so it is never in memory as a whole.
+    log_lines latest_of(const std::string& path) const {
+        const descriptor file(path, sys::open_read);
+        log_lines chosen;
+        std::string waiting;
+        char piece[16384];
+        int64_t time = 0;
+        int64_t at = 0;
+        for (int64_t size; (size = file.read(at, piece, sizeof piece)) > 0; at += size) {
+            waiting.append(piece, size_t(size));
+            const size_t whole = waiting.rfind('\n') + 1;
+            choose(std::string_view(waiting).substr(0, whole), time, chosen);
+            waiting.erase(0, whole);
+            keep_latest(most, chosen);
+        }
+        choose(waiting, time, chosen);
         return chosen;
     }
 };
@@ -154,18 +175,17 @@ int list_log(web_answer& to, const web_query<event_log>& ask) {
     errlog_lines.flush(FLUSH_MS);
     user_log_lines.flush(FLUSH_MS);
     const int64_t from = ask.number("time", INT32_MIN, INT32_MAX);
-    const line_filter filter = {from, from + ask.number("range", 0, INT32_MAX), str_copy_lower(ask["text"])};
     const auto most = size_t(ask.number("listlength", 0, MOST_LINES));
+    const line_filter filter = {from, from + ask.number("range", 0, INT32_MAX), str_copy_lower(ask["text"]),
+                                most};
     log_lines lines;
     for (const std::string& file : files) {
-        std::string text;
-        read_whole_file(("/logdrive/logs/" + file).c_str(), text);
-        log_lines older = filter.choose(text);
+        log_lines older = filter.latest_of("/logdrive/logs/" + file);
         older.insert(older.end(), std::make_move_iterator(lines.begin()),
                      std::make_move_iterator(lines.end()));
         lines = std::move(older);
         if (lines.size() >= most) {
-            lines.erase(lines.begin(), lines.end() - int64_t(most));
+            keep_latest(most, lines);
             break;
         }
     }

@@ -85,6 +85,14 @@ TEST_F(DataFolder, of_user_activity) {
     EXPECT_TRUE(becomes_true([] { return !contents("/logdrive/logs/user-log-2012-03-06.txt").empty(); }));
     EXPECT_EQ(contents("/logdrive/logs/user-log-2012-02-29.txt"), "");
     EXPECT_EQ(contents("/logdrive/logs/user-log-2012-03-04.txt"), "old");
+
+    // Unless they take too much of a small drive
+    write_whole_file("/logdrive/logs/user-log-2012-03-05.txt", std::string(3 << 20, 'x'));
+    timerfn_set_clock((NOON + 2 * DAY) * 1000);
+    set_sysvar("user_logging_enable", "0");
+    EXPECT_TRUE(becomes_true([] { return !contents("/logdrive/logs/user-log-2012-03-07.txt").empty(); }));
+    EXPECT_EQ(contents("/logdrive/logs/user-log-2012-03-05.txt"), "");
+    EXPECT_NE(contents("/logdrive/logs/user-log-2012-03-06.txt"), "");
 }
 
 } // namespace
