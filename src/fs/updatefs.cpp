@@ -1,6 +1,6 @@
 // The update file system. "/SAFE_UPD/nvd0/x.ini" stands for "/nvd0/x.ini": a change goes into a shadow file
 // ("x.ini_upd") first, whose trailer commits it; then it is copied into the main file. Whoever opens the file
-// after an interruption finishes the copy.
+// after an interruption finishes the copy. The shadow stays: worn flash memory seldom loses both.
 
 #include "base/text.h"
 #include "fs/descriptor.h"
@@ -13,6 +13,7 @@
 #include <map>
 #include <mutex>
 #include <span>
+#include <utility>
 
 namespace {
 
@@ -87,17 +88,47 @@ bool sum_data(const descriptor& file, int64_t length, uint16_t& sum) {
     });
 }
 
-bool read_valid_trailer(const descriptor& file, trailer& end) {
+bool read_valid_trailer(const descriptor& file, trailer& end, uint32_t magic = COMMITTED) {
     int64_t data = file.size() - int64_t(sizeof end);
     uint16_t sum;
-    return data >= 0 && file.read(data, &end, sizeof end) == sizeof end && end.magic == COMMITTED &&
-           int64_t(end.length) <= data && sum_of(end) == 0xFFFF && sum_data(file, end.length, sum) &&
-           sum == end.data_sum;
+    return data >= 0 && file.read(data, &end, sizeof end) == sizeof end &&
+           std::exchange(end.magic, COMMITTED) == magic && int64_t(end.length) <= data &&
+           sum_of(end) == 0xFFFF && sum_data(file, end.length, sum) && sum == end.data_sum;
 }
 
 int64_t valid_length(const descriptor& file) {
     trailer end;
-    return read_valid_trailer(file, end) ? int64_t(end.length) : file.size();
+    return read_valid_trailer(file, end) || read_valid_trailer(file, end, APPLIED) ? int64_t(end.length)
+                                                                                   : file.size();
+}
+
+// Whether the main file has what the shadow has, but for sectors that can't be read or hold ones. Anything
+// else was changed by somebody who wrote the file itself.
+bool has_lost_sectors(const descriptor& main, const descriptor& shadow, int64_t length) {
+    constexpr int64_t SECTOR = 512;
+    bool any = false;
+    for (int64_t at = 0; at < length; at += SECTOR) {
+        const size_t size = size_t(std::min(SECTOR, length - at));
+        std::string kept(size, '\0');
+        std::string found(size, '\0');
+        if (shadow.read(at, kept.data(), size) != int64_t(size)) {
+            return false;
+        }
+        const bool is_lost =
+            main.read(at, found.data(), size) != int64_t(size) || found == std::string(size, '\xFF');
+        if (!is_lost && found != kept) {
+            return false;
+        }
+        any = any || (is_lost && found != kept);
+    }
+    return any;
+}
+
+bool is_worn(const std::string& path, const descriptor& shadow, trailer& end) {
+    const descriptor main(path, sys::open_read);
+    return !read_valid_trailer(main, end) && read_valid_trailer(shadow, end, APPLIED) &&
+           main.size() == int64_t(end.length) + int64_t(sizeof end) &&
+           has_lost_sectors(main, shadow, end.length);
 }
 
 // Puts a committed shadow's content into the main file. The caller holds the path's lock.
@@ -140,10 +171,12 @@ std::string main_path(std::string_view path) {
     return canonical;
 }
 
-// Finishes a change that was committed before an interruption. With an error the shadow holds what counts.
+// Finishes a change that was committed before an interruption, and gives back what the main file has lost.
+// With an error the shadow holds what counts.
 int recover(const std::string& main, const std::string& shadow) {
     trailer end;
-    if (descriptor file(shadow, sys::open_read); !file || !read_valid_trailer(file, end)) {
+    if (descriptor file(shadow, sys::open_read);
+        !file || (!read_valid_trailer(file, end) && !is_worn(main, file, end))) {
         return 0;
     }
     return apply_shadow(main, shadow, end);

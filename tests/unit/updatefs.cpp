@@ -83,6 +83,24 @@ TEST_F(updates, are_finished_after_an_interruption) {
 }
 
 // For half of the shadow; for the shadow, but not for the copy
+TEST_F(updates, outlast_worn_flash_memory) {
+    for (const std::string& text :
+         {std::string("one sector"), std::string(700, 'a') + std::string(700, 'b')}) {
+        ASSERT_TRUE(write_whole_file("/SAFE_UPD/rdd0/w", text));
+        const std::string whole = contents("/rdd0/w");
+        std::string worn = whole;
+        const size_t last = (worn.size() - 1) / 512 * 512;
+        worn.replace(last, worn.npos, worn.size() - last, '\xFF');
+        ASSERT_TRUE(write_whole_file("/rdd0/w", worn));
+        EXPECT_EQ(contents("/SAFE_UPD/rdd0/w"), text);
+        EXPECT_EQ(contents("/rdd0/w"), whole);
+
+        worn[0] = '!'; // somebody has changed the file
+        ASSERT_TRUE(write_whole_file("/rdd0/w", worn));
+        EXPECT_EQ(contents("/SAFE_UPD/rdd0/w"), worn);
+    }
+}
+
 TEST_F(updates, keep_the_old_content_and_their_room_when_the_disk_is_full) {
     const std::string longer(16 * 1024, 'n');
     const auto free_space = [] {
