@@ -87,6 +87,7 @@ bool restore_control(const std::string& realm, control_data& control) {
         }
     }
     control.lost.clear();
+    control.old_style = false;
     return control.header.filesize > 0;
 }
 
@@ -122,7 +123,8 @@ store_status get_control(const realm& of, realm_config& config, control_data& co
             log_printf(LOG_DEBUG, "FSIMAGEP: Rebuilding Video control file\n");
             errlog_printf("Recording: the list in %s was damaged, some recordings may no longer be protected",
                           of.path.c_str());
-            return create_control(of.path, control) ? STORE_OK : STORE_NO_CONTROL_FILE;
+            create_control(of.path, control); // a disk that takes no writes shows its recordings all the same
+            return STORE_OK;
         }
         if (!auto_rebuild_video) {
             return STORE_CORRUPT_CONTROL;

@@ -58,6 +58,9 @@ class Storing(unittest.TestCase):
             first = recorded(unit)[0][0]
             unit.control("disk 0 remove")  # in use, as by a power cut
             unit.wait_line("Nothing is recorded: There is no disk.")
+            with tempfile.NamedTemporaryFile() as nothing:  # and it has lost the list of its recordings
+                subprocess.run(["mcopy", "-o", "-i", f"{unit.data}/disk0.img@@{CARD_VOLUME}", nothing.name,
+                                "::/video/vidctrl.dat"], check=True)
             unit.control(f"disk 0 insert {2**31 - 1}")
             unit.wait_line("Nothing is recorded: The disk can't be written.")
             self.assertTrue(becomes_true(lambda: first in dict(recorded(unit))))
