@@ -224,7 +224,8 @@ bool write_master_forms() {
 }
 
 std::chrono::milliseconds write_wanted_forms() {
-    static growing_pause pause(std::chrono::seconds(1), std::chrono::minutes(5));
+    // A card that takes writes again is called well after a minute: by then all is on it.
+    static growing_pause pause(std::chrono::seconds(1), std::chrono::minutes(1));
     {
         std::lock_guard guard(request_lock);
         if (!writing_enabled) {
