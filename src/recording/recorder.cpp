@@ -118,7 +118,8 @@ class domain_recorder {
     mask64 failed; // of which that was said
 
     frame_gaps gaps;
-    mask64 planned;                     // cameras, at the last look
+    mask64 planned;                     // cameras, at the last look,
+    mask64 working;                     // and those of them that give pictures
     uint32_t missing = 0;               // in its gaps
     uint32_t dropped = 0;               // here, from the queue,
     os_clock::time_point dropped_until; // and so long others may miss what was
@@ -204,7 +205,7 @@ void domain_recorder::record(write_control& store) {
         take_pictures(store, cipher);
         lost_sounds += sound.store(store);
         serve(store, events);
-        health.check(recorded_cameras(), count_lost() + left_out);
+        health.check(working, count_lost() + left_out);
     }
     sound.finish(store);
     recorded = mask64();
@@ -222,7 +223,8 @@ void domain_recorder::update_cameras() {
     for (const camera_number camera : (wanted ^ std::exchange(planned, wanted)).cameras()) {
         gaps.forget(camera); // nobody misses what came in between
     }
-    const mask64 now = wanted & ~camfail_get_mask();
+    working = wanted & ~camfail_get_mask();
+    const mask64 now = working & ~health.unrecorded();
     if (now != recorded.get()) {
         recorded = now;
         update_record_active();

@@ -56,13 +56,12 @@ void recorder_health::check(mask64 recorded, uint32_t lost, host_clock::time_poi
     // It looks every second: when the program itself stood still, no camera is to blame.
     const host_clock::duration passed = std::min(now - std::exchange(last_look, now), LONGEST_LOOK);
     const mask64 missing = recorded & ~std::exchange(stored_lately, {});
-    mask64 unrecorded;
     for (const camera_number camera : EVERY_CAMERA.cameras()) {
         host_clock::duration& time = missing_for[camera.index()];
         time = missing.has(camera) ? time + passed : host_clock::duration(0);
-        unrecorded.put(camera, time > std::chrono::milliseconds(MINUTE));
+        missed.put(camera, time > std::chrono::milliseconds(MINUTE));
     }
-    record_trouble_note_unrecorded(domain, unrecorded);
+    record_trouble_note_unrecorded(domain, missed);
     if (!is_minute()) {
         return;
     }
@@ -77,7 +76,7 @@ void recorder_health::check(mask64 recorded, uint32_t lost, host_clock::time_poi
         return;
     }
     restart_not_needed();
-    check_inputs(recorded, unrecorded);
+    check_inputs(recorded);
 }
 
 void recorder_health::check_without_store() {
@@ -123,9 +122,9 @@ void recorder_health::report_losses(uint32_t lost) {
 }
 
 // What other cameras send is no fault of this unit, which a restart could cure.
-void recorder_health::check_inputs(mask64 recorded, mask64 unrecorded) {
+void recorder_health::check_inputs(mask64 recorded) {
     mask64 now_stopped;
-    for (const camera_number camera : unrecorded.cameras()) {
+    for (const camera_number camera : missed.cameras()) {
         now_stopped.put(camera, get_cam_mode(camera) <= CAMERA_LOCAL);
     }
     const std::string cameras = mask64_to_list(now_stopped);

@@ -31,18 +31,21 @@ class recorder_health {
     void check(mask64 recorded, uint32_t lost, host_clock::time_point now = host_clock::now());
     void check_without_store();
 
+    mask64 unrecorded() const { return missed; } // though they give pictures, for a minute
+
   private:
     bool is_minute();
     void restart_soon(const std::string& why);
     void restart_not_needed();
     void report_losses(uint32_t lost);
-    void check_inputs(mask64 recorded, mask64 unrecorded);
+    void check_inputs(mask64 recorded);
 
     const domain_number domain;
     uint64_t next_check = 0;
     host_clock::time_point last_look = host_clock::now();
     mask64 stored_lately;                                        // since the last look
     std::array<host_clock::duration, MAX_CAMERAS> missing_for{}; // recorded cameras, without a picture
+    mask64 missed;                                               // for more than a minute
     uint32_t all_pictures = 0;
     uint32_t known_losses = 0;
     uint32_t checked_pictures = 0;

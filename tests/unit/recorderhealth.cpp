@@ -61,6 +61,7 @@ TEST(recorder_health, tells_which_camera_is_not_recorded) {
         health.check(both, 0, now += std::chrono::seconds(1));
     }
     EXPECT_TRUE(becomes_true([] { return record_trouble() == "Camera 2 isn't recorded"; }));
+    EXPECT_EQ(health.unrecorded(), mask64::only(2));
     health.stored(camera_number(2));
     health.check(both, 0, now);
     EXPECT_TRUE(becomes_true([] { return record_trouble().empty(); }));
