@@ -18,7 +18,8 @@ namespace {
 // Pictures with a time of their own are found only when they stand by themselves.
 constexpr uint32_t NO_PICTURE = INDEX_AUDIO | 0x04 | INDEX_LAYOUT | INDEX_XML;
 constexpr uint32_t NO_STILL = NO_PICTURE | INDEX_MP4_P | INDEX_PREDICTED;
-constexpr int32_t LONGEST_LEAD = 30; // seconds between key pictures, at one picture a second
+constexpr int32_t LONGEST_LEAD = 1000; // seconds between key pictures, at one picture a second
+constexpr int32_t LONGEST_PAUSE = 30;  // between pictures, on a slow line
 
 int64_t clock_of(const index_info& info) {
     return info.time * int64_t(1000) + info.ms;
@@ -256,22 +257,31 @@ int fs_get_utc_offset(int32_t time, int camera, int& minutes) {
 }
 
 int32_t fs_key_time(domain_selector domain, int32_t time, mask64 cameras) {
-    std::map<int, int32_t> keys; // by camera: the last one before that time
-    int32_t begin = time;
-    const auto look_at = [&](const index_info& picture) {
-        const bool is_key = (picture.flags & NO_STILL) == 0;
-        int32_t& key = keys.try_emplace(picture.camera, time).first->second;
-        if (picture.time >= time) {
-            begin = is_key ? begin : std::min(begin, key);
-            key = time; // the first one tells
-        } else if (is_key) {
-            key = picture.time;
+    const int32_t end = int32_t(std::min<int64_t>(int64_t(time) + LONGEST_PAUSE, INT32_MAX));
+    for (int32_t lead = 2;; lead *= 4) { // most key pictures are a second old
+        int32_t begin = time;
+        bool is_whole = true;
+        mask64 seen;
+        std::map<int, int32_t> keys; // by camera: the last one before that time
+        const auto look_at = [&](const index_info& picture) {
+            const bool is_key = (picture.flags & NO_STILL) == 0;
+            if (picture.time < time) {
+                if (is_key) {
+                    keys[picture.camera] = picture.time;
+                }
+            } else if (!seen.has(picture.camera)) { // the first one tells
+                seen.add(picture.camera);
+                const auto key = is_key ? keys.end() : keys.find(picture.camera);
+                begin = key == keys.end() ? begin : std::min(begin, key->second);
+                is_whole &= is_key || key != keys.end();
+            }
+            return true;
+        };
+        fs_find_selected_cams(domain, time - lead, end, cameras, look_at);
+        if (is_whole || lead >= LONGEST_LEAD) {
+            return begin;
         }
-        return true;
-    };
-    const int32_t end = int32_t(std::min<int64_t>(int64_t(time) + LONGEST_LEAD, INT32_MAX));
-    fs_find_selected_cams(domain, time - LONGEST_LEAD, end, cameras, look_at);
-    return begin;
+    }
 }
 
 mask64 fs_find_selected_cams(domain_selector domain, int32_t from, int32_t to, mask64 cameras,

@@ -88,7 +88,7 @@ int fs_find_alarm_pic(read_control* control, int32_t time, int32_t end_time, mas
 int fs_get_utc_offset(int32_t time, int camera, int& minutes); // as it was then; 0 or a read_error
 
 // Where a decoder has to begin so that it shows all from this time on: video goes on from a key picture,
-// which may lie in the partition before. That is at most half a minute earlier.
+// which may lie in the partition before.
 int32_t fs_key_time(domain_selector domain, int32_t time, mask64 cameras = ~mask64());
 
 // Calls a function for every picture of these cameras in a span, until it returns false; the cameras that

@@ -268,4 +268,31 @@ TEST_F(reading, gives_the_text_of_one_partition_after_another) {
     EXPECT_EQ(texts(0, int32_t(START / 1000 + 1)), "text 0, text 1, -2");
 }
 
+// The key picture lies in the partition before, which at a slow camera may be minutes ago.
+TEST_F(reading, knows_where_a_decoder_has_to_begin) {
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    open();
+    const auto key_time = [this](int second, mask64 cameras) {
+        fs_flush_write(control);
+        return fs_key_time(domain_selector::primary, int32_t(START / 1000) + second, cameras) - START / 1000;
+    };
+    for (int second = 0; second < 400; ++second) {
+        if (second == 390) {
+            ASSERT_EQ(fs_move_to_next_write_partition(control), 0);
+        }
+        write(1, START + second * 1000, second % 250 == 0 ? PIC_MODE_H264_I : PIC_MODE_H264_P);
+        write(2, START + second * 1000 + 1, second % 2 == 0 ? PIC_MODE_MP4_I : PIC_MODE_MP4_P);
+        write(3, START + second * 1000 + 2);
+    }
+    const struct {
+        int second, camera, begin;
+    } cases[] = {{395, 1, 250}, {251, 1, 250}, {250, 1, 250}, {249, 1, 0},
+                 {391, 2, 390}, {390, 2, 390}, {395, 3, 395}, {500, 1, 500}};
+    for (const auto& each : cases) {
+        EXPECT_EQ(key_time(each.second, mask64::only(each.camera)), each.begin)
+            << each.second << " " << each.camera;
+    }
+    EXPECT_EQ(key_time(395, mask64::first(3)), 250);
+}
+
 } // namespace

@@ -1,0 +1,73 @@
+// What an alarm protects can be shown from its first second: also the partition before is kept when the pictures
+// build on what it holds.
+
+#include "../patience.h"
+#include "alarms/alarmio.h"
+#include "alarms/zones.h"
+#include "hub/config.h"
+#include "hub/sysvar.h"
+#include "motion_settings.h"
+#include "store/variables.h"
+#include "storetest.h"
+#include "unit/zoneinputs.h"
+
+namespace {
+
+constexpr const char* PROTECTS = "80"; // at any time: "alarm_mode", "vmd_mode"
+
+class alarm_protection : public store_test {
+  protected:
+    static void SetUpTestSuite() {
+        store_test::SetUpTestSuite();
+        config.contacts = 8;
+        config.cameras = 2;
+        register_motion_settings();
+        alarm_io_init();
+        zones_init();
+        zones_start();
+        vmd_start();
+        vmd_alarms_start();
+        update_record_profiles(0);
+        max_prot_part_percent = 50;
+    }
+
+    // Pictures that build on each other, the first of them alone in its partition
+    void record_across_partitions(int64_t first, int64_t last) {
+        record_on(std::make_shared<memory_disk>(16 * MIB));
+        open();
+        for (int64_t clock = first; clock <= last; clock += 1000) {
+            const pic_struct header =
+                picture_header(1, clock, 4000, clock == first ? PIC_MODE_H264_I : PIC_MODE_H264_P);
+            ASSERT_EQ(fs_write_pic(control, header, picture_data(header)), WRITE_STORED);
+            if (clock == first) {
+                ASSERT_EQ(fs_move_to_next_write_partition(control), 0);
+            }
+        }
+        ASSERT_EQ(fs_flush_write(control), 0);
+    }
+
+    static bool all_protected() {
+        const auto found = fs_partitions_between(domain_selector::primary, 0, INT32_MAX);
+        return found.size() == 2 && std::ranges::all_of(found, [](const stored_partition& partition) {
+                   return partition.record.protect > PROTECT_RESERVED;
+               });
+    }
+};
+
+TEST_F(alarm_protection, reaches_back_to_the_key_picture_at_motion) {
+    record_across_partitions(START - 5000, START);
+    set_sysvar("vmd_mode[0]", PROTECTS);
+    EXPECT_TRUE(vmd_trigger({.camera = camera_number(1)}));
+    EXPECT_TRUE(becomes_true(all_protected));
+}
+
+TEST_F(alarm_protection, reaches_back_to_the_key_picture_in_a_zone) {
+    record_across_partitions(START - 15000, START);
+    set_sysvar("alarm_mode[0]", PROTECTS);
+    set_sysvar("zone_base[0]", "97");
+    cbus_write_outputs(15, 1);
+    zones_evaluate();
+    EXPECT_TRUE(becomes_true(all_protected));
+}
+
+} // namespace
