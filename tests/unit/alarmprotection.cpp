@@ -1,5 +1,5 @@
-// What an alarm protects can be shown from its first second: also the partition before is kept when the pictures
-// build on what it holds.
+// What an alarm protects can be shown from its first second: also the partition before is kept when the
+// pictures build on what it holds.
 
 #include "../patience.h"
 #include "alarms/alarmio.h"

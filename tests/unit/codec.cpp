@@ -149,16 +149,18 @@ TEST_F(Codec, VideoComesBackAsItWas) {
     }
 }
 
-// However much there is to see, and however high the data rate
+// However much there is to see, mere noise at last, and however high the data rate
 TEST_F(Codec, NoPictureIsLargerThanItMayBe) {
     constexpr uint32_t LARGEST = 100000;
     std::minstd_rand noise;
     for (const codec_compression compression : {CODEC_MPEG4, CODEC_H264}) {
         shared->encoder = {compression, WIDTH, HEIGHT, 5, 250000000, 10, LARGEST, 0};
         ASSERT_EQ(CODEC_OK, visualEncoderOpen(1, &shared->encoder, {}));
-        for (int number = 0; number < 25; ++number) {
+        for (int number = 0; number < 40; ++number) {
             next_frame();
-            std::for_each_n(frame.get(), WIDTH * HEIGHT, [&](uint8_t& pixel) { pixel ^= noise() % 32; });
+            const uint32_t strength = number < 20 ? 32 : 256;
+            std::for_each_n(frame.get(), WIDTH * HEIGHT,
+                            [&](uint8_t& pixel) { pixel ^= noise() % strength; });
             shared->picture = {memory_address(data.get()), LARGEST, 0, 20, 0};
             EXPECT_EQ(CODEC_OK,
                       visualEncoderEncode(shared->encoder.session, &shared->source, &shared->picture, {}))

@@ -16,7 +16,7 @@ namespace {
 class video_encoder : public picture_encoder {
   public:
     explicit video_encoder(const codec_encoder_settings& settings)
-        : h264(settings.compression == CODEC_H264) {
+        : h264(settings.compression == CODEC_H264), largest(int(settings.max_size) * 8) {
         const AVCodec* kind =
             h264 ? avcodec_find_encoder_by_name("libx264") : avcodec_find_encoder(AV_CODEC_ID_MPEG4);
         if (!kind) {
@@ -30,9 +30,8 @@ class video_encoder : public picture_encoder {
         codec->colorspace = AVCOL_SPC_SMPTE170M;
         codec->time_base = {1, int(std::clamp<uint32_t>(settings.frame_rate, 1, 60))};
         codec->framerate = {codec->time_base.den, 1};
-        const int64_t largest = int64_t(settings.max_size) * 8;
-        codec->rc_buffer_size = int(largest); // no picture takes more
-        codec->rc_max_rate = largest * codec->framerate.num;
+        codec->rc_buffer_size = largest; // no picture takes more
+        codec->rc_max_rate = int64_t(largest) * codec->framerate.num;
         codec->bit_rate = std::min<int64_t>(settings.bit_rate, codec->rc_max_rate);
         codec->gop_size = int(settings.key_interval);
         codec->max_b_frames = 0;
@@ -40,7 +39,7 @@ class video_encoder : public picture_encoder {
         codec->slices = 1;
         if (h264) {
             codec->rc_max_rate = std::min(codec->bit_rate * 3 / 2, codec->rc_max_rate);
-            codec->rc_buffer_size = int(std::min(codec->bit_rate, largest));
+            codec->rc_buffer_size = int(std::min<int64_t>(codec->bit_rate, 2 * largest)); // see spend_less()
             av_opt_set(codec->priv_data, "preset", "superfast", 0);
             av_opt_set(codec->priv_data, "tune", "zerolatency", 0);
             av_opt_set(codec->priv_data, "forced-idr", "1", 0);
@@ -58,6 +57,17 @@ class video_encoder : public picture_encoder {
             return CODEC_FAILED;
         }
         const frame_view frame = h264 ? original : narrow(original);
+        codec_status status = compress(frame, data, picture);
+        for (int attempt = 0; status == CODEC_OVERSIZE && attempt < ATTEMPTS; ++attempt) {
+            h264 ? spend_less() : soften(frame);
+            picture.key = 1; // nobody gets the one before
+            status = compress(frame, data, picture);
+        }
+        return status;
+    }
+
+  private:
+    codec_status compress(const frame_view& frame, uint8_t* data, codec_picture& picture) {
         av_frame_unref(input.get());
         input->format = codec->pix_fmt;
         input->width = frame.width;
@@ -80,7 +90,19 @@ class video_encoder : public picture_encoder {
         return status;
     }
 
-  private:
+    // H.264 gives a key picture about half of the buffer that it keeps to. With twice the largest size most
+    // have as much as they may take, and with that size none takes more.
+    void spend_less() { codec->rc_buffer_size = std::max(codec->rc_buffer_size / 4 * 3, largest); }
+
+    // The coarsest steps of MPEG-4 are too fine for a full-HD camera that shows mere noise.
+    void soften(const frame_view& frame) {
+        frame_view half{nullptr, frame.width / 2, frame.height / 2};
+        halved.resize(half.size());
+        half.data = halved.data();
+        scaler.scale(frame, half);
+        scaler.scale(half, frame);
+    }
+
     frame_view narrow(const frame_view& frame) {
         narrowed.resize(frame.size());
         const frame_view result{narrowed.data(), frame.width, frame.height};
@@ -125,9 +147,13 @@ class video_encoder : public picture_encoder {
         return CODEC_OK;
     }
 
-    bool h264;
+    static constexpr int ATTEMPTS = 3; // after which a picture is left out
+
+    const bool h264;
+    const int largest; // bits of a picture
     int64_t count = 0;
-    std::vector<uint8_t> narrowed;
+    std::vector<uint8_t> narrowed, halved;
+    frame_scaler scaler;
     ffmpeg_pointer<AVCodecContext> codec;
     ffmpeg_pointer<AVFrame> input{av_frame_alloc()};
     ffmpeg_pointer<AVPacket> packet{av_packet_alloc()};
