@@ -4,6 +4,7 @@
 #include "drives/vidcfg.h"
 #include "hub/config.h"
 #include "hub/hooks.h"
+#include "os/allowance.h"
 #include "os/log.h"
 #include "os/task.h"
 #include "pictures/addtext.h"
@@ -25,6 +26,11 @@ constexpr auto PATIENCE = 5s;                     // of who writes a text that h
 constexpr soon_task::duration GATHERING = 50ms;
 constexpr soon_task::duration BETWEEN_SYNCS = 900ms;
 constexpr soon_task::duration BETWEEN_REQUESTS = 1s;
+
+// Each request ends a partition, however little it holds. Tills fill a block in hours. Who fills one each
+// second would soon have written over all recordings.
+constexpr auto FOR_EACH_REQUEST = 1min;
+constexpr auto SAVED_UP = 2min;
 
 class text_keeper {
   public:
@@ -70,6 +76,7 @@ class text_keeper {
     growing_pause pause{1s, 60s};
     os_clock::time_point synced;
     os_clock::time_point asked;
+    time_allowance requests;
 };
 
 std::array<text_keeper, RECORD_DOMAINS>& keepers = *new std::array<text_keeper, RECORD_DOMAINS>{
@@ -177,7 +184,7 @@ bool text_keeper::save_lines() {
 }
 
 void text_keeper::ask_for_partition() {
-    if (os_clock::now() >= asked + BETWEEN_REQUESTS) {
+    if (os_clock::now() >= asked + BETWEEN_REQUESTS && requests.take(FOR_EACH_REQUEST, SAVED_UP)) {
         asked = os_clock::now();
         log_printf(LOG_DEBUG, "ADDTEXT: requesting text flush\n");
         record_signal_event(1u << int(index_of(domain)), RECORD_TEXT);

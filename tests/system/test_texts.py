@@ -7,7 +7,7 @@ import urllib.parse
 
 from test_events import listed
 from test_web import curl
-from unit import CARD_VOLUME, Unit, becomes_true, put
+from unit import CARD_VOLUME, Unit, again_and_again, becomes_true, put
 
 DAEMONS = b"""[till]
 port=9001
@@ -107,6 +107,15 @@ class Texts(unittest.TestCase):
             unit.start()
             say_more(10)
             self.assertTrue(becomes_true(lambda: found(unit) == "".join(said)))
+
+    def test_write_over_no_recordings(self):
+        """Whoever reaches the port of a till may say as much as he likes."""
+        with Unit() as unit:
+            self.start(unit)
+            with again_and_again(lambda: say(unit, f"{'x' * 999}\n" * 1000)):
+                self.assertTrue(becomes_true(lambda: "Texts: no partition takes those" in
+                                             unit.console("type /logdrive/logs/log.txt")))
+            self.assertLess(curl(unit, "/vparts.cgi?format=csv")[1].count(b"\n"), 8)
 
 
 if __name__ == "__main__":
