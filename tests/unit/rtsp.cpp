@@ -11,8 +11,11 @@ using namespace std::string_literals;
 
 namespace {
 
-struct impatient_host : source_host {
-    bool wait_until(source_clock::time_point) override { return true; }
+struct only_host : source_host {
+    bool wait_until(source_clock::time_point time) override {
+        std::this_thread::sleep_until(time);
+        return true;
+    }
     bool stopped() const override { return leaves; }
     bool wanted() const override { return true; }
     void set_fault(const std::string& why) override { fault = why; }
@@ -63,7 +66,7 @@ std::string watch(std::vector<std::string> answers, bool leaves = false) {
     ip_endpoint place;
     host_socket_local(listener, place);
     std::thread camera([&] { serve(listener, answers); });
-    impatient_host host;
+    only_host host;
     bool other = false;
     auto source =
         open_rtsp_source("rtsp://op:secret@127.0.0.1:" + std::to_string(place.port) + "/a", host, other);
@@ -127,6 +130,16 @@ TEST(RtspCamera, SenselessAnswersAreFaults) {
          }) {
         EXPECT_EQ(fault, watch(answers)) << answers.back().substr(0, 1000);
     }
+}
+
+TEST(RtspCamera, GivesNoMorePicturesThanCamerasHave) {
+    std::string pictures;
+    for (int i = 0; i < 125; ++i) {
+        pictures += packet("x");
+    }
+    const auto begun = source_clock::now();
+    watch({description("m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n"), OK, OK + pictures});
+    EXPECT_GT(source_clock::now() - begun, std::chrono::milliseconds(900));
 }
 
 TEST(RtspCamera, IsLeftAtOnceThoughItNeverPauses) {

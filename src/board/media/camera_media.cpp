@@ -132,7 +132,8 @@ class media_source : public camera_source {
                 decoder.send(nullptr);
                 continue;
             }
-            if (packet->stream_index == input.stream()->index) {
+            const bool is_video = packet->stream_index == input.stream()->index;
+            if (is_video) {
                 decoder.send(packet.get());
                 ++failed;
                 if (is_old()) {
@@ -141,7 +142,7 @@ class media_source : public camera_source {
                 }
             }
             av_packet_unref(packet.get());
-            if (host->stopped()) {
+            if (live && is_video ? !pace.wait(*host) : host->stopped()) {
                 return false;
             }
         }
@@ -183,6 +184,7 @@ class media_source : public camera_source {
     media_input input;
     source_decoder decoder;
     ffmpeg_pointer<AVPacket> packet{av_packet_alloc()};
+    picture_pace pace;
     source_clock::time_point begin, last_due;
     int64_t first_stamp = 0;
     int rate = 25;

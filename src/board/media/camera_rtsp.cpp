@@ -130,7 +130,7 @@ class rtsp_source : public camera_source {
     bool next(source_host&, frame_view& frame) override {
         frame = {};
         while (decoder.receive() != 0) {
-            if (!read_picture()) {
+            if (!pace.wait(owner) || !read_picture()) {
                 return false;
             }
             decode();
@@ -214,6 +214,7 @@ class rtsp_source : public camera_source {
     unit_collector units;
     source_decoder decoder;
     ffmpeg_pointer<AVPacket> packet{av_packet_alloc()};
+    picture_pace pace;
     std::optional<rtp_packet> pending; // read, but not yet part of a picture
     uint32_t time = 0;
     bool begun = false;

@@ -30,6 +30,20 @@ class source_host {
 // After this fault a camera is left alone for a while: some lock out whoever is refused again and again.
 inline constexpr const char* LOGIN_REFUSED = "the log-in is refused";
 
+// No camera gives more than 60 pictures a second, but for those that a line held back. A false one may send
+// thousands, which would take a core.
+class picture_pace {
+  public:
+    bool wait(source_host& host) { // false: the source is to end
+        const bool goes_on = host.wait_until(next);
+        next = source_clock::now() + std::chrono::milliseconds(8);
+        return goes_on;
+    }
+
+  private:
+    source_clock::time_point next;
+};
+
 class camera_source {
   public:
     virtual ~camera_source() = default;
