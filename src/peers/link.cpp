@@ -30,8 +30,9 @@ using namespace std::chrono_literals;
 constexpr int CONNECT_MS = 5000;
 constexpr auto FIRST_PICTURE = 20s, NEXT_PICTURE = 10s; // then the connection is given up
 constexpr auto PAUSE = 1s, PAUSE_AFTER_FAILURE = 5s;
-constexpr auto SILENCE = 5s;   // of a stream before it is asked for again
-constexpr auto FULL_TIME = 5s; // that a connection waits for room in the stream
+constexpr auto SILENCE = 5s;       // of a stream before it is asked for again
+constexpr auto FULL_TIME = 5s;     // that a connection waits for room in the stream
+constexpr auto EXCESS_PAUSE = 5ms; // for a connection that brings too much: reading on would take a core
 constexpr auto DATAGRAM_SILENCE = 15s;
 constexpr size_t LONGEST_SOUND = 1 << 16; // bytes of a block
 constexpr int SHORTEST_MS = 40;           // between two pictures
@@ -381,6 +382,7 @@ void peer_link::deliver(std::vector<uint8_t>& message, os_clock::duration patien
         if (comes_too_fast(key, own.size())) {
             note_gap(key, gap | DATA_AFTER_GAP);
             record_trouble_note_excess(std::max(start.header.interval_ms, SHORTEST_MS) / 1e3, host);
+            pause(std::min<os_clock::duration>(patience, EXCESS_PAUSE));
         } else if (!put(own, patience)) {
             note_gap(key, gap | DATA_AFTER_LOSS);
         }

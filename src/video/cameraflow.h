@@ -9,9 +9,10 @@ class camera_flow {
   public:
     bool admits(size_t size) {
         using namespace std::chrono_literals;
-        constexpr int64_t MOST = 16 << 20; // bytes a second: ports of network cameras carry 12 MB
-        constexpr auto WAITED = 2s;        // of them, for a broken line
-        return allowance.take(os_clock::duration(1s) * int64_t(size) / MOST, WAITED);
+        constexpr int64_t MOST = 16 << 20;    // bytes a second: ports of network cameras carry 12 MB
+        constexpr int64_t LEAST = MOST / 250; // that each picture counts: no camera gives as many in a second
+        constexpr auto WAITED = 2s;           // of them, for a broken line
+        return allowance.take(os_clock::duration(1s) * std::max(int64_t(size), LEAST) / MOST, WAITED);
     }
 
   private:

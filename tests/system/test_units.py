@@ -548,6 +548,20 @@ class Branches(unittest.TestCase):
             blocks_stored = sum(int(partition.split(",")[4]) for partition in partitions)
             self.assertLess(blocks_stored * size, (time.monotonic() - begun + 3) * (16 << 20))
 
+    def test_countless_tiny_pictures_write_over_nothing(self):
+        def blocks():
+            many = b"".join(picture_block(CAMERA, RECORDED, number, 1_800_000_000) for number in range(1000))
+            while True:
+                yield many
+
+        with Unit(*NO_CAMERAS, meets_others=True) as recorder, Branch("127.0.0.2", recorder.offset, blocks()):
+            begun = time.monotonic()
+            recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+            recorder.wait_line("Pictures are lost: 127.0.0.2 sends too much.")
+            stored = int(re.search(r"(\d+) pictures stored", recorder.console("record_stats"))[1])
+            self.assertGreater(stored, 0)
+            self.assertLess(stored, (time.monotonic() - begun + 3) * 250)
+
     def test_who_watches_may_wait_for_what_is_recorded_but_hears_of_silence(self):
         silent = threading.Event()
 
