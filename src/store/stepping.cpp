@@ -5,7 +5,6 @@
 #include "store/readcontrol.h"
 #include "store/reading.h"
 #include "store/timelist.h"
-#include "store/writing.h"
 
 namespace {
 
@@ -51,6 +50,7 @@ bool is_wanted(const read_step& step, const partition_record& record) {
 // Opens the next partition that may hold what is wanted.
 int go_to_next_partition(read_search& search, const read_step& step, int& looked_at) {
     partition_place place = search.skipped.value_or(search.at.place);
+    bool is_final = true; // nothing that is wanted comes into those that were passed
     for (partition_record record;;) {
         if (step.partition_limit > 0 && ++looked_at >= step.partition_limit) {
             log_printf(LOG_DEBUG, "FSIMAGEP: reached max_parts_to_search limit\n");
@@ -71,7 +71,8 @@ int go_to_next_partition(read_search& search, const read_step& step, int& looked
             search.at.partition->set_entry(step.direction > 0 ? -1 : search.at.partition->entries());
             return 0;
         }
-        if (!fs_is_write_partition(place)) { // what is wanted may still come into that one
+        is_final = is_final && fs_is_complete(place);
+        if (is_final) {
             search.skipped = place;
         }
     }

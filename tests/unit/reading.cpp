@@ -170,6 +170,16 @@ TEST_F(reading, follows_the_recorder_from_partition_to_partition) {
     write(5, START + 70000);
     fs_flush_write(control);
     EXPECT_EQ(steps(only), std::vector<int64_t>{70000});
+
+    ASSERT_EQ(fs_move_to_next_write_partition(control), 0);
+    write(2, START + 3600'000); // by another unit's clock
+    ASSERT_EQ(fs_move_to_next_write_partition(control), 0);
+    write(1, START + 80000);
+    fs_flush_write(control);
+    EXPECT_EQ(steps(only), std::vector<int64_t>{});
+    write(5, START + 90000);
+    fs_flush_write(control);
+    EXPECT_EQ(steps(only), std::vector<int64_t>{90000});
 }
 
 TEST_F(reading, goes_on_with_the_oldest_recording_left) {
