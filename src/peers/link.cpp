@@ -110,6 +110,8 @@ void peer_link::pause(os_clock::duration time) {
     os_wait_for(changed, guard, time, [this] { return !stream; });
 }
 
+// The end of a connection that brought nothing is no event: there is a new one each second, and events are
+// few.
 void peer_link::set_connected(bool now, bool pictures_came) {
     std::set<int> cameras;
     {
@@ -194,7 +196,8 @@ void peer_link::read_connection(uint32_t address) {
             patience = NEXT_PICTURE;
         }
     }
-    set_connected(false);
+    const bool some_came = patience == NEXT_PICTURE;
+    set_connected(false, some_came);
     socket_close(socket);
 }
 

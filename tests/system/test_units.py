@@ -548,6 +548,19 @@ class Branches(unittest.TestCase):
             blocks_stored = sum(int(partition.split(",")[4]) for partition in partitions)
             self.assertLess(blocks_stored * size, (time.monotonic() - begun + 3) * (16 << 20))
 
+    def test_who_refuses_every_connection_fills_no_events(self):
+        class Refusing(Branch):
+            refused = 0
+
+            def send(self, connection):
+                connection.shutdown(socket.SHUT_RDWR)
+                self.refused += 1
+
+        with Unit(*NO_CAMERAS, meets_others=True) as recorder, Refusing("127.0.0.2", recorder.offset, []) as branch:
+            recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+            self.assertTrue(becomes_true(lambda: branch.refused > 3))
+            self.assertNotIn(b"disconnect", recorder.get("/events.cgi?format=csv")[2])
+
     def test_countless_tiny_pictures_write_over_nothing(self):
         def blocks():
             many = b"".join(picture_block(CAMERA, RECORDED, number, 1_800_000_000) for number in range(1000))
