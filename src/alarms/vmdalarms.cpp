@@ -256,12 +256,12 @@ void raise_alarm(const motion_trigger& trigger) {
     alarm.relay = mode & SWITCH_RELAY ? relays[camera.index()].load() : 0;
     update_outputs();
     hold_outputs(camera, alarm);
-    if (mode & PROTECT) {
+    act(trigger, mode);
+    tell_people(trigger, mode);
+    if (mode & PROTECT) { // last: a disk that fails keeps it waiting
         log_printf(LOG_DEBUG, "VMD_ALM: protect VMD images on channel %d\n", camera.number());
         protect(alarm);
     }
-    act(trigger, mode);
-    tell_people(trigger, mode);
 }
 
 void end_alarm(camera_number camera) {

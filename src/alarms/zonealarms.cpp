@@ -242,9 +242,6 @@ void begin(size_t zone, uint32_t mode, zone_cause cause) {
     alarm.recorded_until = os_clock::now() + std::chrono::seconds(alm_rec_duration[zone]);
     snmp_alarms_count(COUNT_ZONES);
     alarm.event = mode & ZONE_SITE_CONTACT ? 0 : add_event(zone, mode);
-    if (mode & ZONE_PROTECTS) {
-        protect(alarm);
-    }
     if (mode & ZONE_SWITCHES_RELAY && relays[zone] > 0) {
         hold_relay(zone);
     }
@@ -259,6 +256,9 @@ void begin(size_t zone, uint32_t mode, zone_cause cause) {
     }
     if (!(mode & ZONE_SITE_CONTACT)) {
         tell_people(zone, cause);
+    }
+    if (mode & ZONE_PROTECTS) { // last: a disk that fails keeps it waiting
+        protect(alarm);
     }
 }
 
