@@ -105,12 +105,14 @@ bool write_control::is_old(int32_t time) const {
 }
 
 // So that it can be forgotten in time, though nothing more is recorded. While pictures come it stays, also
-// when a partition may hold as much as the limit, and when there is none.
+// when a partition may hold as much as the limit, and when there is none; and whatever another unit's clock
+// says.
 void write_control::close_old(int32_t now) {
     const age_limits limits = recording_age_limits();
     guard held(lock);
-    if (current && current->is_begun() &&
-        now - int64_t(current->last_time()) >= std::max(limits.age - limits.partition, limits.age / 2)) {
+    if (current && current->is_committed() &&
+        now - int64_t(current->writer.span().last_time) >=
+            std::max(limits.age - limits.partition, limits.age / 2)) {
         leave_current();
     }
 }

@@ -838,6 +838,8 @@ TEST_F(recording, stays_in_its_partition_while_pictures_come) {
         max_video_age = days;
         now += 1000;
         EXPECT_EQ(write_picture(control, 1, now), WRITE_STORED);
+        EXPECT_EQ(write_picture(control, 2, 1000), WRITE_STORED); // by another unit's clock
+        EXPECT_EQ(fs_flush_write(control), 0);
         timerfn_set_clock(now + 1000);
         fs_close_old_writes();
     }
