@@ -11,7 +11,7 @@ using namespace std::string_literals;
 
 namespace {
 
-struct only_host : source_host {
+struct patient_host : source_host {
     bool wait_until(source_clock::time_point time) override {
         std::this_thread::sleep_until(time);
         return true;
@@ -66,7 +66,7 @@ std::string watch(std::vector<std::string> answers, bool leaves = false) {
     ip_endpoint place;
     host_socket_local(listener, place);
     std::thread camera([&] { serve(listener, answers); });
-    only_host host;
+    patient_host host;
     bool other = false;
     auto source =
         open_rtsp_source("rtsp://op:secret@127.0.0.1:" + std::to_string(place.port) + "/a", host, other);
