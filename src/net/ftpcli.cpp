@@ -190,7 +190,8 @@ int transfer::open(const char* command, const std::string& path) {
     for (int ways = 2; ways > 0 && result == FTPCLI_NO_DATA_CONNECTION && conn.socket >= 0; --ways) {
         final_reply.reset();
         result = begin(command, path);
-        conn.server_comes ^= result == FTPCLI_NO_DATA_CONNECTION;
+        // A server that can't reach us may also fall silent until we hang up.
+        conn.server_comes ^= result == FTPCLI_NO_DATA_CONNECTION || result == FTPCLI_TRANSFER_LOST;
     }
     return result;
 }

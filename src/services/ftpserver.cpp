@@ -71,6 +71,8 @@ constexpr const char* DENIED = "550 Requested action not taken - permission deni
 constexpr const char* ABORTED = "552 Requested file action aborted. IO Error\r\n";
 constexpr const char* NOT_TAKEN = "553 Requested action not taken.\r\n";
 
+constexpr int TO_LEAVE_MS = 300; // for a client that has closed its data connection
+
 class data_socket {
   public:
     explicit data_socket(int socket) : socket(socket) {}
@@ -613,7 +615,8 @@ const char* receive_rest(const std::string& path, int64_t start, int data) {
     return receive_into(file, path, data) ? TRANSFERRED : ABORTED;
 }
 
-// A client that ends in the middle closes its data connection, too: an old file stays.
+// A client that ends in the middle closes its data connection, too, and often that one first: an old file
+// stays.
 const char* receive_file(const std::string& path, int data, int control) {
     const std::string written = place_to_write(path);
     const int file = sys::open(written.c_str(), sys::open_write | sys::open_create | sys::open_truncate);
@@ -622,7 +625,8 @@ const char* receive_file(const std::string& path, int data, int control) {
                    sys::error_text(sys::error()));
         return OPEN_ERROR;
     }
-    const bool good = receive_into(file, path, data) && (written == path || OS_SOCK_IS_CONNECTED(control));
+    const bool good = receive_into(file, path, data) &&
+                      (written == path || socket_wait(control, SOCKET_GONE, TO_LEAVE_MS) == 0);
     return finish_writing(written, path, good) && good ? TRANSFERRED : ABORTED;
 }
 

@@ -128,14 +128,17 @@ class Server(FtpTest):
             data.close()
             self.assertEqual(read(client, "kept"), b"old")
         self.assertEqual(client.nlst(), ["kept"])
-        ended = self.log_in(self.unit)
-        data = ended.transfercmd("STOR own/kept")
-        data.sendall(b"new")
-        self.assertTrue(becomes_true(lambda: len(client.nlst()) == 2))
-        ended.close()  # so ends a program that is killed
-        data.close()
-        self.assertTrue(becomes_true(lambda: client.nlst() == ["kept"]))
-        self.assertEqual(read(client, "kept"), b"old")
+        for data_ends_first in False, True:  # so ends a program that is killed, or gives up
+            ended = self.log_in(self.unit)
+            data = ended.transfercmd("STOR own/kept")
+            data.sendall(b"new")
+            self.assertTrue(becomes_true(lambda: len(client.nlst()) == 2))
+            first, second = (data, ended) if data_ends_first else (ended, data)
+            first.close()
+            client.voidcmd("NOOP")
+            second.close()
+            self.assertTrue(becomes_true(lambda: client.nlst() == ["kept"]))
+            self.assertEqual(read(client, "kept"), b"old")
 
     def test_a_broken_download_is_no_success(self):
         client = self.log_in(self.unit)
