@@ -101,9 +101,8 @@ int32_t find_clock_difference() {
 }
 
 void take_time(const gps_rmc_t& record) {
-    constexpr int64_t YEAR_2038 = 2145916800; // which no clock of the unit can show
     const std::optional<int64_t> seconds = gps_seconds(record);
-    const bool is_usable = seconds && *seconds < YEAR_2038;
+    const bool is_usable = seconds && *seconds <= LATEST_TIME;
     julian = is_usable ? uint32_t(*seconds) : UINT32_MAX;
     time_text.set(seconds ? utc_time_text(*seconds, "%d/%m/%y %H:%M:%S") : "Unknown");
     {

@@ -67,7 +67,7 @@ bool is_zero(const sntp_packet& packet, sntp_field field) {
 // Not that of a clock which was never set, nor one that the unit's clock can't show
 bool is_usable_time(const sntp_packet& packet, sntp_field field) {
     const int64_t time = get_time(packet, field);
-    return !is_zero(packet, field) && time >= 0 && time / 1000 <= INT32_MAX;
+    return !is_zero(packet, field) && time >= 0 && time / 1000 <= LATEST_TIME;
 }
 
 void answer_request(sntp_packet& packet) {

@@ -65,7 +65,7 @@ void init_clock_sysvars() {
     known_offset = utc_offset.load();
     create_sysvars<SV_SYSTEM>({
         {"current_julian", sv_get([] { return uint32_t(time_current_secs()); }, set_by_page), SV_NO_STORE,
-         sv_within(0, INT32_MAX)},
+         sv_within(0, LATEST_TIME)},
         {"date_format", date_format, 0, sv_on_off},
         {"locale", locale_name, SV_NO_STORE},
         {"time_format", time_format, 0, sv_on_off},
@@ -84,6 +84,10 @@ void clock_set_rtc_logged(int32_t seconds, const char* reason) {
 void clock_adjust(int64_t milliseconds, const char* reason) {
     const int64_t before = timerfn_clock();
     const int64_t now = before + milliseconds;
+    if (now < 0 || now / 1000 > LATEST_TIME) {
+        log_printf(LOG_DEBUG, "CLOCK: refused from %s: no clock of the unit can show that time\n", reason);
+        return;
+    }
     if (now / 1000 != before / 1000) {
         clock_set_rtc_logged(int32_t(now / 1000), reason);
     }

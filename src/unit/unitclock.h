@@ -14,6 +14,9 @@ void time_start(); // from the clock chip; once, before anybody asks
 int32_t time_current_secs(); // since 1970 UTC
 void time_secs_ms(int32_t* seconds, int32_t* milliseconds);
 
+// The latest that anybody may set, the end of 2037: three weeks later a clock of 32 bits falls back to 1901.
+inline constexpr int32_t LATEST_TIME = 2'145'916'799;
+
 int32_t safe_get_utc_offset(); // seconds that local time is ahead of UTC
 std::string safe_get_locale(); // the zone's short name, such as "GMT"
 
