@@ -66,9 +66,14 @@ void avoid_partition(const realm_pointer& of, int file, int64_t ms) {
 
 void hold_partitions(const std::vector<partition_place>& held) {
     std::lock_guard guard(store_lock);
-    for_each_partition(domain_selector::any, [&](realm& of, int file) {
-        of.partitions[size_t(file)].held = std::ranges::count(held, partition_place{of.number, file}) != 0;
-    });
+    for_each_partition(domain_selector::any,
+                       [](realm& of, int file) { of.partitions[size_t(file)].held = false; });
+    for (const partition_place& place : held) {
+        const realm_pointer of = size_t(place.realm) < realms.size() ? realms[size_t(place.realm)] : nullptr;
+        if (partition_state* const state = of ? partition_of(of, place.file) : nullptr) {
+            state->held = true;
+        }
+    }
 }
 
 bool begin_partition(const realm_pointer& of, int file, int32_t time, partition_state& before) {

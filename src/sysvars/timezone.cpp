@@ -1,5 +1,6 @@
 #include "sysvars/timezone.h"
 
+#include "base/encode.h"
 #include "base/files.h"
 #include "base/format.h"
 #include "base/number.h"
@@ -165,22 +166,31 @@ std::vector<std::string> listed_files(const std::string& folder) {
     return names;
 }
 
-void make_zone_files(const std::string& folder) {
+// Countries change their law: the files are written anew when the program brings others than last time. Until
+// then changes on the card stay.
+void renew_zone_files(const std::string& folder) {
+    std::string all;
     for (const zone_file& zone : zone_files()) {
-        if (!write_whole_file((folder + "/" + zone.name + ".ini").c_str(), zone.text)) {
-            log_printf(LOG_ERROR, "CLOCK: failed to write the time zones: %s\n",
-                       sys::error_text(sys::error()));
-            return;
-        }
+        all += zone.text;
+    }
+    const std::string mark = folder + "/written.md5";
+    std::string written;
+    read_whole_file(mark.c_str(), written);
+    if (written == md5_hex(all)) {
+        return;
+    }
+    fs_mktree(mark.c_str());
+    const auto write = [&](const zone_file& zone) {
+        return write_whole_file((folder + "/" + zone.name + ".ini").c_str(), zone.text);
+    };
+    if (!std::ranges::all_of(zone_files(), write) || !write_whole_file(mark.c_str(), md5_hex(all))) {
+        log_printf(LOG_ERROR, "CLOCK: failed to write the time zones: %s\n", sys::error_text(sys::error()));
     }
 }
 
 void list_zones() {
     const std::string folder = ZONE_FOLDER;
-    sys::file_status status;
-    if (sys::stat(folder.c_str(), &status) != 0 && fs_mktree((folder + "/zone").c_str()) == 0) {
-        make_zone_files(folder);
-    }
+    renew_zone_files(folder);
     std::vector<catalogue_entry> catalogue;
     for (const std::string& file : listed_files(folder)) {
         const std::string name = file.substr(0, file.size() - 4);

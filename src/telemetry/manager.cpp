@@ -525,6 +525,7 @@ void go_home(managed_camera& camera) {
     camera.parks = os_clock::now() + PARKS_AGAIN; // unless it goes
     log_printf(LOG_DEBUG, "TLM_MGR: cam %d going to park preset %d\n", camera.number.number(), preset);
     serve_preset(camera, TLM_BY_PARKING, preset, TLM_GO_TO);
+    camera.owner = 0; // who wants it now needn't wait
 }
 
 void ask_for_alarm(managed_camera& camera, os_clock::time_point now) {

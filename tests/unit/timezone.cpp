@@ -84,6 +84,34 @@ TEST_F(TimeZones, NewCardOffersThem) {
     EXPECT_EQ(utc_offset_text(), "-0400");
 }
 
+TEST_F(TimeZones, AreRenewedWhenTheLawHasChanged) {
+    const auto write = [](const char* name, const char* text) {
+        FILE* file = sys::fopen(name, "w");
+        ASSERT_TRUE(file);
+        fputs(text, file);
+        fclose(file);
+    };
+    set_clock("2026-07-01 12:00:00");
+    for (const auto& [written, offset] :
+         {std::pair<const char*, const char*>{nullptr, "5400"}, {"older", "7200"}}) {
+        write("/mdd0/etc/tz/berlin.ini", "[locale]\r\nstandard=OLD\r\noffset=90\r\n"); // somebody's own
+        if (written) {
+            write("/mdd0/etc/tz/written.md5", written);
+        }
+        clock_init_timezones();
+        set_sysvar("timezone_data", "nodst");
+        set_sysvar("timezone_data", "berlin");
+        EXPECT_EQ(value("utc_offset"), offset);
+    }
+}
+
+TEST_F(TimeZones, EndWithTheClock) {
+    set_clock("2026-07-01 12:00:00");
+    adjust_time_and_set((int64_t(seconds_of("2038-01-01 00:00:00")) - time_current_secs() + 1) * 1000);
+    EXPECT_NE(set_sysvar("current_julian", "2145916800"), 0);
+    EXPECT_EQ(utc_time_text(time_current_secs(), "%Y"), "2026");
+}
+
 TEST_F(TimeZones, AreFoundByWhatDevicesCallTheirPlace) {
     set_clock("2026-07-01 12:00:00");
     const std::string all = ";" + value("timezone_places");
