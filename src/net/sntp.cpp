@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <random>
 
 namespace {
 
@@ -122,6 +123,11 @@ bool find_server(const char* server, uint32_t& address) {
     return status == resolve_status::found;
 }
 
+// Anybody can send under the server's address, but only who has seen the request can bring back its time.
+bool is_answer(const sntp_packet& reply, const sntp_packet& request) {
+    return memcmp(&reply[ORIGINATE], &request[TRANSMIT], 8) == 0;
+}
+
 // Only the asked server's answer counts, whatever the firewall says of it; other datagrams don't shorten the
 // wait.
 bool exchange(int socket, ip_endpoint server, const sntp_packet& request, int timeout_seconds,
@@ -140,16 +146,25 @@ bool exchange(int socket, ip_endpoint server, const sntp_packet& request, int ti
         }
         ip_endpoint from;
         const ssize_t size = host_socket_receive_from(socket, reply.data(), reply.size(), from);
-        if (from.address == server.address) {
-            return size == ssize_t(reply.size());
+        if (from.address == server.address && size == ssize_t(reply.size()) && is_answer(reply, request)) {
+            return true;
         }
     }
 }
 
-bool acceptable(const sntp_packet& reply, const sntp_packet& request) {
+bool acceptable(const sntp_packet& reply) {
     return (reply[0] & 7) == SERVER_MODE && reply[0] >> 6 != UNSYNCHRONISED && reply[STRATUM_BYTE] != 0 &&
-           is_usable_time(reply, RECEIVE) && is_usable_time(reply, TRANSMIT) &&
-           (is_zero(reply, ORIGINATE) || memcmp(&reply[ORIGINATE], &request[ORIGINATE], 8) == 0);
+           is_usable_time(reply, RECEIVE) && is_usable_time(reply, TRANSMIT);
+}
+
+// The time of a request, to the second; the rest can't be guessed. Servers bring back what stands in
+// TRANSMIT, but older units what stands in ORIGINATE.
+sntp_packet new_request() {
+    sntp_packet request = {CLIENT_REQUEST};
+    put_time(request, ORIGINATE, unit_time());
+    store_be(&request[ORIGINATE + 4], uint32_t(std::random_device{}()));
+    memcpy(&request[TRANSMIT], &request[ORIGINATE], 8);
+    return request;
 }
 
 void measure(const sntp_packet& reply, int64_t sent, int64_t arrived, sntp_answer& answer) {
@@ -157,9 +172,6 @@ void measure(const sntp_packet& reply, int64_t sent, int64_t arrived, sntp_answe
     static int64_t last_transmit;
     static int64_t last_originate;
 
-    if (is_zero(reply, ORIGINATE)) {
-        log_printf(LOG_DEBUG, "SNTP: Server cleared originate time\n");
-    }
     const int64_t received = get_time(reply, RECEIVE);
     const int64_t transmitted = get_time(reply, TRANSMIT);
     answer.offset_ms = (received - sent + transmitted - arrived + 1) / 2;
@@ -210,15 +222,14 @@ int sntp_time(const char* server, int timeout_seconds, sntp_answer& answer) {
         log_printf(LOG_DEBUG, "SNTP: Error opening SNTP socket\n");
         return -1;
     }
-    sntp_packet request = {CLIENT_REQUEST};
+    const sntp_packet request = new_request();
     sntp_packet reply;
-    put_time(request, ORIGINATE, unit_time());
     const auto begin = steady::now();
     const bool answered = exchange(socket, to, request, timeout_seconds, reply);
     const int64_t arrived = unit_time();
     const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(steady::now() - begin);
     socket_close(socket);
-    if (!answered || !acceptable(reply, request)) {
+    if (!answered || !acceptable(reply)) {
         return -1;
     }
     measure(reply, arrived - passed.count(), arrived, answer); // the clock may have been set meanwhile

@@ -2,6 +2,7 @@
 
 #include "../network.h"
 #include "../patience.h"
+#include "base/bytes.h"
 #include "board/chips/clock.h"
 #include "board/kernel.h"
 #include "board/options.h"
@@ -39,22 +40,36 @@ class Sntp : public testing::Test {
         fake = host_socket_udp({LOCAL.address, 123});
     }
 
-    // Answers one request with a clock that is ahead, changed by the test.
+    // Answers one request with a clock that is ahead, changed by the test. Somebody who hasn't seen the
+    // request is faster, in the server's name.
     std::thread serve(
         int seconds_ahead, size_t size, void (*change)(packet&) = [](packet&) {}) {
-        return std::thread([=, this] {
-            packet request;
-            ip_endpoint client;
+        packet request;
+        ip_endpoint client;
+        while (host_socket_wait(fake, SOCKET_READ, 0) > 0) { // asked while nobody answered
+            host_socket_receive_from(fake, request.data(), request.size(), client);
+        }
+        return std::thread([=, this]() mutable {
             host_socket_wait(fake, SOCKET_READ, 60000);
             ASSERT_EQ(host_socket_receive_from(fake, request.data(), request.size(), client), 48);
             EXPECT_EQ(request[0], 0x23);
+            EXPECT_TRUE(std::equal(request.begin() + 24, request.begin() + 32, request.begin() + 40))
+                << "older units bring back the first, all other servers the second";
             packet reply = request;
             reply[0] = 0x24;
             reply[1] = 2;
+            int32_t seconds;
+            int32_t milliseconds;
+            time_secs_ms(&seconds, &milliseconds);
             for (size_t field : {32, 40}) {
-                std::copy_n(request.begin() + 24, 8, reply.begin() + field);
-                reply[field + 3] = uint8_t(reply[field + 3] + seconds_ahead); // 0 when the clock starts
+                store_be(&reply[field], uint32_t(seconds + seconds_ahead + 2208988800));
+                store_be(&reply[field + 4], uint32_t(milliseconds) * 4294967);
             }
+            packet forged = reply;
+            std::fill(forged.begin() + 24, forged.begin() + 32, 0);
+            forged[33] ^= 1; // 18 hours
+            forged[41] ^= 1;
+            host_socket_send_to(fake, forged.data(), forged.size(), client);
             change(reply);
             host_socket_send_to(fake, reply.data(), size, client);
         });
@@ -70,7 +85,7 @@ TEST_F(Sntp, MeasuresTheDifference) {
     EXPECT_NEAR(double(answer.offset_ms), 5000, 1 + double(answer.round_trip_ms));
     EXPECT_EQ(answer.transmit_step, 0);
     server.join();
-    server = serve(7, 48, [](packet& reply) { std::fill(reply.begin() + 24, reply.begin() + 32, 0); });
+    server = serve(7, 48);
     EXPECT_EQ(sntp_time("127.0.0.1", 5, answer), 0);
     EXPECT_NEAR(double(answer.offset_ms), 7000, 1 + double(answer.round_trip_ms));
     EXPECT_NEAR(answer.transmit_step, 2000, 1100);
@@ -133,7 +148,7 @@ TEST_F(Sntp, RefusesWhatIsNoTime) {
     };
     for (const auto& [size, change] : answers) {
         std::thread server = serve(5, size, change);
-        EXPECT_EQ(sntp_time("127.0.0.1", 5, answer), -1);
+        EXPECT_EQ(sntp_time("127.0.0.1", 1, answer), -1);
         server.join();
     }
     EXPECT_EQ(sntp_time("127.0.0.1", 0, answer), -1);
