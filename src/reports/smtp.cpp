@@ -191,8 +191,7 @@ void tell_readable_password(const std::string& server) {
     }
 }
 
-std::string converse(smtp_session& session, const smtp_server& server, const smtp_mail& mail,
-                     std::string& note) {
+std::string converse(smtp_session& session, smtp_server& server, const smtp_mail& mail, std::string& note) {
     const bool logs_in = !mail.user.empty() && !mail.password.empty();
     bool encrypted = server.port_given && server.place.port == TLS_PORT;
     if (const std::string error = encrypted ? session.encrypt(server.name, logs_in) : ""; !error.empty()) {
@@ -214,9 +213,13 @@ std::string converse(smtp_session& session, const smtp_server& server, const smt
         }
         encrypted = true;
     }
+    if (logs_in && !encrypted && server.is_proven) {
+        return server.name + " no longer encrypts. Somebody may be in between, so the password stays here.";
+    }
     if (logs_in && !encrypted) {
         tell_readable_password(server.name);
     }
+    server.is_proven |= logs_in && encrypted;
     for (const smtp_step& step : steps_to_data(mail)) {
         if (const std::string error = session.take(step); !error.empty()) {
             return error;
@@ -232,7 +235,7 @@ std::string converse(smtp_session& session, const smtp_server& server, const smt
 
 } // namespace
 
-smtp_result smtp_deliver(const smtp_server& server, const smtp_mail& mail, std::string& dialogue) {
+smtp_result smtp_deliver(smtp_server& server, const smtp_mail& mail, std::string& dialogue) {
     int socket = server.port_given ? socket_connect_named(server.place) : socket_connect(server.place);
     if (socket < 0 && sys::error() == sys::econnrefused) {
         socket = socket_connect_named(server.place); // perhaps it is that of this machine

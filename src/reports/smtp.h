@@ -11,6 +11,7 @@ struct smtp_server {
     ip_endpoint place;
     std::string name; // which its certificate must have
     bool port_given = false;
+    bool is_proven = false; // by its certificate, at some log-in: then none goes there unencrypted any more
 };
 
 struct smtp_mail {
@@ -38,4 +39,4 @@ enum : int { // of smtp_result
 
 // What both sides say is added to the dialogue, but for secrets and the picture. TLS is used where the server
 // offers it.
-smtp_result smtp_deliver(const smtp_server& server, const smtp_mail& mail, std::string& dialogue);
+smtp_result smtp_deliver(smtp_server& server, const smtp_mail& mail, std::string& dialogue);

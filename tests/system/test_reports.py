@@ -148,6 +148,12 @@ class Reports(unittest.TestCase):
             port = server.listener.getsockname()[1]
             self.expect_failure({"smtp_mail_server": f"localhost:{port}"}, "506", "the certificate of localhost")
             self.assertNotIn("AUTH LOGIN", server.sessions[0])
+        self.unit.stop()
+        self.unit.start()
+        with MailServer(0) as server:  # somebody in between leaves out that encryption is offered
+            port = server.listener.getsockname()[1]
+            self.expect_failure({"smtp_mail_server": f"localhost:{port}"}, "506", "localhost no longer encrypts")
+            self.assertNotIn("AUTH LOGIN", server.sessions[0])
         self.assertNotIn("doesn't encrypt", self.log("log.txt"))
 
     def test_a_mail_that_fails_says_why(self):

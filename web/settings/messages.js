@@ -28,7 +28,7 @@ function causeRow(values, [name, mail, message]) {
 
 async function resultOfTest() {
     for (const end = performance.now() + LONGEST; performance.now() < end;) {
-        const values = await variables(["smtp_test", "smtp_error"]);
+        const values = await variables(["smtp_test", "smtp_error", "smtp_username", "smtp_mail_server", "smtp_encrypts"]);
         if (Number(values.get("smtp_test")) !== TEST) {
             return values;
         }
@@ -36,6 +36,9 @@ async function resultOfTest() {
     }
     throw new Error(SILENT);
 }
+
+const isReadable = values => // what the log-in tells
+    values.get("smtp_username") && values.get("smtp_encrypts") !== values.get("smtp_mail_server").split(":")[0];
 
 async function sendTest(outcome) {
     outcome.className = "quiet";
@@ -45,8 +48,9 @@ async function sendTest(outcome) {
         const values = await resultOfTest();
         const result = Number(values.get("smtp_test"));
         outcome.className = result === 0 ? "good" : "bad";
-        outcome.textContent =
-            result === 0 ? "The server has taken it: look into your mail." : mailReason(result, values.get("smtp_error"));
+        outcome.textContent = result !== 0 ? mailReason(result, values.get("smtp_error"))
+            : "The server has taken it: look into your mail."
+                + (isReadable(values) ? " The server doesn't encrypt: your password could be read on its way." : "");
     } catch (refusal) {
         outcome.className = "bad";
         outcome.textContent = refusal.message;
