@@ -21,6 +21,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto SILENCE = 20s; // then one who only asked, and took no pictures, owns the unit no more
+constexpr auto SHOWN = 20s;   // so long at least the page "Network" shows one who asked
 constexpr size_t MOST_TOLD = 100;
 
 constexpr auto CLOCK_INTERVAL = 60s;
@@ -56,6 +57,7 @@ std::atomic<uint32_t> owner_address, asking_address;
 place_variables owner{{}, owner_address};   // ip_stream_remote_mac
 place_variables let_in{{}, unit_let_in};    // ip_stream_locked_mac and ip_stream_locked_ip
 place_variables asking{{}, asking_address}; // ip_stream_asking_mac and ip_stream_asking_ip
+os_clock::time_point shown_until;           // who is asking
 os_clock::time_point last_command;
 place admitted; // who sent it
 int sessions = 0;
@@ -105,13 +107,16 @@ bool check(const place& unit) {
     return true;
 }
 
-// The page "Network" shows him, so that he can be let in.
+// The page "Network" shows him, so that he can be let in. Whoever asks again and again keeps others away from
+// there no longer than they do him.
 void note_asking(const place& unit) {
     std::unique_lock guard(lock);
-    if (unit == asking.get() || unit == let_in.get() || !unit.is_set()) {
+    const auto now = os_clock::now();
+    if (unit == asking.get() || unit == let_in.get() || !unit.is_set() || now < shown_until) {
         return;
     }
     asking.set(unit);
+    shown_until = now + SHOWN;
     guard.unlock();
     sysvar_changed("ip_stream_asking_mac");
     sysvar_changed("ip_stream_asking_ip");

@@ -468,9 +468,12 @@ class Units(unittest.TestCase):
         self.assertFalse(may(first, "127.0.0.9"))  # everybody can see its MAC in the network
         self.assertFalse(may(second, "127.0.0.1"))
         self.assertFalse(may(second, "127.0.0.9"))
-        asking = svars("ip_stream_asking_mac", "ip_stream_asking_ip")
-        self.assertIn("2,0,0,0,0,2", asking)
-        self.assertIn("127.0.0.9", asking)
+        asking = lambda: re.findall(r"asking_\w+ = (\S+)", svars("ip_stream_asking_mac", "ip_stream_asking_ip"))
+        self.assertEqual(asking(), ["2,0,0,0,0,1", "127.0.0.9"])  # nobody takes his place while somebody looks at it
+        self.camera.control("time +21")
+        self.assertFalse(may(first, "127.0.0.9"))  # and he can't keep it
+        self.assertFalse(may(second, "127.0.0.9"))
+        self.assertEqual(asking(), ["2,0,0,0,0,2", "127.0.0.9"])
         svars("ip_stream_locked_ip 127.0.0.9", "ip_stream_locked_mac 2,0,0,0,0,2")  # as the page does
         self.assertTrue(may(second, "127.0.0.9"))
         self.assertFalse(may(first, "127.0.0.1"))

@@ -35,13 +35,16 @@ async function show(main) {
         const asks = askingMac !== NOBODY && !(asking === address && askingMac === mac);
         list.replaceChildren(
             ...isIn ? [unit(address, mac, "May use these cameras.", "No longer", () => letIn(NONE, NOBODY))] : [],
-            ...asks ? [unit(asking, askingMac, "Asked for these cameras last.", "Let it use these cameras",
-                () => letIn(asking, askingMac))] : [],
+            ...asks ? [unit(asking, askingMac, "Asks for these cameras.", `Let ${asking} use these cameras`, () =>
+                confirm(`Let ${asking} see all cameras? Anybody can ask: compare the address with that of your other unit.`)
+                    && letIn(asking, askingMac))] : [],
             ...isIn || asks ? [] : [row("None has asked so far")], outcome);
     });
     main.append(element("h2", { textContent: "Another unit that shows these cameras" }),
         element("p", { className: "quiet", textContent: "One at a time can show and record them. Once somebody has an account "
-            + "for these pages, it is only the one that was let in here, from the address that it had then." }), list);
+            + "for these pages, it is only the one that was let in here, from the address that it had then. Whoever takes that "
+            + "address in your network sees all cameras, too, and can write into their pictures: a network for cameras and "
+            + "recorders alone, behind a firewall, keeps strangers away." }), list);
 }
 
 export default {
