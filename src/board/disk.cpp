@@ -48,7 +48,7 @@ bool take_one(std::atomic<int>& counter) {
 } // namespace
 
 disk_image::disk_image(host_file&& image)
-    : file(std::move(image)), bytes(file.size() / BLOCK * BLOCK), unsynced(file) {
+    : file(std::move(image)), bytes(file.size() / BLOCK * BLOCK), unsynced(writable) {
     std::lock_guard guard(images_lock);
     images.push_back(this);
 }
@@ -62,21 +62,33 @@ disk_image::~disk_image() {
 // who watch its folder that it has changed, and a refused one would be tried again for ever.
 std::shared_ptr<disk_image> disk_image::open(const std::string& path, std::string& problem, int64_t most) {
     host_file image;
-    for (const host_open how : {host_open::read_only, host_open::existing}) {
-        if (!image.open(path, how) || !image.lock(LOOKED_AT_MS)) {
-            problem = host_problem();
-            return nullptr;
-        }
-        if (image.size() < BLOCK) {
-            problem = path + " is too small for a disk";
-            return nullptr;
-        }
-        if (image.size() > most) {
-            problem = path + " is larger than 2 TiB, which is the most for a USB disk";
-            return nullptr;
-        }
+    problem.clear();
+    if (!image.open(path, host_open::read_only) || !image.lock(LOOKED_AT_MS)) {
+        problem = host_problem();
+        return nullptr;
     }
-    return std::shared_ptr<disk_image>(new disk_image(std::move(image)));
+    if (image.size() < BLOCK) {
+        problem = path + " is too small for a disk";
+        return nullptr;
+    }
+    if (image.size() > most) {
+        problem = path + " is larger than 2 TiB, which is the most for a USB disk";
+        return nullptr;
+    }
+    std::shared_ptr<disk_image> disk(new disk_image(std::move(image)));
+    if (!disk->can_be_written()) {
+        problem = host_problem();
+        return host_is_protected() ? disk : nullptr; // what it holds is worth more than no disk
+    }
+    return disk;
+}
+
+bool disk_image::can_be_written() {
+    std::lock_guard guard(opening);
+    if (!writable.is_open() && writable.open(file.path()) && !file.is_at(file.path())) {
+        writable.close(); // another disk has taken its name
+    }
+    return writable.is_open();
 }
 
 size_t disk_image::part_within(int64_t position, size_t length) const {
@@ -100,7 +112,7 @@ int64_t disk_image::write(int64_t position, const void* data, size_t length) {
 
 int64_t disk_image::write_present(int64_t position, const void* data, size_t length) {
     std::shared_lock guard(power);
-    if (!present || take_one(writes_to_fail)) {
+    if (!present || take_one(writes_to_fail) || !can_be_written()) {
         return -1;
     }
     size_t size = part_within(position, length);
@@ -109,7 +121,7 @@ int64_t disk_image::write_present(int64_t position, const void* data, size_t len
     }
     unsynced.remember(position, size);
     const std::span bytes(static_cast<const uint8_t*>(data), size);
-    const bool done = file.write(uint64_t(position), bytes) ||
+    const bool done = writable.write(uint64_t(position), bytes) ||
                       (host_is_full() && is_empty(bytes) && file.is_hole(uint64_t(position), size));
     if (done && is_damaged) {
         heal(position, size);
@@ -217,6 +229,11 @@ struct bay_contents {
     std::string name() const {
         return bay == disk_bay::card ? "The memory card" : "Disk " + std::to_string(number);
     }
+    void tell_protected(const std::string& problem) const {
+        if (disk && !problem.empty()) {
+            host_say(name() + " can't be written: " + problem + ".");
+        }
+    }
 };
 constexpr int LOOK_AGAIN_MS = 2000;
 
@@ -252,6 +269,7 @@ std::string put_in(bay_contents& bay) {
     if (!bay.disk) {
         return "error: " + problem;
     }
+    bay.tell_protected(problem);
     bay.is_late = false;
     add_event({bay.bay, bay.number, bay.disk, true});
     return "ok";
@@ -309,7 +327,7 @@ void plug(const std::string& name) {
     if (std::exchange(refused[name], problem) != problem && !problem.empty()) {
         host_say("This can't be plugged in: " + problem + ".");
     }
-    if (disk) {
+    if (disk && problem.empty()) {
         plugged[name] = disk;
         add_event({disk_bay::usb, 0, disk, true});
     }
@@ -387,6 +405,7 @@ bool fill_bay(const std::string& key, disk_bay bay, int number, const image_opti
     }
     contents.disk = disk_image::open(image.file, problem);
     if (contents.disk) {
+        contents.tell_protected(problem);
         add_event({bay, number, contents.disk, true});
         return true;
     }

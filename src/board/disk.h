@@ -20,7 +20,7 @@
 class disk_image {
   public:
     // The file is locked against other units. Null when it can't be used; the problem is told as the end of a
-    // sentence.
+    // sentence. There is one, too, when it can only be read: each write then asks the host again.
     static std::shared_ptr<disk_image> open(const std::string& file, std::string& problem,
                                             int64_t most = INT64_MAX);
     ~disk_image();
@@ -52,11 +52,14 @@ class disk_image {
   private:
     explicit disk_image(host_file&& image);
     size_t part_within(int64_t position, size_t length) const;
+    bool can_be_written();
     int64_t write_present(int64_t position, const void* data, size_t length);
     bool can_be_read(int64_t position, size_t length);
     void heal(int64_t position, size_t length);
 
-    host_file file;
+    host_file file; // to read; it keeps the lock
+    std::mutex opening;
+    host_file writable; // the same, open once the host allows that
     const int64_t bytes;
     std::atomic<bool> present = true;
     std::atomic<int> writes_to_fail = 0;

@@ -22,10 +22,10 @@
 namespace {
 
 thread_local std::string problem;
-thread_local bool lacked_room = false;
+thread_local int last_error = 0;
 
 bool failed(const std::string& path) {
-    lacked_room = errno == ENOSPC;
+    last_error = errno;
     problem =
         path + ": " + (errno == EBUSY ? "this machine uses it, as when it is mounted" : strerror(errno));
     return false;
@@ -65,7 +65,11 @@ std::string host_problem() {
 }
 
 bool host_is_full() {
-    return lacked_room;
+    return last_error == ENOSPC;
+}
+
+bool host_is_protected() {
+    return last_error == EROFS || last_error == EACCES || last_error == EPERM;
 }
 
 host_file::host_file(host_file&& other) noexcept {

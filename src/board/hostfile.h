@@ -24,6 +24,7 @@ class host_file {
 
     bool open(const std::string& path, host_open how = host_open::existing);
     void close();
+    bool is_open() const { return descriptor >= 0; }
     const std::string& path() const { return name; }
     bool is_at(const std::string& path) const; // a device that went and came back is another one
 
@@ -50,7 +51,8 @@ class host_file {
 };
 
 std::string host_problem();
-bool host_is_full(); // the calling thread's last failure was for lack of room
+bool host_is_full();      // the calling thread's last failure was for lack of room
+bool host_is_protected(); // or of the right to write
 
 int64_t host_free_space(const std::string& folder); // bytes that this user may fill
 bool host_exists(const std::string& path);

@@ -203,6 +203,29 @@ TEST(disk, fails_as_it_is_told) {
     host::remove(image);
 }
 
+// As the disk of a user whom its file's mode binds; another unit must not take it meanwhile.
+TEST(disk, is_read_while_it_is_protected_and_written_once_it_is_not) {
+    constexpr uid_t NOBODY = 65534;
+    const host::path image = host::temp_directory_path() / ("protected." + std::to_string(getpid()));
+    std::ofstream(image) << std::string(512, 'o');
+    const bool is_root = geteuid() == 0;
+    ASSERT_TRUE(!is_root || (chown(image.c_str(), NOBODY, gid_t(-1)) == 0 && seteuid(NOBODY) == 0));
+    host::permissions(image, host::perms::owner_read);
+    std::string problem;
+    const auto disk = disk_image::open(image, problem);
+    EXPECT_NE(problem, "");
+    ASSERT_TRUE(disk);
+    std::string data(512, 0);
+    EXPECT_EQ(disk->read(0, data.data(), data.size()), 512);
+    EXPECT_EQ(data[0], 'o');
+    EXPECT_EQ(disk->write(0, data.data(), data.size()), -1);
+    host::permissions(image, host::perms::owner_read | host::perms::owner_write);
+    EXPECT_EQ(disk->write(0, data.data(), data.size()), 512);
+    EXPECT_FALSE(disk_image::open(image, problem));
+    EXPECT_TRUE(!is_root || seteuid(0) == 0);
+    host::remove(image);
+}
+
 // Large writes over old data, as a store of recordings makes them
 TEST(disk, loses_a_part_of_what_was_not_synced) {
     constexpr size_t BLOCK = 4096;
