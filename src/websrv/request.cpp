@@ -329,6 +329,13 @@ bool take_apart(web_call& call, const std::string& target) {
     return std::ranges::none_of(call.path, is_control);
 }
 
+// Without the card there are no pages, and a bookmark leads to any of them.
+bool is_replaced_by_safe_mode(const web_call& call) {
+    const bool is_normal = safe_mode() == SAFE_MODE_OFF || safe_mode() == SAFE_MODE_USER_UPGRADE;
+    const bool has_no_pages = safe_mode() == SAFE_MODE_DISK_ERROR && call.extension == "html";
+    return has_no_pages || (!is_normal && call.path == "index.html");
+}
+
 void process_get_command(daemon_connection& connection, const http_request& request,
                          const std::string& target) {
     web_call call{connection, request};
@@ -344,7 +351,7 @@ void process_get_command(daemon_connection& connection, const http_request& requ
     if (login_required(login_kind::web) == login_state::open && !asked_by_own_name(request)) {
         return send_to_address(call);
     }
-    if (call.path == "index.html" && safe_mode() != SAFE_MODE_OFF && safe_mode() != SAFE_MODE_USER_UPGRADE) {
+    if (is_replaced_by_safe_mode(call)) {
         return web_send_safe_mode(to);
     }
     if (forbidden_path(call.path)) {

@@ -44,7 +44,8 @@ class SafeMode(unittest.TestCase):
                 card.write(os.urandom(1 << 20))
             unit.start()
             self.assertIn("safe mode (Disk Error)", unit.output())
-            self.assertIn(b"Disk Error", unit.get("/")[2])
+            for page in ("/", "/settings.html"):
+                self.assertIn(b"Disk Error", unit.get(page)[2])
             self.assertIn("nobody can log in", unit.console("svars"))
             self.assertNotEqual(unit.get("/hdd0/")[0], 200)
 
