@@ -48,7 +48,7 @@ async function follow(id, outcome) {
             return state === UNKNOWN ? undefined : Number(result);
         }
         outcome.textContent = code !== PROGRESS ? "The unit doesn’t answer. The archive goes on when it is there again."
-            : state === RUNS ? `${percent} % copied` : Number(result) ? reason(Number(result)) : "Begins …";
+            : Number(result) ? reason(Number(result)) : state === RUNS ? `${percent} % copied` : "Begins …";
         await pause();
     }
 }

@@ -254,7 +254,7 @@ archive_report ended_with(int result) {
 archive_report archiver::report_of(uint32_t id) {
     std::unique_lock guard(lock);
     if (running && running->request.is_manual() && running->request.id == id) {
-        return {archive_state::runs, ARCHIVE_DONE, running->progress.percent()};
+        return {archive_state::runs, running->progress.trouble, running->progress.percent()};
     }
     for (const auto& [request, attempt] : waiting) {
         if (request.is_manual() && request.id == id) {

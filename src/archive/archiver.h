@@ -31,7 +31,7 @@ std::optional<archive_now> archive_running();
 enum class archive_state { unknown, waits, runs, ended };
 struct archive_report {
     archive_state state = archive_state::unknown;
-    int result = ARCHIVE_DONE; // why it waits, or how it has ended
+    int result = ARCHIVE_DONE; // why it waits or doesn't get on, or how it has ended
     int percent = 0;
 };
 archive_report archive_report_of(uint32_t id);

@@ -105,6 +105,7 @@ int ftp_folder::find_server() {
         if (net_resolve(name.c_str(), address) == resolve_status::found) {
             return ARCHIVE_DONE;
         }
+        progress.trouble = ARCHIVE_UNKNOWN_SERVER;
         if (attempt >= ftp_addr_max_retry || !progress.rest(PAUSE)) {
             return ARCHIVE_UNKNOWN_SERVER;
         }
@@ -151,7 +152,7 @@ int ftp_folder::enter(const std::string& folder) {
 
 int ftp_folder::reconnect() {
     const int result = connect();
-    return result ? result : enter(own_folder());
+    return progress.trouble = result ? result : enter(own_folder());
 }
 
 int ftp_folder::open() {

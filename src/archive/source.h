@@ -13,6 +13,7 @@ struct archive_progress {
     std::atomic<bool> aborted = false;
     std::atomic<int64_t> done = 0; // bytes
     std::atomic<int64_t> total = 0;
+    std::atomic<int> trouble = 0; // an archive_result: why it doesn't get on, while it tries again
 
     int percent() const;
     bool rest(int seconds) const; // waits; false when it was aborted meanwhile

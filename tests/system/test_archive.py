@@ -472,6 +472,7 @@ class DeadServer(ArchiveTest):
     def test_a_request_waits_for_its_server(self):
         self.unit.console(f"svars ftp_srv_port {self.unit.port(NOBODY)}")
         number = self.archive()
+        self.wait_for(number, RUNS, NO_SERVER)
         self.wait_for(number, WAITS, NO_SERVER)
         self.unit.console(f"svars ftp_srv_port {self.server.port}")
         self.wait_for(number, ENDED, DONE)
