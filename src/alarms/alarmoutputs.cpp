@@ -4,11 +4,17 @@
 #include "alarms/globalrelays.h"
 #include "hub/sysvar.h"
 #include "os/log.h"
+#include "os/task.h"
+#include "store/protection.h"
+#include "store/reading.h"
 #include "unit/relays.h"
+#include "unit/unitclock.h"
 
+#include <algorithm>
 #include <array>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 notice<alarm_kind, camera_number, int> alarm_preset_wanted("alarm wants a preset");
 notice<int> alarm_message_wanted("alarm wants a message");
@@ -24,6 +30,12 @@ sv_mask normally_closed;
 std::mutex lock; // for these
 std::array<mask64, RELAYS + 1> holders;
 std::array<std::array<mask64, ALARMS + 1>, CAMERA_WISHES> wishes;
+
+struct protected_span {
+    int32_t from, to, until;
+};
+std::vector<protected_span> spans; // that aren't protected yet
+soon_task& protector = *new soon_task;
 
 constexpr const char* wish_names[CAMERA_WISHES] = {"masked", "on the spot monitor", "with an overlay"};
 
@@ -44,6 +56,16 @@ void rewire() {
     }
 }
 
+soon_task::duration protect_spans() {
+    std::unique_lock guard(lock);
+    const std::vector<protected_span> taken = std::exchange(spans, {});
+    guard.unlock();
+    for (const protected_span& span : taken) {
+        fs_protect(fs_key_time(domain_selector::primary, span.from), span.to, span.until);
+    }
+    return soon_task::DONE;
+}
+
 } // namespace
 
 void alarm_outputs_init() {
@@ -52,6 +74,7 @@ void alarm_outputs_init() {
 
 void alarm_outputs_start() {
     rewire();
+    protector.start("ALM_PROTECT", protect_spans);
 }
 
 void alarm_relay_hold(int relay, int alarm) {
@@ -115,4 +138,15 @@ mask64 alarm_wishes(camera_wish wish) {
         all = all | cameras;
     }
     return all;
+}
+
+void alarm_protect(int32_t from, uint32_t seconds_after, uint32_t duration) {
+    const auto in_future = [now = int64_t(time_current_secs())](uint32_t seconds) {
+        return int32_t(std::min<int64_t>(now + seconds, INT32_MAX));
+    };
+    {
+        std::lock_guard guard(lock);
+        spans.push_back({from, in_future(seconds_after), in_future(duration)});
+    }
+    protector.run_soon();
 }

@@ -8,6 +8,8 @@
 #include "base/mask64.h"
 #include "os/notice.h"
 
+#include <cstdint>
+
 void alarm_outputs_init();  // registers "zone_relay_norm_closed"
 void alarm_outputs_start(); // once it is read
 
@@ -35,3 +37,7 @@ inline constexpr int CAMERA_WISHES = 3;
 void alarm_wish_put(camera_wish wish, int alarm, mask64 cameras); // none: it is over
 mask64 alarm_wishes(camera_wish wish);                            // of all alarms
 extern notice<camera_wish> alarm_wishes_changed;
+
+// Protects what is recorded from that time until some seconds after now, and does so for a while. No alarm
+// waits for the disk.
+void alarm_protect(int32_t from, uint32_t seconds_after, uint32_t duration);

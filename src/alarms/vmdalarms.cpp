@@ -15,8 +15,6 @@
 #include "reports/arc.h"
 #include "reports/mail.h"
 #include "reports/sms.h"
-#include "store/protection.h"
-#include "store/reading.h"
 #include "sysvars/shared.h"
 #include "unit/alarmcounts.h"
 #include "unit/eeprom.h"
@@ -159,12 +157,7 @@ void end_event(const motion_alarm& alarm) {
 }
 
 void protect(const motion_alarm& alarm) {
-    const auto in_future = [now = int64_t(time_current_secs())](uint32_t seconds) {
-        return int32_t(std::min<int64_t>(now + seconds, INT32_MAX));
-    };
-    const int32_t begin = alarm.begin - int32_t(seconds_before);
-    fs_protect(fs_key_time(domain_selector::primary, begin), in_future(seconds_after),
-               in_future(protected_seconds));
+    alarm_protect(alarm.begin - int32_t(seconds_before), seconds_after, protected_seconds);
 }
 
 // What all alarms have in common
@@ -258,7 +251,7 @@ void raise_alarm(const motion_trigger& trigger) {
     hold_outputs(camera, alarm);
     act(trigger, mode);
     tell_people(trigger, mode);
-    if (mode & PROTECT) { // last: a disk that fails keeps it waiting
+    if (mode & PROTECT) {
         log_printf(LOG_DEBUG, "VMD_ALM: protect VMD images on channel %d\n", camera.number());
         protect(alarm);
     }

@@ -10,8 +10,6 @@
 #include "reports/arc.h"
 #include "reports/mail.h"
 #include "reports/sms.h"
-#include "store/protection.h"
-#include "store/reading.h"
 #include "store/rotation.h"
 #include "sysvars/shared.h"
 #include "unit/alarmcounts.h"
@@ -160,10 +158,7 @@ void end_event(const zone_alarm& alarm) {
 }
 
 void protect(const zone_alarm& alarm) {
-    const int32_t now = time_current_secs();
-    const int64_t until = int64_t(now) + protected_seconds;
-    const int32_t from = fs_key_time(domain_selector::primary, alarm.begin - PROTECTED_BEFORE);
-    fs_protect(from, now + PROTECTED_AFTER, int32_t(std::min<int64_t>(until, INT32_MAX)));
+    alarm_protect(alarm.begin - PROTECTED_BEFORE, PROTECTED_AFTER, protected_seconds);
 }
 
 // Each partition that an alarm lasts, however it ends
@@ -254,11 +249,11 @@ void begin(size_t zone, uint32_t mode, zone_cause cause) {
     if (const int message = messages[zone]; mode & ZONE_PLAYS_MESSAGE && message > 0) {
         alarm_play_message(message);
     }
+    if (mode & ZONE_PROTECTS) {
+        protect(alarm);
+    }
     if (!(mode & ZONE_SITE_CONTACT)) {
         tell_people(zone, cause);
-    }
-    if (mode & ZONE_PROTECTS) { // last: a disk that fails keeps it waiting
-        protect(alarm);
     }
 }
 

@@ -4,16 +4,37 @@
 #include "../patience.h"
 #include "alarms/alarmio.h"
 #include "alarms/zones.h"
+#include "base/format.h"
 #include "hub/config.h"
 #include "hub/sysvar.h"
 #include "motion_settings.h"
 #include "store/variables.h"
 #include "storetest.h"
+#include "unit/alarmcounts.h"
 #include "unit/zoneinputs.h"
 
 namespace {
 
 constexpr const char* PROTECTS = "80"; // at any time: "alarm_mode", "vmd_mode"
+
+class hanging_disk : public memory_disk {
+  public:
+    using memory_disk::memory_disk;
+    int64_t read(int64_t position, void* buffer, size_t size, int flags) override {
+        hangs.wait(true);
+        return memory_disk::read(position, buffer, size, flags);
+    }
+    int64_t write(int64_t position, const void* data, size_t size, int flags) override {
+        hangs.wait(true);
+        return memory_disk::write(position, data, size, flags);
+    }
+    void answer() {
+        hangs = false;
+        hangs.notify_all();
+    }
+
+    std::atomic<bool> hangs = false;
+};
 
 class alarm_protection : public store_test {
   protected:
@@ -33,7 +54,7 @@ class alarm_protection : public store_test {
 
     // Pictures that build on each other, the first of them alone in its partition
     void record_across_partitions(int64_t first, int64_t last) {
-        record_on(std::make_shared<memory_disk>(16 * MIB));
+        record_on(disk);
         open();
         for (int64_t clock = first; clock <= last; clock += 1000) {
             const pic_struct header =
@@ -45,6 +66,8 @@ class alarm_protection : public store_test {
         }
         ASSERT_EQ(fs_flush_write(control), 0);
     }
+
+    const std::shared_ptr<hanging_disk> disk = std::make_shared<hanging_disk>(16 * MIB);
 
     static bool all_protected() {
         const auto found = fs_partitions_between(domain_selector::primary, 0, INT32_MAX);
@@ -67,6 +90,25 @@ TEST_F(alarm_protection, reaches_back_to_the_key_picture_in_a_zone) {
     set_sysvar("zone_base[0]", "97");
     cbus_write_outputs(15, 1);
     zones_evaluate();
+    EXPECT_TRUE(becomes_true(all_protected));
+}
+
+TEST_F(alarm_protection, keeps_no_other_alarm_waiting_for_a_disk_that_hangs) {
+    record_across_partitions(START - 15000, START);
+    disk->hangs = true;
+    for (const char* number : {"0", "1"}) {
+        set_sysvar(strprintf("vmd_mode[%s]", number).c_str(), PROTECTS);
+        set_sysvar(strprintf("alarm_mode[%s]", number).c_str(), PROTECTS);
+        set_sysvar(strprintf("zone_base[%s]", number).c_str(), "97");
+    }
+    vmd_trigger({.camera = camera_number(1)});
+    vmd_trigger({.camera = camera_number(2)});
+    cbus_write_outputs(15, 1);
+    zones_evaluate();
+    EXPECT_TRUE(becomes_true([] { return snmp_alarms_counted(COUNT_ACTIVITY) == 2; }));
+    EXPECT_TRUE(becomes_true([] { return snmp_alarms_counted(COUNT_ZONES) == 2; }));
+    EXPECT_FALSE(all_protected());
+    disk->answer();
     EXPECT_TRUE(becomes_true(all_protected));
 }
 
