@@ -23,6 +23,7 @@ namespace {
 constexpr size_t MOST_TEXT = 0xFFFFF;             // bytes of a block
 constexpr size_t ENOUGH_TEXT = MOST_TEXT / 4 * 3; // for a partition to take it, while more may come
 constexpr auto PATIENCE = 5s;                     // of who writes a text that has no room
+constexpr auto CALM = 5min;                       // without a loss, before all is well again
 constexpr soon_task::duration GATHERING = 50ms;
 constexpr soon_task::duration BETWEEN_SYNCS = 900ms;
 constexpr soon_task::duration BETWEEN_REQUESTS = 1s;
@@ -67,7 +68,11 @@ class text_keeper {
     size_t saved = 0;          // lines that the files have
     size_t with_partition = 0; // lines that a partition is taking
     uint32_t blocks_taken = 0;
-    uint32_t lost = 0; // lines, since there was no room
+    struct loss {
+        uint32_t lines = 0;
+        os_clock::time_point last;
+    };
+    std::array<loss, TEXT_CHANNELS> losses; // since there was no room
 
     // Of the saver alone
     text_files files;
@@ -86,24 +91,31 @@ text_keeper& keeper_of(domain_number domain) {
     return keepers[size_t(index_of(domain))];
 }
 
-// While the text can't be taken, only the first who finds no room waits.
+// Each channel leaves room for the others, a quarter of what it has itself. While its text can't be taken,
+// only the first line that finds no room waits.
 void text_keeper::add(const text_message& message) {
     const auto has_room = [&] {
-        return block.size() + message.text.size() + sizeof(text_entry) <= MOST_TEXT;
+        const size_t left_to_others = block.size_of(message.channel) / 4;
+        return block.size() + message.text.size() + sizeof(text_entry) + left_to_others <= MOST_TEXT;
     };
     if (message.text.empty()) {
         return;
     }
     guard held(lock);
-    const bool fits = os_wait_for(changed, held, lost ? 0s : PATIENCE, has_room);
-    const uint32_t lost_before = std::exchange(lost, fits ? 0 : lost + 1);
+    loss& lost = losses[size_t(message.channel)];
+    const bool fits = os_wait_for(changed, held, lost.lines ? 0s : PATIENCE, has_room);
+    const auto now = os_clock::now();
     if (!fits) {
+        lost.last = now;
+        const bool is_first = lost.lines++ == 0;
         held.unlock();
-        if (lost_before == 0) {
-            errlog_printf("Texts: no partition takes those of domain %d", int(domain));
+        if (is_first) {
+            errlog_printf("Texts: no partition takes those of channel %d in domain %d", message.channel + 1,
+                          int(domain));
         }
         return;
     }
+    const uint32_t lost_before = now - lost.last < CALM ? 0 : std::exchange(lost.lines, 0);
     if (block.lines() == 0) {
         block.utc_offset = safe_get_utc_offset();
     }
@@ -112,7 +124,8 @@ void text_keeper::add(const text_message& message) {
     held.unlock();
     saver.run_within(GATHERING);
     if (lost_before > 0) {
-        errlog_printf("Texts: domain %d stores them again, %u lines were lost", int(domain), lost_before);
+        errlog_printf("Texts: domain %d stores those of channel %d again, %u lines were lost", int(domain),
+                      message.channel + 1, lost_before);
     }
 }
 

@@ -51,6 +51,7 @@ void text_block::add(text_entry line, std::string_view text) {
     line.length = uint16_t(text.size());
     entries.push_back(line);
     texts += text;
+    sizes[line.channel] += sizeof line + line.length;
 }
 
 void text_block::add(const text_block& later) {
@@ -61,6 +62,9 @@ void text_block::add(const text_block& later) {
 
 void text_block::remove_first(size_t lines) {
     const size_t size = texts.size() - texts_from(lines).size();
+    for (size_t i = 0; i < lines; ++i) {
+        sizes[entries[i].channel] -= sizeof(text_entry) + entries[i].length;
+    }
     entries.erase(entries.begin(), entries.begin() + ptrdiff_t(lines));
     texts.erase(0, size);
     for (text_entry& line : entries) {
@@ -70,6 +74,11 @@ void text_block::remove_first(size_t lines) {
 
 size_t text_block::size() const {
     return entries.empty() ? 0 : sizeof(text_header) + entries.size() * sizeof(text_entry) + texts.size();
+}
+
+size_t text_block::size_of(int channel) const {
+    const auto found = sizes.find(channel);
+    return found == sizes.end() ? 0 : found->second;
 }
 
 text_header text_block::header() const {

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <limits>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -39,7 +40,8 @@ class text_block { // that grows
     void remove_first(size_t lines);
 
     size_t lines() const { return entries.size(); }
-    size_t size() const;       // of what bytes() gives
+    size_t size() const; // of what bytes() gives
+    size_t size_of(int channel) const;
     std::string bytes() const; // empty without a line
 
     size_t texts_size() const { return texts.size(); }
@@ -55,6 +57,7 @@ class text_block { // that grows
   private:
     std::vector<text_entry> entries;
     std::string texts;
+    std::map<int, size_t> sizes; // by channel
 };
 
 enum text_search_result : int {

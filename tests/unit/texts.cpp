@@ -352,10 +352,12 @@ TEST_F(text_store, loses_nothing_but_what_finds_no_room) {
             aux_text(0, line);
         }
     });
-    EXPECT_TRUE(becomes_true([&] { return written == 1032; }));
+    EXPECT_TRUE(becomes_true([&] { return written == 825; }));
     EXPECT_TRUE(becomes_true([&] { return time_pass(1s) && written == 2000; }));
     writer.join();
-    EXPECT_EQ(lines(), before + 1032);
+    EXPECT_EQ(lines(), before + 825);
+    aux_text(1, "what others say still has room\n");
+    EXPECT_EQ(lines(), before + 826);
 
     record_on(std::make_shared<memory_disk>(64 * MIB), 8 * MIB);
     open();
