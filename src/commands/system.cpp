@@ -17,6 +17,7 @@
 #include "hub/hooks.h"
 #include "hub/sysvar.h"
 #include "logs/errlog.h"
+#include "logs/logfolder.h"
 #include "net/socket.h"
 #include "os/heap.h"
 #include "os/log.h"
@@ -193,6 +194,10 @@ void logfile_command(tn_session& session) {
     std::string drive = line.size() > 2 ? line[2] : "logdrive";
     drive.erase(0, drive.find_first_not_of('/'));
     const std::string name = line.size() > 1 ? path_file_part(line[1]) : "tn_log.txt";
+    if (const std::string path = '/' + drive + "/logs/" + name; is_own_log(path)) {
+        console_printf("%s is one of the unit's own logs\r\n", path.c_str());
+        return;
+    }
     console_printf("%s\r\n", errlog_debug_to_file(name, drive).c_str());
 }
 

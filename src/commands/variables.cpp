@@ -3,10 +3,10 @@
 #include "base/path.h"
 #include "base/text.h"
 #include "commands/builtin.h"
-#include "fs/wholefile.h"
 #include "hub/cmdline.h"
 #include "hub/command.h"
 #include "hub/sysvarlist.h"
+#include "logs/logfolder.h"
 #include "sysvars/forms.h"
 
 #include <algorithm>
@@ -185,18 +185,8 @@ void print(const std::string& text) {
     console_printf("%s", text.c_str());
 }
 
-// Into the log folder, whatever path the name pretends to have.
 void write_or_print(const std::string& name, const std::string& text) {
-    const std::string path = "/datadrive/logs/" + path_file_part(name);
-    if (name.empty()) {
-        print(text);
-        return;
-    }
-    console_printf("Logging variables to %s\r\n", path.c_str());
-    if (!write_whole_file(path.c_str(), text)) {
-        console_printf("error writing %s\r\n", path.c_str());
-        print(text);
-    }
+    write_or_show("/datadrive", name, text);
 }
 
 void run_options(const std::vector<std::string>& words) {

@@ -7,6 +7,7 @@
 #include "fs/wholefile.h"
 #include "hub/command.h"
 #include "hub/config.h"
+#include "logs/logfolder.h"
 #include "os/clock.h"
 
 #include <algorithm>
@@ -61,7 +62,7 @@ void save_display(tn_session& session) {
     const std::string header = tga_header(image);
     const std::string_view pixels(reinterpret_cast<const char*>(image.pixels.data()),
                                   4 * image.pixels.size());
-    const bool written = write_whole_file(name, header + std::string(pixels));
+    const bool written = !is_own_log(name) && write_whole_file(name, header + std::string(pixels));
     console_printf(written ? "Wrote %zu bytes of TGA header\r\n"
                            : "Failed to write %zu bytes of TGA header\r\n",
                    header.size());

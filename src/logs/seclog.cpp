@@ -2,7 +2,6 @@
 
 #include "base/format.h"
 #include "base/number.h"
-#include "base/path.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "fs/descriptor.h"
@@ -12,6 +11,7 @@
 #include "hub/command.h"
 #include "hub/hooks.h"
 #include "hub/sysvar.h"
+#include "logs/logfolder.h"
 #include "logs/logwriter.h"
 #include "os/log.h"
 #include "os/timerfn.h"
@@ -175,7 +175,7 @@ void print_seclog(tn_session& session) {
             count = number_option(state.argument, "number of records", RECORDS);
             break;
         case 'f':
-            file = path_file_part(state.argument);
+            file = state.argument;
             break;
         default:
             console_printf("%s", USAGE);
@@ -189,14 +189,7 @@ void print_seclog(tn_session& session) {
     for (const std::string& line : seclog_lines_between(*start, *end, *count ? *count : USUAL_COUNT)) {
         text += line + "\n";
     }
-    const std::string path = "/logdrive/logs/" + file;
-    const bool to_file = !file.empty() && !equal_without_case(path, PATH); // which would be lost
-    if (to_file) {
-        console_printf("Logging variables to %s\r\n", path.c_str());
-    }
-    if (!to_file || !write_whole_file(path.c_str(), text)) {
-        console_printf("%s", text.c_str());
-    }
+    write_or_show("/logdrive", file, text);
 }
 
 void every_second(int32_t, uintptr_t) {

@@ -1,6 +1,7 @@
 """What the unit's logs tell those who may read them, and what they never tell."""
 
 import hashlib
+import re
 import time
 import unittest
 
@@ -60,6 +61,24 @@ class Logs(unittest.TestCase):
             self.assertIn("svars log_connections 4", log(unit, "user-log", time=int(time.time()) - 600))
             self.assertEqual(log(unit, "user-log", time=1000, range=1000), "")
             self.assertEqual(curl(unit, "/eventlog.cgi?name=../etc/users.ini")[0], 404)
+
+    def test_stay_whatever_file_a_command_writes(self):
+        def lines():
+            security = curl(unit, "/seclog.cgi?format=text&n_records=1000")[1].decode()
+            return set("".join([security, *(log(unit, name) for name in ("log", "arc_log", "user-log"))]).splitlines())
+
+        with Unit(*NO_CAMERAS) as unit:
+            self.assertTrue(becomes_true(lambda: "System Unset" in str(lines())))
+            before = lines()
+            user_log = re.search(r"user-log-\S+", unit.console("dir /logdrive/logs"))[0]
+            for name in "SecLog.LOG", "../logs/log.txt", "arc_log.txt.", user_log:
+                answer = unit.console(f"svars -v ftp_schedule -f {name}", f"seclog -n 1 -f {name}", f"logfile {name}")
+                self.assertIn("ftp_schedule = 60", answer)
+                self.assertIn("is one of the unit's own logs", answer)
+            self.assertIn("Failed to write", unit.console("savedisplay /logdrive/logs/seclog.log"))
+            self.assertLessEqual(before, lines())
+            unit.console("svars -v ftp_schedule -f mine.txt")
+            self.assertIn("ftp_schedule = 60", unit.console("type /datadrive/logs/mine.txt"))
 
 
 if __name__ == "__main__":
