@@ -9,6 +9,9 @@
 #include "drives/usbnames.h"
 #include "drives/vidcfg.h"
 #include "fs/fileapi.h"
+#include "hub/cgi.h"
+#include "store/diskcgi.h"
+#include "store/realmsetup.h"
 #include "unit/records.h"
 
 #include <fstream>
@@ -95,6 +98,21 @@ TEST_F(allocation, disks_with_similar_names_go_alone) {
     EXPECT_TRUE(is_mounted("hdd10"));
     usb_mon_post_event("DH1", true);
     ASSERT_TRUE(disk_monitor_wait(60000));
+}
+
+// Who waits for what it may hold would wait for ever.
+TEST_F(allocation, a_new_disk_in_its_place_gives_up_a_missing_one) {
+    disk_cgi_init();
+    static int given_up = 0;
+    missing_drive_given_up.listen([] { ++given_up; });
+    usb_mon_post_event("DH0", false);
+    ASSERT_TRUE(disk_monitor_wait(60000));
+    const cgi_row& disks = *web_cgi_find("disks.cgi");
+    web_answer unused(-1, {});
+    disks.function(unused,
+                   web_values(disks.asked, std::vector<std::string_view>{"action=prepare", "disk=DH0"}));
+    EXPECT_TRUE(is_mounted("hdd0"));
+    EXPECT_EQ(given_up, 1);
 }
 
 TEST_F(allocation, a_drive_has_a_use_only_when_that_is_saved) {

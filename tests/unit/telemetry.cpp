@@ -7,6 +7,7 @@
 #include "hub/hooks.h"
 #include "hub/namedpipe.h"
 #include "hub/sysvar.h"
+#include "netcams/cameracontrol.h"
 #include "serial_peer.h"
 #include "telemetry/pipe.h"
 #include "telemetry/protocols.h"
@@ -595,6 +596,28 @@ TEST_F(Telemetry, an_alarm_sends_a_camera_to_its_position) {
     alarm_go_to_preset(alarm_kind::zone, SECOND, 2);
     EXPECT_TRUE(line->hears_bytes("FF 02 00 07 00 02 0B"));
     EXPECT_EQ(line->before.find(from_hex("FF 01 00 07 00 06 0E")), std::string::npos);
+}
+
+TEST_F(Telemetry, only_what_ends_a_movement_is_said_where_a_camera_was) {
+    options.cameras[1] = "rtsp://127.0.0.1/film";
+    std::atomic<bool> is_left = false;
+    std::string said;
+    const auto ask = [&](const char* what, int matter, bool ends_movement) {
+        const auto work = [&, what] {
+            is_left.wait(false);
+            said += what;
+            return true;
+        };
+        EXPECT_EQ(ipcam_queue_work(FIRST, work, matter, ends_movement), 0);
+    };
+    ask("stop zoom, ", 1, true); // which takes so long that the others wait
+    ask("turn, ", 2, false);
+    ask("stop turning", 2, true);
+    ipcam_leave(FIRST);
+    is_left = true;
+    is_left.notify_all();
+    ipcam_wait_until_sent(PATIENCE);
+    EXPECT_EQ(said, "stop zoom, stop turning");
 }
 
 TEST_F(Telemetry, nothing_moves_when_the_unit_has_stopped) {
