@@ -50,17 +50,19 @@ int stream_for(camera_number camera, int profile) {
 
 recording_plan plan_for(camera_number camera) {
     const size_t row = size_t(get_recorded_state());
-    const int normal =
-        is_recorded(camera, row) ? get_record_profile_setting(PROFILE_RATE, camera, RECORD_NORMAL) : 0;
-    const uint32_t own_rate = rows[RECORD_ALARM].rates[row];
-    const int alarm = own_rate > 0 ? int(own_rate) : normal;
+    const auto rate = [camera](int profile) {
+        return get_record_profile_setting(PROFILE_RATE, camera, profile);
+    };
+    const int normal = is_recorded(camera, row) ? rate(RECORD_NORMAL) : 0;
     recording_plan plan;
     if (get_cam_mode(camera) == CAMERA_UNUSED) {
         return plan;
     }
     plan.alarm = alarms.has(camera);
-    plan.held_seconds = !plan.alarm && alarm > normal ? pretrigger_seconds.load() : 0;
-    if (plan.alarm && alarm > 0) {
+    // Without a rate of their own, alarms put no load on cameras that aren't recorded at rest.
+    const int own_rate = int(rows[RECORD_ALARM].rates[row]);
+    plan.held_seconds = !plan.alarm && own_rate > normal ? pretrigger_seconds.load() : 0;
+    if (plan.alarm && rate(RECORD_ALARM) > 0) {
         plan.profile = RECORD_ALARM;
     } else if (normal > 0) {
         plan.profile = RECORD_NORMAL;

@@ -112,6 +112,21 @@ TEST_F(RecordProfiles, AnAlarmBeginsWithThePicturesBeforeItAndLeavesNoGap) {
     EXPECT_EQ(" 13/20 2", recorded());
 }
 
+TEST_F(RecordProfiles, AnAlarmRecordsACameraThatIsNotRecordedAtRest) {
+    set_sysvar("global_rec_rate[0]", "25");
+    set_sysvar("global_alm_rec_rate[0]", "0"); // as at rest
+    set_sysvar("unset_rec_cam", "14,0");
+    EXPECT_EQ(mask64(14, 0), record_profiles_mask());
+    ASSERT_TRUE(opens({}));
+    record_profiles_set_alarms(mask64(1, 0));
+    EXPECT_EQ(mask64(15, 0), record_profiles_mask());
+    EXPECT_TRUE(opens({STREAM_RECORD_ALARM}));
+    record_profiles_set_alarms({});
+    EXPECT_EQ(mask64(14, 0), record_profiles_mask());
+    EXPECT_TRUE(opens({}));
+    set_sysvar("unset_rec_cam", "15,0");
+}
+
 TEST_F(RecordProfiles, PicturesHeldBeforeAnAlarmLeaveMemoryForOthers) {
     set_sysvar("global_rec_rate[0]", "1");
     set_sysvar("global_alm_rec_rate[0]", "25");

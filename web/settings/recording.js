@@ -31,7 +31,9 @@ async function show(main) {
             " says when that is, such as at night or at weekends."),
         element("p", { className: "quiet", textContent: "While people are there" }), ...await cameraTicks("unset_rec_cam"),
         element("p", { className: "quiet", textContent: "When nobody is there" }),
-        ...await cameraTicks("set_rec_cam", "override_rec_cam")));
+        ...await cameraTicks("set_rec_cam", "override_rec_cam"),
+        element("p", { className: "quiet", textContent: "Alarms that record a camera do so without its tick, too: from some "
+            + "seconds before them if they have their own pictures a second above, else from their beginning." })));
 }
 
 export default {
