@@ -61,7 +61,11 @@ std::string camera_line(const char* what, mask64 cameras) {
         text += separator + std::to_string(camera);
         separator = ',';
     }
-    return text + " at " + stamp(time_current_secs()) + "<br>\r\n";
+    text += " at " + stamp(time_current_secs()) + "<br>\r\n";
+    for (const camera_number camera : cameras.cameras()) {
+        text += mail_line("Camera", safe_get_cam_title(camera));
+    }
+    return text;
 }
 
 void tell_cameras(const camera_report& report) {

@@ -348,7 +348,7 @@ class Cameras(unittest.TestCase):
                 report = receive_all(connection).decode()
             self.assertRegex(report, r"System-Exception: START REPORT\r\n(Camera-Fail: .*\r\n)*Camera-Fail: Camera 2 failed\r\n")
             self.assertTrue(becomes_true(lambda: server.sessions and "QUIT" in server.sessions[0]))
-            self.assertRegex("\n".join(server.sessions[0]), r"System-Exception: Camera fail ([\d,]+,)?2[ ,]")
+            self.assertRegex("\n".join(server.sessions[0]), r"(?s)System-Exception: Camera fail ([\d,]+,)?2[ ,].*\nCamera: Camera 2<br>")
 
     def test_a_start_is_told(self):
         with Unit(*NO_CAMERAS) as unit:
