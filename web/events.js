@@ -158,6 +158,7 @@ async function fetchStill(canvas) {
         canvas.getContext("2d").drawImage(image, 0, 0, canvas.width, canvas.height);
         image.close();
         canvas.classList.add("shown");
+        canvas.nextElementSibling.firstChild.data = picture.name || nameOf(camera); // it may have been called otherwise
     } else if (!canvas.again && now() - time < NEAR / 1000) {
         canvas.again = setTimeout(() => seen.observe(canvas), AGAIN);
     }

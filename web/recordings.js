@@ -420,7 +420,8 @@ function pictureLink(camera) {
         if (picture) {
             const taken = picture.time.toISOString().slice(0, 19).replace("T", " ").replaceAll(":", "-");
             const href = URL.createObjectURL(new Blob([picture.jpeg], { type: "image/jpeg" }));
-            Object.assign(document.createElement("a"), { href, download: `${nameOf(camera)} ${taken}.jpg` }).click();
+            const name = picture.name || `Camera ${camera}`; // as it was called then
+            Object.assign(document.createElement("a"), { href, download: `${name} ${taken}.jpg` }).click();
             setTimeout(() => URL.revokeObjectURL(href), 60_000);
         }
     });

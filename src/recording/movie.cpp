@@ -7,10 +7,10 @@
 #include "recording/soundtrack.h"
 #include "sysvars/shared.h"
 #include "unit/unitclock.h"
-#include "video/cameras.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <optional>
 #include <utility>
 
@@ -178,8 +178,6 @@ movie_facts survey(const movie_wish& wish) {
         facts.size += facts.duration * facts.sound_rate * 2 / 1000;
     }
     facts.markers = markers.take();
-    const std::string site = safe_get_site_id();
-    facts.title = safe_get_cam_title(camera_number(wish.camera)) + (site.empty() ? "" : ", " + site);
     return facts;
 }
 
@@ -220,7 +218,11 @@ bool record_movie(const movie_wish& wanted, const movie_receiver& to) {
             facts.width = picture.header.width;
             facts.height = picture.header.height;
             facts.date = utc_time_text(reader.clock() / 1000, "%Y-%m-%dT%H:%M:%SZ");
-            if (!to.begin(local_time(reader.entry()))) {
+            const std::string name(picture.header.title,
+                                   strnlen(picture.header.title, sizeof picture.header.title));
+            const std::string site = safe_get_site_id();
+            facts.title = name + (site.empty() ? "" : ", " + site);
+            if (!to.begin(local_time(reader.entry()), name)) {
                 return true;
             }
             film.emplace(facts, to.write);

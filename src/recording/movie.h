@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <string>
 
 struct movie_wish {
     int camera = 1;
@@ -17,8 +18,9 @@ struct movie_wish {
     int sound = 0; // its channel, from 1; 0: none
 };
 
-struct movie_receiver {                       // false: he takes no more
-    std::function<bool(int64_t local)> begin; // with the first picture's local time, in seconds
+struct movie_receiver { // false: he takes no more
+    // With the first picture's local time, in seconds, and the name that the camera had then
+    std::function<bool(int64_t local, const std::string& name)> begin;
     movie_writer::output write;
 };
 bool record_movie(const movie_wish& wish, const movie_receiver& to); // false without any picture

@@ -15,7 +15,6 @@
 #include "pictures/sound.h"
 #include "recording/movie.h"
 #include "unit/unitclock.h"
-#include "video/cameras.h"
 #include "video/converter.h"
 #include "websrv/forwarding.h"
 #include "websrv/replaystream.h"
@@ -80,10 +79,9 @@ int send_movie(web_answer& to, const replay_wish& wish, bool silent) {
                              .domain = wish.domain,
                              .sound =
                                  silent ? 0 : audio_channel_of(camera_number(*wish.cameras.begin())) + 1};
-    const auto begin = [&](int64_t local) {
-        const std::string name =
-            safe_get_cam_title(camera_number(film.camera)) + utc_time_text(local, " %Y-%m-%d %H-%M-%S.asf");
-        return to.begin({.type = "video/x-ms-asf", .file_name = name});
+    const auto begin = [&](int64_t local, const std::string& name) {
+        return to.begin(
+            {.type = "video/x-ms-asf", .file_name = name + utc_time_text(local, " %Y-%m-%d %H-%M-%S.asf")});
     };
     const auto write = [&](std::span<const uint8_t> data) {
         return to.write({reinterpret_cast<const char*>(data.data()), data.size()});

@@ -656,7 +656,7 @@ class Pages(unittest.TestCase):
                                     input=film, capture_output=True, check=True).stdout
             self.assertLess(float(length), 300)
 
-    def test_recordings_keep_their_hour_when_the_clocks_change(self):
+    def test_recordings_keep_their_hour_and_name_when_the_clocks_and_the_name_change(self):
         def told():
             film = recorder.get(f"/replay_pic.cgi?format=asf&seq=1&time={moment}&duration=1")
             picture = recorder.get(f"/arc_pic.cgi?seq=1&local={moment + offset}")[2]
@@ -667,6 +667,7 @@ class Pages(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: seconds_recorded(recorder) > 4))
             moment, offset = recorded(recorder)[0][0] + 2, int(value(recorder, "utc_offset"))
             before = told()
+            recorder.console("svars c_title Gate")
             change = next(time for time in map(int, re.findall(r";(\d+)", value(recorder, "utc_offsets"))) if time > moment)
             recorder.control(f"time +{change - moment}")
             self.assertTrue(becomes_true(lambda: int(value(recorder, "utc_offset")) != offset))
