@@ -180,6 +180,29 @@ Camera 6: 512
 Address of its: rtsp://127.0.0.9/film JPEG_5 op
 """
 
+# Adds a camera on the network as a person does, and tells its number, its address and all log-ins.
+ADDING_CAMERA = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe src="/settings/cameras.html"></iframe><script type="module">
+import { variables } from "/unit.js";
+const until = async look => {
+    for (let found;; await new Promise(done => setTimeout(done, 50))) {
+        if ((found = look())) {
+            return found;
+        }
+    }
+};
+const find = (what, words) => [...document.querySelector("iframe").contentDocument?.querySelectorAll(what) ?? []]
+    .find(({ textContent }) => words.test(textContent));
+(await until(() => find("button:not([hidden])", /^Add a camera/))).click();
+const number = (await until(() => find("option", /: new$/))).value;
+const source = find("label.setting", /^Where its pictures/).querySelector("select");
+source.value = 3;
+source.dispatchEvent(new Event("change"));
+await until(() => find("label.setting", /^Address of its/));
+const values = await variables(["ip_cam_url", "ip_cam_type_user"]);
+document.querySelector("pre").textContent =
+    `camera ${number} at "${values.get("ip_cam_url")[number - 1]}", log-ins "${values.get("ip_cam_type_user").join("")}"`;
+</script>"""
+
 # Gives the only user a new password as a person does, and tells once the page is there again.
 RENEWING = b"""<!DOCTYPE html><meta charset="utf-8"><pre></pre><iframe width="1000" height="700" src="/settings/users.html"></iframe>
 <script type="module">
@@ -881,6 +904,18 @@ class Pages(unittest.TestCase):
             self.assertIsNone(not_shown(recorder, {"/typing.html": "site_id alarm_mode ip_cam_type_user c_title"}))
             # The second camera has a log-in of its own now, with the name that stood in its field.
             self.assertIn(b'"JPEG","MJPEG","JPEG_6"', recorder.get("/variable.cgi?variable=ip_cams")[2])
+
+    def test_a_new_camera_has_nothing_of_a_removed_one(self):
+        def set_all(recorder, **settings):
+            recorder.get("/settings.frm?" + "&".join(f"{name}={value}" for name, value in settings.items()) + "&NOCACHE=1")
+        garage = {"ip_cam_url[4]": "127.0.0.9", "ip_cam_type_user[0]": "admin"}
+        with Unit(*SMALL_CAMERAS) as recorder:
+            publish(recorder, {"adding.html": ADDING_CAMERA})
+            set_all(recorder, **garage)
+            self.assertIsNone(not_shown(recorder, {"/adding.html": 'camera 6 at "", log-ins ""<'}))
+            others = {f"ip_cam_url[{index}]": "127.0.0.9" for index in range(5, 32)}
+            set_all(recorder, **{"cam_mode[5]": 0}, **garage, **others)  # there is no number left that never had a camera
+            self.assertIsNone(not_shown(recorder, {"/adding.html": 'camera 5 at "", log-ins ""<'}))
 
     def test_what_is_chosen_reaches_all_that_it_takes(self):
         with Unit(*NO_CAMERAS) as recorder:

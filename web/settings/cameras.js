@@ -49,6 +49,12 @@ function modelOf(kind) {
 const isAlone = camera => !latest.get("cam_mode").some((mode, index) => mode === NETWORK && index !== camera - 1
     && latest.get("ip_cam_url")[index] && kindOf(index + 1) === kindOf(camera));
 
+// The unit would show a removed camera's log-in to whatever stands at a new one's address.
+function withoutLogin(camera) {
+    const place = kinds().indexOf(kindOf(camera));
+    return isAlone(camera) ? { [`ip_cam_type_user[${place}]`]: "", [`ip_cam_type_password[${place}]`]: "" } : {};
+}
+
 // A kind for this camera alone, with all that stands in the fields
 function ownLogin(camera, inputs) {
     const own = `${modelOf(kindOf(camera))}_${camera}`;
@@ -122,14 +128,17 @@ class Source {
         const live = Number(this.values.get("live_cam")[0]);
         const numbers = Array.from({ length: MOST }, (_, index) => index + 1);
         const used = this.used = numbers.filter(camera => live >>> (camera - 1) & 1);
-        this.free = numbers.find(camera => !used.includes(camera));
-        this.add.hidden = !this.free;
         const titles = this.values.get("c_title");
+        const hadCamera = number => this.values.get("ip_cam_url")[number - 1] || titles[number - 1] !== `Camera ${number}`;
+        const free = numbers.filter(camera => !used.includes(camera));
+        this.free = free.find(number => !hadCamera(number)) ?? free[0]; // who saw a removed camera doesn't see the new one
+        this.add.hidden = !this.free;
         const wanted = Number(chosen ?? new URLSearchParams(location.search).get("camera"));
         const failed = used.find(number => has(this.values.get("cam_fail_mask"), number)); // the lamp leads here
-        const camera = used.includes(wanted) || wanted === this.free ? wanted : failed ?? used[0] ?? this.free;
+        const camera = numbers.includes(wanted) ? wanted : failed ?? used[0] ?? this.free; // a removed one may come back
         this.picker.replaceChildren(...used.map(number => new Option(`${number}: ${titles[number - 1]}`, number)),
-            ...used.includes(camera) ? [] : [new Option(`${camera}: new`, camera)]);
+            ...used.includes(camera) ? []
+                : [new Option(`${camera}: ${camera === this.free ? "new" : titles[camera - 1]}`, camera)]);
         this.picker.value = camera;
         this.showDrawn(used);
         this.show();
@@ -179,9 +188,10 @@ class Source {
                     }
                 }),
             inputLine({ name: "Where its pictures come from" }, source, async outcome => {
-                const isNew = source.value === NETWORK && !this.values.get("ip_cam_url")[camera - 1];
-                if (await saveAllAndTell(() => ({ [`cam_mode[${camera - 1}]`]: source.value, ...isNew ? recode(camera, true) : {} }),
-                    outcome, ["ipc_recode_mask"])) {
+                const isNew = source.value === NETWORK && (camera === this.free || !this.values.get("ip_cam_url")[camera - 1]);
+                if (await saveAllAndTell(() => ({ [`cam_mode[${camera - 1}]`]: source.value,
+                    ...isNew ? { [`ip_cam_url[${camera - 1}]`]: "", ...withoutLogin(camera), ...recode(camera, true) } : {} }),
+                outcome, [...KINDS, "ipc_recode_mask"])) {
                     this.load(camera);
                 }
             }),
