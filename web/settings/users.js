@@ -78,7 +78,7 @@ const seesAll = seen => cameras.every(camera => seen.includes(camera));
 
 function camerasText(mask) {
     const seen = camerasIn(mask);
-    return seesAll(seen) ? "All cameras" : seen.map(nameOf).join(", ") || "No camera";
+    return seesAll(seen) ? "All cameras so far" : seen.map(nameOf).join(", ") || "No camera";
 }
 
 const bothOf = ({ live, recorded }) => (BigInt(`0x${live}`) & BigInt(`0x${recorded}`)).toString(16);
@@ -130,7 +130,8 @@ function rightsBoxes(mask) {
     } });
     return element("div", { className: "rights" },
         element("p", {}, choice("owner", "", ALL_RIGHTS, mask === ALL_CAMERAS)),
-        element("div", {}, element("p", {}, "Only sees: ", button("All", true), " ", button("None", false)), boxes));
+        element("div", {}, element("p", {}, "Only sees: ", button("All", true), " ", button("None", false)), boxes,
+            element("p", { className: "quiet", textContent: "Cameras that are added later are to be ticked then." })));
 }
 
 function chosenIn(part) {
