@@ -32,8 +32,8 @@ async function show(main) {
         element("p", { className: "quiet", textContent: "While people are there" }), ...await cameraTicks("unset_rec_cam"),
         element("p", { className: "quiet", textContent: "When nobody is there" }),
         ...await cameraTicks("set_rec_cam", "override_rec_cam"),
-        element("p", { className: "quiet", textContent: "Alarms that record a camera do so without its tick, too: from some "
-            + "seconds before them if they have their own pictures a second above, else from their beginning." })));
+        element("p", { className: "quiet", textContent: "An alarm records its cameras without a tick, too: from some seconds "
+            + "before it where “At an alarm” has pictures a second of its own, else from its beginning." })));
 }
 
 export default {
