@@ -37,6 +37,19 @@ void number_recordings(const std::string& path, std::vector<partition_state>& pa
     }
 }
 
+// The copy of what is protected is whole again after each start, also for recordings of units that kept none.
+void copy_protection(const std::string& path, const std::vector<partition_state>& partitions) {
+    std::vector<kept_protection> protection(partitions.size());
+    for (size_t i = 0; i < partitions.size(); ++i) {
+        if (partitions[i].record.protect != PROTECT_NEVER) {
+            protection[i] = {partitions[i].order, partitions[i].record.protect};
+        }
+    }
+    if (protection != read_protection(path)) {
+        write_protection(path, protection);
+    }
+}
+
 std::vector<partition_state> partitions_of(const std::string& path, const control_data& control) {
     std::vector<partition_state> partitions(control.records.size());
     const int32_t now = time_current_secs();
@@ -52,6 +65,7 @@ std::vector<partition_state> partitions_of(const std::string& path, const contro
         }
     }
     number_recordings(path, partitions);
+    copy_protection(path, partitions);
     return partitions;
 }
 
@@ -62,18 +76,22 @@ bool restore_control(const std::string& realm, control_data& control) {
     if (!read_order(realm, order)) {
         return false;
     }
-    if (control.header.filesize == 0) { // the header is lost too
+    const bool header_is_lost = control.header.filesize == 0;
+    if (header_is_lost) {
         sys::file_status first;
         control.header.filesize =
             sys::stat(partition_path(realm, 0).c_str(), &first) == 0 ? int(first.size) : 0;
     }
-    if (control.records.empty()) {
+    if (control.records.empty() || (header_is_lost && control.records.size() != order.size())) {
         control.header.nfiles = int(order.size());
-        control.records.resize(order.size());
+        control.records.assign(order.size(), {});
+        control.lost.clear();
         for (int file = 0; file < control.header.nfiles; ++file) {
             control.lost.push_back(file);
         }
     }
+    std::vector<kept_protection> protection = read_protection(realm);
+    protection.resize(control.records.size());
     for (const int file : control.lost) {
         partition_record& record = control.records[size_t(file)];
         record = {};
@@ -84,6 +102,10 @@ bool restore_control(const std::string& realm, control_data& control) {
         } else if (begun != 0) { // what is in it is looked for, of any time up to its number
             record.start_time = 1;
             record.end_time = begun;
+        }
+        if (const kept_protection& kept = protection[size_t(file)];
+            begun != 0 && int32_t(kept.order) == begun) {
+            record.protect = kept.until;
         }
     }
     control.lost.clear();
@@ -121,8 +143,10 @@ store_status get_control(const realm& of, realm_config& config, control_data& co
         }
         if (restore_control(of.path, control)) {
             log_printf(LOG_DEBUG, "FSIMAGEP: Rebuilding Video control file\n");
-            errlog_printf("Recording: the list in %s was damaged, some recordings may no longer be protected",
-                          of.path.c_str());
+            const bool has_copy = read_protection(of.path).size() == control.records.size();
+            errlog_printf("Recording: the list in %s was damaged%s", of.path.c_str(),
+                          has_copy ? " and is made again from the recordings"
+                                   : ", some recordings may no longer be protected");
             create_control(of.path, control); // a disk that takes no writes shows its recordings all the same
             return STORE_OK;
         }

@@ -22,6 +22,10 @@ std::string order_path(const std::string& realm) {
     return realm + "/vidorder.dat";
 }
 
+std::string protection_path(const std::string& realm) {
+    return realm + "/vidprot.dat";
+}
+
 std::string padded(std::string line) {
     line.resize(LINE - 1, ' ');
     return line + '\n';
@@ -102,6 +106,31 @@ class control_file {
     bool good = file >= 0;
 };
 
+template <class T> std::vector<T> items_of(const std::string& text) {
+    std::vector<T> items(text.size() / sizeof(T));
+    text.copy(reinterpret_cast<char*>(items.data()), items.size() * sizeof(T));
+    return items;
+}
+
+template <class T> bool write_items(const std::string& path, const std::vector<T>& items) {
+    control_file file(path, sys::open_write | sys::open_create | sys::open_truncate);
+    file.put(0, items.data(), sizeof(T) * items.size());
+    return file.finish();
+}
+
+// Most recordings aren't protected: they cost no write.
+void update_protection(const std::string& realm, const std::vector<control_line>& lines) {
+    const auto was_protected = [](const control_line& line) { return line.record.protect != PROTECT_NEVER; };
+    if (std::ranges::none_of(lines, was_protected)) {
+        return;
+    }
+    control_file file(protection_path(realm), sys::open_write | sys::open_create);
+    for (const control_line& line : lines) {
+        const kept_protection kept = {line.order, line.record.protect};
+        file.put(int64_t(sizeof kept) * line.file, &kept, sizeof kept);
+    }
+}
+
 } // namespace
 
 control_data parse_control(std::string_view text) {
@@ -170,19 +199,27 @@ bool read_order(const std::string& realm, std::vector<uint32_t>& order) {
     std::string text;
     const bool found = read_whole_file(order_path(realm).c_str(), text);
     clear_lost_sectors(text); // or those partitions would be the newest for ever
-    order.resize(text.size() / sizeof(uint32_t));
-    text.copy(reinterpret_cast<char*>(order.data()), order.size() * sizeof(uint32_t));
+    order = items_of<uint32_t>(text);
     return found;
 }
 
 bool write_order(const std::string& realm, const std::vector<uint32_t>& order) {
-    control_file file(order_path(realm), sys::open_write | sys::open_create | sys::open_truncate);
-    file.put(0, order.data(), sizeof(uint32_t) * order.size());
-    return file.finish();
+    return write_items(order_path(realm), order);
+}
+
+std::vector<kept_protection> read_protection(const std::string& realm) {
+    std::string text;
+    read_whole_file(protection_path(realm).c_str(), text);
+    return items_of<kept_protection>(text);
+}
+
+bool write_protection(const std::string& realm, const std::vector<kept_protection>& protection) {
+    return write_items(protection_path(realm), protection);
 }
 
 bool update_control(const std::string& realm, const control_header& header,
                     const std::vector<control_line>& lines) {
+    update_protection(realm, lines);
     control_file order(order_path(realm), sys::open_write | sys::open_create);
     control_file control(control_path(realm), sys::open_write);
     for (const control_line& line : lines) {

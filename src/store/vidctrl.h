@@ -5,6 +5,9 @@
 // "vidctrl.dat" has lines of 64 bytes: a header, and one for each partition. "vidorder.dat" has a number of 4
 // bytes for each, which counts up with every partition that is begun: the order of writing, whatever the
 // clock did meanwhile. 0 stands for a partition without recordings.
+//
+// What is protected can't be found again from the partitions, as all else can. So "vidprot.dat" has it once
+// more, 8 bytes for each partition.
 
 #include "store/store.h"
 
@@ -37,7 +40,16 @@ bool create_control(const std::string& realm, const control_data& control); // a
 bool read_order(const std::string& realm, std::vector<uint32_t>& order); // false: there is none
 bool write_order(const std::string& realm, const std::vector<uint32_t>& order);
 
-// Some lines of both files, in their places. They are durable on return.
+struct kept_protection {
+    uint32_t order = 0; // of the recording that is protected
+    int32_t until = PROTECT_NEVER;
+    bool operator==(const kept_protection&) const = default;
+};
+static_assert(sizeof(kept_protection) == 8);
+std::vector<kept_protection> read_protection(const std::string& realm);
+bool write_protection(const std::string& realm, const std::vector<kept_protection>& protection);
+
+// Some lines of these files, in their places. They are durable on return.
 struct control_line {
     int file = 0;
     partition_record record;

@@ -152,6 +152,8 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
     timerfn_set_clock(START + 86'400'000); // later than the pictures: the order of writing isn't their time
     insert_with_small_partitions();
     record(2000);
+    max_prot_part_percent = 100;
+    ASSERT_EQ(fs_protect(int32_t(START / 1000) + 20, int32_t(START / 1000) + 40, -1), 0);
     const auto recorded = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
     const std::string path = std::string(PATH) + "/vidctrl.dat";
     const std::string good = contents(path);
@@ -164,6 +166,7 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
         old_style,
         "",
         std::string(good.size(), '\0'),
+        std::string(good.size() / 2, ','),
         good.substr(0, 100),
         std::string(good).replace(0, 64, 64, '?'),
         std::string(good).replace(64 * 3, 64 * 5, 64 * 5, '\xFF'),
@@ -177,6 +180,7 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
             EXPECT_EQ(found[i].place, recorded[i].place);
             EXPECT_EQ(found[i].record.entries, recorded[i].record.entries);
             EXPECT_EQ(found[i].record.camera_mask, recorded[i].record.camera_mask);
+            EXPECT_EQ(found[i].record.protect, recorded[i].record.protect);
         }
         EXPECT_EQ(contents(path).size(), good.size());
         EXPECT_TRUE(find_picture(1, START + 40'000));
@@ -217,10 +221,11 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
     write_whole_file(path.c_str(), good);
     EXPECT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
     EXPECT_TRUE(find_picture(1, START + 40'000));
+    max_prot_part_percent = 0;
 }
 
-// Recording must not end for one sector out of millions, and the others still know what is protected.
-TEST_F(realms_on_disk, lose_little_with_a_sector_of_their_control_file) {
+// Recording must not end for one sector out of millions, nor what it told of be written over.
+TEST_F(realms_on_disk, lose_nothing_with_a_sector_of_their_control_file) {
     timerfn_set_clock(START);
     insert_with_small_partitions();
     record(5000);
@@ -240,7 +245,7 @@ TEST_F(realms_on_disk, lose_little_with_a_sector_of_their_control_file) {
         ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
         const auto found = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
         EXPECT_EQ(found.size(), recorded.size()) << sector;
-        EXPECT_GE(fs_get_totals().protected_now, int(recorded.size()) - 8) << sector;
+        EXPECT_EQ(fs_get_totals().protected_now, int(recorded.size())) << sector;
     }
     fs_blank_realm(PATH);
     sys::umount("/hdd0"); // a volume that has met the damage is checked at its next mount
