@@ -151,6 +151,7 @@
 #include "unit/restart.h"
 #include "unit/rtcvar.h"
 #include "unit/serial.h"
+#include "unit/steadytime.h"
 #include "unit/unitclock.h"
 #include "unit/watchdog.h"
 #include "unit/zoneinputs.h"
@@ -191,6 +192,7 @@ void probe_clock() {
     rtcvar_prepare();
     restart_report_fault();
     time_start();
+    steady_time_start();
 }
 
 void check_reboot_count() {

@@ -1,15 +1,13 @@
 #include "store/ageing.h"
 
 #include "os/log.h"
-#include "os/timerfn.h"
 #include "store/livepartition.h"
 #include "store/realmbuild.h"
 #include "store/realms.h"
 #include "store/rotation.h"
 #include "store/totals.h"
+#include "unit/steadytime.h"
 #include "unit/unitclock.h"
-
-#include <cstdlib>
 
 namespace {
 
@@ -23,7 +21,7 @@ struct old_partition {
 
 bool may_erase(const partition_state& state, int64_t before, bool also_protected) {
     return state.record.start_time != 0 && state.record.end_time < before && !state.record.busy &&
-           !state.held && (also_protected || !state.is_protected(time_current_secs()));
+           !state.held && (also_protected || !state.is_protected(steady_time()));
 }
 
 std::vector<old_partition> find_old(int64_t before, bool also_protected) {
@@ -61,30 +59,11 @@ void erase_before(int64_t before, bool also_protected) {
     }
 }
 
-// A clock that was just set far ahead must not cost all recordings.
-bool clock_is_steady() {
-    constexpr int64_t TRUST_MS = 3'600'000;
-    constexpr int64_t JUMP_MS = 60'000;
-    static int64_t offset = 0;
-    static int64_t since = 0;
-    const int64_t now = int64_t(timerfn_now64());
-    const int64_t current = timerfn_clock() - now;
-    if (since != 0 && std::abs(current - offset) > JUMP_MS) {
-        since = now + TRUST_MS;
-    }
-    since = since == 0 ? 1 : since;
-    offset = current;
-    return now >= since;
-}
-
 } // namespace
 
 void erase_old_recordings() {
     static int64_t last_day = 0;
-    if (!clock_is_steady()) {
-        return;
-    }
-    const int32_t now = time_current_secs();
+    const int32_t now = steady_time();
     const int64_t day = (now + safe_get_utc_offset()) / DAY;
     if (max_video_age > 0 && day != last_day) {
         log_printf(LOG_DEBUG, "FSIMAGEP: invalidating all video data more than %d days old ..\n",

@@ -4,7 +4,7 @@
 #include "store/realms.h"
 #include "store/timelist.h"
 #include "store/totals.h"
-#include "unit/unitclock.h"
+#include "unit/steadytime.h"
 
 #include <algorithm>
 #include <ranges>
@@ -26,7 +26,7 @@ span_until coming; // of fs_protect into the future; guarded by store_lock
 class budget {
   public:
     bool allows(const partition_state& state) {
-        if (state.is_protected(time_current_secs())) {
+        if (state.is_protected(steady_time())) {
             return true;
         }
         used_up = used_up || left <= 0;
@@ -101,7 +101,7 @@ bool change_protection(const span_until& wanted) {
             each.state->saved = false;
         }
     }
-    if (time_current_secs() < wanted.to) {
+    if (steady_time() < wanted.to) {
         remember_coming(wanted);
     }
     return !left.exceeded();
@@ -110,7 +110,7 @@ bool change_protection(const span_until& wanted) {
 } // namespace
 
 int32_t inherited_protection(int32_t time) {
-    if (!coming.protects() || time > coming.to || time_current_secs() >= coming.until) {
+    if (!coming.protects() || time > coming.to || steady_time() >= coming.until) {
         coming = {};
         return PROTECT_NEVER;
     }
@@ -119,7 +119,7 @@ int32_t inherited_protection(int32_t time) {
 
 int fs_protect(int32_t from, int32_t to, int32_t until) {
     const span_until wanted = {from, to, until < 0 ? FOR_EVER : until};
-    if (wanted.protects() && time_current_secs() >= wanted.until) {
+    if (wanted.protects() && steady_time() >= wanted.until) {
         log_printf(LOG_DEBUG, "FSIMAGEP: No protection required\n");
         return 0;
     }

@@ -11,7 +11,7 @@
 #include "store/totals.h"
 #include "store/vidctrl.h"
 #include "unit/eventlog.h"
-#include "unit/unitclock.h"
+#include "unit/steadytime.h"
 
 #include <algorithm>
 
@@ -52,7 +52,7 @@ void copy_protection(const std::string& path, const std::vector<partition_state>
 
 std::vector<partition_state> partitions_of(const std::string& path, const control_data& control) {
     std::vector<partition_state> partitions(control.records.size());
-    const int32_t now = time_current_secs();
+    const int32_t now = steady_time();
     for (size_t i = 0; i < partitions.size(); ++i) {
         partition_state& partition = partitions[i];
         partition.record = control.records[i];

@@ -36,7 +36,7 @@ struct partition_state {
     int64_t avoid_until = 0; // it could not be opened or written: timerfn_now64()
 
     void take(const partition_span& span);
-    bool is_protected(int32_t now) const {
+    bool is_protected(int32_t now) const { // by steady_time()
         return record.protect == PROTECT_RESERVED ||
                record.protect > std::max<int32_t>(now, PROTECT_RESERVED);
     }

@@ -2,6 +2,7 @@
 
 #include "os/timerfn.h"
 #include "store/protection.h"
+#include "unit/steadytime.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
@@ -26,7 +27,7 @@ turn turn_of(const realm& of, const partition_state& state, int64_t now) {
 
 bool find_next_write_file(domain_number domain, realm_pointer& of, int& file) {
     std::lock_guard guard(store_lock);
-    const int32_t time = time_current_secs();
+    const int32_t time = steady_time();
     const int64_t now = int64_t(timerfn_now64());
     turn first;
     of = nullptr;
@@ -79,7 +80,7 @@ void hold_partitions(const std::vector<partition_place>& held) {
 bool begin_partition(const realm_pointer& of, int file, int32_t time, partition_state& before) {
     std::lock_guard guard(store_lock);
     partition_state* state = partition_of(of, file);
-    if (!state || of->leaving || state->is_protected(time_current_secs())) {
+    if (!state || of->leaving || state->is_protected(steady_time())) {
         return false;
     }
     before = *state;

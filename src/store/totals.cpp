@@ -1,7 +1,7 @@
 #include "store/totals.h"
 
 #include "store/realms.h"
-#include "unit/unitclock.h"
+#include "unit/steadytime.h"
 
 std::atomic<int32_t> max_prot_part_percent;
 notice<bool> protection_full("protection full");
@@ -46,7 +46,7 @@ void check_protection_alarm(const store_totals& totals) {
 
 store_totals count_totals() {
     store_totals totals;
-    const int32_t now = time_current_secs();
+    const int32_t now = steady_time();
     for_each_partition(domain_selector::any, [&](const realm& of, int file) {
         const partition_state& state = of.partitions[size_t(file)];
         const domain_index domain = index_of(of.config.record_domain);

@@ -8,6 +8,7 @@
 #include "store/rebuild.h"
 #include "store/rotation.h"
 #include "store/writecontrol.h"
+#include "unit/steadytime.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
@@ -186,7 +187,7 @@ std::string fs_get_write_trouble(domain_number domain) {
 
 std::string fs_get_realm_trouble(domain_number domain) {
     const int64_t now = int64_t(timerfn_now64());
-    const int32_t time = time_current_secs();
+    const int32_t time = steady_time();
     bool has_disk = false;
     bool may_write = false;
     bool host_is_full = false;

@@ -4,6 +4,7 @@
 #include "os/timerfn.h"
 #include "unit/records.h"
 #include "unit/rtcvar.h"
+#include "unit/steadytime.h"
 
 namespace {
 
@@ -39,6 +40,7 @@ void count_seconds(int32_t seconds, uintptr_t) {
     total_secs += run - run_secs.exchange(run);
     rtcvar_set(RTC_TOTAL_SECONDS, uint32_t(total_secs));
     rtcvar_set_run_time(uint32_t(run), seconds);
+    steady_time_check();
 }
 
 void keep_terminals() {

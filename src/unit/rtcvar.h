@@ -15,6 +15,8 @@ enum rtc_slot : unsigned {
     RTC_FTP_STATE = 16,
     RTC_TERMINAL_HIGH = 17,
     RTC_TERMINAL_LOW = 18,
+    RTC_STEADY_TIME = 19,   // unit/steadytime.h
+    RTC_CLOCK_DOUBTED = 20, // seconds
     RTC_SKIP_COUNT = 23,    // bit 0: this start does not count as a restart
     RTC_TOTAL_SECONDS = 24, // of all runs
     RTC_OVERRIDE_END = 25,

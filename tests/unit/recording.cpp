@@ -466,7 +466,9 @@ TEST_F(recording, keeps_protected_partitions_until_their_time) {
         now += STEP;
         return write_picture(control, 1, now - STEP) == WRITE_FAILED;
     }));
-    timerfn_set_clock(int64_t(until) * 1000);
+    timerfn_set_clock(int64_t(until) * 1000); // by mistake, as far as anybody knows
+    EXPECT_EQ(fs_get_realm_trouble(domain_number::primary), "All recordings are protected");
+    set_clock_long_ago(int64_t(until) * 1000);
     EXPECT_TRUE(becomes_true([&] { return write_picture(control, 1, now) == WRITE_STORED; }));
     EXPECT_EQ(missing(event, event + 3000), 0);
     max_prot_part_percent = 0;

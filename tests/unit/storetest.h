@@ -14,6 +14,7 @@
 #include "store/storestart.h"
 #include "store/totals.h"
 #include "store/variables.h"
+#include "unit/steadytime.h"
 
 #include <gtest/gtest.h>
 
@@ -70,7 +71,13 @@ class store_test : public testing::Test {
         ASSERT_EQ(vid_allocate(used.mount), 1);
     }
 
-    void SetUp() override { timerfn_set_clock(START); }
+    void SetUp() override { set_clock_long_ago(START); }
+
+    // Nobody doubts it any more.
+    static void set_clock_long_ago(int64_t clock) {
+        timerfn_set_clock(clock);
+        steady_time_start();
+    }
 
     // Whatever happened, the disks are sound.
     void TearDown() override {
