@@ -1,10 +1,13 @@
 #include "store/protection.h"
 
 #include "os/log.h"
+#include "os/timerfn.h"
 #include "store/realms.h"
 #include "store/timelist.h"
 #include "store/totals.h"
+#include "unit/rtcvar.h"
 #include "unit/steadytime.h"
+#include "unit/unitclock.h"
 
 #include <algorithm>
 #include <ranges>
@@ -20,7 +23,31 @@ struct span_until {
     int32_t until = 0;
     bool protects() const { return until > PROTECT_RESERVED; }
 };
-span_until coming; // of fs_protect into the future; guarded by store_lock
+
+int64_t earlier_runs = 0; // seconds
+
+int64_t run_seconds() {
+    return earlier_runs + int64_t(timerfn_now64() / 1000);
+}
+
+// Of fs_protect into the future. It ends when the unit has run for so long, whatever its clock is set to and
+// however often it starts meanwhile.
+struct coming_protection {
+    int64_t end = 0; // run_seconds()
+    int32_t until = 0;
+    bool lasts() const { return until > PROTECT_RESERVED && run_seconds() <= end && steady_time() < until; }
+};
+coming_protection coming; // guarded by store_lock
+
+void keep_coming() {
+    static std::mutex keeping;
+    std::lock_guard one_at_a_time(keeping);
+    std::unique_lock guard(store_lock);
+    const coming_protection kept = coming;
+    guard.unlock();
+    rtcvar_set(RTC_PROTECTED_RUN, uint32_t(kept.end));
+    rtcvar_set(RTC_PROTECTED_UNTIL, uint32_t(kept.until));
+}
 
 // The rest of the partitions that may be protected; store_lock is held.
 class budget {
@@ -70,11 +97,14 @@ bool release(partition_state& state, const span_until& wanted) {
 }
 
 void remember_coming(const span_until& wanted) {
-    if (coming.protects() && wanted.protects()) {
-        coming = {0, std::max(coming.to, wanted.to), std::max(coming.until, wanted.until)};
-    } else {
-        coming = wanted;
+    const int32_t now = time_current_secs();
+    if (now >= wanted.to) {
+        return;
     }
+    const coming_protection next = {run_seconds() + wanted.to - now, wanted.until};
+    coming = coming.lasts() && wanted.protects()
+                 ? coming_protection{std::max(coming.end, next.end), std::max(coming.until, next.until)}
+                 : next;
 }
 
 // False when not all of them could be protected.
@@ -101,16 +131,20 @@ bool change_protection(const span_until& wanted) {
             each.state->saved = false;
         }
     }
-    if (steady_time() < wanted.to) {
-        remember_coming(wanted);
-    }
+    remember_coming(wanted);
     return !left.exceeded();
 }
 
 } // namespace
 
-int32_t inherited_protection(int32_t time) {
-    if (!coming.protects() || time > coming.to || steady_time() >= coming.until) {
+void protection_init() {
+    earlier_runs = int64_t(rtcvar_get(RTC_TOTAL_SECONDS)) - run_seconds();
+    std::lock_guard guard(store_lock);
+    coming = {rtcvar_get(RTC_PROTECTED_RUN), int32_t(rtcvar_get(RTC_PROTECTED_UNTIL))};
+}
+
+int32_t inherited_protection() {
+    if (!coming.lasts()) {
         coming = {};
         return PROTECT_NEVER;
     }
@@ -135,6 +169,7 @@ int fs_protect(int32_t from, int32_t to, int32_t until) {
     if (!all) {
         log_printf(LOG_DEBUG, "FSIMAGEP: not all images protected: no more partitions may be\n");
     }
+    keep_coming();
     const bool saved = save_realms();
     count_partitions();
     log_printf(LOG_DEBUG, wanted.protects() ? "FSIMAGEP: finished protecting images\n"

@@ -4,9 +4,11 @@
 
 #include <cstdint>
 
+void protection_init(); // what was protected before it is recorded stays so
+
 // Protects what was recorded in this span until a time; below 0 for ever, 0 to 2 ends its protection. Returns
 // less than 0 when there is nothing, or not all could be protected.
 int fs_protect(int32_t from, int32_t to, int32_t until);
 
 // With store_lock held: what a partition that begins now gets, because its time was protected before it came.
-int32_t inherited_protection(int32_t time);
+int32_t inherited_protection();

@@ -87,7 +87,7 @@ bool begin_partition(const realm_pointer& of, int file, int32_t time, partition_
     last_order = std::max(last_order + 1, uint32_t(time_current_secs()));
     *state = {};
     const bool primary = of->config.record_domain == domain_number::primary;
-    state->record = {time, time, primary ? inherited_protection(time) : PROTECT_NEVER, 0, {}, 1};
+    state->record = {time, time, primary ? inherited_protection() : PROTECT_NEVER, 0, {}, 1};
     state->order = last_order;
     state->complete = false;
     state->saved = false;

@@ -16,6 +16,7 @@
 #include "store/diskcgi.h"
 #include "store/drivewatch.h"
 #include "store/maintenance.h"
+#include "store/protection.h"
 #include "store/realmentry.h"
 #include "store/realms.h"
 #include "store/realmsetup.h"
@@ -224,6 +225,7 @@ void fs_look_for_realms() {
 void store_init() {
     store_variables_init();
     totals_init();
+    protection_init();
     create_sysvar(SV_SYSTEM, {"vid_storage_web_override", vid_storage_web_override, 0, fs_look_for_realms});
     vpcheck_init();
     vidcfg_upgrade_init();

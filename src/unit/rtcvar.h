@@ -17,6 +17,8 @@ enum rtc_slot : unsigned {
     RTC_TERMINAL_LOW = 18,
     RTC_STEADY_TIME = 19,   // unit/steadytime.h
     RTC_CLOCK_DOUBTED = 20, // seconds
+    RTC_PROTECTED_RUN = 21, // store/protection.cpp
+    RTC_PROTECTED_UNTIL = 22,
     RTC_SKIP_COUNT = 23,    // bit 0: this start does not count as a restart
     RTC_TOTAL_SECONDS = 24, // of all runs
     RTC_OVERRIDE_END = 25,

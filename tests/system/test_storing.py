@@ -6,14 +6,16 @@ import mmap
 import os
 import subprocess
 import tempfile
+import time
 import unittest
 
-from test_recorder import recorded, seconds_shown
+from test_recorder import recorded, seconds_shown, value
 from test_reports import MailServer
 from test_web import free_space
 from unit import CARD_VOLUME, NO_CAMERAS, PATIENCE, Unit, becomes_true, put
 
 ONE_CAMERA = [*NO_CAMERAS[2:], "--camera", "1=test:160x120"]
+DAY = 86400
 TOO_SLOW = "This machine is too slow"  # for all pictures, which is no trouble of the disk
 
 
@@ -68,6 +70,34 @@ class Storing(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: unit.control("time +10") and trouble(unit) == ""))
             self.assertTrue(becomes_true(lambda: len(recorded(unit)) > 1))
             self.assertEqual(recorded(unit)[0][0], first)
+
+    def test_protection_outlasts_a_restart_and_a_clock_that_comes_back_wrong(self):
+        with Unit("--movable-time", *ONE_CAMERA) as unit:
+            record_little(unit)
+            unit.console("svars max_prot_part_percent 100")
+
+            def ends():
+                """When the protection of each partition ends, by its beginning"""
+                lines = unit.get("/vparts.cgi?format=csv")[2].decode().strip().split("\n")
+                return {int(start): int(end) for _, start, _, end, *_ in (line.split(",") for line in lines if line)}
+
+            def still_protected():
+                unit.control("time +60")  # they are counted each minute
+                return int(value(unit, "protected_partitions"))
+
+            self.assertTrue(becomes_true(ends))
+            now = int(time.time())
+            until = now + 30 * DAY
+            status = unit.get(f"/vparts.cgi?mode=protect&time=0&range={now + 3 * DAY}&expiry={until}")[0]
+            self.assertEqual(status, 200)
+            unit.control(f"clock +{60 * DAY}")
+            unit.stop()
+            unit.start()
+            self.assertTrue(becomes_true(lambda: max(ends()) > until))  # by that clock
+            self.assertEqual(set(ends().values()), {until})
+            self.assertTrue(becomes_true(lambda: still_protected() == len(ends())))
+            unit.control(f"time +{DAY}")  # nobody has put it right: it wasn't wrong
+            self.assertTrue(becomes_true(lambda: still_protected() == 0))
 
     def test_a_blank_disk_is_not_called_missing(self):
         with tempfile.NamedTemporaryFile() as blank:

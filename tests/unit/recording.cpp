@@ -471,6 +471,7 @@ TEST_F(recording, keeps_protected_partitions_until_their_time) {
     set_clock_long_ago(int64_t(until) * 1000);
     EXPECT_TRUE(becomes_true([&] { return write_picture(control, 1, now) == WRITE_STORED; }));
     EXPECT_EQ(missing(event, event + 3000), 0);
+    fs_protect(0, INT32_MAX, 0); // nor does the next test inherit it
     max_prot_part_percent = 0;
 }
 
