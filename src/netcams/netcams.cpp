@@ -398,17 +398,14 @@ class network_camera {
         const std::optional<camera_type> type = type_of(setup.type);
         const bool sends_video = setup.is_network && type && is_rtsp(setup.source.address);
         const std::string address = sends_video ? rtsp_address(*type) : "";
-        audio_connect_camera(camera, address.empty() ? "none" : address);
-        if (!setup.is_network) {
-            return;
-        }
         if (!address.empty()) {
             camera_feed_from(camera, address);
-        } else if (setup.is_recoded) {
+        } else if (setup.is_network && setup.is_recoded) {
             camera_feed_fault(camera, "");
-        } else {
+        } else if (setup.is_network) {
             camera_feed_from(camera, "none");
         }
+        audio_connect_camera(camera, address.empty() ? "none" : address); // it waits for these pictures
     }
 
     // With the log-in, for the input to ask. That would also open files and devices: whatever the settings

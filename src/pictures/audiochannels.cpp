@@ -91,7 +91,7 @@ void audio_channels_start() {
 }
 
 void audio_connect_camera(camera_number camera, const std::string& address) {
-    microphone_of_camera(FIRST_ELSEWHERE + int(camera.index()), address);
+    microphone_of_camera(FIRST_ELSEWHERE + int(camera.index()), camera, address);
     audio_channels_start();
 }
 

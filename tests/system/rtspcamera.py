@@ -56,11 +56,14 @@ class RtspCamera:
                 self.client, _ = self.listener.accept()
             except OSError:
                 return
-            with contextlib.suppress(OSError):
-                if self.encryption:
-                    self.client = self.encryption.wrap_socket(self.client, server_side=True)
-                with self.client, self.client.makefile("rb") as requests:
-                    self._talk(self.client, requests)
+            self._meet(self.client)
+
+    def _meet(self, client):
+        with contextlib.suppress(OSError):
+            if self.encryption:
+                self.client = client = self.encryption.wrap_socket(client, server_side=True)
+            with client, client.makefile("rb") as requests:
+                self._talk(client, requests)
 
     def _talk(self, client, requests):
         while line := requests.readline():
@@ -95,8 +98,10 @@ class RtspCamera:
             if method == b"PLAY" and not self.datagrams:
                 client.sendall(self.early)
             client.sendall(("\r\n".join(answer) + "\r\n\r\n" + body).encode())
+            if method == b"SETUP":
+                play = self._speak if target.endswith(b"sound") else self._play
             if method == b"PLAY":
-                self._play(client)
+                play(client)
                 return
 
     def _may(self, method, target, authorization):
@@ -131,18 +136,32 @@ class RtspCamera:
             encoder.wait()
             encoder.stdout.close()
 
-
-class Talker(RtspCamera):
-    """One that is only heard: it says the same all the time."""
-
-    media = "m=audio 0 RTP/AVP 0\r\n"
-    early = b""
-
-    def _play(self, client):
+    def _speak(self, client):
         for number in itertools.count():
             packet = struct.pack(">BBHII", 0x80, 0, number & 0xFFFF, number * 160, 1) + bytes([0x20] * 80 + [0xA0] * 80)
             self._send(client, packet)
             time.sleep(0.02)
+
+
+class Talker(RtspCamera):
+    """It also has a microphone, and says the same all the time."""
+
+    media = "m=audio 0 RTP/AVP 0\r\na=control:sound\r\n" + RtspCamera.media
+
+    def _meet(self, client):  # while others look or listen
+        threading.Thread(target=super()._meet, args=(client,), daemon=True).start()
+
+
+class BusyTalker(Talker):
+    """Lets in one at a time, and hangs up on the first who wants pictures."""
+
+    has_hung_up = False
+    _meet = RtspCamera._meet
+
+    def _play(self, client):
+        if self.has_hung_up:
+            super()._play(client)
+        self.has_hung_up = True
 
 
 class StepCamera(RtspCamera):

@@ -9,7 +9,7 @@ import threading
 import time
 import unittest
 
-from rtspcamera import RtspCamera, Talker
+from rtspcamera import BusyTalker, RtspCamera, Talker
 from test_listening import ADPCM, CHANNEL, TONE
 from unit import CARD_VOLUME, NO_CAMERAS, Unit, becomes_true, put, receive_until
 
@@ -333,6 +333,13 @@ class NetworkCameras(unittest.TestCase):
                     client.sendall(f"GET /display_pic.cgi?cam={number}&fields=0&repcamfail=1&audio=1&audmode=inline "
                                    "HTTP/1.0\r\n\r\n".encode())
                     receive_until(client, struct.pack(">3I", 0xABCDEF, ADPCM, channel))
+
+    def test_the_only_connection_is_for_pictures(self):
+        camera = BusyTalker()
+        self.addCleanup(camera.close)
+        with Unit(*NO_CAMERAS) as unit:
+            unit.get(f"/settings.frm?aud_rec_mask[0]={1 << 8}&ip_cam_url[4]={camera.address}&cam_mode[4]=3")
+            self.assertTrue(becomes_true(lambda: SIZE_OF_RTSP in unit.get("/display_pic.cgi?cam=5&fields=1&res=hi")[2]))
 
     def test_a_drawn_street_is_never_taken_for_a_real_camera(self):
         camera = RtspCamera()

@@ -5,6 +5,7 @@
 #include "board/control.h"
 #include "board/hostfile.h"
 #include "board/kernel.h"
+#include "board/media/camera.h"
 #include "board/media/camera_source.h"
 #include "board/media/ffmpeg.h"
 #include "board/media/mediainput.h"
@@ -34,6 +35,7 @@ constexpr auto RETRY = std::chrono::seconds(1);
 constexpr auto SOON = std::chrono::seconds(10);  // a camera that refuses the log-in or has no microphone:
 constexpr auto SELDOM = std::chrono::minutes(1); // it may only be starting, but not the next time
 constexpr auto STEADY = std::chrono::seconds(3); // so long it has to be heard to be back
+constexpr auto LONGEST_PAUSE = std::chrono::seconds(5); // between two pictures of a camera that is heard
 constexpr size_t PIECE = BOARD_SOUND_RATE / 100; // by which a source without a rhythm of its own is given out
 constexpr auto LATEST = std::chrono::milliseconds(200);
 constexpr auto MOST_AHEAD = std::chrono::milliseconds(200);
@@ -138,12 +140,12 @@ std::function<void(const std::string&)> tell_owner;
 
 class microphone {
   public:
-    void set_source(const std::string& name, bool of_camera = false) {
+    void set_source(const std::string& name, camera_number of_camera = {}) {
         std::lock_guard guard(lock);
-        if (of_camera && name == source_name) {
+        if (of_camera.is_valid() && name == source_name) {
             return;
         }
-        is_camera = of_camera;
+        camera = of_camera;
         source_name = name;
         changed = true;
         broken = false;
@@ -180,6 +182,11 @@ class microphone {
     }
 
   private:
+    bool is_camera() const { return camera.load().is_valid(); }
+
+    // A camera that allows a single connection gives its pictures over it.
+    bool is_free() const { return !is_camera() || camera_get_status(camera).silence < LONGEST_PAUSE; }
+
     [[noreturn]] void run() {
         for (std::string without_sound;;) {
             std::string name;
@@ -190,12 +197,16 @@ class microphone {
                     wake.wait_until(guard, rests_until);
                     continue;
                 }
+                if (!is_free()) {
+                    wake.wait_for(guard, RETRY);
+                    continue;
+                }
                 name = source_name;
                 changed = false;
             }
             const std::string fault = play(name);
             std::unique_lock guard(lock);
-            if (name == source_name && (fault == LOGIN_REFUSED || (is_camera && fault == NO_SOUND))) {
+            if (name == source_name && (fault == LOGIN_REFUSED || (is_camera() && fault == NO_SOUND))) {
                 rests_until = sound_clock::now() + (without_sound == name ? SELDOM : SOON);
                 without_sound = name;
             } else {
@@ -211,7 +222,7 @@ class microphone {
         if (name == "tone") {
             source = std::make_unique<tone>();
         } else {
-            auto media = std::make_unique<media_sound>(name, [this] { return changed.load(); });
+            auto media = std::make_unique<media_sound>(name, [this] { return changed || !is_free(); });
             fault = media->open();
             source = std::move(media);
         }
@@ -219,7 +230,7 @@ class microphone {
             give_out(*source);
             fault = "it gives nothing any more";
         }
-        if (!changed && !broken && !is_camera) {
+        if (!changed && !broken && !is_camera()) {
             {
                 std::lock_guard guard(lock);
                 last_fault = fault;
@@ -288,7 +299,7 @@ class microphone {
     std::string source_name = NONE;
     sound_listener listener;
     sound_clock::time_point rests_until;
-    std::atomic<bool> is_camera = false;
+    std::atomic<camera_number> camera; // whose microphone it is, if it isn't the unit's
     std::atomic<bool> changed = false; // whatever plays is to end
     std::atomic<bool> broken = false;  // and somebody was told
     std::string last_fault;
@@ -317,8 +328,8 @@ void microphones_start(std::function<void(const std::string&)> tell) {
     control_add("microphone N tone|FILE|alsa:DEVICE|ADDRESS|none", microphone_command);
 }
 
-void microphone_of_camera(int channel, const std::string& address) {
-    inputs[size_t(channel)].set_source(address, true);
+void microphone_of_camera(int channel, camera_number camera, const std::string& address) {
+    inputs[size_t(channel)].set_source(address, camera);
 }
 
 bool microphone_connected(int channel) {
