@@ -189,6 +189,7 @@ class network_camera {
             return;
         }
         setup = now;
+        wanted_until = os_clock::now() + LINGER; // who wants it asks soon, and may get no second connection
         set_logins();
         connect_input();
         changed = true;
@@ -371,7 +372,7 @@ class network_camera {
             last = os_clock::now();
             const bool suits =
                 url_for(*type) == url && (url.find("<res>") == url.npos || resolution() == asked.resolution);
-            return wanted && suits && !changed && is_wanted();
+            return suits && !changed && is_wanted(); // also when somebody has come since
         };
         const std::string fault = own.read(expand_camera_url(url, *type, asked), type->is_raw, take);
         guard.lock();

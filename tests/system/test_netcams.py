@@ -66,8 +66,11 @@ class Camera(http.server.BaseHTTPRequestHandler):
         return False
 
     def do_GET(self):
+        is_again = self.requestline in self.server.asked
         self.server.asked.add(self.requestline)
-        if self.path == "/single" and self.server.gives.wait():
+        if "once" in self.path and is_again:
+            self.send_error(503)  # the connection before is still known
+        elif self.path == "/single" and self.server.gives.wait():
             self.answer("image/jpeg")
             self.wfile.write(self.picture)
         elif self.path == "/locked?c=2" or self.path.startswith("/of/"):
@@ -131,7 +134,7 @@ class NetworkCameras(unittest.TestCase):
     def test_every_kind_gives_its_pictures(self):
         with Unit() as unit:
             scan = Camera.scan
-            for camera, path in enumerate(("single", "stream", "streamlength", "unit"), 5):
+            for camera, path in enumerate(("single", "stream", "streamlengthonce", "unit"), 5):
                 self.show(unit, camera, path)
                 with self.subTest(path):
                     picture = becomes_true(lambda: scan in (shown := self.picture(unit, camera)) and shown)
