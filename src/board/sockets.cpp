@@ -425,10 +425,9 @@ int host_socket_no_delay(int socket, bool on) {
     return set_option(socket, IPPROTO_TCP, TCP_NODELAY, on);
 }
 
-int host_socket_keep_alive(int socket) {
-    constexpr int PAUSE = 60; // seconds
-    return set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, PAUSE) == 0 &&
-                   set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, PAUSE) == 0 &&
+int host_socket_keep_alive(int socket, int seconds) {
+    return set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, seconds) == 0 &&
+                   set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, seconds) == 0 &&
                    set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, 3) == 0
                ? set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1)
                : -1;

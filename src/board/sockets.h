@@ -103,7 +103,7 @@ bool host_socket_local(int socket, ip_endpoint& local);
 int host_socket_unconfirmed(int socket); // bytes that the peer still has to confirm; -1: the connection broke
 int host_socket_unsent(int socket);      // those that have not even left
 int host_socket_no_delay(int socket, bool on);
-int host_socket_keep_alive(int socket); // asks a silent peer every minute whether it is still there
+int host_socket_keep_alive(int socket, int seconds); // asks a silent peer so often whether it is there
 int host_socket_limit_unsent(int socket, int bytes); // what the host keeps beyond what is on its way
 
 struct tcp_socket {

@@ -187,8 +187,8 @@ int socket_udp(uint16_t port) {
     return checked(host_socket_udp({port == 0 ? 0 : bind_address(), bound}));
 }
 
-void socket_keep_alive(int socket) {
-    host_socket_keep_alive(socket);
+void socket_keep_alive(int socket, int seconds) {
+    host_socket_keep_alive(socket, seconds);
 }
 
 void socket_close(int socket) {

@@ -28,9 +28,11 @@ int socket_connect(ip_endpoint to, int timeout_ms = 30000);
 int socket_connect_named(ip_endpoint to,
                          int timeout_ms = 30000); // to a port as a person or a peer has named it
 int socket_udp(uint16_t port);                    // 0: any port
-void socket_keep_alive(int socket);               // notices within minutes that a silent peer is gone
 void socket_close(int socket);
 void socket_shutdown(int socket); // whoever waits for its peer, or for datagrams, goes on
+
+// Asks a silent peer so often whether it is still there; three times without an answer end the connection.
+void socket_keep_alive(int socket, int seconds = 60);
 
 // Nothing follows: waits for the peer to close, at least a second if need be. Closing a socket with unread
 // data would make the peer lose the last answer.

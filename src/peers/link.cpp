@@ -28,7 +28,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int CONNECT_MS = 5000;
-constexpr auto FIRST_PICTURE = 20s, NEXT_PICTURE = 10s; // then the connection is given up
+constexpr auto FIRST_PICTURE = 20s, NEXT_PICTURE = PEER_PATIENCE; // then the connection is given up
+constexpr int ASK_AGAIN = 8; // seconds: whoever was started anew denies that there is a connection
 constexpr auto PAUSE = 1s, PAUSE_AFTER_FAILURE = 5s;
 constexpr auto SILENCE = 5s;       // of a stream before it is asked for again
 constexpr auto FULL_TIME = 5s;     // that a connection waits for room in the stream
@@ -180,6 +181,7 @@ void peer_link::read_connection(uint32_t address) {
         pause(PAUSE_AFTER_FAILURE);
         return;
     }
+    socket_keep_alive(socket, ASK_AGAIN);
     set_connected(true);
     auto last_sign = os_clock::now();
     os_clock::duration patience = FIRST_PICTURE;

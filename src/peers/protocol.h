@@ -6,12 +6,17 @@
 #include "pictures/streamrequest.h"
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 
 inline constexpr uint16_t PEER_COMMAND_PORT = 50002;
 inline constexpr uint16_t PEER_PICTURE_PORT = 50000;
 inline constexpr uint16_t PEER_DATAGRAM_PORT = 39000; // pictures, to the unit that asked for them
 inline constexpr uint16_t PEER_RESEND_PORT = 39001;   // what it has got, and what is missing
+
+// A line that is broken for 10 s costs no picture. TCP tries again ever later, so that nothing may come for
+// more than twice that time.
+inline constexpr std::chrono::seconds PEER_PATIENCE(22);
 
 using mac_address = std::array<uint8_t, 6>;
 

@@ -26,7 +26,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int COMMAND_MS = 4000;
-constexpr auto BREAK = 10s;          // of a line, that costs no picture
 constexpr auto OWNER_PATIENCE = 20s; // until a command tells who has connected
 
 sv_mask motion_cameras; // ip_stream_vmd_enable
@@ -209,7 +208,7 @@ void serve_command(daemon_connection& connection) {
 
 class tcp_line : public peer_line {
   public:
-    explicit tcp_line(int socket) : connection(socket, INT32_MAX, INT32_MAX, BREAK) {}
+    explicit tcp_line(int socket) : connection(socket, INT32_MAX, INT32_MAX, PEER_PATIENCE) {}
 
     size_t kept() override { return queued - connection.sent_bytes(); }
     line_load load() override {

@@ -603,6 +603,25 @@ class Branches(unittest.TestCase):
                 viewer.settimeout(PATIENCE)
                 receive_until(viewer, b"127.0.0.2 sends no pictures of it")
 
+    def test_a_line_that_was_broken_for_a_while_goes_on(self):
+        is_mended = threading.Event()
+
+        def blocks():
+            yield picture_block(CAMERA, RECORDED, 1, 1_800_000_000)
+            is_mended.wait(PATIENCE)
+            yield picture_block(CAMERA, RECORDED, 2, 1_800_000_001)
+
+        with Unit(*NO_CAMERAS, "--movable-time", meets_others=True) as recorder, \
+                Branch("127.0.0.2", recorder.offset, blocks()) as branch:
+            stored = lambda: int(re.search(r"(\d+) pictures stored", recorder.console("record_stats"))[1])
+            recorder.get(f"/settings.frm?ip_cam_url[{CAMERA - 1}]=127.0.0.2&cam_mode[{CAMERA - 1}]=4")
+            self.assertTrue(becomes_true(lambda: stored() == 1))
+            asked = branch.asked_to_record
+            recorder.control("time +10")
+            self.assertTrue(becomes_true(lambda: branch.asked_to_record > asked + 1))  # for some seconds in vain
+            is_mended.set()
+            self.assertTrue(becomes_true(lambda: stored() == 2))
+
     def test_who_misses_commands_but_sends_pictures_can_be_reached(self):
         is_missed = threading.Event()
 
