@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto SILENCE = 5s; // after it the stream goes on anywhere
+constexpr auto SILENCE = 14s; // after it the stream goes on anywhere: soon the sender forgets it, too
 constexpr auto STANDSTILL = 1s;
 constexpr auto ASK_AGAIN = 50ms;
 constexpr int GIVE_UP = 40; // requests; then the sender has it no more

@@ -108,6 +108,7 @@ TEST(Blocks, HoldThePicturesOfLargeCameras) {
 TEST(DatagramOrder, AsksForAHoleUntilItIsFilled) {
     receiver to;
     to.take(0xFFFFFE, "ab"); // positions begin anew behind 24 bits
+    to.now += 10s;           // the line was broken, but the sender keeps what it had for it
     to.take(6, "ij");
     EXPECT_EQ("ab", to.came);
     const std::vector<resend_request> hole = {{0, 6}}, halves = {{0, 2}, {4, 2}};
@@ -140,7 +141,7 @@ TEST(DatagramOrder, GoesOnBehindWhatNeverComes) {
     EXPECT_EQ("abcd", to.came);
     EXPECT_EQ(1, to.gaps);
 
-    to.now += 6s; // silence: anything may follow
+    to.now += 15s; // silence: anything may follow
     to.take(5000000, "ef");
     EXPECT_EQ("abcdef", to.came);
 
