@@ -439,7 +439,9 @@ void console_session::run() {
         }
         take(character);
     }
-    log_event("finished");
+    if (session.state == TN_LOGGED_IN) { // the name of anybody else is what he says
+        log_event("finished");
+    }
 }
 
 bool console_is_open() {

@@ -155,6 +155,6 @@ void housekeeping_start() {
     timerfn_add_moment_hook(60, 10, [](int32_t) { report_memory(); });
     timerfn_add_moment_hook(3600, 0, log_time);
     timerfn_add_moment_hook(3600, 60, [](int32_t) { tidy_log_drive(log_dir_limit); });
-    // Strangers who connect again and again fill a card within the hour.
+    // Many who are busy fill a card within the hour.
     timerfn_add_moment_hook(60, 40, [](int32_t) { tidy_log_drive(int64_t(log_dir_limit) * 2); });
 }

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdarg>
+#include <map>
 #include <utility>
 
 line_queue errlog_lines;
@@ -24,6 +25,7 @@ constexpr size_t QUEUE_SIZE = 262144;
 constexpr size_t EVENT_SIZE = 256;
 constexpr size_t SECURITY_SIZE = 128;
 constexpr size_t USER_SIZE = 1000;
+constexpr size_t DAILY_SHARE = 2 << 20; // bytes of the user log
 
 const char* const category_names[] = {
     "startup",     "system",       "telemetry",     "ftp access",    "live mode",
@@ -57,6 +59,22 @@ bool is_wanted(std::string_view line) {
     return std::ranges::none_of(kinds, [line](const auto& kind) {
         return line.starts_with(kind.first) && !(errlog_options & kind.second);
     });
+}
+
+// What a user's lines have taken today before these bytes, or a kind of lines without one. Nobody's flood
+// shall cost the lines of others, or those of earlier days.
+size_t add_to_share(std::pair<std::string, unsigned> whose, size_t size) {
+    static std::mutex lock;
+    static auto& taken = *new std::map<std::pair<std::string, unsigned>, size_t>;
+    static int64_t day = 0;
+    const int32_t now = time_current_secs();
+    const int64_t today = (now + utc_offset_at(now)) / 86400;
+    std::lock_guard guard(lock);
+    if (std::exchange(day, today) != today) {
+        taken.clear();
+    }
+    size_t& sum = taken[std::move(whose)];
+    return std::exchange(sum, sum + size);
 }
 
 } // namespace
@@ -143,8 +161,18 @@ int user_log(user_log_category category, const char* user, const char* format, .
     std::string text = format_cut(USER_SIZE, format, arguments);
     va_end(arguments);
     make_one_line(text);
-    const std::string line = strprintf("USER_LOG: %s, %s, %s\n", user_log_category_name(category),
-                                       user && *user ? user : "not authenticated", text.c_str());
+    const bool known = user && *user;
+    const std::string from =
+        strprintf("USER_LOG: %s, %s, ", user_log_category_name(category), known ? user : "not authenticated");
+    const size_t size = from.size() + text.size();
+    const size_t before = add_to_share({known ? user : "", known ? 0 : number}, size);
+    if (before >= DAILY_SHARE) {
+        return 0;
+    }
+    if (before + size >= DAILY_SHARE) {
+        text = "too many lines: the rest of today is left out";
+    }
+    const std::string line = from + text + "\n";
     log_printf(LOG_USER, "%s", line.c_str());
     user_log_lines.put(line);
     return 0;

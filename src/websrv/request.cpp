@@ -289,7 +289,9 @@ int answer(web_answer& to, const web_call& call) {
         return cgi_call(to, *call.function, call.query);
     }
     if (call.is_form()) {
-        tell_user_log(call);
+        if (call.client.sees_all) { // nobody else changes settings
+            tell_user_log(call);
+        }
         return cgi_dispatch(to, call.path, call.query);
     }
     const int status = execute_get_command(to, call.path, call.request);

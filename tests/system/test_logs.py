@@ -38,6 +38,7 @@ class Logs(unittest.TestCase):
             curl(unit, "/useradmin.cgi", "-d", f"realm=Telnet&username=admin&password={hashed}&format=csv")
             unit.console("admin", secret, "help")
             unit.console("admin", secret + "x", "\x04")
+            unit.console("a forger", "\x04")
             self.assertTrue(becomes_true(lambda: "admin" in log(unit, "connect")))
             texts = [log(unit, name) for name in LOGS if name not in ("access", "security", "startup")]
             texts.append(curl(unit, "/seclog.cgi?format=text&n_records=1000")[1].decode())
@@ -47,6 +48,7 @@ class Logs(unittest.TestCase):
             everything = "\n".join(texts)
             self.assertIn("PASSWORD", everything)
             self.assertNotIn(secret.upper(), everything.upper())
+            self.assertNotIn("a forger", log(unit, "user-log"))  # who says so and was never in
 
     def test_are_searched_by_time_and_text(self):
         with Unit(*NO_CAMERAS) as unit:

@@ -4,6 +4,7 @@
 #include "../files.h"
 #include "../patience.h"
 #include "hub/sysvar.h"
+#include "logs/logwriter.h"
 #include "memory_disk.h"
 #include "os/timerfn.h"
 #include "sysvars/clock.h"
@@ -93,6 +94,22 @@ TEST_F(DataFolder, of_user_activity) {
     EXPECT_TRUE(becomes_true([] { return !contents("/logdrive/logs/user-log-2012-03-07.txt").empty(); }));
     EXPECT_EQ(contents("/logdrive/logs/user-log-2012-03-05.txt"), "");
     EXPECT_NE(contents("/logdrive/logs/user-log-2012-03-06.txt"), "");
+
+    // Whoever writes all the time
+    set_sysvar("user_logging_enable", "3");
+    timerfn_set_clock((NOON + 3 * DAY) * 1000);
+    for (int i = 0; i < 4000; ++i) {
+        user_log(user_log_category::system, "eve", "%s", std::string(900, 'x').c_str());
+        if (i % 100 == 0) {
+            user_log_lines.flush(LOG_STOP_MS);
+        }
+    }
+    const auto today = [] { return contents("/logdrive/logs/user-log-2012-03-08.txt"); };
+    EXPECT_TRUE(becomes_true([&] {
+        user_log(user_log_category::system, "ann", "is heard");
+        return today().find("ann, is heard") != std::string::npos;
+    }));
+    EXPECT_LT(today().size(), size_t(3) << 20);
 }
 
 } // namespace
