@@ -13,6 +13,7 @@
 #include "net/telnet.h"
 #include "os/timerfn.h"
 #include "sysvars/notify.h"
+#include "websrv/notifycgi.h"
 #include "websrv/request.h"
 
 #include <csignal>

@@ -57,7 +57,7 @@ int forward_pictures(web_answer& to, const forward_request& wanted) {
     if (!to.client().sees_all || !voutput_knows_unit(wanted.unit)) {
         return 403;
     }
-    const viewer_place place(to.socket, to.client().address);
+    const viewer_place place(to);
     if (!place) {
         return 503;
     }

@@ -118,7 +118,7 @@ int zq_mcastdisplaypic_cgi(web_answer& to, const web_query<asked>& ask) {
     if (!mcast_may_hold() || cameras.empty()) {
         return 404;
     }
-    const viewer_place place(to.socket, to.client().address);
+    const viewer_place place(to);
     if (!place) {
         return 503;
     }

@@ -19,6 +19,7 @@
 #include "os/log.h"
 #include "os/thread.h"
 #include "services/smbview.h"
+#include "websrv/viewers.h"
 
 #include <algorithm>
 #include <atomic>
@@ -31,13 +32,13 @@ namespace {
 constexpr const char* INI = "/appdrive/etc/smbconf.ini";
 constexpr const char* COMMENT = "Zarno Connected";
 constexpr size_t LONGEST_NAME = 15;
-constexpr int MOST_CLIENTS = 50; // each costs a process
+constexpr size_t MOST_CLIENTS = 50; // each costs a process
 constexpr int VIEW_THREADS = 8;
 constexpr uint16_t NAME_PORT = 137;
 constexpr auto LOOK_INTERVAL = 5s;
 
 sv_text<16> workgroup;
-std::atomic<int> clients = 0;
+viewer_room& clients = *new viewer_room(MOST_CLIENTS);
 
 std::string network_name(std::string name, const char* usual) {
     name.resize(std::min(name.size(), LONGEST_NAME));
@@ -84,7 +85,9 @@ smbd_plan plan_for(const smb_config& config) {
 }
 
 void serve(daemon_connection& connection) {
-    if (++clients > MOST_CLIENTS) {
+    const web_client client = {.address = connection.peer.address};
+    const viewer_place place(web_answer(connection.socket, client), clients);
+    if (!place) {
         log_printf(LOG_ERROR, "SMB_SRV: too many clients\n");
     } else {
         const only_waiting waits;
@@ -94,7 +97,6 @@ void serve(daemon_connection& connection) {
             log_printf(LOG_ERROR, "SMB_SRV: %s\n", problem.c_str());
         }
     }
-    --clients;
 }
 
 // A program that serves all clients. It is started again when it ends.

@@ -5,9 +5,12 @@
 #include "pictures/audiochannels.h"
 #include "sound/audioinput.h"
 #include "sound/soundsource.h"
+#include "websrv/viewers.h"
 
 #include <algorithm>
 #include <chrono>
+#include <map>
+#include <mutex>
 #include <vector>
 
 namespace {
@@ -16,6 +19,14 @@ constexpr web_argument asked[] = {{"channel", "0"}, {"length", "512"}};
 
 template <class T> std::string_view bytes_of(const T& values) {
     return {reinterpret_cast<const char*>(values.data()), values.size() * sizeof(values[0])};
+}
+
+// As many as the input has. Whoever comes while another one makes room may have to ask again.
+viewer_room& places_at(int channel) {
+    static std::mutex lock;
+    static auto& rooms = *new std::map<int, viewer_room>;
+    std::lock_guard guard(lock);
+    return rooms.try_emplace(channel, 15).first->second;
 }
 
 int send_sound(web_answer& to, const web_query<asked>& ask) {
@@ -30,6 +41,10 @@ int send_sound(web_answer& to, const web_query<asked>& ask) {
         return 403;
     }
     const int rate = audio_type_sample_rate(sound_source_form().type);
+    const viewer_place place(to, places_at(channel));
+    if (!place) {
+        return 503;
+    }
     audio_input input(channel, rate);
     auto left = size_t(ask.number("length", 0, MOST));
     std::vector<int16_t> samples(std::min(left, size_t(rate / 20)));

@@ -159,6 +159,7 @@
 #include "video/dsp.h"
 #include "video/video.h"
 #include "websrv/live.h"
+#include "websrv/notifycgi.h"
 #include "websrv/replay.h"
 #include "websrv/request.h"
 

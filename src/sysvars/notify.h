@@ -30,4 +30,3 @@ int detach_notify_stream(int handle); // the writer is not used any more on retu
 void sysvar_watch(const char* name, std::function<void(sysvar& variable)> watcher);
 
 void notify_init(); // starts the notifying task
-void notify_cgi_init();

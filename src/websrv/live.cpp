@@ -501,7 +501,7 @@ int display_pic(web_answer& to, const web_query<asked>& ask) {
     if (wanted.cameras == 0 || wanted.profile < 0) {
         return 404;
     }
-    const viewer_place place(to.socket, to.client().address);
+    const viewer_place place(to);
     if (!place) {
         return 503;
     }
@@ -534,7 +534,7 @@ int image_text(web_answer& to, const web_query<text_asked>& ask) {
     if (wanted.cameras == 0 || wanted.profile < 0) {
         return 404;
     }
-    const viewer_place place(to.socket, to.client().address);
+    const viewer_place place(to);
     return place ? push(to, wanted) : 503;
 }
 

@@ -149,6 +149,9 @@ class spoken_recording {
     joined_thread thread;
 };
 
+// By cameras: each takes one of the 256 converters, and keeps it for a moment after its place is taken.
+viewer_room& converting = *new viewer_room(200);
+
 int replay_pic(web_answer& to, const replay_question& ask) {
     if (ask["slaveip"] != NO_UNIT) {
         return forward_pictures(
@@ -164,8 +167,10 @@ int replay_pic(web_answer& to, const replay_question& ask) {
     if (!stream.is_possible()) {
         return 404;
     }
-    const viewer_place place(to.socket, to.client().address);
-    if (!place || (!stream.wish().as_stored && !picture_converter::has_place())) {
+    const bool converts = !stream.wish().as_stored;
+    const viewer_place place(to, converts ? converting : picture_viewers,
+                             converts ? size_t(stream.wish().cameras.count()) : 1);
+    if (!place || (converts && !picture_converter::has_place())) {
         return 503;
     }
     const only_waiting waiting;

@@ -4,47 +4,45 @@
 
 #include <algorithm>
 #include <map>
-#include <mutex>
-#include <vector>
+#include <utility>
 
-namespace {
+viewer_room& picture_viewers = *new viewer_room(MOST_VIEWERS);
 
-struct viewer {
-    int socket;
-    uint32_t address;
-};
-
-std::mutex lock;
-std::vector<viewer>& viewers = *new std::vector<viewer>; // the latest last
-
-// Ends the latest one of the address that has most, unless the newcomer's has as many.
-bool make_room(uint32_t newcomer) {
-    std::map<uint32_t, int> count;
+// Ends the latest one of who has most, unless the newcomer would have as much. False when there is too
+// little.
+bool viewer_room::make_room(const web_client& newcomer, size_t size) {
+    const auto owner = [](const viewer& each) { return std::pair(each.address, each.user); };
+    std::map<std::pair<uint32_t, std::string>, size_t> taken;
+    size_t all = size;
     for (const viewer& each : viewers) {
-        ++count[each.address];
+        taken[owner(each)] += each.size;
+        all += each.size;
     }
-    const auto most = std::ranges::max_element(count, {}, [](const auto& entry) { return entry.second; });
-    if (most == count.end() || count[newcomer] + 1 >= most->second) {
+    if (all <= places) {
+        return true;
+    }
+    const auto most = std::ranges::max_element(taken, {}, [](const auto& entry) { return entry.second; });
+    if (most == taken.end() || taken[{newcomer.address, newcomer.user}] + size >= most->second) {
         return false;
     }
     const auto last = std::find_if(viewers.rbegin(), viewers.rend(),
-                                   [&](const viewer& each) { return each.address == most->first; });
+                                   [&](const viewer& each) { return owner(each) == most->first; });
     socket_shutdown(last->socket);
     viewers.erase(std::next(last).base());
-    return true;
+    return make_room(newcomer, size);
 }
 
-} // namespace
-
-viewer_place::viewer_place(int connected, uint32_t address) : socket(connected) {
-    std::lock_guard guard(lock);
-    taken = viewers.size() < MOST_VIEWERS || make_room(address);
+viewer_place::viewer_place(const web_answer& to, viewer_room& room, size_t size)
+    : room(room), socket(to.socket) {
+    const web_client& client = to.client();
+    std::lock_guard guard(room.lock);
+    taken = room.make_room(client, size);
     if (taken) {
-        viewers.push_back({socket, address});
+        room.viewers.push_back({socket, client.address, client.user, size});
     }
 }
 
 viewer_place::~viewer_place() {
-    std::lock_guard guard(lock);
-    std::erase_if(viewers, [this](const viewer& each) { return each.socket == socket; });
+    std::lock_guard guard(room.lock);
+    std::erase_if(room.viewers, [this](const viewer_room::viewer& each) { return each.socket == socket; });
 }

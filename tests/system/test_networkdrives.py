@@ -2,6 +2,7 @@
 
 import os
 import pathlib
+import socket
 import subprocess
 import tempfile
 import unittest
@@ -94,6 +95,15 @@ class NetworkDrives(DrivesTest):
                         "del note.js", "rename LOGS old", "del dbase/alarm.dbf", "rename a.txt text/a.txt"):
             self.assertIn("NT_STATUS_ACCESS_DENIED", self.client("card", ANN, "put short a.txt", command), command)
         self.assertIn("a.txt", self.client("card", ANN, "ls"))
+
+    def test_strangers_leave_room_for_others(self):
+        self.serve(USERS)
+        for _ in range(60):
+            stranger = self.enterContext(
+                socket.create_connection((self.unit.address, self.unit.port(445)), PATIENCE, ("127.0.0.2", 0)))
+            stranger.sendall(b"\0")
+        self.assertTrue(becomes_true(lambda: self.processes("sbin/smbd").count(b"\n") >= 50))
+        self.assertIn("blocks available", self.client("films", BEN, "ls"))
 
     def test_a_drive_has_a_password_or_none(self):
         self.serve(SHARE.format("open", "/mdd0/open", "rw") + SHARE.format("Closed", "/mdd0/closed", "ro") +

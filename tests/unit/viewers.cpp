@@ -21,8 +21,9 @@ TEST(Viewers, WhoHasMostMakesRoomForOthers) {
         ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends.data()), 0);
     }
     std::vector<std::unique_ptr<viewer_place>> places;
-    const auto enter = [&](uint32_t address) {
-        places.push_back(std::make_unique<viewer_place>(connections[places.size()][0], address));
+    const auto enter = [&](uint32_t address, const char* user = "") {
+        const web_client client = {.address = address, .realm = "Web", .user = user};
+        places.push_back(std::make_unique<viewer_place>(web_answer(connections[places.size()][0], client)));
         return bool(*places.back());
     };
     EXPECT_TRUE(enter(7)); // somebody who has one viewer keeps it
@@ -31,7 +32,7 @@ TEST(Viewers, WhoHasMostMakesRoomForOthers) {
     }
     EXPECT_FALSE(enter(1));
     EXPECT_FALSE(ended(connections[MOST_VIEWERS - 1][1]));
-    EXPECT_TRUE(enter(2));
+    EXPECT_TRUE(enter(1, "owner")); // behind the same address
     EXPECT_TRUE(ended(connections[MOST_VIEWERS - 1][1]));
     EXPECT_FALSE(ended(connections[0][1]));
     places[5].reset();
@@ -41,6 +42,18 @@ TEST(Viewers, WhoHasMostMakesRoomForOthers) {
         close(ends[0]);
         close(ends[1]);
     }
+}
+
+TEST(Viewers, LargeOnesCountForMore) {
+    viewer_room room(10);
+    const auto place = [&](int socket, uint32_t address, size_t size) {
+        const web_client client = {.address = address};
+        return std::make_unique<viewer_place>(web_answer(socket, client), room, size);
+    };
+    const auto one = place(-1, 1, 1), large = place(-2, 2, 5), larger = place(-3, 2, 4);
+    EXPECT_FALSE(*place(-4, 3, 9));
+    EXPECT_TRUE(*place(-5, 3, 4));
+    EXPECT_FALSE(*place(-6, 4, 5)); // as much as the large one, which has stayed
 }
 
 } // namespace

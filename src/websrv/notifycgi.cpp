@@ -1,16 +1,22 @@
-// notify.cgi: a web page's listener for chosen variables.
+#include "websrv/notifycgi.h"
 
 #include "base/text.h"
 #include "hub/cgi.h"
+#include "net/listener.h"
 #include "os/log.h"
 #include "os/os.h"
 #include "sysvars/notify.h"
+#include "websrv/viewers.h"
 
 #include <algorithm>
 #include <functional>
 #include <set>
 
 namespace {
+
+// Of the 128 listeners that there can be some are programs, and some leave a moment after their place is
+// taken.
+viewer_room& listeners = *new viewer_room(100);
 
 std::vector<sysvar*> chosen_variables(std::string_view groups, std::string_view names) {
     std::set<int> wanted;
@@ -67,6 +73,11 @@ int notify_cgi(web_answer& to, const web_query<asked>& ask) {
             return 403;
         }
     }
+    const viewer_place place(to, listeners);
+    if (!place) {
+        return 503;
+    }
+    const only_waiting waiting;
     const int format = format_named(ask["format"]);
     if (!to.client().has_version) {
         to.without_head();
