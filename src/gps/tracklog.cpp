@@ -210,7 +210,7 @@ void track_log_init() {
         {"gps_trk_period", line_period, 5},
         {"gps_trk_distance", line_distance, 0},
     });
-    web_cgi_register("vehiclelog.cgi", vehicle_log, cgi_effect::changes, cgi_mark::harmless);
+    web_cgi_register("vehiclelog.cgi", vehicle_log);
 }
 
 void track_log_start() {

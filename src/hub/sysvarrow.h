@@ -40,8 +40,7 @@ enum sv_flag : uint32_t {
     SV_PERIPHERAL = 0x40000,
     SV_VOLATILE = 0x80000,
     SV_MAY_WAIT = 0x100000, // what a change calls may wait for a network, a disk or a device
-    SV_HARMLESS = 0x200000, // an account that lacks cameras may set it, too
-    SV_PRIVATE = 0x400000,  // such an account isn't shown it
+    SV_PRIVATE = 0x400000,  // an account that lacks cameras isn't shown it
 };
 constexpr sv_flag operator|(sv_flag a, sv_flag b) {
     return sv_flag(uint32_t(a) | uint32_t(b));

@@ -85,12 +85,10 @@ bool write_form(const std::string& name, const std::string& text) {
     return text.size() <= LARGEST_FORM && has_room_for(path) && replace_whole_file(path.c_str(), text);
 }
 
-// The first setting that an account may not change which lacks cameras; empty when there is none
-std::string out_of_reach(const std::vector<setting>& settings) {
-    const auto row = std::ranges::find_if(settings, [](const setting& each) {
-        const sysvar* variable = find_sysvar(each.name);
-        return variable && !(variable->flags & SV_HARMLESS);
-    });
+// Empty when all are buttons
+std::string first_variable(const std::vector<setting>& settings) {
+    const auto row =
+        std::ranges::find_if(settings, [](const setting& each) { return find_sysvar(each.name) != nullptr; });
     return row == settings.end() ? "" : row->name;
 }
 
@@ -141,7 +139,7 @@ int log_form_data(web_answer& to, const std::string& path, const std::vector<std
     }
     const submitted_form form = read_pieces(pieces);
     const bool limited = !to.client().sees_all;
-    if (const std::string name = limited ? out_of_reach(form.settings) : ""; !name.empty()) {
+    if (const std::string name = limited ? first_variable(form.settings) : ""; !name.empty()) {
         return to.text("Your account is limited to some cameras, so it may not change " + name + "\r\n", 403);
     }
     const std::string refused = apply(form.settings);

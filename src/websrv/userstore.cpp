@@ -20,6 +20,7 @@ namespace {
 
 constexpr const char* USERS_FILE = "/appdrive/ETC/USER.DB";
 constexpr const char* NEW_USERS_FILE = "/appdrive/ETC/USERDB.NEW"; // of earlier versions, when the power went
+constexpr const char* SPARE_FILE = "/appdrive/ETC/USERDB.BAK";     // room for the next change
 constexpr const char* REALMS_FILE = "/appdrive/ETC/USERS.INI";
 constexpr const char* OLD_USERS_FILE = "/appdrive/ETC/USERS";
 constexpr const char* USERS_NOTE = "accounts"; // in the flash: "1" while there are some
@@ -203,13 +204,23 @@ std::string users_text() {
     return text;
 }
 
+// Else an account would outlive its end on a card that somebody has filled.
+void keep_room() {
+    sys::file_status status;
+    if (sys::stat(SPARE_FILE, &status) != 0 || status.size < int64_t(file_size)) {
+        write_whole_file(SPARE_FILE, std::string(file_size, '\0'));
+    }
+}
+
 bool write_users_file() {
     std::string text = users_text();
     while (text.size() >= file_size) {
         file_size += FILE_STEP;
     }
     text.resize(file_size, '\0');
-    if (!replace_whole_file(USERS_FILE, text)) {
+    const bool written = finish_writing(SPARE_FILE, USERS_FILE, write_whole_file(SPARE_FILE, text));
+    keep_room();
+    if (!written) {
         log_printf(LOG_ERROR, "USERACC: failed to write %s\n", USERS_FILE);
         return false;
     }
@@ -339,5 +350,6 @@ void read_user_store() {
         write_users();
     } else if (!unreadable) {
         note_users(any_users());
+        keep_room();
     }
 }

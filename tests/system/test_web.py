@@ -305,6 +305,7 @@ class Accounts(unittest.TestCase):
                          "/set.frm?web_push_timeout=11", "/shutdown.cgi?restore=true", "/mci.cgi?command=M",
                          "/x.frm?cam_mode%5b0%5d=4&ip_cam_url%5b0%5d=127.0.0.1&ip_cam_number%5b0%5d=2",
                          "/async_record.cgi?cam=2", "/vparts.cgi?mode=reinitialise", "/vparts.cgi?mode=protect&realm=/hdd0/video",
+                         "/vehiclelog.cgi?gps_name=a/a/a/x",
                          # nor who was here, and who was refused
                          "/eventlog.cgi?name=log", "/seclog.cgi?n_records=9",
                          # nor what programs have written down
@@ -317,6 +318,9 @@ class Accounts(unittest.TestCase):
                          "/notify.cgi?svars=ip_stream_locked_mac,ip_stream_locked_ip,ip_stream_remote_mac"):
                 for user in "two", "guard", "clerk":  # who lacked a fifth camera, which was taken away
                     self.assertEqual(self.status("--digest", "-u", f"{user}:pass", path=path), 403, (user, path))
+            log = curl(self.unit, "/eventlog.cgi?name=user-log&format=text&listlength=10000", *owner)[1]
+            self.assertIn(b"realm=Web&user=two&delete=1", log)
+            self.assertNotIn(b"web_push_timeout", log)  # which nobody has changed
             curl(self.unit, "/x.frm?ip_cam_url%5b0%5d=10.0.0.7/snap%3fpwd%3dsecret", *owner)
             for path in ("/variable.cgi?variable=ip_cam_url%5b0%5d", "/variable.cgi?varlist=ip_cam_url",
                          "/sys_var.cgi?variable=ip_cam_url", "/source.shtml"):
@@ -585,8 +589,24 @@ class Accounts(unittest.TestCase):
             self.unit.stop()
             put(self.unit, {"full.bin": bytes(free_space(self.unit))})
             self.unit.start()
+            for change in {"username": "guest", "password": "pass"}, {"user": "guest", "delete": 1}:
+                self.assertEqual(self.administrate(*owner, **change), b"OK", change)  # there is always room for accounts
+            self.unit.control(f"disk card fail-write {2**31 - 1}")
             self.assertEqual(self.administrate(*owner, user="owner", password="other"), b"FAIL")
             self.assertEqual(self.status(*owner), 200)
+
+    def test_nobody_takes_all_places_of_listeners(self):
+        with Unit(*NO_CAMERAS) as unit, contextlib.ExitStack() as open_ones:
+            def listen(address):
+                listener = open_ones.enter_context(
+                    socket.create_connection((unit.address, unit.port(80)), PATIENCE, (address, 0)))
+                listener.sendall(b"GET /notify.cgi?svars=workgroup HTTP/1.0\r\n\r\n")
+                return listener
+
+            for _ in range(100):
+                receive_until(listen("127.0.0.2"), b"workgroup=")
+            self.assertIn(b" 503 ", receive_all(listen("127.0.0.2")))
+            receive_until(listen("127.0.0.1"), b"workgroup=")
 
     def test_an_open_unit_says_so(self):
         with Unit(*NO_CAMERAS, "--bind", "0.0.0.0") as self.unit:
