@@ -76,8 +76,8 @@ template <const auto& ASKED = no_arguments> class web_query {
 // Who asks
 struct web_client {
     uint32_t address = 0;
-    std::string realm;                          // where he has logged in
-    std::string user;                           // empty without a login
+    std::string realm = {};                     // where he has logged in
+    std::string user = {};                      // empty without a login
     bool sees_all = true;                       // his account is limited to no cameras
     mask64 live_cameras = mask64(~uint64_t(0)); // for this request, by his account and the realm
     mask64 replay_cameras = mask64(~uint64_t(0));

@@ -136,6 +136,9 @@ void path_server(daemon_connection& connection) {
     std::string packet;
     while (is_text ? receive_text(connection.socket, row, packet)
                    : receive_record(connection.socket, row, packet)) {
+        if (is_text && packet.find(" HTTP/1.") != packet.npos) { // a page of any site, in its owner's browser
+            break;
+        }
         if (is_text && uint8_t(packet.back()) == row.delim) {
             packet.back() = '\n';
         }

@@ -19,6 +19,7 @@
 #include "script/qnc/engine.h"
 #include "script/qnc/headers.h"
 #include "sysvars/statusline.h"
+#include "websrv/viewers.h"
 
 #include <algorithm>
 #include <condition_variable>
@@ -265,15 +266,14 @@ int script_page(web_answer& to, const web_query<asked>& ask) {
     return 200;
 }
 
-// Strangers can't take the memory of all other scripts.
-std::atomic<int> served;
-constexpr int MOST_SERVED = 32;
+// Strangers can't take the memory of all other scripts, nor one of them all places.
+viewer_room& served = *new viewer_room(32);
 
 void serve_connection(daemon_connection& connection) {
     const std::string& name = connection.row->script;
-    const std::unique_ptr<std::atomic<int>, void (*)(std::atomic<int>*)> place(
-        &served, [](std::atomic<int>* count) { --*count; });
-    if (++served > MOST_SERVED) {
+    const web_client client = {.address = connection.peer.address};
+    const viewer_place place(web_answer(connection.socket, client), served);
+    if (!place) {
         log_printf(LOG_DEBUG, "DAEMON: Too many clients of %s \r\n", name.c_str());
         return;
     }
