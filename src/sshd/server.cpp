@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "commands/console.h"
 #include "fs/wholefile.h"
+#include "hub/config.h"
 #include "hub/login.h"
 #include "net/daemon.h"
 #include "net/socket.h"
@@ -218,6 +219,7 @@ class connection {
     int log_in_by_key(const char* name, ssh_key_struct* key, char state) {
         std::string keys;
         const bool is_let_in =
+            safe_mode() != SAFE_MODE_USER_UPGRADE && // then the web drive is somebody's stick
             login_required(CONSOLE) != login_state::unreadable && login_known(CONSOLE, name);
         const key_rights found = is_let_in && read_text_file(KEYS_FILE, keys)
                                      ? rights_of_key(keys, key, client.peer.address)
