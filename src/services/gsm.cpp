@@ -188,8 +188,7 @@ bool gsm_modem::read_messages(std::vector<gsm_message>& messages) {
             messages.back().lines.push_back(line);
         } else if (line == "OK") {
             return true;
-        } else if (is_error(line)) {
-            messages.clear();
+        } else if (messages.empty() && is_error(line)) { // else it is a line of somebody's text
             return false;
         }
     }
