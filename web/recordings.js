@@ -79,7 +79,8 @@ function setTime(clock) {
 function paint({ picture, bitmap }) {
     const tile = wall.tile(picture.camera);
     painted.set(picture.camera, picture);
-    tile.describe(picture);
+    const isUsual = picture.offset * 60 === zone.offset(picture.clock / 1000);
+    tile.describe({ ...picture, zone: isUsual ? "" : picture.locale }); // the unit had another zone then
     tile.paint(bitmap);
     tile.markFar(shown, FAR);
 }
