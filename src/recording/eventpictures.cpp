@@ -38,7 +38,8 @@ int expire_uncovered(time_span between) {
     return expired;
 }
 
-// What was recorded on a drive that is away may come back. Events behind the last recording stay.
+// What was recorded on a drive that is away may come back. Events behind the first recording stay: of a time
+// without any they are the only trace, and what is written over later is told by itself.
 void clean_up() {
     const auto recordings = fs_partitions_between(domain_selector::any, 1, INT32_MAX);
     if (!fs_initialised() || !fs_has_all_drives() || recordings.empty()) {
@@ -46,7 +47,7 @@ void clean_up() {
         return;
     }
     log_printf(LOG_DEBUG, "DATABASE2: database_cleanup_task, starting cleanup\n");
-    const int expired = expire_uncovered({0, recordings.back().record.start_time});
+    const int expired = expire_uncovered({0, recordings.front().record.start_time});
     dbase_clean_up();
     log_printf(LOG_DEBUG, "DATABASE2: database_cleanup_task, completed cleanup, %d events\n", expired);
 }
