@@ -92,7 +92,7 @@ bool block_walk::ends_at(int64_t sector) {
     }
     const auto magic = load<uint32_t>(bytes.data());
     return std::ranges::count(behind_the_blocks, magic) != 0 ||
-           std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
+           (zeros_end && std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; }));
 }
 
 bool block_walk::read(int64_t position, found_block& block) {

@@ -27,7 +27,8 @@ class block_walk {
     // section, or at what is left of an earlier recording.
     bool next_behind_damage(found_block& block);
     bool has_skipped() const { return skipped; }
-    int64_t behind() const; // the sector with which they ended
+    void expect_more(bool more) { zeros_end = !more; } // zeros then are damage
+    int64_t behind() const;                            // the sector with which they ended
 
   private:
     std::span<const uint8_t> look(int64_t position, size_t size);
@@ -47,4 +48,5 @@ class block_walk {
 
     std::vector<uint8_t> window;
     int64_t window_place = 0;
+    bool zeros_end = true;
 };

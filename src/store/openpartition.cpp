@@ -36,9 +36,9 @@ bool is_gone(int error) {
     return error == sys::enxio || error == sys::eacces || error == sys::enodev;
 }
 
-// The first pictures may be lost.
+// The first pictures may be lost. Others had waited for a disk that was away, and are older than the start.
 bool is_same_recording(const partition_span& found, const partition_record& known) {
-    return found.first_time >= known.start_time - SAME_START &&
+    return found.last_time >= known.start_time - SAME_START &&
            found.first_time <= std::max(known.start_time, known.end_time) + SAME_START;
 }
 
@@ -84,7 +84,14 @@ std::shared_ptr<open_partition> open_partition::recover(const realm_pointer& fro
     std::shared_ptr<open_partition> taken(new open_partition(from, number));
     log_printf(LOG_DEBUG, "FSIMAGEP: fs_rebuild_index, realm %d file %d, domain %d\n", from->number, number,
                int(from->config.record_domain));
-    const int error = taken->writer.recover(partition_path(from->path, number)) == 0 ? 0 : sys::error();
+    int known = 0; // entries of an index that was durable
+    {
+        std::lock_guard guard(store_lock);
+        const partition_state* state = partition_of(from, number);
+        known = state ? state->record.entries : 0;
+    }
+    const int error =
+        taken->writer.recover(partition_path(from->path, number), known) == 0 ? 0 : sys::error();
     const bool is_known = error == 0 || error == sys::eexist || error == sys::enoent;
     const partition_span span = taken->writer.span();
     {
@@ -94,6 +101,11 @@ std::shared_ptr<open_partition> open_partition::recover(const realm_pointer& fro
             return nullptr;
         }
         if (!is_known) {
+            state->avoid_until = int64_t(timerfn_now64()) + RETRY_MS;
+            state->unread = false;
+            return nullptr;
+        }
+        if (span.entries == 0 && state->record.entries > 0) { // its index was durable: this is damage
             state->avoid_until = int64_t(timerfn_now64()) + RETRY_MS;
             state->unread = false;
             return nullptr;

@@ -374,7 +374,7 @@ int partition_writer::open_to_take_away(const std::string& path) {
     return open(path);
 }
 
-int partition_writer::recover(const std::string& path) {
+int partition_writer::recover(const std::string& path, int known) {
     // Where nothing can be written, its recordings are found all the same.
     if (own->open(path, true) != 0 && (sys::error() != sys::eacces || own->open(path, false) != 0)) {
         return -1;
@@ -382,10 +382,12 @@ int partition_writer::recover(const std::string& path) {
     std::scoped_lock guard(own->writing, own->lock);
     const auto index = std::make_shared<written_index>();
     block_walk walk(own->file);
+    walk.expect_more(known > 0);
     for (found_block block; index->entries.size() < size_t(INDEX_CAPACITY) &&
                             (walk.next(block) || walk.next_behind_damage(block));) {
         count(own->committed, block);
         index->add(block.entry);
+        walk.expect_more(index->entries.size() < size_t(known));
     }
     own->all = own->committed;
     partition_sections sections;

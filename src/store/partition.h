@@ -46,7 +46,7 @@ class partition_writer {
     // Finds all whole blocks of a partition, closed or not, to go on behind them; close() then writes its
     // index. sys::enoent: there are none. sys::eexist: it is complete, and can't take more; span() tells what
     // it holds in this case too.
-    int recover(const std::string& path);
+    int recover(const std::string& path, int known = 0);
     bool may_grow() const; // false for one that has its text already, or in which something is damaged
 
     // A picture, an audio block or a layout: its header alone, and what follows it, which may lie elsewhere.

@@ -73,8 +73,18 @@ std::vector<partition_state> partitions_of(const std::string& path, const contro
 // when the numbers are lost too.
 bool restore_control(const std::string& realm, control_data& control) {
     std::vector<uint32_t> order;
-    if (!read_order(realm, order)) {
-        return false;
+    if (!read_order(realm, order) ||
+        std::ranges::count(order, 0u) == std::ssize(order)) { // their own times tell it
+        order.clear();
+        sys::file_status status;
+        for (int file = 0; sys::stat(partition_path(realm, file).c_str(), &status) == 0; ++file) {
+            partition_span span;
+            const bool was_begun = partition_read_span(partition_path(realm, file), span) == 0;
+            order.push_back(!was_begun ? 0 : uint32_t(span.entries > 0 ? span.last_time : steady_time()));
+        }
+        if (order.empty()) {
+            return false;
+        }
     }
     const bool header_is_lost = control.header.filesize == 0;
     if (header_is_lost) {

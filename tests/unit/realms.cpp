@@ -205,12 +205,11 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
     EXPECT_TRUE(read_order(PATH, order));
     EXPECT_EQ(std::ranges::max(order), uint32_t(recorded.back().record.start_time));
 
-    // Without the order of writing nobody can tell what is a recording of this realm: it stays as it is.
+    // Without the order of writing the recordings' own times tell it.
     sys::unlink(order_path.c_str());
     write_whole_file(path.c_str(), damaged[2]);
-    EXPECT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 0);
-    EXPECT_EQ(contents(path), damaged[2]);
-    EXPECT_EQ(fs_get_totals().partitions, 0);
+    EXPECT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
+    EXPECT_EQ(fs_partitions_between(domain_selector::any, 0, INT32_MAX).size(), recorded.size());
 
     // One that can't be read may be read the next time.
     sys::unlink(path.c_str());

@@ -239,6 +239,20 @@ TEST_F(recording, is_found_after_a_power_cut_though_its_disk_is_worn_out) {
     disk->to = 0;
 }
 
+TEST_F(recording, outlasts_the_loss_of_all_its_lists) {
+    const auto disk = std::make_shared<memory_disk>(24 * MIB);
+    record_on(disk);
+    open();
+    record(2000);
+    close();
+    sys::unlink("/hdd0/video/vidctrl.dat");
+    sys::unlink("/hdd0/video/vidorder.dat");
+    fs_device_remove("DT0");
+    sys::umount("/hdd0");
+    insert("DT0", "/hdd0", disk, false);
+    EXPECT_TRUE(becomes_true([&] { return missing(START, now) == 0; }));
+}
+
 TEST_F(recording, goes_round_a_partition_that_takes_nothing) {
     const auto disk = std::make_shared<worn_disk>(24 * MIB);
     record_on(disk);
