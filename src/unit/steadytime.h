@@ -1,8 +1,8 @@
 #pragma once
 
 // The time by which recordings end. A clock that was set wrong, or comes back wrong from a restart, must not
-// cost any before somebody has noticed, so this one believes a jump ahead only after the unit has run on for
-// a day.
+// cost any before somebody has noticed, so this one believes a jump ahead only after the unit has run on with
+// it for a day; also one that puts right a clock that was behind, or it would end what was protected by that.
 
 #include <cstdint>
 
