@@ -157,6 +157,8 @@ int fs_protect(int32_t from, int32_t to, int32_t until) {
         log_printf(LOG_DEBUG, "FSIMAGEP: No protection required\n");
         return 0;
     }
+    const bool all = change_protection(wanted); // also of the very first recording, which can't be found yet
+    keep_coming();
     std::vector<partition_place> found;
     const int start = fs_find_by_sorted_time_and_camera(0, domain_selector::primary, from, found);
     if (found.empty()) {
@@ -165,11 +167,9 @@ int fs_protect(int32_t from, int32_t to, int32_t until) {
     }
     log_printf(LOG_DEBUG,
                wanted.protects() ? "FSIMAGEP: protecting images\n" : "FSIMAGEP: clearing image protection\n");
-    const bool all = change_protection(wanted);
     if (!all) {
         log_printf(LOG_DEBUG, "FSIMAGEP: not all images protected: no more partitions may be\n");
     }
-    keep_coming();
     const bool saved = save_realms();
     count_partitions();
     log_printf(LOG_DEBUG, wanted.protects() ? "FSIMAGEP: finished protecting images\n"

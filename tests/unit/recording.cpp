@@ -2,6 +2,7 @@
 // clock.
 
 #include "../patience.h"
+#include "board/chips/clock.h"
 #include "disks/drivemgr.h"
 #include "store/ageing.h"
 #include "store/pendingtext.h"
@@ -505,6 +506,30 @@ TEST_F(recording, keeps_what_is_protected_at_the_last_moment) {
     close();
     EXPECT_EQ(missing(oldest * INT64_C(1000), oldest * INT64_C(1000) + 1000), 0);
     EXPECT_EQ(missing(event, event + 20'000), 0);
+    fs_protect(0, INT32_MAX, 0);
+    max_prot_part_percent = 0;
+}
+
+TEST_F(recording, is_protected_from_the_first_on_but_not_again_when_the_clock_is_set_back) {
+    kernel::make_time_movable();
+    record_on(std::make_shared<memory_disk>(16 * MIB));
+    max_prot_part_percent = 100;
+    open();
+    record(10);
+    EXPECT_EQ(fs_protect(START / 1000, START / 1000 + 60, -1), -3); // they can't be found yet
+    for (const int minutes : {0, 2, 0}) {
+        record(100);
+        time_pass(std::chrono::minutes(minutes));
+        timerfn_set_clock(START);
+        EXPECT_EQ(fs_move_to_next_write_partition(control), 0);
+    }
+    record(100);
+    close();
+    std::vector<int32_t> ends;
+    for (const auto& each : fs_partitions_between(domain_selector::any, 0, INT32_MAX)) {
+        ends.push_back(each.record.protect);
+    }
+    EXPECT_EQ(ends, (std::vector<int32_t>{INT32_MAX, INT32_MAX, PROTECT_NEVER, PROTECT_NEVER}));
     max_prot_part_percent = 0;
 }
 
