@@ -308,7 +308,9 @@ void console_session::run_line() {
         finished = true;
         return;
     }
-    if (tn_cmd_execute(session.line, session) == 0) {
+    if (user_log_holds_up(session.user)) {
+        console_printf("%s\r\n", HELD_UP);
+    } else if (tn_cmd_execute(session.line, session) == 0) {
         // done
     } else if (session.line[0] == ESCAPE) {
         tn_log_line(session, "<esc>", mci_without_secrets(session.line + 1).c_str());

@@ -22,6 +22,7 @@
 namespace {
 
 constexpr size_t PIECE = 100;
+constexpr size_t WRITTEN_AT_ONCE = 4096; // and again after a failure
 constexpr size_t LONGEST_CONTROL = 9;
 constexpr int64_t LEAST_KEPT = 172800; // seconds
 constexpr int64_t SHARE_OF_DRIVE = 4;  // at most a quarter, or a small card would have no room for events
@@ -99,24 +100,33 @@ bool remove_old_files(int64_t local_now) {
     return true;
 }
 
-// Each line goes into the file of its day.
+// Each line goes into the file of its day, some together: a flood must not last.
 bool write_lines(std::string& text) {
     static std::string cleaned;
     while (!text.empty()) {
-        const size_t end = std::min(text.find('\n'), text.size() - 1);
-        std::string_view line = str_trimmed(std::string_view(text).substr(0, end));
-        const auto time = int32_t(take_number<uint32_t>(line, 16).value_or(0));
-        line.remove_prefix(std::min<size_t>(1, line.size()));
-        const int64_t local = int64_t(time) + utc_offset_at(time);
-        const std::string name = file_name(local);
+        std::string name, written;
+        int64_t local = 0;
+        size_t taken = 0;
+        while (taken < text.size() && written.size() < WRITTEN_AT_ONCE) {
+            const size_t end = std::min(text.find('\n', taken), text.size() - 1);
+            std::string_view line = str_trimmed(std::string_view(text).substr(taken, end - taken));
+            const auto time = int32_t(take_number<uint32_t>(line, 16).value_or(0));
+            line.remove_prefix(std::min<size_t>(1, line.size()));
+            local = int64_t(time) + utc_offset_at(time);
+            if (!written.empty() && file_name(local) != name) {
+                break;
+            }
+            name = file_name(local);
+            written += clock_date_text(time) + ", " + std::string(line) + "\r\n";
+            taken = end + 1;
+        }
         if (name != cleaned && remove_old_files(local)) {
             cleaned = name;
         }
-        std::string written = clock_date_text(time) + ", " + std::string(line) + "\r\n";
         if (!log_append(("/logdrive/logs/" + name).c_str(), written)) {
             return false;
         }
-        text.erase(0, end + 1);
+        text.erase(0, taken);
     }
     return true;
 }

@@ -256,6 +256,9 @@ void ftp_session::execute(const std::string& line) {
     if (state != KNOWN && !(row->flags & BEFORE_LOGIN)) {
         return reply(NOT_LOGGED_IN);
     }
+    if (!(row->flags & BEFORE_LOGIN) && user_log_holds_up(user)) {
+        return reply(strprintf("450 %s\r\n", HELD_UP));
+    }
     if (row->flags & UPPER_CASE) {
         argument = str_copy_upper(argument);
     } else if (row->flags & MAY_HOLD_BLANKS) {

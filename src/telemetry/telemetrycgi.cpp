@@ -133,7 +133,7 @@ int use_menu(const page& from, camera_number camera, std::string_view wish) {
 
 int act(const web_client& client, const question& ask, camera_number camera) {
     const std::string user = client.user.empty() ? ip4_text(client.address) : client.user;
-    std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
     page& from = find_page(client.user + "/" + ip4_text(client.address) + "/" + ask["page"].substr(0, 32));
     const int64_t step = ask.number("step");
     if (step <= from.step) {
@@ -155,6 +155,7 @@ int act(const web_client& client, const question& ask, camera_number camera) {
         result = use_menu(from, camera, ask["menu"]);
     }
     const bool begins = stood && tlm_get_camera_state(camera).motion != 0;
+    guard.unlock();
     if (result == TLM_SUCCESS && (begins || to_preset || stores || clears)) {
         user_log(user_log_category::telemetry, client.user.c_str(), "camera %d telemetry changed by %s",
                  camera.number(), user.c_str());

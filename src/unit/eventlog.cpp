@@ -25,7 +25,9 @@ constexpr size_t QUEUE_SIZE = 262144;
 constexpr size_t EVENT_SIZE = 256;
 constexpr size_t SECURITY_SIZE = 128;
 constexpr size_t USER_SIZE = 1000;
-constexpr size_t DAILY_SHARE = 2 << 20; // bytes of the user log
+constexpr int LONGEST_WAIT_MS = 3000;
+constexpr size_t DAILY_SHARE = 2 << 20;                     // bytes of the user log
+constexpr auto BEYOND_SHARE = std::chrono::milliseconds(5); // for each further byte
 
 const char* const category_names[] = {
     "startup",     "system",       "telemetry",     "ftp access",    "live mode",
@@ -61,20 +63,24 @@ bool is_wanted(std::string_view line) {
     });
 }
 
-// What a user's lines have taken today before these bytes, or a kind of lines without one. Nobody's flood
-// shall cost the lines of others, or those of earlier days.
-size_t add_to_share(std::pair<std::string, unsigned> whose, size_t size) {
-    static std::mutex lock;
-    static auto& taken = *new std::map<std::pair<std::string, unsigned>, size_t>;
+// Nobody's flood shall cost the lines of others, or those of earlier days. Beyond his share of a day a user
+// still looks, unseen, but what he changes is written, as slowly as the log can bear.
+struct daily_share {
+    size_t taken = 0;
+    os_clock::time_point busy_until{};
+};
+std::mutex shares_lock;
+
+// Of what a user changes, or of another kind of lines. Call with the lock held.
+daily_share& share_of(const std::string& user, user_log_category kind = user_log_category::config_change) {
+    static auto& shares = *new std::map<std::pair<std::string, user_log_category>, daily_share>;
     static int64_t day = 0;
     const int32_t now = time_current_secs();
     const int64_t today = (now + utc_offset_at(now)) / 86400;
-    std::lock_guard guard(lock);
     if (std::exchange(day, today) != today) {
-        taken.clear();
+        shares.clear();
     }
-    size_t& sum = taken[std::move(whose)];
-    return std::exchange(sum, sum + size);
+    return shares[{user, kind}];
 }
 
 } // namespace
@@ -105,7 +111,14 @@ std::string line_queue::take() {
         text += stamp() + strprintf("System-Error : %d lines are missing\r\n", missing);
         missing = 0;
     }
+    changed.notify_all();
     return std::exchange(text, {});
+}
+
+void line_queue::wait_for_room(int ms) {
+    std::unique_lock guard(lock);
+    os_wait_for(changed, guard, std::chrono::milliseconds(ms),
+                [this] { return !started || text.size() < QUEUE_SIZE / 2; });
 }
 
 void line_queue::set_stuck() {
@@ -165,17 +178,36 @@ int user_log(user_log_category category, const char* user, const char* format, .
     const std::string from =
         strprintf("USER_LOG: %s, %s, ", user_log_category_name(category), known ? user : "not authenticated");
     const size_t size = from.size() + text.size();
-    const size_t before = add_to_share({known ? user : "", known ? 0 : number}, size);
-    if (before >= DAILY_SHARE) {
+    const bool changes =
+        known && category != user_log_category::live_mode && category != user_log_category::replay_mode;
+    std::unique_lock guard(shares_lock);
+    daily_share& share = changes ? share_of(user) : share_of(known ? user : "", user_log_category(number));
+    const size_t before = std::exchange(share.taken, share.taken + size);
+    os_clock::time_point end{};
+    if (changes && before >= DAILY_SHARE) {
+        const auto now = os_clock::now();
+        const bool is_only = share.busy_until <= now; // or a user's requests would take all server tasks
+        share.busy_until = std::max(share.busy_until, now) + size * BEYOND_SHARE;
+        end = is_only ? share.busy_until : end;
+    } else if (before >= DAILY_SHARE) {
         return 0;
-    }
-    if (before + size >= DAILY_SHARE) {
+    } else if (!changes && before + size >= DAILY_SHARE) {
         text = "too many lines: the rest of today is left out";
     }
+    guard.unlock();
     const std::string line = from + text + "\n";
     log_printf(LOG_USER, "%s", line.c_str());
+    if (known) {
+        user_log_lines.wait_for_room(LONGEST_WAIT_MS);
+    }
     user_log_lines.put(line);
+    os_sleep_until(end);
     return 0;
+}
+
+bool user_log_holds_up(const std::string& user) {
+    std::lock_guard guard(shares_lock);
+    return !user.empty() && share_of(user).busy_until > os_clock::now();
 }
 
 int seclog_printf(const char* format, ...) {

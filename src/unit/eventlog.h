@@ -44,6 +44,9 @@ class line_queue {
 
     void put(std::string_view line);
 
+    // For who may bring many: half of the room is for others.
+    void wait_for_room(int ms);
+
     // For the task: waits for text and takes all of it. What it could not write it reports as stuck.
     std::string take();
     void set_stuck();

@@ -365,6 +365,9 @@ void process_get_command(daemon_connection& connection, const http_request& requ
     if (!authorise(call)) {
         return;
     }
+    if (effect_of(call) == cgi_effect::changes && user_log_holds_up(call.client.user)) {
+        return send_refusal(call, 503, HELD_UP);
+    }
     if (const int status = answer(to, call); status == 200 || to.has_begun()) {
         to.complete(status);
     } else {

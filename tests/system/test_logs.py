@@ -4,6 +4,7 @@ import hashlib
 import re
 import time
 import unittest
+from concurrent.futures import ThreadPoolExecutor
 
 from test_web import curl
 from unit import NO_CAMERAS, Unit, becomes_true, receive_until
@@ -49,6 +50,18 @@ class Logs(unittest.TestCase):
             self.assertIn("PASSWORD", everything)
             self.assertNotIn(secret.upper(), everything.upper())
             self.assertNotIn("a forger", log(unit, "user-log"))  # who says so and was never in
+
+    def test_have_what_somebody_changes_in_a_flood(self):
+        with Unit(*NO_CAMERAS) as unit:
+            rights = f"livecams={'f' * 16}&replaycams={'f' * 16}"
+            curl(unit, f"/useradmin.cgi?realm=Web&username=eve&password=pass&{rights}")
+            eve = "--digest", "-u", "eve:pass"
+            with ThreadPoolExecutor(22) as pool:  # as much as his share of the day
+                list(pool.map(lambda _: curl(unit, "/x.frm?NOCACHE=1", "-d", "junk=" + "z" * 60_000, *eve), range(22)))
+            self.assertEqual(curl(unit, "/x.frm?NOCACHE=1&web_push_timeout=11", *eve)[0], 200)
+            lines = lambda: curl(unit, "/eventlog.cgi?name=user-log&format=text&listlength=16000", *eve)[1]
+            self.assertTrue(becomes_true(lambda: b"web_push_timeout" in lines()))
+            self.assertNotIn(b"are missing", lines())
 
     def test_are_searched_by_time_and_text(self):
         with Unit(*NO_CAMERAS) as unit:

@@ -6,6 +6,7 @@
 #include "hub/sysvar.h"
 #include "logs/logwriter.h"
 #include "memory_disk.h"
+#include "os/clock.h"
 #include "os/timerfn.h"
 #include "sysvars/clock.h"
 #include "unit/eventlog.h"
@@ -96,20 +97,32 @@ TEST_F(DataFolder, of_user_activity) {
     EXPECT_NE(contents("/logdrive/logs/user-log-2012-03-06.txt"), "");
 
     // Whoever writes all the time
-    set_sysvar("user_logging_enable", "3");
+    set_sysvar("user_logging_enable", "19");
     timerfn_set_clock((NOON + 3 * DAY) * 1000);
-    for (int i = 0; i < 4000; ++i) {
-        user_log(user_log_category::system, "eve", "%s", std::string(900, 'x').c_str());
-        if (i % 100 == 0) {
-            user_log_lines.flush(LOG_STOP_MS);
+    const auto flood = [](user_log_category category, int lines) {
+        for (int i = 0; i < lines; ++i) {
+            user_log(category, "eve", "%s", std::string(900, 'x').c_str());
         }
-    }
-    const auto today = [] { return contents("/logdrive/logs/user-log-2012-03-08.txt"); };
-    EXPECT_TRUE(becomes_true([&] {
-        user_log(user_log_category::system, "ann", "is heard");
-        return today().find("ann, is heard") != std::string::npos;
-    }));
-    EXPECT_LT(today().size(), size_t(3) << 20);
+    };
+    flood(user_log_category::live_mode, 4000);
+    user_log(user_log_category::system, "ann", "is heard");
+    user_log(user_log_category::system, "eve", "is heard as well");
+    user_log_lines.flush(LOG_STOP_MS);
+    const std::string today = contents("/logdrive/logs/user-log-2012-03-08.txt");
+    EXPECT_NE(today.find("ann, is heard"), std::string::npos);
+    EXPECT_TRUE(today.ends_with("eve, is heard as well\r\n"));
+    EXPECT_LT(today.size(), size_t(3) << 20);
+
+    // Can't hide what he changes, only be slowed down.
+    timerfn_set_clock((NOON + 4 * DAY) * 1000);
+    flood(user_log_category::system, 2273); // just fills his share
+    const auto start = os_clock::now();
+    user_log(user_log_category::system, "eve", "%100s", "deletes the owner");
+    EXPECT_GE(os_clock::now() - start, std::chrono::milliseconds(500));
+    user_log_lines.flush(LOG_STOP_MS);
+    const std::string last_day = contents("/logdrive/logs/user-log-2012-03-09.txt");
+    EXPECT_TRUE(last_day.ends_with("deletes the owner\r\n"));
+    EXPECT_EQ(last_day.find("are missing"), std::string::npos);
 }
 
 } // namespace
