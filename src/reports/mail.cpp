@@ -40,7 +40,7 @@ constexpr int32_t LATE = 10; // seconds after which a live picture shows somethi
 std::atomic<uint32_t> enabled, test, picture_4_by_3 = 1, picture_as_file, logging = 1;
 sv_text<32> dial_profile;
 sv_text<132> mail_server;
-sv_text<132> proven_server; // its name without a port
+sv_text<1024> proven_servers; // their names without a port: "mail.example.com;smtp.example.org"
 sv_text<80> recipients, recipient_names, reply_to, reply_to_name, sender, sender_name;
 sv_text<256> user, password, last_error, trouble;
 
@@ -104,6 +104,21 @@ mail_content content_of(const mail_message& message) {
     return mail;
 }
 
+bool is_proven(const std::string& name) {
+    return (";" + proven_servers.get() + ";").find(";" + name + ";") != std::string::npos;
+}
+
+// For as long as there is room: the oldest one goes first.
+void keep_proven(const std::string& name) {
+    std::string names = proven_servers.get();
+    names += (names.empty() ? "" : ";") + name;
+    while (names.size() >= proven_servers.size()) {
+        names.erase(0, names.find(';') + 1);
+    }
+    proven_servers.set(names);
+    sysvar_changed("smtp_encrypts");
+}
+
 // "mail.example.com", or with a port behind it
 smtp_result find_server(smtp_server& server) {
     const std::string typed = mail_server.get();
@@ -111,7 +126,7 @@ smtp_result find_server(smtp_server& server) {
     const auto port =
         whole_number<uint16_t>(std::string_view(typed).substr(std::min(colon + 1, typed.size())));
     const std::string name = typed.substr(0, colon);
-    server = {{0, port.value_or(SMTP_PORT)}, name, port.has_value(), name == proven_server.get()};
+    server = {{0, port.value_or(SMTP_PORT)}, name, port.has_value(), is_proven(name)};
     switch (net_resolve(name.c_str(), server.place.address)) {
     case resolve_status::found:
         return {};
@@ -169,9 +184,8 @@ smtp_result deliver(waiting_mail& waiting, std::string& dialogue) {
         total = total.code != 0 ? total : result;
         return result.code == 0 || result.is_final;
     });
-    if (server.is_proven && server.name != proven_server.get()) {
-        proven_server.set(server.name);
-        sysvar_changed("smtp_encrypts");
+    if (server.is_proven && !is_proven(server.name)) {
+        keep_proven(server.name);
     }
     total.is_final = waiting.people.empty();
     return total;
@@ -367,7 +381,7 @@ void mail_init() {
         {"smtp_enabled", enabled, 0},
         {"smtp_dial_profile", dial_profile},
         {"smtp_mail_server", mail_server},
-        {"smtp_encrypts", proven_server},
+        {"smtp_encrypts", proven_servers},
         {"smtp_username", user},
         {"smtp_password", password, SV_NO_ECHO},
         {"smtp_sender", sender},

@@ -144,6 +144,8 @@ class Reports(unittest.TestCase):
             self.assertLess(lines.index("STARTTLS"), lines.index("AUTH LOGIN"))
             self.expect_failure({"smtp_mail_server": f"127.0.0.1:{port}"}, "506", "the certificate of 127.0.0.1")
             self.assertNotIn("AUTH LOGIN", server.sessions[1])
+            self.set(smtp_mail_server=f"LOCALHOST:{port}", smtp_test=123)  # another one, which makes it forget none
+            self.assertTrue(becomes_true(lambda: self.value("smtp_test") == "0"), self.value("smtp_error"))
         with MailServer(0, certificate=other) as server:
             port = server.listener.getsockname()[1]
             self.expect_failure({"smtp_mail_server": f"localhost:{port}"}, "506", "the certificate of localhost")

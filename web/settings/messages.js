@@ -38,7 +38,7 @@ async function resultOfTest() {
 }
 
 const isReadable = values => // what the log-in tells
-    values.get("smtp_username") && values.get("smtp_encrypts") !== values.get("smtp_mail_server").split(":")[0];
+    values.get("smtp_username") && !values.get("smtp_encrypts").split(";").includes(values.get("smtp_mail_server").split(":")[0]);
 
 async function sendTest(outcome) {
     outcome.className = "quiet";
