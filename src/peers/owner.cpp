@@ -107,16 +107,16 @@ bool check(const place& unit) {
     return true;
 }
 
-// The page "Network" shows him, so that he can be let in. Whoever asks again and again keeps others away from
-// there no longer than they do him.
+// The page "Network" shows him, so that he can be let in. Whoever asks again and again, also with other MACs,
+// keeps others away from there no longer than they do him.
 void note_asking(const place& unit) {
     std::unique_lock guard(lock);
     const auto now = os_clock::now();
     if (unit == asking.get() || unit == let_in.get() || !unit.is_set() || now < shown_until) {
         return;
     }
+    shown_until = unit.address == asking.address ? shown_until : now + SHOWN;
     asking.set(unit);
-    shown_until = now + SHOWN;
     guard.unlock();
     sysvar_changed("ip_stream_asking_mac");
     sysvar_changed("ip_stream_asking_ip");

@@ -462,7 +462,7 @@ class Units(unittest.TestCase):
         account = "/useradmin.cgi?realm=Web&username=owner&password=x&format=csv"
         self.assertEqual(self.camera.get(account)[2], b"OK")
         self.camera.control("time +21")
-        self.assertFalse(may(second, "127.0.0.9"))
+        self.assertFalse(may(second, "127.0.0.8"))
         self.assertTrue(may(first, "127.0.0.1"))  # it was connected
         self.camera.control("time +21")
         self.assertFalse(may(first, "127.0.0.9"))  # everybody can see its MAC in the network
@@ -474,6 +474,8 @@ class Units(unittest.TestCase):
         self.assertFalse(may(first, "127.0.0.9"))  # and he can't keep it
         self.assertFalse(may(second, "127.0.0.9"))
         self.assertEqual(asking(), ["2,0,0,0,0,2", "127.0.0.9"])
+        self.assertFalse(may(first, "127.0.0.8"))  # nor with a MAC that he changes
+        self.assertEqual(asking(), ["2,0,0,0,0,1", "127.0.0.8"])
         svars("ip_stream_locked_ip 127.0.0.9", "ip_stream_locked_mac 2,0,0,0,0,2")  # as the page does
         self.assertTrue(may(second, "127.0.0.9"))
         self.assertFalse(may(first, "127.0.0.1"))
