@@ -8,8 +8,8 @@
 
 viewer_room& picture_viewers = *new viewer_room(MOST_VIEWERS);
 
-// Ends the latest one of who has most, unless the newcomer would have as much. False when there is too
-// little.
+// Ends the latest ones of whoever has most, while that is more than the newcomer would have. False when it
+// gives too little: then nobody is ended.
 bool viewer_room::make_room(const web_client& newcomer, size_t size) {
     const auto owner = [](const viewer& each) { return std::pair(each.address, each.user); };
     std::map<std::pair<uint32_t, std::string>, size_t> taken;
@@ -18,18 +18,24 @@ bool viewer_room::make_room(const web_client& newcomer, size_t size) {
         taken[owner(each)] += each.size;
         all += each.size;
     }
-    if (all <= places) {
-        return true;
+    const size_t wanted = taken[{newcomer.address, newcomer.user}] + size;
+    std::vector<viewer> staying = viewers;
+    std::vector<int> ended;
+    while (all > places) {
+        const auto most = std::ranges::max_element(taken, {}, [](const auto& entry) { return entry.second; });
+        if (wanted >= most->second) {
+            return false;
+        }
+        const auto last = std::find_if(staying.rbegin(), staying.rend(),
+                                       [&](const viewer& each) { return owner(each) == most->first; });
+        all -= last->size;
+        most->second -= last->size;
+        ended.push_back(last->socket);
+        staying.erase(std::next(last).base());
     }
-    const auto most = std::ranges::max_element(taken, {}, [](const auto& entry) { return entry.second; });
-    if (most == taken.end() || taken[{newcomer.address, newcomer.user}] + size >= most->second) {
-        return false;
-    }
-    const auto last = std::find_if(viewers.rbegin(), viewers.rend(),
-                                   [&](const viewer& each) { return owner(each) == most->first; });
-    socket_shutdown(last->socket);
-    viewers.erase(std::next(last).base());
-    return make_room(newcomer, size);
+    std::ranges::for_each(ended, socket_shutdown);
+    viewers = std::move(staying);
+    return true;
 }
 
 viewer_place::viewer_place(const web_answer& to, viewer_room& room, size_t size)

@@ -56,4 +56,16 @@ TEST(Viewers, LargeOnesCountForMore) {
     EXPECT_FALSE(*place(-6, 4, 5)); // as much as the large one, which has stayed
 }
 
+TEST(Viewers, NobodyGoesForWhoGetsNoPlace) {
+    viewer_room room(10);
+    const auto place = [&](int socket, uint32_t address, size_t size) {
+        const web_client client = {.address = address};
+        return std::make_unique<viewer_place>(web_answer(socket, client), room, size);
+    };
+    const auto large = place(-1, 1, 4), small = place(-2, 1, 1), other = place(-3, 2, 4),
+               last = place(-4, 2, 1);
+    EXPECT_FALSE(*place(-5, 3, 4)); // for whom the small ones would not be enough
+    EXPECT_FALSE(*place(-6, 1, 1)); // since they are still there
+}
+
 } // namespace
