@@ -302,7 +302,8 @@ class Accounts(unittest.TestCase):
                          "/useradmin.cgi?realm=Web&user=owner&password=mine", "/useradmin.cgi?realm=Web&user=two&delete=1",
                          "/hdd0/video/DIR00000/VID00000.PAR", "/TEXT/text1.dat", "/vmd_cam1_1.jpg",
                          # and nothing that others would notice
-                         "/set.frm?web_push_timeout=11", "/shutdown.cgi?restore=true", "/mci.cgi?command=M",
+                         "/set.frm?web_push_timeout=11", "/x.frm?button=1&web_push_timeout=11",
+                         "/shutdown.cgi?restore=true", "/mci.cgi?command=M",
                          "/x.frm?cam_mode%5b0%5d=4&ip_cam_url%5b0%5d=127.0.0.1&ip_cam_number%5b0%5d=2",
                          "/async_record.cgi?cam=2", "/vparts.cgi?mode=reinitialise", "/vparts.cgi?mode=protect&realm=/hdd0/video",
                          "/vehiclelog.cgi?gps_name=a/a/a/x",
