@@ -271,6 +271,15 @@ int host_socket_close(int socket) {
     return close(socket);
 }
 
+// The reset would take from the peer what it has confirmed but not yet read, so it has to be worth it.
+int host_socket_abandon(int socket) {
+    if (host_socket_unconfirmed(socket) > 0) {
+        const linger none = {1, 0};
+        setsockopt(socket, SOL_SOCKET, SO_LINGER, &none, sizeof none);
+    }
+    return close(socket);
+}
+
 int host_socket_shutdown(int socket, bool both_ways) {
     return shutdown(socket, both_ways ? SHUT_RDWR : SHUT_WR);
 }

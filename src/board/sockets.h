@@ -52,7 +52,8 @@ int host_socket_ping(bool& raw);
 enum class probe_answer { none, router, host };
 probe_answer host_socket_probe(ip_endpoint to, int routers, int timeout_ms, uint32_t& from);
 
-int host_socket_close(int socket);
+int host_socket_close(int socket);   // the host goes on sending what the peer hasn't confirmed
+int host_socket_abandon(int socket); // closes it, too, but nothing more is sent
 int host_socket_shutdown(int socket, bool both_ways); // else only what this side sends
 
 // Transfers never wait: they fail with "again".

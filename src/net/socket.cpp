@@ -197,6 +197,12 @@ void socket_close(int socket) {
     }
 }
 
+void socket_abandon(int socket) {
+    if (socket >= 0) {
+        host_socket_abandon(socket);
+    }
+}
+
 void socket_shutdown(int socket) {
     host_socket_shutdown(socket, true);
 }

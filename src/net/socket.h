@@ -29,6 +29,11 @@ int socket_connect_named(ip_endpoint to,
                          int timeout_ms = 30000); // to a port as a person or a peer has named it
 int socket_udp(uint16_t port);                    // 0: any port
 void socket_close(int socket);
+
+// Closes it for whoever gives up what he has sent: after a break of the line the host would still bring it,
+// behind what was sent since, and a camera would begin to move after its stop.
+void socket_abandon(int socket);
+
 void socket_shutdown(int socket); // whoever waits for its peer, or for datagrams, goes on
 
 // Asks a silent peer so often whether it is still there; three times without an answer end the connection.

@@ -169,6 +169,9 @@ bool url_connection::ask(const std::string& request, http_answer& answer) {
                           read_line(answer.line) &&
                           std::sscanf(answer.line.c_str(), "HTTP/%*d.%*d %d", &answer.status) == 1;
     is_late = !answered && steady::now() >= deadline;
+    if (!answered) {
+        socket_abandon(socket.exchange(-1));
+    }
     std::string line;
     const bool has_more = answer.status == HTTP_UNAUTHORISED || answer.status / 100 == 3;
     while (has_more && answer.location.empty() && read_line(line) && !line.empty()) {

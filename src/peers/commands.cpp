@@ -50,9 +50,11 @@ int exchange(const std::string& host, peer_command_type type, std::string_view b
                       (answer.empty() ? is_taken(socket) : receive_all(socket, answer));
     if (!done) {
         log_printf(LOG_DEBUG, "IP_STREAMS: no answer from '%s'\n", host.c_str());
+        socket_abandon(socket);
+        return -1;
     }
     socket_close(socket);
-    return done ? 0 : -1;
+    return 0;
 }
 
 int ask(const std::string& host, peer_command_type type, std::string_view body, peer_camera& told) {

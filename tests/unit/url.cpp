@@ -264,6 +264,24 @@ TEST_F(Url, TellsALateAnswerFromNone) {
     }
 }
 
+// What a broken line held back would reach a camera after its stop.
+TEST_F(Url, SendsNothingMoreOfARequestThatItGaveUp) {
+    const int listener = host_socket_listen({0x7F000001, 0}, 1);
+    host_socket_receive_buffer(listener, 4096);
+    ip_endpoint own, peer;
+    host_socket_local(listener, own);
+    const std::string path(16 << 20, 'a'); // more than fits on the way
+    EXPECT_EQ(open_url(handle, "127.0.0.1:" + std::to_string(own.port), path, 200), -1);
+    const int client = host_socket_accept(listener, peer);
+    std::string buffer(1 << 20, ' ');
+    ssize_t size;
+    while ((size = socket_receive(client, buffer.data(), buffer.size())) > 0) {
+    }
+    EXPECT_EQ(size, -1); // a reset, and not an ordinary end
+    host_socket_close(client);
+    host_socket_close(listener);
+}
+
 TEST_F(Url, OthersMayStopAReader) {
     http_server server({{OK, ""}});
     ASSERT_EQ(open_url(handle, server.host(), "a"), 0);
