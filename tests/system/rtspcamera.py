@@ -168,6 +168,7 @@ class StepCamera(RtspCamera):
     """Sends an H.264 picture of one brightness when it is told to, and is silent in between."""
 
     media = "m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\na=fmtp:96 packetization-mode=1\r\n"
+    report = b""  # what it sends again and again while it has no picture
 
     def __init__(self, brightness, **options):
         width, height = 320, 240
@@ -188,6 +189,7 @@ class StepCamera(RtspCamera):
     def _next_step(self, client):
         """None when the client has left: who comes after him is to see the next picture."""
         while self.steps.empty():
+            client.sendall(self.report)
             if select.select([client], [], [], 0.05)[0] and not client.recv(4096):
                 return None
         return self.steps.get()

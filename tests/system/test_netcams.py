@@ -9,7 +9,7 @@ import threading
 import time
 import unittest
 
-from rtspcamera import BusyTalker, RtspCamera, Talker
+from rtspcamera import BusyTalker, RtspCamera, StepCamera, Talker
 from test_listening import ADPCM, CHANNEL, TONE
 from unit import CARD_VOLUME, NO_CAMERAS, Unit, becomes_true, put, receive_until
 
@@ -388,6 +388,17 @@ class NetworkCameras(unittest.TestCase):
             self.assertEqual(unit.console("CAMERAS").count("nothing is connected"), 4)
             unit.get("/settings.frm?cam_mode[4]=0")
             self.assertTrue(becomes_true(lambda: camera.client.fileno() < 0))  # it has ended the connection
+
+    def test_an_rtsp_camera_that_sends_all_but_pictures_is_asked_again(self):
+        camera = StepCamera((40,))
+        camera.report = struct.pack(">cBHBBHI", b"$", 1, 8, 0x80, 201, 1, 1)
+        self.addCleanup(camera.close)
+        with Unit(*NO_CAMERAS) as unit:
+            unit.get(f"/settings.frm?ip_cam_url[4]={camera.address}&cam_mode[4]=3")
+            camera.show(0)
+            self.assertTrue(becomes_true(lambda: "the camera sends no more pictures" in unit.console("CAMERAS")))
+            camera.show(0)
+            self.assertTrue(becomes_true(lambda: "image number=2\r\n" in unit.console("IPCAMS")))
 
     def test_takes_over_from_another_unit(self):
         with Unit() as unit:

@@ -20,6 +20,8 @@ namespace {
 constexpr int CLOCK = 90000; // of the time stamps
 constexpr int MEASURED = 10; // pictures after which their rate is known
 constexpr size_t LARGEST_PICTURE = 16 << 20;
+constexpr auto FIRST_PICTURE = std::chrono::minutes(1); // some send one to begin with as seldom as that
+constexpr auto NEXT_PICTURE = std::chrono::seconds(20); // else its codec may have changed
 
 // How a codec's units are packed: types of their packets, and the bytes that each unit begins with
 struct packing {
@@ -124,6 +126,7 @@ class rtsp_source : public camera_source {
         for (const char* name : how.settings) {
             add_settings(name);
         }
+        camera->expect_picture(FIRST_PICTURE);
         return codec && decoder.open(codec, none.get()) && camera->play(by_datagrams);
     }
 
@@ -135,6 +138,7 @@ class rtsp_source : public camera_source {
             }
             decode();
         }
+        camera->expect_picture(NEXT_PICTURE);
         measure_rate();
         if (owner.wanted()) {
             frame = decoder.convert();

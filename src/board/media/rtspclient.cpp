@@ -246,11 +246,13 @@ bool rtsp_client::need(size_t count) {
 }
 
 void rtsp_client::wait() {
-    broken = host.stopped() || source_clock::now() > patience_end;
+    const auto now = source_clock::now();
+    broken = host.stopped() || now > std::min(patience_end, picture_end);
     if (!broken) {
         host_socket_wait(socket, SOCKET_READ, 100);
     } else if (!host.stopped()) {
-        host.set_fault("the camera sends nothing any more");
+        host.set_fault(now > patience_end ? "the camera sends nothing any more"
+                                          : "the camera sends no more pictures");
     }
 }
 

@@ -25,6 +25,9 @@ class rtsp_client {
     // The next RTP packet, valid until the next call; empty when there will be none any more.
     std::span<const uint8_t> read_packet();
 
+    // It may go on sending what gives no picture. When none has come by then, it is given up.
+    void expect_picture(source_clock::duration longest) { picture_end = source_clock::now() + longest; }
+
     const std::string& codec() const { return video_codec; }         // upper case; empty when it says none
     const std::string& parameters() const { return codec_settings; } // "key=value;key=value"
 
@@ -57,6 +60,7 @@ class rtsp_client {
     size_t begin = 0;
     size_t end = 0;
     source_clock::time_point patience_end, last_request;
+    source_clock::time_point picture_end = source_clock::time_point::max();
     bool broken = false; // nothing more comes
 
     std::string user, password, challenge;
