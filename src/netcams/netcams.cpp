@@ -361,6 +361,11 @@ class network_camera {
         const auto begun = os_clock::now();
         auto last = begun;
         const auto take = [&](received_item& item) {
+            // What a broken line held back is old, and only another unit says of when its pictures are. A new
+            // connection brings those of now.
+            if (last != begun && item.header.version == 0 && os_clock::now() - last > patience()) {
+                return false;
+            }
             if (last == begun) {
                 const auto waited = os_clock::now() - begun;
                 latencies[camera.index()] =

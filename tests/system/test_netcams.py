@@ -185,6 +185,9 @@ class NetworkCameras(unittest.TestCase):
             self.server.gives.clear()
             unit.control("time +6")
             self.assertTrue(becomes_true(lambda: "the camera sends nothing" in unit.console("CAMERAS")))
+            before = set(self.server.watchers)
+            self.server.gives.set()  # what comes first may be as old as the silence
+            self.assertTrue(becomes_true(lambda: self.server.watchers - before))
 
     def test_says_why_there_is_no_picture(self):
         with Unit() as unit:
