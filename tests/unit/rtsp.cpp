@@ -4,6 +4,7 @@
 #include "board/media/camera_source.h"
 #include "board/sockets.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -146,4 +147,44 @@ TEST(RtspCamera, IsLeftAtOnceThoughItNeverPauses) {
     const std::string video = description("m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n");
     const std::string pictures = packet("x") + packet("x") + OK;
     EXPECT_EQ(watch({video, OK, OK + pictures}, true), ""); // it would hear how all that ends
+}
+
+// Only so are they recorded with their own time.
+TEST(RtspCamera, TellsHowOldPicturesAreThatABreakHeldBack) {
+    struct : patient_host {
+        bool wait_until(source_clock::time_point time) override {
+            return patient_host::wait_until(++pictures == 6 ? time + std::chrono::milliseconds(1500) : time);
+        }
+        int pictures = 0;
+    } host;
+    const std::string gray = "\x65\x88\x84\x04\xBC\x98\xA0\0 /\x80"s; // 16 pixels wide and high
+    std::string pictures;
+    for (uint32_t i = 0; i < 20; ++i) {
+        std::string one = packet(gray);
+        store_be(reinterpret_cast<uint8_t*>(&one[8]), i * 27'000); // 300 ms
+        pictures += one;
+    }
+    const int listener = host_socket_listen({0x7F000001, 0}, 1);
+    ip_endpoint place;
+    host_socket_local(listener, place);
+    std::thread camera([&] {
+        serve(listener, {description("m=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\na=fmtp:96 "
+                                     "sprop-parameter-sets=Z0LACtkewEQAAAMABAAAAwDKPEiZIA==,aMuDyyA=\r\n"),
+                         OK, OK + pictures});
+    });
+    bool other = false;
+    auto source = open_rtsp_source("rtsp://127.0.0.1:" + std::to_string(place.port) + "/", host, other);
+    std::vector<int64_t> ages;
+    for (frame_view frame; source && source->next(host, frame);) {
+        ages.push_back(std::chrono::duration_cast<std::chrono::milliseconds>(source->age()).count());
+    }
+    source.reset();
+    camera.join();
+    host_socket_close(listener);
+    const auto first = std::ranges::find_if(ages, [](int64_t age) { return age > 0; });
+    ASSERT_GT(ages.end() - first, 8);
+    EXPECT_GE(first[0], 1200);
+    EXPECT_GE(first[1], 900);
+    EXPECT_LT(first[1], first[0]);
+    EXPECT_EQ(ages.back(), 0);
 }

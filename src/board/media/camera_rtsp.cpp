@@ -22,6 +22,7 @@ constexpr int MEASURED = 10; // pictures after which their rate is known
 constexpr size_t LARGEST_PICTURE = 16 << 20;
 constexpr auto FIRST_PICTURE = std::chrono::minutes(1); // some send one to begin with as seldom as that
 constexpr auto NEXT_PICTURE = std::chrono::seconds(20); // else its codec may have changed
+constexpr auto BREAK = std::chrono::milliseconds(500);  // of the line, at least
 
 // How a codec's units are packed: types of their packets, and the bytes that each unit begins with
 struct packing {
@@ -140,6 +141,7 @@ class rtsp_source : public camera_source {
         }
         camera->expect_picture(NEXT_PICTURE);
         measure_rate();
+        find_age();
         if (owner.wanted()) {
             frame = decoder.convert();
         }
@@ -147,6 +149,7 @@ class rtsp_source : public camera_source {
     }
 
     int frame_rate() const override { return rate; }
+    source_clock::duration age() const override { return late; }
 
   private:
     // Some cameras say how to decode their pictures in the description alone: "name=BASE64,BASE64;"
@@ -212,6 +215,21 @@ class rtsp_source : public camera_source {
         }
     }
 
+    // What a break of the line held back comes at once, and the time stamps tell how old each picture is.
+    // Some cameras' stamps run too slowly: pictures that come as seldom as before are new, whatever they say.
+    void find_age() {
+        using duration = source_clock::duration;
+        const auto now = source_clock::now();
+        const duration waited = now - arrival;
+        const duration step = std::chrono::milliseconds(int32_t(time - last_time) / (CLOCK / 1000));
+        const bool is_break = pictures > 1 && waited > std::max<duration>(BREAK, 3 * usual_wait);
+        const bool was_held = step > duration{} && (is_break || waited < step);
+        late = was_held ? std::max(late + waited - step, duration{}) : duration{};
+        arrival = now;
+        usual_wait = waited;
+        last_time = time;
+    }
+
     source_host& owner;
     const packing& how;
     std::unique_ptr<rtsp_client> camera;
@@ -223,6 +241,10 @@ class rtsp_source : public camera_source {
     uint32_t time = 0;
     bool begun = false;
     uint32_t first_time = 0;
+    uint32_t last_time = 0;
+    source_clock::time_point arrival;
+    source_clock::duration usual_wait{}; // for a picture
+    source_clock::duration late{};       // the latest one
     int pictures = 0;
     int rate = 25;
 };
