@@ -291,6 +291,9 @@ void console_session::take_password() {
 }
 
 void console_session::log_event(const char* event) {
+    if (user_log_holds_up(session.user)) {
+        return; // he can change nothing, but log in again and again
+    }
     if (session.peer[0]) {
         user_log(user_log_category::telnet_access, session.user, "telnet session %s from %s", event,
                  session.peer);

@@ -2,8 +2,8 @@
 
 #include <string>
 
-// The user activity log: who did what. It also goes to the debug logger, at the level LOG_USER. Who changes
-// so much that others would lose their lines is held up here: don't name a user under a lock.
+// The user activity log: who did what. It also goes to the debug logger, at the level LOG_USER.
+// A line that names a user may wait for the disk: write none under a lock.
 enum class user_log_category : int {
     startup,
     system,
@@ -19,9 +19,9 @@ enum class user_log_category : int {
 int user_log(user_log_category category, const char* user, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 
-// While it does, whoever takes the user's requests refuses all that may change something.
+// Who changes so much that others would lose their lines: his further requests for changes are refused.
 bool user_log_holds_up(const std::string& user);
-inline constexpr const char* HELD_UP = "Your account has changed too much today: one thing at a time.";
+inline constexpr const char* HELD_UP = "Your account changes too much: try again later.";
 
 // Who asked for what the calling thread does; empty: nobody has logged in.
 inline thread_local std::string acting_user;

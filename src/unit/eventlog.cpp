@@ -26,8 +26,11 @@ constexpr size_t EVENT_SIZE = 256;
 constexpr size_t SECURITY_SIZE = 128;
 constexpr size_t USER_SIZE = 1000;
 constexpr int LONGEST_WAIT_MS = 3000;
-constexpr size_t DAILY_SHARE = 2 << 20;                     // bytes of the user log
-constexpr auto BEYOND_SHARE = std::chrono::milliseconds(5); // for each further byte
+
+// Each byte of the user log has its time: nobody's flood shall cost the lines of others, or of earlier days.
+constexpr auto BYTE_OF_CHANGES = std::chrono::milliseconds(4);
+constexpr auto BYTE_OF_OTHERS = std::chrono::milliseconds(40);
+constexpr auto MOST_AHEAD = std::chrono::hours(2);
 
 const char* const category_names[] = {
     "startup",     "system",       "telemetry",     "ftp access",    "live mode",
@@ -63,24 +66,15 @@ bool is_wanted(std::string_view line) {
     });
 }
 
-// Nobody's flood shall cost the lines of others, or those of earlier days. Beyond his share of a day a user
-// still looks, unseen, but what he changes is written, as slowly as the log can bear.
-struct daily_share {
-    size_t taken = 0;
-    os_clock::time_point busy_until{};
-};
-std::mutex shares_lock;
-
-// Of what a user changes, or of another kind of lines. Call with the lock held.
-daily_share& share_of(const std::string& user, user_log_category kind = user_log_category::config_change) {
-    static auto& shares = *new std::map<std::pair<std::string, user_log_category>, daily_share>;
-    static int64_t day = 0;
-    const int32_t now = time_current_secs();
-    const int64_t today = (now + utc_offset_at(now)) / 86400;
-    if (std::exchange(day, today) != today) {
-        shares.clear();
-    }
-    return shares[{user, kind}];
+// How far the lines of a user's changes, or others that begin alike, are ahead of the time that they take.
+os_clock::duration time_ahead(const std::string& whose, os_clock::duration added = {}) {
+    static std::mutex lock;
+    static auto& ends = *new std::map<std::string, os_clock::time_point>;
+    const auto now = os_clock::now();
+    std::lock_guard guard(lock);
+    os_clock::time_point& end = ends[whose];
+    end = std::max(end, now) + added;
+    return end - now;
 }
 
 } // namespace
@@ -178,36 +172,24 @@ int user_log(user_log_category category, const char* user, const char* format, .
     const std::string from =
         strprintf("USER_LOG: %s, %s, ", user_log_category_name(category), known ? user : "not authenticated");
     const size_t size = from.size() + text.size();
-    const bool changes =
-        known && category != user_log_category::live_mode && category != user_log_category::replay_mode;
-    std::unique_lock guard(shares_lock);
-    daily_share& share = changes ? share_of(user) : share_of(known ? user : "", user_log_category(number));
-    const size_t before = std::exchange(share.taken, share.taken + size);
-    os_clock::time_point end{};
-    if (changes && before >= DAILY_SHARE) {
-        const auto now = os_clock::now();
-        const bool is_only = share.busy_until <= now; // or a user's requests would take all server tasks
-        share.busy_until = std::max(share.busy_until, now) + size * BEYOND_SHARE;
-        end = is_only ? share.busy_until : end;
-    } else if (before >= DAILY_SHARE) {
+    if (known && category != user_log_category::live_mode && category != user_log_category::replay_mode) {
+        time_ahead(user, size * BYTE_OF_CHANGES);
+    } else if (time_ahead(from) > MOST_AHEAD) {
         return 0;
-    } else if (!changes && before + size >= DAILY_SHARE) {
-        text = "too many lines: the rest of today is left out";
+    } else if (time_ahead(from, size * BYTE_OF_OTHERS) > MOST_AHEAD) {
+        text += " (too many lines: the next are left out)";
     }
-    guard.unlock();
     const std::string line = from + text + "\n";
     log_printf(LOG_USER, "%s", line.c_str());
     if (known) {
         user_log_lines.wait_for_room(LONGEST_WAIT_MS);
     }
     user_log_lines.put(line);
-    os_sleep_until(end);
     return 0;
 }
 
 bool user_log_holds_up(const std::string& user) {
-    std::lock_guard guard(shares_lock);
-    return !user.empty() && share_of(user).busy_until > os_clock::now();
+    return !user.empty() && time_ahead(user) > MOST_AHEAD;
 }
 
 int seclog_printf(const char* format, ...) {

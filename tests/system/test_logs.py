@@ -52,13 +52,16 @@ class Logs(unittest.TestCase):
             self.assertNotIn("a forger", log(unit, "user-log"))  # who says so and was never in
 
     def test_have_what_somebody_changes_in_a_flood(self):
-        with Unit(*NO_CAMERAS) as unit:
+        with Unit(*NO_CAMERAS, "--movable-time") as unit:
             rights = f"livecams={'f' * 16}&replaycams={'f' * 16}"
             curl(unit, f"/useradmin.cgi?realm=Web&username=eve&password=pass&{rights}")
             eve = "--digest", "-u", "eve:pass"
-            with ThreadPoolExecutor(22) as pool:  # as much as his share of the day
-                list(pool.map(lambda _: curl(unit, "/x.frm?NOCACHE=1", "-d", "junk=" + "z" * 60_000, *eve), range(22)))
-            self.assertEqual(curl(unit, "/x.frm?NOCACHE=1&web_push_timeout=11", *eve)[0], 200)
+            with ThreadPoolExecutor(24) as pool:
+                list(pool.map(lambda _: curl(unit, "/x.frm?NOCACHE=1", "-d", "junk=" + "z" * 60_000, *eve), range(24)))
+            change = "/x.frm?NOCACHE=1&web_push_timeout=11"
+            self.assertEqual(curl(unit, change, *eve)[0], 503)
+            unit.control("time +3600")
+            self.assertEqual(curl(unit, change, *eve)[0], 200)
             lines = lambda: curl(unit, "/eventlog.cgi?name=user-log&format=text&listlength=16000", *eve)[1]
             self.assertTrue(becomes_true(lambda: b"web_push_timeout" in lines()))
             self.assertNotIn(b"are missing", lines())

@@ -113,12 +113,13 @@ TEST_F(DataFolder, of_user_activity) {
     EXPECT_TRUE(today.ends_with("eve, is heard as well\r\n"));
     EXPECT_LT(today.size(), size_t(3) << 20);
 
-    // Can't hide what he changes, only be slowed down.
+    // Can't hide what he changes, only be refused more of it.
     timerfn_set_clock((NOON + 4 * DAY) * 1000);
-    flood(user_log_category::system, 2273); // just fills his share
-    const auto start = os_clock::now();
-    user_log(user_log_category::system, "eve", "%100s", "deletes the owner");
-    EXPECT_GE(os_clock::now() - start, std::chrono::milliseconds(500));
+    EXPECT_FALSE(user_log_holds_up("eve"));
+    flood(user_log_category::system, 2273);
+    user_log(user_log_category::system, "eve", "deletes the owner");
+    EXPECT_TRUE(user_log_holds_up("eve"));
+    EXPECT_FALSE(user_log_holds_up("ann"));
     user_log_lines.flush(LOG_STOP_MS);
     const std::string last_day = contents("/logdrive/logs/user-log-2012-03-09.txt");
     EXPECT_TRUE(last_day.ends_with("deletes the owner\r\n"));
