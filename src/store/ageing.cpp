@@ -1,6 +1,7 @@
 #include "store/ageing.h"
 
 #include "os/log.h"
+#include "os/timerfn.h"
 #include "store/livepartition.h"
 #include "store/realmbuild.h"
 #include "store/realms.h"
@@ -9,9 +10,31 @@
 #include "unit/steadytime.h"
 #include "unit/unitclock.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr int64_t DAY = 86400;
+
+// No recording grows older because the clock is set ahead. So a clock that jumps while the unit runs counts
+// only after as long as recordings are kept: by then those from before are gone. After a restart the unit may
+// just have been off.
+class ageing_clock {
+  public:
+    int64_t before(int64_t age) {
+        const int64_t run = int64_t(timerfn_now64() / 1000);
+        const int64_t ahead = timerfn_seconds() - run;
+        if (ahead - believed < DAY || run - since >= age) {
+            believed = ahead;
+            since = run;
+        }
+        return std::min<int64_t>(steady_time(), believed + run) - age;
+    }
+
+  private:
+    int64_t believed = INT32_MAX; // what the clock is ahead of the time since the start
+    int64_t since = 0;            // then it was believed last
+};
 
 struct old_partition {
     realm_pointer of;
@@ -63,18 +86,21 @@ void erase_before(int64_t before, bool also_protected) {
 
 void erase_old_recordings() {
     static int64_t last_day = 0;
-    const int32_t now = steady_time();
-    const int64_t day = (now + safe_get_utc_offset()) / DAY;
+    static ageing_clock any;
+    static ageing_clock unprotected;
+    const int64_t day = (steady_time() + safe_get_utc_offset()) / DAY;
+    const int64_t any_before = any.before(max_video_age * DAY);
+    const int64_t unprotected_before = unprotected.before(unprotected_video_age);
     if (max_video_age > 0 && day != last_day) {
         log_printf(LOG_DEBUG, "FSIMAGEP: invalidating all video data more than %d days old ..\n",
                    max_video_age.load());
-        erase_before(now - max_video_age * DAY, true);
+        erase_before(any_before, true);
         last_day = day;
     }
     if (unprotected_video_age > 0) {
         log_printf(LOG_DEBUG,
                    "FSIMAGEP: invalidating all unprotected video data more than %d seconds old ..\n",
                    unprotected_video_age.load());
-        erase_before(now - unprotected_video_age, false);
+        erase_before(unprotected_before, false);
     }
 }

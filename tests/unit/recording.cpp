@@ -3,6 +3,7 @@
 
 #include "../patience.h"
 #include "board/chips/clock.h"
+#include "board/kernel.h"
 #include "disks/drivemgr.h"
 #include "store/ageing.h"
 #include "store/pendingtext.h"
@@ -853,22 +854,35 @@ TEST_F(recording, is_not_forgotten_because_another_unit_tells_late_times) {
 
 TEST_F(recording, is_forgotten_after_days_but_not_because_the_clock_was_set_ahead) {
     constexpr int64_t DAY = 86'400'000;
+    kernel::make_time_movable();
     record_on(std::make_shared<memory_disk>(16 * MIB));
-    open();
-    for (const int64_t time : {START - 2 * DAY, START}) {
+    const auto record_at = [&](int64_t time) {
+        open();
         now = time;
         record(100);
-        EXPECT_EQ(fs_move_to_next_write_partition(control), 0);
-    }
-    close();
-    const auto left = [] { return fs_partitions_between(domain_selector::any, 0, INT32_MAX).size(); };
-    EXPECT_EQ(left(), 2u);
-    max_video_age = 1;
-    erase_old_recordings();
-    EXPECT_EQ(left(), 1u);
-    timerfn_set_clock(START + 9 * DAY);
-    erase_old_recordings();
-    EXPECT_EQ(left(), 1u);
+        close();
+    };
+    const auto left_after = [](int days) {
+        for (int hour = 0; hour < days * 24; ++hour) {
+            time_pass(std::chrono::hours(1));
+            steady_time_check();
+            erase_old_recordings();
+        }
+        erase_old_recordings();
+        return fs_partitions_between(domain_selector::any, 0, INT32_MAX).size();
+    };
+    record_at(START - 4 * DAY);
+    record_at(START);
+    EXPECT_EQ(left_after(0), 2u);
+    max_video_age = 3;
+    EXPECT_EQ(left_after(0), 1u);
+    timerfn_set_clock(START + 40 * DAY);
+    EXPECT_EQ(left_after(0), 1u);
+    EXPECT_EQ(left_after(2), 1u);
+    record_at(timerfn_clock());
+    EXPECT_EQ(left_after(2), 1u); // that from before is as old as that now
+    EXPECT_TRUE(find_picture(1, now - 2 * STEP));
+    EXPECT_EQ(left_after(2), 0u);
     max_video_age = 0;
 }
 
