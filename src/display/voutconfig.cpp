@@ -452,6 +452,7 @@ void voutconfig_init() {
     const uint32_t high = mode_named(USUAL_MODE);
     written.fill(UINT32_MAX);
     selected[0] = safe_mode() ? 0 : high;
+    active[0] = high; // until the selection is known
     if (!safe_mode()) {
         read_modes_file();
         has_file = read_selection(SELECTION_FILE);

@@ -73,6 +73,31 @@ std::string_view host_of(const segment_source& source) {
     return std::string_view(source.url).substr(0, source.url.find('/'));
 }
 
+// The smallest that holds so many cameras, or else the largest
+int32_t layout_for(int cameras) {
+    const auto wanted = size_t(cameras);
+    int32_t best = 0;
+    size_t before = 0;
+    for (int32_t at = 0; const vout_layout* layout = voutconfig_get_layout(0, at); ++at) {
+        const size_t size = layout->segments.size();
+        if (at == 0 || (before < wanted ? size > before : size >= wanted && size < before)) {
+            best = at;
+            before = size;
+        }
+    }
+    return best;
+}
+
+// Of all places that a layout may have
+std::vector<std::string> connections_for(mask64 cameras) {
+    std::vector<std::string> made;
+    for (const int camera : cameras) {
+        made.push_back("localhost/imgtext.cgi?cam=" + std::to_string(camera));
+    }
+    made.resize(MAX_LAYOUT_SEGMENTS);
+    return made;
+}
+
 // What shows nothing any more may still wait for the name of its unit, and nobody else waits for that.
 void end_alone(std::unique_ptr<picture_source> source) {
     const auto ended = std::make_shared<std::unique_ptr<picture_source>>(std::move(source));
@@ -83,6 +108,8 @@ class video_outputs {
   public:
     void start() {
         settings_read = true;
+        followed = mask64::first(config.cameras); // as init_voutput() has it
+        follow_cameras();
         for (int index = 0; index < monitors * MAX_SEGMENTS; ++index) {
             take_connection(index);
         }
@@ -159,7 +186,24 @@ class video_outputs {
         sources[size_t(index)] = source;
     }
 
+    // Until somebody has arranged the monitor himself, it shows the cameras that there are.
+    void follow_cameras() {
+        const mask64 before = std::exchange(followed, safe_get_live_cam_mask());
+        bool is_arranged = layouts[0] != layout_for(before.count());
+        for (int place = 0; const std::string& connection : connections_for(before)) {
+            is_arranged |= connections->get(place++) != connection;
+        }
+        if (is_arranged || followed == before) {
+            return;
+        }
+        for (int place = 0; const std::string& connection : connections_for(followed)) {
+            set_sysvar(("connections[" + std::to_string(place++) + "]").c_str(), connection.c_str());
+        }
+        set_sysvar("layouts[0]", std::to_string(layout_for(followed.count())).c_str());
+    }
+
     soon_task::duration update() {
+        follow_cameras();
         running = is_watched();
         const showing now = what_to_show();
         std::vector<source_request> wanted;
@@ -218,17 +262,8 @@ class video_outputs {
         return now;
     }
 
-    // In the smallest layout that holds them all
     static showing show_cameras(mask64 cameras) {
-        const auto wanted = size_t(cameras.count());
-        showing now;
-        for (int at = 0; const vout_layout* layout = voutconfig_get_layout(0, at); ++at) {
-            const size_t size = layout->segments.size(),
-                         before = now.layout ? now.layout->segments.size() : 0;
-            if (!now.layout || (before < wanted ? size > before : size >= wanted && size < before)) {
-                now.layout = layout;
-            }
-        }
+        showing now{voutconfig_get_layout(0, layout_for(cameras.count())), {}};
         now.sources.resize(now.layout ? now.layout->segments.size() : 0);
         auto segment = now.sources.begin();
         for (const int camera : cameras) {
@@ -308,17 +343,13 @@ class video_outputs {
     std::atomic<int> holders = 0;
 
     // Of the task alone
+    mask64 followed; // cameras
     std::vector<std::pair<source_request, std::unique_ptr<picture_source>>> connected;
     const vout_layout* shown_layout = nullptr;
     camera_number live_camera;
 };
 
 video_outputs& outputs = *new video_outputs;
-
-// The smallest layout of "HD Default" that has room for so many cameras
-int32_t layout_for(int cameras) {
-    return cameras <= 1 ? 0 : cameras <= 4 ? 1 : cameras <= 9 ? 6 : 3;
-}
 
 bool is_layout(const std::string& number) {
     return voutconfig_get_layout(0, leading_number(number).value_or(-1)) != nullptr;
@@ -368,8 +399,8 @@ void init_voutput(int most_monitors) {
     connections = new sv_text_list(LONGEST_CONNECTION, size_t(monitors) * MAX_SEGMENTS);
     passwords = new sv_text_list(LONGEST_PASSWORD, size_t(monitors) * MAX_SEGMENTS);
     commands = new sv_text_list(LONGEST_CONNECTION, size_t(monitors));
-    for (int camera = 1; camera <= std::min(config.cameras, MAX_LAYOUT_SEGMENTS); ++camera) {
-        connections->set("localhost/imgtext.cgi?cam=" + std::to_string(camera), camera - 1);
+    for (int place = 0; const std::string& connection : connections_for(mask64::first(config.cameras))) {
+        connections->set(connection, place++);
     }
     layouts[0] = layout_for(config.cameras);
     create_sysvars<SV_VIDOUT>({

@@ -271,6 +271,18 @@ class Monitors(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: "not plugged in, 0 viewers" in unit.control("monitor")))
             self.assertTrue(becomes_true(lambda: other.open == 0))
 
+    def test_shows_the_cameras_that_there_are(self):
+        """As large as it can, until somebody arranges it"""
+        with Unit(*NO_CAMERAS[2:], "--camera", "1=test:352x288") as unit:
+            with Viewer(unit) as viewer:
+                self.assertTrue(viewer.shows(320, 350, MEADOW))
+                unit.console("svars cam_mode 2,0,0,0")
+                self.assertTrue(viewer.shows(640, 700, MEADOW))
+            unit.console("svars layouts[0] 1", "svars cam_mode[1] 2")
+            unit.stop()
+            unit.start()
+            self.assertNotIn("cam=2", unit.console("svars connections[1]"))
+
     def test_modes(self):
         """Pages find the layouts by name, and a selected mode holds from the next start on."""
         with Unit(*NO_CAMERAS) as unit:
