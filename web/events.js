@@ -3,7 +3,7 @@
 import { element, groupBy } from "/form.js";
 import { decode, describe } from "/pictures.js";
 import { camerasSeen } from "/timeline.js";
-import { LocalTime, ask, change, maskOf, mayChange, membersOf, read, variables, watch } from "/unit.js";
+import { LocalTime, ask, change, maskOf, mayChange, membersOf, read, usedFirst, variables, watch } from "/unit.js";
 
 const PAGE = 50; // events that are shown at first, and more with each "Older events"
 const MOST = 500; // that the unit is asked for at once
@@ -48,7 +48,7 @@ const list = document.getElementById("events");
 const older = document.getElementById("older");
 const end = document.getElementById("end");
 
-const words = await variables(["c_title", "sys_cam_mask", "utc_offsets", "current_julian"]);
+const words = await variables(["c_title", "live_cam", "sys_cam_mask", "utc_offsets", "current_julian"]);
 const titles = words.get("c_title");
 const zone = new LocalTime(words.get("utc_offsets"));
 const maySwitch = await mayChange().catch(() => false);
@@ -282,7 +282,7 @@ function showSite(changed) {
         ...contacts.map(mark("quiet")), ...list("relay_close_mask", relayMark));
 }
 
-cameras.forEach(camera => filters.cam.append(new Option(nameOf(camera), camera)));
+usedFirst(cameras, words.get("live_cam")).forEach(camera => filters.cam.append(new Option(nameOf(camera), camera)));
 Object.entries(KINDS).forEach(([kind, { name }]) => filters.kind.append(new Option(name, kind)));
 new URLSearchParams(location.search).forEach((value, name) => filters[name] && (filters[name].value = value));
 document.forms[0].addEventListener("submit", event => event.preventDefault());

@@ -5,7 +5,7 @@ import { drawFrames, MotionSearch } from "/moved.js";
 import { decode, describe, pictures, Tile, Wall } from "/pictures.js";
 import { loudspeaker, Speaker } from "/sound.js";
 import { Timeline, camerasOf, duration, filmLength, reach, recorded, whyNone } from "/timeline.js";
-import { LocalTime, askPictures, maskOf, mayChange, read, variables } from "/unit.js";
+import { LocalTime, askPictures, maskOf, mayChange, read, usedFirst, variables } from "/unit.js";
 
 const MOST_CAMERAS = 16;
 const MOST_LARGE = 4; // so many cameras are shown in full size
@@ -29,14 +29,15 @@ const outcome = document.getElementById("outcome");
 const playButton = player.querySelector("[data-do=play]");
 
 const address = new URLSearchParams(location.search);
-const words = await variables(["sys_cam_mask", "c_title", "utc_offsets", "current_julian", "aud_rec_mask", "record_trouble"]);
+const words = await variables(["live_cam", "c_title", "utc_offsets", "current_julian", "aud_rec_mask", "record_trouble"]);
 const zone = new LocalTime(words.get("utc_offsets"));
 const titles = words.get("c_title");
 const started = Number(words.get("current_julian")) - performance.now() / 1000;
 const now = () => started + performance.now() / 1000; // the unit's clock
 const span = await recorded(0, 2 ** 31 - 2);
-const all = camerasOf(span);
-const asked = (address.get("cams") ?? "").split(",").map(Number).filter(camera => all.includes(camera));
+const all = usedFirst(camerasOf(span), words.get("live_cam"));
+const named = (address.get("cams") ?? "").split(",").map(Number);
+const asked = all.filter(camera => named.includes(camera));
 let chosen = (asked.length ? asked : all).slice(0, MOST_CAMERAS);
 
 let others = all.slice(0, MOST_CAMERAS); // those that come back when a picture that is alone is clicked
@@ -45,6 +46,7 @@ const wall = new Wall(page, camera => {
     const box = document.createElement("a");
     box.href = `/recordings.html?cams=${camera}`;
     box.draggable = false;
+    box.style.order = all.indexOf(camera);
     box.addEventListener("click", event => {
         event.preventDefault();
         [others, chosen] = chosen.length > 1 ? [chosen, [camera]] : [chosen, others];

@@ -92,6 +92,9 @@ export const maskOf = cameras => cameras.reduce((bits, camera) => bits | 1n << B
 export const has = (words, number) => Boolean([words].flat()[number - 1 >> 5] >>> (number - 1 & 31) & 1);
 export const membersOf = words => Array.from({ length: 64 }, (_, index) => index + 1).filter(number => has(words, number));
 
+// Removed cameras stay in lists as long as there are recordings of them.
+export const usedFirst = (cameras, live) => cameras.toSorted((a, b) => has(live, b) - has(live, a));
+
 const same = (a, b) => a === b || (a.trim() !== "" && b.trim() !== "" && Number(a) === Number(b));
 
 const partsOf = name => name.match(/^(.*?)(?:\[(\d+)\])?$/).slice(1); // "c_title[3]"

@@ -917,6 +917,14 @@ class Pages(unittest.TestCase):
             set_all(recorder, **{"cam_mode[5]": 0}, **garage, **others)  # there is no number left that never had a camera
             self.assertIsNone(not_shown(recorder, {"/adding.html": 'camera 5 at "", log-ins ""<'}))
 
+    def test_removed_cameras_come_last(self):
+        with Unit(*SMALL_CAMERAS) as recorder:
+            publish(recorder)
+            self.assertTrue(becomes_true(lambda: has_recorded_all(recorder)))
+            recorder.get("/settings.frm?cam_mode[0]=0&NOCACHE=1")
+            self.assertIsNone(not_shown(recorder, {"/recordings.html": r'(?s)id="camera4".*id="camera1"',
+                                                   "/events.html": r'value="4".*value="1">Camera 1</option></select>'}))
+
     def test_what_is_chosen_reaches_all_that_it_takes(self):
         with Unit(*NO_CAMERAS) as recorder:
             publish(recorder, {"changing.html": CHANGING, "renewing.html": RENEWING})
