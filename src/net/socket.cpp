@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "base/ip4.h"
+#include "board/interfaces.h"
 #include "board/options.h"
 #include "board/resolver.h"
 #include "net/waitany.h"
@@ -65,6 +66,21 @@ bool host_port(uint16_t nominal, uint16_t& port) {
 
 uint16_t nominal_port(uint16_t port) {
     return port >= options.port_offset ? uint16_t(port - options.port_offset) : port;
+}
+
+bool on_this_machine(uint32_t address) {
+    return address == 0 || loopback(address) ||
+           std::ranges::any_of(host_interfaces(), [address](const host_interface& one) {
+               return std::ranges::find(one.addresses, address, &host_interface::address::own) !=
+                      one.addresses.end();
+           });
+}
+
+bool served_by_unit(ip_endpoint place) {
+    return std::ranges::any_of(host_tcp_sockets(), [place](const tcp_socket& own) {
+        return own.listens && own.local.port == place.port &&
+               (own.local.address == 0 || own.local.address == place.address);
+    });
 }
 
 bool permitted(ip_endpoint peer, uint16_t port, bool udp) {
@@ -176,6 +192,13 @@ int socket_connect(ip_endpoint to, int timeout_ms) {
 
 int socket_connect_named(ip_endpoint to, int timeout_ms) {
     return checked(host_socket_connect(to, timeout_ms));
+}
+
+int socket_connect_for_guest(ip_endpoint to, int timeout_ms) {
+    ip_endpoint place = to;
+    const bool exists = !loopback(to.address) || host_port(to.port, place.port);
+    const bool may_reach = exists && (!on_this_machine(to.address) || served_by_unit(place));
+    return may_reach ? socket_connect(to, timeout_ms) : sys::fail(sys::eacces);
 }
 
 int socket_udp(uint16_t port) {

@@ -27,7 +27,11 @@ int socket_accept(int listener, ip_endpoint& peer, int timeout_ms = -1, uint32_t
 int socket_connect(ip_endpoint to, int timeout_ms = 30000);
 int socket_connect_named(ip_endpoint to,
                          int timeout_ms = 30000); // to a port as a person or a peer has named it
-int socket_udp(uint16_t port);                    // 0: any port
+
+// For somebody outside who goes through the unit: of this machine he reaches the unit alone, since other
+// programs trust whoever is on it.
+int socket_connect_for_guest(ip_endpoint to, int timeout_ms = 30000);
+int socket_udp(uint16_t port); // 0: any port
 void socket_close(int socket);
 
 // Closes it for whoever gives up what he has sent: after a break of the line the host would still bring it,

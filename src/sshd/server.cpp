@@ -300,7 +300,7 @@ class connection {
         if (links.size() >= MOST_LINKS || net_resolve(host, address) != resolve_status::found) {
             return 1;
         }
-        const int socket = socket_connect({address, uint16_t(port)}, 10000);
+        const int socket = socket_connect_for_guest({address, uint16_t(port)}, 10000);
         link* const made =
             socket >= 0 ? add_link(ssh_message_channel_request_open_reply_accept(message)) : nullptr;
         if (made) {

@@ -5,6 +5,7 @@ import ctypes.util
 import http.client
 import os
 import pathlib
+import socket
 import subprocess
 import tempfile
 import time
@@ -170,6 +171,13 @@ class Ssh(unittest.TestCase):
                 self.assertEqual("Application version" in self.say("-i", key)[1], has_console)
                 self.assertEqual("> version" in self.say("-i", key, "-tt")[1], has_terminal)  # which has an echo
                 self.assertEqual("HTTP/1" in self.say("-i", key, *page, text="GET / HTTP/1.0\r\n\r\n")[1], forwards)
+
+        port = self.unit.port(TUNNEL_PORT)
+        with socket.create_server(("", port)) as other:  # another program of this machine
+            other.settimeout(0)
+            for place in (f"127.0.0.1:{TUNNEL_PORT}", f"localhost:{TUNNEL_PORT}", f"0.0.0.0:{port}"):
+                self.assertEqual(self.say("-i", free, "-W", place)[0], 255, place)
+            self.assertRaises(BlockingIOError, other.accept)
 
         # Nothing is lost on the way to a client who reads slowly.
         with subprocess.Popen(self.command("-T", "-i", str(free)), stdin=subprocess.PIPE,
