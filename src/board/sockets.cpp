@@ -288,6 +288,10 @@ ssize_t host_socket_receive(int socket, void* buffer, size_t size) {
     return recv(socket, buffer, size, 0);
 }
 
+ssize_t host_socket_look(int socket, void* buffer, size_t size) {
+    return recv(socket, buffer, size, MSG_PEEK | MSG_DONTWAIT);
+}
+
 ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces) {
     return send_pieces(socket, pieces, nullptr, 0);
 }

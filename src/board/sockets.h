@@ -58,6 +58,7 @@ int host_socket_shutdown(int socket, bool both_ways); // else only what this sid
 
 // Transfers never wait: they fail with "again".
 ssize_t host_socket_receive(int socket, void* buffer, size_t size);
+ssize_t host_socket_look(int socket, void* buffer, size_t size); // what it would give, and still does then
 ssize_t host_socket_send(int socket, std::span<const std::string_view> pieces);
 ssize_t host_socket_send_more(int socket, std::string_view start); // of what follows at once
 ssize_t host_socket_receive_from(int socket, void* buffer, size_t size, ip_endpoint& from);

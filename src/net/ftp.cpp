@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "base/format.h"
+#include "base/text.h"
 #include "net/firewall.h"
 #include "os/log.h"
 
@@ -50,6 +51,17 @@ int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms) 
         line.clear();
     }
     return int(line.size());
+}
+
+// Many clients interrupt as in telnet first, by urgent data, behind which nobody can look.
+bool ftp_abort_waits(int socket) {
+    constexpr std::string_view INTERRUPT = "\xFF\xF4";
+    char waiting[4096];
+    const ssize_t size = host_socket_look(socket, waiting, sizeof waiting);
+    return std::ranges::any_of(
+        str_split({waiting, size_t(std::max<ssize_t>(size, 0))}, "\n"), [](std::string_view line) {
+            return line.starts_with(INTERRUPT) || equal_without_case(line.substr(0, 4), "ABOR");
+        });
 }
 
 int ftp_put_line(int socket, std::string_view text) {

@@ -17,6 +17,7 @@ extern std::atomic<uint32_t> ftp_idebug; // from 2 on the log has what servers a
 // end and comes out empty. Returns the length, -1 after the time (below 0: none) or a failure, -2 when the
 // peer has closed.
 int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms);
+bool ftp_abort_waits(int socket); // among the lines that have come
 int ftp_put_line(int socket, std::string_view text); // as it is; 0 or -1
 
 // Listens for one data connection of the peer of a control connection. Meanwhile the firewall lets it in.

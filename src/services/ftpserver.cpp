@@ -629,7 +629,8 @@ const char* receive_file(const std::string& path, int data, int control) {
         return OPEN_ERROR;
     }
     const bool good = receive_into(file, path, data) &&
-                      (written == path || socket_wait(control, SOCKET_GONE, TO_LEAVE_MS) == 0);
+                      (written == path || socket_wait(control, SOCKET_GONE, TO_LEAVE_MS) == 0) &&
+                      !ftp_abort_waits(control);
     return finish_writing(written, path, good) && good ? TRANSFERRED : ABORTED;
 }
 

@@ -140,6 +140,21 @@ class Server(FtpTest):
             self.assertTrue(becomes_true(lambda: client.nlst() == ["kept"]))
             self.assertEqual(read(client, "kept"), b"old")
 
+    def test_an_interrupted_upload_leaves_the_old_file(self):
+        client = self.log_in(self.unit)
+        client.storbinary("STOR plan", io.BytesIO(b"old"))
+        for interrupt, lines, answers, kept in ((b"", b"NOOP\r\nabor\r\n", ["552", "200", "502"], b"old"),
+                                                (b"\xff\xf4\xff\xf2", b"ABOR\r\n", ["552", "502"], b"old"),
+                                                (b"", b"NOOP\r\n", ["226", "200"], b"new")):  # it keeps a line open
+            with self.subTest(lines):
+                data = client.transfercmd("STOR plan")
+                data.sendall(b"new")
+                client.sock.send(interrupt, socket.MSG_OOB)
+                client.sock.sendall(lines)
+                data.close()
+                self.assertEqual([refusal(client.getresp)[:3] for _ in answers], answers)
+                self.assertEqual(read(client, "plan"), kept)
+
     def test_a_broken_download_is_no_success(self):
         client = self.log_in(self.unit)
         client.storbinary("STOR long", io.BytesIO(bytes(16 << 20)))
