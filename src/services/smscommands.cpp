@@ -95,7 +95,7 @@ void run_command(std::string_view word, std::string_view arguments, const sms_ru
         return;
     }
     const fields given = str_split(arguments, "&");
-    if (!rules.password.empty() && given[0] != rules.password) {
+    if (rules.password.empty() || given[0] != rules.password) {
         log_printf(LOG_DEBUG, "SMS: Invalid password in %s command\n", command->logged);
         return;
     }

@@ -15,7 +15,7 @@ struct callback_request {
 
 // What the settings say
 struct sms_rules {
-    std::string password;    // that commands carry; empty: none
+    std::string password;    // that commands carry; empty: none is obeyed
     std::string callback[2]; // the profiles that a command may name by number
     std::string link_host;   // for OPENLINK without one
     bool keeps_reports = false;

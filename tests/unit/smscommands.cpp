@@ -77,6 +77,10 @@ TEST(text_messages, command_only_what_is_safe) {
         sms_handle_message(text, rules, actions);
         EXPECT_EQ(done, *expected ? std::vector<std::string>{expected} : std::vector<std::string>()) << text;
     }
+    done.clear();
+    sms_handle_message("POSITION?&+49171", {},
+                       actions); // else everybody would find a van that has no password
+    EXPECT_TRUE(done.empty());
 }
 
 } // namespace
