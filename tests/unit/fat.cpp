@@ -667,6 +667,37 @@ TEST_F(fat_test, gives_no_file_the_data_of_another) {
     }
 }
 
+// On cards and disks that are worn out, whole sectors read as something else without an error.
+TEST_F(fat_test, takes_from_each_table_what_the_other_has_lost) {
+    std::mt19937 random(1);
+    const std::function<uint8_t()> contents[] = {[] { return uint8_t(0); }, [] { return uint8_t(0xFF); },
+                                                 [&] { return uint8_t(random()); }};
+    for (const int64_t size : {12 * MIB, 34 * MIB}) { // FAT16, FAT32
+        format(size);
+        mount();
+        const std::string text = pattern(3'000'000, 1);
+        ASSERT_EQ(write_file("/file", text), 0);
+        unmount();
+        const std::vector<uint8_t> good = disk->bytes;
+        const size_t start = load<uint16_t>(&good[14]) * size_t(512);
+        const size_t length =
+            (size == 12 * MIB ? load<uint16_t>(&good[22]) : load<uint32_t>(&good[36])) * size_t(512);
+        for (const auto& content : contents)
+            for (const size_t copy : {0, 1})
+                for (const uint8_t in_use : {0, 1}) {
+                    disk->bytes = good;
+                    std::generate_n(disk->bytes.begin() + int64_t(start + copy * length), length, content);
+                    disk->bytes[size == 12 * MIB ? 37 : 65] = in_use;
+                    mount();
+                    EXPECT_TRUE(read_file("/file") == text);
+                    EXPECT_EQ(write_file("/new", text), 0);
+                    EXPECT_TRUE(read_file("/file") == text);
+                    unmount();
+                    EXPECT_TRUE(!in_use || check() == "");
+                }
+    }
+}
+
 TEST_F(fat_test, serves_several_threads) {
     format(40 * MIB);
     mount();

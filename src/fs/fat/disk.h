@@ -18,7 +18,6 @@ class disk : public medium {
     geometry volume;
     table entries;
     std::array<uint8_t, SECTOR> boot{};
-    bool write_protected = false;
 
     int attach(); // reads the boot sector of the opened device
 

@@ -12,6 +12,7 @@ namespace fat {
 class medium {
   public:
     open_device device;
+    bool write_protected = false;
     mutable std::atomic<bool> has_failed = false; // so the volume may be left half changed
     mutable std::atomic<int> write_error = 0;     // until something written after it has become durable
 

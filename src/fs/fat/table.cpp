@@ -36,17 +36,15 @@ uint32_t table::page_sectors(uint32_t number) const {
     return std::min(PAGE_SECTORS, volume.table_sectors - number * PAGE_SECTORS);
 }
 
-int64_t table::place(uint32_t number, uint32_t copy) const {
-    return (int64_t(volume.table_start) + int64_t(copy) * volume.table_sectors +
-            int64_t(number) * PAGE_SECTORS) *
-           SECTOR;
+int64_t table::place(uint32_t sector, uint32_t copy) const {
+    return (int64_t(volume.table_start) + int64_t(copy) * volume.table_sectors + sector) * SECTOR;
 }
 
 int table::write(uint32_t number, uint64_t sectors, uint32_t copy) {
     while (sectors != 0) {
         uint32_t first = std::countr_zero(sectors);
         uint32_t count = std::countr_one(sectors >> first);
-        if (int error = disk->write(place(number, copy) + int64_t(first) * SECTOR,
+        if (int error = disk->write(place(number * PAGE_SECTORS + first, copy),
                                     pages[number].bytes.get() + first * SECTOR, size_t(count) * SECTOR)) {
             log_printf(LOG_DEBUG, "FATCACHE: Cache flush failed for FAT page %u\n", number);
             return error;
@@ -101,6 +99,51 @@ int table::drop_oldest() {
     return 0;
 }
 
+// How far to believe a sector: 0 for entries that can't be or that an erased sector reads as, 1 for free ones
+// alone, which a lost sector may show too, and 2 for others.
+int table::credit(uint32_t sector, const uint8_t* bytes) const {
+    if (volume.bits == 12)
+        return 2;
+    if (std::memcmp(bytes, bytes + 4, SECTOR - 4) == 0)
+        return load<uint32_t>(bytes) == FREE ? 1 : 0;
+    uint32_t width = volume.bits / 8;
+    uint32_t first = sector * (SECTOR / width);
+    uint32_t end = std::min(volume.last_cluster + 1, first + SECTOR / width);
+    for (uint32_t cluster = std::max(first, 2u); cluster < end; ++cluster) {
+        const uint8_t* entry = bytes + (cluster - first) * width;
+        uint32_t next = widen(width == 4 ? load<uint32_t>(entry) : load<uint16_t>(entry), volume.bits);
+        if (next != FREE && next != BAD && next != LAST && !volume.is_cluster(next))
+            return 0;
+    }
+    return 2;
+}
+
+// From the first copy, and from another what the first has lost. After a power cut that may be older, but not
+// than the last pass: the cut could have left the same in the first copy.
+int table::read(uint32_t sector, std::span<uint8_t> bytes, bool& differs) const {
+    differs = false;
+    int error = disk->read(place(sector, 0), bytes.data(), bytes.size());
+    std::vector<int> credits(bytes.size() / SECTOR, -1);
+    for (uint32_t i = 0; !error && i < credits.size(); ++i)
+        credits[i] = credit(sector + i, &bytes[i * SECTOR]);
+    std::vector<uint8_t> other;
+    for (uint32_t copy = 1; copy < volume.tables && std::ranges::min(credits) < 2; ++copy) {
+        other.resize(bytes.size());
+        if (disk->read(place(sector, copy), other.data(), other.size()) != 0)
+            continue;
+        error = 0;
+        for (uint32_t i = 0; i < credits.size(); ++i) {
+            int found = credit(sector + i, &other[i * SECTOR]);
+            if (found <= credits[i])
+                continue;
+            credits[i] = found;
+            std::copy_n(&other[i * SECTOR], SECTOR, &bytes[i * SECTOR]);
+            differs = true;
+        }
+    }
+    return error;
+}
+
 int table::load_page(uint32_t number, page*& result) {
     if (number >= pages.size())
         return sys::ebadformat;
@@ -112,18 +155,14 @@ int table::load_page(uint32_t number, page*& result) {
         if (int error = drop_oldest())
             return error;
     auto bytes = std::make_unique_for_overwrite<uint8_t[]>(PAGE);
-    size_t size = size_t(page_sectors(number)) * SECTOR;
-    int error = 0;
-    for (uint32_t copy = 0; copy < volume.tables; ++copy) {
-        error = disk->read(place(number, copy), bytes.get(), size);
-        if (error)
-            continue;
-        result->bytes = std::move(bytes);
-        result->changed = copy == 0 ? 0 : ~0ull >> (64 - page_sectors(number)); // mends the first copy
-        loaded.push_back(number);
-        return 0;
-    }
-    return error;
+    bool differs;
+    if (int error = read(number * PAGE_SECTORS, {bytes.get(), page_sectors(number) * SECTOR}, differs))
+        return error;
+    result->bytes = std::move(bytes);
+    if (differs && !disk->write_protected) // mends the first copy
+        result->changed = ~0ull >> (64 - page_sectors(number));
+    loaded.push_back(number);
+    return 0;
 }
 
 // FAT12: three bytes hold two entries. The whole table is one page.
@@ -281,13 +320,10 @@ int table::scan(const std::function<void(cluster_run)>& taken, bool& chains_meet
         std::vector<uint8_t> bytes(std::min(CHUNK, volume.table_sectors * SECTOR));
         uint32_t width = volume.bits / 8;
         for (uint32_t cluster = 0; cluster <= volume.last_cluster;) {
-            uint64_t offset = uint64_t(cluster) * width;
-            uint64_t left = uint64_t(volume.table_sectors) * SECTOR - offset;
-            size_t size = size_t(std::min<uint64_t>(bytes.size(), left));
-            int error = sys::eio;
-            for (uint32_t copy = 0; error && copy < volume.tables; ++copy)
-                error = disk->read(place(0, copy) + int64_t(offset), bytes.data(), size);
-            if (error)
+            uint32_t sector = cluster / (SECTOR / width);
+            size_t size = std::min(bytes.size(), size_t(volume.table_sectors - sector) * SECTOR);
+            bool differs;
+            if (int error = read(sector, {bytes.data(), size}, differs))
                 return error;
             uint32_t end = std::min(volume.last_cluster + 1, cluster + uint32_t(size / width));
             const uint8_t* entry = bytes.data();
@@ -345,13 +381,15 @@ int table::repair_copies() {
             return error;
         size_t size = size_t(page_sectors(number)) * SECTOR;
         for (uint32_t copy = 1; copy < volume.tables; ++copy) {
-            bool is_readable = disk->read(place(number, copy), copy_bytes.data(), size) == 0;
+            bool is_readable = disk->read(place(number * PAGE_SECTORS, copy), copy_bytes.data(), size) == 0;
             for (uint32_t sector = 0; sector < page_sectors(number); ++sector)
                 if (!is_readable || std::memcmp(first->bytes.get() + sector * SECTOR,
                                                 &copy_bytes[sector * SECTOR], SECTOR) != 0)
                     first->stale |= 1ull << sector;
         }
     }
+    if (int error = flush())
+        return error;
     return flush_copies();
 }
 

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 #include <vector>
 
 namespace fat {
@@ -27,7 +28,7 @@ class table {
     int set_run(cluster_run run, uint32_t next); // chains them
     int set_free(cluster_run run);
 
-    int flush();        // the first copy, which is the one that is read
+    int flush();        // the first copy, which is the one that is read as long as it makes sense
     int flush_copies(); // the others
 
     // Tells each run of clusters that are not free, in order, past the cache, and whether chains meet.
@@ -39,7 +40,7 @@ class table {
     int get_in_use(bool& in_use);
     int set_not_in_use();
 
-    // Makes the other copies equal to the first where they differ.
+    // Makes all copies equal.
     int repair_copies();
 
   private:
@@ -50,6 +51,8 @@ class table {
         uint64_t used = 0;
     };
 
+    int credit(uint32_t sector, const uint8_t* bytes) const;
+    int read(uint32_t sector, std::span<uint8_t> bytes, bool& differs) const; // differs: from the first copy
     int load_page(uint32_t number, page*& result);
     int find_entry(uint32_t cluster, page*& holder, uint32_t& offset); // offset: in the page
     int drop_oldest();
@@ -57,7 +60,7 @@ class table {
     int write_page(uint32_t number);
     int write_copies(uint32_t number);
     uint32_t page_sectors(uint32_t number) const;
-    int64_t place(uint32_t number, uint32_t copy) const;
+    int64_t place(uint32_t sector, uint32_t copy) const;
     template <typename word>
     int run_in_words(uint32_t cluster, uint32_t limit, uint32_t& count, uint32_t& next);
     template <typename word> int set_words(cluster_run run, bool chain, uint32_t next);
