@@ -493,9 +493,7 @@ function showStretch() {
 // "expiry" is when the protection ends: -1 never, 0 at once.
 async function protect({ from, to }, expiry, done) {
     const query = `mode=protect&time=${Math.floor(from)}&range=${Math.ceil(to - from)}&expiry=${expiry}`;
-    outcome.textContent = await read(`/vparts.cgi?${query}`).then(() => done, ({ status, message }) =>
-        status === 503 ? "Not all of this is protected: the room for protected recordings is full. The settings of "
-            + "“Recording” can give them more." : message);
+    outcome.textContent = await read(`/vparts.cgi?${query}`).then(() => done, ({ message }) => message);
     timeline.load();
 }
 

@@ -174,5 +174,7 @@ int fs_protect(int32_t from, int32_t to, int32_t until) {
     count_partitions();
     log_printf(LOG_DEBUG, wanted.protects() ? "FSIMAGEP: finished protecting images\n"
                                             : "FSIMAGEP: image protection cleared\n");
-    return all && saved ? std::max(start, 0) : -1; // also when the span begins before all recordings
+    return !saved ? PROTECT_UNSAVED
+           : !all ? PROTECT_NO_ROOM
+                  : std::max(start, 0); // also when the span begins before all recordings
 }

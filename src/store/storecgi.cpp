@@ -245,10 +245,16 @@ int protect_partitions(web_answer& to, const parts_query& ask) {
     const bool protects = until < 0 || until > PROTECT_RESERVED;
     const int32_t first = std::max(span.from, partitions[0].record.start_time);
     const int32_t from = protects ? fs_key_time(domain_selector::primary, first) : first;
-    if (fs_protect(from, span.to, until) < 0) {
-        return 503;
+    switch (const int result = fs_protect(from, span.to, until)) {
+    case PROTECT_UNSAVED:
+        return to.text("A disk can't be written: don't rely on this change.", 503);
+    case PROTECT_NO_ROOM:
+        return to.text("Not all of this is protected: the room for protected recordings is full. "
+                       "The settings of \"Recording\" can give them more.",
+                       503);
+    default:
+        return result < 0 ? 503 : to.html("Image protection in progress<br><br>");
     }
-    return to.html("Image protection in progress<br><br>");
 }
 
 int vparts_cgi(web_answer& to, const parts_query& ask) {

@@ -173,7 +173,7 @@ TEST_F(recording, counts_as_stored_or_protected_once_the_control_file_tells) {
     record(50);
     EXPECT_EQ(stored(), 100u);
     max_prot_part_percent = 100;
-    EXPECT_EQ(fs_protect(START / 1000, START / 1000, -1), -1);
+    EXPECT_EQ(fs_protect(START / 1000, START / 1000, -1), PROTECT_UNSAVED);
     max_prot_part_percent = 0;
     ASSERT_TRUE(write_whole_file(path.c_str(), control_file));
     EXPECT_EQ(stored(), 150u);
@@ -466,7 +466,7 @@ TEST_F(recording, keeps_protected_partitions_until_their_time) {
     const int64_t event = now;
     record(100);
     EXPECT_EQ(fs_flush_write(control), 0);
-    EXPECT_EQ(fs_protect(int32_t(event / 1000), int32_t(event / 1000 + 3), -1), -1); // none may be
+    EXPECT_EQ(fs_protect(int32_t(event / 1000), int32_t(event / 1000 + 3), -1), PROTECT_NO_ROOM);
     max_prot_part_percent = 10;
     EXPECT_EQ(fs_protect(int32_t(event / 1000), int32_t(event / 1000 + 3), -1), 0);
     record(10000);
