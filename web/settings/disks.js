@@ -99,7 +99,7 @@ async function prepare(page, device) {
     }
     const title = titleOf(disk.name);
     const loss = disk.content === "blank" ? "It seems to be blank. Whatever is on it is lost for good."
-        : "Everything on it is lost for good, also what another system could still read.";
+        : "Everything on it is lost for good: recordings too, and what another system could still read.";
     if (!confirm(`Format ${title} (${sizeOf(disk)})? ${loss}`)) {
         return;
     }
