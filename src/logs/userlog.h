@@ -1,7 +1,8 @@
 #pragma once
 
 // The user activity log: who logged in, looked at which camera, changed what. "user_logging_enable" says
-// which of it is kept, in a file for each day, at least two days and as long as there are recordings of then.
+// which of it is kept, in a file for each day, at least two days and as long as there are recordings or
+// events of then.
 
 #include "base/mask64.h"
 
@@ -13,8 +14,9 @@
 void user_log_sysvars_init();
 void user_log_start(); // once the settings are read
 
-// When the oldest recording began, as local time; nothing while that isn't known. Whoever records says so.
-void user_log_set_horizon(std::function<std::optional<int64_t>()> oldest_recording);
+// When the oldest recording or event began, as local time; nothing while that isn't known. Whoever records
+// says so.
+void user_log_set_horizon(std::function<std::optional<int64_t>()> oldest);
 
 // What people do with the unit's pages
 struct cgi_log_request {

@@ -10,6 +10,7 @@
 #include "store/rotation.h"
 #include "store/storestart.h"
 #include "store/timelist.h"
+#include "unit/steadytime.h"
 #include "unit/unitclock.h"
 
 #include <algorithm>
@@ -25,7 +26,6 @@ constexpr int32_t GAP = 300;
 
 soon_task cleaner;
 std::atomic<int32_t> do_cleanup;
-std::atomic<bool> night_has_come;
 std::mutex written_over_lock;
 std::vector<time_span> written_over;
 
@@ -38,18 +38,23 @@ int expire_uncovered(time_span between) {
     return expired;
 }
 
-// What was recorded on a drive that is away may come back. Events behind the first recording stay: of a time
-// without any they are the only trace, and what is written over later is told by itself.
-void clean_up() {
-    const auto recordings = fs_partitions_between(domain_selector::any, 1, INT32_MAX);
-    if (!fs_initialised() || !fs_has_all_drives() || recordings.empty()) {
-        log_printf(LOG_DEBUG, "DATABASE2: database_cleanup_task, not all recordings are there\n");
-        return;
+// Empty while a drive is away: what was recorded on it may come back.
+std::vector<stored_partition> all_recordings() {
+    return fs_initialised() && fs_has_all_drives() ? fs_partitions_between(domain_selector::any, 1, INT32_MAX)
+                                                   : std::vector<stored_partition>();
+}
+
+// Events behind the first recording that isn't protected stay: of a time without any they are the only trace.
+void expire_before(int32_t time) {
+    const auto recordings = all_recordings();
+    const auto first =
+        std::ranges::find_if(recordings, [now = steady_time()](const stored_partition& stored) {
+            return stored.record.protect <= now;
+        });
+    if (first != recordings.end()) {
+        const int expired = expire_uncovered({0, std::min(time, first->record.start_time)});
+        log_printf(LOG_DEBUG, "DATABASE2: database_cleanup_task, completed cleanup, %d events\n", expired);
     }
-    log_printf(LOG_DEBUG, "DATABASE2: database_cleanup_task, starting cleanup\n");
-    const int expired = expire_uncovered({0, recordings.front().record.start_time});
-    dbase_clean_up();
-    log_printf(LOG_DEBUG, "DATABASE2: database_cleanup_task, completed cleanup, %d events\n", expired);
 }
 
 soon_task::duration work() {
@@ -58,11 +63,15 @@ soon_task::duration work() {
         std::lock_guard guard(written_over_lock);
         spans = std::exchange(written_over, {});
     }
+    const bool asked = do_cleanup.exchange(0) != 0;
+    int32_t horizon = asked ? INT32_MAX : 0;
     for (const time_span& span : spans) {
         expire_uncovered(span);
+        horizon = std::max(horizon, span.to);
     }
-    if (night_has_come.exchange(false) || do_cleanup.exchange(0)) {
-        clean_up();
+    expire_before(horizon);
+    if (asked) {
+        dbase_clean_up();
     }
     return soon_task::DONE;
 }
@@ -73,16 +82,16 @@ void recording_lost(const partition_reuse& lost) {
     cleaner.run_within(1s);
 }
 
-// Nothing while that isn't known.
-std::optional<int64_t> oldest_recording() {
-    if (!fs_initialised() || !fs_has_all_drives()) {
-        return {};
-    }
-    const auto recordings = fs_partitions_between(domain_selector::any, 1, INT32_MAX);
+// Nothing while that isn't known. Events reach further back when a disk was replaced.
+std::optional<int64_t> oldest_trace() {
+    const auto recordings = all_recordings();
     if (recordings.empty()) {
         return {};
     }
-    const int32_t start = recordings.front().record.start_time;
+    event_record event;
+    const bool has_events = dbase_read_entry(0, event, event_search::next) != 0;
+    const int32_t recorded = recordings.front().record.start_time;
+    const int32_t start = has_events ? std::min(recorded, event.created.seconds) : recorded;
     int minutes = 0;
     const bool known = fs_get_utc_offset(start, 0, minutes) == 0;
     return int64_t(start) + (known ? minutes * 60 : utc_offset_at(start));
@@ -106,11 +115,8 @@ void event_pictures_init() {
     });
     cleaner.start("dbaseCLN", work);
     partition_reused.listen(recording_lost);
-    timerfn_add_moment_hook(DAY, NIGHT, [](int32_t) {
-        night_has_come = true;
-        cleaner.run_soon();
-    });
-    user_log_set_horizon(oldest_recording);
+    timerfn_add_moment_hook(DAY, NIGHT, [](int32_t) { dbase_clean_up(); });
+    user_log_set_horizon(oldest_trace);
 }
 
 std::vector<time_span> uncovered_times(const std::vector<stored_partition>& recordings, time_span between) {

@@ -1,7 +1,8 @@
 #pragma once
 
-// Events go with their pictures: when a recording is written over, and each night those for whose time
-// nothing is recorded any more. "dbase_do_cleanup" does the latter at once.
+// Events go with their pictures: when a recording is written over or too old, and with it whatever is older
+// and has none. A disk that is replaced takes no events along. "dbase_do_cleanup" drops those from before the
+// first recording at once.
 
 #include "store/store.h"
 

@@ -122,21 +122,7 @@ void note_order(const std::vector<partition_state>& partitions) {
 }
 
 void report_reuse(const realm_pointer& of, int file, const partition_record& lost) {
-    if (lost.start_time == 0) {
-        return;
+    if (lost.start_time != 0) {
+        partition_reused.tell({of->number, file, lost.start_time, lost.end_time + 1});
     }
-    // What was recorded next is still there, also when the clock had been set back meanwhile.
-    partition_reuse reuse = {of->number, file, lost.start_time,
-                             std::max(time_current_secs(), lost.end_time + 1)};
-    {
-        std::lock_guard guard(store_lock);
-        for_each_partition(domain_selector(index_of(of->config.record_domain)),
-                           [&](realm& other, int number) {
-                               const int32_t start = other.partitions[size_t(number)].record.start_time;
-                               if (start > lost.start_time && start < reuse.to) {
-                                   reuse.to = start;
-                               }
-                           });
-    }
-    partition_reused.tell(reuse);
 }

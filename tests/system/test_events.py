@@ -4,6 +4,7 @@ import http.client
 import itertools
 import os
 import random
+import shutil
 import threading
 import time
 import unittest
@@ -73,10 +74,42 @@ class Events(unittest.TestCase):
             self.assertTrue(becomes_true(lambda: not listed(unit, "range=1000")))
             self.assertIn((0, "System Startup", 8), listed(unit))
             self.assertIn((0, "2147483647", 128), listed(unit))
-            for when in ("1000", "2147483647"):
-                self.assertEqual(curl(unit, f"/eventadd.cgi?event_name=x&start_time={when}")[0], 200)
+
+    def test_outlive_a_disk_that_is_replaced(self):
+        """With the log of users they are the only trace of its time, until the new recordings grow too old, too."""
+        with Unit(*NO_CAMERAS) as shop, Unit("--movable-time") as unit:
+            recorded = lambda: curl(unit, "/vparts.cgi?format=csv")[1]
+            is_listed = lambda: "Thief" in [name for _, name, _ in listed(unit)]
+            log_of = lambda date: f"/mdd0/logs/user-log-{date}.txt"
+            has_log_of = lambda date: curl(unit, log_of(date))[0] == 200
+            today = time.strftime("%Y-%m-%d", time.gmtime())
+
+            def tidies_logs():  # with a line of a new day, once it knows what is recorded
+                unit.console("svars user_logging_enable 0", "svars user_logging_enable 1")
+                return not has_log_of("2001-01-01")
+
+            for name in "Thief", "Later":  # the latest one always stays
+                self.assertEqual(curl(unit, f"/eventadd.cgi?event_name={name}")[0], 200)
+            unit.console("svars user_logging_enable 1")
+            self.assertTrue(becomes_true(lambda: recorded() and has_log_of(today)))
+            unit.control("time +864000")
+            unit.control("disk 0 remove")
+            self.assertTrue(becomes_true(lambda: not recorded()))
+            shop.stop()
+            shutil.copy(f"{shop.data}/disk0.img", f"{unit.data}/disk0.img")
+            unit.control("disk 0 insert")
+            self.assertTrue(becomes_true(recorded))
+            unit.console(f"copy /mdd0/index.html {log_of('2001-01-01')}")
+            self.assertTrue(has_log_of("2001-01-01"))
+            self.assertTrue(becomes_true(tidies_logs))
+            self.assertTrue(has_log_of(today))
+
             unit.control("time +86400")  # a night lies in it
-            self.assertTrue(becomes_true(lambda: not listed(unit, "range=1000")))
+            self.assertTrue(becomes_true(lambda: recorded().count(b"VID") > 1))
+            self.assertTrue(is_listed())
+            unit.console("svars unprotected_video_age 3600")
+            unit.control("time +86400")
+            self.assertTrue(becomes_true(lambda: not is_listed()))
 
     def test_a_camera_fails(self):
         """The third time within an hour it is left out for an hour, but not forgotten."""

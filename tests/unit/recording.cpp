@@ -806,7 +806,7 @@ TEST_F(recording, is_forgotten_when_it_is_too_old) {
     EXPECT_EQ(left[2].place, before[3].place);
     ASSERT_EQ(reused.size(), before.size() - 3);
     EXPECT_EQ(reused[0].from, before[0].record.start_time);
-    EXPECT_EQ(reused[0].to, before[1].record.start_time);
+    EXPECT_EQ(reused[0].to, before[0].record.end_time + 1);
 
     EXPECT_EQ(fs_add_full_realm("/hdd0/video", 0, 0, domain_number::primary), 1); // as after a restart
     EXPECT_EQ(fs_partitions_between(domain_selector::any, 0, INT32_MAX).size(), 3u);
