@@ -11,6 +11,7 @@
 #include "unit/unitclock.h"
 
 #include <algorithm>
+#include <mutex>
 
 namespace {
 
@@ -85,6 +86,8 @@ void erase_before(int64_t before, bool also_protected) {
 } // namespace
 
 void erase_old_recordings() {
+    static std::mutex erasing;
+    std::lock_guard one_at_a_time(erasing);
     static int64_t last_day = 0;
     static ageing_clock any;
     static ageing_clock unprotected;
