@@ -47,6 +47,7 @@ sv_text_list* connections = nullptr;
 sv_text_list* passwords = nullptr; // of the connections that name one
 sv_text_list* commands = nullptr;
 sv_array<int32_t, MAX_MONITORS> layouts;
+sv_mask followed; // the cameras that the first monitor shows until somebody has arranged it
 
 std::atomic<bool> settings_read = false; // until then passwords and connections come in any order
 
@@ -108,7 +109,6 @@ class video_outputs {
   public:
     void start() {
         settings_read = true;
-        followed = mask64::first(config.cameras); // as init_voutput() has it
         follow_cameras();
         for (int index = 0; index < monitors * MAX_SEGMENTS; ++index) {
             take_connection(index);
@@ -188,18 +188,20 @@ class video_outputs {
 
     // Until somebody has arranged the monitor himself, it shows the cameras that there are.
     void follow_cameras() {
-        const mask64 before = std::exchange(followed, safe_get_live_cam_mask());
+        const mask64 before = followed.get(), now = safe_get_live_cam_mask();
         bool is_arranged = layouts[0] != layout_for(before.count());
         for (int place = 0; const std::string& connection : connections_for(before)) {
             is_arranged |= connections->get(place++) != connection;
         }
-        if (is_arranged || followed == before) {
+        if (is_arranged || now == before) {
             return;
         }
-        for (int place = 0; const std::string& connection : connections_for(followed)) {
+        for (int place = 0; const std::string& connection : connections_for(now)) {
             set_sysvar(("connections[" + std::to_string(place++) + "]").c_str(), connection.c_str());
         }
-        set_sysvar("layouts[0]", std::to_string(layout_for(followed.count())).c_str());
+        set_sysvar("layouts[0]", std::to_string(layout_for(now.count())).c_str());
+        set_sysvar("followed_cameras[0]", std::to_string(now.low).c_str());
+        set_sysvar("followed_cameras[1]", std::to_string(now.high).c_str());
     }
 
     soon_task::duration update() {
@@ -343,7 +345,6 @@ class video_outputs {
     std::atomic<int> holders = 0;
 
     // Of the task alone
-    mask64 followed; // cameras
     std::vector<std::pair<source_request, std::unique_ptr<picture_source>>> connected;
     const vout_layout* shown_layout = nullptr;
     camera_number live_camera;
@@ -403,12 +404,14 @@ void init_voutput(int most_monitors) {
         connections->set(connection, place++);
     }
     layouts[0] = layout_for(config.cameras);
+    followed = mask64::first(config.cameras);
     create_sysvars<SV_VIDOUT>({
         {"connection_passwords", *passwords, SV_NO_ECHO},
         {"connections", *connections, sv_keeps{without_password}, SV_MAY_WAIT,
          [](int index) { outputs.connection_changed(index); }},
         {"commands", *commands, COMMAND, SV_MAY_WAIT, [](int monitor) { outputs.command_changed(monitor); }},
         {"layouts", sv_part(layouts, 0, monitors), sv_test{is_layout}, [] { outputs.update_later(); }},
+        {"followed_cameras", followed},
         {"vout_record_mask", vout_record_mask, [] { outputs.update_soon(); }},
         {"ncodecs", sv_get([] { return uint32_t(monitors); })},
         {"monitor_socket", sv_get_text([] { return screen_socket(); }), SV_READ_ONLY | SV_NO_STORE},

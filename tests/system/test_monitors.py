@@ -278,7 +278,11 @@ class Monitors(unittest.TestCase):
                 self.assertTrue(viewer.shows(320, 350, MEADOW))
                 unit.console("svars cam_mode 2,0,0,0")
                 self.assertTrue(viewer.shows(640, 700, MEADOW))
-            unit.console("svars layouts[0] 1", "svars cam_mode[1] 2")
+            unit.stop()
+            unit.options = ["--camera", "1=test:352x288", "--camera", "5=test:352x288"]
+            unit.start()
+            self.assertTrue(becomes_true(lambda: "cam=5" in unit.console("svars connections[1]")))
+            unit.console("svars layouts[0] 0", "svars cam_mode[1] 2")
             unit.stop()
             unit.start()
             self.assertNotIn("cam=2", unit.console("svars connections[1]"))
