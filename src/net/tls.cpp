@@ -124,6 +124,8 @@ void add_extension(X509* certificate, int kind, const std::string& value) {
 
 } // namespace
 
+std::mutex& handshakes = *new std::mutex;
+
 std::shared_ptr<tls_identity> tls_identity::load(const std::string& certificate_and_key,
                                                  const std::string& parameters,
                                                  const std::string& pass_phrase, std::string& problem) {
@@ -254,7 +256,7 @@ bool tls_session::handshake(int timeout_ms) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
     uint32_t wanted = 0;
     while (true) {
-        if (result(SSL_do_handshake(library(library_session)), wanted) > 0) {
+        if (std::lock_guard guard(handshakes); result(SSL_do_handshake(library(library_session)), wanted) > 0) {
             return true;
         }
         const auto left =

@@ -11,6 +11,9 @@
 #include <string_view>
 #include <sys/types.h>
 
+// Held while keys are computed for a newcomer, also by SSH: a flood of them leaves the processor to recording.
+extern std::mutex& handshakes;
+
 // What a server shows its clients: a certificate with its key, and a Diffie-Hellman group for older ones.
 class tls_identity {
   public:

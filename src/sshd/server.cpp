@@ -9,6 +9,7 @@
 #include "hub/login.h"
 #include "net/daemon.h"
 #include "net/socket.h"
+#include "net/tls.h"
 #include "net/waitany.h"
 #include "os/clock.h"
 #include "os/log.h"
@@ -23,6 +24,7 @@
 #include <libssh/server.h>
 #include <list>
 #include <memory>
+#include <mutex>
 
 namespace {
 
@@ -175,6 +177,7 @@ class connection {
     static connection& of(void* self) { return *static_cast<connection*>(self); }
 
     int exchange_keys() {
+        std::lock_guard guard(handshakes);
         const int state = ssh_handle_key_exchange(session);
         if (state == SSH_OK) {
             exchanged = true;
