@@ -308,7 +308,12 @@ class NetworkCameras(unittest.TestCase):
             self.assertLess(time.monotonic() - begun, 50)
 
     def test_rtsp_cameras_may_encrypt_or_send_datagrams_alone(self):
+        """But nobody else sends pictures in the place of one."""
         with Unit(*NO_CAMERAS) as unit:
+            other = RtspCamera(by_datagrams=True)
+            self.addCleanup(other.close)
+            other.datagrams.bind(("127.0.0.9", 0))
+            unit.get(f"/settings.frm?ip_cam_url[6]={other.address}&cam_mode[6]=3")
             for number, how in enumerate(({"encrypts": True}, {"by_datagrams": True}), 5):
                 camera = RtspCamera(**how)
                 self.addCleanup(camera.close)
@@ -316,6 +321,7 @@ class NetworkCameras(unittest.TestCase):
                 with self.subTest(how):
                     large = f"/display_pic.cgi?cam={number}&fields=1&res=hi"
                     self.assertTrue(becomes_true(lambda: SIZE_OF_RTSP in unit.get(large)[2]))
+            self.assertNotIn(SIZE_OF_RTSP, unit.get("/display_pic.cgi?cam=7&fields=1&res=hi")[2])
 
     def test_who_sends_too_much_writes_over_nothing(self):
         for path in "streamhugelength", "streamlines":

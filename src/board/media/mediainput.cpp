@@ -60,7 +60,7 @@ std::string media_input::open(const std::string& address, const AVInputFormat* k
     const std::string nothing = is_video ? "there is no video in it" : NO_SOUND;
     if (address.starts_with("rtsp://") || address.starts_with("rtsps://")) {
         kind = av_find_input_format("rtsp"); // else it also guesses by how the address ends
-        av_dict_set(&options, "rtsp_flags", "prefer_tcp", 0);
+        av_dict_set(&options, "rtsp_flags", "prefer_tcp+filter_src", 0);
         av_dict_set(&options, "allowed_media_types", is_video ? "video" : "audio", 0);
     }
     AVFormatContext* context = avformat_alloc_context();
