@@ -18,7 +18,11 @@ namespace {
 
 constexpr std::string_view OWN_ARGUMENTS[] = {
     "slaveip=", "opchan=", "proxymode=", "proxypri=", "proxyretry="};
-constexpr std::string_view HEAD = "HTTP/1.0 200 OK\r\n"; // all that follows comes from the other unit
+
+// All that follows comes from the other unit, and is never a page of this one.
+constexpr std::string_view HEAD = "HTTP/1.0 200 OK\r\n"
+                                  "Content-Security-Policy: sandbox\r\n"
+                                  "X-Content-Type-Options: nosniff\r\n";
 
 std::string question(const forward_request& wanted) {
     std::string text = wanted.function + "?";

@@ -307,10 +307,14 @@ int answer(web_answer& to, const web_call& call) {
     return status;
 }
 
+constexpr web_argument MONITOR_PLACE[] = {{"opchan"}}; // shows the same pictures there
+
 cgi_effect effect_of(const web_call& call) {
-    return call.is_function() && call.function ? call.function->effect
-           : call.is_form()                    ? cgi_effect::changes
-                                               : cgi_effect::shows;
+    if (!call.is_function() || !call.function) {
+        return call.is_form() ? cgi_effect::changes : cgi_effect::shows;
+    }
+    const bool on_monitor = web_values(MONITOR_PLACE, str_split(call.query, "&")).given[0];
+    return on_monitor ? std::max(call.function->effect, cgi_effect::reads) : call.function->effect;
 }
 
 // False for a target that no client sends

@@ -411,6 +411,7 @@ class Monitors(unittest.TestCase):
             self.assertTrue(viewer.shows(640, 700, RED))
             path = f"/display_pic.cgi?cam=2&slaveip={two.address}&opchan=0"  # "two" sees that camera here, but not there
             self.assertEqual(curl(unit, path, "--digest", "-u", "two:pass")[0], 403)
+            self.assertEqual(curl(unit, path, "-H", "Origin: http://elsewhere.example", *owner)[0], 403)
             address = f"http://127.0.0.1:{unit.port(80)}{path}"
             with subprocess.Popen(["curl", "-s", *owner, address], stdout=subprocess.DEVNULL) as client:
                 self.assertTrue(viewer.shows(640, 700, BLUE))
@@ -515,7 +516,9 @@ class Monitors(unittest.TestCase):
             connect(unit, f"{peer.address}/display_pic.cgi?cam=1")
             path = "/display_pic.cgi?cam=4&fields=1&slaveip="
             self.assertTrue(becomes_true(lambda: unit.get(path + peer.address)[0] == 200))
-            self.assertEqual(unit.get(path + peer.address)[2], unasked + packet(1, red))
+            _, headers, body = unit.get(path + peer.address)
+            self.assertEqual(body, unasked + packet(1, red))
+            self.assertEqual(headers["Content-Security-Policy"], "sandbox")  # else its pages would be the unit's own
             self.assertIn("GET /display_pic.cgi?cam=4&fields=1 ", peer.requests[-1])
             self.assertEqual(unit.get(path + "10.9.9.9")[0], 403)
             unit.console("svars vout_record_mask 1")  # among the recordings of this unit's camera 1, while there are none
