@@ -42,11 +42,11 @@ bool read_mask(std::string_view text, uint64_t& mask) {
     return true;
 }
 
-void read_user_line(std::string_view line) {
+bool read_user_line(std::string_view line) {
     const std::vector<std::string_view> fields = str_split(line, "\t");
     if (fields.size() < 3 || fields[0].empty()) {
         log_printf(LOG_ERROR, "USERACC: Invalid line in user file %s\n", USERS_FILE);
-        return;
+        return false;
     }
     user_account user;
     user.name = fields[1].substr(0, MAX_USER_NAME);
@@ -59,13 +59,30 @@ void read_user_line(std::string_view line) {
         log_printf(LOG_ERROR, "USERACC: Invalid line in user file %s\n", USERS_FILE);
     }
     get_user_realm(fields[0]).users.push_back(std::move(user));
+    return true;
 }
 
-// Accounts are lost, and nobody knows which: a realm that had some would be open to all.
 bool has_hole(const std::string& text) {
     const size_t end = text.find('\0');
     return end != text.npos &&
            (text.find_first_not_of('\0', end) != text.npos || (end > 0 && text[end - 1] != '\n'));
+}
+
+// False when accounts are lost. Nobody knows which: a realm that had some would be open to all.
+bool read_users(const std::string& text) {
+    if (has_hole(text)) {
+        return false;
+    }
+    for (std::string_view line : str_split(std::string_view(text).substr(0, text.find('\0')), "\n")) {
+        line = line.substr(0, line.find('\r'));
+        if (line.empty()) {
+            break;
+        }
+        if (!read_user_line(line)) {
+            return false;
+        }
+    }
+    return true;
 }
 
 void read_users_file() {
@@ -91,17 +108,9 @@ void read_users_file() {
     file_size = std::max(text.size(), FILE_STEP);
     text.resize(std::min(text.find(END_OF_USERS), text.size()));
     clear_lost_sectors(text);
-    if (has_hole(text)) {
+    if (!read_users(text)) {
         log_printf(LOG_ERROR, "USERACC: a part of %s is lost, nobody can log in\n", path);
         unreadable = true;
-        return;
-    }
-    for (std::string_view line : str_split(std::string_view(text).substr(0, text.find('\0')), "\n")) {
-        line = line.substr(0, line.find('\r'));
-        if (line.empty()) {
-            break;
-        }
-        read_user_line(line);
     }
 }
 

@@ -65,10 +65,11 @@ class SafeMode(unittest.TestCase):
             self.assertEqual(unit.get("/useradmin.cgi?realm=Web&username=owner&password=x&format=csv")[2], b"OK")
             unit.stop()
             guest = b"FTP\tguest\t" + b"0" * 32 + b"\tnone\tffffffff|ffffffff\tffffffff|ffffffff\r\n"
-            put(unit, {"ETC/USER.DB": b"\xFF" * 512 + guest + bytes(15000)})  # the owner's sector is worn out
-            unit.start()
-            self.assertEqual(unit.get("/")[0], 403)
-            unit.stop()
+            for instead in b"\xFF" * 512, b"What another file says\r\n":  # of the owner's sector, which is worn out
+                put(unit, {"ETC/USER.DB": instead + guest + bytes(15000)})
+                unit.start()
+                self.assertEqual(unit.get("/")[0], 403)
+                unit.stop()
             subprocess.run(["mdel", "-i", f"{unit.data}/card.img@@{CARD_VOLUME}", "::/ETC/USER.DB"], check=True)
             unit.start()
             self.assertEqual(unit.get("/")[0], 403)
