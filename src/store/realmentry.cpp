@@ -14,6 +14,7 @@
 #include "unit/steadytime.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace {
 
@@ -73,8 +74,9 @@ std::vector<partition_state> partitions_of(const std::string& path, const contro
 // when the numbers are lost too.
 bool restore_control(const std::string& realm, control_data& control) {
     std::vector<uint32_t> order;
-    if (!read_order(realm, order) ||
-        std::ranges::count(order, 0u) == std::ssize(order)) { // their own times tell it
+    const bool order_is_lost =
+        !read_order(realm, order) || std::ranges::count(order, 0u) == std::ssize(order);
+    if (order_is_lost) { // their own times tell it
         order.clear();
         sys::file_status status;
         for (int file = 0; sys::stat(partition_path(realm, file).c_str(), &status) == 0; ++file) {
@@ -114,7 +116,7 @@ bool restore_control(const std::string& realm, control_data& control) {
             record.end_time = begun;
         }
         if (const kept_protection& kept = protection[size_t(file)];
-            begun != 0 && int32_t(kept.order) == begun) {
+            begun != 0 && (order_is_lost || int32_t(kept.order) == begun)) {
             record.protect = kept.until;
         }
     }
@@ -123,15 +125,39 @@ bool restore_control(const std::string& realm, control_data& control) {
     return control.header.filesize > 0;
 }
 
+void tell_damage(const std::string& realm, const control_data& control) {
+    const bool has_copy = read_protection(realm).size() == control.records.size();
+    errlog_printf("Recording: the list in %s was damaged%s", realm.c_str(),
+                  has_copy ? " and is made again from the recordings"
+                           : ", some recordings may no longer be protected");
+}
+
 bool build_realm(const std::string& path, realm_config& config, control_data& control) {
     if (fs_realm_create(path, config) != 0) {
         return false;
     }
     control = {};
     restore_control(path, control); // when only the control file was lost
+    if (std::ranges::any_of(control.records, &partition_record::start_time)) {
+        tell_damage(path, control);
+    }
     control.header = {config.nfiles, config.filesize};
     control.records.resize(size_t(config.nfiles));
     return create_control(path, control);
+}
+
+// The folder that named them may be damaged. Then their places are free, and hold what they held.
+void find_lost_files(const std::string& path, realm_config config, const control_data& control) {
+    const auto is_lost = [&](int file) {
+        sys::file_status status;
+        return sys::stat(partition_path(path, file).c_str(), &status) != 0;
+    };
+    config.nfiles = control.header.nfiles;
+    config.filesize = control.header.filesize;
+    if (std::ranges::any_of(std::views::iota(0, config.nfiles), is_lost)) {
+        errlog_printf("Recording: files in %s were lost and are made again in their places", path.c_str());
+        fs_realm_create(path, config);
+    }
 }
 
 // What the realm's files say, made or mended where that is needed and can be done.
@@ -141,6 +167,7 @@ store_status get_control(const realm& of, realm_config& config, control_data& co
     const char* text = "Build realm %d (%s)";
     switch (state) {
     case control_state::good:
+        find_lost_files(of.path, config, control);
         return STORE_OK;
     case control_state::unreadable:
         return STORE_NO_CONTROL_FILE;
@@ -153,10 +180,7 @@ store_status get_control(const realm& of, realm_config& config, control_data& co
         }
         if (restore_control(of.path, control)) {
             log_printf(LOG_DEBUG, "FSIMAGEP: Rebuilding Video control file\n");
-            const bool has_copy = read_protection(of.path).size() == control.records.size();
-            errlog_printf("Recording: the list in %s was damaged%s", of.path.c_str(),
-                          has_copy ? " and is made again from the recordings"
-                                   : ", some recordings may no longer be protected");
+            tell_damage(of.path, control);
             create_control(of.path, control); // a disk that takes no writes shows its recordings all the same
             return STORE_OK;
         }

@@ -698,6 +698,29 @@ TEST_F(fat_test, takes_from_each_table_what_the_other_has_lost) {
     }
 }
 
+// Else nothing could be written into it any more, such as settings.
+TEST_F(fat_test, keeps_a_folder_whose_first_sector_reads_wrong) {
+    format(12 * MIB);
+    mount();
+    ASSERT_EQ(volume->mkdir("/etc", 0x1FF0000), 0);
+    for (int i = 0; i < 40; ++i) { // in three sectors
+        ASSERT_EQ(write_file("/etc/" + std::to_string(i) + ".ini", "text"), 0);
+    }
+    sys::file_status folder;
+    ASSERT_EQ(volume->stat("/etc", folder), 0);
+    unmount();
+    disk->bytes[37] = 1; // in use: it is checked
+    const std::vector<uint8_t> text(512, 'x');
+    const int64_t start = 1 + 2 * load<uint16_t>(&disk->bytes[22]) + load<uint16_t>(&disk->bytes[17]) / 16;
+    std::ranges::copy(text, disk->bytes.begin() + (start + folder.first_cluster - 2) * 512);
+    mount();
+    EXPECT_EQ(read_file("/etc/39.ini"), "text");
+    EXPECT_EQ(write_file("/etc/0.ini", "again"), 0);
+    EXPECT_EQ(read_file("/etc/0.ini"), "again");
+    unmount();
+    EXPECT_EQ(check(), "");
+}
+
 TEST_F(fat_test, serves_several_threads) {
     format(40 * MIB);
     mount();

@@ -10,6 +10,7 @@
 #include "os/timerfn.h"
 #include "recorded.h"
 #include "store/protection.h"
+#include "store/realmbuild.h"
 #include "store/realmsetup.h"
 #include "store/rebuild.h"
 #include "store/storestart.h"
@@ -173,6 +174,9 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
     };
     for (const std::string& text : damaged) {
         write_whole_file(path.c_str(), text);
+        if (text.empty()) {
+            write_whole_file((std::string(PATH) + "/vidorder.dat").c_str(), "");
+        }
         ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1) << text.substr(0, 64);
         const auto found = fs_partitions_between(domain_selector::any, 0, INT32_MAX);
         ASSERT_EQ(found.size(), recorded.size()) << text.substr(0, 64);
@@ -185,6 +189,12 @@ TEST_F(realms_on_disk, find_their_recordings_without_a_control_file) {
         EXPECT_EQ(contents(path).size(), good.size());
         EXPECT_TRUE(find_picture(1, START + 40'000));
     }
+
+    for (const stored_partition& lost : recorded) { // with the folder that named them
+        EXPECT_EQ(sys::unlink(partition_path(PATH, lost.place.file).c_str()), 0);
+    }
+    ASSERT_EQ(fs_add_full_realm(PATH, 0, 0, domain_number::primary), 1);
+    EXPECT_TRUE(find_picture(1, START + 40'000));
 
     // What a partition holds that was not closed, or is damaged itself, is looked for.
     const int partition = sys::open("/hdd0/video/DIR00000/VID00000.PAR", sys::open_write);

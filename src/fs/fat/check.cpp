@@ -36,6 +36,7 @@ class checker {
     int check_again(uint32_t cluster, bool short_names, int (checker::*check)(folder&, int));
     int check_file(folder& parent, int slot);
     int looks_like_folder(uint32_t cluster, bool& result) const;
+    int clear_names(uint32_t cluster); // in its first sector
     void check_dots(folder& checked, uint32_t parent);
     void drop_twins(folder& checked);
     void drop_stray_pieces(folder& checked);
@@ -155,6 +156,13 @@ int checker::looks_like_folder(uint32_t cluster, bool& result) const {
     return error;
 }
 
+int checker::clear_names(uint32_t cluster) {
+    std::array<uint8_t, SECTOR> sector{};
+    for (size_t at = 0; at < SECTOR; at += ENTRY)
+        sector[at] = ENTRY_DELETED;
+    return raw.write(raw.volume.cluster_place(cluster), sector.data(), sector.size());
+}
+
 int checker::check_subfolder(folder& parent, int slot) {
     uint8_t* entry = parent.entry(slot);
     uint32_t cluster = entry_cluster(entry);
@@ -162,11 +170,14 @@ int checker::check_subfolder(folder& parent, int slot) {
     if (is_folder && raw.volume.is_cluster(cluster)) {
         if (int error = looks_like_folder(cluster, is_folder))
             return error;
-        if (!is_folder) { // a file, and as long as its chain unless it tells
+        if (!is_folder && load<uint32_t>(entry + ENTRY_SIZE) != 0) { // a file: folders tell no size
             entry[ENTRY_ATTRIBUTES] &= uint8_t(~FILE_DIRECTORY);
-            if (load<uint32_t>(entry + ENTRY_SIZE) == 0)
-                store(entry + ENTRY_SIZE, MAX_FILE_SIZE);
             parent.touch(slot);
+            ++mended;
+        } else if (!is_folder) { // one that has lost its first names
+            if (int error = clear_names(cluster))
+                return error;
+            is_folder = true;
             ++mended;
         }
     }
