@@ -2,6 +2,7 @@
 
 #include "base/bytes.h"
 #include "board/media/camera_source.h"
+#include "board/media/lateness.h"
 #include "board/sockets.h"
 
 #include <algorithm>
@@ -90,6 +91,44 @@ std::string challenge(const std::string& nonce, const std::string& algorithm = "
 
 std::string description(const std::string& media) {
     return "RTSP/1.0 200 OK\r\nContent-Length: " + std::to_string(media.size()) + "\r\n\r\n" + media;
+}
+
+// A camera whose line breaks for three seconds, 20 seconds after its first picture
+struct broken_line {
+    const char* name;
+    double most_wrong;     // seconds
+    double speed = 10;     // of the line: how many times what the pictures need
+    int key_size = 10;     // of each 50th picture: how many others
+    double interval = .04; // of the pictures, in seconds
+    double clock = 1;      // how many seconds the camera counts in one
+    double jump = 0;       // of its clock a second after the break, in seconds
+    double backlog = 0;    // of pictures when it is asked, in seconds
+};
+
+// The largest difference between how late a picture was and what is said of it, once the line was free for a
+// moment. Without time stamps that tell it, none is to count as late.
+double most_wrong(const broken_line& line) {
+    constexpr double BREAK = 20, MENDED = 23;
+    const double small = line.interval / line.speed * 50 / (49 + line.key_size);
+    lateness said;
+    double wrong = 0, arrival = line.backlog, last_stamp = 0;
+    bool can_be_known = false;
+    for (int i = 0; i * line.interval < 60; ++i) {
+        const double taken = i * line.interval;
+        const double begun = std::max(taken, arrival);
+        can_be_known = line.clock > 0 && (can_be_known || begun == taken);
+        arrival = begun + small * (i % 50 == 0 ? line.key_size : 1);
+        arrival += arrival > BREAK && begun < MENDED ? MENDED - begun : 0;
+        const double stamp = taken * line.clock + (taken > MENDED + 1 ? line.jump : 0);
+        const auto in_time = [](double seconds) {
+            return std::chrono::duration_cast<lateness::duration>(std::chrono::duration<double>(seconds));
+        };
+        const std::chrono::duration<double> late =
+            said.of_next(source_clock::time_point(in_time(1000 + arrival)), in_time(stamp - last_stamp));
+        wrong = std::max(wrong, std::abs(late.count() - (can_be_known ? arrival - taken : 0)));
+        last_stamp = stamp;
+    }
+    return wrong;
 }
 
 } // namespace
@@ -187,4 +226,22 @@ TEST(RtspCamera, TellsHowOldPicturesAreThatABreakHeldBack) {
     EXPECT_GE(first[1], 900);
     EXPECT_LT(first[1], first[0]);
     EXPECT_EQ(ages.back(), 0);
+}
+
+TEST(RtspCamera, PicturesAreAsLateAsTheLineMadeThem) {
+    for (const broken_line& line : std::initializer_list<broken_line>{
+             {.name = "a fast line", .most_wrong = .1},
+             {.name = "a line that is hardly fast enough", .most_wrong = .4, .speed = 1.2},
+             {.name = "key pictures that need longer than until the next", .most_wrong = .3, .speed = 1.6},
+             {.name = "pictures of one size", .most_wrong = .1, .speed = 1.6, .key_size = 1},
+             {.name = "a picture a second", .most_wrong = .2, .key_size = 1, .interval = 1},
+             {.name = "a slow clock", .most_wrong = .4, .speed = 1.6, .clock = .97},
+             {.name = "a fast clock", .most_wrong = .4, .speed = 1.6, .clock = 1.03},
+             {.name = "a clock that stands still", .most_wrong = 0, .clock = 0},
+             {.name = "a clock that is put back", .most_wrong = .1, .jump = -1000},
+             {.name = "a clock that is put ahead", .most_wrong = .1, .jump = 1000},
+             {.name = "a beginning in the middle of a backlog", .most_wrong = .3, .speed = 1.6, .backlog = 3},
+         }) {
+        EXPECT_LE(most_wrong(line), line.most_wrong) << line.name;
+    }
 }

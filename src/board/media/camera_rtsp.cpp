@@ -3,6 +3,7 @@
 
 #include "base/bytes.h"
 #include "board/media/camera_source.h"
+#include "board/media/lateness.h"
 #include "board/media/rtspclient.h"
 #include "board/media/source_decoder.h"
 
@@ -22,7 +23,6 @@ constexpr int MEASURED = 10; // pictures after which their rate is known
 constexpr size_t LARGEST_PICTURE = 16 << 20;
 constexpr auto FIRST_PICTURE = std::chrono::minutes(1); // some send one to begin with as seldom as that
 constexpr auto NEXT_PICTURE = std::chrono::seconds(20); // else its codec may have changed
-constexpr auto BREAK = std::chrono::milliseconds(500);  // of the line, at least
 
 // How a codec's units are packed: types of their packets, and the bytes that each unit begins with
 struct packing {
@@ -215,18 +215,9 @@ class rtsp_source : public camera_source {
         }
     }
 
-    // What a break of the line held back comes at once, and the time stamps tell how old each picture is.
-    // Some cameras' stamps run too slowly: pictures that come as seldom as before are new, whatever they say.
     void find_age() {
-        using duration = source_clock::duration;
-        const auto now = source_clock::now();
-        const duration waited = now - arrival;
-        const duration step = std::chrono::milliseconds(int32_t(time - last_time) / (CLOCK / 1000));
-        const bool is_break = pictures > 1 && waited > std::max<duration>(BREAK, 3 * usual_wait);
-        const bool was_held = step > duration{} && (is_break || waited < step);
-        late = was_held ? std::max(late + waited - step, duration{}) : duration{};
-        arrival = now;
-        usual_wait = waited;
+        const std::chrono::duration<int64_t, std::ratio<1, CLOCK>> step(int32_t(time - last_time));
+        late = held_back.of_next(source_clock::now(), std::chrono::duration_cast<lateness::duration>(step));
         last_time = time;
     }
 
@@ -242,9 +233,8 @@ class rtsp_source : public camera_source {
     bool begun = false;
     uint32_t first_time = 0;
     uint32_t last_time = 0;
-    source_clock::time_point arrival;
-    source_clock::duration usual_wait{}; // for a picture
-    source_clock::duration late{};       // the latest one
+    lateness held_back;
+    source_clock::duration late{}; // the latest picture
     int pictures = 0;
     int rate = 25;
 };
