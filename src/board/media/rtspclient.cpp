@@ -13,12 +13,13 @@ namespace {
 
 constexpr int USUAL_PORT = 554;
 constexpr int CONNECT_MS = 5000;
-constexpr int NOT_OVER_TCP = 461;                   // says a camera that sends datagrams alone
-constexpr auto SILENCE = std::chrono::seconds(5);   // without data the camera has gone
-constexpr auto THINKING = std::chrono::seconds(15); // before it answers
+constexpr int NOT_OVER_TCP = 461; // says a camera that sends datagrams alone
 constexpr auto KEEP_ALIVE = std::chrono::seconds(20);
 constexpr size_t LONGEST_ANSWER = 65536;
 constexpr size_t MOST_EARLY = 4 << 20; // bytes of pictures before the answer to PLAY
+
+// Then the camera has gone. After a break of the line TCP may stay silent for as long again.
+constexpr auto SILENCE = std::chrono::seconds(15);
 
 std::string join(const std::string& base, const std::string& control) {
     if (control.empty() || control == "*") {
@@ -148,7 +149,7 @@ bool rtsp_client::ask(const char* method, const std::string& target, const std::
     request += "\r\n";
     const std::string_view piece = request; // it always fits: nothing else is sent
     last_request = source_clock::now();
-    patience_end = last_request + THINKING;
+    patience_end = last_request + SILENCE;
     return host_socket_send(socket, std::span(&piece, 1)) == ssize_t(request.size());
 }
 
