@@ -28,9 +28,10 @@ class RtspCamera:
     """One moving picture, as MPEG-TS."""
 
     media = "m=video 0 RTP/AVP 33\r\n"
-    early = b"$\1\0\4late"  # some begin before they answer
+    early = b"$\3\0\4late"  # some begin before they answer
 
-    def __init__(self, size="480x272", login=None, encrypts=False, by_datagrams=False):
+    def __init__(self, size="480x272", login=None, encrypts=False, by_datagrams=False, patience=60):
+        self.patience = patience  # seconds between two requests
         self.login = login
         self.encryption = own_certificate() if encrypts else None
         self.datagrams = socket.socket(socket.AF_INET, socket.SOCK_DGRAM) if by_datagrams else None
@@ -92,15 +93,16 @@ class RtspCamera:
                 own = self.datagrams.getsockname()[1]
                 answer.append(f"Transport: RTP/AVP;unicast;client_port={port}-{port + 1};server_port={own}-{own + 1}")
             elif method == b"SETUP":
-                answer.append("Transport: RTP/AVP/TCP;unicast;interleaved=0-1")
+                answer.append("Transport: RTP/AVP/TCP;unicast;interleaved=2-3")
             if method in (b"SETUP", b"PLAY"):
-                answer.append("Session: 1")
+                answer.append(f"Session: 1;timeout={self.patience}")
             if method == b"PLAY" and not self.datagrams:
                 client.sendall(self.early)
             client.sendall(("\r\n".join(answer) + "\r\n\r\n" + body).encode())
             if method == b"SETUP":
                 play = self._speak if target.endswith(b"sound") else self._play
             if method == b"PLAY":
+                self.begun = self.heard = time.monotonic()
                 play(client)
                 return
 
@@ -118,8 +120,12 @@ class RtspCamera:
     def _send(self, client, packet):
         if self.datagrams:
             self.datagrams.send(packet)
-        else:
-            client.sendall(struct.pack(">cBH", b"$", 0, len(packet)) + packet)
+            return
+        if select.select([client], [], [], 0)[0] and client.recv(4096):
+            self.heard = time.monotonic()
+        if time.monotonic() > self.heard + self.patience:
+            client.close()
+        client.sendall(struct.pack(">cBH", b"$", 2, len(packet)) + packet)
 
     def _play(self, client):
         encoder = subprocess.Popen(
@@ -206,7 +212,7 @@ class StepCamera(RtspCamera):
         parts = [part for unit in self.pictures[index] for part in self._split(unit)]
         headers = [struct.pack(">BBHII", 0x80, 96 | 0x80 * (number == len(parts) - 1), first + number & 0xFFFF, index * 3600, 1)
                    for number in range(len(parts))]
-        return [struct.pack(">cBH", b"$", 0, len(header + part)) + header + part for header, part in zip(headers, parts)]
+        return [struct.pack(">cBH", b"$", 2, len(header + part)) + header + part for header, part in zip(headers, parts)]
 
     @staticmethod
     def _split(unit, size=100):

@@ -313,15 +313,17 @@ class NetworkCameras(unittest.TestCase):
             other = RtspCamera(by_datagrams=True)
             self.addCleanup(other.close)
             other.datagrams.bind(("127.0.0.9", 0))
-            unit.get(f"/settings.frm?ip_cam_url[6]={other.address}&cam_mode[6]=3")
-            for number, how in enumerate(({"encrypts": True}, {"by_datagrams": True}), 5):
+            unit.get(f"/settings.frm?ip_cam_url[8]={other.address}&cam_mode[8]=3")
+            for number, how in enumerate(({"encrypts": True}, {"by_datagrams": True}, {"patience": 3}), 5):
                 camera = RtspCamera(**how)
                 self.addCleanup(camera.close)
                 unit.get(f"/settings.frm?ip_cam_url[{number - 1}]={camera.address}&cam_mode[{number - 1}]=3")
                 with self.subTest(how):
                     large = f"/display_pic.cgi?cam={number}&fields=1&res=hi"
                     self.assertTrue(becomes_true(lambda: SIZE_OF_RTSP in unit.get(large)[2]))
-            self.assertNotIn(SIZE_OF_RTSP, unit.get("/display_pic.cgi?cam=7&fields=1&res=hi")[2])
+            self.assertNotIn(SIZE_OF_RTSP, unit.get("/display_pic.cgi?cam=9&fields=1&res=hi")[2])
+            time.sleep(2 * camera.patience)
+            self.assertLess(camera.begun, time.monotonic() - 2 * camera.patience)  # it was asked in time
 
     def test_who_sends_too_much_writes_over_nothing(self):
         for path in "streamhugelength", "streamlines":
@@ -400,7 +402,7 @@ class NetworkCameras(unittest.TestCase):
 
     def test_an_rtsp_camera_that_sends_all_but_pictures_is_asked_again(self):
         camera = StepCamera((40,))
-        camera.report = struct.pack(">cBHBBHI", b"$", 1, 8, 0x80, 201, 1, 1)
+        camera.report = struct.pack(">cBHBBHI", b"$", 3, 8, 0x80, 201, 1, 1)
         self.addCleanup(camera.close)
         with Unit(*NO_CAMERAS) as unit:
             unit.get(f"/settings.frm?ip_cam_url[4]={camera.address}&cam_mode[4]=3")

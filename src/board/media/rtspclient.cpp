@@ -7,19 +7,26 @@
 #include "board/resolver.h"
 #include "board/sockets.h"
 
+#include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace {
 
 constexpr int USUAL_PORT = 554;
 constexpr int CONNECT_MS = 5000;
 constexpr int NOT_OVER_TCP = 461; // says a camera that sends datagrams alone
-constexpr auto KEEP_ALIVE = std::chrono::seconds(20);
+constexpr int SESSION_SECONDS = 60; // unless the camera says how long it waits for a request
 constexpr size_t LONGEST_ANSWER = 65536;
 constexpr size_t MOST_EARLY = 4 << 20; // bytes of pictures before the answer to PLAY
 
 // Then the camera has gone. After a break of the line TCP may stay silent for as long again.
 constexpr auto SILENCE = std::chrono::seconds(15);
+
+std::optional<int> number_behind(std::string_view text, std::string_view name) {
+    const size_t at = text.find(name);
+    return at == text.npos ? std::nullopt : leading_number(text.substr(at + name.size()));
+}
 
 std::string join(const std::string& base, const std::string& control) {
     if (control.empty() || control == "*") {
@@ -119,7 +126,10 @@ bool rtsp_client::play(bool& by_datagrams) {
         return false;
     }
     session = reply.headers["session"];
+    const int seconds = number_behind(session, "timeout=").value_or(SESSION_SECONDS);
+    keep_alive_after = std::chrono::seconds(std::clamp(seconds / 3, 1, SESSION_SECONDS / 3));
     session = session.substr(0, session.find(';'));
+    video_channel = number_behind(reply.headers["transport"], "interleaved=").value_or(0);
     return exchange("PLAY", base, "Range: npt=0.000-\r\n", reply);
 }
 
@@ -258,7 +268,7 @@ void rtsp_client::wait() {
 }
 
 void rtsp_client::keep_alive() {
-    if (source_clock::now() > last_request + KEEP_ALIVE) {
+    if (source_clock::now() > last_request + keep_alive_after) {
         answer later; // it comes between the packets
         ask("OPTIONS", base, "", later);
     }
@@ -275,7 +285,7 @@ std::span<const uint8_t> rtsp_client::take_piece() {
     }
     const std::span<const uint8_t> packet(buffer.data() + begin + HEADER, length);
     take(HEADER + length);
-    return channel == 0 ? packet : std::span<const uint8_t>();
+    return channel == video_channel ? packet : std::span<const uint8_t>();
 }
 
 std::span<const uint8_t> rtsp_client::read_packet() {

@@ -68,6 +68,8 @@ class rtsp_client {
     std::string base;          // address of the whole
     std::string video_address; // of the video alone
     std::string session;
+    int video_channel = 0; // its packets are marked so
+    source_clock::duration keep_alive_after{};
     std::string video_codec, codec_settings;
     int number = 0;                         // of requests
     std::deque<std::vector<uint8_t>> early; // packets that came before the answer to PLAY
