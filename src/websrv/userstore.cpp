@@ -150,7 +150,8 @@ void read_realm_line(user_realm& realm, std::string_view line) {
 bool read_realms_file() {
     std::vector<text_section> sections;
     const bool readable = read_section_file(REALMS_FILE, sections);
-    if (std::ranges::all_of(sections, &std::string::empty, &text_section::name)) {
+    if (std::ranges::none_of(sections,
+                             [](const text_section& each) { return str_icmp(each.name, "Web") == 0; })) {
         // It is lost or damaged: that lets nobody in, not even who uses this machine.
         get_user_realm("Web").connection_type = CONNECT_BOTH;
     }

@@ -358,7 +358,7 @@ class Accounts(unittest.TestCase):
             owner = ["--digest", "-u", "owner:pass"]
             self.administrate(username="owner", password="pass")
             self.unit.stop()
-            for damaged in {"etc/secwebuser.ini": b""}, {"etc/users.ini": b"\xFF" * 512}:
+            for damaged in {"etc/secwebuser.ini": b""}, {"etc/users.ini": b"\xFF" * 512}, {"etc/users.ini": b"[till]\r\n"}:
                 put(self.unit, damaged)
                 self.unit.start()
                 self.assertEqual((self.status(), self.status(*owner)), (401, 200), damaged)

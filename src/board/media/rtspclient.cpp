@@ -15,7 +15,7 @@ namespace {
 
 constexpr int USUAL_PORT = 554;
 constexpr int CONNECT_MS = 5000;
-constexpr int NOT_OVER_TCP = 461; // says a camera that sends datagrams alone
+constexpr int NOT_OVER_TCP = 461;   // says a camera that sends datagrams alone
 constexpr int SESSION_SECONDS = 60; // unless the camera says how long it waits for a request
 constexpr size_t LONGEST_ANSWER = 65536;
 constexpr size_t MOST_EARLY = 4 << 20; // bytes of pictures before the answer to PLAY
