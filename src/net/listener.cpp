@@ -19,6 +19,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -61,13 +62,15 @@ class server_task {
     }
 
     struct client {
+        bool is_stranger; // he hasn't logged in
         uint32_t address;
         steady::time_point since;
     };
     std::optional<client> awaited() {
         std::lock_guard guard(lock);
         std::lock_guard waiting(waits.lock);
-        return socket >= 0 && waits.socket >= 0 ? std::optional(client{peer, waits.since}) : std::nullopt;
+        return socket >= 0 && waits.socket >= 0 ? std::optional(client{user.empty(), peer, waits.since})
+                                                : std::nullopt;
     }
 
     // A shut-down socket ends the wait; the task closes it. It may wait at another one, such as for a file.
@@ -145,7 +148,8 @@ bool cut_longest_waiting(state& s) {
         }
     }
     const auto longest = std::ranges::max_element(waiting, {}, [&](const auto& entry) {
-        return std::pair(of_address[entry.second.address], -entry.second.since.time_since_epoch());
+        const server_task::client& client = entry.second;
+        return std::tuple(client.is_stranger, of_address[client.address], -client.since.time_since_epoch());
     });
     if (longest == waiting.end()) {
         return false;

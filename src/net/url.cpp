@@ -260,12 +260,12 @@ int open_url(int handle, const std::string& host, const std::string& path, int t
         return -1;
     }
     url->aborted = false;
-    url->status = 0;
     url->is_late = false;
     const std::string request = "GET /" + path + " HTTP/1.0\r\n";
     std::string login = url_login_again(host, user, "/" + path);
     http_answer answer;
     for (size_t refused = 0;; ++refused) {
+        url->status = 0; // a refusal no longer counts when the log-in doesn't reach the server
         if (!url->connect(name, port, timeout_ms)) {
             return -1;
         }

@@ -172,7 +172,9 @@ int user_log(user_log_category category, const char* user, const char* format, .
     const std::string from =
         strprintf("USER_LOG: %s, %s, ", user_log_category_name(category), known ? user : "not authenticated");
     const size_t size = from.size() + text.size();
-    if (known && category != user_log_category::live_mode && category != user_log_category::replay_mode) {
+    const bool changes =
+        known && category != user_log_category::live_mode && category != user_log_category::replay_mode;
+    if (changes) {
         time_ahead(user, size * BYTE_OF_CHANGES);
     } else if (time_ahead(from) > MOST_AHEAD) {
         return 0;
@@ -181,7 +183,7 @@ int user_log(user_log_category category, const char* user, const char* format, .
     }
     const std::string line = from + text + "\n";
     log_printf(LOG_USER, "%s", line.c_str());
-    if (known) {
+    if (changes) {
         user_log_lines.wait_for_room(LONGEST_WAIT_MS);
     }
     user_log_lines.put(line);

@@ -206,11 +206,19 @@ class Crowd(unittest.TestCase):
     def test_who_only_waits_makes_room(self):
         with Unit(*NO_CAMERAS) as unit, contextlib.ExitStack() as clients:
             unit.console("svars daemon_max_server_threads 4")
+            unit.get("/useradmin.cgi?realm=FTP&username=op&password=pw&format=csv")
             for _ in range(8):
                 client = clients.enter_context(unit.connect(21))
                 client.sendall(b"USER op\r\nPASS pw\r\nPASV\r\n")
                 receive_until(client, b"227")
             self.assertEqual(unit.get("/")[0], 200)
+            client = clients.enter_context(unit.connect(21))
+            client.sendall(b"USER op\r\nPASS pw\r\n")
+            receive_until(client, b"230")
+            for _ in range(8):  # strangers before those who have logged in
+                receive_until(clients.enter_context(unit.connect(21)), b"220")
+            client.sendall(b"NOOP\r\n")
+            receive_until(client, b"200")
 
     def test_who_does_not_log_in_goes(self):
         with Unit(*NO_CAMERAS, "--movable-time") as unit, unit.connect(21) as client:
