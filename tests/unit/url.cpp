@@ -70,6 +70,9 @@ class http_server {
                 std::lock_guard guard(lock);
                 asked.push_back(request);
             }
+            if (&answer == &answers.back()) {
+                socket_shutdown(listener);
+            }
             for (const std::string& piece : answer) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(20)); // so that each comes alone
                 socket_send(client, piece.data(), piece.size());
@@ -135,6 +138,15 @@ TEST_F(Url, LogsInWithTheAccountOfTheHost) {
 }
 
 // One that is wrong in a setting leaves the others that name the same server their pictures.
+// Else a camera would go on turning, since its unit believes that it may not command it.
+TEST_F(Url, TellsALostConnectionFromARefusal) {
+    http_server server({{refusal("WWW-Authenticate: Basic realm=\"gate\"\r\n")}});
+    EXPECT_EQ(open_url(handle, server.host(), "stop"), -1);
+    int status = -1;
+    EXPECT_EQ(url_ioctl(handle, URL_STATUS, &status), 0);
+    EXPECT_EQ(status, 0);
+}
+
 TEST_F(Url, TriesTheOtherAccountsOfTheServer) {
     const std::string asks = refusal("WWW-Authenticate: Basic realm=\"r\"\r\n");
     http_server server({{asks}, {asks}, {OK}});
