@@ -73,11 +73,6 @@ bool printable(int character) {
     return character >= 32 && character < DELETE;
 }
 
-// A page in a browser on this machine may post lines to the console; it can't hide that it speaks HTTP.
-bool is_http_request(std::string_view line) {
-    return line.find(" HTTP/1.") != std::string_view::npos;
-}
-
 // Whoever has sent all waits for the answer. A client that has ended refuses what it is sent, so that the
 // next byte finds nobody: it may have sent only a part.
 bool still_listens(int socket) {
@@ -217,6 +212,11 @@ void console_session::erase_last() {
 }
 
 void console_session::take(int character) {
+    if (const char byte = char(character); browser.seen_in({&byte, 1})) {
+        log_printf(LOG_ERROR, "TN_CMD: a web request from %s is refused\n", session.peer);
+        finished = true;
+        return;
+    }
     echo(character);
     switch (character) {
     case 0:
@@ -325,11 +325,6 @@ void console_session::run_line() {
 }
 
 void console_session::end_line() {
-    if (std::exchange(first_line, false) && is_http_request(session.line)) {
-        log_printf(LOG_ERROR, "TN_CMD: a web request from %s is refused\n", session.peer);
-        finished = true;
-        return;
-    }
     switch (session.state) {
     case TN_USER_NAME:
         take_user_name();

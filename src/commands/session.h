@@ -3,6 +3,7 @@
 // One console session: what its commands reach beyond the registry.
 
 #include "commands/console.h"
+#include "net/browsersign.h"
 #include "net/telnet.h"
 #include "os/clock.h"
 
@@ -46,10 +47,10 @@ class console_session {
     const bool echoes; // of SSH, whose client has said so
     console_session* const outer;
     telnet_state telnet;
+    browser_sign browser;
     os_clock::time_point last_input = os_clock::now();
     int put_back = NOTHING_YET;
     int user_names = 0;
     int passwords = 0;
-    bool first_line = true;
     bool finished = false;
 };

@@ -22,7 +22,7 @@ int left_until(steady::time_point end) {
 
 } // namespace
 
-int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms) {
+int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms, browser_sign* browser) {
     const auto end = steady::now() + std::chrono::milliseconds(timeout_ms);
     size_t length = 0;
     line.clear();
@@ -36,7 +36,8 @@ int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms) 
                        sys::error_text(sys::error()));
             return -1;
         }
-        if (got == 0 && length == 0) {
+        const bool has_closed = got == 0 && length == 0;
+        if (has_closed || (browser && browser->seen_in({&c, size_t(got)}))) {
             return -2;
         }
         if (got == 0 || c == '\n') {

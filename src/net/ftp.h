@@ -2,6 +2,7 @@
 
 // What both sides of FTP need: the lines of the control connection, and a port for a data connection.
 
+#include "net/browsersign.h"
 #include "net/socket.h"
 
 #include <atomic>
@@ -15,9 +16,10 @@ extern std::atomic<uint32_t> ftp_idebug; // from 2 on the log has what servers a
 
 // Reads a line without its end; backslashes become slashes. One that is longer than allowed is read to its
 // end and comes out empty. Returns the length, -1 after the time (below 0: none) or a failure, -2 when the
-// peer has closed.
-int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms);
-bool ftp_abort_waits(int socket); // among the lines that have come
+// peer has closed, or shows to be a browser.
+int ftp_get_line(int socket, std::string& line, size_t longest, int timeout_ms,
+                 browser_sign* browser = nullptr);
+bool ftp_abort_waits(int socket);                    // among the lines that have come
 int ftp_put_line(int socket, std::string_view text); // as it is; 0 or -1
 
 // Listens for one data connection of the peer of a control connection. Meanwhile the firewall lets it in.

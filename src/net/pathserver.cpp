@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/format.h"
+#include "net/browsersign.h"
 #include "net/socket.h"
 #include "os/log.h"
 #include "os/os.h"
@@ -133,10 +134,11 @@ void path_server(daemon_connection& connection) {
     const daemon_row& row = *connection.row;
     const bool is_text = row.input_format == "text";
     log_printf(LOG_DEBUG, "DAEMON: Starting path_server, total field size = %d\n", row.total_field_size);
+    browser_sign browser;
     std::string packet;
     while (is_text ? receive_text(connection.socket, row, packet)
                    : receive_record(connection.socket, row, packet)) {
-        if (is_text && packet.find(" HTTP/1.") != packet.npos) { // a page of any site, in its owner's browser
+        if (browser.seen_in(packet)) {
             break;
         }
         if (is_text && uint8_t(packet.back()) == row.delim) {
@@ -215,13 +217,20 @@ void xml_server(daemon_connection& connection) {
                row.total_field_size, row.path1.c_str(), row.reply_path.c_str());
     const reply_task replies(connection.socket, row);
     const output_path output(row.path1, sys::open_read | sys::open_write);
+    browser_sign browser;
     std::string packet;
     while (output.descriptor() >= 0 && record_size(row) > 0) {
         if (row.delim >= FIXED_SIZE) {
             packet.assign(record_size(row), '\0');
             const ssize_t received = socket_receive(connection.socket, packet.data(), packet.size());
             packet.resize(size_t(std::max<ssize_t>(received, 0)));
-        } else if (receive_text(connection.socket, row, packet) && uint8_t(packet.back()) == row.delim) {
+        } else {
+            receive_text(connection.socket, row, packet);
+        }
+        if (browser.seen_in(packet)) {
+            break;
+        }
+        if (!packet.empty() && uint8_t(packet.back()) == row.delim) {
             packet.pop_back();
         }
         const bool client_left = packet.empty() && !OS_SOCK_IS_CONNECTED(connection.socket);

@@ -151,6 +151,7 @@ class ftp_session {
 
     const int control;
     const ip_endpoint peer;
+    browser_sign browser;
     enum { NOBODY, NAMED, KNOWN } state = NOBODY;
     os_clock::time_point login_end = os_clock::now() + LOGIN_TIME;
     bool lost = false; // or finished
@@ -223,16 +224,12 @@ void ftp_session::run() {
 // Whoever has logged in may stay silent as long as he likes.
 bool ftp_session::read_line(std::string& line) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(login_end - os_clock::now()).count();
-    const int result =
-        ftp_get_line(control, line, LONGEST_LINE, state == KNOWN ? -1 : int(std::max<int64_t>(left, 0)));
-    // A page in a browser on this machine may post lines to us; it can't hide that it speaks HTTP.
-    if (result >= 0 && line.find(" HTTP/1.") == line.npos) {
-        return true;
-    }
-    if (result != -1) {
+    const int result = ftp_get_line(control, line, LONGEST_LINE,
+                                    state == KNOWN ? -1 : int(std::max<int64_t>(left, 0)), &browser);
+    if (result == -2) {
         reply(GOODBYE);
     }
-    return false;
+    return result >= 0;
 }
 
 void ftp_session::execute(const std::string& line) {

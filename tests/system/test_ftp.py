@@ -60,7 +60,7 @@ class Server(FtpTest):
 
     def test_a_page_in_a_browser_commands_nothing(self):
         with self.unit.connect(21) as client:
-            client.sendall(b"POST / HTTP/1.1\r\nUSER op\r\nPASS pw\r\nMKD posted\r\nQUIT\r\n")
+            client.sendall(b"POST /" + b"a" * 1200 + b" HTTP/1.1\r\nUSER op\r\nPASS pw\r\nMKD posted\r\nQUIT\r\n")
             with contextlib.suppress(ConnectionResetError):
                 receive_all(client)
         self.assertNotIn("posted", self.log_in(self.unit).nlst())

@@ -392,9 +392,11 @@ class Scripts(unittest.TestCase):
         unit = self.unit_with({"qnc/slave.c": SLAVE, "qnc/master.c": MASTER})
         unit.console("QNCEXEC /appdrive/qnc/slave")
         self.assertTrue(becomes_true(lambda: "0 1 2 4321 777 -1\r\n" in unit.console("QNC /appdrive/qnc/master 1502")))
-        with unit.connect(1502) as master:
+        with unit.connect(1502) as page, unit.connect(1502) as master:
+            page.sendall(b"POST /ab")
             master.sendall(bytes.fromhex("000700000006010300010001"))
             receive_until(master, bytes.fromhex("0007000000050103020309"))
+            self.assertEqual(receive_all(page), b"")
         outside = unit.port(1600)
         with socket.create_server(("127.0.0.1", outside)):  # a slave of this machine, which is silent
             self.assertIn("\n0 -1 ", unit.console(f"QNC /appdrive/qnc/master {outside}"))

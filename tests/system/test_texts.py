@@ -53,7 +53,8 @@ class Texts(unittest.TestCase):
             unit.console("svars ti_alarm_trigger[2] 1", "svars ti_keywords[0] VOID", "svars ti_status[0] 4",
                          "svars ti_actions[2] 1", "svars ti_alarm_trigger[0] 2")
             start = int(time.time())
-            say(unit, "POST / HTTP/1.1\r\nHost: till\r\n\r\nNO SALE\r\n")  # a foreign page, in somebody's browser
+            # A foreign page, in somebody's browser
+            say(unit, f"POST /{'a' * 1000} HTTP/1.1\r\nHost: till\r\n\r\nNO SALE\r\n")
             say(unit, "HELLO\nCOFFEE 2.40, cash\r\n")
             self.assertTrue(becomes_true(lambda: found(unit, "COF") == "COFFEE 2.40, cash\n"))
             with open(f"{unit.data}/serial/com3", "wb", buffering=0) as till:

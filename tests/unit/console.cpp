@@ -144,7 +144,10 @@ TEST_F(console, asks_for_a_known_user) {
 }
 
 TEST_F(console, refuses_a_web_request) {
-    EXPECT_FALSE(contains(talk("POST / HTTP/1.1\r\nmask 2\r\n"), "output"));
+    for (const std::string& path : {std::string("/"), "/" + std::string(200, 'a')}) { // longer than a line
+        EXPECT_FALSE(contains(talk("POST " + path + "\nmask 2\n"), "output")) << path;
+        EXPECT_FALSE(contains(talk("SVARS " + path + " HTTP/1.1\nmask 2\n"), "output")) << path;
+    }
 }
 
 // A drive that sleeps: meanwhile the client sends the rest

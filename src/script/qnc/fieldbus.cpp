@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "board/socketpairs.h"
 #include "drivers/uart.h"
+#include "net/browsersign.h"
 #include "net/socket.h"
 #include "os/thread.h"
 #include "script/qnc/run.h"
@@ -122,7 +123,9 @@ class field_bus {
     // others pass by, too, and look like broken questions. Below 0: the master has left.
     int take_question(uint8_t* question) {
         if (!bridge) {
-            return modbus_receive(context, question);
+            const int size = modbus_receive(context, question);
+            const std::string_view bytes(reinterpret_cast<char*>(question), size_t(std::max(size, 0)));
+            return browser.seen_in(bytes) ? -1 : size;
         }
         // What waits longer for the rest of a broken one takes the beginning of the next.
         modbus_set_byte_timeout(context, 0, LATE_US + SILENT_BITS * 1'000'000 / std::max(line.baud, 110u));
@@ -149,6 +152,7 @@ class field_bus {
 
   private:
     bool use(int opened) {
+        browser = {};
         socket = opened < 0 ? -1 : host_socket_low(opened);
         return socket >= 0 && modbus_set_socket(context, socket) == 0;
     }
@@ -158,6 +162,7 @@ class field_bus {
     serial_data line = {};
     std::unique_ptr<serial_bridge> bridge;
     int listener = -1;
+    browser_sign browser;
 };
 
 std::shared_ptr<field_bus> session(script_run& run, const host_value& record) {
