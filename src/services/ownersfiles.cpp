@@ -13,8 +13,9 @@
 namespace {
 
 // Programs and settings; reports and mails that wait, and what is deleted on the server of the archive; which
-// stretches are wanted there.
-constexpr const char* PLACES[] = {"/QNC/", "/BASIC/", "/ETC/", "/UNSENT/", "/DLOAD/USEREVENTS.INI/"};
+// stretches are wanted there, and whether their protection ends then: that folder has any name.
+constexpr const char* PLACES[] = {"/QNC/",    "/BASIC/",          "/ETC/",
+                                  "/UNSENT/", "/USEREVENTS.INI/", "/DOWNLOAD.INI/"};
 
 // On every drive, with the viewer that goes along on all drives and discs with copies. What other units
 // archive here lies deeper.
